@@ -1,0 +1,49 @@
+import { execFileSync } from "node:child_process";
+import { readFileSync } from "node:fs";
+import { fileURLToPath } from "node:url";
+import tailwindcss from "@tailwindcss/vite";
+import react from "@vitejs/plugin-react";
+import type { Plugin } from "vite";
+import { defineConfig } from "vitest/config";
+
+const at = (path: string) => fileURLToPath(new URL(path, import.meta.url));
+
+function buildId(): string {
+  try {
+    return execFileSync("git", ["rev-parse", "--short=7", "HEAD"], { encoding: "utf8", stdio: "pipe" })
+      .trim()
+      .slice(0, 7);
+  } catch {
+    return "0000000"; // built from an unpacked archive
+  }
+}
+
+/** `--mode world` builds the client for the outside world in small: only the addresses of the hosts differ. */
+function worldServices(): Plugin {
+  const shipped = at("./src/device/built-in-services.ts");
+  return {
+    name: "world-services",
+    enforce: "pre",
+    async resolveId(source, importer) {
+      if (!source.endsWith("/built-in-services")) return null;
+      const target = await this.resolve(source, importer, { skipSelf: true });
+      return target?.id === shipped ? at("./world/built-in-services.ts") : target;
+    },
+  };
+}
+
+export default defineConfig(({ mode }) => ({
+  plugins: [mode === "world" && worldServices(), react(), tailwindcss()],
+  resolve: { alias: { "@": at("./src") } },
+  define: {
+    __BUILD_ID__: JSON.stringify(buildId()),
+    __BUILD_DATE__: JSON.stringify(new Date().toISOString().slice(0, 10)),
+    __APP_VERSION__: JSON.stringify(JSON.parse(readFileSync(at("./package.json"), "utf8")).version),
+  },
+  build: { target: "es2022", sourcemap: true, chunkSizeWarningLimit: 900 },
+  test: {
+    include: ["src/**/*.test.{ts,tsx}", "world/**/*.test.ts", "tools/**/*.test.ts"],
+    environment: "node",
+    restoreMocks: true,
+  },
+}));
