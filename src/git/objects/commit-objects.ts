@@ -1,0 +1,113 @@
+import { gitObjectBytes, makePackableObject, type PackableObject, sha1Hex } from "./git-objects";
+
+export interface GitIdentity {
+  name: string;
+  email: string;
+  /** Whole seconds since the Unix epoch; NaN when the identity has no time. */
+  timestamp: number;
+  /** A sign followed by digits, such as +0200; empty when the identity has none. */
+  timezone: string;
+}
+
+export interface GitCommit {
+  hash: string;
+  tree: string;
+  parents: string[];
+  author: GitIdentity;
+  committer: GitIdentity;
+  /** With its own line ends, the last one included. */
+  message: string;
+}
+
+/** What a new commit is built from. */
+export interface CommitFields {
+  treeHash: string;
+  parentHashes: readonly string[];
+  author: GitIdentity;
+  committer: GitIdentity;
+  message: string;
+  /** Armoured signature, lines separated by "\n". */
+  gpgSignature?: string;
+}
+
+const textDecoder = new TextDecoder();
+const textEncoder = new TextEncoder();
+
+export function parseGitIdentity(text: string): GitIdentity {
+  const open = text.indexOf("<");
+  if (open < 0) return { name: text.trim(), email: "", timestamp: Number.NaN, timezone: "" };
+  const close = text.lastIndexOf(">");
+  const name = text.slice(0, open).trimEnd();
+  if (close < open) return { name, email: text.slice(open + 1), timestamp: Number.NaN, timezone: "" };
+  const time = /^\s*(\d+)\s+([+-]\d+)$/.exec(text.slice(close + 1));
+  return {
+    name,
+    email: text.slice(open + 1, close),
+    timestamp: time ? Number(time[1]) : Number.NaN,
+    timezone: time?.[2] ?? "",
+  };
+}
+
+/**
+ * Names come from profiles that anybody can write. A line break in one would add header lines to the commit,
+ * and angle brackets would move its e-mail address: git drops these characters too.
+ */
+function identityText(text: string): string {
+  return text.replace(/[\0\n<>]/g, "");
+}
+
+export function formatGitIdentity({ name, email, timestamp, timezone }: GitIdentity): string {
+  const person = `${identityText(name)} <${identityText(email)}>`;
+  return Number.isNaN(timestamp) ? person : `${person} ${timestamp} ${timezone}`;
+}
+
+export function encodeCommitObject(commit: CommitFields): Uint8Array<ArrayBuffer> {
+  const header = [
+    `tree ${commit.treeHash}`,
+    ...commit.parentHashes.map((parent) => `parent ${parent}`),
+    `author ${formatGitIdentity(commit.author)}`,
+    `committer ${formatGitIdentity(commit.committer)}`,
+  ];
+  if (commit.gpgSignature !== undefined) header.push(`gpgsig ${commit.gpgSignature.replaceAll("\n", "\n ")}`);
+  const message = commit.message.endsWith("\n") ? commit.message : `${commit.message}\n`;
+  return textEncoder.encode(`${header.join("\n")}\n\n${message}`);
+}
+
+export function makeCommitObject(commit: CommitFields): Promise<PackableObject> {
+  return makePackableObject("commit", encodeCommitObject(commit));
+}
+
+export function hashGitCommit(commit: CommitFields): Promise<string> {
+  return sha1Hex(gitObjectBytes("commit", encodeCommitObject(commit)));
+}
+
+/** Reads a stored commit. `hash` is taken as given: whoever read the object has computed it. */
+export function parseCommitObject(data: Uint8Array, hash: string): GitCommit {
+  const text = textDecoder.decode(data);
+  const headerEnd = text.indexOf("\n\n");
+  if (headerEnd < 0) throw new Error(`Invalid commit format for ${hash}: no message separator found`);
+
+  let tree: string | undefined;
+  let author: GitIdentity | undefined;
+  let committer: GitIdentity | undefined;
+  const parents: string[] = [];
+  for (const line of text.slice(0, headerEnd).split("\n")) {
+    if (line.startsWith("tree ")) tree = line.slice(5);
+    else if (line.startsWith("parent ")) parents.push(line.slice(7));
+    else if (line.startsWith("author ")) author = parseGitIdentity(line.slice(7));
+    else if (line.startsWith("committer ")) committer = parseGitIdentity(line.slice(10));
+  }
+  if (!tree) throw new Error(`invalid commit format for ${hash}: missing tree`);
+  if (!author) throw new Error(`invalid commit format for ${hash}: missing author`);
+  if (!committer) throw new Error(`invalid commit format for ${hash}: missing committer`);
+  return { hash, tree, parents, author, committer, message: text.slice(headerEnd + 2) };
+}
+
+export function readCommitParents(data: Uint8Array): string[] {
+  const parents: string[] = [];
+  for (const line of textDecoder.decode(data).split("\n")) {
+    if (line === "") break;
+    if (line.startsWith("parent ")) parents.push(line.slice(7).trim());
+  }
+  return parents;
+}

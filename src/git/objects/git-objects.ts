@@ -1,0 +1,68 @@
+import { sha1 } from "@noble/hashes/legacy.js";
+import { bytesToHex } from "@noble/hashes/utils.js";
+
+/** Stands for the absence of an object: the old value of a ref that is created, the new one of a deleted ref. */
+export const ZERO_OBJECT_ID = "0".repeat(40);
+
+export type GitObjectType = "commit" | "tree" | "blob" | "tag";
+
+/** An object ready to be written into a packfile: its bytes without git's own header, and its id. */
+export interface PackableObject {
+  type: GitObjectType;
+  data: Uint8Array;
+  hash: string;
+}
+
+const textEncoder = new TextEncoder();
+
+function objectHeader(type: GitObjectType, length: number): Uint8Array {
+  return textEncoder.encode(`${type} ${length}\0`);
+}
+
+/** The bytes that git hashes: type, length and a zero byte in front of the data. */
+export function gitObjectBytes(type: GitObjectType, data: Uint8Array): Uint8Array<ArrayBuffer> {
+  const header = objectHeader(type, data.length);
+  const bytes = new Uint8Array(header.length + data.length);
+  bytes.set(header);
+  bytes.set(data, header.length);
+  return bytes;
+}
+
+/**
+ * The id of an object, at once. Thousands of small objects are hashed while a pack is read, and the
+ * platform's digest would cost a turn of the event loop for each of them.
+ */
+export function gitObjectId(type: GitObjectType, data: Uint8Array): string {
+  return bytesToHex(sha1.create().update(objectHeader(type, data.length)).update(data).digest());
+}
+
+/** From this size on the platform's digest, which works beside the page's own thread, is worth its wait. */
+const PLATFORM_DIGEST_BYTES = 256 * 1024;
+
+export async function sha1Digest(bytes: Uint8Array<ArrayBuffer>): Promise<Uint8Array> {
+  // Pages served over plain HTTP have no `subtle`.
+  if (bytes.length >= PLATFORM_DIGEST_BYTES && globalThis.crypto?.subtle) {
+    return new Uint8Array(await crypto.subtle.digest("SHA-1", bytes));
+  }
+  return sha1(bytes);
+}
+
+export async function sha1Hex(bytes: Uint8Array<ArrayBuffer>): Promise<string> {
+  return bytesToHex(await sha1Digest(bytes));
+}
+
+export async function makePackableObject(type: GitObjectType, data: Uint8Array): Promise<PackableObject> {
+  return { type, data, hash: await sha1Hex(gitObjectBytes(type, data)) };
+}
+
+export function makeBlobObject(data: Uint8Array): Promise<PackableObject> {
+  return makePackableObject("blob", data);
+}
+
+export function hashGitBlob(data: Uint8Array): Promise<string> {
+  return sha1Hex(gitObjectBytes("blob", data));
+}
+
+export function hashGitBlobText(text: string): Promise<string> {
+  return hashGitBlob(textEncoder.encode(text));
+}
