@@ -6,7 +6,8 @@ export function normalizeRelayUrl(url: string): string {
   return withoutTrailingSlashes(parsed.href);
 }
 
-function withoutTrailingSlashes(text: string): string {
+/** A loop, since a pattern takes quadratic time on the long runs of slashes a stranger may send. */
+export function withoutTrailingSlashes(text: string): string {
   let end = text.length;
   while (text[end - 1] === "/") end--;
   return text.slice(0, end);

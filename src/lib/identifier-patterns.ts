@@ -1,0 +1,22 @@
+const BECH32 = "[023456789acdefghjklmnpqrstuvwxyz]+";
+const PUBLIC_PREFIX = "(?:npub|nprofile|note|nevent|naddr)1";
+
+/** Pubkeys and event ids as they stand in tags. */
+export const LOWER_HEX64_PATTERN = /^[0-9a-f]{64}$/;
+
+/** Searches globally: use it with `matchAll` or `replace`, which begin at the start of the text. */
+export const NOSTR_MENTION_PATTERN = new RegExp(`nostr:${PUBLIC_PREFIX}${BECH32}`, "g");
+
+/** An identifier pasted without "nostr:", at the start of a line or after a blank. */
+export const BARE_NOSTR_ENTITY_PATTERN = new RegExp(`(?<=^|\\s)${PUBLIC_PREFIX}${BECH32}`, "gm");
+
+const SECRET_KEY_PATTERN = new RegExp(`nsec1${BECH32}`);
+
+export function isHex64(text: string): boolean {
+  return /^[0-9a-f]{64}$/i.test(text);
+}
+
+/** Whether a text about to be published holds somebody's secret key. */
+export function containsSecretKey(text: string): boolean {
+  return SECRET_KEY_PATTERN.test(text);
+}

@@ -1,0 +1,65 @@
+/** What the order of events rests on: the time in unix seconds, then the id. */
+export interface Dated {
+  id: string;
+  created_at: number;
+}
+
+/** Whether `a` replaces `b`: the later one does and, at equal times, the one with the smaller id. */
+export function isNewerEvent(a: Dated, b: Dated): boolean {
+  return a.created_at > b.created_at || (a.created_at === b.created_at && a.id < b.id);
+}
+
+/** Sorts oldest first, so that the last element is the one that wins. */
+export function compareEventsByTime(a: Dated, b: Dated): number {
+  if (a.created_at !== b.created_at) return a.created_at - b.created_at;
+  return a.id === b.id ? 0 : a.id > b.id ? -1 : 1;
+}
+
+export function newestEventOf<T extends Dated>(events: Iterable<T>): T | undefined {
+  let newest: T | undefined;
+  for (const event of events) if (!newest || isNewerEvent(event, newest)) newest = event;
+  return newest;
+}
+
+/** The newest event of each author, in the order in which the authors first appear. */
+export function latestEventByPubkey<T extends Dated & { pubkey: string }>(
+  events: Iterable<T>,
+): Map<string, T> {
+  const latest = new Map<string, T>();
+  for (const event of events) {
+    const known = latest.get(event.pubkey);
+    if (!known || isNewerEvent(event, known)) latest.set(event.pubkey, event);
+  }
+  return latest;
+}
+
+export function latestEventIdByPubkey(events: Iterable<Dated & { pubkey: string }>): Map<string, string> {
+  return new Map(Array.from(latestEventByPubkey(events), ([pubkey, event]) => [pubkey, event.id]));
+}
+
+/**
+ * The newest record of each author, for records that wrap an event. Unlike `latestEventByPubkey` it keeps the
+ * first one met of two equally new events, so a record on screen isn't swapped for its equal.
+ */
+export function latestEventPerPubkey<T extends { event: Dated & { pubkey: string } }>(
+  records: Iterable<T>,
+): Map<string, T> {
+  const latest = new Map<string, T>();
+  for (const record of records) {
+    const known = latest.get(record.event.pubkey);
+    if (!known || record.event.created_at > known.event.created_at) latest.set(record.event.pubkey, record);
+  }
+  return latest;
+}
+
+/**
+ * The time stamp of an event that replaces another one. A rewrite within the same second, or after a write from
+ * a device whose clock runs ahead, would otherwise lose against the version it replaces.
+ */
+export function replacementTime(previous: { created_at: number } | undefined, now = unixNow()): number {
+  return previous ? Math.max(now, previous.created_at + 1) : now;
+}
+
+export function unixNow(): number {
+  return Math.floor(Date.now() / 1000);
+}
