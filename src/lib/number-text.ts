@@ -1,0 +1,22 @@
+const compact = new Intl.NumberFormat(undefined, { notation: "compact", maximumFractionDigits: 1 });
+
+/** A number in few characters: 1234 reads 1.2k. */
+export function formatCompactNumber(value: number): string {
+  return compact.format(value).toLowerCase();
+}
+
+const LARGER_UNITS = ["KB", "MB", "GB", "TB"];
+
+export function formatByteSize(bytes: number): string;
+export function formatByteSize(bytes: number | undefined): string | undefined;
+export function formatByteSize(bytes: number | undefined): string | undefined {
+  if (bytes === undefined) return undefined;
+  if (bytes < 1024) return `${bytes} B`;
+  let value = bytes / 1024;
+  let unit = 0;
+  while (value >= 1024 && unit < LARGER_UNITS.length - 1) {
+    value /= 1024;
+    unit += 1;
+  }
+  return `${value.toFixed(value >= 10 ? 0 : 1)} ${LARGER_UNITS[unit]}`;
+}

@@ -1,0 +1,61 @@
+import { type FormatDistanceOptions, format, formatDistance, isValid } from "date-fns";
+
+/** Unix seconds as a date; null when they are 0 (no time was given) or beyond what a date can hold. */
+function dateOf(seconds: number): Date | null {
+  const date = new Date(seconds * 1000);
+  return seconds !== 0 && isValid(date) ? date : null;
+}
+
+/** The time in a pattern of date-fns. Tooltips use "PPpp": the local date and time in full. */
+export function formatUnixTime(seconds: number, pattern: string): string | null {
+  const date = dateOf(seconds);
+  return date && format(date, pattern);
+}
+
+/** How far a time is from now, in words; with `addSuffix`: "3 days ago". */
+export function formatRelativeTime(seconds: number, options?: FormatDistanceOptions): string | null {
+  const date = dateOf(seconds);
+  return date && formatDistance(date, new Date(), options);
+}
+
+/** The distance between two times in words: "3 days". */
+export function formatTimeBetween(seconds: number, otherSeconds: number): string | null {
+  const date = dateOf(seconds);
+  const other = dateOf(otherSeconds);
+  return date && other && formatDistance(date, other);
+}
+
+/** The local time as the value of an `<input type="datetime-local">`; the empty text when it is no date. */
+export function localDateTimeInputValue(seconds: number): string {
+  const date = new Date(seconds * 1000);
+  return isValid(date) ? format(date, "yyyy-MM-dd'T'HH:mm") : "";
+}
+
+export function unixToIsoTimestamp(seconds: number): string | undefined {
+  const date = new Date(seconds * 1000);
+  return isValid(date) ? date.toISOString() : undefined;
+}
+
+const UNITS = [
+  ["w", 7 * 24 * 3600],
+  ["d", 24 * 3600],
+  ["h", 3600],
+  ["m", 60],
+  ["s", 1],
+] as const;
+
+/** A length of time in its two largest units: "1d 1h", "3m". */
+export function formatDuration(seconds: number | undefined): string | undefined {
+  if (seconds === undefined || !Number.isFinite(seconds) || seconds < 0) return undefined;
+  const whole = Math.round(seconds);
+  const largest = UNITS.findIndex(([, size]) => whole >= size);
+  if (largest === -1) return "0s";
+  let rest = whole;
+  const parts: string[] = [];
+  for (const [name, size] of UNITS.slice(largest, largest + 2)) {
+    const count = Math.floor(rest / size);
+    rest -= count * size;
+    if (count > 0) parts.push(`${count}${name}`);
+  }
+  return parts.join(" ");
+}

@@ -1,0 +1,62 @@
+import { LoaderCircle } from "lucide-react";
+import { Slot } from "radix-ui";
+import type { ComponentProps } from "react";
+import { mergeClassNames } from "../class-names";
+
+const BASE =
+  "inline-flex shrink-0 items-center justify-center gap-1.5 rounded-md border border-transparent font-medium whitespace-nowrap select-none transition-colors duration-100 disabled:pointer-events-none disabled:opacity-50 aria-disabled:pointer-events-none aria-disabled:opacity-50 [&_svg]:pointer-events-none [&_svg]:shrink-0 [&_svg:not([class*='size-'])]:size-4";
+
+const VARIANTS = {
+  default: "bg-accent-fill text-on-accent hover:bg-accent-fill-hover active:brightness-90",
+  destructive: "bg-danger-fill text-on-accent hover:bg-danger-fill-hover active:brightness-90",
+  outline: "border-line bg-surface text-ink hover:border-line-strong hover:bg-raised active:bg-pressed",
+  secondary: "bg-raised text-ink hover:bg-pressed active:brightness-95",
+  ghost: "text-ink hover:bg-raised active:bg-pressed",
+  link: "text-accent underline-offset-4 hover:underline",
+} as const;
+
+const SIZES = {
+  default: "h-8 px-3 text-sm max-md:h-11 max-md:px-4 max-md:text-base",
+  sm: "touch-target h-7 px-2 text-xs max-md:h-9 max-md:px-3 max-md:text-sm",
+  lg: "h-10 px-5 text-base max-md:h-12",
+  icon: "size-8 text-sm max-md:size-11",
+} as const;
+
+type ButtonLook = { variant?: keyof typeof VARIANTS; size?: keyof typeof SIZES; className?: string };
+
+export function buttonVariants({ variant = "default", size = "default", className }: ButtonLook = {}) {
+  return mergeClassNames(BASE, VARIANTS[variant], SIZES[size], className);
+}
+
+/** `busy` disables the button and shows a spinner in the place of its own icon. */
+export function Button({
+  variant,
+  size,
+  className,
+  asChild = false,
+  busy = false,
+  disabled,
+  children,
+  ...rest
+}: ComponentProps<"button"> & ButtonLook & { asChild?: boolean; busy?: boolean }) {
+  const classes = buttonVariants({ variant, size, className });
+  if (asChild) {
+    return (
+      <Slot.Root className={classes} {...rest}>
+        {children}
+      </Slot.Root>
+    );
+  }
+  return (
+    <button
+      type="button"
+      className={mergeClassNames(classes, busy && "[&>svg:not([data-spinner])]:hidden")}
+      disabled={disabled || busy}
+      aria-busy={busy || undefined}
+      {...rest}
+    >
+      {busy && <LoaderCircle data-spinner className="animate-spin" aria-hidden />}
+      {children}
+    </button>
+  );
+}

@@ -1,0 +1,26 @@
+import { HoverCard as Kit } from "radix-ui";
+import type { ComponentProps } from "react";
+import { mergeClassNames } from "../class-names";
+import { FLOATING_CLASSES } from "./popover";
+
+export const HoverCard = Kit.Root;
+export const HoverCardTrigger = Kit.Trigger;
+
+export function HoverCardContent({
+  className,
+  align = "center",
+  sideOffset = 4,
+  ...rest
+}: ComponentProps<typeof Kit.Content>) {
+  return (
+    <Kit.Portal>
+      <Kit.Content
+        align={align}
+        sideOffset={sideOffset}
+        collisionPadding={8}
+        className={mergeClassNames(FLOATING_CLASSES, "w-64 p-3", className)}
+        {...rest}
+      />
+    </Kit.Portal>
+  );
+}
