@@ -1,7 +1,12 @@
 import { type ClassValue, clsx } from "clsx";
-import { twMerge } from "tailwind-merge";
+import { extendTailwindMerge } from "tailwind-merge";
+
+/** The names that the theme file adds to those of the framework. */
+const merge = extendTailwindMerge({
+  extend: { theme: { shadow: ["float"], animate: ["appear", "fade-in"] } },
+});
 
 /** Joins class names; of two utilities that set the same thing the later one wins. */
 export function mergeClassNames(...parts: ClassValue[]): string {
-  return twMerge(clsx(parts));
+  return merge(clsx(parts));
 }
