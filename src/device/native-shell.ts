@@ -12,6 +12,14 @@ export interface NativeShell {
   onResume(listener: () => void): () => void;
   exitApp(): void;
   readonly signer: NativeSignerPlugin;
+  /** The device's protected store for secrets. */
+  readonly keyStore?: NativeKeyStore;
+}
+
+export interface NativeKeyStore {
+  read(key: string): Promise<string | null>;
+  write(key: string, text: string): Promise<void>;
+  remove(key: string): Promise<void>;
 }
 
 /** The shell's road to the signer apps installed on the device (NIP-55). */

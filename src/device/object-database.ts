@@ -1,0 +1,58 @@
+import { type DBSchema, type IDBPDatabase, openDB } from "idb";
+
+export interface ObjectDatabaseOptions<Schema extends DBSchema> {
+  name: string;
+  version: number;
+  /** Brings a new or older database to this version. */
+  upgrade: (database: IDBPDatabase<Schema>, oldVersion: number) => void;
+  /** What the caller reads when another window's older connection keeps this version from opening. */
+  blockedMessage?: string;
+}
+
+/** Opens an object database; the caller closes it. */
+export function openObjectDatabase<Schema extends DBSchema>({
+  name,
+  version,
+  upgrade,
+  blockedMessage = `The database "${name}" is blocked by another window.`,
+}: ObjectDatabaseOptions<Schema>): Promise<IDBPDatabase<Schema>> {
+  return new Promise((resolve, reject) => {
+    let refused = false;
+    const opening = openDB<Schema>(name, version, {
+      upgrade,
+      blocked() {
+        refused = true;
+        reject(new Error(blockedMessage));
+      },
+    });
+    opening.then((database) => {
+      // A window with a newer build wants to upgrade; it must not wait until this one is closed.
+      database.addEventListener("versionchange", () => database.close());
+      if (refused) database.close();
+      else resolve(database);
+    }, reject);
+  });
+}
+
+/**
+ * One connection, opened at first use and shared from then on. A failed opening and a connection that was
+ * closed meanwhile are forgotten, so the next use tries again.
+ */
+export function sharedObjectDatabase<Schema extends DBSchema>(
+  options: ObjectDatabaseOptions<Schema>,
+): () => Promise<IDBPDatabase<Schema>> {
+  let opening: Promise<IDBPDatabase<Schema>> | undefined;
+  const forget = () => {
+    opening = undefined;
+  };
+  return () => {
+    if (opening === undefined) {
+      opening = openObjectDatabase(options);
+      opening.then((database) => {
+        database.addEventListener("versionchange", forget);
+        database.addEventListener("close", forget); // the browser ended the connection
+      }, forget);
+    }
+    return opening;
+  };
+}
