@@ -1,0 +1,95 @@
+import { execFileSync } from "node:child_process";
+import { type Browser, type BrowserContext, chromium, type Page } from "playwright-core";
+import { type Door, openDoor } from "../world/doors";
+import { World } from "../world/world";
+import type { VisitorOptions } from "./journey";
+
+/** The name under which the worlds serve the client. */
+export const clientHost = "brambleport.example";
+
+function findChromium(): string {
+  if (process.env.CHROMIUM) return process.env.CHROMIUM;
+  for (const name of ["chromium", "chromium-browser", "google-chrome"]) {
+    try {
+      return execFileSync("which", [name], { encoding: "utf8" }).trim();
+    } catch {}
+  }
+  throw new Error("No Chromium found: install it, or name its path in CHROMIUM.");
+}
+
+/** A browser in which every name leads to one port here, and the world that answers on that port for now. */
+export class BrowserSlot {
+  private contexts: { context: BrowserContext; log: string[] }[] = [];
+  /** Errors that no code of the page caught. */
+  readonly uncaught: string[] = [];
+
+  private constructor(
+    private readonly browser: Browser,
+    private readonly door: Door,
+    private readonly stage: { world: World },
+  ) {}
+
+  static async open(): Promise<BrowserSlot> {
+    const stage = { world: new World() };
+    const door = await openDoor("tls", (name) => stage.world.hosts.get(name));
+    const browser = await chromium.launch({
+      executablePath: findChromium(),
+      args: [
+        `--host-resolver-rules=MAP * 127.0.0.1:${door.port}, EXCLUDE localhost`,
+        "--ignore-certificate-errors",
+      ],
+    });
+    return new BrowserSlot(browser, door, stage);
+  }
+
+  enter(world: World): void {
+    this.stage.world = world;
+    this.door.strangers.clear();
+    this.uncaught.length = 0;
+  }
+
+  async visitor({ extension, phone = false, dark = false }: VisitorOptions = {}): Promise<Page> {
+    const context = await this.browser.newContext({
+      baseURL: `https://${clientHost}`,
+      ignoreHTTPSErrors: true,
+      viewport: phone ? { width: 390, height: 844 } : { width: 1280, height: 800 },
+      hasTouch: phone,
+      isMobile: phone,
+      colorScheme: dark ? "dark" : "light",
+      permissions: ["clipboard-read", "clipboard-write"],
+    });
+    context.setDefaultTimeout(10_000);
+    const log: string[] = [];
+    context.on("console", (message) => log.push(`${message.type()}: ${message.text()}`));
+    context.on("weberror", (error) => {
+      log.push(`uncaught: ${error.error().stack ?? error.error()}`);
+      this.uncaught.push(String(error.error()));
+    });
+    context.on("requestfailed", (request) =>
+      log.push(`failed: ${request.method()} ${request.url()} ${request.failure()?.errorText}`),
+    );
+    await extension?.install(context);
+    this.contexts.push({ context, log });
+    return context.newPage();
+  }
+
+  /** Closes what the journey opened; before that, hands each page and its log to `inspect`. */
+  async leave(inspect?: (page: Page, log: string[]) => Promise<void>): Promise<void> {
+    const contexts = this.contexts;
+    this.contexts = [];
+    for (const { context, log } of contexts) {
+      for (const page of inspect ? context.pages() : []) await inspect?.(page, log);
+      await context.close();
+    }
+  }
+
+  /** Names that the pages asked for and that the world does not play; Chromium's own calls home aside. */
+  get strangers(): string[] {
+    return [...this.door.strangers].filter((name) => !/\.google(apis)?\.com$/.test(name));
+  }
+
+  async close(): Promise<void> {
+    await this.browser.close();
+    await this.door.close();
+  }
+}

@@ -1,0 +1,34 @@
+import type { Page } from "playwright-core";
+import type { World } from "../world/world";
+import type { ExtensionSigner } from "./extension-signer";
+
+/** What a journey is given. */
+export interface Fixture {
+  /** The outside world, of this journey alone. */
+  world: World;
+  /** Someone new with a browser of their own (no storage shared), on a blank page: `page.goto("/search")`. */
+  visitor(options?: VisitorOptions): Promise<Page>;
+}
+
+export interface VisitorOptions {
+  /** Puts a signer extension (NIP-07) into the browser. */
+  extension?: ExtensionSigner;
+  phone?: boolean;
+  dark?: boolean;
+}
+
+/** What a `*.journey.ts` file exports as `journeys`: each by a sentence that says what it shows. */
+export type Journeys = Record<string, (fixture: Fixture) => Promise<void>>;
+
+/** Tries the check again and again until it no longer throws; after 10 s its last error stands. */
+export async function eventually<T>(check: () => T | Promise<T>, timeout = 10_000): Promise<T> {
+  const end = Date.now() + timeout;
+  for (;;) {
+    try {
+      return await check();
+    } catch (error) {
+      if (Date.now() > end) throw error;
+      await new Promise((resolve) => setTimeout(resolve, 50));
+    }
+  }
+}

@@ -1,0 +1,67 @@
+import http from "node:http";
+import https from "node:https";
+import type { AddressInfo, Socket } from "node:net";
+import { WebSocketServer } from "ws";
+import { makeCertificate } from "./certificate";
+import { answer, type Host } from "./host";
+
+/** One port where every host of a world answers, told apart by the Host header. */
+export interface Door {
+  port: number;
+  /** Asked for, but played by nobody: each name once. */
+  strangers: Set<string>;
+  close(): Promise<void>;
+}
+
+export async function openDoor(
+  kind: "plain" | "tls",
+  findHost: (name: string) => Host | undefined,
+  port = 0,
+): Promise<Door> {
+  const server = kind === "tls" ? https.createServer(makeCertificate()) : http.createServer();
+  const sockets = new Set<Socket>();
+  const strangers = new Set<string>();
+  const webSockets = new WebSocketServer({ noServer: true });
+
+  const hostOf = (request: http.IncomingMessage) => {
+    const name = (request.headers.host ?? "").replace(/:\d+$/, "").toLowerCase();
+    const host = findHost(name);
+    if (!host) strangers.add(name);
+    return host?.down ? undefined : host;
+  };
+
+  server.on("connection", (socket: Socket) => {
+    sockets.add(socket);
+    socket.on("close", () => sockets.delete(socket));
+  });
+  server.on("request", async (request: http.IncomingMessage, response: http.ServerResponse) => {
+    const host = hostOf(request);
+    if (!host) return request.socket.destroy();
+    try {
+      await host.request(request, response);
+    } catch (error) {
+      console.error(`${request.headers.host}${request.url}:`, error);
+      if (!response.headersSent) answer(response, 500, String(error));
+      else response.destroy();
+    }
+  });
+  server.on("upgrade", (request: http.IncomingMessage, socket: Socket, head: Buffer) => {
+    const host = hostOf(request);
+    if (!host?.connect) return socket.destroy();
+    webSockets.handleUpgrade(request, socket, head, (webSocket) => host.connect?.(webSocket));
+  });
+
+  await new Promise<void>((resolve, reject) => {
+    server.once("error", reject);
+    server.listen(port, "127.0.0.1", resolve);
+  });
+  return {
+    port: (server.address() as AddressInfo).port,
+    strangers,
+    close: () =>
+      new Promise((resolve) => {
+        server.close(() => resolve());
+        for (const socket of sockets) socket.destroy();
+      }),
+  };
+}
