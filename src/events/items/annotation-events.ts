@@ -1,0 +1,66 @@
+import type { EventFactory } from "applesauce-core/factories";
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import type { EventPointer } from "applesauce-core/helpers/pointers";
+import { COVER_NOTE_KIND, LABEL_KIND } from "../event-kinds";
+import { newTemplate } from "../event-template";
+import { getEventRelayHint } from "../relay-hints";
+
+// Labels, new titles and cover notes: what people add to an issue, patch or pull request after it was written.
+
+export const HASHTAG_LABEL_NAMESPACE = "#t";
+/** A label in this namespace is a new title of the item. */
+export const SUBJECT_LABEL_NAMESPACE = "#subject";
+
+function labelsIn(event: NostrEvent, namespace: string): string[] {
+  return event.tags.flatMap(([name, value, space]) =>
+    name === "l" && value && space === namespace ? [value] : [],
+  );
+}
+
+export function getHashtagLabels(label: NostrEvent): string[] {
+  return labelsIn(label, HASHTAG_LABEL_NAMESPACE);
+}
+
+/** The title this event gives to the item, if it gives one. */
+export function getNewSubject(label: NostrEvent): string | undefined {
+  return labelsIn(label, SUBJECT_LABEL_NAMESPACE)[0];
+}
+
+function labelTemplate(target: EventPointer, namespace: string, labels: readonly string[]) {
+  const relay = target.relays?.[0] ?? getEventRelayHint(target.id);
+  return newTemplate(LABEL_KIND, [
+    relay ? ["e", target.id, relay] : ["e", target.id],
+    ["L", namespace],
+    ...labels.map((label) => ["l", label, namespace]),
+  ]);
+}
+
+export const HashtagLabelFactory = {
+  create(target: string | EventPointer, labels: readonly string[]): EventFactory<typeof LABEL_KIND> {
+    const pointer = typeof target === "string" ? { id: target } : target;
+    return labelTemplate(pointer, HASHTAG_LABEL_NAMESPACE, labels);
+  },
+};
+
+export const SubjectRenameFactory = {
+  create(item: { id: string }, newSubject: string): EventFactory<typeof LABEL_KIND> {
+    return labelTemplate({ id: item.id }, SUBJECT_LABEL_NAMESPACE, [newSubject]);
+  },
+};
+
+export const CoverNoteFactory = {
+  create(
+    item: NostrEvent,
+    content: string,
+    { extraTags = [] }: { extraTags?: string[][] } = {},
+  ): EventFactory<typeof COVER_NOTE_KIND> {
+    const tags = [
+      ["e", item.id, "", "root"],
+      ["p", item.pubkey],
+      ["k", String(item.kind)],
+      ["alt", "Cover note for a git issue or PR"],
+      ...extraTags,
+    ];
+    return newTemplate(COVER_NOTE_KIND, tags, content);
+  },
+};

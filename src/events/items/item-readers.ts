@@ -1,0 +1,93 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import type { Filter } from "applesauce-core/helpers/filter";
+import { isHex64 } from "@/lib/identifier-patterns";
+import { normalizeRelayUrlList } from "@/lib/relay-url";
+import { parseCoordinate } from "../coordinates";
+import { PATCH_KIND, PR_KIND, REPO_ANNOUNCEMENT_KIND } from "../event-kinds";
+import { tagValue } from "../tag-values";
+import { extractPatchMessage, withoutPatchPrefix } from "./patch-mail";
+
+/** Values of "t" tags that tell a patch's place in its series; they are never shown as labels. */
+export const PATCH_STRUCTURE_TAGS: ReadonlySet<string> = new Set([
+  "revision-root",
+  "root-revision",
+  "root",
+  "cover-letter",
+]);
+
+const UNTITLED = "(untitled)";
+
+/** The coordinates the event is about, in tag order; those it only mentions are left out. */
+export function getItemRepoCoordinates(event: NostrEvent): string[] {
+  return event.tags.flatMap(([name, value, , marker]) =>
+    name === "a" && value && marker !== "mention" ? [value] : [],
+  );
+}
+
+/** Those of the event's coordinates that name a repository, as written, each once. */
+export function repositoryCoordinatesOf(event: NostrEvent): string[] {
+  return [...new Set(getItemRepoCoordinates(event))].filter((text) => repositoryOf(text) !== undefined);
+}
+
+function repositoryOf(coordinate: string): { pubkey: string; dTag: string } | undefined {
+  const parsed = parseCoordinate(coordinate);
+  return parsed?.kind === REPO_ANNOUNCEMENT_KIND && isHex64(parsed.pubkey) ? parsed : undefined;
+}
+
+/** Where the event says its repositories can be found. */
+export function addressRelayHints(event: NostrEvent): string[] {
+  return normalizeRelayUrlList(
+    event.tags.flatMap(([name, , relay, marker]) =>
+      name === "a" && relay && marker !== "mention" ? [relay] : [],
+    ),
+  );
+}
+
+export function repositoryAnnouncementFilters(coordinates: readonly string[]): Filter[] {
+  return coordinates.flatMap((coordinate) => {
+    const repository = repositoryOf(coordinate);
+    if (!repository) return [];
+    return [
+      { kinds: [REPO_ANNOUNCEMENT_KIND], authors: [repository.pubkey], "#d": [repository.dTag], limit: 1 },
+    ];
+  });
+}
+
+/** The title of an issue, patch or pull request as its author first wrote it. */
+export function getItemSubject(event: NostrEvent): string {
+  if (event.kind === PATCH_KIND) return getPatchTitle(event);
+  return (tagValue(event, "subject") ?? firstLine(event.content).trim()) || UNTITLED;
+}
+
+export function getItemBody(event: NostrEvent): string {
+  return event.kind === PATCH_KIND ? getPatchDescription(event) : event.content;
+}
+
+export function getPrTargetBranch(event: NostrEvent): string | undefined {
+  return event.kind === PR_KIND ? tagValue(event, "b") || undefined : undefined;
+}
+
+export function getPatchTitle(patch: NostrEvent): string {
+  return titleOf(tagValue(patch, "description")) || titleOf(extractPatchMessage(patch.content)) || UNTITLED;
+}
+
+export function getPatchDescription(patch: NostrEvent): string {
+  return afterFirstLine(tagValue(patch, "description")) || afterFirstLine(extractPatchMessage(patch.content));
+}
+
+function titleOf(message = ""): string {
+  return withoutPatchPrefix(firstLine(message));
+}
+
+function firstLine(text: string): string {
+  return text.slice(0, endOfFirstLine(text));
+}
+
+function afterFirstLine(text = ""): string {
+  return text.slice(endOfFirstLine(text)).trim();
+}
+
+function endOfFirstLine(text: string): number {
+  const end = text.indexOf("\n");
+  return end === -1 ? text.length : end;
+}

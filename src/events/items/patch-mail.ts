@@ -1,0 +1,68 @@
+/** Patches travel as the mails that git format-patch writes: a subject, a message, a diffstat, a diff. */
+
+const HEADER_AFTER_SUBJECT =
+  /^(?:mime-version|content-[a-z-]+|message-id|in-reply-to|references|to|cc|reply-to|date|from|x-[a-z-]+):/i;
+const CONTINUATION = /^[ \t]\S/;
+const DIFFSTAT = /^ .+ \| +(?:\d|Bin\b)/;
+
+/** The diff alone, as it is applied to files. */
+export function extractPatchDiff(content: string): string {
+  const start = content.indexOf("diff --git ");
+  return start === -1 ? "" : content.slice(start).trimEnd();
+}
+
+/** The commit message that the mail carries: the subject without its "[PATCH …]", then the body. */
+export function extractPatchMessage(content: string): string | undefined {
+  const diff = content.startsWith("diff --git ") ? 0 : content.indexOf("\ndiff --git ");
+  const lines = (diff === -1 ? content : content.slice(0, diff)).split(/\r?\n/);
+  const first = lines.findIndex((line) => line.startsWith("Subject: [PATCH"));
+  if (first === -1) return undefined;
+
+  let next = endOfFoldedLine(lines, first);
+  const subject = /^Subject: \[PATCH[^\]]*\] (.*)$/.exec(lines.slice(first, next).join(""))?.[1];
+  if (subject === undefined) return undefined;
+  while (HEADER_AFTER_SUBJECT.test(lines[next] ?? "")) next = endOfFoldedLine(lines, next);
+
+  const rest = lines.slice(next);
+  const diffstat = rest.findIndex((line) => DIFFSTAT.test(line));
+  const body = (diffstat === -1 ? rest : rest.slice(0, diffstat)).join("\n").trim();
+  const message = body === "---" ? "" : body.endsWith("\n---") ? body.slice(0, -4).trim() : body;
+  return message ? `${decodeWords(subject)}\n\n${message}` : decodeWords(subject);
+}
+
+/** Long headers run on in lines that begin with a blank, as the lines of a diffstat also do. */
+function endOfFoldedLine(lines: string[], start: number): number {
+  let end = start + 1;
+  while (CONTINUATION.test(lines[end] ?? "") && !DIFFSTAT.test(lines[end] ?? "")) end++;
+  return end;
+}
+
+/** Mail headers are ASCII: other letters stand in words such as "=?UTF-8?q?F=C3=BCr?=". */
+function decodeWords(text: string): string {
+  return text
+    .replace(/(=\?[^\s?]+\?[bq]\?[^\s?]*\?=)\s+(?==\?[^\s?]+\?[bq]\?[^\s?]*\?=)/gi, "$1")
+    .replace(/=\?([^\s?*]+)(?:\*[^\s?]*)?\?([bq])\?([^\s?]*)\?=/gi, (word, charset, encoding, encoded) => {
+      try {
+        const bytes = /b/i.test(encoding)
+          ? atob(encoded)
+          : encoded
+              .replaceAll("_", " ")
+              .replace(/=([0-9a-f]{2})/gi, (_: string, hex: string) =>
+                String.fromCharCode(Number.parseInt(hex, 16)),
+              );
+        return new TextDecoder(charset).decode(Uint8Array.from(bytes, (char: string) => char.charCodeAt(0)));
+      } catch {
+        return word;
+      }
+    });
+}
+
+/** Whether this is the subject of the mail that introduces a series: "[PATCH 0/3] …". */
+export function isCoverLetterSubject(subject: string): boolean {
+  return /^\[PATCH[^\]]*?\s0+\/\d+\]/.test(subject);
+}
+
+/** Removes the "[PATCH 2/5]" that format-patch puts before a subject. */
+export function withoutPatchPrefix(subject: string): string {
+  return subject.replace(/^\[PATCH[^\]]*\]\s*/, "");
+}

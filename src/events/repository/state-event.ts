@@ -1,0 +1,121 @@
+import { type CastRefEventStore, EventCast } from "applesauce-core/casts";
+import type { EventFactory } from "applesauce-core/factories";
+import { getOrComputeCachedValue } from "applesauce-core/helpers/cache";
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { replacementTime } from "@/lib/newest-first";
+import { REPO_STATE_KIND } from "../event-kinds";
+import { eventTemplate } from "../event-template";
+import { tagValue } from "../tag-values";
+
+export interface RepoStateRef {
+  /** Begins with "refs/". */
+  name: string;
+  /** For an annotated tag the commit it stands for, when the event tells it. */
+  commitId: string;
+  parentCommitIds: string[];
+}
+
+const RefsSymbol = Symbol.for("repo-state-ev-refs");
+const HeadSymbol = Symbol.for("repo-state-ev-head");
+/** Git's mark for what an annotated tag points at. */
+const PEELED = "^{}";
+
+export function isRepositoryStateEvent(event: NostrEvent): boolean {
+  return event.kind === REPO_STATE_KIND && Boolean(tagValue(event, "d"));
+}
+
+export function getStateRefs(state: NostrEvent): RepoStateRef[] {
+  return getOrComputeCachedValue(state, RefsSymbol, () => {
+    const peeled = new Map<string, string>();
+    for (const [name = "", commit] of state.tags)
+      if (commit && name.endsWith(PEELED)) peeled.set(name.slice(0, -PEELED.length), commit);
+    return state.tags.flatMap(([name = "", value = "", ...parents]) => {
+      if (!name.startsWith("refs/") || name.endsWith(PEELED)) return [];
+      const commitId = peeled.get(name) ?? value;
+      return commitId ? [{ name, commitId, parentCommitIds: parents.filter(Boolean) }] : [];
+    });
+  });
+}
+
+/** The ref that HEAD names, which the event need not list. */
+export function getStateHeadRef(state: NostrEvent): string | undefined {
+  return getOrComputeCachedValue(
+    state,
+    HeadSymbol,
+    () => /^ref:\s*(\S.*)$/.exec(tagValue(state, "HEAD") ?? "")?.[1],
+  );
+}
+
+export function getStateHeadCommit(state: NostrEvent): string | undefined {
+  const head = getStateHeadRef(state);
+  return getStateRefs(state).find((ref) => ref.name === head)?.commitId;
+}
+
+/** What one maintainer signed as the branches and tags of a repository. */
+export class RepositoryState extends EventCast {
+  constructor(event: NostrEvent, store: CastRefEventStore) {
+    if (!isRepositoryStateEvent(event)) throw new Error("Invalid repository state event");
+    super(event, store);
+  }
+
+  get dTag(): string {
+    return tagValue(this.event, "d") ?? "";
+  }
+  get refs(): RepoStateRef[] {
+    return getStateRefs(this.event);
+  }
+  get hasRefs(): boolean {
+    return this.refs.length > 0;
+  }
+  get headRef(): string | undefined {
+    return getStateHeadRef(this.event);
+  }
+  get headCommitId(): string | undefined {
+    return getStateHeadCommit(this.event);
+  }
+  get headBranch(): string | undefined {
+    return this.headRef?.replace(/^refs\/heads\//, "");
+  }
+  get publisherPubkey(): string {
+    return this.event.pubkey;
+  }
+}
+
+export const RepositoryStateFactory = {
+  create(identifier: string, commitId: string, branch = "main"): EventFactory<typeof REPO_STATE_KIND> {
+    return RepositoryStateFactory.updateBranch(identifier, undefined, commitId, branch);
+  },
+
+  /** Moves one branch and keeps all else that the previous state says. */
+  updateBranch(
+    identifier: string,
+    previous: NostrEvent | undefined,
+    commitId: string,
+    branch = "main",
+    setHead = true,
+  ): EventFactory<typeof REPO_STATE_KIND> {
+    const base = previous?.kind === REPO_STATE_KIND ? previous : undefined;
+    const ref = `refs/heads/${branch}`;
+    const replaced = new Set(["d", ref, ref + PEELED, ...(setHead ? ["HEAD"] : [])]);
+    const kept = (base?.tags ?? []).filter(([name = ""]) => !replaced.has(name));
+    const tags = [["d", identifier], ...kept, [ref, commitId]];
+    if (setHead) tags.push(["HEAD", `ref: ${ref}`]);
+    return stateTemplate(base, tags);
+  },
+
+  /** Makes another branch the default one; `state` may be another maintainer's. */
+  switchHead(state: NostrEvent, branch: string): EventFactory<typeof REPO_STATE_KIND> {
+    const head = ["HEAD", `ref: refs/heads/${branch}`];
+    const tags = state.tags.map((tag) => (tag[0] === "HEAD" ? head : tag));
+    return stateTemplate(state, tags.includes(head) ? tags : [...tags, head]);
+  },
+};
+
+function stateTemplate(previous: NostrEvent | undefined, tags: string[][]) {
+  return eventTemplate({
+    kind: REPO_STATE_KIND,
+    created_at: replacementTime(previous),
+    tags,
+    content: previous?.content ?? "",
+  });
+}

@@ -1,0 +1,33 @@
+import { expect, it } from "vitest";
+import { sampleEvent } from "../sample-event";
+import { buildUpstreamTags, getRepoUpstreams, upstreamMatchesRepo, upstreamsEqual } from "./upstreams";
+
+const owner = "b".repeat(64);
+const coordinate = `30617:${owner}:thing`;
+
+it("reads back what it writes, and skips what names no repository", () => {
+  const tags = [
+    ["u", coordinate, "", owner],
+    ["u", "git@host.example:a/b.git", "wss://relay.example"],
+    ["u", "https://host.example/a/b"],
+  ];
+  const bad = [
+    ["u", "host.example/a/b"],
+    ["u", "javascript:alert(1)"],
+    ["u", "https://host.example/a b"],
+    ["u"],
+  ];
+  const entries = getRepoUpstreams(sampleEvent({ kind: 30617, tags: [...bad, ...tags] }));
+  expect(buildUpstreamTags(entries)).toEqual(tags);
+  expect(upstreamsEqual(entries, [...entries, { repository: " ", gitUrl: "" }])).toBe(true);
+  expect(upstreamsEqual(entries, entries.toReversed())).toBe(false);
+});
+
+it.each([
+  [{ repository: coordinate }, true],
+  [{ repository: `30617:${owner}:other` }, false],
+  [{ gitUrl: " https://Host.example/a/b.git/ " }, true],
+  [{ gitUrl: "" }, false],
+])("%o names the repository: %s", (entry, expected) => {
+  expect(upstreamMatchesRepo(entry, owner, "thing", ["", "https://host.example/a/b.git"])).toBe(expected);
+});

@@ -1,0 +1,34 @@
+import { finalizeEvent, generateSecretKey, getPublicKey } from "nostr-tools/pure";
+import { describe, expect, it } from "vitest";
+import {
+  authorizationHeader,
+  blossomAuthorization,
+  httpAuthorization,
+  isHttpAuthorization,
+} from "./server-authorization";
+
+const key = generateSecretKey();
+const pubkey = getPublicKey(key);
+const url = "https://git.example/repo.git";
+
+describe("authorization of requests", () => {
+  it("carries file names in any script", () => {
+    const event = finalizeEvent(blossomAuthorization("Upload 設計図.pdf", "ab".repeat(32), 12), key);
+    const header = authorizationHeader(event);
+    const json = Buffer.from(header.replace(/^Nostr /, ""), "base64").toString("utf8");
+    expect(JSON.parse(json).content).toBe("Upload 設計図.pdf");
+  });
+
+  it("accepts only what was asked of the signer", () => {
+    const asked = httpAuthorization(url);
+    const accepts = (template: typeof asked) =>
+      isHttpAuthorization(finalizeEvent(template, key), url, pubkey);
+    expect(accepts(asked)).toBe(true);
+    expect(accepts({ ...asked, created_at: asked.created_at - 90 })).toBe(false);
+    expect(accepts({ ...asked, content: "x" })).toBe(false);
+    expect(accepts({ ...asked, tags: [...asked.tags, ["u", "https://other.example"]] })).toBe(false);
+    const signed = finalizeEvent(asked, key);
+    expect(isHttpAuthorization(signed, url, "cd".repeat(32))).toBe(false);
+    expect(isHttpAuthorization({ ...signed, sig: "0".repeat(128) }, url, pubkey)).toBe(false);
+  });
+});
