@@ -1,6 +1,7 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { listedTagValues, tagValue } from "@/events/tag-values";
+import { groupBy } from "@/lib/group-by";
 import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
 import { isNewerEvent } from "@/lib/newest-first";
 import { sameStringSet, sortedUnique } from "@/lib/sets";
@@ -171,24 +172,15 @@ function roleTagWarnings(
       },
     ];
   });
-  const tagsByKey = new Map<string, RoleTag[]>();
-  for (const tag of tags) {
-    const sameKey = tagsByKey.get(tag.key);
-    if (sameKey) sameKey.push(tag);
-    else tagsByKey.set(tag.key, [tag]);
-  }
-  const duplicates = [...tagsByKey.values()].flatMap((sameKey): RepositoryHealthWarning[] => {
-    const [first] = sameKey;
-    if (!first || sameKey.length < 2) return [];
-    return [
-      {
-        code: "duplicate-role-record",
-        message: `Duplicate ${first.role} role records are resolved independently`,
-        ...named(first),
-        repairableBySelfDefer: isRepairableBySelfDefer(sameKey),
-      },
-    ];
-  });
+  const duplicates = [...groupBy(tags, (tag) => tag.key).values()].flatMap(
+    (sameKey): RepositoryHealthWarning[] => {
+      if (sameKey.length < 2) return [];
+      const [first] = sameKey;
+      const message = `Duplicate ${first.role} role records are resolved independently`;
+      const repairableBySelfDefer = isRepairableBySelfDefer(sameKey);
+      return [{ code: "duplicate-role-record", message, ...named(first), repairableBySelfDefer }];
+    },
+  );
   return [...unreadable, ...duplicates];
 }
 

@@ -1,0 +1,49 @@
+import type { NostrEvent } from "nostr-tools/pure";
+import { repoCoordinate } from "../coordinates";
+import { DELETION_KIND } from "../event-kinds";
+import { tagValue } from "../tag-values";
+
+/** Whether the author asked for the event's deletion, by its id or address, and not before it was made. */
+export function isDeletedByAuthor(event: NostrEvent, deletions: Iterable<NostrEvent>): boolean {
+  const address = `${event.kind}:${event.pubkey}:${tagValue(event, "d") ?? ""}`;
+  for (const deletion of deletions) {
+    if (deletion.kind !== DELETION_KIND || deletion.pubkey !== event.pubkey) continue;
+    if (deletion.created_at < event.created_at) continue;
+    const namesIt = deletion.tags.some(
+      ([name, value]) => (name === "e" && value === event.id) || (name === "a" && value === address),
+    );
+    if (namesIt) return true;
+  }
+  return false;
+}
+
+export function withoutAuthorDeletions(
+  events: readonly NostrEvent[],
+  deletions: readonly NostrEvent[],
+): NostrEvent[] {
+  return events.filter((event) => !isDeletedByAuthor(event, deletions));
+}
+
+/**
+ * When each person last deleted their announcement of a repository. Unlike a single event, an address can also be
+ * deleted by somebody whose announcement isn't known here.
+ */
+export function collectAnnouncementDeletions(
+  events: Iterable<NostrEvent>,
+  identifier: string,
+  announcements: ReadonlyMap<string, NostrEvent>,
+): Map<string, number> {
+  const deletedAt = new Map<string, number>();
+  for (const { kind, pubkey, created_at, tags } of events) {
+    if (kind !== DELETION_KIND) continue;
+    const announcement = announcements.get(pubkey);
+    if (announcement && created_at < announcement.created_at) continue;
+    const address = repoCoordinate(pubkey, identifier);
+    const namesIt = tags.some(
+      ([name, value]) =>
+        (name === "a" && value === address) || (name === "e" && announcement && value === announcement.id),
+    );
+    if (namesIt) deletedAt.set(pubkey, Math.max(created_at, deletedAt.get(pubkey) ?? 0));
+  }
+  return deletedAt;
+}

@@ -1,0 +1,95 @@
+import type { NostrEvent } from "nostr-tools/pure";
+import { describe, expect, it } from "vitest";
+import { latestAnnouncementsByIdentifier } from "./announcement-roles";
+import { collectAnnouncementDeletions } from "./author-deletions";
+import {
+  authorisedMembersAt,
+  isAuthorisedAt,
+  isMaintainerAt,
+  maintainerAuthorityAt,
+} from "./authority-at-time";
+import { buildMaintainerGraph } from "./maintainer-graph";
+import { buildRoleHistory, type RoleHistory } from "./role-history";
+import { A, announcement, B, C, deletion } from "./test-announcements";
+
+function historyFrom(selected: string, ...events: NostrEvent[]): RoleHistory {
+  const announcements = latestAnnouncementsByIdentifier(events).get("docs") ?? new Map();
+  const deletedAt = collectAnnouncementDeletions(events, "docs", announcements);
+  const graph = buildMaintainerGraph(announcements, selected, "docs", deletedAt);
+  if (!graph) throw new Error("no announcement of the selected maintainer");
+  return buildRoleHistory(graph);
+}
+
+const names = (pubkeys: Iterable<string>) =>
+  [...pubkeys]
+    .map((p) => p.charAt(0).toUpperCase())
+    .sort()
+    .join("");
+
+describe("who maintained the repository of A", () => {
+  it.each<[string, NostrEvent[], Record<number, string>]>([
+    [
+      "B for a while",
+      [announcement(A, "M A | m B 100 200"), announcement(B, "m B | m A")],
+      { 99: "A", 100: "AB", 199: "AB", 200: "A" },
+    ],
+    [
+      "B until its announcement was deleted",
+      [
+        announcement(A, "M A | m B 100 200", 10),
+        announcement(B, "m B | m A", 20),
+        deletion(B, 180, ["a", `30617:${B}:docs`]),
+      ],
+      { 150: "AB", 190: "A" },
+    ],
+    [
+      "B, whose end A left to B's own records",
+      [announcement(A, "M A | m B 100 defer"), announcement(B, "m B | m A")],
+      { 50: "A", 150: "A" },
+    ],
+    [
+      "nobody while the views of A and B differ",
+      [announcement(A, "M A | m B"), announcement(B, "m B | m A 500")],
+      { 300: "", 500: "AB" },
+    ],
+    [
+      "B never, named twice by A",
+      [announcement(A, "M A | m B | m B 100"), announcement(B, "M A | m B")],
+      { 150: "A" },
+    ],
+    [
+      "everybody on lists without roles",
+      [announcement(A, "maintainers B"), announcement(B, "maintainers A")],
+      { 0: "AB" },
+    ],
+  ])("%s", (_, events, expected) => {
+    const history = historyFrom(A, ...events);
+    // Backwards as well: an answer kept for one time must not serve another.
+    const times = Object.keys(expected).map(Number);
+    for (const time of [...times, ...times.toReversed()])
+      expect(`${time} ${names(maintainerAuthorityAt(history, time))}`).toBe(`${time} ${expected[time]}`);
+  });
+
+  it("counts a moderator among the members only", () => {
+    const history = historyFrom(A, announcement(A, "M A | o C 100"), announcement(C, "o C | m A"));
+    expect(names(authorisedMembersAt(history, 50))).toBe("A");
+    expect([isAuthorisedAt(history, C, 100), isMaintainerAt(history, C, 100)]).toEqual([true, false]);
+    expect(isAuthorisedAt(undefined, A, 100)).toBe(false);
+  });
+});
+
+describe("resolved records", () => {
+  it("prefer the selected maintainer and keep what others say", () => {
+    const history = historyFrom(A, announcement(A, "M A | m B 100"), announcement(B, "M A | m B 300"));
+    expect(history.resolvedRecords.find(({ role, subject }) => role === "m" && subject === B)).toMatchObject({
+      author: A,
+      boundaries: [100],
+      conflicts: [{ author: B, boundaries: [300] }],
+    });
+  });
+
+  it("leave out what the closest author contradicts itself about", () => {
+    const history = historyFrom(A, announcement(A, "M A | m B | m B 100"), announcement(B, "M A | m B"));
+    expect(history.resolvedRecords.map(({ role, subject }) => role + names([subject]))).toEqual(["MA"]);
+  });
+});
