@@ -1,11 +1,14 @@
 import { execFileSync } from "node:child_process";
+import { fileURLToPath } from "node:url";
 import { type Browser, type BrowserContext, chromium, type Page } from "playwright-core";
+import * as services from "../src/device/built-in-services";
 import { type Door, openDoor } from "../world/doors";
+import { StaticSite } from "../world/static-site";
 import { World } from "../world/world";
 import type { VisitorOptions } from "./journey";
 
-/** The name under which the worlds serve the client. */
-export const clientHost = "brambleport.example";
+const at = (path: string) => fileURLToPath(new URL(path, import.meta.url));
+export const builtClient = at("../dist");
 
 function findChromium(): string {
   if (process.env.CHROMIUM) return process.env.CHROMIUM;
@@ -26,12 +29,12 @@ export class BrowserSlot {
   private constructor(
     private readonly browser: Browser,
     private readonly door: Door,
-    private readonly stage: { world: World },
+    private readonly stage: { world?: World },
   ) {}
 
   static async open(): Promise<BrowserSlot> {
-    const stage = { world: new World() };
-    const door = await openDoor("tls", (name) => stage.world.hosts.get(name));
+    const stage: { world?: World } = {};
+    const door = await openDoor("tls", (name) => stage.world?.hosts.get(name));
     const browser = await chromium.launch({
       executablePath: findChromium(),
       args: [
@@ -42,15 +45,19 @@ export class BrowserSlot {
     return new BrowserSlot(browser, door, stage);
   }
 
-  enter(world: World): void {
+  /** Puts a new world behind the browser, with the built client in it. */
+  enter(): World {
+    const world = new World(services, this.door, at(`../.cache/worlds/${process.pid}-${this.door.port}`));
+    world.add(services.PRODUCT_WEB_URL, new StaticSite(builtClient));
     this.stage.world = world;
     this.door.strangers.clear();
     this.uncaught.length = 0;
+    return world;
   }
 
   async visitor({ extension, phone = false, dark = false }: VisitorOptions = {}): Promise<Page> {
     const context = await this.browser.newContext({
-      baseURL: `https://${clientHost}`,
+      baseURL: services.PRODUCT_WEB_URL,
       ignoreHTTPSErrors: true,
       viewport: phone ? { width: 390, height: 844 } : { width: 1280, height: 800 },
       hasTouch: phone,
@@ -81,6 +88,8 @@ export class BrowserSlot {
       for (const page of inspect ? context.pages() : []) await inspect?.(page, log);
       await context.close();
     }
+    this.stage.world?.close();
+    this.stage.world = undefined;
   }
 
   /** Names that the pages asked for and that the world does not play; Chromium's own calls home aside. */

@@ -4,13 +4,10 @@ import { existsSync } from "node:fs";
 import { mkdir, readdir, rm, writeFile } from "node:fs/promises";
 import { availableParallelism } from "node:os";
 import { fileURLToPath } from "node:url";
-import { StaticSite } from "../world/static-site";
-import { World } from "../world/world";
-import { BrowserSlot, clientHost } from "./browser-slot";
+import { BrowserSlot, builtClient } from "./browser-slot";
 import type { Journeys } from "./journey";
 
 const at = (path: string) => fileURLToPath(new URL(path, import.meta.url));
-const builtClient = at("../dist");
 const findingsFolder = at("../.cache/journeys");
 const timeLimit = 90_000;
 
@@ -35,9 +32,7 @@ async function findJourneys(words: string[]): Promise<Named[]> {
 }
 
 async function run(slot: BrowserSlot, { title, journey }: Named): Promise<string | undefined> {
-  const world = new World();
-  world.add(clientHost, new StaticSite(builtClient));
-  slot.enter(world);
+  const world = slot.enter();
   let timer: NodeJS.Timeout | undefined;
   try {
     await Promise.race([

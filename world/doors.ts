@@ -7,6 +7,7 @@ import { answer, type Host } from "./host";
 
 /** One port where every host of a world answers, told apart by the Host header. */
 export interface Door {
+  kind: "plain" | "tls";
   port: number;
   /** Asked for, but played by nobody: each name once. */
   strangers: Set<string>;
@@ -56,6 +57,7 @@ export async function openDoor(
     server.listen(port, "127.0.0.1", resolve);
   });
   return {
+    kind,
     port: (server.address() as AddressInfo).port,
     strangers,
     close: () =>

@@ -179,32 +179,27 @@ export class Relay implements Host {
     return (guardedKinds !== undefined && !guardedKinds.has(event.kind)) || this.isAdmitted(connection);
   }
 
-  private receiveEvent(connection: Connection, event: NostrEvent): void {
-    const reply = this.judge(connection, event);
-    if (reply === "silence") return;
-    this.send(connection, ["OK", event.id, reply.accepted, reply.message]);
-    if (reply.accepted && !reply.heldBack) this.broadcast(event);
+  private async receiveEvent(connection: Connection, event: NostrEvent): Promise<void> {
+    let refusal: string | undefined;
+    if (!verifyEvent(event)) refusal = "invalid: bad signature";
+    else if (this.isTooFast(connection)) refusal = "rate-limited: slow down";
+    else if (!this.maySee(connection, event)) refusal = this.refusalOf(connection);
+    const reply = refusal ? { accepted: false, message: refusal } : await this.take(event);
+    if (reply !== "silence") this.send(connection, ["OK", event.id, reply.accepted, reply.message]);
   }
 
-  private judge(connection: Connection, event: NostrEvent): EventAnswer | "silence" {
-    const no = (message: string): EventAnswer => ({ accepted: false, message });
-    // A copy without the marks that a library leaves on events it has seen before.
-    const { id, pubkey, created_at, kind, tags, content, sig } = event;
-    if (!verifyEvent({ id, pubkey, created_at, kind, tags, content, sig }))
-      return no("invalid: bad signature");
-    if (this.isTooFast(connection)) return no("rate-limited: slow down");
-    const refusal = this.maySee(connection, event) ? undefined : this.refusalOf(connection);
-    if (refusal) return no(refusal);
-    const scripted = this.conduct.answerEvent?.(event) ?? this.houseRule?.(event);
-    if (scripted === "silence") return scripted;
-    if (scripted && (!scripted.accepted || scripted.heldBack)) return scripted;
+  /** Handles a valid event as one that a client has just published. */
+  async take(event: NostrEvent): Promise<EventAnswer | "silence"> {
+    const scripted = this.conduct.answerEvent?.(event) ?? (this.houseRule && (await this.houseRule(event)));
+    if (scripted === "silence" || scripted?.accepted === false || scripted?.heldBack) return scripted;
     const problem = this.stored.add(event);
-    if (problem === undefined) return scripted ?? { accepted: true, message: "" };
-    return { accepted: problem.startsWith("duplicate:"), message: problem, heldBack: true };
+    if (problem === undefined) this.broadcast(event);
+    const accepted = problem === undefined || problem.startsWith("duplicate:");
+    return accepted && scripted ? scripted : { accepted, message: problem ?? "" };
   }
 
   /** What this kind of relay asks of events beyond the common rules. */
-  houseRule?: (event: NostrEvent) => EventAnswer | undefined;
+  houseRule?: (event: NostrEvent) => Promise<EventAnswer | undefined>;
 
   private broadcast(event: NostrEvent): void {
     for (const connection of this.connections) {

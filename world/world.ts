@@ -1,25 +1,103 @@
+import { mkdirSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import type * as shippedServices from "../src/device/built-in-services";
+import { BlossomServer } from "./blossom-server";
+import { CorsProxy } from "./cors-proxy";
+import type { Door } from "./doors";
+import { GitHost } from "./git-host";
+import { GraspServer } from "./grasp-server";
 import type { Host } from "./host";
+import { NameServer } from "./name-server";
+import { type Reach, reachThrough } from "./outside-request";
+import { person } from "./people";
 import { Relay } from "./relay";
 
-/** Everything outside the client: hosts by name. A journey gets one of its own. */
+type Shipped = typeof shippedServices;
+/** What the client's file of built-in services says, whichever file that is. */
+export type BuiltInServices = {
+  [Name in keyof Shipped]: Shipped[Name] extends string ? string : Shipped[Name];
+};
+
+const nameOf = (address: string) =>
+  new URL(address.includes("://") ? address : `https://${address}`).hostname.toLowerCase();
+
+/** Everything outside the client, host by host. A journey gets one of its own. */
 export class World {
   readonly hosts = new Map<string, Host>();
+  readonly graspServers: readonly GraspServer[];
+  /** Hosts the repositories of its members, who are `members`. */
+  readonly privateGraspServer: GraspServer;
+  readonly members = new Set([person("ada").pubkey, person("ben").pubkey]);
+  /** A git host that is no relay and takes no pushes. */
+  readonly gitHost: GitHost;
+  readonly blossomServers: readonly BlossomServer[];
+  readonly names = new NameServer();
+  readonly corsProxy: CorsProxy;
+  private readonly reach: Reach;
 
-  add<T extends Host>(name: string, host: T): T {
-    this.hosts.set(name, host);
+  constructor(
+    readonly services: BuiltInServices,
+    private readonly door: Door,
+    private readonly folder: string,
+  ) {
+    mkdirSync(folder, { recursive: true });
+    this.reach = reachThrough(door);
+    this.graspServers = services.DEFAULT_GRASP_SERVERS.map((address) => this.addGraspServer(address));
+    this.privateGraspServer = this.addGraspServer(this.origin("members-only"), this.members);
+    this.gitHost = this.add(this.origin("git"), new GitHost(join(folder, "git")));
+    this.blossomServers = services.DEFAULT_BLOSSOM_SERVERS.map((origin) =>
+      this.add(origin, new BlossomServer(origin, this.reach)),
+    );
+    this.add(this.origin("people"), this.names);
+    const scheme = door.kind === "tls" ? "https" : "http";
+    this.corsProxy = this.add(services.CORS_PROXY_URL, new CorsProxy(scheme, this.reach));
+    const relays = [
+      services.DEFAULT_EXTRA_RELAYS,
+      services.DEFAULT_LOOKUP_RELAYS,
+      services.DEFAULT_GIT_INDEX_RELAYS,
+      services.DEFAULT_NOSTR_CONNECT_RELAYS,
+      services.ACCOUNT_BOOTSTRAP_RELAYS,
+      services.SEARCH_RELAYS,
+      [services.MENTION_SEARCH_RELAY, services.ZAPSTORE_RELAY, services.DEFAULT_WALLET_AUTH_RELAY],
+    ];
+    for (const address of relays.flat()) this.relay(address);
+  }
+
+  /** The web address of a host that the client doesn't know from the start, such as "git". */
+  origin(name: string): string {
+    return this.door.kind === "tls"
+      ? `https://${name}.example`
+      : `http://${name}.localhost:${this.door.port}`;
+  }
+
+  /** Lets a host answer under the name in that address. */
+  add<T extends Host>(address: string, host: T): T {
+    this.hosts.set(nameOf(address), host);
     return host;
   }
 
-  /** The relay of that name ("relay.example" or "wss://relay.example/"), made when first asked for. */
+  private addGraspServer(address: string, members?: ReadonlySet<string>): GraspServer {
+    const name = nameOf(address);
+    return this.add(address, new GraspServer(name, join(this.folder, name), members));
+  }
+
+  /** The relay at that address ("wss://relay.example", or only its name), made when first asked for. */
   relay(address: string): Relay {
-    const name = address.includes("://") ? new URL(address).hostname : address;
-    const host = this.hosts.get(name);
+    const host = this.hosts.get(nameOf(address));
     if (host instanceof Relay) return host;
-    if (host) throw new Error(`${name} is no relay`);
-    return this.add(name, new Relay(name));
+    if (host instanceof GraspServer) return host.relay;
+    if (host) throw new Error(`${address} is no relay`);
+    return this.add(address, new Relay(nameOf(address)));
   }
 
   get relays(): Relay[] {
-    return [...this.hosts.values()].filter((host) => host instanceof Relay);
+    const hosts = [...this.hosts.values()];
+    return hosts.flatMap((host) =>
+      host instanceof Relay ? host : host instanceof GraspServer ? host.relay : [],
+    );
+  }
+
+  close(): void {
+    rmSync(this.folder, { recursive: true, force: true });
   }
 }

@@ -1,0 +1,182 @@
+import { spawn } from "node:child_process";
+import { existsSync } from "node:fs";
+import { mkdir } from "node:fs/promises";
+import type { IncomingMessage, ServerResponse } from "node:http";
+import { join } from "node:path";
+import { git, plainGitEnvironment } from "./git";
+import { answer, type Host, readBody } from "./host";
+
+/** How a git host behaves. Journeys change these fields while it runs. */
+export interface GitConduct {
+  /** Answers everything with this status, such as 404 or 403. */
+  status?: number;
+  /** Milliseconds before each answer. */
+  delay: number;
+  /** Whether web pages of other origins may read the answers. */
+  allowsOtherOrigins: boolean;
+  /** Cuts the connection after so many bytes of a pack. */
+  cutPackAfter?: number;
+  /** Ids of objects that it says it doesn't have. */
+  missingObjects: Set<string>;
+  allowsPush: boolean;
+}
+
+export interface GitRequest {
+  method: string;
+  /** Path and query. */
+  url: string;
+  authorization?: string;
+}
+
+const otherOriginHeaders = {
+  "access-control-allow-origin": "*",
+  "access-control-allow-methods": "GET, POST, OPTIONS",
+  "access-control-allow-headers": "Authorization, Content-Type, Git-Protocol",
+  "access-control-expose-headers": "WWW-Authenticate",
+  "access-control-max-age": "600",
+};
+
+const backendSettings = {
+  "uploadpack.allowFilter": "true",
+  "uploadpack.allowAnySHA1InWant": "true",
+  "http.receivepack": "true",
+  "gc.auto": "0",
+};
+
+/** Settings as the environment variables that git reads them from. */
+function settingsEnvironment(settings: Record<string, string>): Record<string, string> {
+  const entries = Object.entries(settings);
+  const variables = entries.flatMap(([key, value], i) => [
+    [`GIT_CONFIG_KEY_${i}`, key],
+    [`GIT_CONFIG_VALUE_${i}`, value],
+  ]);
+  return { GIT_CONFIG_COUNT: String(entries.length), ...Object.fromEntries(variables) };
+}
+
+const pktLine = (text: string) => (Buffer.byteLength(text) + 4).toString(16).padStart(4, "0") + text;
+
+/** A server of bare repositories over smart HTTP: git's own backend, with a web server's manners. */
+export class GitHost implements Host {
+  down = false;
+  readonly conduct: GitConduct = {
+    delay: 0,
+    allowsOtherOrigins: true,
+    missingObjects: new Set(),
+    allowsPush: false,
+  };
+  /** Every request since the start. */
+  readonly requests: GitRequest[] = [];
+  /** Told when a push to a repository has ended, before the client is. */
+  onPushed?: (path: string) => Promise<void>;
+
+  /** With `hooks`, a folder of git hooks that pushes over HTTP pass; those made in the folder itself don't. */
+  constructor(
+    readonly folder: string,
+    private readonly hooks = "/dev/null",
+  ) {}
+
+  /** The folder of the bare repository at that path ("ada/garden.git"). */
+  repository(path: string): string {
+    return join(this.folder, path);
+  }
+
+  /** Makes it, empty, when there is none yet. */
+  async create(path: string): Promise<string> {
+    const repository = this.repository(path);
+    if (!existsSync(repository)) {
+      await mkdir(repository, { recursive: true });
+      await git(repository, ["init", "-q", "--bare", "--initial-branch=main"]);
+    }
+    return repository;
+  }
+
+  async request(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { conduct } = this;
+    const { method = "GET", url = "/", headers } = request;
+    if (conduct.allowsOtherOrigins) {
+      for (const [name, value] of Object.entries(otherOriginHeaders)) response.setHeader(name, value);
+    }
+    if (method === "OPTIONS") return answer(response, 204);
+    this.requests.push({ method, url, authorization: headers.authorization });
+    if (conduct.delay > 0) await new Promise((resolve) => setTimeout(resolve, conduct.delay));
+    if (conduct.status !== undefined) return answer(response, conduct.status);
+
+    const { pathname, search } = new URL(url, "http://git");
+    const path = decodeURIComponent(pathname);
+    const repository = /^\/(.+?\.git)(\/|$)/.exec(path)?.[1];
+    if (!repository || path.split("/").includes("..") || !existsSync(this.repository(repository))) {
+      return answer(response, 404, "no such repository");
+    }
+    if (path === `/${repository}`) return answer(response, 200, "a git repository");
+    if (!conduct.allowsPush && `${path}${search}`.includes("git-receive-pack")) {
+      return answer(response, 403, "this host takes no pushes");
+    }
+
+    const body = await readBody(request);
+    const refused = [...conduct.missingObjects].find((id) => body.includes(`want ${id}`));
+    if (refused) return answer(response, 200, pktLine(`ERR upload-pack: not our ref ${refused}`));
+    await this.runBackend(request, response, path, search, body);
+    if (path.endsWith("/git-receive-pack")) await this.onPushed?.(repository);
+    response.end();
+  }
+
+  /** Passes the answer on as it comes, and leaves the response open. */
+  private runBackend(
+    { method = "GET", headers }: IncomingMessage,
+    response: ServerResponse,
+    path: string,
+    search: string,
+    body: Buffer,
+  ): Promise<void> {
+    const backend = spawn("git", ["http-backend"], {
+      env: {
+        ...plainGitEnvironment,
+        ...settingsEnvironment({ ...backendSettings, "core.hooksPath": this.hooks }),
+        GIT_HTTP_EXPORT_ALL: "1",
+        REMOTE_ADDR: "127.0.0.1",
+        GIT_PROJECT_ROOT: this.folder,
+        PATH_INFO: path,
+        REQUEST_METHOD: method,
+        QUERY_STRING: search.slice(1),
+        CONTENT_TYPE: headers["content-type"] ?? "",
+        CONTENT_LENGTH: String(body.length),
+        HTTP_CONTENT_ENCODING: headers["content-encoding"] ?? "",
+        GIT_PROTOCOL: String(headers["git-protocol"] ?? ""),
+      },
+    });
+    backend.stdin.on("error", () => {}); // it answered without reading everything
+    backend.stdin.end(body);
+    const cutAfter = path.endsWith("/git-upload-pack") ? this.conduct.cutPackAfter : undefined;
+    let head: Buffer | undefined = Buffer.alloc(0);
+    let sent = 0;
+    const send = (chunk: Buffer) => {
+      sent += chunk.length;
+      if (cutAfter === undefined || sent <= cutAfter) return response.write(chunk);
+      response.write(chunk.subarray(0, Math.max(0, chunk.length - (sent - cutAfter))), () =>
+        response.destroy(),
+      );
+      backend.kill();
+    };
+    backend.stdout.on("data", (chunk: Buffer) => {
+      if (!head) return send(chunk);
+      head = Buffer.concat([head, chunk]);
+      const end = head.indexOf("\r\n\r\n");
+      if (end < 0) return;
+      let status = 200;
+      for (const line of head.subarray(0, end).toString().split("\r\n")) {
+        const [name = "", value = ""] = line.split(/: (.*)/);
+        if (name === "Status") status = Number.parseInt(value, 10);
+        else response.setHeader(name, value);
+      }
+      const rest = head.subarray(end + 4);
+      head = undefined;
+      response.writeHead(status);
+      if (rest.length > 0) send(rest);
+    });
+    return new Promise((resolve, reject) => {
+      backend.on("error", reject);
+      backend.on("close", () => resolve());
+      response.on("close", resolve);
+    });
+  }
+}
