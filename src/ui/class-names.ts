@@ -3,7 +3,7 @@ import { extendTailwindMerge } from "tailwind-merge";
 
 /** The names that the theme file adds to those of the framework. */
 const merge = extendTailwindMerge({
-  extend: { theme: { shadow: ["float"], animate: ["appear", "fade-in"] } },
+  extend: { theme: { shadow: ["float"], animate: ["appear", "fade-in", "slide-in", "slide-out"] } },
 });
 
 /** Joins class names; of two utilities that set the same thing the later one wins. */

@@ -1,0 +1,69 @@
+import { createContext, useCallback, useContext, useEffect, useLayoutEffect, useRef } from "react";
+import { ToastAction } from "../controls/toast";
+import { RetryButton } from "./retry-controls";
+import { type ToastFields, toast } from "./toast-store";
+
+const RecoveryScope = createContext("");
+
+/** A retry belongs to whom the page was shown to when it failed: `value` names the signed-in account. */
+export const RecoveryScopeProvider = RecoveryScope.Provider;
+
+export type RecoveryToastFields = ToastFields & {
+  /** What to try again, offered as a button on the toast. */
+  recovery?: { action: () => unknown; label?: string };
+};
+
+/** The open dialog on top, where a toast must stand to be reachable. */
+export function openDialogElement(): Element | undefined {
+  const dialogs = document.querySelectorAll('[role="dialog"][data-state="open"]:not([aria-hidden="true"])');
+  return dialogs[dialogs.length - 1];
+}
+
+/** Toasts for failures that can be retried from the toast, as long as the screen that raised them is there. */
+export function useRecoveryToast() {
+  const scope = useContext(RecoveryScope);
+  const currentScope = useRef(scope);
+  useLayoutEffect(() => {
+    currentScope.current = scope;
+  }, [scope]);
+
+  const mounted = useRef(false);
+  const dismissLast = useRef<(() => void) | null>(null);
+  useEffect(() => {
+    mounted.current = true;
+    return () => {
+      mounted.current = false;
+      dismissLast.current?.();
+    };
+  }, []);
+
+  const raise = useCallback(({ recovery, ...fields }: RecoveryToastFields) => {
+    if (!recovery) return toast(fields);
+    const { action, label = "Retry now" } = recovery;
+    const raisedFor = currentScope.current;
+    const raisedAt = window.location.href;
+    const retry = async () => {
+      if (!mounted.current || currentScope.current !== raisedFor || window.location.href !== raisedAt) {
+        throw new Error("This action belongs to a previous page or account. Reopen it to try again.");
+      }
+      await action();
+      raised.dismiss();
+    };
+    const raised = toast({
+      ...fields,
+      duration: Number.POSITIVE_INFINITY,
+      container: openDialogElement(),
+      action: (
+        // A press on a toast's action closes the toast; this one stays until the retry has worked.
+        <ToastAction asChild altText={label} onClick={(event) => event.preventDefault()}>
+          <div>
+            <RetryButton onRetry={retry} label={label} />
+          </div>
+        </ToastAction>
+      ),
+    });
+    dismissLast.current = raised.dismiss;
+    return raised;
+  }, []);
+  return { toast: raise };
+}
