@@ -1,0 +1,117 @@
+import { X } from "lucide-react";
+import { type KeyboardEvent, useId, useRef, useState } from "react";
+import { mergeClassNames } from "../class-names";
+import { Badge } from "./badge";
+import { Button } from "./button";
+import { Input } from "./input";
+import { Label } from "./label";
+
+/** A list of short texts, typed or picked one after another. */
+export function ChipListInput({
+  label,
+  values,
+  onChange,
+  suggestions = [],
+  placeholder,
+  disabled = false,
+  autoFocus = false,
+  recommended = false,
+  required = false,
+}: {
+  label: string;
+  values: readonly string[];
+  onChange: (values: string[]) => void;
+  suggestions?: readonly string[];
+  placeholder?: string;
+  disabled?: boolean;
+  autoFocus?: boolean;
+  recommended?: boolean;
+  required?: boolean;
+}) {
+  const id = useId();
+  const [draft, setDraft] = useState("");
+  const field = useRef<HTMLInputElement>(null);
+
+  const add = () => {
+    const value = draft.trim();
+    if (value !== "" && !values.includes(value)) onChange([...values, value]);
+    setDraft("");
+  };
+  const addOnKey = (event: KeyboardEvent) => {
+    if ((event.key !== "Enter" && event.key !== ",") || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    add();
+  };
+
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset would name the whole group like its only field
+    <div
+      role="group"
+      aria-labelledby={`${id}-label`}
+      onBlur={(event) => {
+        if (!event.currentTarget.contains(event.relatedTarget)) add();
+      }}
+      className={mergeClassNames(
+        "space-y-1.5",
+        recommended && "rounded-md border border-accent/40 bg-accent-soft/40 p-3",
+      )}
+    >
+      <div className="flex items-center gap-2">
+        <Label id={`${id}-label`} htmlFor={id}>
+          {label}
+          {required && <span className="text-danger"> *</span>}
+        </Label>
+        {recommended && <Badge>Recommended</Badge>}
+      </div>
+      {values.length > 0 && (
+        <ul className="flex flex-wrap gap-1.5">
+          {values.map((value) => (
+            <li key={value} className="flex max-w-full items-center rounded-md border bg-raised text-sm">
+              <span className="min-w-0 py-0.5 pl-2">{value}</span>
+              <button
+                type="button"
+                aria-label={`Remove ${value}`}
+                disabled={disabled}
+                onClick={() => {
+                  onChange(values.filter((kept) => kept !== value));
+                  field.current?.focus();
+                }}
+                className="touch-target p-1 text-muted hover:text-danger disabled:opacity-50"
+              >
+                <X className="size-3.5" aria-hidden />
+              </button>
+            </li>
+          ))}
+        </ul>
+      )}
+      <div className="flex gap-2">
+        <Input
+          ref={field}
+          id={id}
+          list={`${id}-suggestions`}
+          value={draft}
+          placeholder={placeholder}
+          disabled={disabled}
+          autoFocus={autoFocus}
+          aria-required={required}
+          aria-describedby={recommended ? `${id}-hint` : undefined}
+          onChange={(event) => setDraft(event.target.value)}
+          onKeyDown={addOnKey}
+        />
+        <Button variant="outline" disabled={disabled || draft.trim() === ""} onClick={add}>
+          Add
+        </Button>
+      </div>
+      <datalist id={`${id}-suggestions`}>
+        {suggestions.map((suggestion) => (
+          <option key={suggestion} value={suggestion} />
+        ))}
+      </datalist>
+      {recommended && (
+        <p id={`${id}-hint`} className="text-xs text-muted">
+          Select every platform this file supports.
+        </p>
+      )}
+    </div>
+  );
+}

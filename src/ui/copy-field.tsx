@@ -1,0 +1,64 @@
+import { Check, Copy } from "lucide-react";
+import { useCallback, useEffect, useRef, useState } from "react";
+import { mergeClassNames } from "./class-names";
+import { useRecoveryToast } from "./feedback/use-recovery-toast";
+
+const COPIED_MS = 2000;
+
+/** True for two seconds after `markCopied`; copying again meanwhile does not prolong them. */
+export function useCopiedMark() {
+  const [copied, setCopied] = useState(false);
+  const timer = useRef<ReturnType<typeof setTimeout> | undefined>(undefined);
+  useEffect(
+    () => () => {
+      clearTimeout(timer.current);
+      timer.current = undefined;
+    },
+    [],
+  );
+  const markCopied = useCallback(() => {
+    if (timer.current !== undefined) return;
+    setCopied(true);
+    timer.current = setTimeout(() => {
+      timer.current = undefined;
+      setCopied(false);
+    }, COPIED_MS);
+  }, []);
+  return { copied, markCopied };
+}
+
+/** A value with its name; a press copies it. */
+export function CopyField({ label, value }: { label: string; value: string }) {
+  const { toast } = useRecoveryToast();
+  const { copied, markCopied } = useCopiedMark();
+
+  const copy = async () => {
+    await navigator.clipboard.writeText(value);
+    markCopied();
+  };
+  const press = () =>
+    copy().catch(() =>
+      toast({
+        title: "Could not copy",
+        description: "Try again or select and copy the displayed value.",
+        variant: "destructive",
+        recovery: { action: copy },
+      }),
+    );
+
+  const Icon = copied ? Check : Copy;
+  return (
+    <button
+      type="button"
+      onClick={press}
+      className={mergeClassNames(
+        "grid min-h-9 w-full grid-cols-[7rem_minmax(0,1fr)_auto] items-center gap-3 rounded-md border bg-surface px-3 text-left text-sm transition-colors hover:bg-raised max-md:min-h-11",
+        copied && "border-open text-open",
+      )}
+    >
+      <span className={mergeClassNames("truncate", !copied && "text-muted")}>{label}</span>
+      <span className="truncate font-mono text-xs">{value}</span>
+      <Icon className={mergeClassNames("size-4", !copied && "text-muted")} aria-hidden />
+    </button>
+  );
+}

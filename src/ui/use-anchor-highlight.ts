@@ -1,0 +1,101 @@
+import { type RefCallback, useEffect, useState } from "react";
+import { useLocation } from "react-router";
+
+export type AnchorHighlight = "strong" | "subtle" | "none";
+
+const SEEN_MS = 3000;
+
+/**
+ * Marks the entry that the address points at by its fragment, and those that its query parameter "unread" lists;
+ * brings the linked one, or the first unread one, into view. `anchorId` is also the id of the entry's element.
+ */
+export function useAnchorHighlight(anchorId: string): {
+  ref: RefCallback<HTMLElement>;
+  highlight: AnchorHighlight;
+} {
+  const { hash, search } = useLocation();
+  const unreadAnchors = new URLSearchParams(search).get("unread")?.split(",").filter(Boolean) ?? [];
+  const unread = unreadAnchors.includes(anchorId);
+  const focused = hash === `#${anchorId}` || unreadAnchors[0] === anchorId;
+
+  const [element, ref] = useState<HTMLElement | null>(null);
+  const [state, setState] = useState<AnchorHighlight>(focused || unread ? "strong" : "none");
+
+  useEffect(() => {
+    if (!element) return;
+    if (focused) return followLinkedEntry(element, setState);
+    if (unread) return followUnreadEntry(element, () => setState("none"));
+  }, [element, focused, unread]);
+
+  return { ref, highlight: state === "none" && unread && !focused ? "subtle" : state };
+}
+
+function watchHalfVisible(element: Element, onReport: (visible: boolean) => void): IntersectionObserver {
+  const observer = new IntersectionObserver(
+    (reports) => onReport((reports.at(-1)?.intersectionRatio ?? 0) >= 0.5),
+    { threshold: 0.5 },
+  );
+  observer.observe(element);
+  return observer;
+}
+
+/** Scrolls to the entry, holds it in view while the page above it grows, and fades its mark once it was seen. */
+function followLinkedEntry(element: HTMLElement, setState: (state: AnchorHighlight) => void): () => void {
+  let fading: ReturnType<typeof setTimeout> | undefined;
+  let userMoved = false;
+  const scrollThere = () => element.scrollIntoView({ behavior: "smooth", block: "start" });
+
+  const listening = new AbortController();
+  for (const move of ["wheel", "touchmove", "keydown"]) {
+    window.addEventListener(
+      move,
+      () => {
+        userMoved = true;
+      },
+      { passive: true, once: true, signal: listening.signal },
+    );
+  }
+
+  const frame = requestAnimationFrame(scrollThere);
+  const observer = watchHalfVisible(element, (visible) => {
+    if (visible) {
+      clearTimeout(fading);
+      fading = setTimeout(() => {
+        setState("subtle");
+        fading = setTimeout(() => {
+          setState("none");
+          observer.disconnect();
+        }, SEEN_MS);
+      }, SEEN_MS);
+      return;
+    }
+    const shiftedAway = fading !== undefined && !userMoved;
+    clearTimeout(fading);
+    fading = undefined;
+    if (shiftedAway) scrollThere();
+    else observer.disconnect();
+  });
+
+  return () => {
+    cancelAnimationFrame(frame);
+    clearTimeout(fading);
+    observer.disconnect();
+    listening.abort();
+  };
+}
+
+function followUnreadEntry(element: HTMLElement, onSeen: () => void): () => void {
+  let seeing: ReturnType<typeof setTimeout> | undefined;
+  const observer = watchHalfVisible(element, (visible) => {
+    clearTimeout(seeing);
+    if (!visible) return;
+    seeing = setTimeout(() => {
+      onSeen();
+      observer.disconnect();
+    }, SEEN_MS);
+  });
+  return () => {
+    clearTimeout(seeing);
+    observer.disconnect();
+  };
+}
