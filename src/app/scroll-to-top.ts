@@ -1,0 +1,24 @@
+import { useEffect, useRef } from "react";
+import { useLocation } from "react-router";
+
+/** What counts as one place: the entries of a folder in the code browser keep the scroll position among themselves. */
+export function scrollKeyForPath(path: string): string {
+  const [root = "", ...rest] = path.split("/tree/");
+  const segments = rest.join("/tree/").split("/").filter(Boolean);
+  return segments.length > 1 ? `${root}/tree/${segments.slice(0, -1).join("/")}` : path;
+}
+
+/** Starts every new place at its top, unless the address names a spot in it. */
+export function ScrollToTopOnNavigate(): null {
+  const { pathname, hash } = useLocation();
+  const previousPath = useRef<string>(undefined);
+  useEffect(() => {
+    const previous = previousPath.current;
+    previousPath.current = pathname;
+    if (hash !== "" || previous === pathname) return;
+    if (previous === undefined || scrollKeyForPath(previous) !== scrollKeyForPath(pathname)) {
+      window.scrollTo(0, 0);
+    }
+  }, [pathname, hash]);
+  return null;
+}
