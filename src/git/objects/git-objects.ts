@@ -13,41 +13,52 @@ export interface PackableObject {
   hash: string;
 }
 
-const textEncoder = new TextEncoder();
-
-function objectHeader(type: GitObjectType, length: number): Uint8Array {
-  return textEncoder.encode(`${type} ${length}\0`);
+/** Platform calls refuse memory shared between threads. Nothing in this product shares any. */
+export function unshared(bytes: Uint8Array): Uint8Array<ArrayBuffer> {
+  return bytes as Uint8Array<ArrayBuffer>;
 }
+
+const textEncoder = new TextEncoder();
 
 /** The bytes that git hashes: type, length and a zero byte in front of the data. */
 export function gitObjectBytes(type: GitObjectType, data: Uint8Array): Uint8Array<ArrayBuffer> {
-  const header = objectHeader(type, data.length);
+  const header = textEncoder.encode(`${type} ${data.length}\0`);
   const bytes = new Uint8Array(header.length + data.length);
   bytes.set(header);
   bytes.set(data, header.length);
   return bytes;
 }
 
+/** Holds header and data of small objects side by side, so that they are hashed in one go. */
+const scratch = new Uint8Array(16 * 1024);
+
 /**
  * The id of an object, at once. Thousands of small objects are hashed while a pack is read, and the
  * platform's digest would cost a turn of the event loop for each of them.
  */
 export function gitObjectId(type: GitObjectType, data: Uint8Array): string {
-  return bytesToHex(sha1.create().update(objectHeader(type, data.length)).update(data).digest());
+  const header = `${type} ${data.length}\0`;
+  for (let i = 0; i < header.length; i++) scratch[i] = header.charCodeAt(i);
+  const size = header.length + data.length;
+  if (size > scratch.length) {
+    return bytesToHex(sha1.create().update(scratch.subarray(0, header.length)).update(data).digest());
+  }
+  scratch.set(data, header.length);
+  return bytesToHex(sha1(scratch.subarray(0, size)));
 }
 
 /** From this size on the platform's digest, which works beside the page's own thread, is worth its wait. */
 const PLATFORM_DIGEST_BYTES = 256 * 1024;
 
-export async function sha1Digest(bytes: Uint8Array<ArrayBuffer>): Promise<Uint8Array> {
+export async function sha1Digest(bytes: Uint8Array): Promise<Uint8Array> {
   // Pages served over plain HTTP have no `subtle`.
   if (bytes.length >= PLATFORM_DIGEST_BYTES && globalThis.crypto?.subtle) {
-    return new Uint8Array(await crypto.subtle.digest("SHA-1", bytes));
+    return new Uint8Array(await crypto.subtle.digest("SHA-1", unshared(bytes)));
   }
   return sha1(bytes);
 }
 
-export async function sha1Hex(bytes: Uint8Array<ArrayBuffer>): Promise<string> {
+export async function sha1Hex(bytes: Uint8Array): Promise<string> {
   return bytesToHex(await sha1Digest(bytes));
 }
 

@@ -1,0 +1,189 @@
+import { bytesToHex } from "@noble/hashes/utils.js";
+import { handBackThread } from "@/lib/hand-back-thread";
+import { type GitObjectType, gitObjectId, type PackableObject, sha1Digest } from "./git-objects";
+import { inflateZlibAt } from "./zlib-streams";
+
+/** An object read from a pack. */
+export interface PackObject {
+  /** The number of its type; deltas have the type of the object they make. */
+  type: number;
+  /** The size in its header; for an object built from a delta, the delta's length. */
+  size: number;
+  data: Uint8Array<ArrayBuffer>;
+  /** Where its header starts in the pack. */
+  offset: number;
+  hash: string;
+}
+
+export interface PackContents {
+  objects: Map<string, PackObject>;
+  version: number;
+  count: number;
+}
+
+/** What was read from a pack so far. Deltas name their bases by id or by place. */
+export interface KnownPackObjects {
+  byId: Map<string, PackObject>;
+  byOffset: Map<number, PackObject>;
+}
+
+const OBJECT_TYPES: readonly (GitObjectType | undefined)[] = [undefined, "commit", "tree", "blob", "tag"];
+const OFFSET_DELTA = 6;
+const REFERENCE_DELTA = 7;
+
+const HASH_BYTES = 20;
+const PACK_HEADER_BYTES = 12;
+/** DEFLATE can't shrink data further than this: a larger declared size is a lie. */
+const MAX_INFLATE_RATIO = 1032;
+/** A few bytes of delta can repeat their base thousands of times, so what a pack unfolds into is limited. */
+const MAX_UNPACKED_BYTES = 1024 ** 3;
+/** How long reading holds the page's thread before it hands it back. */
+const SLICE_MS = 12;
+
+export function packObjectType(object: PackObject): GitObjectType | undefined {
+  return OBJECT_TYPES[object.type];
+}
+
+export function toPackableObject(object: PackObject): PackableObject | undefined {
+  const type = packObjectType(object);
+  return type && { type, data: object.data, hash: object.hash };
+}
+
+/** Reads all objects of a pack, in slices, so that a large one doesn't freeze the page. */
+export async function parsePackfile(
+  pack: Uint8Array<ArrayBuffer>,
+  signal?: AbortSignal,
+): Promise<PackContents> {
+  const view = new DataView(pack.buffer, pack.byteOffset, pack.byteLength);
+  const magic = String.fromCharCode(...pack.subarray(0, 4));
+  if (magic !== "PACK") throw new Error(`invalid packfile header: ${magic}`);
+  if (pack.length < PACK_HEADER_BYTES + HASH_BYTES) throw new Error("packfile is cut short");
+  const version = view.getUint32(4);
+  if (version !== 2) throw new Error(`unsupported packfile version: ${version}`);
+  const count = view.getUint32(8);
+
+  const objectsEnd = pack.length - HASH_BYTES;
+  const checksum = sha1Digest(pack.subarray(0, objectsEnd));
+  const known: KnownPackObjects = { byId: new Map(), byOffset: new Map() };
+  let at = PACK_HEADER_BYTES;
+  let unpackedBytes = 0;
+  let sliceEnd = performance.now() + SLICE_MS;
+  for (let left = count; left > 0; left--) {
+    const { object, end } = readPackObject(pack, at, known);
+    known.byId.set(object.hash, object);
+    known.byOffset.set(at, object);
+    at = end;
+    unpackedBytes += object.data.length;
+    if (unpackedBytes > MAX_UNPACKED_BYTES) throw new Error("packfile unfolds into too much data");
+    if (performance.now() > sliceEnd) {
+      await handBackThread();
+      signal?.throwIfAborted();
+      sliceEnd = performance.now() + SLICE_MS;
+    }
+  }
+  if (at !== objectsEnd) throw new Error("packfile holds more than its objects");
+  if (bytesToHex(await checksum) !== bytesToHex(pack.subarray(objectsEnd))) {
+    throw new Error("packfile checksum does not match");
+  }
+  return { objects: known.byId, version, count };
+}
+
+/** Reads the object whose header starts at `offset`, and tells where the next one starts. */
+export function readPackObject(
+  pack: Uint8Array,
+  offset: number,
+  known: KnownPackObjects,
+): { object: PackObject; end: number } {
+  let at = offset;
+  let byte = pack[at++] ?? 0;
+  const storedType = (byte >> 4) & 7;
+  let size = byte & 0x0f;
+  // Sizes and distances can exceed 31 bits, where shifting would wrap around.
+  for (let scale = 0x10; byte & 0x80; scale *= 0x80) {
+    byte = pack[at++] ?? 0;
+    size += (byte & 0x7f) * scale;
+  }
+
+  let base: PackObject | undefined;
+  if (storedType === OFFSET_DELTA) {
+    byte = pack[at++] ?? 0;
+    let distance = byte & 0x7f;
+    while (byte & 0x80) {
+      byte = pack[at++] ?? 0;
+      distance = (distance + 1) * 0x80 + (byte & 0x7f);
+    }
+    base = known.byOffset.get(offset - distance);
+    if (!base) throw new Error(`base object not found at offset ${offset - distance}`);
+  } else if (storedType === REFERENCE_DELTA) {
+    const id = bytesToHex(pack.subarray(at, at + HASH_BYTES));
+    at += HASH_BYTES;
+    base = known.byId.get(id);
+    if (!base) throw new Error(`base object not found with name ${id}`);
+  }
+
+  const type = base?.type ?? storedType;
+  const typeName = OBJECT_TYPES[type];
+  if (!typeName) throw new Error(`unknown object type: ${type}`);
+  if (size > (pack.length - at) * MAX_INFLATE_RATIO) throw new Error("packfile is cut short");
+  const { data: inflated, end } = inflateZlibAt(pack, at, size);
+  const data = base ? applyGitDelta(inflated, base.data) : inflated;
+  return { object: { type, size, data, offset, hash: gitObjectId(typeName, data) }, end };
+}
+
+/** Below this, copying byte by byte is quicker than a call that does it. */
+const SHORT_COPY = 32;
+
+/** Builds an object from its base and the commands of a delta: copy a range of the base, or insert bytes. */
+export function applyGitDelta(delta: Uint8Array, base: Uint8Array): Uint8Array<ArrayBuffer> {
+  let at = 0;
+  function readSize(): number {
+    let size = 0;
+    let scale = 1;
+    let byte: number;
+    do {
+      byte = delta[at++] ?? 0;
+      size += (byte & 0x7f) * scale;
+      scale *= 0x80;
+    } while (byte & 0x80);
+    return size;
+  }
+
+  const baseSize = readSize();
+  const targetSize = readSize();
+  if (baseSize !== base.length) throw new Error("delta does not fit its base");
+  if (targetSize > MAX_UNPACKED_BYTES) throw new Error("packfile unfolds into too much data");
+  const target = new Uint8Array(targetSize);
+  let filled = 0;
+  while (at < delta.length) {
+    const command = delta[at++] ?? 0;
+    if (command === 0) throw new Error("invalid delta command");
+    let source = delta;
+    let from = at;
+    let size = command;
+    if (command & 0x80) {
+      source = base;
+      from = 0;
+      size = 0;
+      if (command & 0x01) from = delta[at++] ?? 0;
+      if (command & 0x02) from += (delta[at++] ?? 0) * 0x100;
+      if (command & 0x04) from += (delta[at++] ?? 0) * 0x10000;
+      if (command & 0x08) from += (delta[at++] ?? 0) * 0x1000000;
+      if (command & 0x10) size = delta[at++] ?? 0;
+      if (command & 0x20) size += (delta[at++] ?? 0) * 0x100;
+      if (command & 0x40) size += (delta[at++] ?? 0) * 0x10000;
+      if (size === 0) size = 0x10000;
+    } else {
+      at += size;
+    }
+    if (from + size > source.length) throw new Error("delta reaches beyond its base");
+    if (filled + size > targetSize) throw new Error("delta makes more than it declared");
+    if (size < SHORT_COPY) {
+      for (let i = 0; i < size; i++) target[filled + i] = source[from + i] ?? 0;
+    } else {
+      target.set(source.subarray(from, from + size), filled);
+    }
+    filled += size;
+  }
+  if (filled !== targetSize) throw new Error("delta makes less than it declared");
+  return target;
+}
