@@ -92,6 +92,11 @@ export class Relay implements Host {
     for (const { socket } of this.connections) socket.terminate();
   }
 
+  /** Closes every connection in good order, as a relay does that is being restarted. */
+  endConnections(): void {
+    for (const { socket } of this.connections) socket.close(1001);
+  }
+
   request(request: IncomingMessage, response: ServerResponse): void {
     if (request.headers.accept?.includes("application/nostr+json")) {
       answerJson(response, this.conduct.information, { "content-type": "application/nostr+json" });

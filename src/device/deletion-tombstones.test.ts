@@ -1,0 +1,67 @@
+import { EventStore } from "applesauce-core/event-store";
+import { type NostrEvent, verifyEvent } from "applesauce-core/helpers/event";
+import { expect, test, vi } from "vitest";
+import { person } from "../../world/people";
+import { DeletionTombstoneManager } from "./deletion-tombstones";
+
+const ada = person("ada");
+const ben = person("ben");
+
+function setUp(stored: NostrEvent[] = []) {
+  const saved: NostrEvent[] = [];
+  const onError = vi.fn();
+  const deletions = new DeletionTombstoneManager({
+    load: async () => stored,
+    save: async (deletion) => void saved.push(deletion),
+    verify: verifyEvent,
+    onError,
+  });
+  return { deletions, saved, onError, store: new EventStore({ deleteManager: deletions }) };
+}
+
+test("a signed deletion removes what its author wrote, and is kept once", () => {
+  const { deletions, saved, store } = setUp();
+  const notes = [ada, ada, ben].map((someone, i) => someone.sign({ kind: 1, content: `${i}` }));
+  for (const note of notes) store.add(note);
+  const deletion = ada.sign({ kind: 5, tags: notes.map((note) => ["e", note.id]) });
+  const forged: NostrEvent = JSON.parse(JSON.stringify({ ...deletion, pubkey: ben.pubkey }));
+  store.add(forged);
+  expect(notes.map((note) => store.hasEvent(note.id))).toEqual([true, true, true]);
+  store.add(deletion);
+  store.add(deletion);
+  expect(notes.map((note) => store.hasEvent(note.id))).toEqual([false, false, true]);
+  expect(deletions.evidence$.value).toEqual([deletion]);
+  expect(saved).toEqual([deletion]);
+});
+
+test("deletions of earlier visits hold before anything arrives, and are not stored again", async () => {
+  const note = ada.sign({ kind: 1 });
+  const deletion = ada.sign({ kind: 5, tags: [["e", note.id]] });
+  const unsigned: NostrEvent = JSON.parse(JSON.stringify({ ...deletion, sig: "0".repeat(128) }));
+  const { deletions, saved, store } = setUp([{ ...unsigned, id: "0".repeat(64) }, deletion]);
+  await Promise.all([deletions.hydrate(), deletions.hydrate()]);
+  store.add(note);
+  expect(store.hasEvent(note.id)).toBe(false);
+  expect(deletions.evidence$.value).toEqual([deletion]);
+  expect(saved).toEqual([]);
+});
+
+test("an older deletion that arrives late does not bring back what a later one removed", () => {
+  const { deletions } = setUp();
+  const address = `30617:${ada.pubkey}:garden`;
+  for (const created_at of [300, 100])
+    deletions.add(ada.sign({ kind: 5, created_at, tags: [["a", address]] }));
+  const at = (created_at: number) => ada.sign({ kind: 30617, created_at, tags: [["d", "garden"]] });
+  expect([at(200), at(300), at(301)].map((event) => deletions.check(event))).toEqual([true, true, false]);
+});
+
+test("a device that can't be read or written costs a report, never the start", async () => {
+  const onError = vi.fn();
+  const fails = () => Promise.reject(new Error("no storage"));
+  const deletions = new DeletionTombstoneManager({ load: fails, save: fails, verify: () => true, onError });
+  await deletions.hydrate();
+  deletions.add(ada.sign({ kind: 5, tags: [["e", "f".repeat(64)]] }));
+  await vi.waitFor(() =>
+    expect(onError.mock.calls.map(([operation]) => operation)).toEqual(["load", "save"]),
+  );
+});

@@ -1,0 +1,220 @@
+import {
+  getEventHash,
+  getEventUID,
+  isEphemeralKind,
+  markFromCache,
+  type NostrEvent,
+  verifiedSymbol,
+} from "applesauce-core/helpers/event";
+import { type Filter, matchFilter } from "applesauce-core/helpers/filter";
+import type { DBSchema, IDBPObjectStore } from "idb";
+import { DELETION_KIND } from "@/events/event-kinds";
+import { copyEvent } from "@/events/verify-event-copy";
+import { isNewerEvent } from "@/lib/newest-first";
+import { sharedObjectDatabase } from "./object-database";
+import { isPrivateEvent, isPrivateEventId } from "./private-repository-registry";
+
+// The events this device has received, so that the next visit shows them before any relay answers.
+
+interface StoredEvent {
+  /** Address of a replaceable event, of which only the newest is kept; else the id. */
+  key: string;
+  event: NostrEvent;
+  /** "<letter>:<value>" of every tag that filters can ask for. */
+  tags: string[];
+  /** created_at, negated: indexes then run from the newest to the oldest. */
+  age: number;
+  storedAt: number;
+  /** Whether this device has checked the signature. */
+  verified: boolean;
+}
+
+interface EventCacheSchema extends DBSchema {
+  events: {
+    key: string;
+    value: StoredEvent;
+    indexes: {
+      id: string;
+      kind: [number, number];
+      author: [string, number, number];
+      tag: string;
+      age: number;
+      storedAt: number;
+    };
+  };
+}
+
+const openEventCache = sharedObjectDatabase<EventCacheSchema>({
+  name: "brambleport-events",
+  version: 1,
+  upgrade(database) {
+    const events = database.createObjectStore("events", { keyPath: "key" });
+    events.createIndex("id", "event.id");
+    events.createIndex("kind", ["event.kind", "age"]);
+    events.createIndex("author", ["event.pubkey", "event.kind", "age"]);
+    events.createIndex("tag", "tags", { multiEntry: true });
+    events.createIndex("age", "age");
+    events.createIndex("storedAt", "storedAt");
+  },
+});
+
+// Writing
+
+const waiting: StoredEvent[] = [];
+let writing: Promise<void> = Promise.resolve();
+
+/** Adds the events; done when they lie on the device. Whatever arrives during one write shares the next. */
+function write(events: readonly NostrEvent[]): Promise<void> {
+  const entries = events.filter((event) => !isEphemeralKind(event.kind)).map(storedForm);
+  if (entries.length === 0) return Promise.resolve();
+  if (waiting.length === 0) {
+    writing = writing.catch(() => {}).then(() => writeBatch(waiting.splice(0)));
+  }
+  waiting.push(...entries);
+  return writing;
+}
+
+function storedForm(event: NostrEvent): StoredEvent {
+  return {
+    key: getEventUID(event),
+    event: copyEvent(event),
+    tags: event.tags.flatMap(([name = "", value]) =>
+      value !== undefined && /^[a-zA-Z]$/.test(name) ? `${name}:${value}` : [],
+    ),
+    age: -event.created_at,
+    storedAt: Date.now(),
+    verified: event[verifiedSymbol] === true,
+  };
+}
+
+async function writeBatch(batch: readonly StoredEvent[]): Promise<void> {
+  const newest = new Map<string, StoredEvent>();
+  for (const entry of batch) {
+    const met = newest.get(entry.key);
+    if (!met || isNewerEvent(entry.event, met.event)) newest.set(entry.key, entry);
+  }
+  const database = await openEventCache();
+  const transaction = database.transaction("events", "readwrite");
+  const writes = Array.from(newest.values(), async (entry) => {
+    const present = await transaction.store.get(entry.key);
+    if (!present || isNewerEvent(entry.event, present.event)) await transaction.store.put(entry);
+  });
+  await Promise.all([...writes, transaction.done]);
+}
+
+/**
+ * Keeps the events for later visits, except what belongs to a private repository. Failures are ignored: the
+ * cache only saves time.
+ */
+export async function addEventsToLocalCache(events: readonly NostrEvent[]): Promise<void> {
+  await write(events.filter((event) => !isPrivateEvent(event))).catch(() => {});
+}
+
+// Reading
+
+/** What the device holds for these filters, newest first; never what has become known as private. */
+export async function localCacheRequest(filters: readonly Filter[]): Promise<NostrEvent[]> {
+  await writing.catch(() => {});
+  const { store } = (await openEventCache()).transaction("events");
+  const answers = await Promise.all(
+    filters.map(async (filter) => {
+      const candidates = new Map((await readIndex(store, filter)).map((entry) => [entry.key, entry]));
+      return [...candidates.values()]
+        .filter(({ event }) => !isPrivateEventId(event.id) && matchFilter(filter, event))
+        .sort((a, b) => a.age - b.age)
+        .slice(0, filter.limit);
+    }),
+  );
+  const found = new Map(answers.flat().map((entry) => [entry.key, entry]));
+  return [...found.values()].sort((a, b) => a.age - b.age).map(readEvent);
+}
+
+type EventEntries = IDBPObjectStore<EventCacheSchema, ["events"], "events", "readonly">;
+
+/** Reads through the index that narrows the filter down most; the caller tests whatever else it asks. */
+async function readIndex(store: EventEntries, filter: Filter): Promise<StoredEvent[]> {
+  const { ids, authors, kinds, limit } = filter;
+  if (filter.search !== undefined) return []; // only relays can search
+  if (ids) return readAll(ids.map((id) => store.index("id").getAll(id)));
+
+  const tags = Object.entries(filter).flatMap(([name, values]) =>
+    /^#[a-zA-Z]$/.test(name) && Array.isArray(values)
+      ? { name: name.slice(1), keys: values.map((value) => `${name.slice(1)}:${value}`) }
+      : [],
+  );
+  const readTag = ({ keys }: { keys: string[] }) =>
+    readAll(keys.map((key) => store.index("tag").getAll(key)));
+  // Many events share an identifier, a kind or a topic; the other tags point at one thing.
+  const [pointer] = tags
+    .filter(({ name }) => !"dkt".includes(name))
+    .sort((a, b) => a.keys.length - b.keys.length);
+  if (pointer) return readTag(pointer);
+
+  // Indexes run from the newest on: without tags left to test, no more is read than was asked for.
+  const most = tags.length === 0 ? limit : undefined;
+  const times = [-(filter.until ?? Infinity), -(filter.since ?? -Infinity)] as const;
+  const within = (...prefix: (string | number)[]) =>
+    IDBKeyRange.bound([...prefix, times[0]], [...prefix, times[1]]);
+  if (authors && kinds) {
+    const pairs = authors.flatMap((author) => kinds.map((kind) => within(author, kind)));
+    return readAll(pairs.map((range) => store.index("author").getAll(range, most)));
+  }
+  if (authors) {
+    return readAll(
+      authors.map((author) => store.index("author").getAll(IDBKeyRange.bound([author], [author, []]))),
+    );
+  }
+  if (tags[0]) return readTag(tags[0]);
+  if (kinds) return readAll(kinds.map((kind) => store.index("kind").getAll(within(kind), most)));
+  return store.index("age").getAll(IDBKeyRange.bound(...times), most);
+}
+
+async function readAll(reads: Promise<StoredEvent[]>[]): Promise<StoredEvent[]> {
+  return (await Promise.all(reads)).flat();
+}
+
+/** A signature that this device has checked needs no second check, which takes a hundred times the hash. */
+function readEvent({ event, verified }: StoredEvent): NostrEvent {
+  if (verified && getEventHash(event) === event.id) event[verifiedSymbol] = true;
+  markFromCache(event);
+  return event;
+}
+
+// Deletions
+
+const TOMBSTONE_DURABILITY_TIMEOUT_MS = 5000;
+
+export function loadStoredDeletions(): Promise<NostrEvent[]> {
+  return localCacheRequest([{ kinds: [DELETION_KIND] }]);
+}
+
+/** Done when the deletion lies on the device: without it, what was deleted would come back from the cache. */
+export async function saveDeletionTombstone(deletion: NostrEvent): Promise<void> {
+  if (isPrivateEvent(deletion)) return;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const late = new Promise<never>((_, reject) => {
+    const message = `Deletion tombstone ${deletion.id} was not durably stored within ${TOMBSTONE_DURABILITY_TIMEOUT_MS}ms`;
+    timer = setTimeout(() => reject(new Error(message)), TOMBSTONE_DURABILITY_TIMEOUT_MS);
+  });
+  await Promise.race([write([deletion]), late]).finally(() => clearTimeout(timer));
+}
+
+// Room
+
+const MAX_STORED_EVENTS = 50_000;
+
+/** Makes room by dropping what was stored longest ago. Deletions stay, or what they deleted would return. */
+export async function pruneLocalCache(keep = MAX_STORED_EVENTS): Promise<void> {
+  const database = await openEventCache();
+  const { store, done } = database.transaction("events", "readwrite");
+  let surplus = (await store.count()) - keep;
+  let cursor = surplus > 0 ? await store.index("storedAt").openCursor() : null;
+  while (cursor && surplus > 0) {
+    if (cursor.value.event.kind !== DELETION_KIND) {
+      await cursor.delete();
+      surplus--;
+    }
+    cursor = await cursor.continue();
+  }
+  await done;
+}

@@ -1,0 +1,199 @@
+import { type NostrEvent, verifyEvent } from "applesauce-core/helpers/event";
+import { BehaviorSubject } from "rxjs";
+import { repoCoordinate } from "@/events/coordinates";
+import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
+import { isPrivateRepoAnnouncement } from "@/events/repository/announcement";
+import { tagValue } from "@/events/tag-values";
+import { normalizeRelayUrl, normalizeRelayUrlList } from "@/lib/relay-url";
+import { sameStringSet } from "@/lib/sets";
+
+// Which events, repositories and relays are private, and whose session admitted each relay. Everything that
+// stores, publishes, asks or authenticates looks here first. Nothing of it is ever kept on the device.
+
+export interface PrivateRelayAccountContext {
+  accountId: string;
+  pubkey: string;
+  /** Number of the account's session: a new one each time an account becomes active or logs out. */
+  generation: number;
+}
+
+export interface PrivateRelayEntry extends PrivateRelayAccountContext {
+  /** "list": on the account's private relay list; "hint": a private repository was found there. */
+  sources: ReadonlySet<"list" | "hint">;
+}
+
+const eventIds = new Set<string>();
+const coordinates = new Set<string>();
+const coordinateRelays = new Map<string, Set<string>>();
+const relays = new Map<string, PrivateRelayEntry>();
+let context: PrivateRelayAccountContext | undefined;
+
+/** Rises with every change that may alter an answer given here. */
+export const privateRegistryVersion = new BehaviorSubject(0);
+
+function changed(): void {
+  clearTimeout(changeSoon);
+  changeSoon = undefined;
+  privateRegistryVersion.next(privateRegistryVersion.value + 1);
+}
+
+// Events arrive by the hundred, and each change makes every reader look again: one change tells of many.
+const EVENT_CHANGES_GATHERED_MS = 50;
+let changeSoon: ReturnType<typeof setTimeout> | undefined;
+
+// Account and relays
+
+export function setPrivateRelayAccountContext(accountId: string, pubkey: string, generation: number): void {
+  context = { accountId, pubkey, generation };
+  let dropped = false;
+  for (const [url, entry] of relays) {
+    if (entry.accountId === accountId && entry.generation === generation) continue;
+    relays.delete(url);
+    dropped = true;
+  }
+  if (dropped) changed();
+}
+
+/** Takes the relays of the account's private list; returns those that are private no longer. */
+export function setPrivateListRelays(
+  accountId: string,
+  pubkey: string,
+  generation: number,
+  relayUrls: Iterable<string>,
+): string[] {
+  const listed = new Set(normalizeRelayUrlList(relayUrls));
+  setPrivateRelayAccountContext(accountId, pubkey, generation);
+
+  const dropped: string[] = [];
+  for (const [url, entry] of relays) {
+    if (listed.has(url) || !entry.sources.has("list")) continue;
+    if (entry.sources.has("hint")) relays.set(url, { ...entry, sources: new Set(["hint"]) });
+    else {
+      relays.delete(url);
+      dropped.push(url);
+    }
+  }
+
+  let added = false;
+  for (const url of listed) {
+    const entry = relays.get(url);
+    if (!entry) added = true;
+    relays.set(url, { accountId, pubkey, generation, sources: new Set([...(entry?.sources ?? []), "list"]) });
+  }
+  if (added || dropped.length > 0) changed();
+  return dropped;
+}
+
+/** Admits a relay on which a private repository was found; false when the account has changed meanwhile. */
+export function addPrivateHintRelay(
+  accountId: string,
+  pubkey: string,
+  generation: number,
+  relayUrl: string,
+): boolean {
+  if (context?.accountId !== accountId || context.pubkey !== pubkey || context.generation !== generation) {
+    return false;
+  }
+  const url = normalizeRelayUrl(relayUrl);
+  const entry = relays.get(url);
+  if (entry && (entry.accountId !== accountId || entry.generation !== generation)) return false;
+  relays.set(url, { accountId, pubkey, generation, sources: new Set([...(entry?.sources ?? []), "hint"]) });
+  if (!entry) changed();
+  return true;
+}
+
+export function getPrivateRelayEntry(relayUrl: string): PrivateRelayEntry | undefined {
+  return relays.size === 0 ? undefined : relays.get(normalizeRelayUrl(relayUrl));
+}
+
+export function isPrivateRelay(relayUrl: string): boolean {
+  return getPrivateRelayEntry(relayUrl) !== undefined;
+}
+
+// Repositories, by coordinate
+
+export function isPrivateCoordinate(coordinate: string): boolean {
+  return coordinates.has(coordinate);
+}
+
+export function markPrivateCoordinate(coordinate: string): void {
+  if (coordinates.has(coordinate)) return;
+  coordinates.add(coordinate);
+  changed();
+}
+
+export function setPrivateCoordinateRelays(
+  repositories: Iterable<string>,
+  relayUrls: Iterable<string>,
+): void {
+  const urls = normalizeRelayUrlList(relayUrls);
+  let stored = false;
+  for (const coordinate of repositories) {
+    markPrivateCoordinate(coordinate);
+    const known = coordinateRelays.get(coordinate);
+    if (known && sameStringSet(known, urls)) continue;
+    coordinateRelays.set(coordinate, new Set(urls));
+    stored = true;
+  }
+  if (stored) changed();
+}
+
+/** The relays on which the private repository lives, as far as this session found them. */
+export function getPrivateCoordinateRelays(coordinate: string): string[] | undefined {
+  const urls = coordinateRelays.get(coordinate);
+  return urls && [...urls];
+}
+
+// Events
+
+export function markEventPrivate(event: { id: string }): void {
+  if (eventIds.has(event.id)) return;
+  eventIds.add(event.id);
+  changeSoon ??= setTimeout(changed, EVENT_CHANGES_GATHERED_MS);
+}
+
+export function isPrivateEventId(id: string): boolean {
+  return eventIds.has(id);
+}
+
+/** Takes in an announcement that an admitted private relay sent; false when it is no valid one. */
+export function registerPrivateAnnouncement(announcement: NostrEvent, relayUrls: readonly string[]): boolean {
+  const identifier = tagValue(announcement, "d");
+  if (announcement.kind !== REPO_ANNOUNCEMENT_KIND || !identifier || relayUrls.length === 0) return false;
+  if (!verifyEvent(announcement)) return false;
+  markEventPrivate(announcement);
+  const coordinate = repoCoordinate(announcement.pubkey, identifier);
+  setPrivateCoordinateRelays([coordinate], [...(coordinateRelays.get(coordinate) ?? []), ...relayUrls]);
+  return true;
+}
+
+/**
+ * Whether the event belongs to a private repository: it was marked, it is that repository's announcement or
+ * state, or it points at the repository or at a private event.
+ */
+export function isPrivateEvent(event: NostrEvent): boolean {
+  if (event.kind === REPO_ANNOUNCEMENT_KIND && isPrivateRepoAnnouncement(event)) return true;
+  if (eventIds.size === 0 && coordinates.size === 0) return false;
+  if (eventIds.has(event.id)) return true;
+  if (event.kind === REPO_ANNOUNCEMENT_KIND || event.kind === REPO_STATE_KIND) {
+    if (coordinates.has(repoCoordinate(event.pubkey, tagValue(event, "d") ?? ""))) return true;
+  }
+  return event.tags.some(([name, value = ""]) => {
+    if (name === "a" || name === "A") return coordinates.has(value);
+    return (name === "e" || name === "E" || name === "q") && eventIds.has(value);
+  });
+}
+
+/**
+ * Forgets the session's events and relays, and returns them so that the caller can take them out of the event
+ * store and the relay pool. A repository once known as private stays private, whoever signs in next.
+ */
+export function clearPrivateRegistry(): { eventIds: string[]; relayUrls: string[] } {
+  const cleared = { eventIds: [...eventIds], relayUrls: [...relays.keys()] };
+  eventIds.clear();
+  coordinateRelays.clear();
+  relays.clear();
+  context = undefined;
+  changed();
+  return cleared;
+}

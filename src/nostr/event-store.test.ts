@@ -1,0 +1,33 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { getSeenRelays } from "applesauce-core/helpers/relays";
+import { expect, test } from "vitest";
+import { person } from "../../world/people";
+import { eventStore } from "./event-store";
+
+const ada = person("ada");
+const received = (event: NostrEvent): NostrEvent => JSON.parse(JSON.stringify(event));
+
+test("a second copy gives the stored instance and adds the relay it came from", () => {
+  const note = ada.sign({ kind: 1 });
+  const stored = eventStore.add(received(note), "wss://a.example");
+  expect(eventStore.add(received(note), "wss://b.example")).toBe(stored);
+  expect([...(getSeenRelays(stored ?? note) ?? [])]).toEqual(["wss://a.example", "wss://b.example"]);
+  expect(eventStore.add({ ...received(note), content: "forged" }, "wss://c.example")).toBeNull();
+  expect(getSeenRelays(stored ?? note)?.size).toBe(2);
+});
+
+test("an outdated version says nothing about where the current one is", () => {
+  const version = (created_at: number) => ada.sign({ kind: 30617, created_at, tags: [["d", "garden"]] });
+  const current = eventStore.add(received(version(200)), "wss://a.example");
+  expect(eventStore.add(received(version(100)), "wss://behind.example")).toBe(current);
+  expect([...(getSeenRelays(current ?? version(200)) ?? [])]).toEqual(["wss://a.example"]);
+});
+
+test.each([
+  ["no tags", { tags: undefined }],
+  ["tags that are no texts", { tags: [["d", 5]] }],
+  ["nothing at all", undefined],
+])("what a relay sends with %s is refused, not choked on", (_, fields) => {
+  const odd = fields && { ...received(ada.sign({ kind: 30617 })), ...fields };
+  expect(eventStore.add(odd as NostrEvent)).toBeNull();
+});

@@ -1,0 +1,76 @@
+import { EventStore } from "applesauce-core/event-store";
+import {
+  getEventHash,
+  getReplaceableIdentifier,
+  isFromCache,
+  isReplaceable,
+  type NostrEvent,
+  verifiedSymbol,
+  verifyEvent,
+} from "applesauce-core/helpers/event";
+import { validateEvent } from "nostr-tools/pure";
+import { asyncScheduler, type Observable, throttleTime } from "rxjs";
+import { DeletionTombstoneManager } from "@/device/deletion-tombstones";
+import {
+  addEventsToLocalCache,
+  loadStoredDeletions,
+  pruneLocalCache,
+  saveDeletionTombstone,
+} from "@/device/local-event-cache";
+import { setRelayHintEventStore } from "@/events/relay-hints";
+import { isNewerEvent } from "@/lib/newest-first";
+
+/** Id and signature are right. The verdict is kept on the object, so that asking again costs nothing. */
+export function isValidEvent(event: NostrEvent): boolean {
+  return validateEvent(event) && verifyEvent(event);
+}
+
+export const deletionTombstones = new DeletionTombstoneManager({
+  load: loadStoredDeletions,
+  save: saveDeletionTombstone,
+  verify: isValidEvent,
+  onError: (operation, error) => console.warn(`[cache] Failed to ${operation} deletion tombstones:`, error),
+});
+
+/** Every deletion known, as the whole list; a burst of them is told as one change. */
+export const deletionEvidenceStream: Observable<NostrEvent[]> = deletionTombstones.evidence$.pipe(
+  throttleTime(50, asyncScheduler, { leading: true, trailing: true }),
+);
+
+class ClientEventStore extends EventStore {
+  override add(event: NostrEvent, fromRelay?: string): NostrEvent | null {
+    if (!validateEvent(event)) return null; // the toolkit reads tags before it verifies
+    if (isReplaceable(event.kind)) {
+      // The toolkit would note the relays of an outdated version on the current one.
+      const current = this.getReplaceable(event.kind, event.pubkey, getReplaceableIdentifier(event));
+      if (current && isNewerEvent(current, event)) return current;
+    }
+    const held = this.getEvent(event.id);
+    if (held?.sig === event.sig && getEventHash(event) === event.id) {
+      event[verifiedSymbol] = true; // the same event from another relay: its signature was checked before
+    }
+    return super.add(event, fromRelay);
+  }
+}
+
+/** The one store of events: every page reads here, and everything received or published comes here. */
+export const eventStore = new ClientEventStore({
+  keepDeleted: false,
+  keepExpired: false,
+  keepOldVersions: false,
+  deleteManager: deletionTombstones,
+  verifyEvent: isValidEvent,
+});
+
+/**
+ * Starts writing what arrives to the device. Done when the deletions of earlier visits are known again: nothing
+ * may be shown before.
+ */
+export function startEventStore(): Promise<void> {
+  setRelayHintEventStore(eventStore);
+  eventStore.insert$.subscribe((event) => {
+    if (!isFromCache(event)) addEventsToLocalCache([event]);
+  });
+  setTimeout(() => pruneLocalCache().catch(() => {}), 60_000);
+  return deletionTombstones.hydrate();
+}

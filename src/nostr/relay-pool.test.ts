@@ -1,0 +1,76 @@
+import type { Relay } from "applesauce-relay";
+import { firstValueFrom, toArray } from "rxjs";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { WebSocket } from "ws";
+import {
+  clearPrivateRegistry,
+  isPrivateEventId,
+  setPrivateListRelays,
+} from "@/device/private-repository-registry";
+import { type LoneRelay, openLoneRelay } from "../../world/lone-relay";
+import { person } from "../../world/people";
+import { relayPool, relayReconnectDelay } from "./relay-pool";
+
+vi.stubGlobal("WebSocket", WebSocket);
+const ada = person("ada");
+let lone: LoneRelay;
+let relay: Relay;
+
+beforeEach(async () => {
+  lone = await openLoneRelay();
+  relay = relayPool.relay(lone.url);
+});
+afterEach(async () => {
+  relayPool.close();
+  clearPrivateRegistry();
+  await lone.close();
+});
+
+test("reconnecting slows down to half an hour", () => {
+  const seconds = [0, 1, 2, 3, 4, 9, 10, 99].map((attempt) => relayReconnectDelay(attempt) / 1000);
+  expect(seconds).toEqual([1, 1, 2, 4, 30, 1200, 1800, 1800]);
+});
+
+test("one relay has one connection, whatever form its address is written in", () => {
+  expect(relayPool.relay(`${lone.url}//`)).toBe(relay);
+  relayPool.remove(`${lone.url}/`);
+  expect(relayPool.relays.has(lone.url)).toBe(false);
+});
+
+test("a group leaves out what no socket can be opened to", async () => {
+  const event = ada.sign({ kind: 1 });
+  const answers = await firstValueFrom(
+    relayPool.event(["relay.example", "https://x.example", "", lone.url], event).pipe(toArray()),
+  );
+  expect(answers).toEqual([{ ok: true, message: "", from: lone.url }]);
+});
+
+test("a private relay's events are marked before anyone else sees them, also after it restarts", async () => {
+  setPrivateListRelays("account", ada.pubkey, 1, [lone.url]);
+  const markedWhenSeen = new Map<string, boolean>();
+  const listen = () =>
+    relay.req({ kinds: [1621, 30617] }).subscribe({
+      next: (message) => {
+        if (message.type === "EVENT")
+          markedWhenSeen.set(message.event.id, isPrivateEventId(message.event.id));
+      },
+      error: () => {},
+      complete: () => listen(), // the relay has ended the connection
+    });
+  listen();
+  const holder = relay.req({ kinds: [9] }, { resubscribe: true }).subscribe({ error: () => {} });
+
+  const first = ada.sign({ kind: 1621, content: "first" });
+  lone.relay.publish(first);
+  await vi.waitFor(() => expect(markedWhenSeen.get(first.id)).toBe(true));
+
+  lone.relay.endConnections();
+  const second = ada.sign({ kind: 1621, content: "second" });
+  const openlyAnnounced = ada.sign({ kind: 30617, tags: [["d", "open"]] });
+  lone.relay.publish(second);
+  lone.relay.publish(openlyAnnounced);
+  await vi.waitFor(() => expect(markedWhenSeen.size).toBe(3), 5000);
+  expect(markedWhenSeen.get(second.id)).toBe(true);
+  expect(markedWhenSeen.get(openlyAnnounced.id)).toBe(false);
+  holder.unsubscribe();
+});

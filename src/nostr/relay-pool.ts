@@ -1,0 +1,116 @@
+import { Relay, RelayLiveness, RelayPool } from "applesauce-relay";
+import {
+  filter,
+  from,
+  fromEvent,
+  ignoreElements,
+  isObservable,
+  map,
+  merge,
+  mergeMap,
+  mergeWith,
+  NEVER,
+  Observable,
+  type Subscription,
+  share,
+  take,
+  takeUntil,
+  tap,
+  timer,
+} from "rxjs";
+import { isWebSocketUrl, normalizeRelayUrl } from "@/lib/relay-url";
+import { markIfPrivate } from "./private-event-marking";
+
+const RELAY_RECONNECT_DELAYS_MS = [1000, 2000, 4000, 30_000, 60_000, 120_000, 300_000, 600_000, 1_200_000];
+const RELAY_RECONNECT_MAX_DELAY_MS = 1_800_000;
+
+export function relayReconnectDelay(attempt: number): number {
+  return RELAY_RECONNECT_DELAYS_MS[Math.max(attempt, 1) - 1] ?? RELAY_RECONNECT_MAX_DELAY_MS;
+}
+
+/** The device has a network again: waiting out a long delay would only keep the person waiting. */
+const backOnline$: Observable<unknown> = typeof window === "undefined" ? NEVER : fromEvent(window, "online");
+
+class ClientRelay extends Relay {
+  constructor(...args: ConstructorParameters<typeof Relay>) {
+    super(...args);
+    this.reconnectTimer = (_error, attempts) =>
+      merge(timer(relayReconnectDelay(attempts)), backOnline$).pipe(
+        take(1),
+        map(() => 0),
+      );
+    // When a relay ends the connection in good order, the toolkit goes on watching the old one: messages and
+    // challenges of the next would go unseen while anything still waits on this relay.
+    const restart$ = this.close$.pipe(
+      filter((event) => event.wasClean),
+      tap((event) => this.startReconnectTimer(event)),
+      ignoreElements(),
+    );
+    this.watchTower = merge(this.watchTower, restart$).pipe(share());
+  }
+
+  /**
+   * Every event received comes through here. It is marked before anyone sees it, since the event store writes
+   * whatever is not private to the device at once.
+   */
+  override req(...args: Parameters<Relay["req"]>): ReturnType<Relay["req"]> {
+    return super.req(...args).pipe(
+      tap((message) => {
+        if (message.type === "EVENT") markIfPrivate(message.event, this.url);
+      }),
+    );
+  }
+}
+
+/** Knows each relay by the normal form of its address, whatever form callers use. */
+class ClientRelayPool extends RelayPool {
+  override relay(address: string): Relay {
+    const url = normalizeRelayUrl(address);
+    const known = this.relays.get(url);
+    if (known) return known;
+    const relay = new ClientRelay(url, this.options);
+    this.relays.set(url, relay);
+    this.relays$.next(this.relays);
+    this.add$.next(relay);
+    return relay;
+  }
+
+  /** Addresses that no socket can be opened to are left out: announcements hold whatever people typed. */
+  override group(...[relays, ignoreOffline]: Parameters<RelayPool["group"]>): ReturnType<RelayPool["group"]> {
+    const connectable = isObservable(relays)
+      ? relays.pipe(map((urls) => urls.filter(isWebSocketUrl)))
+      : relays.filter(isWebSocketUrl);
+    return super.group(connectable, ignoreOffline);
+  }
+
+  override remove(relay: string | Relay, close?: boolean): void {
+    super.remove(typeof relay === "string" ? normalizeRelayUrl(relay) : relay, close);
+  }
+}
+
+export const relayPool = new ClientRelayPool();
+export const relayLiveness = new RelayLiveness();
+
+/** Runs `follow` for every relay of the pool, now and to come, until the relay leaves it. */
+export function followRelays(pool: RelayPool, follow: (relay: Relay) => Subscription): Subscription {
+  return from([...pool.relays.values()])
+    .pipe(
+      mergeWith(pool.add$),
+      mergeMap((relay) => {
+        const removed$ = pool.remove$.pipe(filter((other) => other === relay));
+        return new Observable<never>(() => follow(relay)).pipe(takeUntil(removed$));
+      }),
+    )
+    .subscribe();
+}
+
+/** Starts judging the health of every relay the pool connects to. */
+export function startRelayLiveness(): void {
+  // The tracker gives a relay up for good after some failures, as when the device was offline for a while.
+  followRelays(relayPool, (relay) =>
+    relay.open$.subscribe(() => {
+      if (relayLiveness.getState(relay.url)?.state === "dead") relayLiveness.reset(relay.url);
+    }),
+  );
+  relayLiveness.connectToPool(relayPool);
+}
