@@ -1,0 +1,318 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import type { Filter } from "applesauce-core/helpers/filter";
+import type { RelayPool } from "applesauce-relay";
+import {
+  concat,
+  defer,
+  EMPTY,
+  exhaustMap,
+  filter,
+  finalize,
+  map,
+  merge,
+  NEVER,
+  type Observable,
+  retry,
+  Subject,
+  switchMap,
+  takeUntil,
+  tap,
+  throwError,
+} from "rxjs";
+import { unixNow } from "@/lib/newest-first";
+import { appResumeSignal } from "./app-resume-signal";
+import { OlderPages } from "./older-pages";
+import { cooledDown, queryRelay, resilientSingleRelayRequest, timeToRetry } from "./relay-query";
+import {
+  ClosedByRelayError,
+  finalRefusal,
+  type RetryDelay,
+  rateLimitCooldownRemaining,
+  type UnavailableReason,
+  unavailableReason,
+} from "./relay-refusals";
+import { NO_SETTLE_TRACKER, type SettleTracker } from "./settle-tracker";
+
+/** How a subscription fares on one relay. Of two reports the one with the higher generation is the later. */
+export interface RelayLifecycleEvent {
+  relay: string;
+  /** "covered" carries the generation of the "initial" or "catching-up" that it concludes. */
+  generation: number;
+  phase: "initial" | "covered" | "catching-up" | "unavailable" | "stopped";
+  /** Only with "unavailable". */
+  reason?: UnavailableReason;
+}
+
+export interface OneRelayOptions {
+  /** End at the end of stored events. */
+  autoClose: boolean;
+  /** Ask only for what is new when the relay is back. */
+  reconnect: boolean;
+  /** Catch up when the app returns to the foreground. */
+  gapFill: boolean;
+  /** How many seconds before the newest event seen a gap may have begun. */
+  gapFillBuffer: number;
+  /** Load one older page when the first answer was a full page. */
+  paginate: boolean;
+  /** Load an older page at each of these triggers. */
+  manualPaginate$?: Observable<unknown>;
+  /** The size of a page. */
+  limit: number;
+  /** How many retries the relay gets before its first answer; after that there is no limit. */
+  retryCount: number;
+  retryDelay: RetryDelay;
+  tracker: SettleTracker;
+  onRelaySettle?: (relay: string) => void;
+  onRelayEose?: (relay: string) => void;
+  onRelayError?: (relay: string) => void;
+  onRelayLifecycle?: (event: RelayLifecycleEvent) => void;
+  nextLifecycleGeneration: () => number;
+  /** Called whenever the whole query is sent again. */
+  onCycleRestart?: (relay: string) => void;
+}
+
+export interface RelayQuery {
+  filters: Filter[];
+  /** Called at the end of stored events. */
+  onAnswered?: () => void;
+}
+
+/** Makes a new query. With a time given, whatever was answered before need only be asked for what came since. */
+export type NextQuery = (since: number | undefined) => RelayQuery;
+
+/**
+ * A subscription on one relay that outlives lost connections, refusals and absences of the app. It never fails; when
+ * the relay has to be given up, it ends.
+ */
+export function subscribeOneRelay(
+  pool: RelayPool,
+  url: string,
+  nextQuery: NextQuery,
+  options: OneRelayOptions,
+): Observable<NostrEvent> {
+  return defer(() => new OneRelaySubscription(pool, url, nextQuery, options).run());
+}
+
+/** One query follows the other, each of them a cycle. Pages of older events and gap fills run beside them. */
+class OneRelaySubscription {
+  #pool: RelayPool;
+  #url: string;
+  #nextQuery: NextQuery;
+  #options: OneRelayOptions;
+
+  #cycles = 0;
+  /** Failures in a row. */
+  #attempts = 0;
+  /** Whether the relay ever came to the end of stored events. */
+  #covered = false;
+  #newestSeen: number | undefined;
+  #olderPages: OlderPages | undefined;
+  #queryIsOpen = false;
+  #gaveUp = false;
+  #latestReport: { generation: number; reason?: UnavailableReason } = { generation: 0 };
+
+  #end$ = new Subject<void>();
+  #startPaging$ = new Subject<void>();
+  #gapRemains$ = new Subject<void>();
+
+  constructor(pool: RelayPool, url: string, nextQuery: NextQuery, options: OneRelayOptions) {
+    this.#pool = pool;
+    this.#url = url;
+    this.#nextQuery = nextQuery;
+    this.#options = options;
+  }
+
+  run(): Observable<NostrEvent> {
+    const { gapFill, onRelayLifecycle } = this.#options;
+    const pages = this.#startPaging$.pipe(switchMap(() => this.#loadOlderPages()));
+    const gapFills = appResumeSignal.pipe(
+      filter(() => this.#newestSeen !== undefined || onRelayLifecycle !== undefined),
+      switchMap(() => this.#fillGap()),
+    );
+    const cycles = defer(() => this.#runCycle()).pipe(
+      retry({ delay: (error) => this.#afterFailure(error) }),
+      tap({ complete: () => this.#end$.next() }),
+    );
+    return merge(pages, gapFill ? gapFills : EMPTY, cycles).pipe(
+      takeUntil(this.#end$),
+      finalize(() => {
+        if (this.#gaveUp) this.#report("unavailable", this.#latestReport.reason ?? "error");
+        else this.#report("stopped");
+      }),
+    );
+  }
+
+  #runCycle(): Observable<NostrEvent> {
+    const { reconnect, paginate, manualPaginate$, autoClose, onCycleRestart } = this.#options;
+    const url = this.#url;
+    if (this.#cycles++ > 0) onCycleRestart?.(url);
+    const { filters, onAnswered } = this.#nextQuery(reconnect ? this.#gapStart() : undefined);
+    if (paginate || manualPaginate$) this.#olderPages ??= new OlderPages(filters);
+    if (rateLimitCooldownRemaining(url) > 0) {
+      this.#report("unavailable", "rate-limited");
+      this.#settle(); // nobody should wait for this relay
+    }
+
+    let generation = 0;
+    let received = 0;
+    let answered = false;
+    const query = defer(() => {
+      generation = this.#report("initial");
+      this.#queryIsOpen = true;
+      return queryRelay(this.#pool, url, filters);
+    }).pipe(
+      finalize(() => {
+        this.#queryIsOpen = false;
+      }),
+    );
+    const afterQuery = defer(() => {
+      if (!autoClose) return throwError(() => new ClosedByRelayError(url));
+      return answered ? NEVER : this.#giveUp(); // once it answered, an older page is still loading
+    });
+    const gapRemains = this.#gapRemains$.pipe(
+      map(() => {
+        throw new Error(`foreground gap-fill exhausted for ${url}`);
+      }),
+    );
+
+    return concat(cooledDown(url).pipe(switchMap(() => query)), afterQuery).pipe(
+      takeUntil(gapRemains),
+      filter((message): message is NostrEvent => {
+        if (message === "EOSE") {
+          const isFirst = !answered;
+          answered = true;
+          if (isFirst) {
+            onAnswered?.();
+            this.#onEose(generation, received);
+          }
+          return false;
+        }
+        if (!answered) {
+          received++;
+          this.#olderPages?.see(message);
+        }
+        this.#noteTime(message);
+        return true;
+      }),
+    );
+  }
+
+  #onEose(generation: number, received: number): void {
+    const { paginate, manualPaginate$, limit, onRelayEose } = this.#options;
+    this.#covered = true;
+    this.#attempts = 0;
+    this.#reportCovered(generation);
+    onRelayEose?.(this.#url);
+    if (manualPaginate$) {
+      this.#settle();
+      this.#startPaging$.next();
+    } else if (paginate && received >= limit) this.#startPaging$.next();
+    else this.#finishAnswer();
+  }
+
+  #finishAnswer(): void {
+    this.#settle();
+    if (this.#options.autoClose) this.#end$.next();
+  }
+
+  /** Emits when the next cycle is due; ends without a word when there is none. */
+  #afterFailure(error: unknown): Observable<unknown> {
+    const { retryCount, retryDelay } = this.#options;
+    const reason = unavailableReason(error);
+    this.#report("unavailable", reason);
+    const refusal = finalRefusal(error, this.#url);
+    if (refusal) console.debug(`[resilientSubscription] ${refusal} — settling`);
+    if (refusal || (++this.#attempts > retryCount && !this.#covered)) return this.#giveUp();
+    if (reason === "transport") this.#fail();
+    return timeToRetry(this.#pool, this.#url, error, this.#attempts, retryDelay);
+  }
+
+  #loadOlderPages(): Observable<NostrEvent> {
+    const { limit, manualPaginate$, retryCount, retryDelay, tracker } = this.#options;
+    const page = defer(() => {
+      tracker.extend(this.#url);
+      const request = (filters: Filter[]) =>
+        resilientSingleRelayRequest(this.#pool, this.#url, filters, { retryCount, retryDelay });
+      return this.#olderPages?.load(limit, request) ?? EMPTY;
+    });
+    if (manualPaginate$) return manualPaginate$.pipe(exhaustMap(() => page));
+    return page.pipe(tap({ complete: () => this.#finishAnswer() }));
+  }
+
+  /** Asks for what came while the app was away, beside a main query that may not know its connection is dead. */
+  #fillGap(): Observable<NostrEvent> {
+    const reportsWanted = this.#options.onRelayLifecycle !== undefined;
+    const query = this.#nextQuery(this.#gapStart());
+    let generation = this.#report("catching-up");
+    let filled = false;
+    const isLatest = () => generation === this.#latestReport.generation;
+
+    return subscribeOneRelay(this.#pool, this.#url, () => query, {
+      autoClose: true,
+      reconnect: false,
+      gapFill: false,
+      gapFillBuffer: 0,
+      paginate: false,
+      limit: this.#options.limit,
+      retryCount: reportsWanted ? Math.min(Math.max(0, this.#options.retryCount), 3) : 0,
+      retryDelay: this.#options.retryDelay,
+      tracker: NO_SETTLE_TRACKER,
+      nextLifecycleGeneration: () => 0,
+      onRelayEose: () => {
+        filled = true;
+        if (this.#queryIsOpen && isLatest()) this.#reportCovered(generation);
+      },
+      onRelayLifecycle: ({ phase, reason }) => {
+        if (!isLatest()) return;
+        if (phase === "unavailable") generation = this.#report("unavailable", reason);
+        if (phase === "initial") generation = this.#report("catching-up");
+      },
+    }).pipe(
+      tap({
+        next: (event) => this.#noteTime(event),
+        complete: () => {
+          if (filled || !reportsWanted || !isLatest()) return;
+          if (this.#queryIsOpen) this.#gapRemains$.next();
+          else this.#report("unavailable", "error");
+        },
+      }),
+    );
+  }
+
+  #noteTime(event: NostrEvent): void {
+    this.#newestSeen = Math.max(this.#newestSeen ?? 0, event.created_at);
+  }
+
+  /** An event dated in the future must not hide what others publish until then. */
+  #gapStart(): number | undefined {
+    if (!this.#covered || this.#newestSeen === undefined) return undefined;
+    return Math.min(this.#newestSeen, unixNow()) - this.#options.gapFillBuffer;
+  }
+
+  #settle(): void {
+    this.#options.tracker.settle(this.#url);
+    this.#options.onRelaySettle?.(this.#url);
+  }
+
+  #fail(): void {
+    this.#options.tracker.error(this.#url);
+    this.#options.onRelayError?.(this.#url);
+  }
+
+  #giveUp(): Observable<never> {
+    this.#gaveUp = true;
+    this.#fail();
+    return EMPTY;
+  }
+
+  #report(phase: RelayLifecycleEvent["phase"], reason?: UnavailableReason): number {
+    const generation = this.#options.nextLifecycleGeneration();
+    this.#latestReport = { generation, ...(reason && { reason }) };
+    this.#options.onRelayLifecycle?.({ relay: this.#url, phase, ...this.#latestReport });
+    return generation;
+  }
+
+  #reportCovered(generation: number): void {
+    this.#options.onRelayLifecycle?.({ relay: this.#url, phase: "covered", generation });
+  }
+}

@@ -1,0 +1,138 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import type { Filter } from "applesauce-core/helpers/filter";
+import type { RelayPool } from "applesauce-relay";
+import {
+  asapScheduler,
+  catchError,
+  defer,
+  EMPTY,
+  filter,
+  map,
+  merge,
+  mergeMap,
+  type Observable,
+  of,
+  retry,
+  skip,
+  subscribeOn,
+  switchMap,
+  take,
+  takeUntil,
+  takeWhile,
+  tap,
+  throwError,
+  timer,
+} from "rxjs";
+import {
+  DEFAULT_RETRY_COUNT,
+  defaultRetryDelay,
+  finalRefusal,
+  markRelayRateLimited,
+  type RetryDelay,
+  rateLimitBackoff,
+  rateLimitCooldownRemaining,
+  TransportError,
+  unavailableReason,
+} from "./relay-refusals";
+
+/**
+ * One REQ on one relay: its events, and "EOSE" only where the relay said so. Ends when the relay closes it without
+ * a reason; fails with a `RelayClosedError` for a refusal and a `TransportError` for a lost connection.
+ */
+export function queryRelay(pool: RelayPool, url: string, filters: Filter[]): Observable<NostrEvent | "EOSE"> {
+  return defer(() => {
+    const relay = pool.relay(url);
+    const answers = relay.req(filters, { waitForAuth: false, reconnect: false }).pipe(
+      filter((message) => message.type === "EVENT" || message.type === "EOSE"),
+      map((message) => (message.type === "EVENT" ? message.event : "EOSE")),
+      // A socket fails with a bare DOM event, not with an error.
+      catchError((error) => throwError(() => (error instanceof Error ? error : new TransportError(url)))),
+    );
+    // The pool keeps a relay's last error until it opens again. It only counts while the relay is waiting to
+    // reconnect: otherwise this very query makes it try.
+    const connectionLost = relay.error$.pipe(
+      skip(relay.ready ? 1 : 0),
+      filter((error) => error !== null),
+      mergeMap(() => throwError(() => new TransportError(url))),
+    );
+    return answers.pipe(takeUntil(connectionLost)); // it never emits, it only fails
+  });
+}
+
+/** Emits once the relay may be asked again after it complained of too many requests. */
+export function cooledDown(url: string): Observable<unknown> {
+  return defer(() => {
+    const remaining = rateLimitCooldownRemaining(url);
+    return remaining > 0 ? timer(remaining) : of(0);
+  });
+}
+
+/** Emits when it's time to ask again after a failure; `attempt` is its number in a row. */
+export function timeToRetry(
+  pool: RelayPool,
+  url: string,
+  error: unknown,
+  attempt: number,
+  retryDelay: RetryDelay,
+): Observable<unknown> {
+  const reason = unavailableReason(error);
+  if (reason === "rate-limited") {
+    const backoff = rateLimitBackoff(error, attempt);
+    markRelayRateLimited(url, Date.now() + backoff.ms);
+    return backoff.timer;
+  }
+  const pause = defer(() =>
+    typeof retryDelay === "number" ? timer(retryDelay) : retryDelay(error, attempt),
+  );
+  return reason === "transport" ? connectionReopened(pool, url).pipe(switchMap(() => pause)) : pause;
+}
+
+/** Emits when the relay's connection opens again, and keeps the relay trying until then. */
+function connectionReopened(pool: RelayPool, url: string): Observable<unknown> {
+  return defer(() => {
+    const relay = pool.relay(url);
+    const replaced = pool.remove$.pipe(filter((removed) => removed === relay));
+    // biome-ignore lint/complexity/useLiteralKeys: protected, yet the only way to connect without sending a REQ
+    return merge(relay.open$, replaced, relay["watchTower"]);
+    // Not in the turn in which the connection broke: the relay hasn't yet taken note of that itself.
+  }).pipe(subscribeOn(asapScheduler), take(1));
+}
+
+export interface SingleRequestOptions {
+  /** Retries allowed while the relay hasn't sent anything. */
+  retryCount?: number;
+  retryDelay?: RetryDelay;
+}
+
+/**
+ * The stored events of one relay. Ends after them, or when the relay can't be brought to answer. While the relay is
+ * unreachable it waits, so callers set a time limit of their own.
+ */
+export function resilientSingleRelayRequest(
+  pool: RelayPool,
+  url: string,
+  filters: Filter[],
+  { retryCount = DEFAULT_RETRY_COUNT, retryDelay = defaultRetryDelay }: SingleRequestOptions = {},
+): Observable<NostrEvent> {
+  return defer(() => {
+    let attempts = 0;
+    let answered = false;
+    return cooledDown(url).pipe(
+      switchMap(() => queryRelay(pool, url, filters)),
+      tap(() => {
+        answered = true;
+      }),
+      takeWhile((message): message is NostrEvent => message !== "EOSE"),
+      retry({
+        delay: (error) => {
+          attempts++;
+          const refusal = finalRefusal(error, url);
+          if (refusal) console.debug(`[resilientSingleRelayRequest] ${refusal} — giving up`);
+          if (refusal) return EMPTY;
+          if (!answered && attempts > retryCount) return EMPTY;
+          return timeToRetry(pool, url, error, attempts, retryDelay);
+        },
+      }),
+    );
+  });
+}

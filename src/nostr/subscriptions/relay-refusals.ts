@@ -1,0 +1,94 @@
+import { AuthRequiredError, RelayClosedError } from "applesauce-relay";
+import { type Observable, timer } from "rxjs";
+import { normalizeRelayUrl } from "@/lib/relay-url";
+
+/** Why a relay doesn't serve a subscription at the moment. */
+export type UnavailableReason = "auth" | "permanent" | "rate-limited" | "transport" | "closed" | "error";
+
+/** The wait before a retry: milliseconds, or a function of the failure and its number in a row. */
+export type RetryDelay = number | ((error: unknown, attempt: number) => Observable<unknown>);
+
+/** The connection to a relay broke, or couldn't be made. */
+export class TransportError extends Error {
+  override name = "TransportError";
+  constructor(relayUrl: string) {
+    super(`transport failure on ${relayUrl}`);
+  }
+}
+
+/** The relay ended a live subscription without saying why, or shut down in good order. */
+export class ClosedByRelayError extends Error {
+  override name = "ClosedByRelayError";
+  constructor(relayUrl: string) {
+    super(`${relayUrl} closed the subscription`);
+  }
+}
+
+const PERMANENT_CLOSE_REASONS: ReadonlySet<string> = new Set([
+  "restricted",
+  "blocked",
+  "pow",
+  "mute",
+  "unsupported",
+  "invalid",
+]);
+
+function closePrefix(error: unknown): string | undefined {
+  if (!(error instanceof RelayClosedError) || error instanceof AuthRequiredError) return undefined;
+  return error.reason.split(":", 1)[0]?.trim();
+}
+
+/** A refusal that asking again won't change. */
+export function isPermanentClose(error: unknown): boolean {
+  return PERMANENT_CLOSE_REASONS.has(closePrefix(error) ?? "");
+}
+
+export function isRateLimitedClose(error: unknown): boolean {
+  return closePrefix(error) === "rate-limited";
+}
+
+export function unavailableReason(error: unknown): UnavailableReason {
+  if (error instanceof AuthRequiredError) return "auth";
+  if (isPermanentClose(error)) return "permanent";
+  if (isRateLimitedClose(error)) return "rate-limited";
+  if (error instanceof TransportError) return "transport";
+  return error instanceof RelayClosedError || error instanceof ClosedByRelayError ? "closed" : "error";
+}
+
+/** Tells of a refusal that no retry will change; nothing for any other failure. */
+export function finalRefusal(error: unknown, relayUrl: string): string | undefined {
+  if (error instanceof AuthRequiredError) return `auth-required on ${relayUrl}`;
+  return isPermanentClose(error) ? `permanent error on ${relayUrl} (${closePrefix(error)})` : undefined;
+}
+
+/** How many retries a relay gets that hasn't answered yet. */
+export const DEFAULT_RETRY_COUNT = 3;
+
+const MAX_RETRY_DELAY_MS = 300_000;
+
+export function defaultRetryDelay(_error: unknown, attempt: number): Observable<unknown> {
+  return timer(Math.min(1000 * 2 ** (attempt - 1), MAX_RETRY_DELAY_MS));
+}
+
+const MAX_RATE_LIMIT_BACKOFF_MS = 1_800_000;
+
+/** How long to leave a relay alone that complained of too many requests; spread, so that not all return at once. */
+export function rateLimitBackoff(
+  _error: unknown,
+  attempt: number,
+): { ms: number; timer: Observable<unknown> } {
+  const ms = Math.min((60_000 + Math.random() * 30_000) * 2 ** (attempt - 1), MAX_RATE_LIMIT_BACKOFF_MS);
+  return { ms, timer: timer(ms) };
+}
+
+/** Until when each relay wants to be left alone; one table, since a relay counts all requests together. */
+const cooldowns = new Map<string, number>();
+
+export function markRelayRateLimited(relayUrl: string, until: number): void {
+  const relay = normalizeRelayUrl(relayUrl);
+  if (until > (cooldowns.get(relay) ?? 0)) cooldowns.set(relay, until);
+}
+
+export function rateLimitCooldownRemaining(relayUrl: string): number {
+  return Math.max(0, (cooldowns.get(normalizeRelayUrl(relayUrl)) ?? 0) - Date.now());
+}
