@@ -4,7 +4,6 @@ import {
   type AnnouncementRoleAnalysis,
   analyzeAnnouncementRoles,
   type RepositoryHealthWarning,
-  roleSubjectPubkeys,
 } from "./announcement-roles";
 import {
   followLeadChain,
@@ -12,6 +11,7 @@ import {
   type RoleAnalyses,
   resolveLeadMaintainer,
 } from "./lead-maintainer";
+import type { RoleRecord } from "./role-record";
 
 /** One announcement's author listing one person. */
 interface MembershipEdge {
@@ -64,10 +64,10 @@ export function unique<T>(values: Iterable<T>): T[] {
 }
 
 export function announcementsOf(
-  pubkeys: readonly string[],
+  pubkeys: Iterable<string>,
   announcements: AnnouncementsByAuthor,
 ): NostrEvent[] {
-  return pubkeys.flatMap((pubkey) => announcements.get(pubkey) ?? []);
+  return [...pubkeys].flatMap((pubkey) => announcements.get(pubkey) ?? []);
 }
 
 /**
@@ -87,12 +87,39 @@ function holdsOwnModeratorRecord({ activeRoles, event }: AnnouncementRoleAnalysi
   return activeRoles.some(({ role, pubkey }) => role === "o" && pubkey === event.pubkey);
 }
 
+interface MembershipEdges {
+  readonly maintainerEdges: readonly MaintainerEdge[];
+  readonly moderatorEdges: readonly ModeratorEdge[];
+}
+
+/** Every graph of a repository needs them, and there is one for each maintainer. */
+const edgesCache = new WeakMap<AnnouncementRoleAnalysis, MembershipEdges>();
+
+/** Whom one announcement lists. */
+export function membershipEdgesOf(analysis: AnnouncementRoleAnalysis): MembershipEdges {
+  const known = edgesCache.get(analysis);
+  if (known) return known;
+  const from = analysis.event.pubkey;
+  const firstRecords = new Map<string, RoleRecord>();
+  for (const record of analysis.roleRecords)
+    if (record.role === "o" && record.active && !firstRecords.has(record.subject))
+      firstRecords.set(record.subject, record);
+  const edges: MembershipEdges = {
+    maintainerEdges: analysis.activeMaintainers
+      .filter(({ pubkey }) => pubkey !== from)
+      .map(({ pubkey: to, ...listing }) => ({ from, to, ...listing })),
+    moderatorEdges: Array.from(firstRecords, ([to, { boundaries }]) => {
+      return { from, to, role: "o", source: "indexed", requiresFreshAcceptance: boundaries.length >= 3 };
+    }),
+  };
+  edgesCache.set(analysis, edges);
+  return edges;
+}
+
 interface Walk {
-  readonly reached: Set<string>;
+  readonly reached: ReadonlySet<string>;
   /** In the order analysed; deleted announcements are not. */
-  readonly analyses: Map<string, AnnouncementRoleAnalysis>;
-  readonly maintainerEdges: MaintainerEdge[];
-  readonly moderatorEdges: ModeratorEdge[];
+  readonly analyses: RoleAnalyses;
 }
 
 /** Follows active roles from announcement to announcement, breadth first. */
@@ -104,25 +131,15 @@ function walkAnnouncements(
   // A set is walked in the order of insertion, additions made on the way included.
   const reached = new Set([start]);
   const analyses = new Map<string, AnnouncementRoleAnalysis>();
-  const maintainerEdges: MaintainerEdge[] = [];
-  const moderatorEdges: ModeratorEdge[] = [];
-  for (const from of reached) {
-    const announcement = announcements.get(from);
-    if (!announcement || deletedAt.has(from)) continue;
+  for (const author of reached) {
+    const announcement = announcements.get(author);
+    if (!announcement || deletedAt.has(author)) continue;
     const analysis = analyzeAnnouncementRoles(announcement);
-    analyses.set(from, analysis);
-    for (const { pubkey: to, role, source, requiresFreshAcceptance } of analysis.activeMaintainers) {
-      reached.add(to);
-      if (to !== from) maintainerEdges.push({ from, to, role, source, requiresFreshAcceptance });
-    }
-    for (const to of analysis.activeModerators) {
-      reached.add(to);
-      const record = analysis.roleRecords.find((r) => r.role === "o" && r.subject === to && r.active);
-      const requiresFreshAcceptance = record !== undefined && record.boundaries.length >= 3;
-      moderatorEdges.push({ from, to, role: "o", source: "indexed", requiresFreshAcceptance });
-    }
+    analyses.set(author, analysis);
+    for (const { pubkey } of analysis.activeMaintainers) reached.add(pubkey);
+    for (const pubkey of analysis.activeModerators) reached.add(pubkey);
   }
-  return { reached, analyses, maintainerEdges, moderatorEdges };
+  return { reached, analyses };
 }
 
 /** Confirming one candidate can be what another one waits for, so this goes on until a pass confirms nobody. */
@@ -205,14 +222,16 @@ export function buildMaintainerGraph(
   deletedAt: ReadonlyMap<string, number> = new Map(),
 ): MaintainerGraph | undefined {
   if (!announcements.has(selectedMaintainer)) return undefined;
-  const walk = walkAnnouncements(selectedMaintainer, announcements, deletedAt);
-  const { reached, analyses, maintainerEdges, moderatorEdges } = walk;
+  const { reached, analyses } = walkAnnouncements(selectedMaintainer, announcements, deletedAt);
   const analysed = [...analyses.values()];
+  const maintainerEdges = analysed.flatMap((analysis) => membershipEdgesOf(analysis).maintainerEdges);
+  const moderatorEdges = analysed.flatMap((analysis) => membershipEdgesOf(analysis).moderatorEdges);
   const authorsWho = (says: (analysis: AnnouncementRoleAnalysis) => boolean) =>
     analysed.filter(says).map(({ event }) => event.pubkey);
 
-  const relevant = new Set([...reached, ...analysed.flatMap(({ event }) => roleSubjectPubkeys(event))]);
-  const deleted = new Map([...deletedAt].filter(([pubkey]) => relevant.has(pubkey)));
+  const isNamed = (pubkey: string) =>
+    reached.has(pubkey) || analysed.some((a) => a.roleRecords.some(({ subject }) => subject === pubkey));
+  const deleted = new Map([...deletedAt].filter(([pubkey]) => isNamed(pubkey)));
 
   const barred = new Set([...authorsWho((a) => a.authorCannotMaintain), ...deleted.keys()]);
   const seed = followLeadChain(selectedMaintainer, analyses, barred);
@@ -238,12 +257,13 @@ export function buildMaintainerGraph(
   ]);
   const departedModerators = unique([...authorsWho((a) => a.authorDeclinesModeratorship), ...deleted.keys()]);
   const discoveryPubkeys = [...reached];
-  const historyPubkeys = unique(
-    [selectedMaintainer, ...confirmedMembers].flatMap((pubkey) => {
-      const announcement = announcements.get(pubkey);
-      return announcement ? [pubkey, ...roleSubjectPubkeys(announcement)] : [pubkey];
-    }),
-  );
+  const historyPubkeys = new Set<string>();
+  for (const pubkey of [selectedMaintainer, ...confirmedMembers]) {
+    historyPubkeys.add(pubkey);
+    const announcement = announcements.get(pubkey);
+    if (!announcement) continue;
+    for (const { subject } of analyzeAnnouncementRoles(announcement).roleRecords) historyPubkeys.add(subject);
+  }
   return {
     selectedMaintainer,
     dTag,
@@ -264,7 +284,7 @@ export function buildMaintainerGraph(
     departedModerators,
     discoveryPubkeys,
     discoveredAnnouncements: announcementsOf(discoveryPubkeys, announcements),
-    historyPubkeys,
+    historyPubkeys: [...historyPubkeys],
     historicalAnnouncements: announcementsOf(historyPubkeys, announcements),
     confirmedAnnouncements: announcementsOf(confirmedMembers, announcements),
     maintainerEdges,

@@ -1,0 +1,247 @@
+import type { NostrEvent } from "nostr-tools/pure";
+import { sortedUnique } from "@/lib/sets";
+import { DELETION_KIND } from "../event-kinds";
+import {
+  activeMaintainerPubkeys,
+  analyzeAnnouncementRoles,
+  latestAnnouncementsByIdentifier,
+  type RepositoryHealthWarning,
+  roleSubjectPubkeys,
+} from "./announcement-roles";
+import { collectAnnouncementDeletions } from "./author-deletions";
+import {
+  type AnnouncementsByAuthor,
+  announcementsOf,
+  buildMaintainerGraph,
+  type MaintainerEdge,
+  type MaintainerGraph,
+  type ModeratorEdge,
+  membershipEdgesOf,
+  unique,
+} from "./maintainer-graph";
+import {
+  buildRepositoryView,
+  type RepositoryGroup,
+  type RepositoryView,
+  repoComponentKey,
+} from "./repository-view";
+
+/** All repositories of one identifier: unrelated people may use the same one. */
+export interface RepositoryComponentIndex {
+  /** The maintainers as each author's own announcement leads to them. */
+  readonly graphs: ReadonlyMap<string, MaintainerGraph>;
+  /** The repository that each author's copy belongs to; none for an author who confirms nobody. */
+  readonly groups: ReadonlyMap<string, RepositoryGroup>;
+}
+
+/** A repository whose moderators are not settled yet. */
+interface Component {
+  readonly id: string;
+  /** The anchor first: the lead, or whoever comes first in text order. */
+  readonly maintainers: readonly string[];
+  readonly graphs: readonly MaintainerGraph[];
+  readonly deletedAnnouncementTimestamps: ReadonlyMap<string, number>;
+}
+
+/** Joins the lists that share somebody. */
+function joinOverlapping(lists: Iterable<readonly string[]>): string[][] {
+  const groupOf = new Map<string, Set<string>>();
+  for (const list of lists) {
+    const groups = new Set(list.flatMap((pubkey) => groupOf.get(pubkey) ?? []));
+    const joined = new Set([list, ...groups].flatMap((group) => [...group]));
+    for (const pubkey of joined) groupOf.set(pubkey, joined);
+  }
+  return [...new Set(groupOf.values())].map((group) => [...group].sort());
+}
+
+/** How sure a lead is, best first. */
+const LEAD_RANKS = ["explicit", "legacy_inferred", "implicit_sole"];
+
+function makeComponent(
+  dTag: string,
+  members: readonly string[],
+  graphs: readonly MaintainerGraph[],
+): Component {
+  const [best] = graphs
+    .flatMap((graph) => {
+      const { leadMaintainer, source } = graph.leadResolution;
+      if (leadMaintainer === undefined || !members.includes(leadMaintainer)) return [];
+      const order = [LEAD_RANKS.indexOf(source), leadMaintainer, graph.selectedMaintainer].join(":");
+      return { leadMaintainer, graph, order };
+    })
+    .sort((a, b) => (a.order < b.order ? -1 : 1));
+  const maintainers = best ? unique([best.leadMaintainer, ...members]) : members;
+  const anchor =
+    graphs.find((graph) => graph.selectedMaintainer === maintainers[0]) ?? best?.graph ?? graphs[0];
+  return {
+    id: repoComponentKey(dTag, members),
+    maintainers,
+    graphs,
+    deletedAnnouncementTimestamps: anchor?.deletedAnnouncementTimestamps ?? new Map(),
+  };
+}
+
+function byListing(a: MaintainerEdge | ModeratorEdge, b: MaintainerEdge | ModeratorEdge): number {
+  return a.from + a.to < b.from + b.to ? -1 : 1;
+}
+
+function warningKey(warning: RepositoryHealthWarning): string {
+  const { code, author, message } = warning;
+  const tag = code === "inconsistent-maintainers-projection" ? undefined : warning;
+  const start = code === "invalid-self-defer" ? warning.selfDefer.lastValidStart : undefined;
+  return JSON.stringify([code, author, tag?.role, tag?.subject, message, start]);
+}
+
+function combine(
+  dTag: string,
+  { maintainers, graphs, deletedAnnouncementTimestamps }: Component,
+  moderators: readonly string[],
+  announcements: AnnouncementsByAuthor,
+  deletedAt: ReadonlyMap<string, number>,
+): RepositoryGroup {
+  const members = [...maintainers, ...moderators];
+  const union = (listOf: (graph: MaintainerGraph) => readonly string[]) =>
+    sortedUnique(graphs.flatMap(listOf));
+  const discoveryPubkeys = sortedUnique([...members, ...graphs.flatMap((graph) => graph.discoveryPubkeys)]);
+  const historyPubkeys = union((graph) => graph.historyPubkeys);
+  const discoveredAnnouncements = announcementsOf(discoveryPubkeys, announcements);
+  const analysed = discoveredAnnouncements
+    .filter((e) => !deletedAt.has(e.pubkey))
+    .map(analyzeAnnouncementRoles);
+  const health = new Map(analysed.flatMap((analysis) => analysis.health.map((w) => [warningKey(w), w])));
+  return {
+    dTag,
+    confirmedMaintainers: maintainers,
+    confirmedModerators: moderators,
+    confirmedMembers: members,
+    invitedMaintainers: union((g) => g.invitedMaintainers).filter((pubkey) => !maintainers.includes(pubkey)),
+    invitedModerators: union((g) => g.invitedModerators).filter((pubkey) => !members.includes(pubkey)),
+    departedMaintainers: union((g) => g.departedMaintainers),
+    departedModerators: union((g) => g.departedModerators),
+    discoveryPubkeys,
+    discoveredAnnouncements,
+    historyPubkeys,
+    historicalAnnouncements: announcementsOf(historyPubkeys, announcements),
+    confirmedAnnouncements: announcementsOf(members, announcements),
+    maintainerEdges: analysed.flatMap((a) => membershipEdgesOf(a).maintainerEdges).sort(byListing),
+    moderatorEdges: analysed.flatMap((a) => membershipEdgesOf(a).moderatorEdges).sort(byListing),
+    repositoryHealth: [...health.keys()].sort().flatMap((key) => health.get(key) ?? []),
+    deletedAnnouncementTimestamps,
+  };
+}
+
+export function groupRepositoryComponents(
+  dTag: string,
+  announcements: AnnouncementsByAuthor,
+  deletedAt: ReadonlyMap<string, number> = new Map(),
+): RepositoryComponentIndex {
+  const graphs = new Map<string, MaintainerGraph>();
+  for (const author of [...announcements.keys()].sort()) {
+    const graph = buildMaintainerGraph(announcements, author, dTag, deletedAt);
+    if (graph) graphs.set(author, graph);
+  }
+  const all = [...graphs.values()];
+  const components = joinOverlapping(all.map((graph) => graph.confirmedMaintainers)).map((members) => {
+    const overlapping = all.filter((graph) => members.includes(graph.confirmedMaintainers[0] ?? ""));
+    return makeComponent(dTag, members, overlapping);
+  });
+
+  // A maintainer of one repository is no moderator of another, and a moderator belongs to one only.
+  const componentOf = new Map(
+    components.flatMap((component) => component.maintainers.map((m) => [m, component])),
+  );
+  const maintainers = new Set(componentOf.keys());
+  for (const component of components.toSorted((a, b) => (a.id < b.id ? -1 : 1))) {
+    for (const moderator of component.graphs.flatMap((graph) => graph.confirmedModerators))
+      if (!componentOf.has(moderator)) componentOf.set(moderator, component);
+  }
+
+  const groups = new Map<string, RepositoryGroup>();
+  for (const component of components) {
+    const moderators = [...componentOf].filter(([m, owner]) => owner === component && !maintainers.has(m));
+    const group = combine(
+      dTag,
+      component,
+      moderators.map(([moderator]) => moderator).sort(),
+      announcements,
+      deletedAt,
+    );
+    for (const member of group.confirmedMembers) groups.set(member, group);
+  }
+  // The copy of somebody who isn't a member leads to the repository of those whom it confirms.
+  for (const [author, { confirmedMaintainers }] of graphs) {
+    const group = groups.get(confirmedMaintainers[0] ?? "");
+    if (group && !groups.has(author)) groups.set(author, group);
+  }
+  return { graphs, groups };
+}
+
+/** The repository that an author's copy belongs to, or the copy by itself when it belongs to none. */
+export function selectRepositoryView(
+  { graphs, groups }: RepositoryComponentIndex,
+  pubkey: string,
+): RepositoryView | undefined {
+  const rooted = graphs.get(pubkey);
+  return rooted && buildRepositoryView(rooted, groups.get(pubkey));
+}
+
+/** Everybody linked to a person by roles, past ones included, in either direction. */
+function linkedPubkeys(start: string, announcements: AnnouncementsByAuthor): Set<string> {
+  const circles = new Set(
+    Array.from(announcements, ([author, announcement]) => [
+      author,
+      ...roleSubjectPubkeys(announcement),
+      ...activeMaintainerPubkeys(announcement),
+    ]),
+  );
+  const linked = new Set([start]);
+  let before: number;
+  do {
+    before = linked.size;
+    for (const circle of circles) {
+      if (!circle.some((pubkey) => linked.has(pubkey))) continue;
+      for (const pubkey of circle) linked.add(pubkey);
+      circles.delete(circle);
+    }
+  } while (linked.size > before);
+  return linked;
+}
+
+function sameEntries<Key, Value>(a: ReadonlyMap<Key, Value>, b: ReadonlyMap<Key, Value>): boolean {
+  return a.size === b.size && [...a].every(([key, value]) => b.get(key) === value);
+}
+
+interface ResolvedView {
+  readonly announcements: AnnouncementsByAuthor;
+  readonly deletedAt: ReadonlyMap<string, number>;
+  readonly view: RepositoryView | undefined;
+}
+
+/** By the announcement of the copy asked for. Compared by object: events that only simulate a change share an id. */
+const lastResolved = new WeakMap<NostrEvent, ResolvedView>();
+
+/**
+ * The repository that somebody's copy belongs to, from announcements and deletion requests in any order. Nothing
+ * only when the events hold no announcement of it. As long as nothing that concerns the repository changed, the
+ * answer is the same object.
+ */
+export function resolveRepositoryView(
+  events: readonly NostrEvent[],
+  pubkey: string,
+  dTag: string,
+): RepositoryView | undefined {
+  const sameIdentifier = latestAnnouncementsByIdentifier(events).get(dTag) ?? new Map<string, NostrEvent>();
+  const own = sameIdentifier.get(pubkey);
+  if (!own) return undefined;
+  const linked = linkedPubkeys(pubkey, sameIdentifier);
+  const announcements = new Map([...sameIdentifier].filter(([author]) => linked.has(author)));
+  const deletions = events.filter((event) => event.kind === DELETION_KIND && linked.has(event.pubkey));
+  const deletedAt = collectAnnouncementDeletions(deletions, dTag, announcements);
+
+  const last = lastResolved.get(own);
+  if (last && sameEntries(last.announcements, announcements) && sameEntries(last.deletedAt, deletedAt))
+    return last.view;
+  const view = selectRepositoryView(groupRepositoryComponents(dTag, announcements, deletedAt), pubkey);
+  lastResolved.set(own, { announcements, deletedAt, view });
+  return view;
+}

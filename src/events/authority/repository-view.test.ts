@@ -1,0 +1,194 @@
+import type { NostrEvent } from "nostr-tools/pure";
+import { describe, expect, it } from "vitest";
+import { groupMaintainerInvitations } from "./maintainer-invitations";
+import { resolveRepositoryView } from "./repository-components";
+import type { RepositoryView } from "./repository-view";
+import { A, announcement, B, C, D, deletion } from "./test-announcements";
+
+const nameOf = (pubkey: string) => pubkey.charAt(0).toUpperCase();
+const names = (pubkeys: Iterable<string>) => [...pubkeys].map(nameOf).join("");
+const address = (pubkey: string) => ["a", `30617:${pubkey}:docs`];
+
+/** "active lead=A(explicit) m=AB o=C invited=D departed=": what the page of one person's copy is about. */
+function summary(view: RepositoryView | undefined): string {
+  if (!view) return "nothing";
+  const { coordinateStatus, coordinateStatusChangedAt = "", leadResolution } = view;
+  const lists = {
+    m: view.confirmedMaintainers,
+    o: view.confirmedModerators,
+    invited: [...view.invitedMaintainers, ...view.invitedModerators],
+    left: view.departedMaintainers,
+  };
+  const shown = Object.entries(lists).filter(([, list]) => list.length > 0);
+  return [
+    coordinateStatus + coordinateStatusChangedAt,
+    `${nameOf(leadResolution.leadMaintainer ?? "-")}:${leadResolution.source}`,
+    ...shown.map(([name, list]) => `${name}=${names(list)}`),
+  ].join(" ");
+}
+
+describe("the repository that each copy belongs to", () => {
+  it.each<[string, NostrEvent[], Record<string, string>]>([
+    ["one announcement", [announcement(A, "")], { A: "active A:implicit_sole m=A", B: "nothing" }],
+    [
+      "two who list each other, before there were roles",
+      [announcement(A, "maintainers B"), announcement(B, "maintainers A")],
+      { A: "active -:none m=AB", B: "active -:none m=AB" },
+    ],
+    [
+      "B confirmed, C reached through B, D hasn't answered",
+      [
+        announcement(A, "M A | m B"),
+        announcement(B, "M A | m B | m C | m D"),
+        announcement(C, "M A | m C | m B"),
+      ],
+      {
+        A: "active A:explicit m=ABC invited=D",
+        B: "active A:explicit m=ABC invited=D",
+        C: "active A:explicit m=ABC invited=D",
+        D: "nothing",
+      },
+    ],
+    [
+      "B points to a lead that doesn't list it",
+      [announcement(A, "M A"), announcement(B, "M A | m B")],
+      { A: "active A:explicit m=A", B: "redirect A:explicit m=A" },
+    ],
+    [
+      "B points to somebody who is no lead",
+      [announcement(A, "m A"), announcement(B, "M A | m B")],
+      { A: "active -:explicit_none m=A", B: "unresolved -:pending" },
+    ],
+    [
+      "two who each call the other the lead",
+      [announcement(A, "M B"), announcement(B, "M A")],
+      { A: "unresolved -:conflict" },
+    ],
+    [
+      "B ended its role",
+      [announcement(A, "M A | m B"), announcement(B, "m B 100 200")],
+      { A: "active A:explicit m=A left=B", B: "archived200 -:explicit_none left=B" },
+    ],
+    [
+      "B ended its role and was asked again",
+      [announcement(A, "M A | m B 50 150 300"), announcement(B, "m B 100 200")],
+      { A: "active A:explicit m=A invited=B left=B" },
+    ],
+    ["A came back as the lead", [announcement(A, "M A 100 200 300")], { A: "restarted300 A:explicit m=A" }],
+    [
+      "B deleted its copy",
+      [announcement(A, "M A | m B"), announcement(B, "M A | m B"), deletion(B, 5000, address(B))],
+      { A: "active A:explicit m=A left=B", B: "deleted5000 -:pending left=B" },
+    ],
+    [
+      "deletions that don't count: by somebody else, or of an older version",
+      [
+        announcement(A, "M A | m B"),
+        announcement(B, "M A | m B", 2000),
+        deletion(A, 5000, address(B)),
+        deletion(B, 1500, address(B)),
+      ],
+      { A: "active A:explicit m=AB" },
+    ],
+    [
+      "C moderates, D was asked to and names nobody else",
+      [announcement(A, "M A | o C | o D"), announcement(C, "o C | M A"), announcement(D, "o D")],
+      {
+        A: "active A:explicit m=A o=C invited=D left=CD",
+        C: "active A:explicit m=A o=C invited=D left=CD",
+        D: "unresolved -:none left=D",
+      },
+    ],
+    [
+      "strangers who use the same name",
+      [announcement(A, "M A | m B"), announcement(B, "M A | m B"), announcement(D, "")],
+      { B: "active A:explicit m=AB", D: "active D:implicit_sole m=D" },
+    ],
+  ])("%s", (_, events, expected) => {
+    const people: Record<string, string> = { A, B, C, D };
+    const found = Object.keys(expected).map((name) => [
+      name,
+      summary(resolveRepositoryView(events, people[name] ?? "", "docs")),
+    ]);
+    expect(Object.fromEntries(found)).toEqual(expected);
+  });
+});
+
+describe("what the combined view shows", () => {
+  const about = (event: NostrEvent, ...tags: string[][]) => ({ ...event, tags: [...event.tags, ...tags] });
+  const relay = "wss://relay.example.com";
+  const older = about(
+    announcement(A, "M A | m B", 1000),
+    ["name", "Old name"],
+    ["clone", "https://git.example.com/docs.git", "https://other.example.com/docs"],
+    ["relays", `${relay}/`],
+  );
+  const newer = about(
+    announcement(B, "M A | m B", 2000),
+    ["name", "New name"],
+    ["t", "bramble"],
+    ["t", ""],
+    ["clone", "https://GIT.example.com/docs.git/"],
+    ["relays", relay, "wss://second.example.com"],
+  );
+
+  it("takes texts from the newest announcement and joins addresses in the order of the members", () => {
+    expect(resolveRepositoryView([newer, older], B, "docs")).toMatchObject({
+      componentId: JSON.stringify(["docs", [A, B]]),
+      selectedCoordinate: `30617:${B}:docs`,
+      name: "New name",
+      labels: ["bramble"],
+      updatedAt: 2000,
+      cloneUrls: ["https://git.example.com/docs.git", "https://other.example.com/docs"],
+      relayProvenance: [
+        { pubkey: A, createdAt: 1000, value: relay },
+        { pubkey: B, createdAt: 2000, value: "wss://second.example.com" },
+      ],
+    });
+  });
+
+  it("still shows a deleted copy, and calls a nameless one by its identifier", () => {
+    const nameless = about(announcement(A, ""), ["name", ""], ["clone", "https://git.example.com/docs.git"]);
+    expect(resolveRepositoryView([nameless, deletion(A, 3000, address(A))], A, "docs")).toMatchObject({
+      coordinateStatus: "deleted",
+      name: "docs",
+      cloneUrls: ["https://git.example.com/docs.git"],
+    });
+  });
+
+  it("stays the same object until something that concerns the repository changes", () => {
+    const events = [older, newer];
+    const view = resolveRepositoryView(events, A, "docs");
+    const unrelated = [announcement(D, ""), deletion(D, 9000, address(D)), deletion(B, 9000, address(A))];
+    expect(resolveRepositoryView([...unrelated, ...events.toReversed()], A, "docs")).toBe(view);
+    // Two simulated versions of one announcement have the same id.
+    const simulated = { ...newer, created_at: 5000 };
+    expect(resolveRepositoryView([older, simulated], A, "docs")?.updatedAt).toBe(5000);
+    expect(resolveRepositoryView([...events, deletion(B, 9000, address(B))], A, "docs")).not.toBe(view);
+  });
+});
+
+it("groups invited people who already maintain a repository of that name together", () => {
+  const view = resolveRepositoryView(
+    [announcement(A, "M A | m B | m C | m D"), announcement(B, "M B | m C"), announcement(C, "M B | m C")],
+    A,
+    "docs",
+  );
+  expect(view && groupMaintainerInvitations(view)).toEqual([
+    {
+      members: [B, C],
+      referencedMaintainers: [B, C],
+      leadMaintainer: B,
+      hasAnnouncement: true,
+      requestingMaintainers: [A],
+      recipientMaintainers: [B, C],
+    },
+    {
+      members: [D],
+      referencedMaintainers: [D],
+      hasAnnouncement: false,
+      requestingMaintainers: [A],
+      recipientMaintainers: [D],
+    },
+  ]);
+});

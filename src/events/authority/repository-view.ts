@@ -1,0 +1,188 @@
+import type { NostrEvent } from "nostr-tools/pure";
+import { getGraspCloneUrlHost, getGraspServiceAddress, isGraspCloneUrl } from "@/lib/grasp-clone-url";
+import { newestEventOf } from "@/lib/newest-first";
+import { normalizeRelayUrl } from "@/lib/relay-url";
+import { sortedUnique } from "@/lib/sets";
+import { repoCoordinate } from "../coordinates";
+import {
+  getRepoCloneUrls,
+  getRepoDescription,
+  getRepoName,
+  getRepoRelays,
+  getRepoWebUrls,
+  isBuzzRepoAnnouncement,
+  isPrivateRepoAnnouncement,
+} from "../repository/announcement";
+import { tagValues } from "../tag-values";
+import { analyzeAnnouncementRoles } from "./announcement-roles";
+import { type MaintainerGraph, unique } from "./maintainer-graph";
+import { buildRoleHistory, type RoleHistory } from "./role-history";
+import { isMaintainerRole, type RoleRecord } from "./role-record";
+
+/** A clone URL or relay, and whose announcement contributed it. */
+export interface ProvenanceValue {
+  readonly pubkey: string;
+  readonly createdAt: number;
+  readonly value: string;
+}
+
+/**
+ * How the selected maintainer's own copy stands. "redirect": not theirs any more or not yet, but a lead is known;
+ * "restarted": they ended their role and declared themselves the lead again.
+ */
+export type CoordinateStatus = "deleted" | "restarted" | "active" | "redirect" | "archived" | "unresolved";
+
+/** What the maintainers of one repository share, whichever of their copies was asked for. */
+export type RepositoryGroup = Omit<MaintainerGraph, "selectedMaintainer" | "leadResolution">;
+
+/** One repository, combined from the announcements of its confirmed members. */
+export interface RepositoryView extends MaintainerGraph {
+  /** The same for all copies of one repository. */
+  readonly componentId: string;
+  readonly selectedCoordinate: string;
+  readonly coordinateStatus: CoordinateStatus;
+  readonly coordinateStatusChangedAt?: number;
+  readonly name: string;
+  readonly description: string;
+  readonly webUrls: readonly string[];
+  readonly updatedAt: number;
+  readonly cloneUrls: readonly string[];
+  readonly graspCloneUrls: readonly string[];
+  readonly additionalGitServerUrls: readonly string[];
+  readonly graspServerDomains: readonly string[];
+  readonly graspServerAddresses: readonly string[];
+  readonly relays: readonly string[];
+  readonly isPrivate: boolean;
+  readonly isBuzz: boolean;
+  readonly confirmedMaintainerCoordinates: readonly string[];
+  readonly confirmedMemberCoordinates: readonly string[];
+  readonly labels: readonly string[];
+  readonly roleHistory: RoleHistory;
+  readonly cloneUrlProvenance: readonly ProvenanceValue[];
+  readonly relayProvenance: readonly ProvenanceValue[];
+}
+
+export function repoComponentKey(dTag: string, maintainers: Iterable<string>): string {
+  return JSON.stringify([dTag, sortedUnique(maintainers)]);
+}
+
+function covers({ boundaries }: RoleRecord, time: number): boolean {
+  if (boundaries.length === 0) return true;
+  return boundaries.some((start, position) => {
+    if (position % 2 === 1 || typeof start !== "number" || start >= time) return false;
+    const end = boundaries[position + 1];
+    return end === undefined || (typeof end === "number" && end >= time);
+  });
+}
+
+interface OwnRole {
+  readonly latestEnd?: number;
+  /** When the selected maintainer declared itself the lead again, after its role had ended. */
+  readonly restartedAt?: number;
+}
+
+function ownRoleOf(announcement: NostrEvent | undefined): OwnRole {
+  if (!announcement) return {};
+  const records = analyzeAnnouncementRoles(announcement).roleRecords.filter(
+    (record) => record.subject === announcement.pubkey && isMaintainerRole(record.role),
+  );
+  const ends = records.flatMap((record) =>
+    record.boundaries.filter((end, position) => typeof end === "number" && position % 2 === 1).map(Number),
+  );
+  const restarts = records
+    .filter((record) => record.role === "M" && record.active && record.boundaries.length > 0)
+    .map((record) => Number(record.boundaries.at(-1)))
+    .filter((start) => ends.some((end) => end < start) && !records.some((record) => covers(record, start)));
+  return {
+    ...(ends.length > 0 && { latestEnd: Math.max(...ends) }),
+    ...(restarts.length > 0 && { restartedAt: Math.max(...restarts) }),
+  };
+}
+
+type Status = Pick<RepositoryView, "coordinateStatus" | "coordinateStatusChangedAt">;
+
+function statusOf(graph: MaintainerGraph, { latestEnd, restartedAt }: OwnRole): Status {
+  const { selectedMaintainer: selected, leadResolution } = graph;
+  const deletedAt = graph.deletedAnnouncementTimestamps.get(selected);
+  if (deletedAt !== undefined) return { coordinateStatus: "deleted", coordinateStatusChangedAt: deletedAt };
+  if (restartedAt !== undefined)
+    return { coordinateStatus: "restarted", coordinateStatusChangedAt: restartedAt };
+  if (graph.confirmedMembers.includes(selected)) return { coordinateStatus: "active" };
+  if (leadResolution.leadMaintainer !== undefined) return { coordinateStatus: "redirect" };
+  const hasLeft = graph.departedMaintainers.includes(selected) && leadResolution.path.length === 1;
+  if (latestEnd !== undefined && hasLeft)
+    return { coordinateStatus: "archived", coordinateStatusChangedAt: latestEnd };
+  return { coordinateStatus: "unresolved" };
+}
+
+/** The first of each value that reads the same, with the announcement it came from. */
+function gather(
+  announcements: readonly NostrEvent[],
+  read: (announcement: NostrEvent) => readonly string[],
+): ProvenanceValue[] {
+  const gathered = new Map<string, ProvenanceValue>();
+  for (const announcement of announcements) {
+    for (const value of read(announcement)) {
+      const key = normalizeRelayUrl(value);
+      if (!gathered.has(key))
+        gathered.set(key, { pubkey: announcement.pubkey, createdAt: announcement.created_at, value });
+    }
+  }
+  return [...gathered.values()];
+}
+
+/**
+ * The repository as seen from one maintainer's copy. `rooted` is the graph of that copy; `group` is what the
+ * maintainers share, when they were grouped from several graphs.
+ */
+export function buildRepositoryView(
+  rooted: MaintainerGraph,
+  group: RepositoryGroup = rooted,
+): RepositoryView {
+  const { selectedMaintainer, leadResolution, dTag } = rooted;
+  const own = rooted.discoveredAnnouncements.find(({ pubkey }) => pubkey === selectedMaintainer);
+  const status = statusOf(rooted, ownRoleOf(own));
+
+  const speaksForItself =
+    status.coordinateStatus === "archived" ||
+    status.coordinateStatus === "deleted" ||
+    group.repositoryHealth.some(
+      ({ code, author }) => code === "invalid-self-defer" && author === selectedMaintainer,
+    );
+  const ownSource = own && speaksForItself ? [own] : [];
+  const sources = group.confirmedAnnouncements.length > 0 ? group.confirmedAnnouncements : ownSource;
+  const newest = newestEventOf(sources);
+
+  const cloneUrlProvenance = gather(sources, getRepoCloneUrls);
+  const relayProvenance = gather(sources, getRepoRelays);
+  const cloneUrls = cloneUrlProvenance.map(({ value }) => value);
+  const graspCloneUrls = cloneUrls.filter(isGraspCloneUrl);
+  const coordinatesOf = (pubkeys: readonly string[]) => pubkeys.map((pubkey) => repoCoordinate(pubkey, dTag));
+
+  return {
+    ...group,
+    selectedMaintainer,
+    leadResolution,
+    ...status,
+    componentId: repoComponentKey(dTag, group.confirmedMaintainers),
+    selectedCoordinate: repoCoordinate(selectedMaintainer, dTag),
+    name: (newest && getRepoName(newest)) || dTag,
+    description: newest ? getRepoDescription(newest) : "",
+    webUrls: newest ? getRepoWebUrls(newest) : [],
+    updatedAt: (newest ?? own)?.created_at ?? 0,
+    cloneUrls,
+    graspCloneUrls,
+    additionalGitServerUrls: cloneUrls.filter((url) => !graspCloneUrls.includes(url)),
+    graspServerDomains: unique(graspCloneUrls.flatMap((url) => getGraspCloneUrlHost(url) ?? [])),
+    graspServerAddresses: unique(graspCloneUrls.flatMap((url) => getGraspServiceAddress(url) ?? [])),
+    relays: relayProvenance.map(({ value }) => value),
+    isPrivate: sources.some(isPrivateRepoAnnouncement),
+    isBuzz: sources.some(isBuzzRepoAnnouncement),
+    confirmedMaintainerCoordinates: coordinatesOf(group.confirmedMaintainers),
+    confirmedMemberCoordinates: coordinatesOf(group.confirmedMembers),
+    labels: newest ? tagValues(newest, "t") : [],
+    roleHistory: buildRoleHistory(rooted),
+    cloneUrlProvenance,
+    relayProvenance,
+  };
+}
