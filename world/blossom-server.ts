@@ -1,8 +1,9 @@
 import { createHash } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
-import { type NostrEvent, verifyEvent } from "nostr-tools/pure";
+import type { NostrEvent } from "nostr-tools/pure";
 import { answer, answerJson, type Host, readBody } from "./host";
 import type { Reach } from "./outside-request";
+import { verifyEvent } from "./signatures";
 
 interface Blob {
   bytes: Buffer;

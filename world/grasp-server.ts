@@ -3,12 +3,13 @@ import { writeFile } from "node:fs/promises";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { join } from "node:path";
 import { npubEncode } from "nostr-tools/nip19";
-import { type NostrEvent, verifyEvent } from "nostr-tools/pure";
+import type { NostrEvent } from "nostr-tools/pure";
 import type { WebSocket } from "ws";
 import { git } from "./git";
 import { GitHost } from "./git-host";
 import { answer, type Host } from "./host";
 import { type EventAnswer, Relay } from "./relay";
+import { verifyEvent } from "./signatures";
 
 const announcementKind = 30617;
 const stateKind = 30618;

@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { npubEncode, nsecEncode } from "nostr-tools/nip19";
-import { type EventTemplate, finalizeEvent, getPublicKey, type NostrEvent } from "nostr-tools/pure";
+import { type EventTemplate, getPublicKey, type NostrEvent } from "nostr-tools/pure";
+import { signEvent } from "./signatures";
 
 export interface Person {
   name: string;
@@ -27,10 +28,7 @@ export function person(name: string): Person {
     npub: npubEncode(pubkey),
     nsec: nsecEncode(secretKey),
     sign: (event) =>
-      finalizeEvent(
-        { created_at: Math.floor(Date.now() / 1000), tags: [], content: "", ...event },
-        secretKey,
-      ),
+      signEvent({ created_at: Math.floor(Date.now() / 1000), tags: [], content: "", ...event }, secretKey),
   };
   known.set(name, made);
   return made;

@@ -1,8 +1,9 @@
 import { randomUUID } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
-import { verifyEvent } from "nostr-tools/pure";
+
 import type { WebSocket } from "ws";
 import { answer, answerJson, type Host } from "./host";
+import { verifyEvent } from "./signatures";
 import { type Filter, liveMatch, type NostrEvent, StoredEvents } from "./stored-events";
 
 /** An OK message. What is accepted is stored, unless it is held back. */

@@ -1,0 +1,33 @@
+// `npm start`: the outside world in small, and the client on it with every change shown at once.
+import { fileURLToPath } from "node:url";
+import { createServer } from "vite";
+import { type Door, openDoor } from "./doors";
+import { World } from "./world";
+
+const at = (path: string) => fileURLToPath(new URL(path, import.meta.url));
+
+let world: World | undefined;
+
+async function openFirstFreeDoor(port: number): Promise<Door> {
+  try {
+    return await openDoor("plain", (name) => world?.hosts.get(name), port);
+  } catch (error) {
+    if (error instanceof Error && "code" in error && error.code === "EADDRINUSE")
+      return openFirstFreeDoor(port + 1);
+    throw error;
+  }
+}
+
+const door = await openFirstFreeDoor(4870);
+process.env.VITE_WORLD_PORT = String(door.port); // read by built-in-services.ts, here and in the page
+const services = await import("./built-in-services");
+world = new World(services, door, at(`../.cache/worlds/start-${door.port}`));
+
+const hasScreen = process.platform !== "linux" || Boolean(process.env.DISPLAY ?? process.env.WAYLAND_DISPLAY);
+const client = await createServer({ root: at(".."), mode: "world", server: { open: hasScreen } });
+await client.listen();
+client.printUrls();
+
+process.on("SIGINT", () => process.exit());
+process.on("SIGTERM", () => process.exit());
+process.on("exit", () => world?.close());
