@@ -1,6 +1,6 @@
 import { type NostrEvent, verifyEvent } from "applesauce-core/helpers/event";
 import { BehaviorSubject } from "rxjs";
-import { repoCoordinate } from "@/events/coordinates";
+import { parseRepoCoordinateParts, repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import { isPrivateRepoAnnouncement } from "@/events/repository/announcement";
 import { tagValue } from "@/events/tag-values";
@@ -114,6 +114,13 @@ export function isPrivateRelay(relayUrl: string): boolean {
 
 export function isPrivateCoordinate(coordinate: string): boolean {
   return coordinates.has(coordinate);
+}
+
+/** Who has a private repository of this name. */
+export function privateRepositoryOwners(identifier: string): string[] {
+  return Array.from(coordinates, parseRepoCoordinateParts).flatMap((repository) =>
+    repository?.dTag === identifier ? repository.pubkey : [],
+  );
 }
 
 export function markPrivateCoordinate(coordinate: string): void {

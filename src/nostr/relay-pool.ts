@@ -63,7 +63,7 @@ class ClientRelay extends Relay {
 }
 
 /** Knows each relay by the normal form of its address, whatever form callers use. */
-class ClientRelayPool extends RelayPool {
+export class ClientRelayPool extends RelayPool {
   override relay(address: string): Relay {
     const url = normalizeRelayUrl(address);
     const known = this.relays.get(url);

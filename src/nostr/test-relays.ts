@@ -1,11 +1,12 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { Filter } from "applesauce-core/helpers/filter";
-import { RelayPool } from "applesauce-relay";
+import type { RelayPool } from "applesauce-relay";
 import { timer } from "rxjs";
 import { afterEach, vi } from "vitest";
 import { WebSocket } from "ws";
-import { openDoor } from "../../world/doors";
-import { Relay } from "../../world/relay";
+import { openLoneRelay } from "../../world/lone-relay";
+import type { Relay } from "../../world/relay";
+import { ClientRelayPool } from "./relay-pool";
 
 vi.stubGlobal("WebSocket", WebSocket); // Node 20 has none
 
@@ -25,16 +26,17 @@ afterEach(async () => {
 
 /** A relay on this machine that lives as long as the test. */
 export async function startRelay(...stored: NostrEvent[]): Promise<TestRelay> {
-  const relay = new Relay("localhost");
+  const { relay, url, close } = await openLoneRelay("127.0.0.1");
   relay.stored.load(stored);
-  const door = await openDoor("plain", () => relay);
-  cleanUps.push(() => door.close());
-  const messages = (verb: string): unknown[][] =>
-    relay.frames.map((frame) => JSON.parse(frame.text)).filter(([name]) => name === verb);
+  cleanUps.push(close);
   return {
-    url: `ws://localhost:${door.port}`,
+    url,
     relay,
-    requests: () => messages("REQ").map(([, , ...filters]) => filters as Filter[]),
+    requests: () =>
+      relay.frames.flatMap(({ text }) => {
+        const [verb, , ...filters] = JSON.parse(text);
+        return verb === "REQ" ? [filters] : [];
+      }),
     openRequests() {
       const open = new Set<string>();
       let most = 0;
@@ -51,7 +53,7 @@ export async function startRelay(...stored: NostrEvent[]): Promise<TestRelay> {
 
 /** A pool whose relays reconnect at once. */
 export function startPool(): RelayPool {
-  const pool = new RelayPool();
+  const pool = new ClientRelayPool();
   pool.add$.subscribe((relay) => {
     relay.reconnectTimer = () => timer(10);
   });

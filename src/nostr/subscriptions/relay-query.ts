@@ -1,12 +1,13 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { Filter } from "applesauce-core/helpers/filter";
-import type { RelayPool } from "applesauce-relay";
+import { AuthRequiredError, type Relay, RelayClosedError, type RelayPool } from "applesauce-relay";
 import {
   asapScheduler,
   catchError,
   defer,
   EMPTY,
   filter,
+  first,
   map,
   merge,
   mergeMap,
@@ -23,6 +24,8 @@ import {
   throwError,
   timer,
 } from "rxjs";
+import { withoutPrivateFilters } from "../private-filter-guard";
+import { watchAuthentication } from "../relay-authentication";
 import {
   DEFAULT_RETRY_COUNT,
   defaultRetryDelay,
@@ -38,15 +41,23 @@ import {
 /**
  * One REQ on one relay: its events, and "EOSE" only where the relay said so. Ends when the relay closes it without
  * a reason; fails with a `RelayClosedError` for a refusal and a `TransportError` for a lost connection.
+ *
+ * Every request of the client goes through here, so this is where private names are kept from public relays. Where
+ * nothing is left to ask, the query fails: such a relay must not count as one that has been read.
  */
 export function queryRelay(pool: RelayPool, url: string, filters: Filter[]): Observable<NostrEvent | "EOSE"> {
   return defer(() => {
+    const allowed = withoutPrivateFilters(url, filters);
+    if (allowed.length === 0)
+      return throwError(() => new RelayClosedError("restricted: nothing but private names was asked for"));
     const relay = pool.relay(url);
-    const answers = relay.req(filters, { waitForAuth: false, reconnect: false }).pipe(
+    const answers = relay.req(allowed, { waitForAuth: false, reconnect: false }).pipe(
       filter((message) => message.type === "EVENT" || message.type === "EOSE"),
       map((message) => (message.type === "EVENT" ? message.event : "EOSE")),
       // A socket fails with a bare DOM event, not with an error.
       catchError((error) => throwError(() => (error instanceof Error ? error : new TransportError(url)))),
+      // A relay refuses what it gets before it has our answer to its challenge.
+      retry({ count: 1, delay: (error) => authenticated(relay, error) }),
     );
     // The pool keeps a relay's last error until it opens again. It only counts while the relay is waiting to
     // reconnect: otherwise this very query makes it try.
@@ -57,6 +68,17 @@ export function queryRelay(pool: RelayPool, url: string, filters: Filter[]): Obs
     );
     return answers.pipe(takeUntil(connectionLost)); // it never emits, it only fails
   });
+}
+
+/** Emits when the relay has accepted our answer; fails with the refusal when there is none. */
+function authenticated(relay: Relay, refusal: unknown): Observable<unknown> {
+  if (!(refusal instanceof AuthRequiredError)) return throwError(() => refusal);
+  return watchAuthentication(relay).pipe(
+    first((state) => state !== "pending"),
+    map((state) => {
+      if (state !== "accepted") throw refusal;
+    }),
+  );
 }
 
 /** Emits once the relay may be asked again after it complained of too many requests. */

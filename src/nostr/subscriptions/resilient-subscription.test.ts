@@ -1,7 +1,10 @@
-import { BehaviorSubject, Subject } from "rxjs";
+import { EventStore } from "applesauce-core/event-store";
+import type { EventTemplate } from "applesauce-core/helpers/event";
+import { BehaviorSubject, of, Subject } from "rxjs";
 import { describe, expect, it, vi } from "vitest";
 import { unixNow } from "@/lib/newest-first";
 import { person } from "../../../world/people";
+import { authenticateRelays } from "../relay-authentication";
 import { startPool, startRelay, type TestRelay } from "../test-relays";
 import type { RelayLifecycleEvent } from "./one-relay-subscription";
 import { rateLimitCooldownRemaining } from "./relay-refusals";
@@ -16,10 +19,13 @@ const now = unixNow();
 const issue = (created_at: number, content = "") => ada.sign({ kind: 1621, created_at, content });
 const issues = [{ kinds: [1621] }];
 
-// An Android page, there before the first subscription listens to it.
-const page = Object.assign(new EventTarget(), { visibilityState: "visible" });
-vi.stubGlobal("document", page);
-vi.stubGlobal("navigator", { userAgent: "Android" });
+// An Android page, there before anything listens to it.
+const page = vi.hoisted(() => {
+  const page = Object.assign(new EventTarget(), { visibilityState: "visible" });
+  vi.stubGlobal("document", page);
+  vi.stubGlobal("navigator", { userAgent: "Android" });
+  return page;
+});
 
 /** Follows all issues on the relays and notes what comes. */
 function follow(relays: TestRelay[], options: ResilientSubscriptionOptions = {}, filters = issues) {
@@ -109,6 +115,25 @@ describe("a relay that refuses", () => {
     await expect.poll(() => relay.requests().length).toBeGreaterThan(5);
     relay.relay.conduct.refuseRequest = undefined;
     await expect.poll(() => phases().at(-1)).toBe("covered");
+  });
+
+  it("gets the request again once it has accepted our answer to its challenge", async () => {
+    const [own, foreign] = [await startRelay(issue(now, "members only")), await startRelay(issue(now))];
+    const relayList = ada.sign({ kind: 10002, tags: [["r", own.url]] });
+    const store = new EventStore();
+    store.add(relayList);
+    const pool = startPool();
+    const signEvent = vi.fn(async (template: EventTemplate) => ada.sign(template));
+    authenticateRelays(pool, store, of({ id: "ada", pubkey: ada.pubkey, signEvent }));
+    for (const { relay } of [own, foreign]) relay.conduct.admits = new Set([ada.pubkey]);
+
+    const items: unknown[] = [];
+    resilientRequest(pool, [own.url, foreign.url], issues).subscribe((item) =>
+      items.push(item === "EOSE" ? item : item.content),
+    );
+    await expect.poll(() => items).toEqual(["members only", "EOSE"]);
+    expect(signEvent).toHaveBeenCalledOnce();
+    expect(foreign.requests()).toHaveLength(1);
   });
 
   it("is left alone by every query after it complained of too many requests", async () => {

@@ -1,0 +1,68 @@
+import { afterEach, beforeEach, expect, it } from "vitest";
+import {
+  clearPrivateRegistry,
+  markEventPrivate,
+  markPrivateCoordinate,
+  setPrivateListRelays,
+} from "@/device/private-repository-registry";
+import { repoCoordinate } from "@/events/coordinates";
+import { person } from "../../world/people";
+import { eventStore } from "./event-store";
+import { withoutPrivateFilters } from "./private-filter-guard";
+import { resilientRequest } from "./subscriptions/resilient-subscription";
+import { startPool, startRelay } from "./test-relays";
+
+const [ada, ben] = [person("ada"), person("ben")];
+const secretIssue = ada.sign({ kind: 1621, content: "secret" });
+const openIssue = ada.sign({ kind: 1621, content: "open" });
+const secretRepo = repoCoordinate(ada.pubkey, "notes");
+const openRepo = repoCoordinate(ada.pubkey, "garden");
+
+beforeEach(() => {
+  markPrivateCoordinate(secretRepo);
+  markEventPrivate(secretIssue);
+});
+afterEach(() => clearPrivateRegistry());
+
+it("takes private names out of what a public relay is asked", () => {
+  const ids = [secretIssue.id, openIssue.id];
+  expect(
+    withoutPrivateFilters("wss://public.example", [
+      { kinds: [1621], "#a": [secretRepo, openRepo] },
+      { kinds: [5], "#a": [`30618:${ada.pubkey}:notes`] },
+      { ids },
+      { kinds: [1111], "#E": ids.slice(0, 1) },
+      { kinds: [30617, 30618], authors: [ada.pubkey], "#d": ["notes", "garden"] },
+      { kinds: [30617], "#d": ["notes"] },
+      { kinds: [30617], authors: [ben.pubkey], "#d": ["notes"] },
+      { kinds: [30078], authors: [ada.pubkey], "#d": ["notes"] },
+    ]),
+  ).toEqual([
+    { kinds: [1621], "#a": [openRepo] },
+    { ids: [openIssue.id] },
+    { kinds: [30617, 30618], authors: [ada.pubkey], "#d": ["garden"] },
+    { kinds: [30617], authors: [ben.pubkey], "#d": ["notes"] },
+    { kinds: [30078], authors: [ada.pubkey], "#d": ["notes"] },
+  ]);
+});
+
+it("leaves a public repository reachable that happens to have the same name", () => {
+  const filters = [{ kinds: [30617], "#d": ["notes"] }];
+  eventStore.add(ben.sign({ kind: 30617, tags: [["d", "notes"]] }));
+  expect(withoutPrivateFilters("wss://public.example", filters)).toEqual(filters);
+});
+
+it("lets private relays be asked for everything, and public ones not even for nothing", async () => {
+  const [privateRelay, publicRelay] = [await startRelay(secretIssue), await startRelay(secretIssue)];
+  setPrivateListRelays("account", ada.pubkey, 1, [privateRelay.url]);
+  const ended = new Promise<void>((resolve) =>
+    resilientRequest(startPool(), [privateRelay.url, publicRelay.url], [{ ids: [secretIssue.id] }]).subscribe(
+      {
+        complete: resolve,
+      },
+    ),
+  );
+  await ended;
+  expect(privateRelay.requests()).toEqual([[{ ids: [secretIssue.id] }]]);
+  expect(publicRelay.relay.frames).toEqual([]);
+});
