@@ -1,12 +1,44 @@
 import "@/ui/theme.css";
 import { createElement } from "react";
 import { createRoot } from "react-dom/client";
+import { nativeShell } from "@/device/native-shell";
+import { secretStorage } from "@/device/secret-storage";
+import { startTheme } from "@/device/theme";
+import { accounts } from "@/identity/accounts/accounts";
+import { reachRemoteSignersThrough } from "@/identity/accounts/remote-signer";
+import { restoreAndPersistAccounts } from "@/identity/accounts/saved-accounts";
+import { eventStore, startEventStore } from "@/nostr/event-store";
+import { authenticateRelays } from "@/nostr/relay-authentication";
+import { relayPool, startRelayLiveness } from "@/nostr/relay-pool";
 import { App } from "./app-root";
+import { ErrorBoundary } from "./error-boundary";
 
-export function startApp(): void {
-  const container = document.getElementById("root");
-  if (container === null) throw new Error("The page has no element to render into.");
-  createRoot(container).render(createElement(App));
+/** Reading the saved accounts takes a moment; should it hang, the page comes without them. */
+const ACCOUNTS_WAIT_MS = 1_000;
+
+startTheme();
+
+const deletionsKnown = startEventStore();
+startRelayLiveness();
+authenticateRelays(relayPool, eventStore, accounts.active$);
+
+reachRemoteSignersThrough(relayPool);
+const accountsListed = restoreAndPersistAccounts(accounts, secretStorage);
+
+if (!nativeShell() && "serviceWorker" in navigator) {
+  navigator.serviceWorker.register("/service-worker.js").catch(() => {});
 }
 
-startApp();
+void startApp();
+
+/**
+ * The first picture waits for what it must not get wrong: deleted events must not show, and nobody who is signed in
+ * should see the page of those who aren't.
+ */
+async function startApp(): Promise<void> {
+  const tooLong = new Promise((resolve) => setTimeout(resolve, ACCOUNTS_WAIT_MS));
+  await Promise.all([deletionsKnown, Promise.race([accountsListed, tooLong])]);
+  const container = document.getElementById("root");
+  if (container === null) throw new Error("The page has no element to render into.");
+  createRoot(container).render(createElement(ErrorBoundary, null, createElement(App)));
+}

@@ -1,0 +1,188 @@
+import { AccountManager, type IAccount } from "applesauce-accounts";
+import { ExtensionAccount, NostrConnectAccount, PrivateKeyAccount } from "applesauce-accounts/accounts";
+import { ExtensionSigner, NostrConnectSigner, PrivateKeySigner } from "applesauce-signers";
+import { NEVER } from "rxjs";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { SecretStorage } from "@/device/secret-storage";
+import { registerAccountTypes } from "./accounts";
+import { restoreAndPersistAccounts } from "./saved-accounts";
+
+/** One device's storage, seen from several windows: each hears of the others' writes. */
+class Device {
+  readonly texts = new Map<string, string>();
+  readable = true;
+  private readonly watchers = new Set<{
+    window: object;
+    key: string;
+    listener: (text: string | null) => void;
+  }>();
+
+  storageOf(window: object): SecretStorage {
+    return {
+      read: async (key) => {
+        if (!this.readable) throw new Error("The key store is locked");
+        return this.texts.get(key) ?? null;
+      },
+      write: async (key, text) => {
+        this.texts.set(key, text);
+        for (const watcher of this.watchers) {
+          if (watcher.window !== window && watcher.key === key) watcher.listener(text);
+        }
+      },
+      remove: async (key) => void this.texts.delete(key),
+      watch: (key, listener) => {
+        const watcher = { window, key, listener };
+        this.watchers.add(watcher);
+        return () => this.watchers.delete(watcher);
+      },
+    };
+  }
+
+  async openWindow(): Promise<AccountManager> {
+    const manager = new AccountManager();
+    registerAccountTypes(manager);
+    await restoreAndPersistAccounts(manager, this.storageOf(manager));
+    return manager;
+  }
+
+  get savedIds(): string[] {
+    return JSON.parse(this.texts.get("accounts") ?? "[]").map((record: { id: string }) => record.id);
+  }
+}
+
+const settled = () => new Promise((resolve) => setTimeout(resolve, 5));
+
+function logIn(manager: AccountManager, account: IAccount = PrivateKeyAccount.generateNew()): string {
+  manager.addAccount(account);
+  manager.setActive(account);
+  return account.id;
+}
+
+let device: Device;
+let plainStorage: Map<string, string>;
+beforeEach(() => {
+  device = new Device();
+  plainStorage = new Map();
+  vi.stubGlobal("window", new EventTarget());
+  vi.stubGlobal("localStorage", {
+    getItem: (key: string) => plainStorage.get(key) ?? null,
+    setItem: (key: string, text: string) => plainStorage.set(key, text),
+  });
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  vi.spyOn(console, "log").mockImplementation(() => {});
+});
+afterEach(() => vi.unstubAllGlobals());
+
+test("who signed in is there again after a reload, and their key never lies in local storage", async () => {
+  const account = PrivateKeyAccount.generateNew();
+  logIn(await device.openWindow(), account);
+  await settled();
+
+  const reloaded = await device.openWindow();
+  expect(reloaded.active?.pubkey).toBe(account.pubkey);
+  expect(reloaded.active?.id).toBe(account.id);
+  expect(JSON.stringify([...plainStorage])).not.toContain(account.toJSON().signer.key);
+});
+
+test("a remote signer listens again after a reload and signs without a new connect request", async () => {
+  const sent: unknown[] = [];
+  NostrConnectSigner.subscriptionMethod = vi.fn(() => NEVER);
+  NostrConnectSigner.publishMethod = async (_relays, event) => sent.push(event);
+  const remote = PrivateKeyAccount.generateNew();
+  const signer = new NostrConnectSigner({ relays: ["wss://relay.example"], remote: remote.pubkey });
+  logIn(await device.openWindow(), new NostrConnectAccount(remote.pubkey, signer));
+  await settled();
+
+  const restored = (await device.openWindow()).active;
+  await settled();
+  expect(NostrConnectSigner.subscriptionMethod).toHaveBeenCalledTimes(1);
+  const signing = restored?.signEvent({ kind: 1, content: "", tags: [], created_at: 1 });
+  signing?.catch(() => {}); // nobody answers it here
+  await vi.waitFor(() => expect(sent).toHaveLength(1));
+  const client = new PrivateKeySigner(signer.signer.key);
+  const [request] = sent as { content: string }[];
+  expect(JSON.parse(await client.nip44.decrypt(remote.pubkey, request?.content ?? ""))).toMatchObject({
+    method: "sign_event",
+  });
+  // Saving must see through the prompts around the signer.
+  expect(restored?.toJSON().signer).toMatchObject({ remote: remote.pubkey, relays: ["wss://relay.example"] });
+});
+
+test("a saved list that cannot be read is never overwritten", async () => {
+  const before = logIn(await device.openWindow());
+  await settled();
+
+  device.readable = false;
+  const manager = await device.openWindow();
+  expect(manager.accounts).toEqual([]);
+  const meanwhile = logIn(manager);
+  await settled();
+  expect(device.savedIds).toEqual([before]);
+
+  device.readable = true;
+  const later = logIn(manager);
+  await settled();
+  expect(device.savedIds).toEqual([before, meanwhile, later]);
+  expect(manager.accounts).toHaveLength(3);
+});
+
+test("a text that is no list is set aside before a new list takes its place", async () => {
+  device.texts.set("accounts", "[{broken");
+  const id = logIn(await device.openWindow());
+  await settled();
+  expect(device.savedIds).toEqual([id]);
+  expect([...device.texts.values()]).toContain("[{broken");
+});
+
+test("records that this version cannot restore are carried over", async () => {
+  const foreign = { id: "x1", type: "from-the-future", pubkey: "f".repeat(64), signer: { secret: "s" } };
+  const malformed = { id: "x2", type: "nsec", pubkey: "f".repeat(64), signer: { key: "not hex" } };
+  device.texts.set("accounts", JSON.stringify([foreign, malformed]));
+  const manager = await device.openWindow();
+  const id = logIn(manager);
+  await settled();
+  manager.removeAccount(id);
+  await settled();
+  expect(JSON.parse(device.texts.get("accounts") ?? "")).toEqual([foreign, malformed]);
+});
+
+test("an active account that is gone leaves nobody active", async () => {
+  localStorage.setItem("active-account", "gone");
+  expect((await device.openWindow()).active).toBeUndefined();
+  expect(localStorage.getItem("active-account")).toBe("");
+});
+
+test("windows share new accounts, and what one forgets no other brings back", async () => {
+  const [one, other] = [await device.openWindow(), await device.openWindow()];
+  const shared = logIn(one);
+  await settled();
+  expect(other.accounts.map(({ id }) => id)).toEqual([shared]);
+
+  one.removeAccount(shared);
+  await settled();
+  // The account stays listed in the other window; its next write must not save the key again.
+  const added = logIn(other, new ExtensionAccount("e".repeat(64), new ExtensionSigner()));
+  await settled();
+  expect(device.savedIds).toEqual([added]);
+
+  // Unless somebody there goes back to it.
+  other.setActive(shared);
+  await settled();
+  expect(device.savedIds).toEqual([added, shared]);
+});
+
+test("another window's choice of account is followed, also when it arrives before the account", async () => {
+  const manager = await device.openWindow();
+  const tell = (newValue: string | null) =>
+    window.dispatchEvent(
+      Object.assign(new Event("storage"), { key: "active-account", newValue, storageArea: localStorage }),
+    );
+  const account = PrivateKeyAccount.generateNew();
+  tell(account.id);
+  expect(manager.active).toBeUndefined();
+  await device.storageOf({}).write("accounts", JSON.stringify([account.toJSON()]));
+  expect(manager.active?.id).toBe(account.id);
+  tell("");
+  expect(manager.active).toBeUndefined();
+  expect(manager.accounts).toHaveLength(1);
+});

@@ -1,0 +1,131 @@
+import type { ISigner } from "applesauce-signers";
+import { Subject } from "rxjs";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import type { AppResume } from "@/nostr/subscriptions/app-resume-signal";
+import type { ToastFields } from "@/ui/feedback/toast-store";
+import { wrapSignerWithNudges } from "./signer-prompts";
+
+const { resumes, shown } = vi.hoisted(() => ({
+  resumes: { current: undefined as Subject<AppResume> | undefined },
+  shown: [] as { fields: ToastFields; dismissed: boolean }[],
+}));
+vi.mock("@/nostr/subscriptions/app-resume-signal", () => ({ appResumes: () => resumes.current }));
+vi.mock("@/ui/feedback/use-recovery-toast", () => ({ openDialogElement: () => undefined }));
+vi.mock("@/ui/feedback/toast-store", () => ({
+  toast: (fields: ToastFields) => {
+    const toast = { fields, dismissed: false };
+    shown.push(toast);
+    return { dismiss: () => Object.assign(toast, { dismissed: true }) };
+  },
+}));
+
+const titles = () => shown.filter(({ dismissed }) => !dismissed).map(({ fields }) => fields.title);
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+
+/** A signer whose answers wait until the test gives them. */
+function slowSigner() {
+  const answers: ((text: string) => void)[] = [];
+  const request = vi.fn(() => new Promise<string>((resolve) => answers.push(resolve)));
+  const signEvent = vi.fn(async (event: object) => {
+    await request();
+    return event;
+  });
+  const cipher = { encrypt: request, decrypt: request };
+  const signer = { getPublicKey: request, signEvent, nip44: cipher } as unknown as ISigner;
+  return { signer, request, answer: () => answers.shift()?.("answer") };
+}
+
+const event = (kind: number) => ({ kind, content: "", tags: [], created_at: 1 });
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, "info").mockImplementation(() => {});
+  resumes.current = new Subject();
+  shown.length = 0;
+});
+afterEach(() => void vi.useRealTimers());
+
+test("a quick approval shows nothing", async () => {
+  const { signer, answer } = slowSigner();
+  const signing = wrapSignerWithNudges(signer).signEvent(event(1));
+  await pass(3_900);
+  answer();
+  await signing;
+  await pass(60_000);
+  expect(shown).toEqual([]);
+});
+
+test("a slow one is asked for by name, then thanked", async () => {
+  const { signer, answer } = slowSigner();
+  const signing = wrapSignerWithNudges(signer).signEvent(event(3));
+  await pass(4_000);
+  expect(titles()).toEqual(["Approve contact list update"]);
+  answer();
+  await signing;
+  expect(titles()).toEqual(["Signing approved"]);
+});
+
+test("a remote signer out of reach is told apart from one that waits for its owner", async () => {
+  void wrapSignerWithNudges(slowSigner().signer, () => false).signEvent(event(3));
+  await pass(4_000);
+  expect(titles()).toEqual(["Signer relay unreachable"]);
+});
+
+test("no answer for 45 s is a failure, and the prompt goes", async () => {
+  const outcome = expect(wrapSignerWithNudges(slowSigner().signer).signEvent(event(1))).rejects.toThrow(
+    "Signer timed out",
+  );
+  await pass(45_000);
+  await outcome;
+  expect(titles()).toEqual([]);
+});
+
+test("coming back to the app asks again, three times in all", async () => {
+  const { signer, request } = slowSigner();
+  const outcome = expect(wrapSignerWithNudges(signer).signEvent(event(1))).rejects.toThrow(
+    "Signer timed out after retries",
+  );
+  for (const asked of [1, 2, 3]) {
+    await pass(5_000);
+    expect(request).toHaveBeenCalledTimes(asked);
+    resumes.current?.next({ backgroundDurationMs: 0 });
+  }
+  await outcome;
+  expect(request).toHaveBeenCalledTimes(3);
+});
+
+describe("decryption", () => {
+  test("of one text in several places needs one approval", async () => {
+    const { signer, request, answer } = slowSigner();
+    const wrapped = wrapSignerWithNudges(signer);
+    const readings = [wrapped.nip44?.decrypt("peer", "text"), wrapped.nip44?.decrypt("peer", "text")];
+    await pass(0);
+    answer();
+    await expect(Promise.all(readings)).resolves.toEqual(["answer", "answer"]);
+    expect(request).toHaveBeenCalledTimes(1);
+  });
+
+  test("can be tried again after it timed out", async () => {
+    const { signer, request } = slowSigner();
+    const wrapped = wrapSignerWithNudges(signer);
+    const outcome = expect(wrapped.nip44?.decrypt("peer", "text")).rejects.toThrow("Signer timed out");
+    await pass(45_000);
+    await outcome;
+    wrapped.nip44?.decrypt("peer", "text").catch(() => {});
+    expect(request).toHaveBeenCalledTimes(2);
+  });
+});
+
+test("two approvals for one click are explained between them", async () => {
+  const { signer, answer } = slowSigner();
+  const wrapped = wrapSignerWithNudges(signer);
+  const encrypting = wrapped.nip44?.encrypt("peer", "text");
+  await pass(4_000);
+  answer();
+  await encrypting;
+  void wrapped.signEvent(event(30078));
+  expect(titles()).toContain("Step 1 complete");
+  shown.length = 0;
+  void wrapped.signEvent(event(30078));
+  expect(titles()).toEqual([]);
+});

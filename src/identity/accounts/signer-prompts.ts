@@ -1,0 +1,197 @@
+import type { IAccount } from "applesauce-accounts";
+import { NostrConnectAccount } from "applesauce-accounts/accounts/nostr-connect-account";
+import type { ISigner, NostrConnectSigner } from "applesauce-signers";
+import { appResumes } from "@/nostr/subscriptions/app-resume-signal";
+import { toast } from "@/ui/feedback/toast-store";
+import { type SignerOperation, showSignerNudge, showStepOneDone } from "./signer-prompt-toast";
+
+export const SIGNER_NUDGE_DELAY_MS = 4_000;
+export const SIGNER_TIMEOUT_MS = 45_000;
+export const SIGNER_RESUME_RETRIES = 2;
+
+/** Kinds that are signed right after their content was encrypted: two approvals for one click. */
+const STEP_ONE_KINDS: ReadonlySet<number> = new Set([10000, 10318, 30078]);
+
+const APPROVED_TITLES: Record<SignerOperation, string> = {
+  sign: "Signing approved",
+  encrypt: "Encryption approved",
+  decrypt: "Decryption approved",
+};
+
+interface SignerRequest {
+  kind?: number;
+  opType: SignerOperation;
+  /** Asked when the prompt shows; without it the signer counts as reachable. */
+  isBunkerConnected?: (() => boolean) | undefined;
+  retryOnAndroidResume: boolean;
+}
+
+type Outcome<T> = { ended: "answered"; value: T } | { ended: "cancelled" | "timed out" | "app resumed" };
+
+/**
+ * Runs one request to a signer that a person has to approve elsewhere. Quiet at first, then a prompt that can be
+ * skipped. A phone may cut the connection while the signer app is in front, so coming back asks again.
+ */
+export async function runWithSignerNudge<T>(
+  operation: () => Promise<T>,
+  request: SignerRequest,
+): Promise<{ value: T; nudgeFired: boolean }> {
+  let nudgeFired = false;
+  for (let attempt = 0; attempt <= SIGNER_RESUME_RETRIES; attempt++) {
+    const outcome = await runAttempt(operation, request, attempt > 0, () => {
+      nudgeFired = true;
+    });
+    switch (outcome.ended) {
+      case "answered":
+        if (nudgeFired)
+          toast({ title: APPROVED_TITLES[request.opType], variant: "success", duration: 3_000 });
+        return { value: outcome.value, nudgeFired };
+      case "cancelled":
+        throw new Error("Signing cancelled by user");
+      case "timed out":
+        throw new Error("Signer timed out");
+      case "app resumed":
+        console.info("[signerWithNudge] retrying after foreground resume");
+    }
+  }
+  throw new Error("Signer timed out after retries");
+}
+
+async function runAttempt<T>(
+  operation: () => Promise<T>,
+  request: SignerRequest,
+  afterForegroundResume: boolean,
+  onNudge: () => void,
+): Promise<Outcome<T>> {
+  const cleanUps: (() => void)[] = [];
+  try {
+    return await new Promise<Outcome<T>>((resolve, reject) => {
+      const nudge = setTimeout(() => {
+        onNudge();
+        const prompt = showSignerNudge({
+          kind: request.kind,
+          opType: request.opType,
+          isBunkerConnected: request.isBunkerConnected,
+          afterForegroundResume,
+          onCancel: () => resolve({ ended: "cancelled" }),
+        });
+        cleanUps.push(prompt.dismiss);
+      }, SIGNER_NUDGE_DELAY_MS);
+      const timeout = setTimeout(() => resolve({ ended: "timed out" }), SIGNER_TIMEOUT_MS);
+      cleanUps.push(() => {
+        clearTimeout(nudge);
+        clearTimeout(timeout);
+      });
+      if (request.retryOnAndroidResume) {
+        const resumes = appResumes(0).subscribe(() => {
+          toast({ title: "Checking for signer response…", duration: 4_000 });
+          resolve({ ended: "app resumed" });
+        });
+        cleanUps.push(() => resumes.unsubscribe());
+      }
+      operation().then((value) => resolve({ ended: "answered", value }), reject);
+    });
+  } finally {
+    for (const cleanUp of cleanUps) cleanUp();
+  }
+}
+
+/** The same signer, with every request running through a prompt. */
+export function wrapSignerWithNudges(
+  signer: ISigner,
+  isBunkerConnected?: () => boolean,
+  { retryOnAndroidResume = true }: { retryOnAndroidResume?: boolean } = {},
+): ISigner {
+  let encryptionPrompted = false;
+  const decryptionsUnderWay = new Map<string, Promise<string>>();
+  const run = <T>(operation: () => Promise<T>, opType: SignerOperation, kind?: number) =>
+    runWithSignerNudge(operation, {
+      opType,
+      isBunkerConnected,
+      retryOnAndroidResume: retryOnAndroidResume && opType !== "decrypt",
+      ...(kind === undefined ? {} : { kind }),
+    });
+
+  function ciphers(scheme: "nip04" | "nip44"): ISigner["nip44"] {
+    if (signer[scheme] === undefined) return undefined;
+    return {
+      async encrypt(pubkey, plaintext) {
+        const { value, nudgeFired } = await run(
+          async () => cipherOf(scheme).encrypt(pubkey, plaintext),
+          "encrypt",
+        );
+        encryptionPrompted = nudgeFired;
+        return value;
+      },
+      // Lists and settings are often read in several places at once: one approval answers them all.
+      decrypt(pubkey, ciphertext) {
+        const key = [scheme, pubkey, ciphertext].join("\0");
+        const underWay = decryptionsUnderWay.get(key);
+        if (underWay) return underWay;
+        const result = run(async () => cipherOf(scheme).decrypt(pubkey, ciphertext), "decrypt").then(
+          ({ value }) => value,
+        );
+        decryptionsUnderWay.set(key, result);
+        // Also after a skip or a time-out, or trying again would only repeat that failure.
+        const forget = () => decryptionsUnderWay.delete(key);
+        result.then(forget, forget);
+        return result;
+      },
+    };
+  }
+
+  function cipherOf(scheme: "nip04" | "nip44") {
+    const cipher = signer[scheme];
+    if (cipher === undefined) throw new Error(`The signer does not support ${scheme}.`);
+    return cipher;
+  }
+
+  return {
+    async getPublicKey() {
+      return (await run(async () => signer.getPublicKey(), "sign")).value;
+    },
+    async signEvent(event) {
+      const followsEncryption = encryptionPrompted && STEP_ONE_KINDS.has(event.kind);
+      encryptionPrompted = false;
+      if (followsEncryption) showStepOneDone(event.kind);
+      return (await run(async () => signer.signEvent(event), "sign", event.kind)).value;
+    },
+    get nip04() {
+      return ciphers("nip04");
+    },
+    get nip44() {
+      return ciphers("nip44");
+    },
+  };
+}
+
+/** Gives an account whose signer a person must approve elsewhere the prompts for it; other accounts stay as they are. */
+export function attachSignerNudges<A extends IAccount>(account: A): A {
+  if (account instanceof NostrConnectAccount) {
+    const remote: NostrConnectSigner = account.signer;
+    account.signer = withPrompts(
+      remote,
+      wrapSignerWithNudges(remote, () => remote.listening && remote.isConnected),
+    );
+  } else if (account.type === "extension") {
+    account.signer = wrapSignerWithNudges(account.signer);
+  }
+  return account;
+}
+
+/**
+ * The remote signer, asking through the wrapper. Everything else (relays, client key, secret, connection) is the
+ * remote signer's own, since saving and reopening the account read it; its methods must keep running on it.
+ */
+function withPrompts(remote: NostrConnectSigner, wrapper: ISigner): NostrConnectSigner {
+  return new Proxy(remote, {
+    get(target, member) {
+      if (member === "getPublicKey" || member === "signEvent" || member === "nip04" || member === "nip44") {
+        return wrapper[member];
+      }
+      const value: unknown = Reflect.get(target, member, target);
+      return typeof value === "function" ? value.bind(target) : value;
+    },
+    set: (target, member, value) => Reflect.set(target, member, value, target),
+  });
+}
