@@ -1,0 +1,35 @@
+import type { EventTemplate, NostrEvent } from "nostr-tools/pure";
+import { replacementTime } from "@/lib/newest-first";
+import { maintainersProjection } from "../authority/announcement-roles";
+import { ROLE_TAG_NAMES } from "../authority/role-record";
+import { REPO_ANNOUNCEMENT_KIND } from "../event-kinds";
+
+/** The tags that say who belongs to a repository: every rewrite makes them anew and keeps all others. */
+export const MEMBERSHIP_TAG_NAMES: ReadonlySet<string> = new Set([...ROLE_TAG_NAMES, "maintainers"]);
+
+export function buildAnnouncementWithRoles(
+  announcement: Pick<EventTemplate, "content" | "tags">,
+  roleTags: readonly string[][],
+  created_at: number,
+): EventTemplate {
+  const kept = announcement.tags.filter(([name = ""]) => !MEMBERSHIP_TAG_NAMES.has(name));
+  return {
+    kind: REPO_ANNOUNCEMENT_KIND,
+    content: announcement.content,
+    created_at,
+    tags: [...kept, ...roleTags, ["maintainers", ...maintainersProjection(roleTags)]],
+  };
+}
+
+export function replacementAnnouncementTemplate(
+  announcement: NostrEvent,
+  roleTags: readonly string[][],
+  now?: number,
+): EventTemplate {
+  return buildAnnouncementWithRoles(announcement, roleTags, replacementTime(announcement, now));
+}
+
+/** The first commit that only this repository has: what tells it from a fork under the same name. */
+export function earliestUniqueCommitOf(announcement: NostrEvent | undefined): string | undefined {
+  return announcement?.tags.find(([name, commit, mark]) => name === "r" && commit && mark === "euc")?.[1];
+}
