@@ -1,0 +1,49 @@
+import { decode, neventEncode } from "nostr-tools/nip19";
+
+export function isNoteOrNeventSegment(text: string): boolean {
+  return /^(note1|nevent1)/.test(text);
+}
+
+export function eventIdFromNoteOrNevent(text: string): string | undefined {
+  try {
+    const decoded = decode(text);
+    if (decoded.type === "note") return decoded.data;
+    if (decoded.type === "nevent") return decoded.data.id;
+  } catch {
+    // Not an identifier at all
+  }
+  return undefined;
+}
+
+/** NIP-19 has one byte for the length of a relay address. */
+function encodableRelays(relays: readonly string[]): string[] {
+  return relays.filter((relay) => new TextEncoder().encode(relay).length <= 255);
+}
+
+export function toNevent(id: string, relays: readonly string[] = []): string {
+  return neventEncode({ id, relays: encodableRelays(relays) });
+}
+
+/** For texts that outlive the application, such as commit messages: the author helps others to find the event. */
+export function encodeItemNevent(id: string, author: string, relays: readonly string[]): string {
+  return neventEncode({ id, author, relays: encodableRelays(relays).slice(0, 3) });
+}
+
+export function eventPath(event: { id: string }): string {
+  return `/${toNevent(event.id)}`;
+}
+
+/**
+ * Reads a typed reference once and tells for any number of events whether it names them: by a note or nevent, or
+ * by at least three digits that the id begins with.
+ */
+export function matchesEventReference(reference: string): (eventId: string) => boolean {
+  const text = reference
+    .trim()
+    .toLowerCase()
+    .replace(/^nostr:/, "")
+    .replace(/^#/, "");
+  const id = eventIdFromNoteOrNevent(text);
+  if (id !== undefined) return (eventId) => eventId === id;
+  return /^[0-9a-f]{3,64}$/.test(text) ? (eventId) => eventId.startsWith(text) : () => false;
+}

@@ -1,0 +1,15 @@
+import { getSeenRelays } from "applesauce-core/helpers/relays";
+import { isAddressableKind, isReplaceableKind } from "nostr-tools/kinds";
+import { naddrEncode, neventEncode } from "nostr-tools/nip19";
+import type { NostrEvent } from "nostr-tools/pure";
+import { tagValue } from "@/events/tag-values";
+
+/** An address that finds the event anywhere; one that can be replaced is named so that its newest version is found. */
+export function encodeEventShareLink(event: NostrEvent): string {
+  const { id, kind, pubkey } = event;
+  const relays = [...(getSeenRelays(event) ?? [])].slice(0, 2);
+  if (!isReplaceableKind(kind) && !isAddressableKind(kind))
+    return neventEncode({ id, kind, author: pubkey, relays });
+  const identifier = isAddressableKind(kind) ? (tagValue(event, "d") ?? "") : "";
+  return naddrEncode({ identifier, kind, pubkey, relays });
+}

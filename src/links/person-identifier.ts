@@ -1,0 +1,75 @@
+import { decode, npubEncode } from "nostr-tools/nip19";
+import { isHex64 } from "@/lib/identifier-patterns";
+import { encodePathSegment } from "./path-segments";
+
+const DOMAIN = "(?:[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?\\.)+[a-z]{2,}";
+const DOMAIN_PATTERN = new RegExp(`^${DOMAIN}$`, "i");
+const ADDRESS_PATTERN = new RegExp(`^[a-z0-9._%+-]+@${DOMAIN}$`, "i");
+
+/** A name looked up at a domain: "name@domain", or the domain alone. */
+export function isNip05Address(text: string): boolean {
+  return DOMAIN_PATTERN.test(text) || (ADDRESS_PATTERN.test(text) && !text.includes(".."));
+}
+
+/** A bare domain stands for the name "_" at it. */
+export function normalizeNip05(text: string): string {
+  return text.includes("@") ? text : `_@${text}`;
+}
+
+function decodeProfile(text: string): { pubkey: string; relays: string[] } | undefined {
+  try {
+    const decoded = decode(text);
+    if (decoded.type === "npub") return { pubkey: decoded.data, relays: [] };
+    if (decoded.type === "nprofile")
+      return { pubkey: decoded.data.pubkey, relays: decoded.data.relays ?? [] };
+  } catch {
+    // Not an identifier at all
+  }
+  return undefined;
+}
+
+export function pubkeyFromIdentifier(text: string): string | undefined {
+  if (isHex64(text)) return text.toLowerCase();
+  return text.startsWith("npub1") ? decodeProfile(text)?.pubkey : undefined;
+}
+
+export function decodeNprofile(text: string): { pubkey: string; relays: string[] } | undefined {
+  return text.startsWith("nprofile1") ? decodeProfile(text) : undefined;
+}
+
+/** What people type or paste to name somebody. */
+export function pubkeyFromProfileReference(reference: string): string | undefined {
+  const text = reference
+    .trim()
+    .toLowerCase()
+    .replace(/^nostr:/, "");
+  return isHex64(text) ? text : decodeProfile(text)?.pubkey;
+}
+
+export function looksLikePubkeyInput(text: string): boolean {
+  const trimmed = text.trim();
+  return /^npub1/i.test(trimmed) || isHex64(trimmed);
+}
+
+function npubOf(pubkey: string): string | undefined {
+  return isHex64(pubkey) ? npubEncode(pubkey.toLowerCase()) : undefined;
+}
+
+export function shortNpub(pubkey: string): string {
+  const npub = npubOf(pubkey);
+  return `${npub ? npub.slice(0, 9) : pubkey.slice(0, 8)}…`;
+}
+
+/**
+ * The person in a path: their name when `nip05` is given, which callers do only for a verified one, or else the
+ * npub. Strangers' events name people who can't exist: such links lead nowhere, but the page that shows them stands.
+ */
+export function ownerPathSegment(pubkey: string, nip05?: string): string {
+  const name = nip05?.replace(/^_@/, "");
+  if (name && isNip05Address(name)) return name;
+  return npubOf(pubkey) ?? encodePathSegment(pubkey);
+}
+
+export function buildUserPath(pubkey: string, nip05?: string): string {
+  return `/${ownerPathSegment(pubkey, nip05)}`;
+}

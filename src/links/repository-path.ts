@@ -1,0 +1,104 @@
+import { isHex64 } from "@/lib/identifier-patterns";
+import { isNoteOrNeventSegment } from "./event-reference";
+import { decodePathSegment, encodePathSegment, pathSegments } from "./path-segments";
+import {
+  decodeNprofile,
+  isNip05Address,
+  normalizeNip05,
+  ownerPathSegment,
+  pubkeyFromIdentifier,
+} from "./person-identifier";
+import {
+  firstLinkRelay,
+  isRelayHostSegment,
+  relaySegmentFromUrl,
+  relayUrlFromSegment,
+} from "./relay-segment";
+
+/** The path words that begin a page of a repository. */
+export const REPO_SUBPAGE_SEGMENTS: ReadonlySet<string> = new Set([
+  "issues",
+  "prs",
+  "pr",
+  "proposals",
+  "about",
+  "edit",
+  "settings",
+  "commits",
+  "commit",
+  "tree",
+  "branches",
+  "tags",
+  "compare",
+  "actions",
+  "releases",
+]);
+
+interface RepositoryAddress {
+  readonly repoId: string;
+  readonly relayHints: readonly string[];
+}
+
+/** Which repository a path names. A name has to be looked up before its owner is known. */
+export type RepositoryRoute =
+  | ({ readonly type: "npub"; readonly pubkey: string } & RepositoryAddress)
+  | ({ readonly type: "nip05"; readonly nip05: string } & RepositoryAddress);
+
+/** `nip05` only when it is verified for the owner. */
+export function buildRepositoryPath(
+  pubkey: string,
+  identifier: string,
+  relayUrls: readonly string[] = [],
+  nip05?: string,
+): string {
+  const relay = firstLinkRelay(relayUrls);
+  const segments = [ownerPathSegment(pubkey, nip05), encodePathSegment(identifier)];
+  if (relay) segments.splice(1, 0, relaySegmentFromUrl(relay));
+  return `/${segments.join("/")}`;
+}
+
+/** The part of a path that names the repository, without the page that follows. */
+export function repositoryRootPath(path: string): string {
+  const segments = pathSegments(path);
+  const subPage = segments.findIndex((segment) => REPO_SUBPAGE_SEGMENTS.has(segment));
+  if (subPage >= 0) return segments.slice(0, subPage).join("/");
+  const last = segments.at(-1) ?? "";
+  return (isHex64(last) || isNoteOrNeventSegment(last) ? segments.slice(0, -1) : segments).join("/");
+}
+
+/** The page within the repository: empty, or beginning with a slash. */
+export function repositoryPageSuffix(path: string): string {
+  const root = repositoryRootPath(path);
+  const page = pathSegments(path).slice(pathSegments(root).length);
+  return page.map((segment) => `/${segment}`).join("");
+}
+
+/** Reads the decoded segments after the owner. */
+export function parseRelayHintAndRepoId(segments: readonly string[]): RepositoryAddress | undefined {
+  const [first, second] = segments;
+  if (first === undefined) return undefined;
+  const read = (relaySegment: string, rest: readonly string[]) => {
+    const relay = relayUrlFromSegment(relaySegment);
+    return { relayHints: relay ? [relay] : [], repoId: rest.join("/") };
+  };
+  // A relay typed as a URL falls apart at its double slash.
+  if (/^wss?:$/.test(first) && second !== undefined) return read(`${first}//${second}`, segments.slice(2));
+  if (second !== undefined && isRelayHostSegment(first)) return read(first, segments.slice(1));
+  return { relayHints: [], repoId: segments.join("/") };
+}
+
+export function parseRepositoryPath(path: string): RepositoryRoute | undefined {
+  const [owner, ...rest] = pathSegments(repositoryRootPath(path)).map(decodePathSegment);
+  const address = parseRelayHintAndRepoId(rest);
+  if (owner === undefined || !address) return undefined;
+
+  const profile = decodeNprofile(owner);
+  if (profile) {
+    const hints = profile.relays.flatMap((relay) => relayUrlFromSegment(relay) ?? []);
+    const relayHints = [...new Set([...address.relayHints, ...hints])];
+    return { type: "npub", pubkey: profile.pubkey, repoId: address.repoId, relayHints };
+  }
+  const pubkey = pubkeyFromIdentifier(owner);
+  if (pubkey) return { type: "npub", pubkey, ...address };
+  return isNip05Address(owner) ? { type: "nip05", nip05: normalizeNip05(owner), ...address } : undefined;
+}
