@@ -30,3 +30,11 @@ export function linkAbortSignal(controller: AbortController, outer: AbortSignal 
   else outer.addEventListener("abort", abort, { once: true });
   return () => outer.removeEventListener("abort", abort);
 }
+
+/** Aborts as soon as one of the signals does. */
+export function anyAbortSignal(signals: readonly AbortSignal[]): AbortSignal {
+  if ("any" in AbortSignal) return AbortSignal.any([...signals]);
+  const controller = new AbortController(); // web views before 2023
+  for (const signal of signals) linkAbortSignal(controller, signal);
+  return controller.signal;
+}

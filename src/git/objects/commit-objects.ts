@@ -1,3 +1,4 @@
+import { GitDataError } from "./git-data-error";
 import { gitObjectBytes, makePackableObject, type PackableObject, sha1Hex } from "./git-objects";
 
 export interface GitIdentity {
@@ -85,7 +86,7 @@ export function hashGitCommit(commit: CommitFields): Promise<string> {
 export function parseCommitObject(data: Uint8Array, hash: string): GitCommit {
   const text = textDecoder.decode(data);
   const headerEnd = text.indexOf("\n\n");
-  if (headerEnd < 0) throw new Error(`Invalid commit format for ${hash}: no message separator found`);
+  if (headerEnd < 0) throw new GitDataError(`Invalid commit format for ${hash}: no message separator found`);
 
   let tree: string | undefined;
   let author: GitIdentity | undefined;
@@ -97,9 +98,9 @@ export function parseCommitObject(data: Uint8Array, hash: string): GitCommit {
     else if (line.startsWith("author ")) author = parseGitIdentity(line.slice(7));
     else if (line.startsWith("committer ")) committer = parseGitIdentity(line.slice(10));
   }
-  if (!tree) throw new Error(`invalid commit format for ${hash}: missing tree`);
-  if (!author) throw new Error(`invalid commit format for ${hash}: missing author`);
-  if (!committer) throw new Error(`invalid commit format for ${hash}: missing committer`);
+  if (!tree) throw new GitDataError(`invalid commit format for ${hash}: missing tree`);
+  if (!author) throw new GitDataError(`invalid commit format for ${hash}: missing author`);
+  if (!committer) throw new GitDataError(`invalid commit format for ${hash}: missing committer`);
   return { hash, tree, parents, author, committer, message: text.slice(headerEnd + 2) };
 }
 

@@ -1,3 +1,5 @@
+import { GitDataError } from "./git-data-error";
+
 /**
  * Inflates DEFLATE data (RFC 1951) of known unpacked size in one go, straight into the result.
  *
@@ -72,7 +74,7 @@ class HuffmanCode {
       next[length + 1] = (next[length] ?? 0) + count;
       if (count > 0) longest = length;
       unused = unused * 2 - count;
-      if (unused < 0) throw new Error("damaged zlib stream: impossible codes");
+      if (unused < 0) throw new GitDataError("damaged zlib stream: impossible codes");
     }
     for (let i = start; i < end; i++) {
       const length = lengths[i] ?? 0;
@@ -154,9 +156,9 @@ class Inflater {
       if (kind === 0) this.copyStoredBlock();
       else if (kind === 1) this.inflateBlock(fixedLiterals, fixedDistances);
       else if (kind === 2) this.readCodes().inflateBlock(blockLiterals, blockDistances);
-      else throw new Error("damaged zlib stream: unknown kind of block");
+      else throw new GitDataError("damaged zlib stream: unknown kind of block");
     } while (!isLast);
-    if (this.filled < this.output.length) throw new Error("the zlib stream is shorter than declared");
+    if (this.filled < this.output.length) throw new GitDataError("the zlib stream is shorter than declared");
     return this.at - (this.bitCount >> 3);
   }
 
@@ -179,7 +181,7 @@ class Inflater {
     if (start > this.input.length) throw cutShort();
     const [a = 0, b = 0, c = 0, d = 0] = this.input.subarray(start - 4, start);
     const length = a | (b << 8);
-    if ((length ^ 0xffff) !== (c | (d << 8))) throw new Error("damaged zlib stream: stored block");
+    if ((length ^ 0xffff) !== (c | (d << 8))) throw new GitDataError("damaged zlib stream: stored block");
     if (start + length > this.input.length) throw cutShort();
     if (this.filled + length > this.output.length) throw tooMuchData();
     this.output.set(this.input.subarray(start, start + length), this.filled);
@@ -209,7 +211,7 @@ class Inflater {
       const end =
         known + (symbol === 16 ? 3 + this.take(2) : symbol === 17 ? 3 + this.take(3) : 11 + this.take(7));
       if (end > total || (symbol === 16 && known === 0)) {
-        throw new Error("damaged zlib stream: impossible code lengths");
+        throw new GitDataError("damaged zlib stream: impossible code lengths");
       }
       lengths.fill(repeated, known, end);
       known = end;
@@ -227,7 +229,7 @@ class Inflater {
       this.bitCount += 8;
     }
     const meaning = codeLengthCode.fast[this.bits & codeLengthCode.fastMask] ?? 0;
-    if (meaning === 0) throw new Error("damaged zlib stream: unknown code");
+    if (meaning === 0) throw new GitDataError("damaged zlib stream: unknown code");
     this.bits >>= meaning & 15;
     this.bitCount -= meaning & 15;
     return meaning >> 8;
@@ -262,7 +264,7 @@ class Inflater {
       let length = meaning >> 8;
       let extra = (meaning >> 4) & 15;
       if (length === 0) {
-        if (meaning === 0 || extra !== 0) throw new Error("damaged zlib stream: unknown code");
+        if (meaning === 0 || extra !== 0) throw new GitDataError("damaged zlib stream: unknown code");
         break;
       }
       if (bitCount < 16) {
@@ -298,7 +300,7 @@ class Inflater {
 
       let from = filled - distance;
       const copyEnd = filled + length;
-      if (meaning >> 8 === 0 || from < 0) throw new Error("damaged zlib stream: impossible distance");
+      if (meaning >> 8 === 0 || from < 0) throw new GitDataError("damaged zlib stream: impossible distance");
       if (copyEnd > outputEnd) throw tooMuchData();
       while (filled < copyEnd) output[filled++] = output[from++] ?? 0;
     }
@@ -309,13 +311,13 @@ class Inflater {
   }
 }
 
-function cutShort(): Error {
-  return new Error("the zlib stream is cut short");
+function cutShort(): GitDataError {
+  return new GitDataError("the zlib stream is cut short");
 }
 
 /** Callers that can ask for less know this failure by its text. */
-function tooMuchData(): Error {
-  return new Error("decompress too much data");
+function tooMuchData(): GitDataError {
+  return new GitDataError("decompress too much data");
 }
 
 /** Fills `output` from the stream at `start` and gives the offset after the stream. */

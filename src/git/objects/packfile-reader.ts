@@ -1,5 +1,6 @@
 import { bytesToHex } from "@noble/hashes/utils.js";
 import { handBackThread } from "@/lib/hand-back-thread";
+import { GitDataError } from "./git-data-error";
 import { type GitObjectType, gitObjectId, type PackableObject, sha1Digest } from "./git-objects";
 import { inflateZlibAt } from "./zlib-streams";
 
@@ -56,10 +57,10 @@ export async function parsePackfile(
 ): Promise<PackContents> {
   const view = new DataView(pack.buffer, pack.byteOffset, pack.byteLength);
   const magic = String.fromCharCode(...pack.subarray(0, 4));
-  if (magic !== "PACK") throw new Error(`invalid packfile header: ${magic}`);
-  if (pack.length < PACK_HEADER_BYTES + HASH_BYTES) throw new Error("packfile is cut short");
+  if (magic !== "PACK") throw new GitDataError(`invalid packfile header: ${magic}`);
+  if (pack.length < PACK_HEADER_BYTES + HASH_BYTES) throw new GitDataError("packfile is cut short");
   const version = view.getUint32(4);
-  if (version !== 2) throw new Error(`unsupported packfile version: ${version}`);
+  if (version !== 2) throw new GitDataError(`unsupported packfile version: ${version}`);
   const count = view.getUint32(8);
 
   const objectsEnd = pack.length - HASH_BYTES;
@@ -74,16 +75,16 @@ export async function parsePackfile(
     known.byOffset.set(at, object);
     at = end;
     unpackedBytes += object.data.length;
-    if (unpackedBytes > MAX_UNPACKED_BYTES) throw new Error("packfile unfolds into too much data");
+    if (unpackedBytes > MAX_UNPACKED_BYTES) throw new GitDataError("packfile unfolds into too much data");
     if (performance.now() > sliceEnd) {
       await handBackThread();
       signal?.throwIfAborted();
       sliceEnd = performance.now() + SLICE_MS;
     }
   }
-  if (at !== objectsEnd) throw new Error("packfile holds more than its objects");
+  if (at !== objectsEnd) throw new GitDataError("packfile holds more than its objects");
   if (bytesToHex(await checksum) !== bytesToHex(pack.subarray(objectsEnd))) {
-    throw new Error("packfile checksum does not match");
+    throw new GitDataError("packfile checksum does not match");
   }
   return { objects: known.byId, version, count };
 }
@@ -113,18 +114,18 @@ export function readPackObject(
       distance = (distance + 1) * 0x80 + (byte & 0x7f);
     }
     base = known.byOffset.get(offset - distance);
-    if (!base) throw new Error(`base object not found at offset ${offset - distance}`);
+    if (!base) throw new GitDataError(`base object not found at offset ${offset - distance}`);
   } else if (storedType === REFERENCE_DELTA) {
     const id = bytesToHex(pack.subarray(at, at + HASH_BYTES));
     at += HASH_BYTES;
     base = known.byId.get(id);
-    if (!base) throw new Error(`base object not found with name ${id}`);
+    if (!base) throw new GitDataError(`base object not found with name ${id}`);
   }
 
   const type = base?.type ?? storedType;
   const typeName = OBJECT_TYPES[type];
-  if (!typeName) throw new Error(`unknown object type: ${type}`);
-  if (size > (pack.length - at) * MAX_INFLATE_RATIO) throw new Error("packfile is cut short");
+  if (!typeName) throw new GitDataError(`unknown object type: ${type}`);
+  if (size > (pack.length - at) * MAX_INFLATE_RATIO) throw new GitDataError("packfile is cut short");
   const { data: inflated, end } = inflateZlibAt(pack, at, size);
   const data = base ? applyGitDelta(inflated, base.data) : inflated;
   return { object: { type, size, data, offset, hash: gitObjectId(typeName, data) }, end };
@@ -150,13 +151,13 @@ export function applyGitDelta(delta: Uint8Array, base: Uint8Array): Uint8Array<A
 
   const baseSize = readSize();
   const targetSize = readSize();
-  if (baseSize !== base.length) throw new Error("delta does not fit its base");
-  if (targetSize > MAX_UNPACKED_BYTES) throw new Error("packfile unfolds into too much data");
+  if (baseSize !== base.length) throw new GitDataError("delta does not fit its base");
+  if (targetSize > MAX_UNPACKED_BYTES) throw new GitDataError("packfile unfolds into too much data");
   const target = new Uint8Array(targetSize);
   let filled = 0;
   while (at < delta.length) {
     const command = delta[at++] ?? 0;
-    if (command === 0) throw new Error("invalid delta command");
+    if (command === 0) throw new GitDataError("invalid delta command");
     let source = delta;
     let from = at;
     let size = command;
@@ -175,8 +176,8 @@ export function applyGitDelta(delta: Uint8Array, base: Uint8Array): Uint8Array<A
     } else {
       at += size;
     }
-    if (from + size > source.length) throw new Error("delta reaches beyond its base");
-    if (filled + size > targetSize) throw new Error("delta makes more than it declared");
+    if (from + size > source.length) throw new GitDataError("delta reaches beyond its base");
+    if (filled + size > targetSize) throw new GitDataError("delta makes more than it declared");
     if (size < SHORT_COPY) {
       for (let i = 0; i < size; i++) target[filled + i] = source[from + i] ?? 0;
     } else {
@@ -184,6 +185,6 @@ export function applyGitDelta(delta: Uint8Array, base: Uint8Array): Uint8Array<A
     }
     filled += size;
   }
-  if (filled !== targetSize) throw new Error("delta makes less than it declared");
+  if (filled !== targetSize) throw new GitDataError("delta makes less than it declared");
   return target;
 }

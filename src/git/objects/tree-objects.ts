@@ -1,5 +1,6 @@
 import { bytesToHex, hexToBytes } from "@noble/hashes/utils.js";
 import { decodeFileName, encodeFileName } from "./file-name-bytes";
+import { GitDataError } from "./git-data-error";
 import { gitObjectBytes, makePackableObject, type PackableObject, sha1Hex } from "./git-objects";
 
 /** One entry of a stored tree. */
@@ -60,7 +61,7 @@ export function parseTreeEntries(data: Uint8Array): TreeEntry[] {
     const modeEnd = data.indexOf(0x20, at);
     const nameEnd = modeEnd < 0 ? -1 : data.indexOf(0, modeEnd + 1);
     const hashEnd = nameEnd + 1 + HASH_BYTES;
-    if (nameEnd < 0 || hashEnd > data.length) throw new Error("truncated tree object");
+    if (nameEnd < 0 || hashEnd > data.length) throw new GitDataError("truncated tree object");
     let mode = "";
     for (let i = at; i < modeEnd; i++) mode += String.fromCharCode(data[i] ?? 0);
     entries.push({
@@ -154,4 +155,17 @@ export function findTreeEntryByPath(tree: GitTree, segments: readonly string[]):
   }
   const file = rest.length === 0 ? tree.files.find((entry) => entry.name === name) : undefined;
   return file && { path: name, mode: file.mode, isDir: false, hash: file.hash };
+}
+
+/** The same look-up among the objects of a tree, without building it. */
+export function findTreeEntryInObjects(
+  root: { data: Uint8Array },
+  objects: ObjectsById,
+  segments: readonly string[],
+): TreeEntry | undefined {
+  const [name, ...rest] = segments;
+  const entry = parseTreeEntries(root.data).find(({ path }) => path === name);
+  if (!entry || rest.length === 0) return entry;
+  const subtree = entry.isDir ? objects.get(entry.hash) : undefined;
+  return subtree && findTreeEntryInObjects(subtree, objects, rest);
 }

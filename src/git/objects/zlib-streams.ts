@@ -1,3 +1,4 @@
+import { GitDataError } from "./git-data-error";
 import { unshared } from "./git-objects";
 import { inflateInto } from "./inflate";
 
@@ -21,11 +22,11 @@ export function inflateZlibAt(
   const flags = bytes[offset + 1] ?? 0;
   const wantsDictionary = (flags & 0x20) !== 0;
   if ((method & 0x0f) !== 8 || (method * 256 + flags) % 31 !== 0 || wantsDictionary) {
-    throw new Error("damaged zlib stream: unknown header");
+    throw new GitDataError("damaged zlib stream: unknown header");
   }
   const data = new Uint8Array(size);
   const end = inflateInto(data, bytes, offset + ZLIB_HEADER_BYTES) + ADLER_BYTES;
-  if (end > bytes.length) throw new Error("the zlib stream is cut short");
+  if (end > bytes.length) throw new GitDataError("the zlib stream is cut short");
   return { data, end };
 }
 

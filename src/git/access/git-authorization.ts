@@ -1,0 +1,24 @@
+import { throwIfAborted } from "@/lib/abort-signals";
+
+/** Signs the requests of one account to the private repositories it may read. */
+export interface GitAuthorizationProvider {
+  /** Keeps what is read with it apart from everything else that is cached. */
+  readonly accessScope: string;
+  canAuthorize(url: string): boolean;
+  /** The value of the "Authorization" header. */
+  getAuthorization(url: string, signal?: AbortSignal): Promise<string>;
+  /** Forgets the token of a repository, so that the next request signs a new one. */
+  invalidateAuthorization(url: string): void;
+}
+
+export async function authorizationHeaders(
+  provider: GitAuthorizationProvider | undefined,
+  url: string,
+  signal?: AbortSignal,
+): Promise<{ Authorization: string } | undefined> {
+  throwIfAborted(signal);
+  if (!provider) return undefined;
+  const authorization = await provider.getAuthorization(url, signal);
+  throwIfAborted(signal);
+  return { Authorization: authorization };
+}

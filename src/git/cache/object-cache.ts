@@ -1,0 +1,223 @@
+import type { GitCommit } from "../objects/commit-objects";
+import type { GitTree } from "../objects/tree-objects";
+import type { InfoRefs } from "../wire/ref-advertisement";
+import type { CommitTreeObjects } from "../wire/upload-pack";
+import {
+  blobMemo,
+  commitHistoryKey,
+  commitHistoryMemo,
+  commitMemo,
+  type FetchedInfoRefs,
+  FULL_TREE_DEPTH,
+  gitCacheDelete,
+  gitCacheGet,
+  gitCachePut,
+  infoRefsMemo,
+  invalidatedInfoRefs,
+  missingCommits,
+  rawObjectsMemo,
+  type TreeDepth,
+  textMemo,
+  treeKey,
+  treeMemo,
+} from "./object-cache-storage";
+
+const INFO_REFS_TTL_MS = 60_000;
+const PUBLIC_SCOPE = "public";
+
+/**
+ * What was read from git servers, as one access scope may see it. "peek" looks at memory and answers at once;
+ * "get" also asks the device's database, which holds public data only. A database that fails is a cache that
+ * misses: the servers still answer.
+ */
+export class GitObjectCache {
+  constructor(
+    private readonly infoRefsTtlMs = INFO_REFS_TTL_MS,
+    private readonly accessScope = PUBLIC_SCOPE,
+  ) {}
+
+  get persistent(): boolean {
+    return this.accessScope === PUBLIC_SCOPE;
+  }
+
+  key(text: string): string {
+    return `${this.accessScope}:${text}`;
+  }
+
+  private async read<Record>(read: () => Promise<Record | undefined>): Promise<Record | undefined> {
+    return this.persistent ? read().catch(() => undefined) : undefined;
+  }
+
+  private write(write: () => Promise<void>): void {
+    if (this.persistent) write().catch(() => {});
+  }
+
+  peekCommit(id: string): GitCommit | undefined {
+    return commitMemo.get(this.key(id));
+  }
+
+  async getCommit(id: string): Promise<GitCommit | undefined> {
+    const known = this.peekCommit(id) ?? (await this.read(() => gitCacheGet("commits", id)))?.commit;
+    if (known) commitMemo.set(this.key(id), known);
+    return known;
+  }
+
+  putCommit(...commits: GitCommit[]): void {
+    for (const commit of commits) commitMemo.set(this.key(commit.hash), commit);
+    this.write(() => gitCachePut("commits", ...commits.map((commit) => ({ hash: commit.hash, commit }))));
+  }
+
+  /** Remembers that a server lacks a parent: shallow copies end before the first commit. */
+  markMissingCommit(id: string): void {
+    missingCommits.add(this.key(id));
+  }
+
+  isMissingCommit(id: string): boolean {
+    return missingCommits.has(this.key(id)) && !this.peekCommit(id);
+  }
+
+  /** Blobs, and annotated tags as they are stored. */
+  peekBlob(id: string): Uint8Array | undefined {
+    return blobMemo.get(this.key(id));
+  }
+
+  async getBlob(id: string): Promise<Uint8Array | undefined> {
+    const known = this.peekBlob(id) ?? (await this.read(() => gitCacheGet("blobs", id)))?.data;
+    if (known) blobMemo.set(this.key(id), known);
+    return known;
+  }
+
+  putBlob(id: string, data: Uint8Array): void {
+    this.putBlobs([{ hash: id, data }]);
+  }
+
+  putBlobs(blobs: readonly { hash: string; data: Uint8Array }[]): void {
+    for (const { hash, data } of blobs) blobMemo.set(this.key(hash), data);
+    this.write(() => gitCachePut("blobs", ...blobs.map(({ hash, data }) => ({ hash, data }))));
+  }
+
+  /** The decoded text of a file in the root of a commit, such as its README. */
+  getText(commitId: string, fileName: string): string | undefined {
+    return textMemo.get(this.key(`${commitId}:${fileName}`));
+  }
+
+  putText(commitId: string, fileName: string, text: string): void {
+    textMemo.set(this.key(`${commitId}:${fileName}`), text);
+  }
+
+  private isFresh({ fetchedAt }: FetchedInfoRefs): boolean {
+    return Date.now() - fetchedAt < this.infoRefsTtlMs;
+  }
+
+  peekInfoRefs(url: string): InfoRefs | undefined {
+    const known = infoRefsMemo.get(this.key(url));
+    return known && this.isFresh(known) ? known.info : undefined;
+  }
+
+  /** Whatever the server said last, however long ago. */
+  peekInfoRefsStale(url: string): InfoRefs | undefined {
+    return infoRefsMemo.get(this.key(url))?.info;
+  }
+
+  async getInfoRefs(url: string): Promise<InfoRefs | undefined> {
+    const known = this.peekInfoRefs(url);
+    if (known || invalidatedInfoRefs.has(url)) return known;
+    const stored = await this.read(() => gitCacheGet("infoRefs", url));
+    // While the database was read, the advertisement may have been renewed or thrown away.
+    if (!stored || !this.isFresh(stored) || invalidatedInfoRefs.has(url)) return this.peekInfoRefs(url);
+    infoRefsMemo.set(this.key(url), { info: stored.info, fetchedAt: stored.fetchedAt });
+    return stored.info;
+  }
+
+  putInfoRefs(url: string, info: InfoRefs): void {
+    const fetchedAt = Date.now();
+    infoRefsMemo.set(this.key(url), { info, fetchedAt });
+    if (this.persistent) invalidatedInfoRefs.delete(url);
+    this.write(() => gitCachePut("infoRefs", { url, info, fetchedAt }));
+  }
+
+  invalidateInfoRefs(url: string): void {
+    infoRefsMemo.delete(this.key(url));
+    if (this.persistent) invalidatedInfoRefs.add(url);
+    this.write(() => gitCacheDelete("infoRefs", url));
+  }
+
+  /** A tree of that depth or a deeper one. */
+  peekTree(commitId: string, depth: number): GitTree | undefined {
+    const trees = treeMemo.get(this.key(commitId));
+    const exact = trees?.get(depth);
+    if (exact || !trees) return exact;
+    for (const [known, tree] of trees) if (known !== "full" && known >= depth) return tree;
+    return undefined;
+  }
+
+  async getTree(commitId: string, depth: number): Promise<GitTree | undefined> {
+    return (
+      this.peekTree(commitId, depth) ??
+      (await this.readTree(commitId, depth)) ??
+      (depth < FULL_TREE_DEPTH ? this.readTree(commitId, FULL_TREE_DEPTH) : undefined)
+    );
+  }
+
+  putTree(commitId: string, depth: number, tree: GitTree): void {
+    this.writeTree(commitId, depth, tree);
+  }
+
+  /** The whole tree as it came with its commit. */
+  peekFullTree(commitId: string): GitTree | undefined {
+    return treeMemo.get(this.key(commitId))?.get("full");
+  }
+
+  async getFullTree(commitId: string): Promise<GitTree | undefined> {
+    return this.peekFullTree(commitId) ?? this.readTree(commitId, "full");
+  }
+
+  putFullTree(commitId: string, tree: GitTree): void {
+    this.writeTree(commitId, "full", tree);
+  }
+
+  private keepTree(commitId: string, depth: TreeDepth, tree: GitTree): void {
+    const key = this.key(commitId);
+    const trees = treeMemo.get(key) ?? new Map<TreeDepth, GitTree>();
+    treeMemo.set(key, trees.set(depth, tree));
+  }
+
+  private async readTree(commitId: string, depth: TreeDepth): Promise<GitTree | undefined> {
+    const stored = await this.read(() => gitCacheGet("trees", treeKey(commitId, depth)));
+    if (stored) this.keepTree(commitId, depth, stored.tree);
+    return stored?.tree;
+  }
+
+  private writeTree(commitId: string, depth: TreeDepth, tree: GitTree): void {
+    this.keepTree(commitId, depth, tree);
+    this.write(() => gitCachePut("trees", { key: treeKey(commitId, depth), tree }));
+  }
+
+  /** A commit with all its trees as they came from a server; kept in memory only. */
+  peekRawObjects(commitId: string): CommitTreeObjects | undefined {
+    return rawObjectsMemo.get(this.key(commitId));
+  }
+
+  putRawObjects(commitId: string, objects: CommitTreeObjects): void {
+    rawObjectsMemo.set(this.key(commitId), objects);
+  }
+
+  peekCommitHistory(tip: string, count: number): GitCommit[] | undefined {
+    return commitHistoryMemo.get(this.key(commitHistoryKey(tip, count)));
+  }
+
+  async getCommitHistory(tip: string, count: number): Promise<GitCommit[] | undefined> {
+    const key = commitHistoryKey(tip, count);
+    const known =
+      this.peekCommitHistory(tip, count) ??
+      (await this.read(() => gitCacheGet("commitHistory", key)))?.commits;
+    if (known) commitHistoryMemo.set(this.key(key), known);
+    return known;
+  }
+
+  putCommitHistory(tip: string, count: number, commits: GitCommit[]): void {
+    const key = commitHistoryKey(tip, count);
+    commitHistoryMemo.set(this.key(key), commits);
+    this.write(() => gitCachePut("commitHistory", { key, commits }));
+  }
+}

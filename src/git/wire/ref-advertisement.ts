@@ -1,0 +1,109 @@
+import { throwIfAborted } from "@/lib/abort-signals";
+import { GitDataError } from "../objects/git-data-error";
+import { GitNaturalHttpError } from "./git-errors";
+import { gitHttpErrorFromResponse, readAnswer } from "./http-answer";
+import { readPktLineLength } from "./pkt-lines";
+
+/** What a server says it has. */
+export interface InfoRefs {
+  /**
+   * Object ids by ref name, in the server's order. An annotated tag has a second entry, its name followed by
+   * "^{}", with the commit that it tags.
+   */
+  refs: ReadonlyMap<string, string>;
+  capabilities: readonly string[];
+  /** The targets of symbolic refs, such as "refs/heads/main" for "HEAD". */
+  symrefs: ReadonlyMap<string, string>;
+}
+
+export type RequestHeaders = Readonly<Record<string, string>>;
+/** Gives the extra headers of a request to a clone URL, such as its authorization. */
+export type HeadersFor = (cloneUrl: string, signal?: AbortSignal) => Promise<RequestHeaders | undefined>;
+
+/** Room for some 400,000 refs. */
+const MAX_ADVERTISEMENT_BYTES = 32 * 1024 ** 2;
+
+const textDecoder = new TextDecoder();
+
+/** The lines of an advertisement; none at all when the answer isn't one. */
+function readLines(bytes: Uint8Array): string[] {
+  const lines: string[] = [];
+  const start = textDecoder.decode(bytes.subarray(0, 4));
+  if (!/^[0-9a-f]{4}$/i.test(start) || Number.parseInt(start, 16) > bytes.length) return lines;
+  let at = 0;
+  let endsWithFlush = false;
+  while (at < bytes.length) {
+    const length = readPktLineLength(bytes, at);
+    endsWithFlush = length === 0;
+    if (length === 0) {
+      at += 4;
+      continue;
+    }
+    if (length < 4 || at + length > bytes.length) throw new GitDataError("the list of refs is cut short");
+    lines.push(textDecoder.decode(bytes.subarray(at + 4, at + length)));
+    at += length;
+  }
+  if (!endsWithFlush) throw new GitDataError("the list of refs is cut short");
+  return lines;
+}
+
+export function parseRefAdvertisement(bytes: Uint8Array): InfoRefs {
+  const refs = new Map<string, string>();
+  const symrefs = new Map<string, string>();
+  let capabilities: string[] = [];
+  for (const line of readLines(bytes)) {
+    const idEnd = line.indexOf(" ");
+    if (line.startsWith("# service=") || idEnd < 0) continue;
+    const [name = "", offered] = line.slice(idEnd + 1).split("\0");
+    if (offered !== undefined) capabilities = offered.split(/\s+/).filter((token) => token !== "");
+    if (name.trim() !== "") refs.set(name.trim(), line.slice(0, idEnd));
+  }
+  for (const capability of capabilities) {
+    const symref = /^symref=([^:]+):(.+)$/.exec(capability);
+    if (symref?.[1] && symref[2]) symrefs.set(symref[1], symref[2]);
+  }
+  return { refs, capabilities, symrefs };
+}
+
+export async function fetchUploadPackRefs(
+  cloneUrl: string,
+  headers?: RequestHeaders,
+  signal?: AbortSignal,
+): Promise<InfoRefs> {
+  throwIfAborted(signal);
+  const response = await fetch(`${cloneUrl}/info/refs?service=git-upload-pack`, {
+    headers,
+    signal,
+    cache: "no-store",
+  });
+  if (!response.ok) throw new GitNaturalHttpError(response.status, response.statusText);
+  const bytes = await readAnswer(response, MAX_ADVERTISEMENT_BYTES, "the list of refs");
+  throwIfAborted(signal);
+  return parseRefAdvertisement(bytes);
+}
+
+export async function fetchReceivePackRefs(
+  cloneUrl: string,
+  signal?: AbortSignal,
+  headersFor?: HeadersFor,
+): Promise<InfoRefs> {
+  throwIfAborted(signal);
+  const headers = await headersFor?.(cloneUrl, signal);
+  throwIfAborted(signal);
+  const requestUrl = `${cloneUrl}/info/refs?service=git-receive-pack`;
+  const response = await fetch(requestUrl, {
+    headers: { ...headers, Accept: "application/x-git-receive-pack-advertisement" },
+    signal,
+    cache: "no-store",
+  });
+  if (!response.ok) throw await gitHttpErrorFromResponse(response, requestUrl, cloneUrl, "read refs from");
+  const bytes = await readAnswer(response, MAX_ADVERTISEMENT_BYTES, "the list of refs");
+  throwIfAborted(signal);
+  const advertisement = parseRefAdvertisement(bytes);
+  if (advertisement.refs.size === 0 && advertisement.capabilities.length === 0) {
+    throw new Error(
+      `No git data returned from ${requestUrl}. The server may not support git-receive-pack or returned a non-git response.`,
+    );
+  }
+  return advertisement;
+}
