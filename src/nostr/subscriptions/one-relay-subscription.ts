@@ -14,6 +14,7 @@ import {
   type Observable,
   retry,
   Subject,
+  startWith,
   switchMap,
   takeUntil,
   tap,
@@ -69,6 +70,8 @@ export interface OneRelayOptions {
   nextLifecycleGeneration: () => number;
   /** Called whenever the whole query is sent again. */
   onCycleRestart?: (relay: string) => void;
+  /** Makes the whole query be sent again; all that was published before the given time has been seen. */
+  restart$?: Observable<number>;
 }
 
 export interface RelayQuery {
@@ -123,7 +126,7 @@ class OneRelaySubscription {
   }
 
   run(): Observable<NostrEvent> {
-    const { gapFill, onRelayLifecycle } = this.#options;
+    const { gapFill, onRelayLifecycle, restart$ = EMPTY } = this.#options;
     const pages = this.#startPaging$.pipe(switchMap(() => this.#loadOlderPages()));
     const gapFills = appResumeSignal.pipe(
       filter(() => this.#newestSeen !== undefined || onRelayLifecycle !== undefined),
@@ -133,7 +136,14 @@ class OneRelaySubscription {
       retry({ delay: (error) => this.#afterFailure(error) }),
       tap({ complete: () => this.#end$.next() }),
     );
-    return merge(pages, gapFill ? gapFills : EMPTY, cycles).pipe(
+    const restartedCycles = restart$.pipe(
+      tap((seenUntil) => {
+        this.#newestSeen = seenUntil;
+      }),
+      startWith("first"),
+      switchMap(() => cycles),
+    );
+    return merge(pages, gapFill ? gapFills : EMPTY, restartedCycles).pipe(
       takeUntil(this.#end$),
       finalize(() => {
         if (this.#gaveUp) this.#report("unavailable", this.#latestReport.reason ?? "error");
@@ -279,14 +289,14 @@ class OneRelaySubscription {
     );
   }
 
+  /** An event dated in the future must not hide what others publish until then. */
   #noteTime(event: NostrEvent): void {
-    this.#newestSeen = Math.max(this.#newestSeen ?? 0, event.created_at);
+    this.#newestSeen = Math.max(this.#newestSeen ?? 0, Math.min(event.created_at, unixNow()));
   }
 
-  /** An event dated in the future must not hide what others publish until then. */
   #gapStart(): number | undefined {
     if (!this.#covered || this.#newestSeen === undefined) return undefined;
-    return Math.min(this.#newestSeen, unixNow()) - this.#options.gapFillBuffer;
+    return this.#newestSeen - this.#options.gapFillBuffer;
   }
 
   #settle(): void {

@@ -1,0 +1,127 @@
+import { BehaviorSubject, of, Subject } from "rxjs";
+import { expect, it, vi } from "vitest";
+import { unixNow } from "@/lib/newest-first";
+import { person } from "../../../world/people";
+import { startPool, startRelay, type TestRelay } from "../test-relays";
+import { type AdditiveSubscriptionOptions, resilientAdditiveSubscription } from "./additive-subscription";
+import type { AdditiveFilterChunk } from "./filter-chunks";
+
+const [ada, ben] = [person("ada"), person("ben")];
+const now = unixNow();
+const note = (author: typeof ada, age: number) =>
+  author.sign({ kind: 1, created_at: now - age, content: `${author.name} ${age}` });
+const notesBy = (author: typeof ada): AdditiveFilterChunk => ({
+  key: author.name,
+  filters: [{ kinds: [1], authors: [author.pubkey] }],
+  deltaSafe: true,
+});
+
+function follow(relay: TestRelay, initial: AdditiveFilterChunk[], options: AdditiveSubscriptionOptions = {}) {
+  const additions$ = new Subject<AdditiveFilterChunk>();
+  const heard = new Set<string>();
+  const failure = vi.fn();
+  resilientAdditiveSubscription(
+    startPool(),
+    [relay.url],
+    { initial, additions$ },
+    { retryDelay: 10, ...options },
+  ).subscribe({
+    next: (item) => heard.add(item === "EOSE" ? item : item.content),
+    error: ({ message }) => failure(message),
+  });
+  return { add: (chunk: AdditiveFilterChunk) => additions$.next(chunk), heard, failure };
+}
+
+it("asks for what is added beside what runs, and for nothing twice", async () => {
+  const relay = await startRelay(note(ada, 5000), note(ben, 5000));
+  const { add, heard } = follow(relay, [notesBy(ada)]);
+  await expect.poll(() => [...heard]).toEqual(["ada 5000", "EOSE"]);
+  add(notesBy(ben));
+  add({ ...notesBy(ada), filters: [{ authors: [ada.pubkey, ada.pubkey], kinds: [1], since: undefined }] });
+  await expect.poll(() => heard).toContain("ben 5000");
+  relay.relay.publish(note(ben, 0));
+  await expect.poll(() => heard).toContain("ben 0");
+  expect(relay.requests()).toEqual([notesBy(ada).filters, notesBy(ben).filters]);
+});
+
+it("asks for the whole history of what was added while the relay was away", async () => {
+  const relay = await startRelay(note(ada, 5000), note(ben, 5000));
+  const { add, heard } = follow(relay, [notesBy(ada)]);
+  await expect.poll(() => heard).toContain("EOSE");
+  relay.relay.down = true;
+  relay.relay.dropConnections();
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  add(notesBy(ben));
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  relay.relay.down = false;
+
+  await expect.poll(() => heard).toContain("ben 5000");
+  expect(relay.requests()).toEqual([
+    notesBy(ada).filters,
+    [{ kinds: [1], authors: [ada.pubkey], since: now - 5600 }, ...notesBy(ben).filters],
+  ]);
+});
+
+it("keeps the number of open requests small however often it grows", async () => {
+  const relay = await startRelay(...Array.from({ length: 30 }, (_, i) => note(person(`writer ${i}`), 5000)));
+  const { add, heard } = follow(relay, [notesBy(ada)], { deltaBufferTime: 1 });
+  for (let i = 0; i < 30; i++) {
+    add(notesBy(person(`writer ${i}`)));
+    await new Promise((resolve) => setTimeout(resolve, 4));
+  }
+  await expect.poll(() => heard.size).toBe(31);
+  relay.relay.publish(note(person("writer 7"), 0));
+  await expect.poll(() => heard).toContain("writer 7 0");
+  expect(relay.openRequests().most).toBeLessThanOrEqual(6);
+});
+
+it("joins filters that only name different commits", async () => {
+  const relay = await startRelay();
+  const chunk = (commit: string, coordinate: string) => ({
+    key: `${coordinate}|${commit}`,
+    filters: [{ kinds: [1618, 1619], "#a": [coordinate], "#c": [commit] }],
+  });
+  follow(relay, [chunk("c1", "x"), chunk("c2", "x"), chunk("c1", "y"), notesBy(ada)]);
+  await expect.poll(() => relay.requests()).toHaveLength(1);
+  expect(relay.requests()[0]).toEqual([
+    { kinds: [1618, 1619], "#a": ["x"], "#c": ["c1", "c2"] },
+    { kinds: [1618, 1619], "#a": ["y"], "#c": ["c1"] },
+    ...notesBy(ada).filters,
+  ]);
+});
+
+it("counts a relay as settled that joins before there is anything to ask", async () => {
+  const relay = await startRelay(note(ada, 0));
+  const onRelaySettle = vi.fn();
+  const { heard, add } = follow(relay, [], { onRelaySettle });
+  expect([...heard]).toEqual(["EOSE"]);
+  expect(onRelaySettle).toHaveBeenCalledWith(relay.url);
+  add(notesBy(ada));
+  await expect.poll(() => heard).toContain("ada 0");
+});
+
+it.each([
+  [{ ...notesBy(ada), filters: notesBy(ben).filters }, 'chunk "ada" was reused with different clauses'],
+  [{ ...notesBy(ben), deltaSafe: false }, 'chunk "ben" must declare deltaSafe: true to be added after'],
+  [{ ...notesBy(ben), filters: [{ since: 1 }] }, 'chunk "ben" is declared deltaSafe but uses "since"'],
+  [{ ...notesBy(ben), filters: [{ ids: ["ab"] }] }, 'chunk "ben" is declared deltaSafe but uses prefix ids'],
+  [{ ...notesBy(ben), filters: [] }, 'chunk "ben" has no clauses'],
+  [{ ...notesBy(ben), key: "" }, "chunk keys must not be empty"],
+])("fails when a chunk is misused: %#", async (chunk, message) => {
+  const { add, failure } = follow(await startRelay(), [notesBy(ada)]);
+  add(chunk);
+  expect(failure).toHaveBeenCalledWith(expect.stringContaining(message));
+});
+
+it("follows a changing list of relays", async () => {
+  const [first, second] = [await startRelay(note(ada, 1)), await startRelay(note(ada, 2))];
+  const relays = new BehaviorSubject([first.url]);
+  const heard: unknown[] = [];
+  resilientAdditiveSubscription(startPool(), relays, { initial: [], additions$: of(notesBy(ada)) }).subscribe(
+    (item) => heard.push(item === "EOSE" ? item : item.content),
+  );
+  await expect.poll(() => heard).toContain("ada 1");
+  relays.next([second.url]);
+  await expect.poll(() => heard).toContain("ada 2");
+  await expect.poll(() => first.openRequests().now).toBe(0);
+});
