@@ -23,3 +23,8 @@ export function sameStringList(a: readonly string[], b: readonly string[]): bool
 export function sameTagLists(a: readonly (readonly string[])[], b: readonly (readonly string[])[]): boolean {
   return a.length === b.length && a.every((tag, i) => sameStringList(tag, b[i] ?? []));
 }
+
+/** The distinct values in the order in which each first occurs. */
+export function unique<Value>(values: Iterable<Value>): Value[] {
+  return [...new Set(values)];
+}

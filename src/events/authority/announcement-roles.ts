@@ -4,7 +4,7 @@ import { listedTagValues, tagValue } from "@/events/tag-values";
 import { groupBy } from "@/lib/group-by";
 import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
 import { isNewerEvent } from "@/lib/newest-first";
-import { sameStringSet, sortedUnique } from "@/lib/sets";
+import { sameStringSet, sortedUnique, unique } from "@/lib/sets";
 import {
   isMaintainerRole,
   isRole,
@@ -109,7 +109,7 @@ export function legacyMaintainers(announcement: NostrEvent): string[] {
   const listed = listedTagValues(announcement, "maintainers").filter((value) =>
     LOWER_HEX64_PATTERN.test(value),
   );
-  return [...new Set([announcement.pubkey, ...listed])];
+  return unique([announcement.pubkey, ...listed]);
 }
 
 function lastStartOf(invalidSelfDefer: RoleRecord): number {
@@ -303,12 +303,12 @@ export function activeMaintainerPubkeys(announcement: NostrEvent): string[] {
 
 export function activeMemberPubkeys(announcement: NostrEvent): string[] {
   const { activeModerators } = analyzeAnnouncementRoles(announcement);
-  return [...new Set([...activeMaintainerPubkeys(announcement), ...activeModerators])];
+  return unique([...activeMaintainerPubkeys(announcement), ...activeModerators]);
 }
 
 /** Everybody the announcement ever gave a role, ended ones included. */
 export function roleSubjectPubkeys(announcement: NostrEvent): string[] {
-  return [...new Set(analyzeAnnouncementRoles(announcement).roleRecords.map(({ subject }) => subject))];
+  return unique(analyzeAnnouncementRoles(announcement).roleRecords.map(({ subject }) => subject));
 }
 
 /** The newest announcement of each person, by repository identifier. One without an identifier takes no part. */
@@ -358,7 +358,7 @@ export function maintainersProjection(roleTags: readonly (readonly string[])[]):
   // Whose tags they are only matters for records that end in "defer", and those are never active.
   const records = roleTags.flatMap((tag) => parseRoleRecord("", tag) ?? []);
   const maintainers = records.filter((record) => record.active && isMaintainerRole(record.role));
-  return [...new Set(maintainers.map((record) => record.subject))];
+  return unique(maintainers.map((record) => record.subject));
 }
 
 export function invalidSelfDeferRecords(announcement: NostrEvent): RoleRecord[] {

@@ -1,7 +1,7 @@
 import type { NostrEvent } from "nostr-tools/pure";
-import { repoCoordinate } from "../coordinates";
-import { DELETION_KIND } from "../event-kinds";
-import { tagValue } from "../tag-values";
+import { repoCoordinate } from "@/events/coordinates";
+import { DELETION_KIND } from "@/events/event-kinds";
+import { tagValue } from "@/events/tag-values";
 
 /** Whether the author asked for the event's deletion, by its id or address, and not before it was made. */
 export function isDeletedByAuthor(event: NostrEvent, deletions: Iterable<NostrEvent>): boolean {

@@ -1,5 +1,6 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { groupBy } from "@/lib/group-by";
+import { unique } from "@/lib/sets";
 import {
   type AnnouncementRoleAnalysis,
   analyzeAnnouncementRoles,
@@ -59,10 +60,6 @@ export interface MaintainerGraph {
 /** The newest announcement of one repository identifier by each author. */
 export type AnnouncementsByAuthor = ReadonlyMap<string, NostrEvent>;
 
-export function unique<T>(values: Iterable<T>): T[] {
-  return [...new Set(values)];
-}
-
 export function announcementsOf(
   pubkeys: Iterable<string>,
   announcements: AnnouncementsByAuthor,
@@ -80,11 +77,9 @@ export function acceptsListedRole(
 ): boolean {
   if (!analysis) return false;
   if (edge.role !== "o") return !analysis.authorCannotMaintain;
-  return !analysis.authorCannotModerate && holdsOwnModeratorRecord(analysis);
-}
-
-function holdsOwnModeratorRecord({ activeRoles, event }: AnnouncementRoleAnalysis): boolean {
-  return activeRoles.some(({ role, pubkey }) => role === "o" && pubkey === event.pubkey);
+  const author = analysis.event.pubkey;
+  const claimsRole = analysis.activeRoles.some(({ role, pubkey }) => role === "o" && pubkey === author);
+  return claimsRole && !analysis.authorCannotModerate;
 }
 
 interface MembershipEdges {

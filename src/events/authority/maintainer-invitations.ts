@@ -1,4 +1,4 @@
-import { unique } from "./maintainer-graph";
+import { unique } from "@/lib/sets";
 import { groupRepositoryComponents } from "./repository-components";
 import type { RepositoryView } from "./repository-view";
 

@@ -1,6 +1,6 @@
 import type { NostrEvent } from "nostr-tools/pure";
-import { sortedUnique } from "@/lib/sets";
-import { DELETION_KIND } from "../event-kinds";
+import { DELETION_KIND } from "@/events/event-kinds";
+import { sortedUnique, unique } from "@/lib/sets";
 import {
   activeMaintainerPubkeys,
   analyzeAnnouncementRoles,
@@ -17,7 +17,6 @@ import {
   type MaintainerGraph,
   type ModeratorEdge,
   membershipEdgesOf,
-  unique,
 } from "./maintainer-graph";
 import {
   buildRepositoryView,

@@ -100,6 +100,20 @@ describe("the repository that each copy belongs to", () => {
       },
     ],
     [
+      "A, whom most list, from before there were roles",
+      [
+        announcement(A, "maintainers B C"),
+        announcement(B, "maintainers A"),
+        announcement(C, "maintainers A"),
+      ],
+      { B: "active A:legacy_inferred m=ABC" },
+    ],
+    [
+      "C moderates one of two repositories, not both",
+      [announcement(A, "M A | o C"), announcement(D, "M D | o C"), announcement(C, "o C | M A | m D")],
+      { A: "active A:explicit m=A o=C left=C", D: "active D:explicit m=D left=C" },
+    ],
+    [
       "strangers who use the same name",
       [announcement(A, "M A | m B"), announcement(B, "M A | m B"), announcement(D, "")],
       { B: "active A:explicit m=AB", D: "active D:implicit_sole m=D" },

@@ -1,9 +1,5 @@
 import type { NostrEvent } from "nostr-tools/pure";
-import { getGraspCloneUrlHost, getGraspServiceAddress, isGraspCloneUrl } from "@/lib/grasp-clone-url";
-import { newestEventOf } from "@/lib/newest-first";
-import { normalizeRelayUrl } from "@/lib/relay-url";
-import { sortedUnique } from "@/lib/sets";
-import { repoCoordinate } from "../coordinates";
+import { repoCoordinate } from "@/events/coordinates";
 import {
   getRepoCloneUrls,
   getRepoDescription,
@@ -12,10 +8,14 @@ import {
   getRepoWebUrls,
   isBuzzRepoAnnouncement,
   isPrivateRepoAnnouncement,
-} from "../repository/announcement";
-import { tagValues } from "../tag-values";
+} from "@/events/repository/announcement";
+import { tagValues } from "@/events/tag-values";
+import { getGraspCloneUrlHost, getGraspServiceAddress, isGraspCloneUrl } from "@/lib/grasp-clone-url";
+import { newestEventOf } from "@/lib/newest-first";
+import { normalizeRelayUrl } from "@/lib/relay-url";
+import { sortedUnique, unique } from "@/lib/sets";
 import { analyzeAnnouncementRoles } from "./announcement-roles";
-import { type MaintainerGraph, unique } from "./maintainer-graph";
+import type { MaintainerGraph } from "./maintainer-graph";
 import { buildRoleHistory, type RoleHistory } from "./role-history";
 import { isMaintainerRole, type RoleRecord } from "./role-record";
 

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { A, announcement, B, roleTags } from "../authority/test-announcements";
+import { A, announcement, B, roleTags } from "@/events/authority/test-announcements";
 import { buildAnnouncementWithRoles, replacementAnnouncementTemplate } from "./announcement-builder";
 
 it("rewrites the roles and keeps every other tag", () => {

@@ -1,8 +1,8 @@
 import type { EventTemplate, NostrEvent } from "nostr-tools/pure";
+import { maintainersProjection } from "@/events/authority/announcement-roles";
+import { ROLE_TAG_NAMES } from "@/events/authority/role-record";
+import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { replacementTime } from "@/lib/newest-first";
-import { maintainersProjection } from "../authority/announcement-roles";
-import { ROLE_TAG_NAMES } from "../authority/role-record";
-import { REPO_ANNOUNCEMENT_KIND } from "../event-kinds";
 
 /** The tags that say who belongs to a repository: every rewrite makes them anew and keeps all others. */
 export const MEMBERSHIP_TAG_NAMES: ReadonlySet<string> = new Set([...ROLE_TAG_NAMES, "maintainers"]);
