@@ -8,6 +8,7 @@ import { accounts } from "@/identity/accounts/accounts";
 import { reachRemoteSignersThrough } from "@/identity/accounts/remote-signer";
 import { restoreAndPersistAccounts } from "@/identity/accounts/saved-accounts";
 import { eventStore, startEventStore } from "@/nostr/event-store";
+import { startLoadingMissingEvents } from "@/nostr/loaders/event-loaders";
 import { authenticateRelays } from "@/nostr/relay-authentication";
 import { relayPool, startRelayLiveness } from "@/nostr/relay-pool";
 import { App } from "./app-root";
@@ -19,6 +20,7 @@ const ACCOUNTS_WAIT_MS = 1_000;
 startTheme();
 
 const deletionsKnown = startEventStore();
+startLoadingMissingEvents();
 startRelayLiveness();
 authenticateRelays(relayPool, eventStore, accounts.active$);
 

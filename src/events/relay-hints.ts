@@ -1,7 +1,7 @@
 import type { IEventStoreRead } from "applesauce-core/event-store";
-import { getOutboxes } from "applesauce-core/helpers/mailboxes";
 import { getSeenRelays } from "applesauce-core/helpers/relays";
 import { RELAY_LIST_KIND } from "./event-kinds";
+import { readMailboxes } from "./lists/mailboxes";
 
 type KnownEvents = Pick<IEventStoreRead, "getEvent" | "getReplaceable">;
 
@@ -21,5 +21,5 @@ export function getEventRelayHint(eventId: string): string | undefined {
 /** The first relay this person publishes to, as far as their relay list has been met. */
 export function getOutboxRelayHint(pubkey: string): string | undefined {
   const relayList = knownEvents?.getReplaceable(RELAY_LIST_KIND, pubkey);
-  return relayList && getOutboxes(relayList)[0];
+  return relayList && readMailboxes(relayList).outboxes[0];
 }

@@ -1,0 +1,88 @@
+import "fake-indexeddb/auto";
+import { beforeEach, expect, it, vi } from "vitest";
+import { addEventsToLocalCache } from "@/device/local-event-cache";
+import { clearPrivateRegistry, markPrivateCoordinate } from "@/device/private-repository-registry";
+import { extraRelaysSetting } from "@/device/settings";
+import { repoCoordinate } from "@/events/coordinates";
+import { person } from "../../../world/people";
+import { eventStore } from "../event-store";
+import { startRelay, type TestRelay } from "../test-relays";
+import { eventLoader, holdBackLoading, startLoadingMissingEvents } from "./event-loaders";
+import { waitForMailboxes } from "./mailboxes";
+
+// No test asks the relays that the product ships with.
+vi.mock("@/device/built-in-services", async (original) => ({
+  ...(await original<object>()),
+  DEFAULT_LOOKUP_RELAYS: [],
+}));
+
+let relay: TestRelay;
+beforeEach(async () => {
+  relay = await startRelay();
+  extraRelaysSetting.next([relay.url]);
+  startLoadingMissingEvents();
+});
+
+it("shows a profile from the device at once, and its newer version when a relay has one", async () => {
+  const ada = person("ada");
+  await addEventsToLocalCache([ada.sign({ kind: 0, created_at: 100, content: "old" })]);
+  relay.relay.publish(ada.sign({ kind: 0, created_at: 200, content: "new" }));
+  const shown: (string | undefined)[] = [];
+  const started = Date.now();
+  eventStore.replaceable(0, ada.pubkey).subscribe((event) => shown.push(event?.content));
+
+  await expect.poll(() => shown).toEqual([undefined, "old"]);
+  expect(Date.now() - started).toBeLessThan(500);
+  await expect.poll(() => shown, { timeout: 3000 }).toEqual([undefined, "old", "new"]);
+});
+
+it("asks no relay for an event that lies on the device", async () => {
+  const note = person("ben").sign({ kind: 1, content: "kept" });
+  await addEventsToLocalCache([note]);
+  const found = await new Promise<string[]>((resolve) => {
+    const contents: string[] = [];
+    eventLoader({ id: note.id }).subscribe({
+      next: ({ content }) => contents.push(content),
+      complete: () => resolve(contents),
+    });
+  });
+  expect(found).toEqual(["kept"]);
+  expect(relay.relay.heard(note.id)).toBe(false);
+});
+
+it("loads no announcement of which it isn't known whether it is private, nor ever a private one", async () => {
+  const cleo = person("cleo");
+  const release = ["open", "secret"].map((name) => holdBackLoading(repoCoordinate(cleo.pubkey, name)));
+  for (const identifier of ["open", "secret"]) {
+    relay.relay.publish(cleo.sign({ kind: 30617, tags: [["d", identifier]] }));
+    eventStore.addressable({ kind: 30617, pubkey: cleo.pubkey, identifier }).subscribe();
+  }
+  await new Promise((resolve) => setTimeout(resolve, 1200));
+  expect(relay.relay.frames).toEqual([]);
+
+  markPrivateCoordinate(repoCoordinate(cleo.pubkey, "secret"));
+  for (const end of release) end();
+  await expect
+    .poll(() => eventStore.hasReplaceable(30617, cleo.pubkey, "open"), { timeout: 3000 })
+    .toBe(true);
+  expect(relay.relay.heard("secret")).toBe(false);
+  clearPrivateRegistry();
+});
+
+it("waits three seconds for someone's relay list, and no longer", async () => {
+  const [dora, eve] = [person("dora"), person("eve")];
+  const urls = ["wss://In.example/", "wss://out.example", "wss://both.example"];
+  relay.relay.publish(
+    dora.sign({ kind: 10002, tags: urls.map((url, i) => ["r", url, ...["read", "write"].slice(i, i + 1)]) }),
+  );
+  const started = Date.now();
+  expect(await Promise.all([waitForMailboxes(dora.pubkey), waitForMailboxes(eve.pubkey)])).toEqual([
+    {
+      inboxes: ["wss://in.example", "wss://both.example"],
+      outboxes: ["wss://out.example", "wss://both.example"],
+    },
+    undefined,
+  ]);
+  expect(Date.now() - started).toBeGreaterThan(2900);
+  expect(Date.now() - started).toBeLessThan(3500);
+});
