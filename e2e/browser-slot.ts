@@ -3,6 +3,7 @@ import { fileURLToPath } from "node:url";
 import { type Browser, type BrowserContext, chromium, type Page } from "playwright-core";
 import * as services from "../src/device/built-in-services";
 import { type Door, openDoor } from "../world/doors";
+import { addSample } from "../world/sample/sample";
 import { StaticSite } from "../world/static-site";
 import { World } from "../world/world";
 import type { VisitorOptions } from "./journey";
@@ -45,10 +46,11 @@ export class BrowserSlot {
     return new BrowserSlot(browser, door, stage);
   }
 
-  /** Puts a new world behind the browser, with the built client in it. */
-  enter(): World {
+  /** Puts a new world behind the browser, with the sample's people and repositories and the built client in it. */
+  async enter(): Promise<World> {
     const world = new World(services, this.door, at(`../.cache/worlds/${process.pid}-${this.door.port}`));
     world.add(services.PRODUCT_WEB_URL, new StaticSite(builtClient));
+    await addSample(world);
     this.stage.world = world;
     this.door.strangers.clear();
     this.uncaught.length = 0;

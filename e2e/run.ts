@@ -32,7 +32,7 @@ async function findJourneys(words: string[]): Promise<Named[]> {
 }
 
 async function run(slot: BrowserSlot, { title, journey }: Named): Promise<string | undefined> {
-  const world = slot.enter();
+  const world = await slot.enter();
   let timer: NodeJS.Timeout | undefined;
   try {
     await Promise.race([

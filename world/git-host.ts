@@ -1,8 +1,8 @@
 import { spawn } from "node:child_process";
 import { existsSync } from "node:fs";
-import { mkdir } from "node:fs/promises";
+import { lstat, mkdir, realpath, rename, rm, symlink } from "node:fs/promises";
 import type { IncomingMessage, ServerResponse } from "node:http";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { git, plainGitEnvironment } from "./git";
 import { answer, type Host, readBody } from "./host";
 
@@ -40,6 +40,7 @@ const backendSettings = {
   "uploadpack.allowFilter": "true",
   "uploadpack.allowAnySHA1InWant": "true",
   "http.receivepack": "true",
+  "transfer.hideRefs": "refs/patch", // kept for the sample's patches, which nobody pushed
   "gc.auto": "0",
 };
 
@@ -66,26 +67,40 @@ export class GitHost implements Host {
   };
   /** Every request since the start. */
   readonly requests: GitRequest[] = [];
-  /** Told when a push to a repository has ended, before the client is. */
-  onPushed?: (path: string) => Promise<void>;
+  private readonly ownFolders = new Map<string, Promise<string>>();
+  /** Told of every push to a repository: when it arrives, and when it has ended, before the client knows. */
+  beforePush?: (path: string) => Promise<void>;
+  afterPush?: (path: string) => Promise<void>;
 
   /** With `hooks`, a folder of git hooks that pushes over HTTP pass; those made in the folder itself don't. */
   constructor(
-    readonly folder: string,
+    private readonly folder: string,
     private readonly hooks = "/dev/null",
   ) {}
 
-  /** The folder of the bare repository at that path ("ada/garden.git"). */
-  repository(path: string): string {
-    return join(this.folder, path);
+  /** Serves a repository at that path ("ada/garden.git") as it stands in a folder that others use, too. */
+  async offer(path: string, shared: string): Promise<void> {
+    await mkdir(dirname(join(this.folder, path)), { recursive: true });
+    await symlink(shared, join(this.folder, path));
   }
 
-  /** Makes it, empty, when there is none yet. */
-  async create(path: string): Promise<string> {
-    const repository = this.repository(path);
+  /** The folder of the bare repository at that path, for changes behind the server's back; made when missing. */
+  repository(path: string): Promise<string> {
+    const folder = this.ownFolders.get(path) ?? this.makeOwnFolder(path);
+    this.ownFolders.set(path, folder);
+    return folder;
+  }
+
+  private async makeOwnFolder(path: string): Promise<string> {
+    const repository = join(this.folder, path);
     if (!existsSync(repository)) {
       await mkdir(repository, { recursive: true });
-      await git(repository, ["init", "-q", "--bare", "--initial-branch=main"]);
+      await git(repository, ["init", "-q", "--bare", "--template=", "--initial-branch=main"]);
+    } else if ((await lstat(repository)).isSymbolicLink()) {
+      const copy = `${repository}.copy`;
+      await git(this.folder, ["clone", "-q", "--mirror", "--template=", await realpath(repository), copy]);
+      await rm(repository);
+      await rename(copy, repository);
     }
     return repository;
   }
@@ -104,7 +119,7 @@ export class GitHost implements Host {
     const { pathname, search } = new URL(url, "http://git");
     const path = decodeURIComponent(pathname);
     const repository = /^\/(.+?\.git)(\/|$)/.exec(path)?.[1];
-    if (!repository || path.split("/").includes("..") || !existsSync(this.repository(repository))) {
+    if (!repository || path.split("/").includes("..") || !existsSync(join(this.folder, repository))) {
       return answer(response, 404, "no such repository");
     }
     if (path === `/${repository}`) return answer(response, 200, "a git repository");
@@ -115,8 +130,13 @@ export class GitHost implements Host {
     const body = await readBody(request);
     const refused = [...conduct.missingObjects].find((id) => body.includes(`want ${id}`));
     if (refused) return answer(response, 200, pktLine(`ERR upload-pack: not our ref ${refused}`));
+    const isPush = path.endsWith("/git-receive-pack");
+    if (isPush) {
+      await this.repository(repository);
+      await this.beforePush?.(repository);
+    }
     await this.runBackend(request, response, path, search, body);
-    if (path.endsWith("/git-receive-pack")) await this.onPushed?.(repository);
+    if (isPush) await this.afterPush?.(repository);
     response.end();
   }
 

@@ -75,7 +75,7 @@ test("takes the push that the newest state event asks for, and shows that event 
 
 test("lets only its members at private repositories", async () => {
   await start(new Set([ada.pubkey]));
-  await server.git.create(`${ada.npub}/garden.git`);
+  await server.git.repository(`${ada.npub}/garden.git`);
   const statusFor = async (headers: Record<string, string>) => (await fetch(cloneUrl, { headers })).status;
   const tokenOf = async (someone: typeof ada, url = cloneUrl) => ({
     authorization: await getToken(url, "GET", (template) => someone.sign(template), true),

@@ -82,7 +82,8 @@ export class GraspServer implements Host {
     chmodSync(join(hooks, "pre-receive"), 0o755);
     this.git = new GitHost(folder, hooks);
     this.git.conduct.allowsPush = true;
-    this.git.onPushed = (path) => this.releaseState(path);
+    this.git.beforePush = (path) => this.writeWantedRefs(path);
+    this.git.afterPush = (path) => this.releaseState(path);
 
     this.relay = new Relay(name);
     this.relay.houseRule = (event) => this.judge(event);
@@ -92,6 +93,12 @@ export class GraspServer implements Host {
       supported_grasps: members ? ["GRASP-01", "GRASP-08"] : ["GRASP-01"],
       repo_acceptance_criteria: members ? "Members only" : "None",
     });
+  }
+
+  /** Hosts a repository that stands in a folder shared with others, as if it had been pushed long ago. */
+  async offer(path: string, shared: string, state: NostrEvent): Promise<void> {
+    await this.git.offer(path, shared);
+    this.states.set(path, state);
   }
 
   async request(request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -132,7 +139,7 @@ export class GraspServer implements Host {
         message: "blocked: the announcement doesn't name this server for clone and relays",
       };
     }
-    await this.git.create(path);
+    await this.git.repository(path);
     return undefined;
   }
 
@@ -159,7 +166,7 @@ export class GraspServer implements Host {
     for (const path of paths) {
       const current = this.states.get(path);
       if (current && current.created_at > event.created_at) continue;
-      await this.want(path, event);
+      this.states.set(path, event);
       isHere = (await this.applyState(path, event)) && isHere;
     }
     return isHere
@@ -167,15 +174,15 @@ export class GraspServer implements Host {
       : { accepted: true, message: "purgatory: waiting for the push", heldBack: true };
   }
 
-  private async want(path: string, state: NostrEvent): Promise<void> {
-    this.states.set(path, state);
-    const lines = [...wantedRefs(state)].map(([name, id]) => `${id} ${name}\n`);
-    await writeFile(join(this.git.repository(path), "wanted-refs"), lines.join(""));
+  private async writeWantedRefs(path: string): Promise<void> {
+    const state = this.states.get(path);
+    const lines = state ? [...wantedRefs(state)].map(([name, id]) => `${id} ${name}\n`) : [];
+    await writeFile(join(await this.git.repository(path), "wanted-refs"), lines.join(""));
   }
 
   /** Makes the refs what the state says; gives false when some of its commits are not here. */
   private async applyState(path: string, state: NostrEvent): Promise<boolean> {
-    const repository = this.git.repository(path);
+    const repository = await this.git.repository(path);
     const wanted = wantedRefs(state);
     const known = await git(repository, ["cat-file", "--batch-check"], {
       input: [...wanted.values(), ""].join("\n"),

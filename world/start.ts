@@ -2,6 +2,8 @@
 import { fileURLToPath } from "node:url";
 import { createServer } from "vite";
 import { type Door, openDoor } from "./doors";
+import { inhabitants } from "./sample/inhabitants";
+import { addSample } from "./sample/sample";
 import { World } from "./world";
 
 const at = (path: string) => fileURLToPath(new URL(path, import.meta.url));
@@ -21,12 +23,19 @@ async function openFirstFreeDoor(port: number): Promise<Door> {
 const door = await openFirstFreeDoor(4870);
 process.env.VITE_WORLD_PORT = String(door.port); // read by built-in-services.ts, here and in the page
 const services = await import("./built-in-services");
+console.log(
+  "Making the people and repositories of the sample world (the first time takes a little longer) …",
+);
 world = new World(services, door, at(`../.cache/worlds/start-${door.port}`));
+await addSample(world);
 
 const hasScreen = process.platform !== "linux" || Boolean(process.env.DISPLAY ?? process.env.WAYLAND_DISPLAY);
 const client = await createServer({ root: at(".."), mode: "world", server: { open: hasScreen } });
 await client.listen();
 client.printUrls();
+console.log("\n  Sign in with the secret key of anyone in the sample world:\n");
+for (const { person, fullName } of inhabitants) console.log(`  ${fullName.padEnd(18)}${person.nsec}`);
+console.log();
 
 process.on("SIGINT", () => process.exit());
 process.on("SIGTERM", () => process.exit());

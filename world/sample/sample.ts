@@ -1,0 +1,245 @@
+import { encrypt, getConversationKey } from "nostr-tools/nip44";
+import type { NostrEvent } from "nostr-tools/pure";
+import {
+  BLOSSOM_SERVER_LIST_KIND,
+  FOLLOW_LIST_KIND,
+  FOLLOWED_REPOSITORIES_KIND,
+  GRASP_SERVER_LIST_KIND,
+  PINNED_REPOSITORIES_KIND,
+  PRIVATE_GIT_RELAY_LIST_KIND,
+  PROFILE_KIND,
+  RELAY_LIST_KIND,
+  REPO_ANNOUNCEMENT_KIND,
+  REPO_STATE_KIND,
+} from "../../src/events/event-kinds";
+import { graspCloneUrl, graspServiceWsUrl } from "../../src/lib/grasp-service-address";
+import { git } from "../git";
+import { type Person, person } from "../people";
+import type { BuiltInServices, World } from "../world";
+import { inhabitants } from "./inhabitants";
+import { type RepositoryPlan, repositoryPlans } from "./repositories";
+import { likeEvent, topicEvents } from "./topic-events";
+
+interface SampleRepository {
+  plan: RepositoryPlan;
+  folder: string;
+  state: NostrEvent;
+}
+
+/** All that was ever published, for one set of addresses. */
+interface Sample {
+  events: Map<string, NostrEvent[]>;
+  repositories: SampleRepository[];
+}
+
+const day = 86_400;
+
+const relaysOf = ({ services }: World) => [...services.DEFAULT_EXTRA_RELAYS.slice(0, 2)];
+
+async function refTags(folder: string): Promise<string[][]> {
+  const format = "%(refname) %(objectname) %(*objectname)";
+  const refs = await git(folder, ["for-each-ref", `--format=${format}`, "refs/heads", "refs/tags"]);
+  return refs.split("\n").flatMap((line) => {
+    const [name = "", id = "", commit] = line.split(" ");
+    return commit
+      ? [
+          [name, id],
+          [`${name}^{}`, commit],
+        ]
+      : [[name, id]];
+  });
+}
+
+class Composer {
+  readonly events = new Map<string, NostrEvent[]>();
+  readonly repositories: SampleRepository[] = [];
+  /** The last midnight, so that a day's links stay good through restarts. */
+  readonly now = Math.floor(Date.now() / 1000 / day) * day;
+  private readonly services: BuiltInServices;
+  private readonly privateServer: string;
+
+  constructor(private readonly world: World) {
+    this.services = world.services;
+    this.privateServer = world.origin("members-only");
+  }
+
+  private publish(relays: readonly string[], events: readonly NostrEvent[]): void {
+    for (const relay of new Set(relays)) {
+      const known = this.events.get(relay) ?? [];
+      known.push(...events);
+      this.events.set(relay, known);
+    }
+  }
+
+  addPeople(): void {
+    const { services, world } = this;
+    const relays = relaysOf(world);
+    const everyone = inhabitants.map((one) => one.person);
+    const isReachableByName = world.origin("people").startsWith("https:"); // names are looked up over TLS only
+    inhabitants.forEach(({ person: self, fullName, about, picture }, i) => {
+      const [media] = world.blossomServers;
+      const profile = {
+        name: self.name,
+        display_name: fullName,
+        about,
+        picture: media?.store(Buffer.from(picture), "image/svg+xml"),
+        ...(isReachableByName && { nip05: `${self.name}@${new URL(world.origin("people")).hostname}` }),
+      };
+      const follows = everyone.filter((_, j) => j !== i && (i + j) % 3 !== 0);
+      const since = (daysAgo: number) => this.now - daysAgo * day - i * 977;
+      this.publish(
+        [...relays, ...services.DEFAULT_LOOKUP_RELAYS, ...services.SEARCH_RELAYS],
+        [
+          self.sign({ kind: PROFILE_KIND, created_at: since(200), content: JSON.stringify(profile) }),
+          self.sign({ kind: RELAY_LIST_KIND, created_at: since(200), tags: relays.map((url) => ["r", url]) }),
+          self.sign({
+            kind: FOLLOW_LIST_KIND,
+            created_at: since(30),
+            tags: follows.map(({ pubkey }) => ["p", pubkey]),
+          }),
+          self.sign({
+            kind: BLOSSOM_SERVER_LIST_KIND,
+            created_at: since(190),
+            tags: services.DEFAULT_BLOSSOM_SERVERS.map((url) => ["server", url]),
+          }),
+        ],
+      );
+      const graspList = self.sign({
+        kind: GRASP_SERVER_LIST_KIND,
+        created_at: since(180),
+        tags: services.DEFAULT_GRASP_SERVERS.map((address) => ["g", graspServiceWsUrl(address)]),
+      });
+      this.publish([...relays, ...services.DEFAULT_GIT_INDEX_RELAYS], [graspList]);
+    });
+    for (const member of everyone.filter(({ pubkey }) => world.members.has(pubkey))) {
+      const list = JSON.stringify([["g", graspServiceWsUrl(this.privateServer)]]);
+      const content = encrypt(list, getConversationKey(member.secretKey, member.pubkey));
+      const event = member.sign({
+        kind: PRIVATE_GIT_RELAY_LIST_KIND,
+        created_at: this.now - 88 * day,
+        content,
+      });
+      this.publish(relays, [event]);
+    }
+  }
+
+  private hostsOf(plan: RepositoryPlan, owner: Person): { cloneUrls: string[]; relays: string[] } {
+    const servers = plan.hosting === "private" ? [this.privateServer] : this.services.DEFAULT_GRASP_SERVERS;
+    const cloneUrls = servers.map((server) => graspCloneUrl(server, owner.npub, plan.id));
+    if (plan.hosting === "grasp and git")
+      cloneUrls.push(`${this.world.origin("git")}/${owner.name}/${plan.id}.git`);
+    return { cloneUrls, relays: servers.map(graspServiceWsUrl) };
+  }
+
+  async addRepository(plan: RepositoryPlan): Promise<void> {
+    const folder = await plan.build(this.now);
+    if (!folder) return;
+    const lead = person(plan.lead);
+    const maintainers = [lead, ...plan.maintainers.map(person)];
+    const moderators = plan.moderators.map(person);
+    const announcedAt = this.now - plan.announced * day;
+    const rootCommit = (await git(folder, ["rev-list", "--max-parents=0", "main"])).split("\n").at(-1) ?? "";
+    const { relays, cloneUrls } = this.hostsOf(plan, lead);
+    const isPrivate = plan.hosting === "private";
+    const itemRelays = isPrivate ? relays : [...relays, ...relaysOf(this.world)];
+    const repositoryRelays = isPrivate ? relays : [...itemRelays, ...this.services.DEFAULT_GIT_INDEX_RELAYS];
+
+    const roles = [
+      ...maintainers.map((one, i) => [i === 0 ? "M" : "m", one.pubkey, String(announcedAt + i * day)]),
+      ...moderators.map((one) => ["o", one.pubkey, String(announcedAt + 9 * day)]),
+      ["maintainers", ...maintainers.map((one) => one.pubkey)],
+    ];
+    const announcements = [...maintainers, ...moderators].map((owner, i) => {
+      const hosts = this.hostsOf(plan, owner);
+      return owner.sign({
+        kind: REPO_ANNOUNCEMENT_KIND,
+        created_at: announcedAt + 10 * day + i * 3600,
+        tags: [
+          ["d", plan.id],
+          ["name", plan.id],
+          ["description", plan.description],
+          ["clone", ...hosts.cloneUrls],
+          ["relays", ...hosts.relays],
+          ["r", rootCommit, "euc"],
+          ...plan.topics.map((topic) => ["t", topic]),
+          ...roles,
+          ...(isPrivate ? [["private", "true"]] : []),
+          ["alt", `git repository: ${plan.id}`],
+        ],
+      });
+    });
+    const lastCommit = Number(await git(folder, ["log", "-1", "--format=%ct", "--branches"]));
+    const state = lead.sign({
+      kind: REPO_STATE_KIND,
+      created_at: Math.max(lastCommit, announcedAt) + 60,
+      tags: [["d", plan.id], ...(await refTags(folder)), ["HEAD", "ref: refs/heads/main"]],
+    });
+    this.publish(repositoryRelays, [...announcements, state]);
+    this.repositories.push({ plan, folder, state });
+
+    const coordinates = maintainers.map((one) => `${REPO_ANNOUNCEMENT_KIND}:${one.pubkey}:${plan.id}`);
+    const setting = { now: this.now, folder, rootCommit, cloneUrls, coordinates, relay: relays[0] ?? "" };
+    for (const topic of plan.talk()) this.publish(itemRelays, await topicEvents(topic, setting));
+    if (!isPrivate) this.addFriends(plan, announcements[0], itemRelays);
+  }
+
+  /** Stars for the repository. */
+  private addFriends(plan: RepositoryPlan, announcement: NostrEvent | undefined, relays: string[]): void {
+    if (!announcement) return;
+    const fans = inhabitants.filter((_, i) => (i * 7 + plan.id.length) % 10 < 10 - plan.id.length / 2);
+    const stars = fans.map((fan, i) =>
+      likeEvent(fan.person.name, announcement, this.now - (i * 17 + 2) * day),
+    );
+    this.publish(relays, stars);
+  }
+
+  /** Repositories that people follow and show first. */
+  addFavourites(): void {
+    const coordinates = this.repositories
+      .filter(({ plan }) => plan.hosting !== "private")
+      .map(({ plan }) => ({
+        plan,
+        tag: ["a", `${REPO_ANNOUNCEMENT_KIND}:${person(plan.lead).pubkey}:${plan.id}`],
+      }));
+    for (const [i, { person: self }] of inhabitants.entries()) {
+      const own = coordinates.filter(({ plan }) => [plan.lead, ...plan.maintainers].includes(self.name));
+      const followed = coordinates.filter((_, j) => (i + j) % 3 === 0);
+      const created_at = this.now - (20 + i) * day;
+      this.publish(relaysOf(this.world), [
+        self.sign({ kind: PINNED_REPOSITORIES_KIND, created_at, tags: own.map(({ tag }) => tag) }),
+        self.sign({ kind: FOLLOWED_REPOSITORIES_KIND, created_at, tags: followed.map(({ tag }) => tag) }),
+      ]);
+    }
+  }
+}
+
+async function compose(world: World): Promise<Sample> {
+  const composer = new Composer(world);
+  composer.addPeople();
+  await Promise.all(repositoryPlans.map((plan) => composer.addRepository(plan)));
+  composer.addFavourites();
+  return composer;
+}
+
+/** Worlds with the same addresses hold the same events, which are signed only once. */
+const samples = new Map<BuiltInServices, Promise<Sample>>();
+
+/** Fills a world with people, repositories and what they said about them. */
+export async function addSample(world: World): Promise<void> {
+  const made = samples.get(world.services) ?? compose(world);
+  samples.set(world.services, made);
+  const { events, repositories } = await made;
+  for (const [relay, published] of events) world.relay(relay).stored.load(published);
+  for (const { person: self, picture } of inhabitants) {
+    world.names.names.set(self.name, self.pubkey);
+    for (const server of world.blossomServers) server.store(Buffer.from(picture), "image/svg+xml");
+  }
+  for (const { plan, folder, state } of repositories) {
+    const servers = plan.hosting === "private" ? [world.privateGraspServer] : world.graspServers;
+    for (const name of [plan.lead, ...plan.maintainers, ...plan.moderators]) {
+      const path = `${person(name).npub}/${plan.id}.git`;
+      for (const server of servers) await server.offer(path, folder, state);
+      if (plan.hosting === "grasp and git") await world.gitHost.offer(`${name}/${plan.id}.git`, folder);
+    }
+  }
+}

@@ -1,0 +1,89 @@
+import { readFileSync } from "node:fs";
+import { fileURLToPath } from "node:url";
+
+// A talk is what people said about a repository, in one text, told by days ago:
+//
+//   # issue 14 hiro [bug, search]: Title        "pr" and "patch" name their branch after the author
+//   The text, in Markdown. {ada} mentions Ada.
+//   @ben 13: A comment                          "@ben 13 src/cli.ts:7: …" stands at a line of the code
+//   @@hiro 12.5: A reply to the comment above
+//   +ada elif                                   liked what stands above
+//   !resolved 12 hiro                           also !closed, !merged, !update (a pull request's new commits)
+
+export interface Remark {
+  author: string;
+  daysAgo: number;
+  text: string;
+  /** 1 for a comment on the topic, 2 for a reply to that comment, … */
+  depth: number;
+  place?: { path: string; line: string };
+  likedBy: string[];
+}
+
+export interface Step {
+  what: "resolved" | "closed" | "merged" | "update";
+  author: string;
+  daysAgo: number;
+}
+
+export interface Topic {
+  kind: "issue" | "pr" | "patch";
+  author: string;
+  daysAgo: number;
+  branch?: string;
+  labels: string[];
+  title: string;
+  text: string;
+  likedBy: string[];
+  remarks: Remark[];
+  steps: Step[];
+}
+
+const topicLine = /^# (issue|pr|patch) ([\d.]+) (\w+)(?: ([\w/-]+))? \[(.*?)\]: (.*)$/;
+const remarkLine = /^(@+)(\w+) ([\d.]+)(?: ([^\s:]+):(\d+))?: (.*)$/;
+const stepLine = /^!(resolved|closed|merged|update) ([\d.]+) (\w+)$/;
+const likesLine = /^\+([a-z ]+)$/;
+
+export function readTalk(name: string): Topic[] {
+  const talk = readFileSync(fileURLToPath(new URL(`stories/${name}.talk`, import.meta.url)), "utf8");
+  const topics: Topic[] = [];
+  for (const line of talk.split("\n")) {
+    const topic = topics.at(-1);
+    const latest = topic?.remarks.at(-1) ?? topic;
+    const heading = topicLine.exec(line);
+    if (heading) {
+      const [, kind = "", daysAgo, author = "", branch, labels = "", title = ""] = heading;
+      topics.push({
+        kind: kind as Topic["kind"],
+        author,
+        daysAgo: Number(daysAgo),
+        branch,
+        labels: labels.split(", ").filter(Boolean),
+        title,
+        text: "",
+        likedBy: [],
+        remarks: [],
+        steps: [],
+      });
+      continue;
+    }
+    if (!topic || !latest) throw new Error(`${name}.talk begins without a topic`);
+    const [, depth, author = "", daysAgo, path, place = "", text = ""] = remarkLine.exec(line) ?? [];
+    const [, step, stepDaysAgo, actor = ""] = stepLine.exec(line) ?? [];
+    const [, likes] = likesLine.exec(line) ?? [];
+    if (depth) {
+      topic.remarks.push({
+        author,
+        daysAgo: Number(daysAgo),
+        text,
+        depth: depth.length,
+        ...(path && { place: { path, line: place } }),
+        likedBy: [],
+      });
+    } else if (step)
+      topic.steps.push({ what: step as Step["what"], author: actor, daysAgo: Number(stepDaysAgo) });
+    else if (likes) latest.likedBy.push(...likes.split(" "));
+    else latest.text += `${line}\n`;
+  }
+  return topics;
+}

@@ -1,0 +1,242 @@
+import type { NostrEvent } from "nostr-tools/pure";
+import {
+  COMMENT_KIND,
+  ISSUE_KIND,
+  PATCH_KIND,
+  PR_KIND,
+  PR_UPDATE_KIND,
+  REACTION_KIND,
+  STATUS_CLOSED_KIND,
+  STATUS_RESOLVED_KIND,
+} from "../../src/events/event-kinds";
+import { git } from "../git";
+import { person } from "../people";
+import type { Remark, Step, Topic } from "./talk";
+
+export interface Setting {
+  /** When the sample's "now" is, in unix seconds. */
+  now: number;
+  folder: string;
+  rootCommit: string;
+  cloneUrls: string[];
+  /** Of every maintainer's announcement, the lead's first. */
+  coordinates: string[];
+  /** A relay where all of this can be found. */
+  relay: string;
+}
+
+const timeOf = ({ now }: Setting, daysAgo: number) => Math.round(now - daysAgo * 86_400);
+
+/** "{ada}" becomes a mention of Ada. */
+function withMentions(text: string): { content: string; mentioned: string[][] } {
+  const mentioned: string[][] = [];
+  const content = text.trim().replace(/\{([a-z]+)\}/g, (_, name: string) => {
+    mentioned.push(["p", person(name).pubkey]);
+    return `nostr:${person(name).npub}`;
+  });
+  return { content, mentioned };
+}
+
+interface Branch {
+  /** The branch's own commits, oldest first. */
+  commits: string[];
+  base: string;
+  /** The commit that merged it into main, if any did. */
+  mergedBy?: string;
+}
+
+async function readBranch({ folder }: Setting, branch: string): Promise<Branch> {
+  const ref = branch.startsWith("patch/") ? `refs/${branch}` : `refs/heads/${branch}`;
+  const tip = await git(folder, ["rev-parse", ref]);
+  const merges = (await git(folder, ["log", "--merges", "--format=%H %P", "main"])).split("\n");
+  const [mergedBy, before = "main"] = merges.find((line) => line.endsWith(tip))?.split(" ") ?? [];
+  const base = await git(folder, ["merge-base", before, tip]);
+  const commits = (await git(folder, ["rev-list", "--reverse", `${base}..${tip}`])).split("\n");
+  return { commits, base, mergedBy };
+}
+
+function commonTags({ coordinates, relay }: Setting): string[][] {
+  const owners = new Set(coordinates.map((coordinate) => coordinate.split(":")[1] ?? ""));
+  return [
+    ...coordinates.map((coordinate) => ["a", coordinate, relay]),
+    ...[...owners].map((pubkey) => ["p", pubkey]),
+  ];
+}
+
+const labelTags = (topic: Topic) => topic.labels.map((label) => ["t", label]);
+
+function issueEvent(topic: Topic, setting: Setting): NostrEvent {
+  const { content, mentioned } = withMentions(topic.text);
+  return person(topic.author).sign({
+    kind: ISSUE_KIND,
+    created_at: timeOf(setting, topic.daysAgo),
+    content,
+    tags: [
+      ...commonTags(setting),
+      ["subject", topic.title],
+      ["alt", `Git issue: ${topic.title}`],
+      ...labelTags(topic),
+      ...mentioned,
+    ],
+  });
+}
+
+/** What a pull request and each of its updates say of the code. */
+function tipTags({ cloneUrls }: Setting, commit: string, base: string): string[][] {
+  return [
+    ["c", commit],
+    ["clone", ...cloneUrls],
+    ["merge-base", base],
+  ];
+}
+
+function pullRequestEvent(topic: Topic, setting: Setting, branch: Branch): NostrEvent {
+  const isUpdatedLater = topic.steps.some((step) => step.what === "update");
+  const tip = branch.commits.at(isUpdatedLater ? 0 : -1) ?? "";
+  const { content, mentioned } = withMentions(topic.text);
+  return person(topic.author).sign({
+    kind: PR_KIND,
+    created_at: timeOf(setting, topic.daysAgo),
+    content,
+    tags: [
+      ...commonTags(setting),
+      ["r", setting.rootCommit],
+      ["subject", topic.title],
+      ...labelTags(topic),
+      ...tipTags(setting, tip, branch.base),
+      ["branch-name", topic.branch ?? ""],
+      ["alt", `Git pull request: ${topic.title}`],
+      ...mentioned,
+    ],
+  });
+}
+
+/** One event for each mail that `git format-patch` writes, each a reply to the one before. */
+async function patchEvents(topic: Topic, setting: Setting, { base, commits }: Branch): Promise<NostrEvent[]> {
+  const series = await git(setting.folder, ["format-patch", "--stdout", `${base}..${commits.at(-1)}`]);
+  const events: NostrEvent[] = [];
+  for (const [i, mail] of series.split(/^(?=From [0-9a-f]{40} )/m).entries()) {
+    const [root, previous] = [events[0], events.at(-1)];
+    events.push(
+      person(topic.author).sign({
+        kind: PATCH_KIND,
+        created_at: timeOf(setting, topic.daysAgo) + i,
+        content: mail,
+        tags: [
+          ...commonTags(setting),
+          ["r", setting.rootCommit],
+          ["commit", commits[i] ?? ""],
+          ["parent-commit", commits[i - 1] ?? base],
+          ...(root && previous
+            ? [
+                ["e", root.id, setting.relay, "root"],
+                ["e", previous.id, setting.relay, "reply"],
+              ]
+            : [["t", "root"]]),
+          ...labelTags(topic),
+          ["alt", `Git patch: ${topic.title}`],
+        ],
+      }),
+    );
+  }
+  return events;
+}
+
+function remarkEvent(
+  remark: Remark,
+  root: NostrEvent,
+  parent: NostrEvent,
+  setting: Setting,
+  branch: Branch | undefined,
+): NostrEvent {
+  const { content, mentioned } = withMentions(remark.text);
+  const { place } = remark;
+  return person(remark.author).sign({
+    kind: COMMENT_KIND,
+    created_at: timeOf(setting, remark.daysAgo),
+    content,
+    tags: [
+      ["E", root.id, setting.relay, root.pubkey],
+      ["K", String(root.kind)],
+      ["P", root.pubkey],
+      ["e", parent.id, "", parent.pubkey],
+      ["k", String(parent.kind)],
+      ["p", parent.pubkey],
+      ...mentioned,
+      ...(place && branch
+        ? [
+            ["f", place.path],
+            ["alt", `Inline code review comment on ${place.path}`],
+            ["c", branch.commits.at(-1) ?? ""],
+            ["line", place.line],
+            ...setting.coordinates.map((coordinate) => ["q", coordinate, setting.relay]),
+          ]
+        : []),
+    ],
+  });
+}
+
+function stepEvent(step: Step, root: NostrEvent, setting: Setting, branch: Branch | undefined): NostrEvent {
+  const created_at = timeOf(setting, step.daysAgo);
+  if (step.what === "update") {
+    const tags = [...commonTags(setting), ["E", root.id, setting.relay, root.pubkey], ["P", root.pubkey]];
+    const tip = tipTags(setting, branch?.commits.at(-1) ?? "", branch?.base ?? "");
+    return person(step.author).sign({ kind: PR_UPDATE_KIND, created_at, tags: [...tags, ...tip] });
+  }
+  const merge = step.what === "merged" ? branch?.mergedBy : undefined;
+  return person(step.author).sign({
+    kind: step.what === "closed" ? STATUS_CLOSED_KIND : STATUS_RESOLVED_KIND,
+    created_at,
+    tags: [
+      ["e", root.id, "", "root"],
+      ...setting.coordinates.map((coordinate) => ["a", coordinate, setting.relay]),
+      ["alt", "Status change"],
+      ["p", root.pubkey],
+      ...(merge
+        ? [
+            ["merge-commit", merge],
+            ["r", merge],
+          ]
+        : []),
+    ],
+  });
+}
+
+export function likeEvent(name: string, liked: NostrEvent, created_at: number): NostrEvent {
+  const identifier = liked.kind >= 30_000 ? liked.tags.find((tag) => tag[0] === "d")?.[1] : undefined;
+  return person(name).sign({
+    kind: REACTION_KIND,
+    created_at,
+    content: "+",
+    tags: [
+      ["e", liked.id],
+      ["p", liked.pubkey],
+      ...(identifier ? [["a", `${liked.kind}:${liked.pubkey}:${identifier}`]] : []),
+      ["k", String(liked.kind)],
+    ],
+  });
+}
+
+/** Everything people published about one topic, its root first. */
+export async function topicEvents(topic: Topic, setting: Setting): Promise<NostrEvent[]> {
+  const branch = topic.branch ? await readBranch(setting, topic.branch) : undefined;
+  const events: NostrEvent[] = [];
+  if (topic.kind === "issue" || !branch) events.push(issueEvent(topic, setting));
+  else if (topic.kind === "pr") events.push(pullRequestEvent(topic, setting, branch));
+  else events.push(...(await patchEvents(topic, setting, branch)));
+
+  const [root] = events;
+  if (!root) throw new Error(`${topic.title}: the branch has no commits`);
+  const like = (names: string[], liked: NostrEvent) =>
+    names.map((name, i) => likeEvent(name, liked, Math.min(liked.created_at + 3000 * (i + 1), setting.now)));
+  events.push(...like(topic.likedBy, root));
+  const thread = [root];
+  for (const remark of topic.remarks) {
+    const parent = thread[remark.depth - 1] ?? root;
+    const event = remarkEvent(remark, root, parent, setting, branch);
+    thread.splice(remark.depth, thread.length, event);
+    events.push(event, ...like(remark.likedBy, event));
+  }
+  events.push(...topic.steps.map((step) => stepEvent(step, root, setting, branch)));
+  return events;
+}
