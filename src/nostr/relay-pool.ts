@@ -31,7 +31,7 @@ export function relayReconnectDelay(attempt: number): number {
 /** The device has a network again: waiting out a long delay would only keep the person waiting. */
 const backOnline$: Observable<unknown> = typeof window === "undefined" ? NEVER : fromEvent(window, "online");
 
-class ClientRelay extends Relay {
+export class ClientRelay extends Relay {
   constructor(...args: ConstructorParameters<typeof Relay>) {
     super(...args);
     this.reconnectTimer = (_error, attempts) =>
@@ -49,6 +49,26 @@ class ClientRelay extends Relay {
     this.watchTower = merge(this.watchTower, restart$).pipe(share());
   }
 
+  /** Somebody is waiting for this relay: tries to connect now, not when the next attempt would be due. */
+  connectNow(): void {
+    if (this.ready) return;
+    this.reconnectSubscription?.unsubscribe();
+    this._ready$.next(true);
+  }
+
+  /**
+   * Publishing does not wait for authentication as the toolkit would, without end on relays that are never
+   * answered: whoever publishes hears "auth-required" and decides.
+   */
+  protected override waitForAuth<T>(
+    requireAuth: Observable<boolean>,
+    observable: Observable<T>,
+  ): Observable<T> {
+    return requireAuth === this.authRequiredForPublish$
+      ? observable
+      : super.waitForAuth(requireAuth, observable);
+  }
+
   /**
    * Every event received comes through here. It is marked before anyone sees it, since the event store writes
    * whatever is not private to the device at once.
@@ -64,10 +84,10 @@ class ClientRelay extends Relay {
 
 /** Knows each relay by the normal form of its address, whatever form callers use. */
 export class ClientRelayPool extends RelayPool {
-  override relay(address: string): Relay {
+  override relay(address: string): ClientRelay {
     const url = normalizeRelayUrl(address);
     const known = this.relays.get(url);
-    if (known) return known;
+    if (known instanceof ClientRelay) return known;
     const relay = new ClientRelay(url, this.options);
     this.relays.set(url, relay);
     this.relays$.next(this.relays);

@@ -1,0 +1,290 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import {
+  BehaviorSubject,
+  firstValueFrom,
+  type Observable,
+  type Subscription,
+  switchMap,
+  take,
+  timer,
+} from "rxjs";
+import { isPrivateCoordinate, isPrivateEvent } from "@/device/private-repository-registry";
+import { unixNow } from "@/lib/newest-first";
+import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
+import { deleteOutboxItem, loadOutboxItems, saveOutboxItem } from "./outbox-database";
+import {
+  type OutboxItem,
+  type OutboxRelayEntry,
+  withAnswer,
+  withRelayInFlight,
+  withRelayReset,
+  withResolvedGroups,
+} from "./outbox-item";
+import { classifyPublishFailure } from "./publish-failure";
+import type { RelayGroupId } from "./relay-group-id";
+import { RelayTurns } from "./relay-turns";
+
+export interface OutboxConnections {
+  /** Sends the event to one relay and gives its answer, once; never fails. */
+  send: (relayUrl: string, event: NostrEvent) => Observable<{ ok: boolean; message?: string }>;
+  /** Brings an event of private repositories to their relays, or fails. */
+  publishPrivately: (event: NostrEvent, coordinates: string[]) => Promise<void>;
+  resolveGroup: (group: RelayGroupId) => Promise<string[]>;
+  /** Tells each time the device has a network again. */
+  online$: Observable<unknown>;
+}
+
+const OUTBOX_SENT_RETENTION_MS = 172_800_000;
+const OUTBOX_UNSENT_RETENTION_MS = 604_800_000;
+
+/**
+ * The queue of signed events on their way to their relays. It is kept on the device, so that what a person did
+ * arrives even when the page was closed too early or the network was gone.
+ */
+export class OutboxStore {
+  /** Newest first. An item stays the same object while nothing about it changes. */
+  readonly items$ = new BehaviorSubject<OutboxItem[]>([]);
+  private readonly turns = new RelayTurns();
+  /** By item and relay: the running send, or the timer of the next. */
+  private readonly sends = new Map<string, Map<string, Subscription>>();
+  /** By item: the last change under way. */
+  private readonly changes = new Map<string, Promise<unknown>>();
+
+  constructor(private readonly connections: OutboxConnections) {}
+
+  /** Takes up the queue of earlier visits. Never fails. */
+  async start(): Promise<void> {
+    this.connections.online$.subscribe(() => this.retryUnreached());
+    try {
+      await this.takeUp(await loadOutboxItems());
+    } catch (error) {
+      console.warn("[outbox] Loading from the object database failed:", error);
+    }
+  }
+
+  private async takeUp(stored: readonly OutboxItem[]): Promise<void> {
+    const published = new Set(this.items$.value.map((item) => item.id));
+    const items = stored
+      .filter((item) => !published.has(item.id))
+      .map((item) => (item.relays.length === 0 ? { ...item, resolving: true as const } : item));
+    this.items$.next(newestFirst([...this.items$.value, ...items]));
+
+    const current = items.filter((item) => !isExpired(item));
+    for (const item of current) this.resume(item);
+    await Promise.all([
+      this.resolve(current.filter((item) => item.resolving)),
+      ...items.filter(isExpired).map((item) => this.sendLastTime(item)),
+    ]);
+  }
+
+  /**
+   * Queues the event for the relays of these groups. Done when it is stored and on its way; what the relays
+   * answer shows in `items$`. Events of private repositories are not queued: they reach all their relays, or
+   * this fails.
+   */
+  async publish(
+    event: NostrEvent,
+    groupIds: readonly RelayGroupId[],
+    options?: { hidden?: true },
+  ): Promise<void> {
+    const relayGroupDefs = [...new Set(groupIds)];
+    const coordinates = relayGroupDefs.filter((id) => id.startsWith("30617:"));
+    if (coordinates.some(isPrivateCoordinate) || isPrivateEvent(event)) {
+      if (coordinates.length === 0) {
+        throw new Error("Private repository publication is missing its repository coordinate");
+      }
+      return this.connections.publishPrivately(event, coordinates);
+    }
+
+    const item: OutboxItem = {
+      id: event.id,
+      event,
+      broadlySent: false,
+      relays: [],
+      createdAt: unixNow(),
+      relayGroupDefs,
+      resolving: true,
+      ...(options?.hidden && { hidden: true }),
+    };
+    this.stopSends(item.id);
+    // Stored before its relays are known: looking them up takes seconds, and the page may be gone by then.
+    await this.inOrder(item.id, async () => {
+      await saveOutboxItem(item);
+      this.show(item);
+    });
+    await this.resolve([item]);
+  }
+
+  /** Looks up the groups of what is not broadly sent again: of all items, or of those that name this person. */
+  async reResolveRelayGroups(pubkey?: string): Promise<void> {
+    const names = (id: RelayGroupId) =>
+      id === `outbox:${pubkey}` || id === `inbox:${pubkey}` || id.startsWith(`30617:${pubkey}:`);
+    await this.resolve(
+      this.items$.value.filter(
+        (item) => !item.broadlySent && (pubkey === undefined || item.relayGroupDefs.some(names)),
+      ),
+    );
+  }
+
+  /** Sends to one relay again, now. */
+  async retryRelay(id: string, relayUrl: string): Promise<void> {
+    const item = await this.change(id, (current) =>
+      relayOf(current, relayUrl)?.status === "success" ? current : withRelayReset(current, relayUrl),
+    );
+    if (item && relayOf(item, relayUrl)?.status === "pending") this.send(id, relayUrl);
+  }
+
+  /** Stops sending and forgets the item; relays that have the event keep it. */
+  async dismiss(id: string): Promise<void> {
+    this.stopSends(id);
+    await this.inOrder(id, async () => {
+      await deleteOutboxItem(id);
+      this.items$.next(this.items$.value.filter((item) => item.id !== id));
+    });
+  }
+
+  private async resolve(items: readonly OutboxItem[]): Promise<void> {
+    if (items.length === 0) return;
+    const groups = [...new Set(items.flatMap((item) => item.relayGroupDefs))];
+    const resolved = await Promise.all(
+      groups.map(async (group): Promise<[RelayGroupId, string[]]> => {
+        const urls = await this.connections.resolveGroup(group).catch(() => []);
+        return [group, uniqueWebSocketRelayUrls(urls)];
+      }),
+    );
+    const urlsByGroup = new Map(resolved);
+    await Promise.all(
+      items.map(async ({ id }) => {
+        let known: OutboxRelayEntry[] = [];
+        const item = await this.change(id, (current) => {
+          known = current.relays;
+          return withResolvedGroups(current, urlsByGroup);
+        });
+        const urls = new Set(known.map((relay) => relay.url));
+        for (const { url } of item?.relays ?? []) if (!urls.has(url)) this.send(id, url);
+      }),
+    );
+  }
+
+  /** Goes on where the last visit stopped. */
+  private resume(item: OutboxItem): void {
+    for (const { url, status, retryAfter = 0 } of item.relays) {
+      if (status === "retrying") this.send(item.id, url, retryAfter);
+      else if (status === "pending" || (status === "failed" && !item.broadlySent)) this.send(item.id, url);
+    }
+  }
+
+  /** With the network back there is no reason to wait for the next retry, or to leave it at the last one. */
+  private retryUnreached(): void {
+    for (const item of this.items$.value) {
+      for (const { url, status, transientSubkind } of item.relays) {
+        const unreached = transientSubkind !== undefined && transientSubkind !== "rate-limit";
+        if (unreached && (status === "retrying" || status === "failed")) this.send(item.id, url);
+      }
+    }
+  }
+
+  /** Sends to one relay, at the given time or now, in place of what was planned or running for it. */
+  private send(id: string, url: string, notBefore = 0): void {
+    const event = this.items$.value.find((item) => item.id === id)?.event;
+    if (!event) return;
+    const running = this.sends.get(id) ?? new Map<string, Subscription>();
+    this.sends.set(id, running);
+    running.get(url)?.unsubscribe();
+
+    const delay = notBefore * 1000 - Date.now();
+    const turn$ = this.turns.take(url);
+    const answer$ = (delay > 0 ? timer(delay).pipe(switchMap(() => turn$)) : turn$).pipe(
+      switchMap(() => {
+        this.change(id, (item) => withRelayInFlight(item, url, unixNow()), { stored: false });
+        return this.connections.send(url, event);
+      }),
+      take(1),
+    );
+    running.set(
+      url,
+      answer$.subscribe((answer) => this.receive(id, url, answer)),
+    );
+  }
+
+  private async receive(id: string, url: string, answer: { ok: boolean; message?: string }): Promise<void> {
+    const failure = answer.ok ? undefined : classifyPublishFailure(answer.message ?? "");
+    if (failure?.kind === "transient" && failure.subkind === "rate-limit") this.turns.pause(url);
+    try {
+      const item = await this.change(id, (current) => withAnswer(current, url, answer, unixNow()));
+      const relay = item && relayOf(item, url);
+      if (relay?.status === "retrying") this.send(id, url, relay.retryAfter);
+    } catch (error) {
+      console.warn(`[outbox] Could not note the answer of ${url}:`, error);
+    }
+  }
+
+  private async sendLastTime(item: OutboxItem): Promise<void> {
+    const unanswered = item.relays.filter(({ status }) => status !== "success" && status !== "permanent");
+    if (!item.broadlySent) {
+      await Promise.all(
+        unanswered.map(({ url }) =>
+          firstValueFrom(this.turns.take(url).pipe(switchMap(() => this.connections.send(url, item.event)))),
+        ),
+      );
+    }
+    await this.dismiss(item.id);
+  }
+
+  private stopSends(id: string): void {
+    for (const send of this.sends.get(id)?.values() ?? []) send.unsubscribe();
+    this.sends.delete(id);
+  }
+
+  /** Applies a change to the item as it is when its turn comes, and stores it before it shows. */
+  private change(
+    id: string,
+    apply: (item: OutboxItem) => OutboxItem,
+    { stored = true } = {},
+  ): Promise<OutboxItem | undefined> {
+    return this.inOrder(id, async () => {
+      const current = this.items$.value.find((item) => item.id === id);
+      if (!current) return undefined;
+      const next = apply(current);
+      if (next === current) return current;
+      if (stored) await saveOutboxItem(next);
+      this.show(next);
+      return next;
+    });
+  }
+
+  /** The changes of one item happen one after another, so that none is computed from an outdated state. */
+  private inOrder<T>(id: string, work: () => Promise<T>): Promise<T> {
+    const result = (this.changes.get(id) ?? Promise.resolve()).then(work);
+    const settled = result.then(
+      () => {},
+      () => {},
+    );
+    this.changes.set(id, settled);
+    settled.then(() => {
+      if (this.changes.get(id) === settled) this.changes.delete(id);
+    });
+    return result;
+  }
+
+  private show(item: OutboxItem): void {
+    const items = this.items$.value;
+    const isListed = items.some((other) => other.id === item.id);
+    this.items$.next(
+      newestFirst(isListed ? items.map((other) => (other.id === item.id ? item : other)) : [item, ...items]),
+    );
+  }
+}
+
+function relayOf(item: OutboxItem, url: string): OutboxRelayEntry | undefined {
+  return item.relays.find((relay) => relay.url === url);
+}
+
+function newestFirst(items: OutboxItem[]): OutboxItem[] {
+  return items.sort((a, b) => b.createdAt - a.createdAt);
+}
+
+function isExpired(item: OutboxItem): boolean {
+  const retention = item.broadlySent ? OUTBOX_SENT_RETENTION_MS : OUTBOX_UNSENT_RETENTION_MS;
+  return item.createdAt < Math.floor((Date.now() - retention) / 1000);
+}

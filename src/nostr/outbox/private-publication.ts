@@ -1,0 +1,76 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import {
+  getPrivateCoordinateRelays,
+  getPrivateRelayEntry,
+  markEventPrivate,
+} from "@/device/private-repository-registry";
+import {
+  COMMENT_KIND,
+  DELETION_KIND,
+  ISSUE_KIND,
+  PATCH_KIND,
+  PR_KIND,
+  PR_UPDATE_KIND,
+  REPO_ANNOUNCEMENT_KIND,
+  REPO_STATE_KIND,
+  STATUS_KINDS,
+} from "@/events/event-kinds";
+import { normalizeRelayUrl } from "@/lib/relay-url";
+import { publishToEachRelay } from "./publish-to-each-relay";
+
+export const PRIVATE_REPOSITORY_EVENT_KINDS: ReadonlySet<number> = new Set([
+  DELETION_KIND,
+  COMMENT_KIND,
+  PATCH_KIND,
+  PR_KIND,
+  PR_UPDATE_KIND,
+  ISSUE_KIND,
+  ...STATUS_KINDS,
+  REPO_ANNOUNCEMENT_KIND,
+  REPO_STATE_KIND,
+]);
+
+/**
+ * Brings an event to the private relays of its repositories, and nowhere else: nothing is queued or stored, and
+ * every one of those relays must confirm, or this fails.
+ */
+export async function publishPrivateRepositoryEvent(
+  event: NostrEvent,
+  coordinates: readonly string[],
+): Promise<void> {
+  if (!PRIVATE_REPOSITORY_EVENT_KINDS.has(event.kind)) {
+    throw new Error(`Event kind ${event.kind} is not enabled for private repositories`);
+  }
+  const destinations = privateDestinations(event, coordinates);
+  markEventPrivate(event);
+  const answers = await publishToEachRelay(event, destinations);
+  const unconfirmed = answers.filter(({ ok }) => !ok).map(({ from }) => from);
+  if (unconfirmed.length > 0) {
+    throw new Error(
+      `The private event may have reached some repository relays, but these relays did not confirm it: ${unconfirmed.join(", ")}`,
+    );
+  }
+}
+
+/** The relays that the author's own current session was admitted to. */
+function privateDestinations(event: NostrEvent, coordinates: readonly string[]): string[] {
+  const destinations = new Set<string>();
+  let generation: number | undefined;
+  for (const coordinate of coordinates) {
+    const relays = getPrivateCoordinateRelays(coordinate) ?? [];
+    if (relays.length === 0) throw new Error(`No admitted private relay is available for ${coordinate}`);
+    for (const url of relays) {
+      const entry = getPrivateRelayEntry(url);
+      if (entry?.pubkey !== event.pubkey) {
+        throw new Error("The active account no longer owns this private relay session");
+      }
+      generation ??= entry.generation;
+      if (entry.generation !== generation) {
+        throw new Error("Private relay destinations cross account sessions");
+      }
+      destinations.add(normalizeRelayUrl(url));
+    }
+  }
+  if (destinations.size === 0) throw new Error("Private repository publication has no destination");
+  return [...destinations];
+}

@@ -1,0 +1,143 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import {
+  catchError,
+  defaultIfEmpty,
+  defer,
+  filter,
+  firstValueFrom,
+  map,
+  type Observable,
+  of,
+  retry,
+  switchMap,
+  take,
+  throwError,
+  timeout,
+  timer,
+} from "rxjs";
+import { isWebSocketUrl } from "@/lib/relay-url";
+import { watchAuthentication } from "../relay-authentication";
+import { relayPool } from "../relay-pool";
+
+/** What one relay said to an event. */
+export interface RelayAnswer {
+  from: string;
+  ok: boolean;
+  message?: string;
+  /** Set when it said nothing: it took too long, or could not be reached. */
+  failure?: "timeout" | "transport";
+}
+
+/** Long enough for a person to allow the signature in another app. */
+const AUTHENTICATION_TIMEOUT_MS = 60_000;
+
+/**
+ * Sends the event to one relay and gives its answer, once; never fails. Connects when necessary, and proves who
+ * is publishing where the relay asks for it and the account answers that relay.
+ */
+export function sendToRelay(relayUrl: string, event: NostrEvent): Observable<RelayAnswer> {
+  const unreached = (message: string): RelayAnswer => ({
+    from: relayUrl,
+    ok: false,
+    message,
+    failure: "transport",
+  });
+  if (!isWebSocketUrl(relayUrl)) return of(unreached("This is no relay address"));
+
+  const relay = relayPool.relay(relayUrl);
+  const answer$ = defer(() => {
+    relay.connectNow();
+    return relay.event(event);
+  }).pipe(
+    map(({ ok, message }): RelayAnswer => {
+      const answer = { from: relayUrl, ok, message };
+      return !ok && message === "Timeout" ? { ...answer, failure: "timeout" } : answer;
+    }),
+    // Browsers don't say why a connection failed.
+    catchError(() => of(unreached("WebSocket connection failed"))),
+    defaultIfEmpty(unreached("WebSocket connection closed by the relay")),
+    take(1),
+  );
+  return answer$.pipe(
+    switchMap((answer) => {
+      if (answer.ok || !answer.message?.startsWith("auth-required:")) return of(answer);
+      return watchAuthentication(relay).pipe(
+        filter((state) => state !== "pending"),
+        timeout({ first: AUTHENTICATION_TIMEOUT_MS, with: () => of("failed" as const) }),
+        take(1),
+        switchMap((state) => (state === "accepted" ? answer$ : of(answer))),
+      );
+    }),
+  );
+}
+
+const LOST_CONNECTION_RETRIES = 3;
+
+/** Publishes to all relays at once and gives each one's answer, in their order. Lost connections are retried. */
+export function publishToEachRelay(event: NostrEvent, relayUrls: readonly string[]): Promise<RelayAnswer[]> {
+  return Promise.all(
+    relayUrls.map((url) =>
+      firstValueFrom(
+        defer(() => sendToRelay(url, event)).pipe(
+          switchMap((answer) => (answer.failure === "transport" ? throwError(() => answer) : of(answer))),
+          retry({ count: LOST_CONNECTION_RETRIES, delay: (_, attempt) => timer(attempt * 1000) }),
+          catchError((answer: RelayAnswer) => of(answer)),
+        ),
+      ),
+    ),
+  );
+}
+
+/** Gives every relay's answer; the caller judges them. */
+export async function publishStateToGraspRelays(
+  stateEvent: NostrEvent,
+  relayUrls: readonly string[],
+): Promise<RelayAnswer[]> {
+  if (relayUrls.length === 0) throw new Error("No Grasp relay URLs available");
+  return publishToEachRelay(stateEvent, relayUrls);
+}
+
+/** Fails when not one relay takes the event. */
+export async function publishToGraspRelays(
+  event: NostrEvent,
+  relayUrls: readonly string[],
+  signal?: AbortSignal,
+): Promise<void> {
+  if (relayUrls.length === 0) throw new Error("No Grasp relay URLs provided");
+  const answers = await publishToEachRelay(event, relayUrls);
+  if (signal?.aborted || answers.some(({ ok, message }) => isRelayAcceptance(ok, message))) return;
+  const reasons = answers.map(({ from, message }) => `${from}: ${message || "rejected"}`);
+  throw new Error(`All Grasp relays rejected the event: ${reasons.join("; ")}`);
+}
+
+/** Whether the relay has the event now, be it from earlier. */
+export function isRelayAcceptance(ok: boolean, message = ""): boolean {
+  return ok || /duplicate|already have|already exists|already stored|event already/i.test(message);
+}
+
+/** One relay's word on a replaced announcement. */
+export interface RelayAck {
+  relayUrl: string;
+  ok: boolean;
+  message: string;
+}
+
+/** Never fails. */
+export async function publishAnnouncementToRelay(event: NostrEvent, relayUrl: string): Promise<RelayAck> {
+  const [answer] = await publishToEachRelay(event, [relayUrl]);
+  const ok = answer !== undefined && isRelayAcceptance(answer.ok, answer.message);
+  const silence = ok ? "accepted" : "Relay did not accept the announcement.";
+  return { relayUrl, ok, message: answer?.message || silence };
+}
+
+/** Waits until the deadline, in milliseconds since the epoch; the event is sent in any case. Never fails. */
+export function awaitRelayAck(event: NostrEvent, relayUrl: string, deadline: number): Promise<RelayAck> {
+  return new Promise((resolve) => {
+    const expired = { relayUrl, ok: false, message: "Relay acknowledgement deadline expired." };
+    const timer = setTimeout(() => resolve(expired), Math.max(0, deadline - Date.now()));
+    publishAnnouncementToRelay(event, relayUrl).then((ack) => {
+      clearTimeout(timer);
+      resolve(ack);
+    });
+  });
+}
