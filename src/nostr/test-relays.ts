@@ -26,7 +26,7 @@ afterEach(async () => {
 
 /** A relay on this machine that lives as long as the test. */
 export async function startRelay(...stored: NostrEvent[]): Promise<TestRelay> {
-  const { relay, url, close } = await openLoneRelay("127.0.0.1");
+  const { relay, url, close } = await openLoneRelay();
   relay.stored.load(stored);
   cleanUps.push(close);
   return {

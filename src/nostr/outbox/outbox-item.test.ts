@@ -56,9 +56,11 @@ test.each<[string, string[], string[], boolean]>([
   ],
   ["nothing is needed when all is best effort", [bestEffortRelayGroupId(reader)], [], true],
 ])("broadly sent: %s", (_, groups, accepted, expected) => {
-  expect(
-    itemWith([{ groups: accepted, status: "success" }, {}].slice(0, accepted.length), groups).broadlySent,
-  ).toBe(expected);
+  const relays: Partial<OutboxRelayEntry>[] = accepted.map((group) => ({
+    groups: [group],
+    status: "success",
+  }));
+  expect(itemWith(relays, groups).broadlySent).toBe(expected);
 });
 
 test.each<[{ ok: boolean; message?: string }, Partial<OutboxRelayEntry>]>([

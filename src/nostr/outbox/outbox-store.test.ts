@@ -1,0 +1,168 @@
+import "fake-indexeddb/auto";
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { IDBFactory } from "fake-indexeddb";
+import { Subject } from "rxjs";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+
+import { person } from "../../../world/people";
+import type { OutboxItem } from "./outbox-item";
+
+const ada = person("ada");
+const note = () => ada.sign({ kind: 1, content: `${Math.random()}` });
+type Answer = { ok: boolean; message?: string };
+
+/** The outbox as one visit of the page has it, with relays that answer when the test says so. */
+async function openPage(groups: Record<string, string[] | Promise<string[]>>) {
+  vi.resetModules();
+  const { OutboxStore } = await import("./outbox-store");
+  const sent: { url: string; event: NostrEvent; answer: Subject<Answer> }[] = [];
+  const online$ = new Subject<void>();
+  const publishPrivately = vi.fn(async () => {});
+  const outbox = new OutboxStore({
+    send(url, event) {
+      const answer = new Subject<Answer>();
+      sent.push({ url, event, answer });
+      return answer;
+    },
+    resolveGroup: async (group) => groups[group] ?? Promise.reject(new Error("unknown group")),
+    publishPrivately,
+    online$,
+  });
+  return {
+    outbox,
+    online$,
+    publishPrivately,
+    sentTo: () => sent.map(({ url }) => url),
+    async answer(url: string, answer: Answer) {
+      const send = sent.find((one) => one.url === url && one.answer.observed);
+      send?.answer.next(answer);
+      await vi.waitFor(() => expect(rowOf(outbox.items$.value, url)?.attempts.at(-1)?.ok).toBe(answer.ok));
+    },
+  };
+}
+const rowOf = (items: OutboxItem[], url: string) =>
+  items.flatMap((item) => item.relays).find((relay) => relay.url === url);
+
+const A = "wss://a.example";
+const B = "wss://b.example";
+const C = "wss://c.example";
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  globalThis.indexedDB = new IDBFactory();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+test("an event whose page closes while its relays are looked up leaves with the next visit", async () => {
+  const closed = await openPage({ "index-relays": new Promise(() => {}) });
+  closed.outbox.publish(note(), ["index-relays"]);
+  await vi.waitFor(() => expect(closed.outbox.items$.value).toMatchObject([{ relays: [], resolving: true }]));
+  const next = await openPage({ "index-relays": [A] });
+  await next.outbox.start();
+  expect(next.sentTo()).toEqual([A]);
+});
+
+test("what can't be stored is neither sent nor listed", async () => {
+  const page = await openPage({ "index-relays": [A] });
+  vi.spyOn(indexedDB, "open").mockImplementation(() => {
+    throw new Error("no storage");
+  });
+  await expect(page.outbox.publish(note(), ["index-relays"])).rejects.toThrow("no storage");
+  expect([page.outbox.items$.value, page.sentTo()]).toEqual([[], []]);
+});
+
+test("answers that come at once are all kept, and change no other item", async () => {
+  const page = await openPage({ "index-relays": [A, `${A}/`, B, "not a relay"] });
+  const other = note();
+  await page.outbox.publish(other, []);
+  await page.outbox.publish(note(), ["index-relays"]);
+  const before = page.outbox.items$.value.find((item) => item.id === other.id);
+  await Promise.all([page.answer(A, { ok: true }), page.answer(B, { ok: false, message: "blocked: no" })]);
+  expect([A, B].map((url) => rowOf(page.outbox.items$.value, url)?.status)).toEqual(["success", "permanent"]);
+  expect(page.sentTo()).toEqual([A, B]);
+  expect(page.outbox.items$.value.find((item) => item.id === other.id)).toBe(before);
+
+  const next = await openPage({});
+  await next.outbox.start();
+  const statuses = (items: OutboxItem[]) => items.flatMap((item) => item.relays.map((relay) => relay.status));
+  expect(statuses(next.outbox.items$.value)).toEqual(statuses(page.outbox.items$.value));
+});
+
+test("a relay list that arrives later brings in its relays, for those who wait for it", async () => {
+  const groups: Record<string, string[]> = { "fallback-relays": [A], [`inbox:${ada.pubkey}`]: [] };
+  const page = await openPage(groups);
+  await page.outbox.publish(note(), Object.keys(groups));
+  groups[`inbox:${ada.pubkey}`] = [A, B];
+  await page.outbox.reResolveRelayGroups("b".repeat(64));
+  expect(page.sentTo()).toEqual([A]);
+  await page.outbox.reResolveRelayGroups(ada.pubkey);
+  expect(page.sentTo()).toEqual([A, B]);
+  await page.answer(A, { ok: true });
+  expect(page.outbox.items$.value[0]?.broadlySent).toBe(true);
+});
+
+test("the next visit sends what is due, waits for what is not, and lets old items go", async () => {
+  const groups = { one: [A], two: [B], three: [C] };
+  const start = Date.now();
+  const first = await openPage(groups);
+  await first.outbox.publish(note(), ["one"]);
+  await first.answer(A, { ok: true });
+  await first.outbox.publish(note(), ["two"]);
+  await first.answer(B, { ok: false, message: "odd" });
+  await first.outbox.publish(note(), ["three"]);
+  await first.answer(C, { ok: false, message: "Timeout" });
+
+  const second = await openPage(groups);
+  vi.useFakeTimers({ toFake: ["setTimeout", "setInterval", "Date"], now: start + 5000 });
+  await second.outbox.start();
+  expect(second.sentTo()).toEqual([B]);
+  vi.advanceTimersByTime(65_000);
+  expect(second.sentTo()).toEqual([B, C]);
+
+  vi.useFakeTimers({ toFake: ["Date"], now: start + 49 * 3_600_000 });
+  const third = await openPage(groups);
+  await third.outbox.start();
+  expect(third.outbox.items$.value.map((item) => item.relayGroupDefs)).toEqual([["two"], ["three"]]);
+
+  vi.setSystemTime(start + 8 * 24 * 3_600_000);
+  const last = await openPage(groups);
+  const started = last.outbox.start();
+  await vi.waitFor(() => expect(last.sentTo().sort()).toEqual([B, C]));
+  await Promise.all(
+    [last.answer(B, { ok: true }), last.answer(C, { ok: true })].map((done) => done.catch(() => {})),
+  );
+  await started;
+  expect(last.outbox.items$.value).toEqual([]);
+});
+
+test("a network that comes back and a person who asks need not wait for the next retry", async () => {
+  const page = await openPage({ one: [A, B] });
+  await page.outbox.start();
+  await page.outbox.publish(note(), ["one"]);
+  await page.answer(A, { ok: false, message: "WebSocket connection failed" });
+  await page.answer(B, { ok: false, message: "rate-limited: slow down" });
+  page.online$.next();
+  expect(page.sentTo()).toEqual([A, B, A]);
+  const [item] = page.outbox.items$.value;
+  await page.answer(A, { ok: true });
+  await page.outbox.retryRelay(item?.id ?? "", A);
+  expect(page.sentTo()).toEqual([A, B, A]); // it has the event
+  await page.outbox.dismiss(item?.id ?? "");
+  expect(page.outbox.items$.value).toEqual([]);
+});
+
+test("private events never enter the queue", async () => {
+  const page = await openPage({ "fallback-relays": [A] });
+  const coordinate = `30617:${ada.pubkey}:vault`;
+  const issue = ada.sign({ kind: 1621, tags: [["a", coordinate]] });
+  const registry = await import("@/device/private-repository-registry");
+  registry.markPrivateCoordinate(coordinate);
+  await page.outbox.publish(issue, ["fallback-relays", coordinate]);
+  expect(page.publishPrivately).toHaveBeenCalledWith(issue, [coordinate]);
+  await expect(page.outbox.publish(issue, ["fallback-relays"])).rejects.toThrow(
+    "missing its repository coordinate",
+  );
+  expect([page.outbox.items$.value, page.sentTo()]).toEqual([[], []]);
+});

@@ -1,0 +1,120 @@
+import { BehaviorSubject, firstValueFrom } from "rxjs";
+import { afterEach, expect, test, vi } from "vitest";
+import {
+  addPrivateHintRelay,
+  clearPrivateRegistry,
+  isPrivateEventId,
+  setPrivateCoordinateRelays,
+  setPrivateRelayAccountContext,
+} from "@/device/private-repository-registry";
+import { person } from "../../../world/people";
+import { eventStore } from "../event-store";
+import { authenticateRelays, type RelayAccount } from "../relay-authentication";
+import { relayPool } from "../relay-pool";
+import { startRelay } from "../test-relays";
+import { publishPrivateRepositoryEvent } from "./private-publication";
+import {
+  awaitRelayAck,
+  publishToEachRelay,
+  publishToGraspRelays,
+  sendToRelay,
+} from "./publish-to-each-relay";
+
+const ada = person("ada");
+const account: RelayAccount = { id: "ada", pubkey: ada.pubkey, signEvent: (template) => ada.sign(template) };
+authenticateRelays(relayPool, eventStore, new BehaviorSubject(account));
+const send = (url: string) => firstValueFrom(sendToRelay(url, ada.sign({ kind: 1 })));
+
+afterEach(() => {
+  relayPool.close();
+  clearPrivateRegistry();
+});
+
+test("a relay of one's own gets the event once it knows who is there; others hear nothing of it", async () => {
+  const [own, foreign] = [await startRelay(), await startRelay()];
+  own.relay.conduct.admits = foreign.relay.conduct.admits = "any key";
+  eventStore.add(ada.sign({ kind: 10002, tags: [["r", own.url]] }));
+  expect(await send(own.url)).toMatchObject({ ok: true });
+  expect(await send(foreign.url)).toMatchObject({
+    ok: false,
+    message: expect.stringMatching("^auth-required:"),
+  });
+  expect(await send(foreign.url)).toMatchObject({
+    ok: false,
+    message: expect.stringMatching("^auth-required:"),
+  });
+  expect(foreign.relay.heard("AUTH")).toBe(false);
+});
+
+test("a relay that is away says so, and is there again for the next event without a wait", async () => {
+  const { relay, url } = await startRelay();
+  relay.down = true;
+  expect(await send(url)).toEqual({
+    from: url,
+    ok: false,
+    message: "WebSocket connection failed",
+    failure: "transport",
+  });
+  relay.down = false;
+  expect(await send(url)).toMatchObject({ ok: true });
+  expect(await send("https://relay.example")).toMatchObject({ ok: false, failure: "transport" });
+});
+
+test("a connection lost while publishing is tried again", async () => {
+  const { relay, url } = await startRelay();
+  let dropped = false;
+  relay.conduct.answerEvent = () => {
+    if (dropped) return undefined;
+    dropped = true;
+    relay.dropConnections();
+    return "silence";
+  };
+  expect(await publishToEachRelay(ada.sign({ kind: 30618 }), [url])).toMatchObject([{ from: url, ok: true }]);
+});
+
+test("one GRASP relay is enough, and none is a failure that names each reason", async () => {
+  const [a, b] = [await startRelay(), await startRelay()];
+  a.relay.conduct.answerEvent = () => ({ accepted: false, message: "invalid: no such owner" });
+  const event = ada.sign({ kind: 30618 });
+  await publishToGraspRelays(event, [a.url, b.url]);
+  b.relay.conduct.answerEvent = () => ({ accepted: false, message: "" });
+  await expect(publishToGraspRelays(event, [a.url, b.url])).rejects.toThrow(
+    `All Grasp relays rejected the event: ${a.url}: invalid: no such owner; ${b.url}: rejected`,
+  );
+  await expect(publishToGraspRelays(event, [])).rejects.toThrow("No Grasp relay URLs provided");
+});
+
+test("an acknowledgement that comes too late does not count, though the event is sent", async () => {
+  const { relay, url } = await startRelay();
+  const event = ada.sign({ kind: 30617 });
+  expect(await awaitRelayAck(event, url, 0)).toEqual({
+    relayUrl: url,
+    ok: false,
+    message: "Relay acknowledgement deadline expired.",
+  });
+  await vi.waitFor(() => expect(relay.heard(event.id)).toBe(true));
+  relay.conduct.answerEvent = () => ({ accepted: false, message: "invalid: event already stored" });
+  expect(await awaitRelayAck(event, url, Date.now() + 5000)).toMatchObject({ ok: true });
+});
+
+test("a private event goes to every relay of its repository or fails, and only in its author's session", async () => {
+  const [a, b] = [await startRelay(), await startRelay()];
+  const coordinate = `30617:${ada.pubkey}:vault`;
+  const issue = ada.sign({ kind: 1621, tags: [["a", coordinate]] });
+  const publish = (event = issue) => publishPrivateRepositoryEvent(event, [coordinate]);
+
+  await expect(publish()).rejects.toThrow(`No admitted private relay is available for ${coordinate}`);
+  setPrivateCoordinateRelays([coordinate], [a.url, b.url]);
+  await expect(publish()).rejects.toThrow("The active account no longer owns this private relay session");
+  setPrivateRelayAccountContext(account.id, ada.pubkey, 1);
+  for (const { url } of [a, b]) addPrivateHintRelay(account.id, ada.pubkey, 1, url);
+  await expect(publish(ada.sign({ kind: 7 }))).rejects.toThrow("Event kind 7 is not enabled");
+  await expect(publish(person("ben").sign({ kind: 1621 }))).rejects.toThrow("no longer owns");
+  expect(a.relay.frames).toEqual([]);
+
+  await publish();
+  expect([a, b].map(({ relay }) => relay.heard(issue.id))).toEqual([true, true]);
+  expect(isPrivateEventId(issue.id)).toBe(true);
+  b.relay.conduct.answerEvent = () => ({ accepted: false, message: "restricted: full" });
+  await expect(publish()).rejects.toThrow(`these relays did not confirm it: ${b.url}`);
+});
