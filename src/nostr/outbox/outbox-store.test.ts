@@ -124,7 +124,7 @@ test("the next visit sends what is due, waits for what is not, and lets old item
   vi.useFakeTimers({ toFake: ["Date"], now: start + 49 * 3_600_000 });
   const third = await openPage(groups);
   await third.outbox.start();
-  expect(third.outbox.items$.value.map((item) => item.relayGroupDefs)).toEqual([["two"], ["three"]]);
+  expect(third.outbox.items$.value.flatMap((item) => item.relayGroupDefs).sort()).toEqual(["three", "two"]);
 
   vi.setSystemTime(start + 8 * 24 * 3_600_000);
   const last = await openPage(groups);

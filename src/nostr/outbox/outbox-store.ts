@@ -29,7 +29,7 @@ export interface OutboxConnections {
   send: (relayUrl: string, event: NostrEvent) => Observable<{ ok: boolean; message?: string }>;
   /** Brings an event of private repositories to their relays, or fails. */
   publishPrivately: (event: NostrEvent, coordinates: string[]) => Promise<void>;
-  resolveGroup: (group: RelayGroupId) => Promise<string[]>;
+  resolveGroup: (group: RelayGroupId) => Promise<readonly string[]>;
   /** Tells each time the device has a network again. */
   online$: Observable<unknown>;
 }

@@ -1,0 +1,83 @@
+import type { Subscription } from "rxjs";
+import { defaultIfEmpty, distinctUntilChanged, filter, firstValueFrom, map, takeUntil, timer } from "rxjs";
+import { ACCOUNT_BOOTSTRAP_RELAYS } from "@/device/built-in-services";
+import { getPrivateCoordinateRelays, isPrivateCoordinate } from "@/device/private-repository-registry";
+import { extraRelaysSetting, gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
+import { resolveRepositoryView } from "@/events/authority/repository-components";
+import { parseRepoCoordinateParts } from "@/events/coordinates";
+import { RELAY_LIST_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
+import { sortedSetKey } from "@/lib/sets";
+import { eventStore } from "../event-store";
+import type { OutboxStore } from "./outbox-store";
+import { fixedRelayGroupUrls, type RelayGroupId, unwrapRelayGroupId } from "./relay-group-id";
+
+/** People list many relays; a few of them reach whoever follows the list. */
+const MAILBOX_RELAYS_PER_GROUP = 5;
+const MAILBOX_WAIT_MS = 3000;
+
+/** The relays a group stands for at this moment; none when that can't be found out. */
+export async function resolveRelayGroup(id: RelayGroupId): Promise<readonly string[]> {
+  const { groupId } = unwrapRelayGroupId(id);
+  const fixed = fixedRelayGroupUrls(groupId);
+  if (fixed) return fixed;
+  switch (groupId) {
+    case "fallback-relays":
+      return extraRelaysSetting.value;
+    case "index-relays":
+      return lookupRelaysSetting.value;
+    case "git-index":
+      return gitIndexRelaysSetting.value;
+    case "bootstrap-relays":
+      return ACCOUNT_BOOTSTRAP_RELAYS;
+  }
+  if (groupId.startsWith("outbox:")) return mailboxRelays(groupId.slice("outbox:".length), "outboxes");
+  if (groupId.startsWith("inbox:")) return mailboxRelays(groupId.slice("inbox:".length), "inboxes");
+  return groupId.startsWith(`${REPO_ANNOUNCEMENT_KIND}:`) ? repositoryRelays(groupId) : [];
+}
+
+async function mailboxRelays(pubkey: string, box: "inboxes" | "outboxes"): Promise<readonly string[]> {
+  if (!LOWER_HEX64_PATTERN.test(pubkey)) return [];
+  const mailboxes = await firstValueFrom(
+    eventStore.mailboxes(pubkey).pipe(
+      filter((found) => found !== undefined),
+      takeUntil(timer(MAILBOX_WAIT_MS)),
+      defaultIfEmpty(undefined),
+    ),
+  );
+  return mailboxes?.[box].slice(0, MAILBOX_RELAYS_PER_GROUP) ?? [];
+}
+
+/** What the repository's maintainers announce, as far as the store knows them. */
+function repositoryRelays(coordinate: string): readonly string[] {
+  if (isPrivateCoordinate(coordinate)) return getPrivateCoordinateRelays(coordinate) ?? [];
+  const repository = parseRepoCoordinateParts(coordinate);
+  if (!repository) return [];
+  const { pubkey, dTag } = repository;
+  const announcements = eventStore.getByFilters({ kinds: [REPO_ANNOUNCEMENT_KIND], "#d": [dTag] });
+  return resolveRepositoryView(announcements, pubkey, dTag)?.relays ?? [];
+}
+
+function reResolve(outbox: OutboxStore, pubkey: string): void {
+  outbox
+    .reResolveRelayGroups(pubkey)
+    .catch((error) => console.warn("[outbox] reResolveRelayGroups failed:", error));
+}
+
+/** Events that were published before somebody's relay list was known go out when the list is met. */
+export function startOutboxReResolution(outbox: OutboxStore): Subscription {
+  return eventStore.insert$
+    .pipe(filter((event) => event.kind === RELAY_LIST_KIND))
+    .subscribe((event) => reResolve(outbox, event.pubkey));
+}
+
+/** The same for the signed-in person, whose list may also be known from before. */
+export function watchOutboxesForReResolution(outbox: OutboxStore, pubkey: string): Subscription {
+  return eventStore
+    .mailboxes(pubkey)
+    .pipe(
+      map((mailboxes) => sortedSetKey(mailboxes?.outboxes ?? [])),
+      distinctUntilChanged(),
+    )
+    .subscribe(() => reResolve(outbox, pubkey));
+}

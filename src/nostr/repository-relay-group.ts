@@ -1,0 +1,52 @@
+import type { Model } from "applesauce-core/event-store";
+import { BehaviorSubject, concat, NEVER, Observable, of, Subscription } from "rxjs";
+import { activeMemberPubkeys } from "@/events/authority/announcement-roles";
+import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import { getRepoRelays } from "@/events/repository/announcement";
+import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
+
+/** The addresses of relays that belong together. More may join while they are in use; none leaves. */
+export type LiveRelayGroup = BehaviorSubject<readonly string[]>;
+
+export function createRelayGroup(relayUrls: Iterable<string> = []): LiveRelayGroup {
+  return new BehaviorSubject<readonly string[]>(uniqueWebSocketRelayUrls(relayUrls));
+}
+
+/** Texts that are no relay address are left out: announcements hold whatever people typed. */
+export function addRelayUrlsToGroup(group: LiveRelayGroup, relayUrls: Iterable<string>): void {
+  const urls = uniqueWebSocketRelayUrls([...group.value, ...relayUrls]);
+  if (urls.length > group.value.length) group.next(urls);
+}
+
+export function observeRelayGroupUrls(group: LiveRelayGroup | undefined): Observable<readonly string[]> {
+  return group ?? concat(of([]), NEVER);
+}
+
+/**
+ * The relays of a repository: those that its owner's announcement names. The announcements of its other members
+ * are followed too, so that they get loaded; the group comes again with each change of them.
+ */
+export function RepoRelayGroupModel(owner: string, identifier: string): Model<LiveRelayGroup> {
+  return (store) =>
+    new Observable((subscriber) => {
+      const group = createRelayGroup();
+      const followed = new Set<string>();
+      const announcements = new Subscription();
+      const follow = (pubkey: string) => {
+        if (followed.has(pubkey)) return;
+        followed.add(pubkey);
+        const announcement$ = store.addressable({ kind: REPO_ANNOUNCEMENT_KIND, pubkey, identifier });
+        announcements.add(
+          announcement$.subscribe((announcement) => {
+            if (!announcement) return;
+            if (pubkey === owner) addRelayUrlsToGroup(group, getRepoRelays(announcement));
+            for (const member of activeMemberPubkeys(announcement)) follow(member);
+            subscriber.next(group);
+          }),
+        );
+      };
+      subscriber.next(group);
+      follow(owner);
+      return announcements;
+    });
+}
