@@ -1,0 +1,81 @@
+import { type Observable, Subject, type Subscription } from "rxjs";
+import type { RelayCoverageTracker } from "./relay-coverage";
+
+interface Registration {
+  pubkey: string;
+  coverage: RelayCoverageTracker;
+}
+
+/** What is being read for the signed-in person; whatever is registered anew takes the place of the old. */
+class ActiveRegistration<R extends Registration> {
+  #active: R | undefined;
+  #following: Subscription | undefined;
+  readonly changes$ = new Subject<void>();
+
+  get(pubkey: string): R | undefined {
+    return this.#active?.pubkey === pubkey ? this.#active : undefined;
+  }
+
+  activate(registration: R): () => void {
+    this.#replace(registration);
+    return () => {
+      if (this.#active?.coverage === registration.coverage) this.#replace(undefined);
+      else registration.coverage.stop(); // another one has taken its place
+    };
+  }
+
+  #replace(registration: R | undefined): void {
+    this.#following?.unsubscribe();
+    this.#active?.coverage.stop();
+    this.#active = registration;
+    this.#following = registration?.coverage.changes$.subscribe(() => this.changes$.next());
+    this.changes$.next();
+  }
+}
+
+/** How far the signed-in person's own lists have been read. */
+export class IdentityCoverageRegistry {
+  #registration = new ActiveRegistration();
+  /** Signals every change of the registration and of each relay in it. */
+  readonly changes$: Observable<void> = this.#registration.changes$.asObservable();
+
+  /** Returns what takes the registration back. */
+  activate(pubkey: string, coverage: RelayCoverageTracker): () => void {
+    return this.#registration.activate({ pubkey, coverage });
+  }
+
+  get(pubkey: string): RelayCoverageTracker | undefined {
+    return this.#registration.get(pubkey)?.coverage;
+  }
+
+  coveredRelays(pubkey: string, relays: readonly string[]): string[] {
+    const coverage = this.get(pubkey);
+    return coverage ? relays.filter((relay) => coverage.isCovered(relay)) : [];
+  }
+}
+
+export interface DeletionCoverage extends Registration {
+  /** By kind, the list whose deletion is looked for. */
+  candidateIds: ReadonlyMap<number, string>;
+}
+
+/** How far relays have been asked whether any of those lists was deleted. */
+export class DeletionCoverageRegistry {
+  #registration = new ActiveRegistration<DeletionCoverage>();
+  readonly changes$: Observable<void> = this.#registration.changes$.asObservable();
+
+  activate(
+    pubkey: string,
+    candidateIds: ReadonlyMap<number, string>,
+    coverage: RelayCoverageTracker,
+  ): () => void {
+    return this.#registration.activate({ pubkey, candidateIds: new Map(candidateIds), coverage });
+  }
+
+  get(pubkey: string): DeletionCoverage | undefined {
+    return this.#registration.get(pubkey);
+  }
+}
+
+export const identityCoverage = new IdentityCoverageRegistry();
+export const deletionCoverage = new DeletionCoverageRegistry();

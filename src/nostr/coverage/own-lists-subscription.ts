@@ -1,0 +1,167 @@
+import type { Filter } from "applesauce-core/helpers/filter";
+import {
+  combineLatest,
+  debounceTime,
+  distinctUntilChanged,
+  filter,
+  from,
+  isObservable,
+  map,
+  merge,
+  type Observable,
+  of,
+  type Subscription,
+  startWith,
+  timeout,
+} from "rxjs";
+import { localCacheRequest } from "@/device/local-event-cache";
+import { extraRelaysSetting, lookupRelaysSetting } from "@/device/settings";
+import { PREFERENCES_D_TAG } from "@/events/app-data/preferences-event";
+import {
+  DELETABLE_PERSONAL_LIST_KINDS,
+  DELETION_KIND,
+  PERSONAL_REPLACEABLE_KINDS,
+  PREFERENCES_KIND,
+} from "@/events/event-kinds";
+import { normalizeRelayUrlList, sortedRelayUrlSet } from "@/lib/relay-url";
+import { sameStringList } from "@/lib/sets";
+import { eventStore } from "../event-store";
+import { relayPool } from "../relay-pool";
+import { resilientSubscription } from "../subscriptions/resilient-subscription";
+import { deletionCoverage, identityCoverage } from "./own-lists-coverage";
+import {
+  COVERAGE_SETTLEMENT_MS,
+  createRelayCoverageTracker,
+  type RelayCoverageTracker,
+} from "./relay-coverage";
+
+/** Follows the filters into the event store for good, and lets the tracker know how far each relay is. */
+function followIntoStore(
+  relays: Observable<readonly string[]>,
+  filters: Filter[],
+  coverage: RelayCoverageTracker,
+  onError: (error: unknown) => void,
+): Subscription {
+  return resilientSubscription(relayPool, relays, filters, {
+    settle: false,
+    retryCount: Number.POSITIVE_INFINITY,
+    onRelayLifecycle: coverage.onLifecycle,
+  }).subscribe({
+    next: (item) => {
+      if (item !== "EOSE") eventStore.add(item);
+    },
+    error: onError,
+  });
+}
+
+const PREFERENCES_CACHE_READ_MS = 1000;
+
+/** Keeps the person's own profile, lists and preferences current. Returns what stops it. */
+export function startUserIdentitySubscription(
+  pubkey: string,
+  outboxRelays: readonly string[] | Observable<readonly string[]>,
+): () => void {
+  const preferences: Filter = { kinds: [PREFERENCES_KIND], authors: [pubkey], "#d": [PREFERENCES_D_TAG] };
+  const baseRelays = combineLatest([
+    isObservable(outboxRelays) ? outboxRelays : of(outboxRelays),
+    lookupRelaysSetting,
+  ]).pipe(
+    map((lists) => normalizeRelayUrlList(lists.flat())),
+    distinctUntilChanged(sameStringList),
+  );
+  const allRelays = combineLatest([baseRelays, extraRelaysSetting]).pipe(
+    map((lists) => sortedRelayUrlSet(lists.flat())),
+    distinctUntilChanged(sameStringList),
+  );
+
+  const coverage = createRelayCoverageTracker({ settlementTimeoutMs: COVERAGE_SETTLEMENT_MS });
+  const release = identityCoverage.activate(pubkey, coverage);
+  const lists = followIntoStore(
+    allRelays,
+    [{ kinds: PERSONAL_REPLACEABLE_KINDS, authors: [pubkey] }, preferences],
+    coverage,
+    (error) => {
+      release();
+      console.error("[userIdentitySubscription] subscription error:", error);
+    },
+  );
+  const stopDeletions = startPersonalDeletionSubscription(pubkey, baseRelays);
+  const savedPreferences = from(localCacheRequest([preferences]))
+    .pipe(timeout(PREFERENCES_CACHE_READ_MS))
+    .subscribe({
+      next: (events) => {
+        for (const event of events) eventStore.add(event);
+      },
+      error: (error) => console.warn("[userIdentitySubscription] preference cache hydration failed:", error),
+    });
+
+  return () => {
+    savedPreferences.unsubscribe();
+    stopDeletions();
+    release();
+    lists.unsubscribe();
+  };
+}
+
+const PERSONAL_DELETION_DEBOUNCE_MS = 1000;
+
+/** Looks for deletions of the person's own lists, by the ids of the versions at hand. Returns what stops it. */
+export function startPersonalDeletionSubscription(
+  pubkey: string,
+  relays: Observable<readonly string[]>,
+): () => void {
+  const currentLists = merge(eventStore.insert$, eventStore.remove$).pipe(
+    filter((event) => event.pubkey === pubkey && DELETABLE_PERSONAL_LIST_KINDS.includes(event.kind)),
+    startWith("those already held"),
+    map(() => currentListIds(pubkey)),
+    distinctUntilChanged((a, b) => sameStringList([...a].flat().map(String), [...b].flat().map(String))),
+    debounceTime(PERSONAL_DELETION_DEBOUNCE_MS),
+  );
+  let stopCurrent = () => {};
+  const following = currentLists.subscribe({
+    next: (candidateIds) => {
+      const coverage = createRelayCoverageTracker({ settlementTimeoutMs: COVERAGE_SETTLEMENT_MS });
+      const deletions = followIntoStore(
+        relays,
+        personalDeletionFilters(pubkey, candidateIds),
+        coverage,
+        (error) => {
+          coverage.stop();
+          console.error("[userPersonalDeletionSubscription] subscription error:", error);
+        },
+      );
+      if (deletions.closed) return coverage.stop(); // what runs is better than nothing
+      const release = deletionCoverage.activate(pubkey, candidateIds, coverage);
+      stopCurrent();
+      stopCurrent = () => {
+        release();
+        deletions.unsubscribe();
+      };
+    },
+    error: (error) => console.error("[userPersonalDeletionSubscription] candidate stream error:", error),
+  });
+  return () => {
+    following.unsubscribe();
+    stopCurrent();
+  };
+}
+
+function currentListIds(pubkey: string): Map<number, string> {
+  return new Map(
+    DELETABLE_PERSONAL_LIST_KINDS.flatMap((kind) => {
+      const event = eventStore.getReplaceable(kind, pubkey);
+      return event ? [[kind, event.id]] : [];
+    }),
+  );
+}
+
+export function personalDeletionFilters(pubkey: string, candidateIds: ReadonlyMap<number, string>): Filter[] {
+  const deletions: Filter = { kinds: [DELETION_KIND], authors: [pubkey] };
+  const byAddress = {
+    ...deletions,
+    "#a": DELETABLE_PERSONAL_LIST_KINDS.map((kind) => `${kind}:${pubkey}:`),
+  };
+  return candidateIds.size === 0
+    ? [byAddress]
+    : [byAddress, { ...deletions, "#e": [...candidateIds.values()] }];
+}
