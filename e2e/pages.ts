@@ -1,0 +1,48 @@
+import { person } from "../world/people";
+import type { World } from "../world/world";
+
+/** The id of the newest event in the sample whose tags or text hold these words. */
+function eventId(world: World, kind: number, words: string): string {
+  const everywhere = world.relays.flatMap((relay) => relay.stored.query([{ kinds: [kind] }]));
+  const found = everywhere.find((event) => JSON.stringify([event.tags, event.content]).includes(words));
+  if (!found) throw new Error(`Nothing in the sample says "${words}"`);
+  return found.id;
+}
+
+const hedgerow = `/${person("ada").npub}/hedgerow`;
+const archipelago = `/${person("grace").npub}/archipelago`;
+const thicket = `/${person("hiro").npub}/thicket`;
+
+/** Every page of the client, as `npm run screens` shows it. Add yours; `as` is who is signed in. */
+export const pages: Record<string, { path: string | ((world: World) => string); as?: string }> = {
+  landing: { path: "/" },
+  home: { path: "/", as: "ada" },
+  search: { path: "/search" },
+  "not found": { path: "/no/such/page/here" },
+  profile: { path: `/${person("ada").npub}` },
+  settings: { path: "/settings", as: "ada" },
+  outbox: { path: "/outbox", as: "ada" },
+  notifications: { path: "/notifications", as: "ada" },
+  about: { path: "/about" },
+
+  code: { path: hedgerow },
+  folder: { path: `${hedgerow}/tree/main/src` },
+  file: { path: `${hedgerow}/tree/main/src/build.ts` },
+  "file in a large repository": { path: `${archipelago}/tree/main/README.md` },
+  "awkward names": { path: thicket },
+  commits: { path: `${hedgerow}/commits` },
+  branches: { path: `${hedgerow}/branches` },
+  tags: { path: `${hedgerow}/tags` },
+  compare: { path: `${hedgerow}/compare/main...feeds` },
+  issues: { path: `${hedgerow}/issues` },
+  "many issues": { path: `${archipelago}/issues` },
+  issue: { path: (world) => `${hedgerow}/issues/${eventId(world, 1621, "Pages with a colon in the title")}` },
+  "pull requests": { path: `${hedgerow}/prs` },
+  "pull request": { path: (world) => `${hedgerow}/prs/${eventId(world, 1618, "Write an Atom feed")}` },
+  "pull request files": {
+    path: (world) => `${hedgerow}/prs/${eventId(world, 1618, "Write an Atom feed")}/files`,
+  },
+  patch: { path: (world) => `${hedgerow}/prs/${eventId(world, 1617, "Say nothing with --quiet")}` },
+  "repository about": { path: `${hedgerow}/about` },
+  "repository settings": { path: `${hedgerow}/settings`, as: "ada" },
+};

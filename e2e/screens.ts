@@ -1,0 +1,73 @@
+// `npm run screens [-- words…]`: a picture of every page in pages.ts, or of those whose name holds a word, for a
+// phone and a desktop, light and dark. They land in screens/.
+import { mkdir } from "node:fs/promises";
+import { fileURLToPath } from "node:url";
+import type { Page } from "playwright-core";
+import { person } from "../world/people";
+import { BrowserSlot } from "./browser-slot";
+import { ExtensionSigner } from "./extension-signer";
+import { pages } from "./pages";
+import { signIn } from "./sign-in";
+
+const folder = fileURLToPath(new URL("../screens", import.meta.url));
+
+/** Waits until nothing has changed on the page for a while; some pages never rest, so not for ever. */
+async function settled(page: Page): Promise<void> {
+  await page.evaluate(
+    () =>
+      new Promise<void>((resolve) => {
+        const limit = setTimeout(resolve, 10_000);
+        let quiet = setTimeout(resolve, 1500);
+        new MutationObserver(() => {
+          clearTimeout(quiet);
+          quiet = setTimeout(() => {
+            clearTimeout(limit);
+            resolve();
+          }, 1500);
+        }).observe(document, { subtree: true, childList: true, attributes: true, characterData: true });
+      }),
+  );
+}
+
+const words = process.argv.slice(2).map((word) => word.toLowerCase());
+const wanted = Object.entries(pages).filter(
+  ([name]) => words.length === 0 || words.some((word) => name.toLowerCase().includes(word)),
+);
+const jobs = wanted.flatMap(([name, { path, as }]) =>
+  (["desktop", "phone"] as const).map((device) => ({ name, path, as, device })),
+);
+await mkdir(folder, { recursive: true });
+
+const slot = await BrowserSlot.open();
+const world = await slot.enter();
+
+async function takePictures({ name, path, as, device }: (typeof jobs)[number]): Promise<void> {
+  const extension = as === undefined ? undefined : new ExtensionSigner(person(as));
+  const page = await slot.visitor({ extension, phone: device === "phone" });
+  if (extension) await signIn(page);
+  await page.goto(typeof path === "string" ? path : path(world));
+  await settled(page);
+  for (const theme of ["light", "dark"] as const) {
+    await page.emulateMedia({ colorScheme: theme });
+    await page.waitForTimeout(300); // colours fade
+    const file = `${name.replaceAll(" ", "-")}.${device}.${theme}.png`;
+    await page.screenshot({ path: `${folder}/${file}`, fullPage: true });
+    console.log(`screens/${file}`);
+  }
+  await page.context().close();
+}
+
+let failures = 0;
+await Promise.all(
+  Array.from({ length: 5 }, async () => {
+    for (let job = jobs.shift(); job; job = jobs.shift()) {
+      await takePictures(job).catch((error) => {
+        failures += 1;
+        console.error(`No picture of "${job?.name}" (${job?.device}): ${error}`);
+      });
+    }
+  }),
+);
+await slot.leave();
+await slot.close();
+process.exit(failures > 0 ? 1 : 0);
