@@ -82,7 +82,8 @@ export async function parsePackfile(
       sliceEnd = performance.now() + SLICE_MS;
     }
   }
-  if (at !== objectsEnd) throw new GitDataError("packfile holds more than its objects");
+  if (at > objectsEnd) throw new GitDataError("packfile is cut short");
+  if (at < objectsEnd) throw new GitDataError("packfile holds more than its objects");
   if (bytesToHex(await checksum) !== bytesToHex(pack.subarray(objectsEnd))) {
     throw new GitDataError("packfile checksum does not match");
   }

@@ -1,0 +1,158 @@
+import type { GitCommit } from "./objects/commit-objects";
+import { readCommitParents } from "./objects/commit-objects";
+import { commitTimestamp } from "./objects/commit-text";
+import { type PackableObject, ZERO_OBJECT_ID } from "./objects/git-objects";
+
+interface CommitLinks {
+  hash: string;
+  parents: readonly string[];
+}
+
+export interface CommitComparison {
+  mergeBaseId: string;
+  baseCommit: GitCommit;
+  headCommit: GitCommit;
+  /** Newest first, like the other list. */
+  baseOnlyCommits: GitCommit[];
+  headOnlyCommits: GitCommit[];
+}
+
+function byHash<Commit extends CommitLinks>(...histories: (readonly Commit[])[]): Map<string, Commit> {
+  return new Map(histories.flat().map((commit) => [commit.hash, commit]));
+}
+
+/** The fewest steps from the tip to each commit, nearest first. Unknown commits end the walk, but count. */
+export function commitDistances(tip: string, commits: ReadonlyMap<string, CommitLinks>): Map<string, number> {
+  const distances = new Map([[tip, 0]]);
+  // A map hands out what is added while it is walked: it is the queue as well.
+  for (const [id, distance] of distances) {
+    for (const parent of commits.get(id)?.parents ?? []) {
+      if (!distances.has(parent)) distances.set(parent, distance + 1);
+    }
+  }
+  return distances;
+}
+
+/**
+ * The commit where two lines of history parted, as far as these histories show it. Of several, the nearest to
+ * both; an ancestor of another common commit is never one.
+ */
+export function findMergeBaseInHistories(
+  a: string,
+  b: string,
+  historyOfA: readonly CommitLinks[],
+  historyOfB: readonly CommitLinks[],
+): string | undefined {
+  const commits = byHash(historyOfA, historyOfB);
+  const fromA = commitDistances(a, commits);
+  const fromB = commitDistances(b, commits);
+  const common = [...fromA.keys()].filter((id) => fromB.has(id));
+  // All that lies behind a common commit is common too, so its parents are all that must be struck out.
+  const behind = new Set(common.flatMap((id) => commits.get(id)?.parents ?? []));
+  let nearest: string | undefined;
+  let nearestSum = Infinity;
+  for (const id of common) {
+    const sum = (fromA.get(id) ?? 0) + (fromB.get(id) ?? 0);
+    if (behind.has(id) || sum >= nearestSum) continue;
+    nearest = id;
+    nearestSum = sum;
+  }
+  return nearest;
+}
+
+/** The commits that only the first side has, newest first; undefined when the histories are too short to tell. */
+export function collectExclusiveCommits(
+  start: string,
+  mergeBase: string,
+  ownHistory: readonly GitCommit[],
+  otherHistory: readonly GitCommit[],
+): GitCommit[] | undefined {
+  if (start === mergeBase) return [];
+  const commits = byHash(ownHistory, otherHistory);
+  const others = byHash(otherHistory);
+  const stops = new Set(ownHistory.map(({ hash }) => hash).filter((hash) => others.has(hash))).add(mergeBase);
+  const visited = new Map<string, GitCommit>();
+  const stack = [start];
+  for (let id = stack.pop(); id !== undefined; id = stack.pop()) {
+    if (stops.has(id) || visited.has(id)) continue;
+    const commit = commits.get(id);
+    if (!commit) return undefined;
+    visited.set(id, commit);
+    stack.push(...commit.parents);
+  }
+  return [...visited.values()].sort((a, b) => commitTimestamp(b) - commitTimestamp(a));
+}
+
+/** Undefined when the histories are too short to compare the two commits. */
+export function buildCommitComparison(
+  base: string,
+  head: string,
+  baseHistory: readonly GitCommit[],
+  headHistory: readonly GitCommit[],
+): CommitComparison | undefined {
+  const mergeBaseId = findMergeBaseInHistories(base, head, baseHistory, headHistory);
+  const commits = byHash(baseHistory, headHistory);
+  const baseCommit = commits.get(base);
+  const headCommit = commits.get(head);
+  if (!mergeBaseId || !baseCommit || !headCommit) return undefined;
+  const baseSide = collectExclusiveCommits(base, mergeBaseId, baseHistory, headHistory);
+  const headSide = collectExclusiveCommits(head, mergeBaseId, headHistory, baseHistory);
+  if (!baseSide || !headSide) return undefined;
+  const onBase = byHash(baseSide);
+  const onHead = byHash(headSide);
+  return {
+    mergeBaseId,
+    baseCommit,
+    headCommit,
+    baseOnlyCommits: baseSide.filter(({ hash }) => !onHead.has(hash)),
+    headOnlyCommits: headSide.filter(({ hash }) => !onBase.has(hash)),
+  };
+}
+
+const COMPARE_HISTORY_DEPTHS = [15, 60, 240, 960];
+
+/** How much history to read for a comparison, one try after the other: most branches parted recently. */
+export function compareHistoryDepths(limit: number): number[] {
+  return [...COMPARE_HISTORY_DEPTHS.filter((depth) => depth < limit), limit];
+}
+
+/** How deep a pack must reach to hold everything from the tip back to the stop commit. */
+export function packDepthForRange(history: readonly CommitLinks[], tip: string, stopCommit?: string): number {
+  const distances = commitDistances(tip, byHash(history));
+  let deepest = 0;
+  for (const { hash } of history) {
+    if (hash !== stopCommit) deepest = Math.max(deepest, distances.get(hash) ?? 0);
+  }
+  return deepest + 1;
+}
+
+/** Leaves out the given commit and its ancestors, as far as the list shows them. */
+export function excludeCommitsReachableFrom<Commit extends CommitLinks>(
+  commits: readonly Commit[],
+  hash: string | undefined,
+): Commit[] {
+  if (!hash) return [...commits];
+  const reachable = commitDistances(hash, byHash(commits));
+  return commits.filter((commit) => !reachable.has(commit.hash));
+}
+
+/** Refuses a new branch tip that would drop commits of the branch. */
+export function assertFastForward(
+  objects: readonly PackableObject[],
+  currentTip: string | undefined,
+  newTip: string,
+): void {
+  if (!currentTip || currentTip === ZERO_OBJECT_ID || currentTip === newTip) return;
+  const pushed = new Map(
+    objects
+      .filter(({ type }) => type === "commit")
+      .map(({ hash, data }) => [hash, { hash, parents: readCommitParents(data) }]),
+  );
+  if (commitDistances(newTip, pushed).has(currentTip)) return;
+  throw new Error(
+    `Refusing to push: the new tip ${newTip.slice(0, 8)} does not descend from the current branch tip ` +
+      `${currentTip.slice(0, 8)} (it is not in the new tip's ancestry). Pushing it would orphan commits on ` +
+      "the branch — a non-fast-forward update. This usually indicates an incorrect merge base; aborting " +
+      "before any history is lost.",
+  );
+}

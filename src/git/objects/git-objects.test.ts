@@ -1,0 +1,202 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { git } from "../../../world/git";
+import {
+  encodeCommitObject,
+  formatGitIdentity,
+  makeCommitObject,
+  parseCommitObject,
+  parseGitIdentity,
+  readCommitParents,
+} from "./commit-objects";
+import { gitObjectId, hashGitBlobText, makeBlobObject, type PackableObject } from "./git-objects";
+import { writePackfile } from "./packfile-writer";
+import {
+  encodeTreeEntries,
+  findTreeEntryByPath,
+  findTreeEntryInObjects,
+  makeTreeObject,
+  materializeTree,
+  parseTreeEntries,
+} from "./tree-objects";
+
+let folder: string;
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), "objects-"));
+  await git(folder, ["init", "-q", "--bare", "--initial-branch=main"]);
+});
+afterAll(() => rm(folder, { recursive: true }));
+
+const ada = { name: "Ada Hedge", email: "ada@example.org", timestamp: 1_700_000_000, timezone: "+0200" };
+const bytes = (text: string) => new TextEncoder().encode(text);
+
+/** Hands objects to git, which refuses any that break its rules. */
+async function store(...objects: PackableObject[]): Promise<void> {
+  await git(folder, ["index-pack", "--strict", "--stdin"], {
+    input: Buffer.from(await writePackfile(objects)),
+  });
+}
+
+test("what is written here is what git would have written", async () => {
+  const blob = await makeBlobObject(bytes("# Garden\n"));
+  expect(blob.hash).toBe(await git(folder, ["hash-object", "--stdin"], { input: "# Garden\n" }));
+  expect(await hashGitBlobText("# Garden\n")).toBe(blob.hash);
+
+  // Git orders names by their bytes, directories as if a slash followed.
+  const names = ["a", "a.txt", "a0", "\u{1F333}.txt", "ｗｉｄｅ.txt", "Z"];
+  const folderTree = await makeTreeObject([{ mode: "100644", name: "x", hash: blob.hash }]);
+  const tree = await makeTreeObject(
+    names.map((name) =>
+      name === "a"
+        ? { mode: "40000", name, hash: folderTree.hash }
+        : { mode: "100644", name, hash: blob.hash },
+    ),
+  );
+  const commit = await makeCommitObject({
+    treeHash: tree.hash,
+    parentHashes: [],
+    author: ada,
+    committer: { ...ada, name: "Eve <eve@example.org>\nparent 0" },
+    message: "Plant a hedge",
+  });
+  await store(blob, folderTree, tree, commit);
+  await git(folder, ["update-ref", "refs/heads/main", commit.hash]);
+  await git(folder, ["fsck", "--strict", "--full"]);
+  expect((await git(folder, ["ls-tree", "-z", "--name-only", "main"])).split("\0").filter(Boolean)).toEqual([
+    "Z",
+    "a.txt",
+    "a",
+    "a0",
+    "ｗｉｄｅ.txt",
+    "\u{1F333}.txt",
+  ]);
+  const shown = await git(folder, ["show", "-s", "--format=%an|%ae|%ad|%cn|%B", "--date=raw", "main"]);
+  expect(shown).toBe("Ada Hedge|ada@example.org|1700000000 +0200|Eve eve@example.orgparent 0|Plant a hedge");
+});
+
+test("names that are no UTF-8 are written back byte for byte", async () => {
+  const id = await git(folder, ["hash-object", "-w", "--stdin"], { input: "x" });
+  const names = [
+    Buffer.from("caf\xe9.txt", "latin1"),
+    Buffer.from("\xe2\x82", "latin1"), // a character cut short
+    Buffer.from("\xed\xb2\xa9", "latin1"), // a surrogate, which UTF-8 must not hold
+    Buffer.from("\ufeffmark.txt"),
+    Buffer.from("plain \u{1F333} tree"),
+  ];
+  const listing = names.map((name) =>
+    Buffer.concat([Buffer.from(`100644 blob ${id}\t`), name, Buffer.of(0)]),
+  );
+  const treeId = await git(folder, ["mktree", "-z"], { input: Buffer.concat(listing) });
+  const stored = names.map((name) => ({ mode: "100644", name: Buffer.from(name), hash: id }));
+  stored.sort((a, b) => Buffer.compare(a.name, b.name));
+  const data = Buffer.concat(
+    stored.flatMap(({ name }) => [Buffer.from("100644 "), name, Buffer.of(0), Buffer.from(id, "hex")]),
+  );
+  expect(gitObjectId("tree", data)).toBe(treeId);
+
+  const entries = parseTreeEntries(data);
+  expect(entries.map(({ path }) => path)).toContain("plain \u{1F333} tree");
+  expect(new Set(entries.map(({ path }) => path)).size).toBe(names.length);
+  const written = encodeTreeEntries(entries.map(({ path, mode, hash }) => ({ name: path, mode, hash })));
+  expect(gitObjectId("tree", written)).toBe(treeId);
+});
+
+test("no tree gets an entry that would break it", () => {
+  for (const name of ["", "a/b", "a\0b"]) {
+    expect(() => encodeTreeEntries([{ mode: "100644", name, hash: "0".repeat(40) }])).toThrow(
+      "name of a tree",
+    );
+  }
+});
+
+test("a signed merge commit is read without its signature and rebuilt with it", async () => {
+  const fields = {
+    treeHash: "1".repeat(40),
+    parentHashes: ["2".repeat(40), "3".repeat(40)],
+    author: ada,
+    committer: { ...ada, timezone: "-0330" },
+    message: "Merge\n\nBody\n",
+    gpgSignature: "-----BEGIN PGP SIGNATURE-----\n\nparent of nothing\n-----END PGP SIGNATURE-----\n",
+  };
+  const data = encodeCommitObject(fields);
+  expect(new TextDecoder().decode(data)).toContain(
+    "\ngpgsig -----BEGIN PGP SIGNATURE-----\n \n parent of nothing\n -----END PGP SIGNATURE-----\n \n\nMerge\n",
+  );
+  expect(parseCommitObject(data, "4".repeat(40))).toEqual({
+    hash: "4".repeat(40),
+    tree: fields.treeHash,
+    parents: fields.parentHashes,
+    author: ada,
+    committer: fields.committer,
+    message: fields.message,
+  });
+  expect(readCommitParents(data)).toEqual(fields.parentHashes);
+});
+
+test.each([
+  [
+    "tree 1\nauthor A <a> 1 +0000\ncommitter A <a> 1 +0000",
+    "Invalid commit format for id: no message separator found",
+  ],
+  ["author A <a> 1 +0000\ncommitter A <a> 1 +0000\n\n", "invalid commit format for id: missing tree"],
+  ["tree 1\ncommitter A <a> 1 +0000\n\n", "invalid commit format for id: missing author"],
+  ["tree 1\nauthor A <a> 1 +0000\n\n", "invalid commit format for id: missing committer"],
+])("refuses the commit %j", (text, message) => {
+  expect(() => parseCommitObject(bytes(text), "id")).toThrow(message);
+});
+
+test.each([
+  ["Ada Hedge <ada@example.org> 1700000000 +0200", ada],
+  ["Ada", { name: "Ada", email: "", timestamp: Number.NaN, timezone: "" }],
+  ["Ada <a@b> yesterday", { name: "Ada", email: "a@b", timestamp: Number.NaN, timezone: "" }],
+  [" <> 5 -0000", { name: "", email: "", timestamp: 5, timezone: "-0000" }],
+])("reads the identity %j", (text, identity) => {
+  expect(parseGitIdentity(text)).toEqual(identity);
+  if (identity === ada) expect(formatGitIdentity(ada)).toBe(text);
+});
+
+describe("a tree with its subtrees", () => {
+  const file = { mode: "100644", name: "file", hash: "f".repeat(40) };
+  const inner = encodeTreeEntries([file]);
+  const innerId = gitObjectId("tree", inner);
+  const outer = encodeTreeEntries([{ mode: "40000", name: "inner", hash: innerId }]);
+  const outerId = gitObjectId("tree", outer);
+  const root = { data: encodeTreeEntries([{ mode: "40000", name: "outer", hash: outerId }, file]) };
+  const objects = new Map([
+    [innerId, { data: inner }],
+    [outerId, { data: outer }],
+    [file.hash, { data: bytes("text") }],
+  ]);
+
+  test("is built as deep as asked", () => {
+    expect(materializeTree(root, objects, 0).directories[0]?.content).toBeNull();
+    const one = materializeTree(root, objects, 1);
+    expect(one.directories[0]?.content?.directories[0]).toMatchObject({ name: "inner", content: null });
+    const all = materializeTree(root, objects);
+    expect(all.files[0]?.content).toEqual(bytes("text"));
+    for (const path of [["outer"], ["outer", "inner"], ["outer", "inner", "file"], ["file"]]) {
+      const entry = findTreeEntryInObjects(root, objects, path);
+      expect(entry?.path).toBe(path.at(-1));
+      expect(findTreeEntryByPath(all, path)).toEqual(entry);
+    }
+    for (const path of [[], ["none"], ["file", "file"], ["outer", "inner", "file", "x"]]) {
+      expect(findTreeEntryByPath(all, path)).toBeUndefined();
+      expect(findTreeEntryInObjects(root, objects, path)).toBeUndefined();
+    }
+    expect(findTreeEntryByPath(one, ["outer", "inner", "file"])).toBeUndefined();
+  });
+
+  test("can't unfold a few small objects into billions", () => {
+    const bomb = new Map(objects);
+    let id = innerId;
+    let data = inner;
+    for (let level = 0; level < 40; level++) {
+      data = encodeTreeEntries(["a", "b", "c"].map((name) => ({ mode: "40000", name, hash: id })));
+      id = gitObjectId("tree", data);
+      bomb.set(id, { data });
+    }
+    expect(materializeTree({ data }, bomb).directories).toHaveLength(3);
+  });
+});
