@@ -14,7 +14,13 @@ import {
 } from "../objects/tree-objects";
 import { type HistorySource, isWholeHistory, walkCommitHistory } from "./commit-history-walk";
 import type { CorsProxyResolver } from "./cors-proxy";
-import { classifyGitError, failureMessage, GitFetchError, GitStatusError } from "./git-errors";
+import {
+  classifyGitError,
+  failureMessage,
+  GitFetchError,
+  GitStatusError,
+  MissingRefError,
+} from "./git-errors";
 import { fetchUploadPackRefs, type InfoRefs, type RequestHeaders } from "./ref-advertisement";
 import {
   buildWantRequest,
@@ -450,7 +456,10 @@ export class GitHttpFetcher {
       const capabilities = await this.getServerCaps(url, signal);
       const tag = await this.request(url, capabilities, operationSignal, (server) =>
         fetchSingleObject(server, id, operationSignal),
-      );
+      ).catch((failure: unknown) => {
+        if (failure instanceof MissingRefError) return undefined;
+        throw failure;
+      });
       if (!tag) return undefined;
       if (packObjectType(tag) !== "tag") throw new Error("The selected object is not an annotated tag.");
       this.cache.putBlob(id, tag.data);

@@ -1,0 +1,126 @@
+import "fake-indexeddb/auto";
+import { afterEach, expect, test, vi } from "vitest";
+import type { GitCommit } from "../objects/commit-objects";
+import type { GitTree } from "../objects/tree-objects";
+import type { InfoRefs } from "../wire/ref-advertisement";
+import { GitObjectCache } from "./object-cache";
+import * as storage from "./object-cache-storage";
+
+const privateScope = "private:ada:1:https://git.example/a.git";
+const url = "https://git.example/a.git";
+const info: InfoRefs = { refs: new Map([["HEAD", "1"]]), capabilities: [], symrefs: new Map() };
+const person = { name: "Ada", email: "", timestamp: 1, timezone: "" };
+const commit: GitCommit = {
+  hash: "c1",
+  tree: "t",
+  parents: [],
+  author: person,
+  committer: person,
+  message: "",
+};
+const tree = (name: string): GitTree => ({
+  directories: [],
+  files: [{ name, hash: "", mode: "", content: null }],
+});
+
+/** As after a reload: the database stays, memory doesn't. */
+function forget(): void {
+  for (const memo of [
+    storage.commitMemo,
+    storage.blobMemo,
+    storage.treeMemo,
+    storage.infoRefsMemo,
+    storage.commitHistoryMemo,
+  ]) {
+    memo.clear();
+  }
+}
+afterEach(() => vi.useRealTimers());
+const written = () => new Promise((resolve) => setTimeout(resolve, 50));
+
+test("public objects survive a reload, private ones are seen by their account alone", async () => {
+  const cache = new GitObjectCache();
+  const secret = new GitObjectCache(undefined, privateScope);
+  cache.putCommit(commit);
+  cache.putBlob("b1", new Uint8Array([1]));
+  cache.putCommitHistory("c1", 500, [commit]);
+  secret.putCommit({ ...commit, hash: "s1" });
+  secret.putInfoRefs(url, info);
+  expect(new GitObjectCache().peekCommit("c1")).toEqual(commit);
+  expect(secret.peekCommit("c1")).toBeUndefined();
+  expect(await cache.getCommit("s1")).toBeUndefined();
+  await written();
+  forget();
+  expect(cache.peekCommit("c1")).toBeUndefined();
+  expect(await cache.getCommit("c1")).toEqual(commit);
+  expect(await cache.getBlob("b1")).toEqual(new Uint8Array([1]));
+  expect(await cache.getCommitHistory("c1", 500)).toEqual([commit]);
+  expect(await secret.getCommit("s1")).toBeUndefined();
+  expect(await storage.gitCacheGet("commits", "s1")).toBeUndefined();
+  expect(await storage.gitCacheGet("infoRefs", url)).toBeUndefined();
+});
+
+test("at log-out only that account's data goes", () => {
+  const caches = [privateScope, "private:ben:1:x", "public"].map(
+    (scope) => new GitObjectCache(undefined, scope),
+  );
+  for (const cache of caches) {
+    cache.putCommit(commit);
+    cache.putTree("c1", 1, tree("a"));
+  }
+  storage.clearPrivateGitMemos("ada");
+  expect(
+    caches.map((cache) => [cache.peekCommit("c1"), cache.peekTree("c1", 1)].filter(Boolean).length),
+  ).toEqual([0, 2, 2]);
+});
+
+test("a list of refs is served for a minute, reloads included, and never after it was thrown away", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const cache = new GitObjectCache();
+  cache.putInfoRefs(url, info);
+  await written();
+  forget();
+  vi.setSystemTime(Date.now() + 59_000);
+  expect(await cache.getInfoRefs(url)).toEqual(info);
+  vi.setSystemTime(Date.now() + 1_000);
+  expect(await cache.getInfoRefs(url)).toBeUndefined();
+  expect(cache.peekInfoRefsStale(url)).toEqual(info);
+
+  cache.putInfoRefs(url, info);
+  await written();
+  cache.invalidateInfoRefs(url);
+  expect(await cache.getInfoRefs(url)).toBeUndefined();
+  cache.putInfoRefs(url, info);
+  expect(await cache.getInfoRefs(url)).toEqual(info);
+});
+
+test("a deeper tree answers for a shallower one, after a reload as well", async () => {
+  const cache = new GitObjectCache();
+  cache.putFullTree("c2", tree("full"));
+  expect(cache.peekTree("c2", 2)).toBeUndefined();
+  cache.putTree("c2", 1, tree("shallow"));
+  cache.putTree("c2", storage.FULL_TREE_DEPTH, tree("deep"));
+  const names = [0, 1, 2].map((depth) => cache.peekTree("c2", depth)?.files[0]?.name);
+  expect(names).toEqual(["shallow", "shallow", "deep"]);
+  await written();
+  forget();
+  expect((await cache.getTree("c2", 3))?.files[0]?.name).toBe("deep");
+  expect((await cache.getFullTree("c2"))?.files[0]?.name).toBe("full");
+});
+
+test("a database that fails is a cache that misses", async () => {
+  const { indexedDB } = globalThis;
+  const database = await storage.getGitCacheDatabase();
+  database.close();
+  vi.spyOn(indexedDB, "open").mockImplementation(() => {
+    throw new DOMException("storage is blocked", "SecurityError");
+  });
+  forget();
+  const cache = new GitObjectCache();
+  expect(await cache.getCommit("c1")).toBeUndefined();
+  cache.putCommit(commit);
+  expect(await cache.getCommit("c1")).toEqual(commit);
+  vi.stubGlobal("indexedDB", undefined);
+  expect(await cache.getBlob("b1")).toBeUndefined();
+  vi.unstubAllGlobals();
+});
