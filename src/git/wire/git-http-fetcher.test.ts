@@ -14,6 +14,7 @@ import { encodePktLine, FLUSH } from "./pkt-lines";
 
 let folder: string;
 let host: GitHost;
+let repository: string;
 let door: Door;
 let url: string;
 let tip: string;
@@ -21,7 +22,7 @@ let scopes = 0;
 let fetcher: GitHttpFetcher;
 
 const text = (data: Uint8Array | undefined) => new TextDecoder().decode(data);
-const id = (name: string) => git(host.repository("garden.git"), ["rev-parse", name]);
+const id = (name: string) => git(repository, ["rev-parse", name]);
 /** A fetcher with a cache of its own. */
 function makeFetcher({ proxy = null as string | null, expectsProvisioning = false } = {}) {
   const cache = new GitObjectCache(undefined, `test${scopes++}`);
@@ -43,7 +44,7 @@ beforeAll(async () => {
     );
     return `commit refs/heads/main\nauthor ${person}\ncommitter ${person}\ndata 1\n${i % 10}\n${changes.join("")}\n`;
   });
-  const repository = await host.create("garden.git");
+  repository = await host.repository("garden.git");
   await git(repository, ["fast-import", "--quiet"], { input: commits.join("") });
   await git(repository, ["tag", "-a", "v1", "-m", "First\n\nWith roses", "main"]);
   tip = await id("main");
@@ -106,7 +107,7 @@ describe("from a git server", () => {
   });
 
   test("reads a history as git lists it, and keeps it only when it is whole", async () => {
-    const list = (await git(host.repository("garden.git"), ["rev-list", "main"])).split("\n");
+    const list = (await git(repository, ["rev-list", "main"])).split("\n");
     const hashes = async (maximum: number, stop?: string) =>
       (await fetcher.fetchCommitHistory(url, tip, maximum, undefined, stop))?.map(({ hash }) => hash);
     expect(await hashes(100, list[20])).toEqual(list.slice(0, 21));
@@ -122,7 +123,7 @@ describe("from a git server", () => {
     const objects = (await fetcher.fetchPackableObjects(url, tip, 1, undefined, [old])) ?? [];
     const target = join(folder, "behind");
     await git(folder, ["init", "-q", "--bare", target]);
-    await git(target, ["fetch", "-q", host.repository("garden.git"), `${old}:refs/heads/main`]);
+    await git(target, ["fetch", "-q", repository, `${old}:refs/heads/main`]);
     await git(target, ["unpack-objects", "-q"], { input: Buffer.from(await writePackfile(objects)) });
     await git(target, ["update-ref", "refs/heads/main", tip]);
     await git(target, ["fsck", "--strict", "--full", "--connectivity-only"]);

@@ -24,7 +24,7 @@ beforeAll(async () => {
   host.conduct.allowsPush = true;
   door = await openDoor("plain", () => host);
   url = `http://localhost:${door.port}/garden.git`;
-  await host.create("garden.git");
+  await host.repository("garden.git");
 });
 afterAll(async () => {
   await door.close();
