@@ -9,6 +9,7 @@ import { reachRemoteSignersThrough } from "@/identity/accounts/remote-signer";
 import { restoreAndPersistAccounts } from "@/identity/accounts/saved-accounts";
 import { eventStore, startEventStore } from "@/nostr/event-store";
 import { startLoadingMissingEvents } from "@/nostr/loaders/event-loaders";
+import { startOutbox } from "@/nostr/publish-event";
 import { authenticateRelays } from "@/nostr/relay-authentication";
 import { relayPool, startRelayLiveness } from "@/nostr/relay-pool";
 import { App } from "./app-root";
@@ -23,6 +24,7 @@ const deletionsKnown = startEventStore();
 startLoadingMissingEvents();
 startRelayLiveness();
 authenticateRelays(relayPool, eventStore, accounts.active$);
+startOutbox();
 
 reachRemoteSignersThrough(relayPool);
 const accountsListed = restoreAndPersistAccounts(accounts, secretStorage);

@@ -17,7 +17,7 @@ import {
 } from "rxjs";
 import { getPrivateRelayEntry, privateRegistryVersion } from "@/device/private-repository-registry";
 import { RELAY_LIST_KIND } from "@/events/event-kinds";
-import { normalizeRelayUrlList } from "@/lib/relay-url";
+import { readMailboxes } from "@/events/lists/mailboxes";
 import { followRelays } from "./relay-pool";
 
 export interface RelayAccount {
@@ -134,8 +134,7 @@ export function authenticateRelays(
 }
 
 function listedRelays(relayList: NostrEvent | undefined): Set<string> {
-  const urls = relayList?.tags.flatMap(([name, url, marker]) =>
-    name === "r" && url && (!marker || marker === "read" || marker === "write") ? url : [],
-  );
-  return new Set(normalizeRelayUrlList(urls ?? []));
+  if (!relayList) return new Set();
+  const { inboxes, outboxes } = readMailboxes(relayList);
+  return new Set([...inboxes, ...outboxes]);
 }

@@ -1,5 +1,5 @@
 import type { Subscription } from "rxjs";
-import { defaultIfEmpty, distinctUntilChanged, filter, firstValueFrom, map, takeUntil, timer } from "rxjs";
+import { distinctUntilChanged, filter, map } from "rxjs";
 import { ACCOUNT_BOOTSTRAP_RELAYS } from "@/device/built-in-services";
 import { getPrivateCoordinateRelays, isPrivateCoordinate } from "@/device/private-repository-registry";
 import { extraRelaysSetting, gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
@@ -7,14 +7,13 @@ import { resolveRepositoryView } from "@/events/authority/repository-components"
 import { parseRepoCoordinateParts } from "@/events/coordinates";
 import { RELAY_LIST_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
-import { sortedSetKey } from "@/lib/sets";
 import { eventStore } from "../event-store";
+import { waitForMailboxes, watchOutboxRelays } from "../loaders/mailboxes";
 import type { OutboxStore } from "./outbox-store";
 import { fixedRelayGroupUrls, type RelayGroupId, unwrapRelayGroupId } from "./relay-group-id";
 
 /** People list many relays; a few of them reach whoever follows the list. */
 const MAILBOX_RELAYS_PER_GROUP = 5;
-const MAILBOX_WAIT_MS = 3000;
 
 /** The relays a group stands for at this moment; none when that can't be found out. */
 export async function resolveRelayGroup(id: RelayGroupId): Promise<readonly string[]> {
@@ -38,13 +37,7 @@ export async function resolveRelayGroup(id: RelayGroupId): Promise<readonly stri
 
 async function mailboxRelays(pubkey: string, box: "inboxes" | "outboxes"): Promise<readonly string[]> {
   if (!LOWER_HEX64_PATTERN.test(pubkey)) return [];
-  const mailboxes = await firstValueFrom(
-    eventStore.mailboxes(pubkey).pipe(
-      filter((found) => found !== undefined),
-      takeUntil(timer(MAILBOX_WAIT_MS)),
-      defaultIfEmpty(undefined),
-    ),
-  );
+  const mailboxes = await waitForMailboxes(pubkey);
   return mailboxes?.[box].slice(0, MAILBOX_RELAYS_PER_GROUP) ?? [];
 }
 
@@ -58,25 +51,26 @@ function repositoryRelays(coordinate: string): readonly string[] {
   return resolveRepositoryView(announcements, pubkey, dTag)?.relays ?? [];
 }
 
-function reResolve(outbox: OutboxStore, pubkey: string): void {
+type ReResolving = Pick<OutboxStore, "reResolveRelayGroups">;
+
+function reResolve(outbox: ReResolving, pubkey: string): void {
   outbox
     .reResolveRelayGroups(pubkey)
     .catch((error) => console.warn("[outbox] reResolveRelayGroups failed:", error));
 }
 
 /** Events that were published before somebody's relay list was known go out when the list is met. */
-export function startOutboxReResolution(outbox: OutboxStore): Subscription {
+export function startOutboxReResolution(outbox: ReResolving): Subscription {
   return eventStore.insert$
     .pipe(filter((event) => event.kind === RELAY_LIST_KIND))
     .subscribe((event) => reResolve(outbox, event.pubkey));
 }
 
 /** The same for the signed-in person, whose list may also be known from before. */
-export function watchOutboxesForReResolution(outbox: OutboxStore, pubkey: string): Subscription {
-  return eventStore
-    .mailboxes(pubkey)
+export function watchOutboxesForReResolution(outbox: ReResolving, pubkey: string): Subscription {
+  return watchOutboxRelays(eventStore, pubkey)
     .pipe(
-      map((mailboxes) => sortedSetKey(mailboxes?.outboxes ?? [])),
+      map((urls = []) => urls.join()),
       distinctUntilChanged(),
     )
     .subscribe(() => reResolve(outbox, pubkey));

@@ -1,0 +1,69 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { WebSocket } from "ws";
+import { clearPrivateRegistry, setPrivateCoordinateRelays } from "@/device/private-repository-registry";
+import { extraRelaysSetting } from "@/device/settings";
+import { person } from "../../../world/people";
+import { eventStore } from "../event-store";
+import { bestEffortRelayGroupId, fixedRelayGroupId } from "./relay-group-id";
+import {
+  resolveRelayGroup,
+  startOutboxReResolution,
+  watchOutboxesForReResolution,
+} from "./resolve-relay-group";
+
+vi.stubGlobal("WebSocket", WebSocket);
+const ada = person("ada");
+const relays = (...letters: string[]) => letters.map((letter) => `wss://${letter}.example`);
+const relayList = (created_at: number, ...tags: string[][]) => ada.sign({ kind: 10002, created_at, tags });
+
+afterEach(() => {
+  clearPrivateRegistry();
+  eventStore.removeByFilters({ kinds: [10002, 30617] });
+});
+
+test("each kind of group gives its relays, and what can't be read gives none", async () => {
+  eventStore.add(
+    relayList(1, ["r", "wss://in.example", "read"], ...relays(..."abcdef").map((url) => ["r", url])),
+  );
+  eventStore.add(
+    ada.sign({
+      kind: 30617,
+      tags: [
+        ["d", "odd:name"],
+        ["relays", "wss://repo.example/"],
+      ],
+    }),
+  );
+  setPrivateCoordinateRelays([`30617:${ada.pubkey}:vault`], ["wss://private.example"]);
+  const table: [string, readonly string[]][] = [
+    [`outbox:${ada.pubkey}`, relays(..."abcde")],
+    [`inbox:${ada.pubkey}`, ["wss://in.example", ...relays(..."abcd")]],
+    [`outbox:${ada.pubkey.toUpperCase()}`, []],
+    [`30617:${ada.pubkey}:odd:name`, ["wss://repo.example"]],
+    [`30617:${ada.pubkey}:unknown`, []],
+    [`30617:${ada.pubkey}:vault`, ["wss://private.example"]],
+    ["30617::", []],
+    ["fallback-relays", extraRelaysSetting.value],
+    [bestEffortRelayGroupId(fixedRelayGroupId(["wss://x.example/"]) ?? ""), ["wss://x.example"]],
+    ["something else", []],
+  ];
+  for (const [group, expected] of table) {
+    expect([group, [...(await resolveRelayGroup(group))].sort()]).toEqual([group, [...expected].sort()]);
+  }
+});
+
+test("a relay list that is met makes the outbox look again, once for each change of its outboxes", () => {
+  const reResolveRelayGroups = vi.fn(async () => {});
+  const outbox = { reResolveRelayGroups };
+  const everybody = startOutboxReResolution(outbox);
+  eventStore.add(relayList(1, ["r", "wss://a.example"]));
+  expect(reResolveRelayGroups.mock.calls).toEqual([[ada.pubkey]]);
+  everybody.unsubscribe();
+
+  const own = watchOutboxesForReResolution(outbox, ada.pubkey);
+  eventStore.add(relayList(2, ["r", "wss://a.example"], ["r", "wss://in.example", "read"]));
+  expect(reResolveRelayGroups).toHaveBeenCalledTimes(2);
+  eventStore.add(relayList(3, ["r", "wss://b.example"]));
+  expect(reResolveRelayGroups).toHaveBeenCalledTimes(3);
+  own.unsubscribe();
+});
