@@ -207,7 +207,11 @@ export class Relay implements Host {
   /** What this kind of relay asks of events beyond the common rules. */
   houseRule?: (event: NostrEvent) => Promise<EventAnswer | undefined>;
 
+  /** Peers of the same world that hear every event without a connection. */
+  readonly listeners = new Set<(event: NostrEvent) => void>();
+
   private broadcast(event: NostrEvent): void {
+    for (const listener of this.listeners) listener(event);
     for (const connection of this.connections) {
       if (!this.maySee(connection, event)) continue;
       for (const [id, filters] of connection.subscriptions) {

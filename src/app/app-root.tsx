@@ -1,7 +1,10 @@
-import { AccountsProvider, EventStoreProvider } from "applesauce-react/providers";
+import { AccountsProvider, ActionsProvider, EventStoreProvider } from "applesauce-react/providers";
 import { Suspense } from "react";
 import { accounts } from "@/identity/accounts/accounts";
+import { actionRunner } from "@/identity/accounts/action-runner";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { AuthModal } from "@/identity/sign-in/auth-modal";
+import { AuthModalProvider } from "@/identity/sign-in/auth-modal-context";
 import { eventStore } from "@/nostr/event-store";
 import { TooltipProvider } from "@/ui/controls/tooltip";
 import { Toaster } from "@/ui/feedback/toaster";
@@ -13,12 +16,17 @@ export function App() {
     <EventStoreProvider eventStore={eventStore}>
       <AccountsProvider manager={accounts}>
         <RecoveryScopeProvider value={useActivePubkey() ?? ""}>
-          <TooltipProvider>
-            <Toaster />
-            <Suspense>
-              <AppLayout />
-            </Suspense>
-          </TooltipProvider>
+          <ActionsProvider runner={actionRunner}>
+            <AuthModalProvider>
+              <TooltipProvider>
+                <Toaster />
+                <AuthModal />
+                <Suspense>
+                  <AppLayout />
+                </Suspense>
+              </TooltipProvider>
+            </AuthModalProvider>
+          </ActionsProvider>
         </RecoveryScopeProvider>
       </AccountsProvider>
     </EventStoreProvider>

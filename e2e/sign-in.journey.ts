@@ -1,0 +1,150 @@
+import assert from "node:assert/strict";
+import { decode } from "nostr-tools/nip19";
+import { getPublicKey } from "nostr-tools/pure";
+import type { Page } from "playwright-core";
+import { ACCOUNT_BOOTSTRAP_RELAYS, DEFAULT_NOSTR_CONNECT_RELAYS } from "../src/device/built-in-services";
+import { person } from "../world/people";
+import { RemoteSigner } from "../world/remote-signer";
+import { expectAccessible } from "./accessibility";
+import { ExtensionSigner } from "./extension-signer";
+import { eventually, type Journeys } from "./journey";
+
+const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+
+async function chooseRemoteSigner(page: Page): Promise<void> {
+  await page.goto("/");
+  await button(page, "Log in").click();
+  await button(page, "Remote Signer").click();
+}
+
+/** Goes on with the Tab key until the focus is on what is called so. */
+async function tabTo(page: Page, name: string): Promise<void> {
+  for (let presses = 0; presses < 30; presses += 1) {
+    await page.keyboard.press("Tab");
+    const isThere = await page.evaluate((wanted) => {
+      const focused = document.activeElement;
+      const labels =
+        focused instanceof HTMLButtonElement ? [...focused.labels].map((label) => label.textContent) : [];
+      return [focused?.ariaLabel, focused?.textContent, ...labels].some((text) => text?.startsWith(wanted));
+    }, name);
+    if (isThere) return;
+  }
+  throw new Error(`The Tab key never leads to "${name}"`);
+}
+
+const isSignedIn = (page: Page) => button(page, "Log out").waitFor();
+
+export const journeys: Journeys = {
+  "a new account is made by keyboard alone, kept over a reload, and known to the relays": async ({
+    world,
+    visitor,
+  }) => {
+    const page = await visitor();
+    await page.goto("/");
+    await button(page, "Sign up").focus();
+    await page.keyboard.press("Enter");
+    await page.getByLabel("Display name").waitFor();
+    await page.keyboard.type("Clementine");
+    await page.keyboard.press("Enter");
+    await page.getByText("This key is your account").waitFor();
+    await expectAccessible(page);
+    const create = button(page, "Create account");
+    assert(await create.isDisabled());
+    for (const name of ["Copy key", "Show key"]) await tabTo(page, name);
+    await page.keyboard.press("Enter");
+    const secretKey = await page.getByLabel("Your secret key").inputValue();
+    for (const word of ["If I lose", "If anyone else"]) {
+      await tabTo(page, word);
+      await page.keyboard.press("Space");
+    }
+    assert(await create.isDisabled(), "the key was not saved yet");
+    await tabTo(page, "Copy key");
+    await page.keyboard.press("Enter");
+    await tabTo(page, "Create account");
+    await page.keyboard.press("Enter");
+    await page.getByText("Account created", { exact: true }).waitFor();
+    await isSignedIn(page);
+
+    const { data } = decode(secretKey);
+    assert(data instanceof Uint8Array);
+    const pubkey = getPublicKey(data);
+    const stored = await page.evaluate(() => JSON.stringify(localStorage));
+    assert(!stored.includes(secretKey) && !stored.includes(Buffer.from(data).toString("hex")));
+    await eventually(() => {
+      for (const relay of ACCOUNT_BOOTSTRAP_RELAYS) {
+        const kinds = world
+          .relay(relay)
+          .stored.query([{ authors: [pubkey] }])
+          .map(({ kind }) => kind);
+        assert.deepEqual(kinds.sort(), [0, 10002]);
+      }
+    });
+    await page.reload();
+    await isSignedIn(page);
+  },
+
+  "an invitation answered by a remote signer signs in, and a reload needs no second one": async ({
+    world,
+    visitor,
+  }) => {
+    const signer = new RemoteSigner(person("ada"), world);
+    const page = await visitor();
+    await chooseRemoteSigner(page);
+    await button(page, "Copy URI").click();
+    await button(page, "Copied!").waitFor();
+    await expectAccessible(page);
+    signer.answerInvitation(await page.evaluate(() => navigator.clipboard.readText()));
+    await page.getByText("You're all set and ready to go.").waitFor();
+    await isSignedIn(page);
+
+    await page.reload();
+    await isSignedIn(page);
+    assert.deepEqual(signer.asked, ["get_public_key"]);
+  },
+
+  "a bunker address signs in": async ({ world, visitor }) => {
+    const signer = new RemoteSigner(person("ben"), world, DEFAULT_NOSTR_CONNECT_RELAYS.slice(0, 2));
+    const page = await visitor();
+    await chooseRemoteSigner(page);
+    await button(page, "Enter bunker URI manually").click();
+    await page.getByLabel("Bunker URI").fill("bunker://nobody");
+    await button(page, "Connect").click();
+    await page.getByText("Failed to connect to bunker. Please check the URI.").waitFor();
+    await page.getByLabel("Bunker URI").fill(signer.bunkerUri);
+    await button(page, "Connect").click();
+    await isSignedIn(page);
+    assert.deepEqual(signer.asked, ["connect", "get_public_key"]);
+  },
+
+  "a signer extension signs in": async ({ visitor }) => {
+    const page = await visitor({ extension: new ExtensionSigner(person("ada")) });
+    await page.goto("/");
+    await button(page, "Log in").click();
+    await button(page, "Log in with Extension").click();
+    await isSignedIn(page);
+  },
+
+  "two windows share accounts, and a forgotten one stays forgotten": async ({ visitor }) => {
+    const page = await visitor();
+    const other = await page.context().newPage();
+    await other.goto("/");
+    await page.goto("/");
+    await button(page, "Log in").click();
+    await button(page, "Secret Key").click();
+    await page.getByLabel("Your secret key").fill(person("ada").nsec);
+    await page.keyboard.press("Enter");
+    await isSignedIn(page);
+    await isSignedIn(other);
+
+    await button(page, "Log out").click();
+    await button(other, "Log in").waitFor();
+    for (const window of [page, other]) {
+      await window.reload();
+      await button(window, "Sign up").waitFor();
+    }
+    await eventually(async () => {
+      const stored = await page.evaluate(() => JSON.stringify(localStorage));
+      assert(!stored.includes(person("ada").nsec));
+    });
+  },
+};

@@ -1,0 +1,55 @@
+import { getOrComputeCachedValue } from "applesauce-core/helpers/cache";
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { isHttpUrl } from "@/lib/safe-url";
+
+const TEXT_FIELDS = [
+  "name",
+  "display_name",
+  "displayName",
+  "about",
+  "website",
+  "nip05",
+  "lud06",
+  "lud16",
+] as const;
+
+/** What someone says of themselves. Only texts are taken over, and web addresses where pictures are named. */
+export type Profile = Partial<Record<(typeof TEXT_FIELDS)[number] | "picture" | "banner", string>>;
+
+const ProfileSymbol = Symbol.for("brambleport-profile");
+
+export function readProfile(event: NostrEvent): Profile | undefined {
+  return getOrComputeCachedValue(event, ProfileSymbol, () => parseProfile(event.content));
+}
+
+function parseProfile(content: string): Profile | undefined {
+  const fields = parseObject(content);
+  if (fields === undefined) return undefined;
+  const textOf = (field: string) => {
+    const value: unknown = Reflect.get(fields, field);
+    return typeof value === "string" && value !== "" ? value : undefined;
+  };
+  const webAddressOf = (field: string) => {
+    const url = textOf(field)?.trim();
+    return url !== undefined && isHttpUrl(url) ? url : undefined;
+  };
+  const profile: Profile = {};
+  for (const field of TEXT_FIELDS) {
+    const text = textOf(field);
+    if (text !== undefined) profile[field] = text;
+  }
+  const picture = webAddressOf("picture") ?? webAddressOf("image");
+  const banner = webAddressOf("banner");
+  if (picture !== undefined) profile.picture = picture;
+  if (banner !== undefined) profile.banner = banner;
+  return profile;
+}
+
+function parseObject(text: string): object | undefined {
+  try {
+    const value: unknown = JSON.parse(text);
+    return typeof value === "object" && value !== null ? value : undefined;
+  } catch {
+    return undefined;
+  }
+}

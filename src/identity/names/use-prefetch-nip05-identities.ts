@@ -1,0 +1,25 @@
+import { useEffect } from "react";
+import { merge } from "rxjs";
+import { PROFILE_KIND } from "@/events/event-kinds";
+import { readProfile } from "@/events/profile";
+import { normalizeNip05 } from "@/links/person-identifier";
+import { eventStore } from "@/nostr/event-store";
+import { splitNip05Address } from "./nip05-identity";
+import { dnsIdentityLoader } from "./nip05-loader";
+
+/** Has the NIP-05 addresses of these people verified early, so that names and links can use them. */
+export function usePrefetchNip05Identities(pubkeys: readonly string[]): void {
+  const key = pubkeys.join(",");
+  useEffect(() => {
+    const profiles = key
+      .split(",")
+      .filter(Boolean)
+      .map((pubkey) => eventStore.replaceable(PROFILE_KIND, pubkey));
+    const requests = merge(...profiles).subscribe((event) => {
+      const nip05 = event && readProfile(event)?.nip05;
+      const address = nip05 === undefined ? undefined : splitNip05Address(normalizeNip05(nip05));
+      if (address) dnsIdentityLoader.requestIdentity(address.name, address.domain).catch(() => {});
+    });
+    return () => requests.unsubscribe();
+  }, [key]);
+}

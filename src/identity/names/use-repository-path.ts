@@ -1,0 +1,23 @@
+import { decodeRepoCoordinate } from "@/events/coordinates";
+import { buildRepositoryPath } from "@/links/repository-path";
+import { useVerifiedNip05 } from "./use-verified-nip05";
+
+/** Where a repository's page is; named by its owner's verified address as soon as there is one. */
+export function useRepositoryPath(owner: string, identifier: string, relays: readonly string[]): string {
+  return buildRepositoryPath(owner, identifier, relays, useVerifiedNip05(owner));
+}
+
+export function useRepositoryPathOf(repository: {
+  selectedMaintainer: string;
+  dTag: string;
+  relays: readonly string[];
+}): string {
+  return useRepositoryPath(repository.selectedMaintainer, repository.dTag, repository.relays);
+}
+
+/** Nothing when the text names no repository. */
+export function useRepositoryPathFromCoordinate(coordinate: string): string | undefined {
+  const repository = decodeRepoCoordinate(coordinate);
+  const nip05 = useVerifiedNip05(repository?.pubkey);
+  return repository && buildRepositoryPath(repository.pubkey, repository.identifier, [], nip05);
+}

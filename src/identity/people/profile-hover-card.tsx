@@ -1,0 +1,77 @@
+import type { ReactNode } from "react";
+import { Link } from "react-router";
+import { HoverCard, HoverCardContent, HoverCardTrigger } from "@/ui/controls/hover-card";
+import { useUserPath } from "../names/use-verified-nip05";
+import { useIsFollowing, useIsGitAuthorFollowed } from "./follow-checks";
+import { AvatarFollowBadges, ProfilePicture } from "./profile-picture";
+import { useDisplayName } from "./use-display-name";
+import { usePrefetchProfile, useProfile } from "./use-profile";
+
+const OPEN_DELAY_MS = 300;
+const CLOSE_DELAY_MS = 150;
+
+interface ProfileHoverCardProps {
+  pubkey: string;
+  children: ReactNode;
+  /** The child itself is the trigger, in place of a span around it. */
+  asChild?: boolean;
+  profilePath?: string | undefined;
+}
+
+export function ProfileHoverCard({ pubkey, children, asChild = false, profilePath }: ProfileHoverCardProps) {
+  return (
+    <HoverCard openDelay={OPEN_DELAY_MS} closeDelay={CLOSE_DELAY_MS}>
+      <HoverCardTrigger asChild>
+        {asChild ? children : <span className="inline-flex">{children}</span>}
+      </HoverCardTrigger>
+      <HoverCardContent
+        side="bottom"
+        align="start"
+        sideOffset={8}
+        className="w-72 overflow-hidden p-0"
+        // Portals pass clicks on to where they stand in the code, which may be a link or a row.
+        onClick={(event) => event.stopPropagation()}
+      >
+        <ProfileHoverCardContent pubkey={pubkey} profilePath={profilePath} />
+      </HoverCardContent>
+    </HoverCard>
+  );
+}
+
+function ProfileHoverCardContent({
+  pubkey,
+  profilePath,
+}: Pick<ProfileHoverCardProps, "pubkey" | "profilePath">) {
+  usePrefetchProfile(pubkey);
+  const profile = useProfile(pubkey);
+  const { name } = useDisplayName(pubkey);
+  const userPath = useUserPath(pubkey);
+  const path = profilePath ?? userPath;
+  const followsSocially = useIsFollowing(pubkey);
+  const followsForGit = useIsGitAuthorFollowed(pubkey);
+  return (
+    <>
+      <div className="h-14 bg-raised">
+        {profile?.banner && (
+          <img src={profile.banner} alt="" loading="lazy" className="size-full object-cover" />
+        )}
+      </div>
+      <div className="flex flex-col gap-1 p-3 pt-0">
+        <Link to={path} className="-mt-7 w-fit rounded-full ring-2 ring-surface">
+          <AvatarFollowBadges
+            size="lg"
+            showSocial={followsSocially ?? false}
+            showGit={followsForGit ?? false}
+          >
+            <ProfilePicture pubkey={pubkey} profile={profile} alt={name} className="size-14 text-lg" />
+          </AvatarFollowBadges>
+        </Link>
+        <Link to={path} className="truncate font-semibold hover:underline">
+          {name}
+        </Link>
+        {profile?.nip05 && <p className="truncate text-sm text-muted">{profile.nip05.replace(/^_@/, "")}</p>}
+        {profile?.about && <p className="line-clamp-3 text-sm whitespace-pre-line">{profile.about}</p>}
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,70 @@
+import { castUser, type User } from "applesauce-common/casts/user";
+import { use$ } from "applesauce-react/hooks";
+import { useEffect } from "react";
+import { map, merge, type Observable, scan, startWith } from "rxjs";
+import { PROFILE_KIND } from "@/events/event-kinds";
+import { type Profile, readProfile } from "@/events/profile";
+import { eventStore } from "@/nostr/event-store";
+import { addressLoader, quickAddressLoader } from "@/nostr/loaders/event-loaders";
+import { useReplaceableEvent } from "@/nostr/use-replaceable-event";
+import { useActivePubkey } from "../accounts/use-signer-account";
+
+/** Someone's lists and profile as value streams. */
+export function useUser(pubkey: string | undefined): User | undefined {
+  return pubkey === undefined ? undefined : castUser(pubkey, eventStore);
+}
+
+export function useActiveUser(): User | undefined {
+  return useUser(useActivePubkey());
+}
+
+/** Nothing until the profile is in the event store; see `usePrefetchProfile`. */
+export function useProfile(pubkey: string | undefined): Profile | undefined {
+  const event = useReplaceableEvent(PROFILE_KIND, pubkey);
+  return event && readProfile(event);
+}
+
+export function useActiveProfile(): Profile | undefined {
+  return useProfile(useActivePubkey());
+}
+
+/** Asks relays for a profile that the event store lacks. Requests are gathered, so every row of a list may call it. */
+export function usePrefetchProfile(pubkey: string | undefined): void {
+  useEffect(() => {
+    if (pubkey === undefined || eventStore.getReplaceable(PROFILE_KIND, pubkey)) return;
+    const request = quickAddressLoader({ kind: PROFILE_KIND, pubkey }).subscribe();
+    return () => request.unsubscribe();
+  }, [pubkey]);
+}
+
+const NO_PROFILES: ReadonlyMap<string, Profile> = new Map();
+
+/** The profiles of a whole list; those not at hand are loaded, and join as they arrive. */
+export function useProfilesBatch(pubkeys: readonly string[]): ReadonlyMap<string, Profile> {
+  const key = [...new Set(pubkeys)].sort().join(",");
+  useEffect(() => {
+    const missing = splitKey(key).filter((pubkey) => !eventStore.getReplaceable(PROFILE_KIND, pubkey));
+    const requests = missing.map((pubkey) => addressLoader({ kind: PROFILE_KIND, pubkey }).subscribe());
+    return () => {
+      for (const request of requests) request.unsubscribe();
+    };
+  }, [key]);
+  return use$(() => profilesOf(splitKey(key)), [key]) ?? NO_PROFILES;
+}
+
+const splitKey = (key: string) => (key === "" ? [] : key.split(","));
+
+function profilesOf(pubkeys: readonly string[]): Observable<ReadonlyMap<string, Profile>> {
+  const profiles = pubkeys.map((pubkey) =>
+    eventStore
+      .replaceable(PROFILE_KIND, pubkey)
+      .pipe(map((event) => ({ pubkey, profile: event && readProfile(event) }))),
+  );
+  return merge(...profiles).pipe(
+    scan(
+      (known, { pubkey, profile }) => (profile ? new Map(known).set(pubkey, profile) : known),
+      NO_PROFILES,
+    ),
+    startWith(NO_PROFILES),
+  );
+}

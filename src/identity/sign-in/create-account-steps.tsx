@@ -1,0 +1,317 @@
+import { Check, Copy, Download, Eye, EyeOff, LoaderCircle, TriangleAlert, UserRound } from "lucide-react";
+import { npubEncode, nsecEncode } from "nostr-tools/nip19";
+import { generateSecretKey, getPublicKey } from "nostr-tools/pure";
+import { type FormEvent, useEffect, useId, useState } from "react";
+import { mergeClassNames } from "@/ui/class-names";
+import { Button } from "@/ui/controls/button";
+import { Checkbox } from "@/ui/controls/checkbox";
+import { Input } from "@/ui/controls/input";
+import { Label } from "@/ui/controls/label";
+import { downloadFile } from "@/ui/download-file";
+import { toast } from "@/ui/feedback/toast-store";
+import { useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
+import { actionRunner } from "../accounts/action-runner";
+import { loginActions } from "../accounts/login-actions";
+import { CreateAccount } from "./create-account-action";
+import { DialogHeading, DialogSymbol } from "./dialog-parts";
+import { messageOf } from "./use-login";
+
+const COPIED_SHOWN_MS = 2_000;
+
+/** The key exists only here until the account is made. */
+interface NewKey {
+  nsec: string;
+  npub: string;
+}
+
+function newKey(): NewKey {
+  const secret = generateSecretKey();
+  return { nsec: nsecEncode(secret), npub: npubEncode(getPublicKey(secret)) };
+}
+
+interface CreateAccountStepsProps {
+  onBack: () => void;
+  onSignIn: () => void;
+  onCreated: () => void;
+}
+
+/** A name, then a key that is sure to be kept, then the account. */
+export function CreateAccountSteps({ onBack, onSignIn, onCreated }: CreateAccountStepsProps) {
+  const [name, setName] = useState("");
+  const [key, setKey] = useState<NewKey>();
+  const [backup, setBackup] = useState<Backup>({
+    saved: false,
+    lossAcknowledged: false,
+    exposureAcknowledged: false,
+  });
+  const [publishing, setPublishing] = useState(false);
+  const recoveryToast = useRecoveryToast();
+
+  const createAccount = async (nsec: string) => {
+    setPublishing(true);
+    try {
+      await loginActions.nsec(nsec);
+      await actionRunner.run(CreateAccount, name.trim());
+      toast({ title: "Account created", description: "Your profile and relay list have been published." });
+      onCreated();
+    } catch (error) {
+      recoveryToast.toast({
+        title: "Account creation failed",
+        description: messageOf(error, "Failed to create account"),
+        variant: "destructive",
+        recovery: { action: () => createAccount(nsec) },
+      });
+    } finally {
+      setPublishing(false);
+    }
+  };
+
+  if (publishing) {
+    return (
+      <>
+        <DialogHeading title="Creating account..." />
+        <p role="status" className="flex flex-col items-center gap-3 py-8 text-muted">
+          <LoaderCircle className="size-6 animate-spin" aria-hidden />
+          Publishing your profile and relay list...
+        </p>
+      </>
+    );
+  }
+  return (
+    <>
+      {key === undefined ? (
+        <>
+          <DialogHeading title="Create account" onBack={onBack} />
+          <NameStep name={name} onChange={setName} onContinue={() => setKey(newKey())} />
+        </>
+      ) : (
+        <>
+          <DialogHeading title="Secure your account" />
+          <SecureStep
+            newKey={key}
+            backup={backup}
+            onBackup={setBackup}
+            onCreate={() => createAccount(key.nsec)}
+          />
+        </>
+      )}
+      <p className="text-center text-sm text-muted">
+        Already have an account?{" "}
+        <Button variant="link" className="px-0 max-md:px-1" onClick={onSignIn}>
+          Sign in
+        </Button>
+      </p>
+    </>
+  );
+}
+
+function NameStep({
+  name,
+  onChange,
+  onContinue,
+}: {
+  name: string;
+  onChange: (name: string) => void;
+  onContinue: () => void;
+}) {
+  const [error, setError] = useState<string>();
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (name.trim() === "") setError("Please enter a display name");
+    else onContinue();
+  };
+  return (
+    <form className="flex flex-col gap-3" onSubmit={submit}>
+      <DialogSymbol icon={UserRound} />
+      <div className="flex flex-col gap-1.5">
+        <Label htmlFor="auth-display-name">Display name</Label>
+        <Input
+          id="auth-display-name"
+          placeholder="Your name"
+          autoComplete="off"
+          autoFocus
+          value={name}
+          aria-invalid={error !== undefined}
+          aria-describedby={error === undefined ? undefined : "auth-display-name-error"}
+          onChange={(event) => {
+            onChange(event.target.value);
+            setError(undefined);
+          }}
+        />
+        {error && (
+          <p id="auth-display-name-error" role="alert" className="text-sm text-danger">
+            {error}
+          </p>
+        )}
+      </div>
+      <Button type="submit" disabled={name.trim() === ""}>
+        Continue
+      </Button>
+    </form>
+  );
+}
+
+interface Backup {
+  /** The key was copied or downloaded. */
+  saved: boolean;
+  lossAcknowledged: boolean;
+  exposureAcknowledged: boolean;
+}
+
+/** Goes on only once the key was taken somewhere and both warnings are ticked: nobody can give a lost key back. */
+function SecureStep({
+  newKey,
+  backup,
+  onBackup,
+  onCreate,
+}: {
+  newKey: NewKey;
+  backup: Backup;
+  onBackup: (backup: Backup) => void;
+  onCreate: () => void;
+}) {
+  const [visible, setVisible] = useState(false);
+  const [copied, setCopied] = useState(false);
+  const recoveryToast = useRecoveryToast();
+  const acknowledged = backup.lossAcknowledged && backup.exposureAcknowledged;
+
+  useEffect(() => {
+    if (!copied) return;
+    const timer = setTimeout(() => setCopied(false), COPIED_SHOWN_MS);
+    return () => clearTimeout(timer);
+  }, [copied]);
+
+  const copyKey = async () => {
+    try {
+      await navigator.clipboard.writeText(newKey.nsec);
+    } catch {
+      recoveryToast.toast({
+        title: "Copy failed",
+        description: "Could not copy to clipboard. Please download the key instead.",
+        variant: "destructive",
+        recovery: { action: copyKey },
+      });
+      return;
+    }
+    setCopied(true);
+    onBackup({ ...backup, saved: true });
+    toast({ title: "Key copied", description: "Paste it into your password manager now." });
+  };
+
+  const downloadKey = () => {
+    try {
+      downloadFile(keyFileName(newKey.npub), new Blob([newKey.nsec], { type: "text/plain; charset=utf-8" }));
+      onBackup({ ...backup, saved: true });
+    } catch {
+      recoveryToast.toast({
+        title: "Download failed",
+        description: "Could not download the key file. Please copy it manually.",
+        variant: "destructive",
+        recovery: { action: downloadKey },
+      });
+    }
+  };
+
+  return (
+    <div className="flex flex-col gap-4">
+      <div className="flex flex-col gap-1.5">
+        <Label htmlFor="new-secret-key">Your secret key</Label>
+        <div className="flex gap-1">
+          <Input
+            id="new-secret-key"
+            readOnly
+            type={visible ? "text" : "password"}
+            autoComplete="off"
+            value={newKey.nsec}
+            className={mergeClassNames("font-mono", copied && "border-open hover:border-open")}
+          />
+          <Button variant="outline" size="icon" aria-label="Copy key" onClick={copyKey}>
+            {copied ? <Check aria-hidden /> : <Copy aria-hidden />}
+          </Button>
+          <Button
+            variant="outline"
+            size="icon"
+            aria-label={visible ? "Hide key" : "Show key"}
+            onClick={() => setVisible(!visible)}
+          >
+            {visible ? <EyeOff aria-hidden /> : <Eye aria-hidden />}
+          </Button>
+        </div>
+      </div>
+      <section
+        aria-labelledby="key-warning"
+        className="flex flex-col gap-3 rounded-md border border-warning bg-warning-soft p-3"
+      >
+        <h3 id="key-warning" className="flex items-center gap-2 font-semibold">
+          <TriangleAlert className="size-4 text-warning" aria-hidden />
+          This key is your account
+        </h3>
+        <Acknowledgement
+          checked={backup.lossAcknowledged}
+          onChange={(lossAcknowledged) => onBackup({ ...backup, lossAcknowledged })}
+        >
+          If I lose this key I lose my account permanently — there is no password reset.
+        </Acknowledgement>
+        <Acknowledgement
+          checked={backup.exposureAcknowledged}
+          onChange={(exposureAcknowledged) => onBackup({ ...backup, exposureAcknowledged })}
+        >
+          If anyone else sees this key they permanently control my account.
+        </Acknowledgement>
+        <div className="flex gap-2 *:flex-1">
+          <Button variant="outline" disabled={!acknowledged} onClick={copyKey}>
+            <Copy aria-hidden />
+            Copy key
+          </Button>
+          <Button variant="outline" disabled={!acknowledged} onClick={downloadKey}>
+            <Download aria-hidden />
+            Download
+          </Button>
+        </div>
+      </section>
+      <div className="flex flex-col gap-1.5">
+        <Button disabled={!backup.saved || !acknowledged} onClick={onCreate}>
+          Create account
+        </Button>
+        {!(backup.saved && acknowledged) && (
+          <p className="text-center text-sm text-muted">
+            {acknowledged
+              ? "Copy or download your key to continue."
+              : "Confirm you understand the above to continue."}
+          </p>
+        )}
+      </div>
+    </div>
+  );
+}
+
+function Acknowledgement({
+  checked,
+  onChange,
+  children,
+}: {
+  checked: boolean;
+  onChange: (checked: boolean) => void;
+  children: string;
+}) {
+  const id = useId();
+  return (
+    <div className="flex items-start gap-2">
+      <Checkbox
+        id={id}
+        className="mt-0.5"
+        checked={checked}
+        onCheckedChange={(state) => onChange(state === true)}
+      />
+      <Label htmlFor={id} className="font-normal">
+        {children}
+      </Label>
+    </div>
+  );
+}
+
+/** Tells accounts and sites apart in a folder of saved keys. */
+function keyFileName(npub: string): string {
+  const start = "npub1".length;
+  return `nostr-${location.hostname.replaceAll(".", "-")}-${npub.slice(start, start + 4)}.nsec.txt`;
+}
