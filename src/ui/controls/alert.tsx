@@ -15,8 +15,9 @@ export function Alert({
   return (
     <div
       role="alert"
+      data-variant={variant}
       className={mergeClassNames(
-        "relative w-full rounded-lg border bg-surface px-4 py-3 text-sm [&>svg]:absolute [&>svg]:top-3.5 [&>svg]:left-4 [&>svg]:size-4 [&>svg~*]:pl-7",
+        "group/alert relative w-full rounded-lg border bg-surface px-4 py-3 text-sm [&>svg]:absolute [&>svg]:top-3.5 [&>svg]:left-4 [&>svg]:size-4 [&>svg~*]:pl-7",
         VARIANTS[variant],
         className,
       )}
@@ -34,5 +35,10 @@ export function AlertTitle({ className, children, ...rest }: ComponentProps<"h5"
 }
 
 export function AlertDescription({ className, ...rest }: ComponentProps<"div">) {
-  return <div className={mergeClassNames("text-sm", className)} {...rest} />;
+  return (
+    <div
+      className={mergeClassNames("text-sm group-data-[variant=default]/alert:text-muted", className)}
+      {...rest}
+    />
+  );
 }

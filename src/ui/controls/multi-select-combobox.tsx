@@ -35,7 +35,7 @@ export function MultiSelectCombobox({
 
   return (
     <Popover open={open} onOpenChange={setOpen}>
-      <div className="relative inline-flex">
+      <div className={mergeClassNames("relative inline-flex", className)}>
         <PopoverTrigger
           role="combobox"
           aria-expanded={open}
@@ -45,7 +45,7 @@ export function MultiSelectCombobox({
           }
           className={buttonVariants({
             variant: "outline",
-            className: mergeClassNames("justify-start", selected.length > 0 && "pr-14", className),
+            className: mergeClassNames("flex-1 justify-start", selected.length > 0 && "pr-14"),
           })}
         >
           {icon}

@@ -49,7 +49,7 @@ export function Toaster() {
           <ToastClose />
         </Toast>
       ))}
-      <ToastViewport ref={viewport} className={mergeClassNames(inside && "static max-w-none p-0")} />
+      <ToastViewport ref={viewport} className={mergeClassNames(inside && "static p-0 sm:max-w-none")} />
     </ToastProvider>
   );
   return inside && container ? createPortal(list, container) : list;
