@@ -1,0 +1,91 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { defer, finalize, merge, mergeMap, type Observable, of, ReplaySubject, share } from "rxjs";
+import { localCacheRequest } from "@/device/local-event-cache";
+import {
+  CI_RESULT_KINDS,
+  COMMENT_KIND,
+  COVER_NOTE_KIND,
+  DELETION_KIND,
+  LABEL_KIND,
+  LEGACY_REPLY_KINDS,
+  PR_UPDATE_KIND,
+  STATUS_KINDS,
+} from "@/events/event-kinds";
+import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
+import { eventStore } from "../event-store";
+import { relayPool } from "../relay-pool";
+import { expandReplyTree } from "./expand-reply-tree";
+import { createTagValueLoader, type TagValueLoaderOptions } from "./tag-value-loader";
+
+// What belongs to issues, patches and pull requests, found by the tags that point at them.
+
+type Activity = Observable<NostrEvent | "EOSE">;
+
+function loaderOf(tagName: string, options: TagValueLoaderOptions) {
+  return createTagValueLoader(relayPool, tagName, {
+    cacheRequest: localCacheRequest,
+    eventStore,
+    ...options,
+  });
+}
+
+export const itemEssentialsLoader = loaderOf("e", {
+  kinds: [...STATUS_KINDS, LABEL_KIND, DELETION_KIND, COVER_NOTE_KIND, ...LEGACY_REPLY_KINDS],
+  bufferTime: 100,
+});
+export const itemCommentsLoader = loaderOf("E", {
+  kinds: [COMMENT_KIND, PR_UPDATE_KIND, ...CI_RESULT_KINDS],
+  bufferTime: 500,
+});
+export const deletionsByEventLoader = loaderOf("e", { kinds: [DELETION_KIND], bufferTime: 2000 });
+export const ciResultsByCommitLoader = loaderOf("c", { kinds: CI_RESULT_KINDS, bufferTime: 500 });
+export const repliesByEventLoader = loaderOf("e", { bufferTime: 500 });
+export const repliesByRootLoader = loaderOf("E", { bufferTime: 500 });
+export const quotesByEventLoader = loaderOf("q", { bufferTime: 500 });
+
+const runningEssentials = new Map<string, Activity>();
+
+/** Statuses, labels, deletions, cover notes and old-style replies of an item, and the deletions of those. */
+export function loadItemEssentials(rootId: string, relays: readonly string[]): Activity {
+  return merge(...uniqueWebSocketRelayUrls(relays).map((relay) => essentialsOn(relay, rootId)));
+}
+
+/** All who look at an item share what runs on each relay. */
+function essentialsOn(relay: string, rootId: string): Activity {
+  const key = JSON.stringify([rootId, relay]);
+  const running = runningEssentials.get(key);
+  if (running) return running;
+  const essentials = defer(() => {
+    const seen = new Set<string>();
+    return itemEssentialsLoader({ value: rootId, relays: [relay] }).pipe(
+      mergeMap((item) => {
+        if (item === "EOSE" || seen.has(item.id)) return of(item);
+        seen.add(item.id);
+        return merge(of(item), deletionsByEventLoader({ value: item.id, relays: [relay] }));
+      }),
+    );
+  }).pipe(
+    finalize(() => runningEssentials.delete(key)),
+    share({ connector: () => new ReplaySubject(1) }),
+  );
+  runningEssentials.set(key, essentials);
+  return essentials;
+}
+
+/** All that happened to an item: its essentials, comments, updates and CI results. */
+export function loadItemActivity(rootId: string, relays: readonly string[]): Activity {
+  return merge(loadItemEssentials(rootId, relays), itemCommentsLoader({ value: rootId, relays }));
+}
+
+export function loadRepliesAndQuotes(eventId: string, relays: readonly string[]): Activity {
+  const request = { value: eventId, relays };
+  return merge(repliesByEventLoader(request), repliesByRootLoader(request), quotesByEventLoader(request));
+}
+
+/** The whole tree of replies under an event, on relays that may become known one after another. */
+export function subscribeReplyTree(
+  rootId: string,
+  relays: readonly string[] | Observable<readonly string[]>,
+): Activity {
+  return expandReplyTree(rootId, relays, loadRepliesAndQuotes);
+}

@@ -1,0 +1,84 @@
+import { EventStore } from "applesauce-core/event-store";
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { expect, it } from "vitest";
+import { unixNow } from "@/lib/newest-first";
+import { person } from "../../../world/people";
+import { startPool, startRelay } from "../test-relays";
+import { createTagValueLoader, type TagValueLoader } from "./tag-value-loader";
+
+const ada = person("ada");
+const now = unixNow();
+const reply = (item: string, created_at = now - 5000, content = `to ${item}`) =>
+  ada.sign({ kind: 1630, created_at, tags: [["e", item]], content });
+
+function lookUp(load: TagValueLoader, value: string, relays: string[]) {
+  const heard: string[] = [];
+  const subscription = load({ value, relays }).subscribe((item) =>
+    heard.push(item === "EOSE" ? item : item.content),
+  );
+  return { heard, stop: () => subscription.unsubscribe() };
+}
+
+it("reads hundreds of items with a few requests, and follows them all through one", async () => {
+  const items = Array.from({ length: 450 }, (_, i) => `item ${i}`);
+  const relay = await startRelay(...items.slice(0, 30).map((item) => reply(item)));
+  const load = createTagValueLoader(startPool(), "e", { bufferTime: 20, eventStore: new EventStore() });
+  const lookUps = items.map((item) => lookUp(load, item, [relay.url]));
+
+  await expect.poll(() => lookUps.every(({ heard }) => heard.includes("EOSE"))).toBe(true);
+  expect(lookUps[7]?.heard).toEqual(["to item 7", "EOSE"]);
+  expect(lookUps[400]?.heard).toEqual(["EOSE"]);
+  await expect.poll(() => relay.openRequests().now).toBe(1);
+  await new Promise((resolve) => setTimeout(resolve, 400)); // for the last batch to join
+  expect(relay.requests().length).toBeLessThanOrEqual(3 + 3);
+
+  relay.relay.publish(reply("item 400", now, "news"));
+  await expect.poll(() => lookUps[400]?.heard).toContain("news");
+  expect(lookUps[401]?.heard).toEqual(["EOSE"]);
+  for (const { stop } of lookUps) stop();
+  await expect.poll(() => relay.openRequests().now).toBe(0);
+});
+
+it("misses nothing that is written while the relay is away", async () => {
+  const relay = await startRelay(reply("item"));
+  const load = createTagValueLoader(startPool(), "e", { bufferTime: 10 });
+  const { heard } = lookUp(load, "item", [relay.url]);
+  await expect.poll(() => relay.requests().length).toBe(2);
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  relay.relay.dropConnections();
+  relay.relay.stored.add(reply("item", now, "written meanwhile"));
+  await expect.poll(() => heard, { timeout: 3000 }).toContain("written meanwhile");
+});
+
+it("asks for one older page when a relay fills the first, and never again for what it has read", async () => {
+  const relay = await startRelay(
+    ...Array.from({ length: 25 }, (_, i) => reply("item", now - 5000 - i, `${i}`)),
+  );
+  relay.relay.conduct.maxPage = 10;
+  const load = createTagValueLoader(startPool(), "e", { bufferTime: 10, limit: 10 });
+  const first = lookUp(load, "item", [relay.url]);
+  await expect.poll(() => first.heard.at(-1)).toBe("EOSE");
+  expect(new Set(first.heard).size).toBe(19 + 1);
+  first.stop();
+
+  const before = relay.requests().length;
+  const second = lookUp(load, "item", [relay.url]);
+  await expect.poll(() => second.heard).toContain("9");
+  const asked = relay.requests().slice(before).flat();
+  expect(asked.filter(({ until }) => until !== undefined)).toEqual([]);
+});
+
+it("adds what lies on the device, and has its answer at once where no relay is named", async () => {
+  const kept = reply("item");
+  const asked: unknown[] = [];
+  const cacheRequest = async (filters: unknown[]): Promise<NostrEvent[]> => {
+    asked.push(...filters);
+    return [kept];
+  };
+  const load = createTagValueLoader(startPool(), "e", { kinds: [1630], cacheRequest });
+  const [one, other] = [lookUp(load, "item", []), lookUp(load, "other", [])];
+  expect([one.heard, other.heard]).toEqual([["EOSE"], ["EOSE"]]);
+  await expect.poll(() => one.heard).toEqual(["EOSE", "to item"]);
+  expect(other.heard).toEqual(["EOSE"]);
+  expect(asked).toEqual([{ "#e": ["item", "other"], kinds: [1630] }]);
+});
