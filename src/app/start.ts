@@ -12,6 +12,7 @@ import { startLoadingMissingEvents } from "@/nostr/loaders/event-loaders";
 import { startOutbox } from "@/nostr/publish-event";
 import { authenticateRelays } from "@/nostr/relay-authentication";
 import { relayPool, startRelayLiveness } from "@/nostr/relay-pool";
+import { followActiveAccount } from "./account-sessions";
 import { App } from "./app-root";
 import { ErrorBoundary } from "./error-boundary";
 
@@ -28,6 +29,7 @@ startOutbox();
 
 reachRemoteSignersThrough(relayPool);
 const accountsListed = restoreAndPersistAccounts(accounts, secretStorage);
+followActiveAccount();
 
 if (!nativeShell() && "serviceWorker" in navigator) {
   navigator.serviceWorker.register("/service-worker.js").catch(() => {});

@@ -1,0 +1,44 @@
+import { PrivateKeyAccount } from "applesauce-accounts/accounts";
+import { beforeAll, expect, test, vi } from "vitest";
+import { RELAY_LIST_KIND } from "@/events/event-kinds";
+import { accounts } from "@/identity/accounts/accounts";
+import { eventStore } from "@/nostr/event-store";
+import { followActiveAccount } from "./account-sessions";
+
+/** The sessions that run, in the words of the test. */
+const running = vi.hoisted(() => new Set<string>());
+const started = vi.hoisted(() => [] as string[]);
+vi.mock("@/nostr/coverage/own-lists-subscription", () => ({
+  startUserIdentitySubscription: (pubkey: string, outboxes: string[]) => {
+    const session = [pubkey, ...outboxes].join(" ");
+    running.add(session);
+    started.push(session);
+    return () => running.delete(session);
+  },
+}));
+
+beforeAll(followActiveAccount);
+
+test("one session runs, for the active account and the relays of its newest list", async () => {
+  const [ada, ben] = [PrivateKeyAccount.generateNew(), PrivateKeyAccount.generateNew()];
+  for (const account of [ada, ben]) accounts.addAccount(account);
+  const publishRelays = async (created_at: number, ...relays: string[]) => {
+    const tags = relays.map((url) => ["r", url]);
+    eventStore.add(await ada.signEvent({ kind: RELAY_LIST_KIND, created_at, tags, content: "" }));
+  };
+
+  accounts.setActive(ada);
+  expect([...running]).toEqual([ada.pubkey]);
+
+  await publishRelays(1, "wss://a.example", "wss://b.example");
+  expect([...running]).toEqual([`${ada.pubkey} wss://a.example wss://b.example`]);
+
+  const count = started.length;
+  await publishRelays(2, "wss://b.example", "wss://a.example");
+  expect(started).toHaveLength(count);
+
+  accounts.setActive(ben);
+  expect([...running]).toEqual([ben.pubkey]);
+  accounts.removeAccount(ben);
+  expect([...running]).toEqual([]);
+});

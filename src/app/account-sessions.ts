@@ -1,0 +1,49 @@
+import type { IAccount } from "applesauce-accounts";
+import { distinctUntilChanged, EMPTY, map, Observable, of, switchMap } from "rxjs";
+import { accounts } from "@/identity/accounts/accounts";
+import { sameStringList } from "@/lib/sets";
+import { startUserIdentitySubscription } from "@/nostr/coverage/own-lists-subscription";
+import { eventStore } from "@/nostr/event-store";
+import { watchOutboxRelays } from "@/nostr/loaders/mailboxes";
+import { watchOutboxesForReResolution } from "@/nostr/outbox/resolve-relay-group";
+import { outboxStore } from "@/nostr/publish-event";
+
+interface AccountSession {
+  account: IAccount;
+  outboxes: string[];
+}
+
+/** Runs what belongs to the active account, and to it alone: whoever is signed out or switched away from has none. */
+export function followActiveAccount(): void {
+  const active$ = accounts.active$;
+
+  active$
+    .pipe(
+      switchMap((account) =>
+        account ? new Observable(() => watchOutboxesForReResolution(outboxStore, account.pubkey)) : EMPTY,
+      ),
+    )
+    .subscribe();
+
+  active$
+    .pipe(
+      switchMap((account) => (account ? sessionsOf(account) : of(undefined))),
+      distinctUntilChanged(isSameSession),
+      switchMap((session) => (session ? new Observable(() => startSession(session)) : EMPTY)),
+    )
+    .subscribe();
+}
+
+/** Begins without relays of its own; begins anew as soon as the account's relay list is known, or names others. */
+function sessionsOf(account: IAccount): Observable<AccountSession> {
+  return watchOutboxRelays(eventStore, account.pubkey).pipe(map((outboxes = []) => ({ account, outboxes })));
+}
+
+function isSameSession(a: AccountSession | undefined, b: AccountSession | undefined): boolean {
+  return a?.account.id === b?.account.id && sameStringList(a?.outboxes ?? [], b?.outboxes ?? []);
+}
+
+/** Returns what ends it. */
+function startSession({ account, outboxes }: AccountSession): () => void {
+  return startUserIdentitySubscription(account.pubkey, outboxes);
+}
