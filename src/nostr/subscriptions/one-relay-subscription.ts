@@ -12,6 +12,8 @@ import {
   merge,
   NEVER,
   type Observable,
+  of,
+  repeat,
   retry,
   Subject,
   startWith,
@@ -53,8 +55,8 @@ export interface OneRelayOptions {
   gapFill: boolean;
   /** How many seconds before the newest event seen a gap may have begun. */
   gapFillBuffer: number;
-  /** Load one older page when the first answer was a full page. */
-  paginate: boolean;
+  /** When the first answer was a full page: load one older page, or "all" until one isn't full. */
+  paginate: boolean | "all";
   /** Load an older page at each of these triggers. */
   manualPaginate$?: Observable<unknown>;
   /** The size of a page. */
@@ -238,15 +240,21 @@ class OneRelaySubscription {
   }
 
   #loadOlderPages(): Observable<NostrEvent> {
-    const { limit, manualPaginate$, retryCount, retryDelay, tracker } = this.#options;
+    const { limit, manualPaginate$, paginate, retryCount, retryDelay, tracker } = this.#options;
+    let received = 0;
     const page = defer(() => {
+      received = 0;
       tracker.extend(this.#url);
       const request = (filters: Filter[]) =>
         resilientSingleRelayRequest(this.#pool, this.#url, filters, { retryCount, retryDelay });
       return this.#olderPages?.load(limit, request) ?? EMPTY;
     });
     if (manualPaginate$) return manualPaginate$.pipe(exhaustMap(() => page));
-    return page.pipe(tap({ complete: () => this.#finishAnswer() }));
+    return page.pipe(
+      tap(() => received++),
+      repeat({ delay: () => (paginate === "all" && received >= limit ? of("next page") : EMPTY) }),
+      tap({ complete: () => this.#finishAnswer() }),
+    );
   }
 
   /** Asks for what came while the app was away, beside a main query that may not know its connection is dead. */
@@ -305,8 +313,9 @@ class OneRelaySubscription {
   }
 
   #fail(): void {
-    this.#options.tracker.error(this.#url);
+    // In this order: the tracker may conclude at once, and whoever hears of it has to know of the failure by then.
     this.#options.onRelayError?.(this.#url);
+    this.#options.tracker.error(this.#url);
   }
 
   #giveUp(): Observable<never> {

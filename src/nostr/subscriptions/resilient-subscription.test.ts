@@ -197,6 +197,14 @@ describe("older pages", () => {
     }
   });
 
+  it("are all loaded when asked for", async () => {
+    const relay = await startRelay(...many(35));
+    relay.relay.conduct.maxPage = 10;
+    const { heard } = follow([relay], { paginate: "all", limit: 10 });
+    await expect.poll(() => heard.at(-1)).toBe("EOSE");
+    expect(new Set(heard).size).toBe(35 + 1);
+  });
+
   it("are loaded one at a time on demand, until the history is exhausted", async () => {
     const relay = await startRelay(...many(25));
     relay.relay.conduct.maxPage = 10;

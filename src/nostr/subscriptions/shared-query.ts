@@ -1,0 +1,67 @@
+import { defer, type Observable, ReplaySubject, Subject, share, timer } from "rxjs";
+import { eventStore } from "../event-store";
+import { relayPool } from "../relay-pool";
+import type { AdditiveFilterChunk } from "./filter-chunks";
+import { type RelaySettlement, watchRelaySettlement } from "./relay-settlement";
+
+/** A query outlives its last reader by this long, so that going from page to page doesn't start it again. */
+const SHARED_QUERY_RESET_MS = 60_000;
+
+function shareWithReaders<T>(run: () => Observable<T>): Observable<T> {
+  return defer(run).pipe(
+    share({
+      connector: () => new ReplaySubject<T>(1),
+      resetOnRefCountZero: () => timer(SHARED_QUERY_RESET_MS),
+    }),
+  );
+}
+
+/** The one query of this key, shared by all who ask for it. */
+export function getSharedQuery<T>(
+  cache: Map<string, Observable<T>>,
+  key: string,
+  factory: () => Observable<T>,
+): Observable<T> {
+  const known = cache.get(key);
+  if (known) return known;
+  const query = shareWithReaders(factory);
+  cache.set(key, query);
+  return query;
+}
+
+export interface ChunkedQuery {
+  chunks: Map<string, AdditiveFilterChunk>;
+  additions$: Subject<AdditiveFilterChunk>;
+  settlement$: Observable<RelaySettlement>;
+}
+
+/** The same for a query that grows with what each reader needs of it. Its relays are those of the first reader. */
+export function getChunkedSettlementQuery(
+  cache: Map<string, ChunkedQuery>,
+  key: string,
+  relaysFactory: () => Observable<readonly string[]>,
+  chunks: readonly AdditiveFilterChunk[],
+): Observable<RelaySettlement> {
+  const query = cache.get(key) ?? createChunkedQuery(relaysFactory);
+  cache.set(key, query);
+  for (const chunk of chunks) {
+    if (query.chunks.has(chunk.key)) continue;
+    query.chunks.set(chunk.key, chunk);
+    query.additions$.next(chunk);
+  }
+  return query.settlement$;
+}
+
+function createChunkedQuery(relaysFactory: () => Observable<readonly string[]>): ChunkedQuery {
+  const chunks = new Map<string, AdditiveFilterChunk>();
+  const additions$ = new Subject<AdditiveFilterChunk>();
+  const settlement$ = shareWithReaders(() =>
+    watchRelaySettlement(
+      relayPool,
+      relaysFactory(),
+      { initial: [...chunks.values()], additions$ },
+      eventStore,
+    ),
+  );
+  return { chunks, additions$, settlement$ };
+}
