@@ -5,5 +5,9 @@ export async function signIn(page: Page): Promise<void> {
   await page.goto("/");
   await page.getByRole("button", { name: "Log in", exact: true }).click();
   await page.getByRole("button", { name: "Log in with Extension" }).click();
+  // Saving the account takes a moment; a page left before that would forget it.
+  await page.waitForFunction(
+    () => localStorage.getItem("accounts") && localStorage.getItem("active-account"),
+  );
   await page.getByRole("dialog").waitFor({ state: "hidden" });
 }

@@ -14,6 +14,8 @@ import {
 } from "../../src/events/event-kinds";
 import { graspCloneUrl, graspServiceWsUrl } from "../../src/lib/grasp-service-address";
 import { git } from "../git";
+import { GitHost } from "../git-host";
+import { GraspServer } from "../grasp-server";
 import { type Person, person } from "../people";
 import type { BuiltInServices, World } from "../world";
 import { inhabitants } from "./inhabitants";
@@ -24,6 +26,8 @@ interface SampleRepository {
   plan: RepositoryPlan;
   folder: string;
   state: NostrEvent;
+  /** Of all its maintainers. */
+  cloneUrls: string[];
 }
 
 /** All that was ever published, for one set of addresses. */
@@ -123,11 +127,16 @@ class Composer {
     }
   }
 
+  /** The lead keeps a repository on two servers, everybody else a copy on one. */
   private hostsOf(plan: RepositoryPlan, owner: Person): { cloneUrls: string[]; relays: string[] } {
-    const servers = plan.hosting === "private" ? [this.privateServer] : this.services.DEFAULT_GRASP_SERVERS;
+    const all = this.services.DEFAULT_GRASP_SERVERS;
+    const rank = [...plan.maintainers, ...plan.moderators].indexOf(owner.name);
+    const publicServers = rank < 0 ? all.slice(0, 2) : all.slice(rank % all.length).slice(0, 1);
+    const servers = plan.hosting === "private" ? [this.privateServer] : publicServers;
     const cloneUrls = servers.map((server) => graspCloneUrl(server, owner.npub, plan.id));
-    if (plan.hosting === "grasp and git")
+    if (plan.hosting === "grasp and git" && rank < 0) {
       cloneUrls.push(`${this.world.origin("git")}/${owner.name}/${plan.id}.git`);
+    }
     return { cloneUrls, relays: servers.map(graspServiceWsUrl) };
   }
 
@@ -139,7 +148,9 @@ class Composer {
     const moderators = plan.moderators.map(person);
     const announcedAt = this.now - plan.announced * day;
     const rootCommit = (await git(folder, ["rev-list", "--max-parents=0", "main"])).split("\n").at(-1) ?? "";
-    const { relays, cloneUrls } = this.hostsOf(plan, lead);
+    const { relays: leadRelays, cloneUrls } = this.hostsOf(plan, lead);
+    const hosts = [...maintainers, ...moderators].map((owner) => ({ owner, ...this.hostsOf(plan, owner) }));
+    const relays = hosts.flatMap((host) => host.relays);
     const isPrivate = plan.hosting === "private";
     const itemRelays = isPrivate ? relays : [...relays, ...relaysOf(this.world)];
     const repositoryRelays = isPrivate ? relays : [...itemRelays, ...this.services.DEFAULT_GIT_INDEX_RELAYS];
@@ -149,42 +160,40 @@ class Composer {
       ...moderators.map((one) => ["o", one.pubkey, String(announcedAt + 9 * day)]),
       ["maintainers", ...maintainers.map((one) => one.pubkey)],
     ];
-    const announcements = [...maintainers, ...moderators].map((owner, i) => {
-      const hosts = this.hostsOf(plan, owner);
-      return owner.sign({
+    const announcements = hosts.map((host, i) =>
+      host.owner.sign({
         kind: REPO_ANNOUNCEMENT_KIND,
         created_at: announcedAt + 10 * day + i * 3600,
         tags: [
           ["d", plan.id],
           ["name", plan.id],
           ["description", plan.description],
-          ["clone", ...hosts.cloneUrls],
-          ["relays", ...hosts.relays],
+          ["clone", ...host.cloneUrls],
+          ["relays", ...host.relays],
           ["r", rootCommit, "euc"],
           ...plan.topics.map((topic) => ["t", topic]),
           ...roles,
           ...(isPrivate ? [["private", "true"]] : []),
           ["alt", `git repository: ${plan.id}`],
         ],
-      });
-    });
+      }),
+    );
     const lastCommit = Number(await git(folder, ["log", "-1", "--format=%ct", "--branches"]));
     const state = lead.sign({
       kind: REPO_STATE_KIND,
-      created_at: Math.max(lastCommit, announcedAt) + 60,
+      created_at: Math.max(lastCommit, announcedAt) + 1,
       tags: [["d", plan.id], ...(await refTags(folder)), ["HEAD", "ref: refs/heads/main"]],
     });
     this.publish(repositoryRelays, [...announcements, state]);
-    this.repositories.push({ plan, folder, state });
+    this.repositories.push({ plan, folder, state, cloneUrls: hosts.flatMap((host) => host.cloneUrls) });
 
     const coordinates = maintainers.map((one) => `${REPO_ANNOUNCEMENT_KIND}:${one.pubkey}:${plan.id}`);
-    const setting = { now: this.now, folder, rootCommit, cloneUrls, coordinates, relay: relays[0] ?? "" };
+    const setting = { now: this.now, folder, rootCommit, cloneUrls, coordinates, relay: leadRelays[0] ?? "" };
     for (const topic of plan.talk()) this.publish(itemRelays, await topicEvents(topic, setting));
-    if (!isPrivate) this.addFriends(plan, announcements[0], itemRelays);
+    if (!isPrivate) this.addStars(plan, announcements[0], itemRelays);
   }
 
-  /** Stars for the repository. */
-  private addFriends(plan: RepositoryPlan, announcement: NostrEvent | undefined, relays: string[]): void {
+  private addStars(plan: RepositoryPlan, announcement: NostrEvent | undefined, relays: string[]): void {
     if (!announcement) return;
     const fans = inhabitants.filter((_, i) => (i * 7 + plan.id.length) % 10 < 10 - plan.id.length / 2);
     const stars = fans.map((fan, i) =>
@@ -234,12 +243,12 @@ export async function addSample(world: World): Promise<void> {
     world.names.names.set(self.name, self.pubkey);
     for (const server of world.blossomServers) server.store(Buffer.from(picture), "image/svg+xml");
   }
-  for (const { plan, folder, state } of repositories) {
-    const servers = plan.hosting === "private" ? [world.privateGraspServer] : world.graspServers;
-    for (const name of [plan.lead, ...plan.maintainers, ...plan.moderators]) {
-      const path = `${person(name).npub}/${plan.id}.git`;
-      for (const server of servers) await server.offer(path, folder, state);
-      if (plan.hosting === "grasp and git") await world.gitHost.offer(`${name}/${plan.id}.git`, folder);
+  for (const { folder, state, cloneUrls } of repositories) {
+    for (const url of cloneUrls) {
+      const { hostname, pathname } = new URL(url);
+      const host = world.hosts.get(hostname);
+      if (host instanceof GraspServer) await host.offer(pathname.slice(1), folder, state);
+      else if (host instanceof GitHost) await host.offer(pathname.slice(1), folder);
     }
   }
 }
