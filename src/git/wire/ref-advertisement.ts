@@ -16,6 +16,14 @@ export interface InfoRefs {
   symrefs: ReadonlyMap<string, string>;
 }
 
+/** Git's mark for what an annotated tag points at. */
+export const PEELED = "^{}";
+
+/** The object that a ref stands for: for an annotated tag, what it tags. */
+export function peeledRef(refs: InfoRefs["refs"], name: string): string | undefined {
+  return refs.get(name + PEELED) ?? refs.get(name);
+}
+
 export type RequestHeaders = Readonly<Record<string, string>>;
 /** Gives the extra headers of a request to a clone URL, such as its authorization. */
 export type HeadersFor = (cloneUrl: string, signal?: AbortSignal) => Promise<RequestHeaders | undefined>;

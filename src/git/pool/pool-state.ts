@@ -1,0 +1,99 @@
+import type { GitCommit } from "../objects/commit-objects";
+import type { CloneUrlState } from "./clone-url-tracker";
+
+/** The commit that a ref stands for, and who says so. */
+export interface AuthoritativeRef {
+  /** An abbreviation only when a state event holds one that no server completes. */
+  commitId: string;
+  source: "state" | "git";
+  /** The clone URL whose server has the commit, when the source is "git". */
+  sourceUrl?: string;
+}
+
+export type StateWarning =
+  | {
+      /** Servers have newer commits than the maintainers signed. */
+      kind: "state-behind-git";
+      stateCommitId: string;
+      gitCommitId: string;
+      gitServerUrl: string;
+      /** In Unix seconds, like the other time. */
+      stateCreatedAt: number;
+      gitCommitterDate: number;
+    }
+  | {
+      /** No server supplied the signed commit. */
+      kind: "state-commit-unavailable";
+      stateCommitId: string;
+    };
+
+/** Servers that disagree about a ref. */
+export interface CrossRefDiscrepancy {
+  refName: string;
+  disagreeCount: number;
+  totalServers: number;
+  expectedCommit: string;
+  servers: readonly { url: string; commit: string; matches: boolean }[];
+}
+
+/** Whose refs are shown: the verified ones, the signed ones ("nostr"), or those of one clone URL. */
+export type ViewSource = "authoritative" | "nostr" | (string & {});
+
+/**
+ * All that a page needs to know of a repository's servers. Replaced on every change, some thirty times while
+ * servers are read; each of its parts stays the same object until that part changes.
+ */
+export interface GitPoolState {
+  urls: ReadonlyMap<string, CloneUrlState>;
+  /** The clone URL that reads prefer. */
+  winnerUrl: string | undefined;
+  health: "idle" | "connecting" | "ok" | "degraded" | "all-failed";
+  /** Servers are being asked, and no commit can be shown yet. */
+  loading: boolean;
+  /** The commit shown comes from the device, while servers are being asked. */
+  pulling: boolean;
+  /** The newest commit of the default branch. */
+  latestCommit: GitCommit | undefined;
+  readmeContent: string | undefined;
+  readmeFilename: string | undefined;
+  /** Its short name. */
+  defaultBranch: string | undefined;
+  warning: StateWarning | undefined;
+  /** By full ref name: the signed commit, or a newer one that is proven to descend from it. */
+  authoritativeRefs: ReadonlyMap<string, AuthoritativeRef>;
+  authoritativeHead: AuthoritativeRef | undefined;
+  viewSource: ViewSource;
+  /** What the view source makes of the authoritative refs. */
+  effectiveRefs: ReadonlyMap<string, AuthoritativeRef>;
+  error: string | undefined;
+  /** In Unix seconds. */
+  lastCheckedAt: number | undefined;
+  crossRefDiscrepancies: readonly CrossRefDiscrepancy[];
+  /** When servers that lag behind the signed state are asked again, in milliseconds since the epoch. */
+  retryAt: number | undefined;
+}
+
+const NO_REFS: ReadonlyMap<string, never> = new Map<string, never>();
+
+export function createInitialGitPoolState(): GitPoolState {
+  return {
+    urls: NO_REFS,
+    winnerUrl: undefined,
+    health: "idle",
+    loading: false,
+    pulling: false,
+    latestCommit: undefined,
+    readmeContent: undefined,
+    readmeFilename: undefined,
+    defaultBranch: undefined,
+    warning: undefined,
+    authoritativeRefs: NO_REFS,
+    authoritativeHead: undefined,
+    viewSource: "authoritative",
+    effectiveRefs: NO_REFS,
+    error: undefined,
+    lastCheckedAt: undefined,
+    crossRefDiscrepancies: [],
+    retryAt: undefined,
+  };
+}
