@@ -66,7 +66,6 @@ function refusalOf(request: IncomingMessage, members: ReadonlySet<string>): 401 
 export class GraspServer implements Host {
   readonly relay: Relay;
   readonly git: GitHost;
-  down = false;
   /** The newest state event of each repository, by its path; whether its commits are here or not. */
   private readonly states = new Map<string, NostrEvent>();
 
@@ -93,6 +92,14 @@ export class GraspServer implements Host {
       supported_grasps: members ? ["GRASP-01", "GRASP-08"] : ["GRASP-01"],
       repo_acceptance_criteria: members ? "Members only" : "None",
     });
+  }
+
+  get down(): boolean {
+    return this.relay.down;
+  }
+
+  set down(isDown: boolean) {
+    this.relay.down = isDown;
   }
 
   /** Hosts a repository that stands in a folder shared with others, as if it had been pushed long ago. */

@@ -3,7 +3,7 @@ import type { WebSocket } from "ws";
 
 /** What answers under one outside name. */
 export interface Host {
-  /** While true, every connection to this name is cut, as if the machine were off. */
+  /** While true, this name answers nobody, as if the machine were off. */
   down?: boolean;
   request(request: IncomingMessage, response: ServerResponse): void | Promise<void>;
   /** A WebSocket was opened; hosts without this refuse them. */

@@ -57,7 +57,7 @@ export class Relay implements Host {
   readonly conduct: RelayConduct;
   /** Every message, both ways, since the start. */
   readonly frames: Frame[] = [];
-  down = false;
+  private isDown = false;
   private readonly connections = new Set<Connection>();
   private connectionCount = 0;
 
@@ -87,6 +87,15 @@ export class Relay implements Host {
   /** Stores the event and shows it to everyone who subscribed, as if another client had published it. */
   publish(event: NostrEvent): void {
     if (this.stored.add(event) === undefined) this.broadcast(event);
+  }
+
+  get down(): boolean {
+    return this.isDown;
+  }
+
+  set down(isDown: boolean) {
+    this.isDown = isDown;
+    if (isDown) this.dropConnections();
   }
 
   dropConnections(): void {
