@@ -1,0 +1,79 @@
+import "fake-indexeddb/auto";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { extraRelaysSetting, lookupRelaysSetting } from "@/device/settings";
+import { type Person, person } from "../../../world/people";
+import { eventStore } from "../event-store";
+import { startRelay, type TestRelay } from "../test-relays";
+import { startUserIdentitySubscription } from "./own-lists-subscription";
+import { type PersonalListPreflight, runPersonalListPreflight } from "./personal-list-preflight";
+
+let ada: Person;
+let outboxes: TestRelay[];
+let stop = () => {};
+
+beforeEach(async (test) => {
+  ada = person(`ada of ${test.task.id}`);
+  lookupRelaysSetting.next([]);
+  extraRelaysSetting.next([]);
+  outboxes = [await startRelay(), await startRelay()];
+  eventStore.add(ada.sign({ kind: 10002, tags: outboxes.map(({ url }) => ["r", url]) }));
+});
+afterEach(() => stop());
+
+function signIn() {
+  stop = startUserIdentitySubscription(
+    ada.pubkey,
+    outboxes.map(({ url }) => url),
+  );
+}
+
+function rewrite(kind: number, options: Partial<PersonalListPreflight> = {}) {
+  const write = vi.fn(async ({ event }) => event?.content);
+  const result = runPersonalListPreflight(
+    { kind, pubkey: ada.pubkey, isActive: () => true, ...options },
+    write,
+  );
+  return { write, result };
+}
+
+it("hands over the newest version that any relay knows, not the one at hand", async () => {
+  eventStore.add(ada.sign({ kind: 3, created_at: 100, content: "at hand" }));
+  outboxes[1]?.relay.publish(ada.sign({ kind: 3, created_at: 200, content: "from another device" }));
+  signIn();
+  expect(await rewrite(3).result).toBe("from another device");
+});
+
+it("looks for a deletion of the list before it takes it up again", async () => {
+  const pins = ada.sign({ kind: 10617, content: "pins" });
+  outboxes[0]?.relay.publish(pins);
+  signIn();
+  expect(await rewrite(10617).result).toBe("pins");
+
+  for (const { relay } of outboxes) relay.publish(ada.sign({ kind: 5, tags: [["e", pins.id]] }));
+  await vi.waitFor(() => expect(eventStore.hasEvent(pins.id)).toBe(false));
+  await expect(rewrite(10617, { expectedEventId: pins.id }).result).rejects.toThrow(
+    "Your pinned repositories list changed after you began editing. Review the latest value before saving.",
+  );
+  expect(await rewrite(10617).result).toBeUndefined();
+}, 20_000);
+
+it("writes nothing for an account that is no longer the active one", async () => {
+  let active = true;
+  for (const { relay } of outboxes) relay.conduct.endOfStoredAfter = 200;
+  signIn();
+  const { write, result } = rewrite(3, { isActive: () => active });
+  active = false;
+  await expect(result).rejects.toThrow("The active account changed. Please try again.");
+  expect(write).not.toHaveBeenCalled();
+});
+
+it("refuses when the relays can't tell, and says which ones", async () => {
+  for (const { relay } of outboxes) relay.conduct.refuseRequest = () => "blocked: go away";
+  signIn();
+  await vi.waitFor(() => expect(outboxes.every((relay) => relay.requests().length > 0)).toBe(true));
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  await expect(rewrite(3).result).rejects.toThrow(
+    "None of your 2 outbox relay(s) have current query coverage. Outbox relays: 2 rejecting the request. Lookup relays: none configured. Try again shortly; if this persists, review the relay status.",
+  );
+  await expect(rewrite(1).result).rejects.toThrow("uncovered kind:1.");
+});

@@ -1,0 +1,182 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { lookupRelaysSetting } from "@/device/settings";
+import {
+  DELETABLE_PERSONAL_LIST_KINDS,
+  PERSONAL_REPLACEABLE_KINDS,
+  personalListName,
+} from "@/events/event-kinds";
+import { normalizeRelayUrlList, sortedRelayUrlSet } from "@/lib/relay-url";
+import { type Assessment, waitUntil } from "@/lib/wait-until";
+import { eventStore } from "../event-store";
+import { fetchReplaceableIfMissing } from "../loaders/current-replaceable";
+import { outboxRelaysOf } from "../loaders/mailboxes";
+import { type DeletionCoverage, deletionCoverage, identityCoverage } from "./own-lists-coverage";
+import { COVERAGE_SETTLEMENT_MS, type RelayCoverageTracker } from "./relay-coverage";
+import {
+  hasPreflightQuorum,
+  PREFLIGHT_MIN_LOOKUP_RELAYS,
+  PREFLIGHT_MIN_OUTBOX_RELAYS,
+  PREFLIGHT_MIN_OUTBOX_SHARE,
+} from "./relay-quorum";
+import { mailboxDiscoveryStatus, relayReadiness, summarizeRelayPhases } from "./relay-readiness";
+
+/** A second for the deletion query to follow a change of the lists, and the time relays have to answer it. */
+const DELETION_CHECK_TIMEOUT_MS = 1000 + COVERAGE_SETTLEMENT_MS;
+
+export interface PersonalListWrite {
+  /** The version to replace; nothing when there is none. */
+  event: NostrEvent | undefined;
+  /** Where the person publishes. */
+  outboxes: string[];
+}
+
+export interface PersonalListPreflight {
+  kind: number;
+  pubkey: string;
+  /** Whether this is still the account that signs. */
+  isActive: () => boolean;
+  /** The version an edit began with; null when there was none. Left out, any version may be replaced. */
+  expectedEventId?: string | null;
+}
+
+/**
+ * Lets a personal list be rewritten once enough relays have shown their latest version of it. A list is written whole,
+ * so a rewrite of an older version would drop what other devices have added.
+ */
+export async function runPersonalListPreflight<Result>(
+  { kind, pubkey, isActive, expectedEventId }: PersonalListPreflight,
+  write: (current: PersonalListWrite) => Promise<Result>,
+): Promise<Result> {
+  if (!PERSONAL_REPLACEABLE_KINDS.includes(kind)) {
+    throw new Error(`Cannot use personal replaceable preflight for uncovered kind:${kind}.`);
+  }
+  const name = personalListName(kind);
+  const current = () => eventStore.getReplaceable(kind, pubkey);
+  const outboxes = () => sortedRelayUrlSet(outboxRelaysOf(pubkey));
+  const assess = (coverage: RelayCoverageTracker | undefined, what: string) =>
+    assessCoverage(coverage, outboxes(), name, what);
+
+  await waitForLists(pubkey, (coverage) => assess(coverage, "query coverage"));
+  await fetchReplaceableIfMissing(kind, pubkey);
+  if (DELETABLE_PERSONAL_LIST_KINDS.includes(kind)) {
+    const checkedId = current()?.id;
+    await waitForDeletions(pubkey, kind, checkedId, (coverage) =>
+      assess(coverage, "deletion-query coverage"),
+    );
+    const eventId = current()?.id;
+    if (eventId !== undefined && eventId !== checkedId) {
+      throw new Error(
+        `Your ${name} changed while its deletion evidence was checked. Please review the latest value and try again.`,
+      );
+    }
+  }
+
+  const event = current();
+  if (expectedEventId !== undefined && expectedEventId !== (event?.id ?? null)) {
+    throw new Error(`Your ${name} changed after you began editing. Review the latest value before saving.`);
+  }
+  if (!isActive()) throw new Error("The active account changed. Please try again.");
+  return write({ event, outboxes: outboxes() });
+}
+
+interface Verdict extends Assessment {
+  summary: string;
+}
+
+async function waitForLists(
+  pubkey: string,
+  assess: (coverage: RelayCoverageTracker | undefined) => Verdict,
+): Promise<void> {
+  const hadCoverage = identityCoverage.get(pubkey) !== undefined;
+  await waitUntil({
+    timeoutMs: COVERAGE_SETTLEMENT_MS,
+    getSnapshot: () => identityCoverage.get(pubkey),
+    assess: (coverage) =>
+      coverage || !hadCoverage
+        ? assess(coverage)
+        : waiting("Relay coverage is moving to the replacement identity owner."),
+    changes: () => identityCoverage.changes$,
+    error: ({ summary }) => new Error(summary),
+  });
+}
+
+/** Waits for the deletion query that looks for this very version. */
+async function waitForDeletions(
+  pubkey: string,
+  kind: number,
+  eventId: string | undefined,
+  assess: (coverage: RelayCoverageTracker) => Verdict,
+): Promise<void> {
+  const looksForIt = ({ candidateIds }: DeletionCoverage) => {
+    const candidate = candidateIds.get(kind);
+    const wasDeleted = candidate === undefined && !eventStore.hasReplaceable(kind, pubkey);
+    return candidate === eventId || (eventId !== undefined && wasDeleted);
+  };
+  await waitUntil({
+    timeoutMs: DELETION_CHECK_TIMEOUT_MS,
+    getSnapshot: () => deletionCoverage.get(pubkey),
+    assess: (deletions) =>
+      deletions && looksForIt(deletions)
+        ? assess(deletions.coverage)
+        : waiting(
+            `Deletion checks for your ${personalListName(kind)} did not settle in time. Please try again shortly.`,
+          ),
+    changes: () => deletionCoverage.changes$,
+    error: ({ summary }) => new Error(summary),
+  });
+}
+
+const waiting = (summary: string): Verdict => ({ met: false, possible: true, summary });
+
+function assessCoverage(
+  coverage: RelayCoverageTracker | undefined,
+  outboxes: readonly string[],
+  name: string,
+  what: string,
+): Verdict {
+  const refused = (summary: string, possible = false): Verdict => ({ met: false, possible, summary });
+  if (typeof navigator !== "undefined" && navigator.onLine === false) {
+    return refused("You appear to be offline. Please check your internet connection and try again.");
+  }
+  const lookups = normalizeRelayUrlList(lookupRelaysSetting.value).filter(
+    (relay) => !outboxes.includes(relay),
+  );
+  const outboxStates = outboxes.map((relay) => relayReadiness(coverage, relay));
+  const lookupStates = lookups.map((relay) => relayReadiness(coverage, relay));
+  const count = (states: string[], state: string) => states.filter((other) => other === state).length;
+  const [ready, readyLookups] = [count(outboxStates, "ready"), count(lookupStates, "ready")];
+  const [checking, checkingLookups] = [count(outboxStates, "checking"), count(lookupStates, "checking")];
+  if (hasPreflightQuorum(ready, outboxes.length, readyLookups))
+    return { met: true, possible: true, summary: "" };
+
+  const possible =
+    checking + checkingLookups > 0 &&
+    hasPreflightQuorum(ready + checking, outboxes.length, readyLookups + checkingLookups);
+  const details = [
+    summarizeRelayPhases("Outbox relays", outboxStates),
+    summarizeRelayPhases("Lookup relays", lookupStates),
+    possible
+      ? "Relay checks are still in progress."
+      : "Try again shortly; if this persists, review the relay status.",
+  ].join(" ");
+  const total = outboxes.length;
+  if (total === 0) {
+    const mayTurnUp = mailboxDiscoveryStatus(coverage, lookups, false) === "checking";
+    return refused(
+      `Could not find your relay list (NIP-65). Without knowing where you publish, we can't be confident we have your latest ${name}. Please add outbox relays in your relay settings and try again.`,
+      mayTurnUp,
+    );
+  }
+  if (ready === 0)
+    return refused(`None of your ${total} outbox relay(s) have current ${what}. ${details}`, possible);
+  if (ready === 1) {
+    return refused(
+      `Only 1 of your ${total} outbox relay(s) has current ${what} and only ${readyLookups} of ${lookups.length} lookup relay(s) have current ${what} (need at least ${PREFLIGHT_MIN_LOOKUP_RELAYS} lookup relays as backup). ${details}`,
+      possible,
+    );
+  }
+  return refused(
+    `Connection is not stable enough to safely update your ${name}. Only ${ready} of ${total} outbox relay(s) have current ${what} (need at least ${PREFLIGHT_MIN_OUTBOX_RELAYS} or ${PREFLIGHT_MIN_OUTBOX_SHARE * 100}%). ${details}`,
+    possible,
+  );
+}

@@ -1,0 +1,71 @@
+import type { EventStore } from "applesauce-core/event-store";
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { localCacheRequest } from "@/device/local-event-cache";
+import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import {
+  getRepoCloneUrls,
+  getRepoRelays,
+  isRepositoryAnnouncementEvent,
+} from "@/events/repository/announcement";
+import { isRepositoryStateEvent } from "@/events/repository/state-event";
+import { newestEventOf } from "@/lib/newest-first";
+import { normalizeRelayUrlList } from "@/lib/relay-url";
+import { sameStringSet } from "@/lib/sets";
+import { eventStore } from "../event-store";
+
+const REPLACEABLE_FETCH_TIMEOUT_MS = 1000;
+
+/** Brings the device's copy into the store when the store has none. Never fails, and never takes long. */
+export async function fetchReplaceableIfMissing(
+  kind: number,
+  pubkey: string,
+  identifier?: string,
+  store: EventStore = eventStore,
+): Promise<void> {
+  if (store.hasReplaceable(kind, pubkey, identifier)) return;
+  const filter = {
+    kinds: [kind],
+    authors: [pubkey],
+    ...(identifier !== undefined && { "#d": [identifier] }),
+  };
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const tooLate = new Promise<NostrEvent[]>((resolve) => {
+    timer = setTimeout(() => resolve([]), REPLACEABLE_FETCH_TIMEOUT_MS);
+  });
+  const found = await Promise.race([localCacheRequest([filter]).catch(() => []), tooLate]);
+  clearTimeout(timer);
+  for (const event of found) store.add(event);
+}
+
+/**
+ * The version that a rewrite replaces: of an announcement the person's own; of the state the newest among all
+ * maintainers.
+ */
+export function currentReplaceableEvent(
+  kind: number,
+  pubkey: string,
+  identifier: string,
+  maintainers: readonly string[],
+): NostrEvent | undefined {
+  if (kind === REPO_ANNOUNCEMENT_KIND) {
+    const announcement = eventStore.getReplaceable(kind, pubkey, identifier);
+    return announcement && isRepositoryAnnouncementEvent(announcement) ? announcement : undefined;
+  }
+  const states = eventStore.getByFilters({ kinds: [kind], authors: [...maintainers], "#d": [identifier] });
+  return newestEventOf(states.filter(isRepositoryStateEvent));
+}
+
+/** The stored announcement when it names exactly these clone addresses and relays. */
+export function storedAnnouncementMatching(
+  pubkey: string,
+  identifier: string,
+  cloneUrls: readonly string[],
+  relays: readonly string[],
+): NostrEvent | undefined {
+  const announcement = eventStore.getReplaceable(REPO_ANNOUNCEMENT_KIND, pubkey, identifier);
+  return announcement &&
+    sameStringSet(getRepoCloneUrls(announcement), cloneUrls) &&
+    sameStringSet(normalizeRelayUrlList(getRepoRelays(announcement)), normalizeRelayUrlList(relays))
+    ? announcement
+    : undefined;
+}
