@@ -1,3 +1,5 @@
+import { throwIfAborted } from "./abort-signals";
+
 /**
  * Lets the page draw and answer its user before a long piece of work goes on. A timer would do the same, but
  * browsers stretch nested timers to 4 ms, and to a second in tabs that nobody looks at.
@@ -11,4 +13,22 @@ export function handBackThread(): Promise<void> {
     };
     port2.postMessage(null);
   });
+}
+
+/** How long work in slices holds the thread at a time; a frame lasts 16 ms. */
+const SLICE_MS = 12;
+
+/** Does work that yields between its steps, and hands back the thread whenever a slice of time is over. */
+export async function workInSlices<Result>(
+  steps: Generator<void, Result>,
+  signal?: AbortSignal,
+): Promise<Result> {
+  let sliceEnd = performance.now() + SLICE_MS;
+  for (let step = steps.next(); ; step = steps.next()) {
+    if (step.done) return step.value;
+    if (performance.now() < sliceEnd) continue;
+    await handBackThread();
+    throwIfAborted(signal);
+    sliceEnd = performance.now() + SLICE_MS;
+  }
 }

@@ -170,11 +170,11 @@ describe("a tree with its subtrees", () => {
     [file.hash, { data: bytes("text") }],
   ]);
 
-  test("is built as deep as asked", () => {
-    expect(materializeTree(root, objects, 0).directories[0]?.content).toBeNull();
-    const one = materializeTree(root, objects, 1);
+  test("is built as deep as asked", async () => {
+    expect((await materializeTree(root, objects, 0)).directories[0]?.content).toBeNull();
+    const one = await materializeTree(root, objects, 1);
     expect(one.directories[0]?.content?.directories[0]).toMatchObject({ name: "inner", content: null });
-    const all = materializeTree(root, objects);
+    const all = await materializeTree(root, objects);
     expect(all.files[0]?.content).toEqual(bytes("text"));
     for (const path of [["outer"], ["outer", "inner"], ["outer", "inner", "file"], ["file"]]) {
       const entry = findTreeEntryInObjects(root, objects, path);
@@ -188,7 +188,7 @@ describe("a tree with its subtrees", () => {
     expect(findTreeEntryByPath(one, ["outer", "inner", "file"])).toBeUndefined();
   });
 
-  test("can't unfold a few small objects into billions", () => {
+  test("can't unfold a few small objects into billions", async () => {
     const bomb = new Map(objects);
     let id = innerId;
     let data = inner;
@@ -197,6 +197,6 @@ describe("a tree with its subtrees", () => {
       id = gitObjectId("tree", data);
       bomb.set(id, { data });
     }
-    expect(materializeTree({ data }, bomb).directories).toHaveLength(3);
+    expect((await materializeTree({ data }, bomb)).directories).toHaveLength(3);
   });
 });

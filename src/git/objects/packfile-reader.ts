@@ -1,5 +1,5 @@
 import { bytesToHex } from "@noble/hashes/utils.js";
-import { handBackThread } from "@/lib/hand-back-thread";
+import { workInSlices } from "@/lib/hand-back-thread";
 import { GitDataError } from "./git-data-error";
 import { type GitObjectType, gitObjectId, type PackableObject, sha1Digest } from "./git-objects";
 import { inflateZlibAt } from "./zlib-streams";
@@ -38,8 +38,6 @@ const PACK_HEADER_BYTES = 12;
 const MAX_INFLATE_RATIO = 1032;
 /** A few bytes of delta can repeat their base thousands of times, so what a pack unfolds into is limited. */
 const MAX_UNPACKED_BYTES = 1024 ** 3;
-/** How long reading holds the page's thread before it hands it back. */
-const SLICE_MS = 12;
 
 export function packObjectType(object: PackObject): GitObjectType | undefined {
   return OBJECT_TYPES[object.type];
@@ -63,12 +61,18 @@ export async function parsePackfile(
   if (version !== 2) throw new GitDataError(`unsupported packfile version: ${version}`);
   const count = view.getUint32(8);
 
-  const objectsEnd = pack.length - HASH_BYTES;
-  const checksum = sha1Digest(pack.subarray(0, objectsEnd));
+  const checksum = sha1Digest(pack.subarray(0, -HASH_BYTES));
+  const objects = await workInSlices(readObjects(pack, count), signal);
+  if (bytesToHex(await checksum) !== bytesToHex(pack.subarray(-HASH_BYTES))) {
+    throw new GitDataError("packfile checksum does not match");
+  }
+  return { objects, version, count };
+}
+
+function* readObjects(pack: Uint8Array, count: number): Generator<void, Map<string, PackObject>> {
   const known: KnownPackObjects = { byId: new Map(), byOffset: new Map() };
   let at = PACK_HEADER_BYTES;
   let unpackedBytes = 0;
-  let sliceEnd = performance.now() + SLICE_MS;
   for (let left = count; left > 0; left--) {
     const { object, end } = readPackObject(pack, at, known);
     known.byId.set(object.hash, object);
@@ -76,18 +80,12 @@ export async function parsePackfile(
     at = end;
     unpackedBytes += object.data.length;
     if (unpackedBytes > MAX_UNPACKED_BYTES) throw new GitDataError("packfile unfolds into too much data");
-    if (performance.now() > sliceEnd) {
-      await handBackThread();
-      signal?.throwIfAborted();
-      sliceEnd = performance.now() + SLICE_MS;
-    }
+    yield;
   }
+  const objectsEnd = pack.length - HASH_BYTES;
   if (at > objectsEnd) throw new GitDataError("packfile is cut short");
   if (at < objectsEnd) throw new GitDataError("packfile holds more than its objects");
-  if (bytesToHex(await checksum) !== bytesToHex(pack.subarray(objectsEnd))) {
-    throw new GitDataError("packfile checksum does not match");
-  }
-  return { objects: known.byId, version, count };
+  return known.byId;
 }
 
 /** Reads the object whose header starts at `offset`, and tells where the next one starts. */

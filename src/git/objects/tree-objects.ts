@@ -1,4 +1,5 @@
 import { bytesToHex, hexToBytes } from "@noble/hashes/utils.js";
+import { workInSlices } from "@/lib/hand-back-thread";
 import { decodeFileName, encodeFileName } from "./file-name-bytes";
 import { GitDataError } from "./git-data-error";
 import { gitObjectBytes, makePackableObject, type PackableObject, sha1Hex } from "./git-objects";
@@ -117,32 +118,41 @@ export function hashGitTree(entries: readonly TreeWriteEntry[]): Promise<string>
 }
 
 /**
- * Builds the tree from its objects: depth 0 lists the root only, no depth everything that was fetched.
- * Each distinct subtree is built once. A few kilobytes of trees that all name each other can otherwise
+ * Builds the tree from its objects, in slices: depth 0 lists the root only, no depth everything that was
+ * fetched.
+ */
+export function materializeTree(
+  root: { data: Uint8Array },
+  objects: ObjectsById,
+  depth = Number.POSITIVE_INFINITY,
+): Promise<GitTree> {
+  return workInSlices(buildTree(root, objects, depth, new Map()));
+}
+
+/**
+ * `built` holds the subtrees made so far. A few kilobytes of trees that all name each other could otherwise
  * unfold into billions of entries.
  */
-export function materializeTree(root: { data: Uint8Array }, objects: ObjectsById, depth = Infinity): GitTree {
-  const built = new Map<string, GitTree>();
-
-  function build(data: Uint8Array, depthLeft: number): GitTree {
-    const tree: GitTree = { directories: [], files: [] };
-    for (const { mode, path: name, hash, isDir } of parseTreeEntries(data)) {
-      if (isDir) tree.directories.push({ name, hash, mode, content: subtree(hash, depthLeft) });
-      else tree.files.push({ name, hash, mode, content: objects.get(hash)?.data ?? null });
+function* buildTree(
+  { data }: { data: Uint8Array },
+  objects: ObjectsById,
+  depth: number,
+  built: Map<string, GitTree>,
+): Generator<void, GitTree> {
+  const tree: GitTree = { directories: [], files: [] };
+  for (const { mode, path: name, hash, isDir } of parseTreeEntries(data)) {
+    if (!isDir) {
+      tree.files.push({ name, hash, mode, content: objects.get(hash)?.data ?? null });
+      continue;
     }
-    return tree;
+    const object = depth > 0 ? objects.get(hash) : undefined;
+    const key = `${hash}:${depth}`;
+    const content = object && (built.get(key) ?? (yield* buildTree(object, objects, depth - 1, built)));
+    if (content) built.set(key, content);
+    tree.directories.push({ name, hash, mode, content: content ?? null });
   }
-
-  function subtree(hash: string, depthLeft: number): GitTree | null {
-    const object = depthLeft > 0 ? objects.get(hash) : undefined;
-    if (!object) return null;
-    const key = `${hash}:${depthLeft}`;
-    const tree = built.get(key) ?? build(object.data, depthLeft - 1);
-    built.set(key, tree);
-    return tree;
-  }
-
-  return build(root.data, depth);
+  yield;
+  return tree;
 }
 
 export function findTreeEntryByPath(tree: GitTree, segments: readonly string[]): TreeEntry | undefined {

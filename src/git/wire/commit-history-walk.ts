@@ -2,8 +2,10 @@ import type { GitCommit } from "../objects/commit-objects";
 import { commitTimestamp } from "../objects/commit-text";
 import { isBigBatchError, MissingRefError } from "./git-errors";
 
-/** How many steps back the first request of a history goes; each full answer doubles it. */
+/** How many steps back the first request of a history goes. */
 export const HISTORY_BATCH_SIZE = 15;
+/** How much farther the next one goes after a full answer: a request costs more than a thousand commits. */
+const BATCH_GROWTH = 4;
 /** Enough for the side branches of busy histories, in a request that stays small. */
 const MAX_TIPS_PER_REQUEST = 200;
 
@@ -75,7 +77,7 @@ function makeLoader(source: HistorySource, firstBatchSize: number) {
       const depth = Math.min(batchSize, mostSteps);
       try {
         const commits = await source.fetch(tips, depth);
-        if (commits.length >= depth) batchSize *= 2;
+        if (commits.length >= depth) batchSize *= BATCH_GROWTH;
         tipCount = Math.min(tipCount * 2, MAX_TIPS_PER_REQUEST);
         return true;
       } catch (failure) {

@@ -371,7 +371,7 @@ export class GitHttpFetcher {
     const cached = await this.cache.getTree(commitId, depth);
     if (cached) return cached;
     const raw = await this.getRawObjects(url, commitId, capabilities, signal);
-    const tree = materializeTree(rootTreeOf(commitId, raw), raw.objects, depth);
+    const tree = await materializeTree(rootTreeOf(commitId, raw), raw.objects, depth);
     this.cache.putTree(commitId, depth, tree);
     this.scheduleBackgroundFullParse(commitId, raw);
     return tree;
@@ -417,13 +417,17 @@ export class GitHttpFetcher {
       this.lifecycleSignal.aborted || this.cache.peekTree(commitId, FULL_TREE_DEPTH) !== undefined;
     if (isDone() || this.pendingBackgroundParse.has(commitId)) return;
     this.pendingBackgroundParse.add(commitId);
-    whenIdle(() => {
-      this.pendingBackgroundParse.delete(commitId);
+    const parse = async () => {
+      await idleTime();
       const root = raw.objects.get(raw.rootTreeHash);
-      if (root && !isDone()) {
-        this.cache.putTree(commitId, FULL_TREE_DEPTH, materializeTree(root, raw.objects));
-      }
-    });
+      if (!root || isDone()) return;
+      const tree = await materializeTree(root, raw.objects);
+      await idleTime(); // to store a large tree, the browser copies it in one go
+      if (!isDone()) this.cache.putTree(commitId, FULL_TREE_DEPTH, tree);
+    };
+    parse()
+      .catch((error: unknown) => console.warn("[git] a tree could not be read in full:", error))
+      .finally(() => this.pendingBackgroundParse.delete(commitId));
   }
 
   /** A commit with its whole tree, without file contents. */
@@ -440,7 +444,7 @@ export class GitHttpFetcher {
     if (commit && tree) return { commit, tree };
     return this.attempt(url, signal, async (capabilities, operationSignal) => {
       const raw = await this.getRawObjects(url, id, capabilities, operationSignal);
-      const fullTree = materializeTree(rootTreeOf(id, raw), raw.objects);
+      const fullTree = await materializeTree(rootTreeOf(id, raw), raw.objects);
       this.cache.putFullTree(id, fullTree);
       const itsCommit = this.cache.peekCommit(id);
       return itsCommit && { commit: itsCommit, tree: fullTree };
@@ -634,7 +638,9 @@ function blockedBothWays(url: string, message: string): GitFetchError {
   return new GitFetchError(`Both direct and proxy fetch failed for ${url}: ${message}`, "cors-blocked");
 }
 
-function whenIdle(work: () => void): void {
-  if ("requestIdleCallback" in globalThis) requestIdleCallback(work);
-  else setTimeout(work, 0);
+function idleTime(): Promise<void> {
+  return new Promise((resolve) => {
+    if ("requestIdleCallback" in globalThis) requestIdleCallback(() => resolve());
+    else setTimeout(resolve, 0);
+  });
 }

@@ -227,5 +227,5 @@ export async function fetchCommitWithTree(
   const { objects } = await postUploadPack(server, request, signal);
   throwIfAborted(signal);
   const { commit, rootTree } = findRootTree(objects, id);
-  return { commit, tree: materializeTree(rootTree, objects) };
+  return { commit, tree: await materializeTree(rootTree, objects) };
 }

@@ -1,0 +1,22 @@
+// Runs every *.bench.ts here, or those whose name holds the word given, and prints each figure against its peer.
+// A bench file exports `measure`, which gives its figures.
+import { readdirSync } from "node:fs";
+import type { Figure } from "./figure";
+
+const word = process.argv[2] ?? "";
+const files = readdirSync(import.meta.dirname).filter(
+  (file) => file.endsWith(".bench.ts") && file.includes(word),
+);
+if (files.length === 0) throw new Error(`No benchmark has "${word}" in its name`);
+
+for (const file of files) {
+  console.log(file.replace(".bench.ts", ""));
+  const { measure }: { measure: () => Figure[] | Promise<Figure[]> } = await import(`./${file}`);
+  for (const { name, ms, peer, atMost } of await measure()) {
+    const ratio = ms / peer.ms;
+    const isOver = atMost !== undefined && ratio > atMost;
+    if (isOver) process.exitCode = 1;
+    const limit = atMost === undefined ? "" : ` (${isOver ? "TOO MUCH, " : ""}at most ${atMost})`;
+    console.log(`  ${name}: ${ms.toFixed(1)} ms, ${ratio.toFixed(2)} × ${peer.name}${limit}`);
+  }
+}
