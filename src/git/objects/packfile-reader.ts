@@ -38,6 +38,8 @@ const PACK_HEADER_BYTES = 12;
 const MAX_INFLATE_RATIO = 1032;
 /** A few bytes of delta can repeat their base thousands of times, so what a pack unfolds into is limited. */
 const MAX_UNPACKED_BYTES = 1024 ** 3;
+/** What an object takes beside its data; an empty one has nine bytes in the pack. */
+const OBJECT_BYTES = 400;
 
 export function packObjectType(object: PackObject): GitObjectType | undefined {
   return OBJECT_TYPES[object.type];
@@ -78,7 +80,7 @@ function* readObjects(pack: Uint8Array, count: number): Generator<void, Map<stri
     known.byId.set(object.hash, object);
     known.byOffset.set(at, object);
     at = end;
-    unpackedBytes += object.data.length;
+    unpackedBytes += OBJECT_BYTES + object.data.length;
     if (unpackedBytes > MAX_UNPACKED_BYTES) throw new GitDataError("packfile unfolds into too much data");
     yield;
   }

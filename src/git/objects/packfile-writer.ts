@@ -1,3 +1,4 @@
+import { joinBytes } from "@/lib/byte-streams";
 import { type GitObjectType, type PackableObject, sha1Digest } from "./git-objects";
 import { zlibWrap } from "./zlib-streams";
 
@@ -33,13 +34,8 @@ export async function writePackfile(objects: readonly PackableObject[]): Promise
     });
   }
 
-  const size = chunks.reduce((sum, chunk) => sum + chunk.length, 0);
-  const pack = new Uint8Array(size + HASH_BYTES);
-  let at = 0;
-  for (const chunk of chunks) {
-    pack.set(chunk, at);
-    at += chunk.length;
-  }
-  pack.set(await sha1Digest(pack.subarray(0, size)), size);
+  const pack = joinBytes([...chunks, new Uint8Array(HASH_BYTES)]);
+  const end = pack.length - HASH_BYTES;
+  pack.set(await sha1Digest(pack.subarray(0, end)), end);
   return pack;
 }

@@ -1,3 +1,4 @@
+import { joinBytes, readByteStream } from "@/lib/byte-streams";
 import { GitDataError } from "./git-data-error";
 import { unshared } from "./git-objects";
 import { inflateInto } from "./inflate";
@@ -46,11 +47,14 @@ export function adler32(bytes: Uint8Array): number {
 }
 
 export async function zlibWrap(data: Uint8Array): Promise<Uint8Array<ArrayBuffer>> {
-  const deflated = new Blob([unshared(data)]).stream().pipeThrough(new CompressionStream("deflate-raw"));
-  const body = new Uint8Array(await new Response(deflated).arrayBuffer());
-  const stream = new Uint8Array(ZLIB_HEADER_BYTES + body.length + ADLER_BYTES);
-  stream.set([0x78, 0x01]);
-  stream.set(body, ZLIB_HEADER_BYTES);
-  new DataView(stream.buffer).setUint32(ZLIB_HEADER_BYTES + body.length, adler32(data));
-  return stream;
+  const compression = new CompressionStream("deflate-raw");
+  const writer = compression.writable.getWriter();
+  const [{ bytes }] = await Promise.all([
+    readByteStream(compression.readable),
+    writer.write(unshared(data)),
+    writer.close(),
+  ]);
+  const checksum = new Uint8Array(ADLER_BYTES);
+  new DataView(checksum.buffer).setUint32(0, adler32(data));
+  return joinBytes([Uint8Array.of(0x78, 0x01), bytes, checksum]);
 }

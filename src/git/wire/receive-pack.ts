@@ -1,6 +1,7 @@
 import { throwIfAborted } from "@/lib/abort-signals";
-import { unshared, ZERO_OBJECT_ID } from "../objects/git-objects";
-import { gitHttpErrorFromResponse, joinBytes, readAnswer } from "./http-answer";
+import { joinBytes } from "@/lib/byte-streams";
+import { ZERO_OBJECT_ID } from "../objects/git-objects";
+import { gitHttpErrorFromResponse, readAnswer } from "./http-answer";
 import { demuxSideBandLines, encodePktLine, FLUSH, splitPktLines } from "./pkt-lines";
 import { fetchReceivePackRefs, type HeadersFor } from "./ref-advertisement";
 
@@ -40,8 +41,7 @@ export function buildReceivePackRequest(
     const capabilities = i === 0 && requested.length > 0 ? `\0${requested.join(" ")}` : "";
     return encodePktLine(`${oldHash} ${newHash} ${refName}${capabilities}\n`);
   });
-  const head = textEncoder.encode(commands.join("") + FLUSH);
-  return joinBytes([head, packfile], head.length + packfile.length);
+  return joinBytes([textEncoder.encode(commands.join("") + FLUSH), packfile]);
 }
 
 export function parseReportStatus(response: string): ReceivePackReport {
@@ -97,7 +97,7 @@ export async function sendReceivePack(
       "Content-Type": "application/x-git-receive-pack-request",
       Accept: "application/x-git-receive-pack-result",
     },
-    body: unshared(buildReceivePackRequest(missing, packfile, capabilities)),
+    body: buildReceivePackRequest(missing, packfile, capabilities),
     signal,
   });
   if (!response.ok) throw await gitHttpErrorFromResponse(response, requestUrl, cloneUrl, "push to");

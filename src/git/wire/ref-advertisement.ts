@@ -34,10 +34,9 @@ const MAX_ADVERTISEMENT_BYTES = 32 * 1024 ** 2;
 const textDecoder = new TextDecoder();
 
 /** The lines of an advertisement; none at all when the answer isn't one. */
-function readLines(bytes: Uint8Array): string[] {
-  const lines: string[] = [];
+function* readLines(bytes: Uint8Array): Generator<string, void> {
   const start = textDecoder.decode(bytes.subarray(0, 4));
-  if (!/^[0-9a-f]{4}$/i.test(start) || Number.parseInt(start, 16) > bytes.length) return lines;
+  if (!/^[0-9a-f]{4}$/i.test(start) || Number.parseInt(start, 16) > bytes.length) return;
   let at = 0;
   let endsWithFlush = false;
   while (at < bytes.length) {
@@ -48,11 +47,10 @@ function readLines(bytes: Uint8Array): string[] {
       continue;
     }
     if (length < 4 || at + length > bytes.length) throw new GitDataError("the list of refs is cut short");
-    lines.push(textDecoder.decode(bytes.subarray(at + 4, at + length)));
+    yield textDecoder.decode(bytes.subarray(at + 4, at + length));
     at += length;
   }
   if (!endsWithFlush) throw new GitDataError("the list of refs is cut short");
-  return lines;
 }
 
 export function parseRefAdvertisement(bytes: Uint8Array): InfoRefs {

@@ -10,7 +10,7 @@ import {
 } from "../objects/packfile-reader";
 import { type GitTree, materializeTree } from "../objects/tree-objects";
 import { GitStatusError, InvalidObjectIdError, MissingRefError } from "./git-errors";
-import { joinBytes, readAnswer, readErrorBody } from "./http-answer";
+import { readAnswer, readErrorBody } from "./http-answer";
 import { DATA_BAND, ERROR_BAND, encodePktLine, FLUSH, PROGRESS_BAND, readPktLineLength } from "./pkt-lines";
 import type { RequestHeaders } from "./ref-advertisement";
 
@@ -101,10 +101,12 @@ export async function postUploadPack(
   return parsePackfile(extractPack(answer), signal);
 }
 
-/** Takes the pack out of the lines that carry it; the lines of the negotiation before it say nothing new. */
-export function extractPack(answer: Uint8Array): Uint8Array<ArrayBuffer> {
-  const chunks: Uint8Array[] = [];
-  let size = 0;
+/**
+ * Moves the pack out of the lines that carry it to the start of the same memory. The lines of the negotiation
+ * before it say nothing new.
+ */
+function extractPack(answer: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffer> {
+  let packSize = 0;
   let inPack = false;
   let at = 0;
   while (at < answer.length) {
@@ -123,14 +125,14 @@ export function extractPack(answer: Uint8Array): Uint8Array<ArrayBuffer> {
     if (!inPack) {
       raiseRefusal(textDecoder.decode(payload));
     } else if (band === DATA_BAND) {
-      chunks.push(payload.subarray(1));
-      size += payload.length - 1;
+      answer.copyWithin(packSize, at + 5, at + length);
+      packSize += payload.length - 1;
     } else if (band === ERROR_BAND) {
       throw new Error(textDecoder.decode(payload.subarray(1)).trim());
     }
     at += length;
   }
-  return joinBytes(chunks, size);
+  return answer.subarray(0, packSize);
 }
 
 function raiseRefusal(line: string): void {
