@@ -8,23 +8,23 @@ export interface Figure {
 }
 
 /**
- * The shortest time of each task: what is left when nothing else disturbed it. The tasks take turns, so that a busy
- * spell of the machine falls on all of them.
+ * How long one run of each task takes. The tasks take turns, so that a busy spell of the machine falls on all of them,
+ * and each turn is several runs, so that every task pays for the garbage it leaves. The shortest turn counts.
  */
-export async function shortestTimes<Name extends string>(
+export async function timesOf<Name extends string>(
   tasks: Record<Name, () => unknown>,
-  rounds = 25,
+  { turns = 8, runs = 5 } = {},
 ): Promise<Record<Name, number>> {
   const names = Object.keys(tasks) as Name[];
   const times = Object.fromEntries(names.map((name) => [name, Number.POSITIVE_INFINITY])) as Record<
     Name,
     number
   >;
-  for (let round = 0; round < rounds; round++) {
+  for (let turn = 0; turn < turns; turn++) {
     for (const name of names) {
       const start = performance.now();
-      await tasks[name]();
-      times[name] = Math.min(times[name], performance.now() - start);
+      for (let run = 0; run < runs; run++) await tasks[name]();
+      times[name] = Math.min(times[name], (performance.now() - start) / runs);
     }
   }
   return times;

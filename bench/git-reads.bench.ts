@@ -8,7 +8,7 @@ import { openDoor } from "../world/doors";
 import { git } from "../world/git";
 import { GitHost } from "../world/git-host";
 import { buildArchipelago } from "../world/sample/archipelago";
-import { type Figure, shortestTimes } from "./figure";
+import { type Figure, timesOf } from "./figure";
 
 const COMMITS = 5000;
 
@@ -37,7 +37,7 @@ export async function measure(): Promise<Figure[]> {
   };
 
   try {
-    const times = await shortestTimes(
+    const times = await timesOf(
       {
         rows: () =>
           visit(async (fetcher, head) => {
@@ -52,7 +52,7 @@ export async function measure(): Promise<Figure[]> {
           }),
         cloneCommits: () => clone("--bare", "--filter=tree:0"),
       },
-      5,
+      { turns: 5, runs: 1 },
     );
     return [
       {

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { parsePackfile } from "@/git/objects/packfile-reader";
 import { git } from "../world/git";
 import { buildRepository, type HistoryWriter } from "../world/sample/build-repository";
-import { type Figure, shortestTimes } from "./figure";
+import { type Figure, timesOf } from "./figure";
 
 const ada = { name: "Ada", email: "ada@example.org" };
 const START = 1_700_000_000;
@@ -108,7 +108,7 @@ export async function measure(): Promise<Figure[]> {
       const pack = new Uint8Array(await readFile(file));
       const { count } = await parsePackfile(pack);
       const index = ["index-pack", "--threads=1", "-o", join(folder, "index"), file];
-      const times = await shortestTimes(
+      const times = await timesOf(
         {
           own: () => parsePackfile(pack),
           git: async () => {
@@ -116,7 +116,7 @@ export async function measure(): Promise<Figure[]> {
             await rm(join(folder, "index"));
           },
         },
-        10,
+        { turns: 10, runs: 1 },
       );
       figures.push({
         name: `a pack of ${(pack.length / 1e6).toFixed(1)} MB with ${count.toLocaleString("en")} objects`,
