@@ -1,11 +1,14 @@
 import type { ReactNode } from "react";
 import { Link } from "react-router";
 import { HoverCard, HoverCardContent, HoverCardTrigger } from "@/ui/controls/hover-card";
+import { useActivePubkey } from "../accounts/use-signer-account";
 import { useUserPath } from "../names/use-verified-nip05";
+import { GitFollowButton, SocialFollowButton } from "./card-follow-buttons";
 import { useIsFollowing, useIsGitAuthorFollowed } from "./follow-checks";
 import { AvatarFollowBadges, ProfilePicture } from "./profile-picture";
 import { useDisplayName } from "./use-display-name";
 import { usePrefetchProfile, useProfile } from "./use-profile";
+import { type Attempt, useRecoverableAction } from "./use-recoverable-action";
 
 const OPEN_DELAY_MS = 300;
 const CLOSE_DELAY_MS = 150;
@@ -19,6 +22,8 @@ interface ProfileHoverCardProps {
 }
 
 export function ProfileHoverCard({ pubkey, children, asChild = false, profilePath }: ProfileHoverCardProps) {
+  // Kept out here: a failure's toast goes with the screen that raised it, and the card closes on the way there.
+  const attempt = useRecoverableAction();
   return (
     <HoverCard openDelay={OPEN_DELAY_MS} closeDelay={CLOSE_DELAY_MS}>
       <HoverCardTrigger asChild>
@@ -32,7 +37,7 @@ export function ProfileHoverCard({ pubkey, children, asChild = false, profilePat
         // Portals pass clicks on to where they stand in the code, which may be a link or a row.
         onClick={(event) => event.stopPropagation()}
       >
-        <ProfileHoverCardContent pubkey={pubkey} profilePath={profilePath} />
+        <ProfileHoverCardContent pubkey={pubkey} profilePath={profilePath} attempt={attempt} />
       </HoverCardContent>
     </HoverCard>
   );
@@ -41,12 +46,14 @@ export function ProfileHoverCard({ pubkey, children, asChild = false, profilePat
 function ProfileHoverCardContent({
   pubkey,
   profilePath,
-}: Pick<ProfileHoverCardProps, "pubkey" | "profilePath">) {
+  attempt,
+}: Pick<ProfileHoverCardProps, "pubkey" | "profilePath"> & { attempt: Attempt }) {
   usePrefetchProfile(pubkey);
   const profile = useProfile(pubkey);
   const { name } = useDisplayName(pubkey);
   const userPath = useUserPath(pubkey);
   const path = profilePath ?? userPath;
+  const activePubkey = useActivePubkey();
   const followsSocially = useIsFollowing(pubkey);
   const followsForGit = useIsGitAuthorFollowed(pubkey);
   return (
@@ -71,6 +78,12 @@ function ProfileHoverCardContent({
         </Link>
         {profile?.nip05 && <p className="truncate text-sm text-muted">{profile.nip05.replace(/^_@/, "")}</p>}
         {profile?.about && <p className="line-clamp-3 text-sm whitespace-pre-line">{profile.about}</p>}
+        {activePubkey !== undefined && activePubkey !== pubkey && (
+          <div className="mt-2 flex gap-2 *:flex-1">
+            <SocialFollowButton pubkey={pubkey} follows={followsSocially} attempt={attempt} />
+            <GitFollowButton pubkey={pubkey} follows={followsForGit ?? false} attempt={attempt} />
+          </div>
+        )}
       </div>
     </>
   );

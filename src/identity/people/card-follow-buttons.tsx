@@ -1,0 +1,97 @@
+import { GitBranch, UserCheck, UserPlus } from "lucide-react";
+import { type MouseEvent, useState } from "react";
+import {
+  AlertDialog,
+  AlertDialogAction,
+  AlertDialogCancel,
+  AlertDialogContent,
+  AlertDialogDescription,
+  AlertDialogFooter,
+  AlertDialogHeader,
+  AlertDialogTitle,
+} from "@/ui/controls/alert-dialog";
+import { Button } from "@/ui/controls/button";
+import { useFollowActions, useGitAuthorActions } from "./use-follow-actions";
+import type { Attempt } from "./use-recoverable-action";
+
+/** The card may stand in a link. */
+function pressOnly(action: () => void) {
+  return (event: MouseEvent) => {
+    event.preventDefault();
+    event.stopPropagation();
+    action();
+  };
+}
+
+export function SocialFollowButton({
+  pubkey,
+  follows,
+  attempt,
+}: {
+  pubkey: string;
+  follows: boolean | undefined;
+  attempt: Attempt;
+}) {
+  const { follow, unfollow, pending } = useFollowActions();
+  const [asking, setAsking] = useState(false);
+  const startFollowing = () => void attempt("Failed to follow", () => follow(pubkey));
+  const press = () => {
+    if (follows) void attempt("Failed to unfollow", () => unfollow(pubkey));
+    else if (follows === undefined) setAsking(true);
+    else startFollowing();
+  };
+  return (
+    <>
+      <Button
+        variant={follows ? "secondary" : "default"}
+        size="sm"
+        disabled={pending}
+        onClick={pressOnly(press)}
+      >
+        {follows ? <UserCheck aria-hidden /> : <UserPlus aria-hidden />}
+        {follows ? "Following" : "Follow"}
+      </Button>
+      <AlertDialog open={asking} onOpenChange={setAsking}>
+        <AlertDialogContent>
+          <AlertDialogHeader>
+            <AlertDialogTitle>No follow list found</AlertDialogTitle>
+            <AlertDialogDescription>
+              We couldn't find an existing follow list (kind:3) for your account on any connected relay. Have
+              you followed anyone on Nostr before?
+              <br />
+              If you have an existing follow list on other relays, continuing will create a new list with only
+              this person, which may overwrite your previous follows. If this is a brand-new account, it's
+              safe to continue.
+            </AlertDialogDescription>
+          </AlertDialogHeader>
+          <AlertDialogFooter>
+            <AlertDialogCancel>Cancel</AlertDialogCancel>
+            <AlertDialogAction onClick={startFollowing}>Follow anyway</AlertDialogAction>
+          </AlertDialogFooter>
+        </AlertDialogContent>
+      </AlertDialog>
+    </>
+  );
+}
+
+export function GitFollowButton({
+  pubkey,
+  follows,
+  attempt,
+}: {
+  pubkey: string;
+  follows: boolean;
+  attempt: Attempt;
+}) {
+  const { addGitAuthor, removeGitAuthor, pending } = useGitAuthorActions();
+  const press = () =>
+    void (follows
+      ? attempt("Failed to remove git author", () => removeGitAuthor(pubkey))
+      : attempt("Failed to add git author", () => addGitAuthor(pubkey)));
+  return (
+    <Button variant="outline" size="sm" disabled={pending} onClick={pressOnly(press)}>
+      <GitBranch aria-hidden />
+      {follows ? "Git Following" : "Follow for Git"}
+    </Button>
+  );
+}

@@ -1,0 +1,46 @@
+import type { Action } from "applesauce-actions";
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { FOLLOW_LIST_KIND, GIT_AUTHORS_LIST_KIND } from "@/events/event-kinds";
+import { nextListVersion, type TagsEdit, withoutPerson, withPerson } from "@/events/lists/own-list";
+import { usePersonalReplaceablePreflight } from "@/nostr/coverage/use-personal-list-preflight";
+import { actionRunner } from "../accounts/action-runner";
+
+type PeopleListAction = (current: NostrEvent | undefined, outboxes: string[], pubkey: string) => Action;
+
+function peopleListAction(kind: number, edit: (pubkey: string) => TagsEdit): PeopleListAction {
+  return (current, outboxes, pubkey) =>
+    async ({ sign, publish }) =>
+      publish(await sign(nextListVersion(kind, current, edit(pubkey))), outboxes);
+}
+
+export const followAction = peopleListAction(FOLLOW_LIST_KIND, withPerson);
+export const unfollowAction = peopleListAction(FOLLOW_LIST_KIND, withoutPerson);
+export const addGitAuthorAction = peopleListAction(GIT_AUTHORS_LIST_KIND, withPerson);
+export const removeGitAuthorAction = peopleListAction(GIT_AUTHORS_LIST_KIND, withoutPerson);
+
+/** Runs an action on the newest version of the list, once enough relays have told theirs. */
+function usePeopleList(kind: number) {
+  const { execute, pending } = usePersonalReplaceablePreflight();
+  const run = (action: PeopleListAction, pubkey: string) =>
+    execute(kind, ({ event, outboxes }) => actionRunner.run(action, event, outboxes, pubkey));
+  return { run, pending };
+}
+
+export function useFollowActions() {
+  const { run, pending } = usePeopleList(FOLLOW_LIST_KIND);
+  return {
+    follow: (pubkey: string) => run(followAction, pubkey),
+    unfollow: (pubkey: string) => run(unfollowAction, pubkey),
+    pending,
+  };
+}
+
+/** Whose git activity the signed-in person follows. */
+export function useGitAuthorActions() {
+  const { run, pending } = usePeopleList(GIT_AUTHORS_LIST_KIND);
+  return {
+    addGitAuthor: (pubkey: string) => run(addGitAuthorAction, pubkey),
+    removeGitAuthor: (pubkey: string) => run(removeGitAuthorAction, pubkey),
+    pending,
+  };
+}
