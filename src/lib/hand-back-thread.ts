@@ -32,3 +32,11 @@ export async function workInSlices<Result>(
     sliceEnd = performance.now() + SLICE_MS;
   }
 }
+
+/** Waits until the page has nothing better to do, but not for ever. */
+export function idleTime(): Promise<void> {
+  return new Promise((resolve) => {
+    if ("requestIdleCallback" in globalThis) requestIdleCallback(() => resolve(), { timeout: 2000 });
+    else setTimeout(resolve, 0);
+  });
+}

@@ -1,3 +1,4 @@
+import { idleTime } from "@/lib/hand-back-thread";
 import type { GitCommit } from "../objects/commit-objects";
 import type { GitTree } from "../objects/tree-objects";
 import type { InfoRefs } from "../wire/ref-advertisement";
@@ -24,6 +25,8 @@ import {
 
 const INFO_REFS_TTL_MS = 60_000;
 const PUBLIC_SCOPE = "public";
+/** Histories bring thousands; so many are handed to the database before the page gets a turn. */
+const COMMITS_PER_WRITE = 250;
 
 /**
  * What was read from git servers, as one access scope may see it. "peek" looks at memory and answers at once;
@@ -64,7 +67,13 @@ export class GitObjectCache {
 
   putCommit(...commits: GitCommit[]): void {
     for (const commit of commits) commitMemo.set(this.key(commit.hash), commit);
-    this.write(() => gitCachePut("commits", ...commits.map((commit) => ({ hash: commit.hash, commit }))));
+    this.write(async () => {
+      for (let start = 0; start < commits.length; start += COMMITS_PER_WRITE) {
+        if (start > 0) await idleTime();
+        const records = commits.slice(start, start + COMMITS_PER_WRITE);
+        await gitCachePut("commits", ...records.map((commit) => ({ hash: commit.hash, commit })));
+      }
+    });
   }
 
   /** Remembers that a server lacks a parent: shallow copies end before the first commit. */
@@ -190,7 +199,10 @@ export class GitObjectCache {
 
   private writeTree(commitId: string, depth: TreeDepth, tree: GitTree): void {
     this.keepTree(commitId, depth, tree);
-    this.write(() => gitCachePut("trees", { key: treeKey(commitId, depth), tree }));
+    this.write(async () => {
+      await idleTime(); // the browser copies the whole tree before it stores it
+      await gitCachePut("trees", { key: treeKey(commitId, depth), tree });
+    });
   }
 
   /** A commit with all its trees as they came from a server; kept in memory only. */

@@ -28,6 +28,7 @@ function play(parentsOf: Record<string, string[]>, refuse?: (depth: number) => E
   const missing: string[] = [];
   const source = {
     peek: (id: string) => known.get(id),
+    isMissing: (id: string) => missing.includes(id),
     markMissing: (id: string) => missing.push(id),
     async fetch(tips: readonly string[], depth: number) {
       requests.push({ tips, depth });
@@ -90,8 +91,9 @@ test("asks for less when an answer was too big, and gives up at a single step", 
 });
 
 test("a shallow copy ends where its commits end", async () => {
-  const { walk, missing, commits } = play({ a: ["b", "gone1"], b: ["c", "gone2"], c: [] });
+  const { walk, missing, commits, requests } = play({ a: ["b", "gone1"], b: ["c", "gone2"], c: [] });
   const hashes = await walk("a", 10);
+  expect(requests).toHaveLength(1);
   expect(hashes).toEqual(["a", "b", "c"]);
   expect(missing.sort()).toEqual(["gone1", "gone2"]);
   const history = hashes.flatMap((hash) => commits.get(hash) ?? []);

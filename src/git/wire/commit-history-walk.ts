@@ -29,7 +29,8 @@ export interface HistorySource {
   peek(id: string): GitCommit | undefined;
   /** Asks a server for the commits at most `depth` steps from the tips, and remembers them. */
   fetch(tips: readonly string[], depth: number): Promise<readonly GitCommit[]>;
-  /** Told of a commit that the server doesn't have. */
+  /** A commit that the server was found to lack. */
+  isMissing(id: string): boolean;
   markMissing(id: string): void;
 }
 
@@ -47,12 +48,11 @@ export async function walkCommitHistory(
   const queue = [tip];
   const queued = new Set(queue);
   const load = makeLoader(source, Math.min(HISTORY_BATCH_SIZE, maximum));
+  // A tip that was missing may have been pushed since; a parent beyond a shallow copy stays away.
+  const isUnknown = (id: string) => !source.peek(id) && (id === tip || !source.isMissing(id));
   for (let next = 0; next < queue.length && found.length < maximum; next++) {
     const id = queue[next] ?? tip;
-    if (!source.peek(id)) {
-      const unknown = queue.slice(next).filter((other) => !source.peek(other));
-      if (!(await load(unknown, maximum - found.length))) break;
-    }
+    if (isUnknown(id) && !(await load(queue.slice(next).filter(isUnknown), maximum - found.length))) break;
     const commit = source.peek(id);
     if (!commit) continue;
     found.push(commit);
@@ -77,6 +77,7 @@ function makeLoader(source: HistorySource, firstBatchSize: number) {
       const depth = Math.min(batchSize, mostSteps);
       try {
         const commits = await source.fetch(tips, depth);
+        for (const id of findMissing(commits, tips, depth)) source.markMissing(id);
         if (commits.length >= depth) batchSize *= BATCH_GROWTH;
         tipCount = Math.min(tipCount * 2, MAX_TIPS_PER_REQUEST);
         return true;
@@ -97,4 +98,19 @@ function makeLoader(source: HistorySource, firstBatchSize: number) {
       }
     }
   };
+}
+
+/** A server sends all it has within the depth: what its answer lacks there, it doesn't have. */
+function findMissing(commits: readonly GitCommit[], tips: readonly string[], depth: number): string[] {
+  const sent = new Map(commits.map((commit) => [commit.hash, commit]));
+  const missing: string[] = [];
+  const reached = new Set(tips);
+  let ring = [...tips];
+  for (let step = 0; step < depth && ring.length > 0; step++) {
+    missing.push(...ring.filter((id) => !sent.has(id)));
+    const parents = new Set(ring.flatMap((id) => sent.get(id)?.parents ?? []));
+    ring = [...parents].filter((id) => !reached.has(id));
+    for (const id of ring) reached.add(id);
+  }
+  return missing;
 }

@@ -115,7 +115,13 @@ describe("from a git server", () => {
     expect(await hashes(100)).toEqual(list);
     expect(fetcher.cache.peekCommitHistory(tip, 100)).toHaveLength(60);
     expect(await hashes(30)).toEqual(list.slice(0, 30));
-    expect(await fetcher.fetchCommitHistory(url, "1".repeat(40), 10)).toBeUndefined();
+
+    // A commit that is not there yet may be pushed.
+    host.conduct.missingObjects.add(list[7] ?? "");
+    const fresh = makeFetcher();
+    expect(await fresh.fetchCommitHistory(url, list[7] ?? "", 10)).toBeUndefined();
+    host.conduct.missingObjects.clear();
+    expect(await fresh.fetchCommitHistory(url, list[7] ?? "", 10)).toHaveLength(10);
   });
 
   test("reads everything that somebody with an older commit lacks", async () => {

@@ -1,4 +1,5 @@
 import { anyAbortSignal, raceWithAbort, throwIfAborted } from "@/lib/abort-signals";
+import { idleTime } from "@/lib/hand-back-thread";
 import { authorizationHeaders, type GitAuthorizationProvider } from "../access/git-authorization";
 import type { GitObjectCache } from "../cache/object-cache";
 import { FULL_TREE_DEPTH } from "../cache/object-cache-storage";
@@ -74,6 +75,8 @@ export class GitHttpFetcher {
   private readonly inFlightRawObjects = new Map<string, Promise<CommitTreeObjects>>();
   /** Servers that are not asked again until somebody retries. */
   private readonly permanentFailures = new Map<string, GitFetchError>();
+  /** Commits that a server was found to lack, by its clone URL: shallow copies end somewhere. */
+  private readonly missingCommits = new Map<string, Set<string>>();
   private readonly pendingBackgroundParse = new Set<string>();
 
   constructor(
@@ -105,6 +108,7 @@ export class GitHttpFetcher {
 
   resetReadFailures(): void {
     this.permanentFailures.clear();
+    this.missingCommits.clear();
   }
 
   isPermanentlyFailed(url: string): boolean {
@@ -138,7 +142,8 @@ export class GitHttpFetcher {
 
   /** Fails when the server can't be read. */
   async fetchInfoRefs(url: string, signal?: AbortSignal): Promise<InfoRefs> {
-    throwIfAborted(this.operationSignal(signal));
+    throwIfAborted(signal);
+    throwIfAborted(this.lifecycleSignal);
     const failure = this.permanentFailures.get(url);
     if (failure) throw failure;
     let request = this.inFlightInfoRefs.get(url);
@@ -336,7 +341,11 @@ export class GitHttpFetcher {
     return this.attempt(url, signal, async (capabilities, operationSignal) => {
       const source: HistorySource = {
         peek: (id) => this.cache.peekCommit(id),
-        markMissing: (id) => this.cache.markMissingCommit(id),
+        isMissing: (id) => this.missingCommits.get(url)?.has(id) ?? false,
+        markMissing: (id) => {
+          this.missingCommits.set(url, (this.missingCommits.get(url) ?? new Set()).add(id));
+          this.cache.markMissingCommit(id);
+        },
         fetch: async (tips, depth) => {
           const commits = await this.request(url, capabilities, operationSignal, (server) =>
             fetchCommitsFiltered(server, tips, depth, operationSignal),
@@ -384,7 +393,8 @@ export class GitHttpFetcher {
     capabilities: readonly string[],
     signal?: AbortSignal,
   ): Promise<CommitTreeObjects> {
-    throwIfAborted(this.operationSignal(signal));
+    throwIfAborted(signal);
+    throwIfAborted(this.lifecycleSignal);
     const cached = this.cache.peekRawObjects(commitId);
     if (cached) return cached;
     const key = `${url}\n${this.cors.resolveUrl(url)}\n${commitId}`;
@@ -422,7 +432,6 @@ export class GitHttpFetcher {
       const root = raw.objects.get(raw.rootTreeHash);
       if (!root || isDone()) return;
       const tree = await materializeTree(root, raw.objects);
-      await idleTime(); // to store a large tree, the browser copies it in one go
       if (!isDone()) this.cache.putTree(commitId, FULL_TREE_DEPTH, tree);
     };
     parse()
@@ -636,11 +645,4 @@ function rootTreeOf(commitId: string, { objects, rootTreeHash }: CommitTreeObjec
 
 function blockedBothWays(url: string, message: string): GitFetchError {
   return new GitFetchError(`Both direct and proxy fetch failed for ${url}: ${message}`, "cors-blocked");
-}
-
-function idleTime(): Promise<void> {
-  return new Promise((resolve) => {
-    if ("requestIdleCallback" in globalThis) requestIdleCallback(() => resolve());
-    else setTimeout(resolve, 0);
-  });
 }
