@@ -11,6 +11,17 @@ export interface GitAuthorizationProvider {
   invalidateAuthorization(url: string): void;
 }
 
+/** Nobody has verified that the account may send signed requests there. */
+export class UnverifiedPrivateGitRootError extends Error {
+  override name = "UnverifiedPrivateGitRootError";
+
+  constructor(url: string) {
+    super(
+      `Private Git access to ${url} was refused because that repository root was not independently verified`,
+    );
+  }
+}
+
 export async function authorizationHeaders(
   provider: GitAuthorizationProvider | undefined,
   url: string,

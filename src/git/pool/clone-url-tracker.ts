@@ -87,22 +87,18 @@ export class CloneUrlTracker {
     this.current = { ...this.current, ...change };
   }
 
-  private succeed(latencyMs: number | undefined, change: Partial<CloneUrlState> = {}): void {
-    if (latencyMs !== undefined) this.latencies = [...this.latencies, latencyMs].slice(-LATENCY_SAMPLES);
-    const { length } = this.latencies;
+  private succeed(change: Partial<CloneUrlState>): void {
     this.change({
       ...change,
       status: "ok",
-      latencyMs: length > 0 ? this.latencies.reduce((sum, next) => sum + next, 0) / length : undefined,
       lastError: undefined,
       lastErrorKind: undefined,
       lastSuccessAt: Date.now(),
     });
   }
 
-  /** Without a latency when the advertisement came from the cache: that says nothing about the server's speed. */
-  recordInfoRefsSuccess(infoRefs: InfoRefs, latencyMs?: number): void {
-    this.succeed(latencyMs, {
+  recordInfoRefsSuccess(infoRefs: InfoRefs): void {
+    this.succeed({
       usesProxy: this.cors.originNeedsProxy(this.url),
       infoRefs,
       headRef: infoRefs.symrefs.get("HEAD"),
@@ -110,8 +106,10 @@ export class CloneUrlTracker {
     });
   }
 
+  /** Only for answers that came from the server itself: a cached one would make it look fast. */
   recordOperationSuccess(latencyMs: number): void {
-    this.succeed(latencyMs);
+    this.latencies = [...this.latencies, latencyMs].slice(-LATENCY_SAMPLES);
+    this.succeed({ latencyMs: this.latencies.reduce((sum, next) => sum + next, 0) / this.latencies.length });
   }
 
   recordObjectFetch(lastObjectFetch: ObjectFetchOutcome): void {

@@ -85,6 +85,8 @@ export class GitHttpFetcher {
     /** Whether the repository was only just created, so that its servers may not know it yet. */
     private expectRepositoryProvisioning = false,
     readonly authorizationProvider?: GitAuthorizationProvider,
+    /** Told how long a server took to answer a small request. */
+    private readonly onAnswer?: (url: string, latencyMs: number) => void,
   ) {}
 
   /** Aborts when the pool is disposed of. */
@@ -140,6 +142,13 @@ export class GitHttpFetcher {
     }
   }
 
+  private async timed<T>(url: string, request: Promise<T>): Promise<T> {
+    const start = performance.now();
+    const answer = await request;
+    this.onAnswer?.(url, performance.now() - start);
+    return answer;
+  }
+
   /** Fails when the server can't be read. */
   async fetchInfoRefs(url: string, signal?: AbortSignal): Promise<InfoRefs> {
     throwIfAborted(signal);
@@ -161,7 +170,7 @@ export class GitHttpFetcher {
     const isProxied = requestUrl !== url;
     try {
       const info = await this.withAuthorizationRetry(url, this.lifecycleSignal, (headers) =>
-        fetchUploadPackRefs(requestUrl, headers, this.lifecycleSignal),
+        this.timed(url, fetchUploadPackRefs(requestUrl, headers, this.lifecycleSignal)),
       );
       this.refuseNonGit(url, info, isProxied ? "proxy-error" : "not-git", url);
       if (!isProxied) this.cors.markOriginDirect(url);
@@ -185,7 +194,8 @@ export class GitHttpFetcher {
 
   private async requestInfoRefsThroughProxy(url: string): Promise<InfoRefs> {
     try {
-      const info = await fetchUploadPackRefs(this.cors.toProxyUrl(url), undefined, this.lifecycleSignal);
+      const proxyUrl = this.cors.toProxyUrl(url);
+      const info = await this.timed(url, fetchUploadPackRefs(proxyUrl, undefined, this.lifecycleSignal));
       this.refuseNonGit(url, info, "proxy-error", `${url} via proxy`);
       this.cors.markOriginNeedsProxy(url);
       this.cache.putInfoRefs(url, info);
@@ -221,7 +231,7 @@ export class GitHttpFetcher {
   }
 
   /** Sends one request to the server behind a clone URL. */
-  private request<T>(
+  private send<T>(
     url: string,
     capabilities: readonly string[],
     signal: AbortSignal,
@@ -230,6 +240,16 @@ export class GitHttpFetcher {
     return this.withAuthorizationRetry(url, signal, (headers) =>
       run({ url: this.cors.resolveUrl(url), capabilities, headers }),
     );
+  }
+
+  /** The same for small answers, whose time tells how fast the server is rather than how big the repository. */
+  private request<T>(
+    url: string,
+    capabilities: readonly string[],
+    signal: AbortSignal,
+    run: (server: UploadPackServer) => Promise<T>,
+  ): Promise<T> {
+    return this.send(url, capabilities, signal, (server) => this.timed(url, run(server)));
   }
 
   /** Reads from a server whose capabilities are known: from then on a failure gives nothing. */
@@ -304,7 +324,7 @@ export class GitHttpFetcher {
     capabilities: readonly string[],
     signal: AbortSignal,
   ): Promise<CommitWithReadme> {
-    const { commit, tree } = await this.request(url, capabilities, signal, (server) =>
+    const { commit, tree } = await this.send(url, capabilities, signal, (server) =>
       fetchCommitWithTree(server, commitId, signal),
     );
     this.cache.putCommit(commit);
@@ -413,7 +433,7 @@ export class GitHttpFetcher {
     commitId: string,
     capabilities: readonly string[],
   ): Promise<CommitTreeObjects> {
-    const { commit, ...raw } = await this.request(url, capabilities, this.lifecycleSignal, (server) =>
+    const { commit, ...raw } = await this.send(url, capabilities, this.lifecycleSignal, (server) =>
       fetchCommitTreeObjects(server, commitId, this.lifecycleSignal),
     );
     this.cache.putRawObjects(commitId, raw);
@@ -526,7 +546,7 @@ export class GitHttpFetcher {
     }
     if (missing.length > 0) {
       const fetched = await this.attempt(url, signal, (capabilities, operationSignal) =>
-        this.request(url, capabilities, operationSignal, (server) =>
+        this.send(url, capabilities, operationSignal, (server) =>
           fetchObjects(server, missing, operationSignal),
         ),
       );
@@ -617,7 +637,7 @@ export class GitHttpFetcher {
         negotiateCapabilities(capabilities),
         have.length > 0 ? { have } : { depth },
       );
-      const { objects } = await this.request(url, capabilities, operationSignal, (server) =>
+      const { objects } = await this.send(url, capabilities, operationSignal, (server) =>
         postUploadPack(server, body, operationSignal),
       );
       const packable = [...objects.values()].flatMap((object) => toPackableObject(object) ?? []);

@@ -1,0 +1,40 @@
+import { commitIdsMatch } from "../objects/commit-ids";
+import { type InfoRefs, PEELED } from "../wire/ref-advertisement";
+import type { GitPoolState } from "./pool-state";
+import type { KnownState } from "./repository-state-tracker";
+
+/** What all servers have together; where they differ, the preferred one is right. */
+export function mergeInfoRefs({
+  urls,
+  winnerUrl,
+}: Pick<GitPoolState, "urls" | "winnerUrl">): InfoRefs | undefined {
+  const others: InfoRefs[] = [];
+  for (const { url, infoRefs } of urls.values()) if (infoRefs && url !== winnerUrl) others.push(infoRefs);
+  const base = (winnerUrl && urls.get(winnerUrl)?.infoRefs) || others[0];
+  if (!base || others.length === 0) return base;
+  const refs = new Map([...others, base].flatMap((infoRefs) => [...infoRefs.refs]));
+  return { ...base, refs };
+}
+
+/** The servers' refs as they are shown: with the commits, the refs and the HEAD of the chosen source. */
+export function deriveEffectiveInfoRefs(
+  state: Pick<GitPoolState, "urls" | "winnerUrl" | "effectiveRefs" | "viewSource">,
+  signed: KnownState,
+): InfoRefs | undefined {
+  const merged = mergeInfoRefs(state);
+  if (!merged) return undefined;
+  const refs = new Map(merged.refs);
+  const signedCommits = new Map(signed?.refs.map(({ name, commitId }) => [name, commitId]));
+  for (const [name, { commitId, source }] of state.effectiveRefs) {
+    const isAnnotatedTag = merged.refs.has(name + PEELED);
+    refs.set(isAnnotatedTag ? name + PEELED : name, commitId);
+    const signedCommit = signedCommits.get(name);
+    // The state may name the tag itself.
+    if (isAnnotatedTag && source === "state" && signedCommit && !commitIdsMatch(signedCommit, commitId)) {
+      refs.set(name, signedCommit);
+    }
+  }
+  const symrefs = new Map(state.urls.get(state.viewSource)?.infoRefs?.symrefs ?? merged.symrefs);
+  if (!state.urls.has(state.viewSource) && signed?.headRef) symrefs.set("HEAD", signed.headRef);
+  return { ...merged, refs, symrefs };
+}

@@ -1,0 +1,267 @@
+import { linkAbortSignal } from "@/lib/abort-signals";
+import { isNonHttpCloneUrl } from "@/links/clone-url-text";
+import { commitIdsMatch } from "../objects/commit-ids";
+import { GitFetchError } from "../wire/git-errors";
+import { type GitHttpFetcher, README_FILE_NAMES } from "../wire/git-http-fetcher";
+import { type InfoRefs, PEELED, peeledRef } from "../wire/ref-advertisement";
+import type { CloneUrlManager, CloneUrlTracker } from "./clone-url-tracker";
+import type { LivePoolState } from "./live-pool-state";
+import { recordFailure } from "./pool-reads";
+import type { GitPoolState } from "./pool-state";
+import { computeRefStatuses, headRefOf, isProvenUnrelated } from "./ref-authority";
+import type { RepositoryStateTracker } from "./repository-state-tracker";
+import { chooseShownHead, type HeadOffer } from "./shown-head";
+
+/** What a cycle works with: all of it outlives the cycle. */
+export interface FetchCycleTools {
+  http: GitHttpFetcher;
+  servers: CloneUrlManager;
+  signed: RepositoryStateTracker;
+  live: LivePoolState;
+  /** Asks all servers anew. */
+  refresh: () => void;
+}
+
+const UNREACHABLE = "Could not reach any clone URL";
+/** After this long without an answer, the next server is asked for the same commit. */
+const PATIENCE_MS = 3_000;
+
+function pause(ms: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, ms));
+}
+
+export function computeHealth(statuses: readonly CloneUrlTracker["status"][]): GitPoolState["health"] {
+  if (statuses.length === 0) return "idle";
+  if (statuses.every((status) => status === "permanent-failure")) return "all-failed";
+  if (!statuses.includes("ok")) return "connecting";
+  return statuses.includes("permanent-failure") ? "degraded" : "ok";
+}
+
+function advertisedHead({ refs, symrefs }: InfoRefs): string | undefined {
+  const headRef = symrefs.get("HEAD");
+  return headRef === undefined ? undefined : refs.get(headRef);
+}
+
+/** The commits of branches and tags; servers keep further refs that no state event lists. */
+function branchAndTagCommits({ refs }: InfoRefs): Map<string, string> {
+  const commits = new Map<string, string>();
+  for (const name of refs.keys()) {
+    const commit = /^refs\/(heads|tags)\//.test(name) && !name.endsWith(PEELED) && peeledRef(refs, name);
+    if (commit) commits.set(name, commit);
+  }
+  return commits;
+}
+
+interface HeadSearch {
+  /** Aborts once the commit is there. */
+  readonly end: AbortController;
+  lastAttempt?: Promise<void>;
+}
+
+/**
+ * One round of asking every server for its refs. The newest commit is shown as early as possible, from the
+ * device when it is there; what servers and signed state make of each other is told once all have answered.
+ */
+export class FetchCycle {
+  private readonly abort = new AbortController();
+  private readonly offers = new Map<string, HeadOffer>();
+  /** By commit id. */
+  private readonly searches = new Map<string, HeadSearch>();
+  private defaultBranch: string | undefined;
+  private isSignedCommitAwaited = true;
+  isFinished = false;
+
+  constructor(private readonly tools: FetchCycleTools) {}
+
+  private get isCancelled(): boolean {
+    return this.abort.signal.aborted;
+  }
+
+  cancel(): void {
+    this.abort.abort();
+  }
+
+  /** Completes once the servers are being asked. */
+  async start(): Promise<void> {
+    const { servers, live } = this.tools;
+    const usable = servers.getUsable();
+    if (usable.length === 0) {
+      this.isFinished = true;
+      live.publish({ loading: false, pulling: false, error: UNREACHABLE, health: "all-failed" });
+      return;
+    }
+    await this.offerCachedHeads(usable);
+    if (this.isCancelled) return;
+    const isShown = this.offers.size > 0 || live.value.latestCommit !== undefined;
+    live.publish({ loading: true, pulling: isShown, error: undefined });
+    this.askAll(usable);
+  }
+
+  /** What the signed state and the servers' last answers stand for, as far as it is on the device. */
+  private async offerCachedHeads(usable: readonly CloneUrlTracker[]): Promise<void> {
+    const { cache } = this.tools.http;
+    const state = this.tools.signed.currentState;
+    if (!state) return;
+    const heads = await Promise.all(
+      usable.map(async ({ url }) => {
+        const infoRefs = await cache.getInfoRefs(url);
+        return { url, commitId: infoRefs && advertisedHead(infoRefs) };
+      }),
+    );
+    const known = [{ url: undefined, commitId: state.headCommitId }, ...heads].map(
+      async ({ url, commitId }) => {
+        const commit = commitId === undefined ? undefined : await cache.getCommit(commitId);
+        return commit && { url, commit };
+      },
+    );
+    for (const offer of await Promise.all(known)) {
+      if (!offer || this.offers.has(offer.commit.hash)) continue;
+      const readmeContent = cache.getText(offer.commit.hash, README_FILE_NAMES[0]);
+      const readme =
+        readmeContent === undefined ? {} : { readmeContent, readmeFilename: README_FILE_NAMES[0] };
+      this.offers.set(offer.commit.hash, { ...offer, ...readme });
+    }
+    if (!this.isCancelled) this.review();
+  }
+
+  /** Brings the shown commit, and how it relates to the signed one, up to date. */
+  review(): void {
+    const { live, signed } = this.tools;
+    const { currentState } = signed;
+    const headRef = headRefOf(live.value, currentState);
+    const { offer, warning } = chooseShownHead(
+      [...this.offers.values()],
+      currentState,
+      (commitId) => headRef !== undefined && isProvenUnrelated(headRef, commitId, live.evidence),
+      this.isSignedCommitAwaited,
+    );
+    if (!offer) return;
+    const { commit: latestCommit, readmeContent, readmeFilename } = offer;
+    live.publish({ latestCommit, readmeContent, readmeFilename, warning });
+  }
+
+  private async askAll(usable: readonly CloneUrlTracker[]): Promise<void> {
+    await Promise.all(
+      usable.map(async (tracker) => {
+        const headCommit = await this.askForRefs(tracker);
+        if (this.isCancelled) return;
+        this.compareServers();
+        if (headCommit !== undefined) await this.obtain(headCommit, tracker.url);
+      }),
+    );
+    await this.settle();
+  }
+
+  /** Concludes the cycle, and concludes it anew when another signed state becomes known later. */
+  async settle(): Promise<void> {
+    this.isSignedCommitAwaited = true;
+    this.compareServers();
+    this.review();
+    await this.findSignedCommit();
+    if (this.isCancelled) return;
+    this.isSignedCommitAwaited = false;
+    this.review();
+    this.finish();
+  }
+
+  /** Gives the commit that the server's HEAD stands for. */
+  private async askForRefs(tracker: CloneUrlTracker): Promise<string | undefined> {
+    const { http } = this.tools;
+    const { url } = tracker;
+    try {
+      if (isNonHttpCloneUrl(url)) {
+        throw new GitFetchError(
+          `URL uses a non-HTTP scheme and cannot be fetched by the browser: ${url}`,
+          "not-http",
+        );
+      }
+      const infoRefs = await http.fetchInfoRefs(url, this.abort.signal);
+      if (this.isCancelled) return undefined;
+      tracker.recordInfoRefsSuccess(infoRefs);
+      this.defaultBranch ??= /^refs\/heads\/(.+)$/.exec(infoRefs.symrefs.get("HEAD") ?? "")?.[1];
+      return advertisedHead(infoRefs);
+    } catch (failure) {
+      if (!this.isCancelled) recordFailure(tracker, failure);
+      return undefined;
+    }
+  }
+
+  /**
+   * Reads a commit with its README. Servers that name the same one are asked in turn: the next when the last
+   * has failed or takes long.
+   */
+  private obtain(commitId: string, url: string): Promise<void> {
+    const search = this.searches.get(commitId) ?? { end: new AbortController() };
+    this.searches.set(commitId, search);
+    const { signal } = search.end;
+    if (!search.lastAttempt) linkAbortSignal(search.end, this.abort.signal);
+    const attempt = async (earlier: Promise<void> | undefined) => {
+      if (earlier) await Promise.race([earlier, pause(PATIENCE_MS)]);
+      if (signal.aborted) return;
+      const found = await this.tools.http.fetchCommit(url, commitId, signal).catch(() => undefined);
+      if (!found || signal.aborted) return;
+      search.end.abort();
+      this.offers.set(commitId, { ...found, url });
+      this.review();
+      this.tools.live.publish({ loading: false, pulling: false });
+    };
+    search.lastAttempt = attempt(search.lastAttempt);
+    return search.lastAttempt;
+  }
+
+  /** After each answer, not only after the last: one dead server must not hold up what the others say. */
+  private compareServers(): void {
+    const { servers, live, signed } = this.tools;
+    const trackers = servers.getAll();
+    const { statuses, commits, discrepancies } = computeRefStatuses(
+      trackers.map(({ state }) => state),
+      signed.currentState,
+    );
+    for (const tracker of trackers) {
+      tracker.updateRefStatus(statuses.get(tracker.url), commits.get(tracker.url));
+    }
+    live.publish({
+      winnerUrl: servers.selectBestUrl(live.value.winnerUrl),
+      health: computeHealth(trackers.map(({ status }) => status)),
+      defaultBranch: this.defaultBranch ?? live.value.defaultBranch,
+      crossRefDiscrepancies: discrepancies,
+    });
+  }
+
+  /** Servers that are ahead name another commit, but have the signed one too. */
+  private async findSignedCommit(): Promise<void> {
+    const { http, servers, signed } = this.tools;
+    for (const { url, status } of servers.getAll()) {
+      const commitId = signed.currentState?.headCommitId;
+      const isKnown = [...this.offers.keys()].some((id) => commitId && commitIdsMatch(id, commitId));
+      if (!commitId || isKnown || this.isCancelled) return;
+      if (status !== "ok") continue;
+      const commit = await http.fetchSingleCommit(url, commitId, this.abort.signal).catch(() => undefined);
+      if (commit) this.offers.set(commit.hash, { commit, url });
+    }
+  }
+
+  private finish(): void {
+    const { live } = this.tools;
+    this.isFinished = true;
+    const hasHead = this.offers.size > 0;
+    this.planNextCycle();
+    live.publish({
+      loading: false,
+      pulling: false,
+      error: hasHead ? undefined : UNREACHABLE,
+      lastCheckedAt: hasHead ? Math.floor(Date.now() / 1000) : live.value.lastCheckedAt,
+    });
+  }
+
+  /** Servers that don't have yet what was signed a moment ago are asked again soon. */
+  private planNextCycle(): void {
+    const { servers, live, signed, refresh } = this.tools;
+    const isAhead = live.value.warning?.kind === "state-behind-git";
+    const lags = ({ state: { status, infoRefs } }: CloneUrlTracker) =>
+      status === "ok" && infoRefs !== undefined && !signed.isReflectedBy(branchAndTagCommits(infoRefs));
+    const isWaiting = this.offers.size === 0 || servers.getAll().some(lags);
+    if (signed.currentState && isWaiting && !isAhead) signed.scheduleBackoffFetch(refresh);
+    else signed.resetBackoff();
+  }
+}

@@ -1,0 +1,227 @@
+import { distinctUntilChanged, map, type Observable, type Subscription } from "rxjs";
+import type { GitAuthorizationProvider } from "../access/git-authorization";
+import { GitObjectCache } from "../cache/object-cache";
+import { CorsProxyResolver } from "../wire/cors-proxy";
+import { GitHttpFetcher } from "../wire/git-http-fetcher";
+import type { InfoRefs } from "../wire/ref-advertisement";
+import { ANCESTRY_HISTORY_DEPTH, AncestryVerifier } from "./ancestry-verification";
+import { CloneUrlManager } from "./clone-url-tracker";
+import { FetchCycle } from "./fetch-cycle";
+import { LivePoolState } from "./live-pool-state";
+import { PoolReads } from "./pool-reads";
+import type { AuthoritativeRef, GitPoolState } from "./pool-state";
+import { headRefOf } from "./ref-authority";
+import {
+  type KnownState,
+  type RepositoryStateSnapshot,
+  RepositoryStateTracker,
+  repositoryStateSnapshotsEqual,
+} from "./repository-state-tracker";
+
+export interface GitServerPoolOptions {
+  cloneUrls: readonly string[];
+  /** Makes the pool a private one: for one account, without proxy and without traces on the device. */
+  authorizationProvider?: GitAuthorizationProvider;
+  /** The repository was only just created, so its servers may not know it yet. */
+  expectRepositoryProvisioning?: boolean;
+}
+
+const EVICTION_GRACE_MS = 60_000;
+const PROVISIONING_MAX_BACKOFF_MS = 10_000;
+
+/**
+ * One repository as seen through all its clone URLs at once. Nothing is fetched until somebody subscribes, and
+ * the pool ends a minute after the last subscriber has left; a private one at once.
+ */
+export class GitServerPool extends PoolReads {
+  private readonly signed: RepositoryStateTracker;
+  private readonly descent: AncestryVerifier;
+  private readonly subscriptions = new Set<Subscription>();
+  private evictionTimer: ReturnType<typeof setTimeout> | undefined;
+  private cycle: FetchCycle | undefined;
+  /** Runs while the newest cycle starts. */
+  private fetchTask: Promise<void> | undefined;
+  private hasAuthoritativeState = false;
+
+  constructor({ cloneUrls, authorizationProvider, expectRepositoryProvisioning }: GitServerPoolOptions) {
+    const cors = new CorsProxyResolver(authorizationProvider ? null : undefined);
+    const servers = new CloneUrlManager(cors, cloneUrls);
+    const http = new GitHttpFetcher(
+      new GitObjectCache(undefined, authorizationProvider?.accessScope),
+      cors,
+      expectRepositoryProvisioning,
+      authorizationProvider,
+      (url, latencyMs) => servers.get(url)?.recordOperationSuccess(latencyMs),
+    );
+    const signed = new RepositoryStateTracker();
+    if (expectRepositoryProvisioning) signed.setMaxBackoffMs(PROVISIONING_MAX_BACKOFF_MS);
+    const descent = new AncestryVerifier(async ({ commitId, sourceUrl }, stopCommit) => {
+      const depth = ANCESTRY_HISTORY_DEPTH;
+      const history = await this.getCommitHistory(commitId, depth, undefined, [sourceUrl], stopCommit);
+      return history && this.isWholeHistory(history, depth, stopCommit) ? history : undefined;
+    });
+    super(http, servers, new LivePoolState(servers, signed, descent));
+    this.signed = signed;
+    this.descent = descent;
+    this.observable
+      .pipe(
+        map(() => this.live.evidence),
+        distinctUntilChanged((a, b) => a.servers === b.servers && a.state === b.state),
+      )
+      .subscribe(() => this.verifyHead());
+  }
+
+  getState(): GitPoolState {
+    return this.live.value;
+  }
+
+  /** The state and its changes. Listening doesn't keep the pool alive: `subscribe` does. */
+  get observable(): Observable<GitPoolState> {
+    return this.live.changes;
+  }
+
+  get isDisposed(): boolean {
+    return this.http.lifecycleSignal.aborted;
+  }
+
+  /** Signed reads need the user's signer, so pages offer to retry them by hand only. */
+  get requiresSigningForReads(): boolean {
+    return this.http.authorizationProvider !== undefined;
+  }
+
+  /** Calls back with the state, now and after every change, until the returned function is called. */
+  subscribe(callback: (state: GitPoolState) => void): () => void {
+    clearTimeout(this.evictionTimer);
+    const subscription = this.observable.subscribe(callback);
+    this.subscriptions.add(subscription);
+    if (!this.cycle) this.startFetch();
+    return () => {
+      subscription.unsubscribe();
+      if (!this.subscriptions.delete(subscription) || this.subscriptions.size > 0) return;
+      if (this.requiresSigningForReads) this.dispose();
+      else this.evictionTimer = setTimeout(() => this.dispose(), EVICTION_GRACE_MS);
+    };
+  }
+
+  dispose(): void {
+    this.cycle?.cancel();
+    this.http.dispose();
+    this.signed.cancelBackoff();
+    clearTimeout(this.evictionTimer);
+    this.live.changes.complete();
+  }
+
+  /** The repository's newest state event, or null when it has none: it goes before every seed. */
+  setAuthoritativeStateEvent(state: RepositoryStateSnapshot | null): void {
+    if (this.isDisposed) return;
+    this.hasAuthoritativeState = true;
+    if (!repositoryStateSnapshotsEqual(state, this.signed.currentState)) this.changeState(state);
+  }
+
+  /** A state from somebody who may know less than the repository's page. */
+  seedStateEvent(state: RepositoryStateSnapshot): void {
+    const known = this.signed.currentState;
+    if (this.isDisposed || this.hasAuthoritativeState || (known && known.createdAt >= state.createdAt))
+      return;
+    this.changeState(state);
+  }
+
+  private changeState(state: KnownState): void {
+    const isFirst = !this.signed.currentState;
+    this.signed.currentState = state;
+    this.signed.resetBackoff();
+    this.live.publish({ warning: undefined });
+    if (!state || !this.cycle) return;
+    if (this.cycle.isFinished) this.cycle.settle();
+    else if (isFirst) this.startFetch();
+  }
+
+  setRepositoryProvisioningExpected(isExpected: boolean): void {
+    this.http.setExpectRepositoryProvisioning(isExpected);
+    this.signed.setMaxBackoffMs(isExpected ? PROVISIONING_MAX_BACKOFF_MS : undefined);
+    if (!isExpected) return;
+    this.servers.resetFailures();
+    this.live.publish();
+  }
+
+  addUrls(urls: readonly string[]): void {
+    if (this.servers.addUrls(urls).length === 0) return;
+    this.live.publish();
+    if (this.cycle) this.startFetch();
+  }
+
+  /** Asks every server for its refs, unless they were read within the last minute. */
+  private startFetch(): void {
+    this.signed.cancelBackoff();
+    this.runFetch();
+  }
+
+  private runFetch(): Promise<void> {
+    this.cycle?.cancel();
+    this.cycle = new FetchCycle({
+      http: this.http,
+      servers: this.servers,
+      signed: this.signed,
+      live: this.live,
+      refresh: () => this.refreshAdvertisedRefs(),
+    });
+    const task = this.cycle.start().finally(() => {
+      if (this.fetchTask === task) this.fetchTask = undefined;
+    });
+    this.fetchTask = task;
+    return task;
+  }
+
+  /** Asks every server for its refs as they are now, such as after a push. */
+  refreshAdvertisedRefs(): void {
+    if (this.isDisposed) return;
+    for (const { url } of this.servers.getUsable()) this.cache.invalidateInfoRefs(url);
+    this.startFetch();
+  }
+
+  /**
+   * What every retry button does: servers that failed get another chance. Without `refreshRefs` their refs are
+   * only read anew when there are none. Completes once the servers are being asked.
+   */
+  async retryReads({ refreshRefs = true } = {}): Promise<void> {
+    if (this.isDisposed) return;
+    if (this.fetchTask) return this.fetchTask;
+    this.http.resetReadFailures();
+    this.servers.resetFailures();
+    if (!refreshRefs && this.getEffectiveInfoRefs() && this.live.value.health !== "all-failed") {
+      return this.live.publish();
+    }
+    for (const { url } of this.servers.getAll()) this.cache.invalidateInfoRefs(url);
+    this.signed.cancelBackoff();
+    return this.runFetch();
+  }
+
+  /** "default" stands for the verified refs. */
+  setViewSource(source: string): void {
+    this.live.publish({ viewSource: source === "default" ? "authoritative" : source });
+  }
+
+  /** The refs of all servers as the view source shows them; the same object while nothing has changed. */
+  getEffectiveInfoRefs(): InfoRefs | undefined {
+    return this.live.getEffectiveInfoRefs();
+  }
+
+  /** The advertisement of one server: of the preferred one unless told otherwise. */
+  getInfoRefs(url = this.live.value.winnerUrl): InfoRefs | undefined {
+    return this.servers.get(url)?.state.infoRefs;
+  }
+
+  /** Gives what a ref stands for once it is known which of the servers' commits descend from the signed one. */
+  async resolveRef(ref: string): Promise<AuthoritativeRef | undefined> {
+    await this.descent.ensureRefVerification(ref, this.live.evidence);
+    this.live.publish();
+    return this.live.value.authoritativeRefs.get(ref);
+  }
+
+  private async verifyHead(): Promise<void> {
+    const headRef = headRefOf(this.live.value, this.signed.currentState);
+    if (headRef === undefined) return;
+    await this.resolveRef(headRef);
+    this.cycle?.review();
+  }
+}

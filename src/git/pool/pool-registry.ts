@@ -1,0 +1,76 @@
+import { GitServerPool, type GitServerPoolOptions } from "./git-server-pool";
+import { createInitialGitPoolState, type GitPoolState } from "./pool-state";
+import type { KnownState } from "./repository-state-tracker";
+
+export interface SharedPoolOptions extends GitServerPoolOptions {
+  /**
+   * The coordinate under which the repository was opened. Public pools are shared under it as soon as their
+   * clone URLs overlap, since the list grows while announcements arrive. Two repositories that name the same
+   * server never share one: each would take the other's refs for its own.
+   */
+  repository?: string;
+}
+
+interface RegisteredPool {
+  pool: GitServerPool;
+  accessScope: string | undefined;
+  repository: string | undefined;
+  cloneUrls: ReadonlySet<string>;
+}
+
+const registry = new Set<RegisteredPool>();
+
+export function getOrCreateGitServerPool(options: SharedPoolOptions): GitServerPool {
+  const { cloneUrls, repository, authorizationProvider, expectRepositoryProvisioning } = options;
+  const accessScope = authorizationProvider?.accessScope;
+  const known = findPool((entry) => {
+    if (entry.accessScope !== accessScope || entry.repository !== repository) return false;
+    const shared = cloneUrls.filter((url) => entry.cloneUrls.has(url));
+    const isSameSet = shared.length === cloneUrls.length && shared.length === entry.cloneUrls.size;
+    return isSameSet || (accessScope === undefined && repository !== undefined && shared.length > 0);
+  });
+  if (known) {
+    known.cloneUrls = new Set([...known.cloneUrls, ...cloneUrls]);
+    known.pool.addUrls(cloneUrls);
+    if (expectRepositoryProvisioning !== undefined) {
+      known.pool.setRepositoryProvisioningExpected(expectRepositoryProvisioning);
+    }
+    return known.pool;
+  }
+  const pool = new GitServerPool(options);
+  registry.add({ pool, accessScope, repository, cloneUrls: new Set(cloneUrls) });
+  return pool;
+}
+
+function findPool(isWanted: (entry: RegisteredPool) => boolean): RegisteredPool | undefined {
+  for (const entry of registry) {
+    if (entry.pool.isDisposed) registry.delete(entry);
+    else if (isWanted(entry)) return entry;
+  }
+  return undefined;
+}
+
+/** Ends everything that reads private repositories in the name of an account. */
+export function disposePrivateGitServerPools(pubkey: string): void {
+  for (const entry of registry) {
+    if (!entry.accessScope?.startsWith(`private:${pubkey}:`)) continue;
+    entry.pool.dispose();
+    registry.delete(entry);
+  }
+}
+
+/** What a page shows while there is no pool. */
+export function makePendingGitPoolState(loading: boolean, error?: string): GitPoolState {
+  return { ...createInitialGitPoolState(), loading, error };
+}
+
+/** Hands a repository's signed state to its pool; a seed comes from somebody who may know less than others. */
+export function applyPoolStateEvent(
+  pool: GitServerPool,
+  state: KnownState,
+  role: "authoritative" | "seed" = "authoritative",
+): void {
+  if (state === undefined) return;
+  if (role === "authoritative") pool.setAuthoritativeStateEvent(state);
+  else if (state) pool.seedStateEvent(state);
+}

@@ -1,0 +1,52 @@
+import { commitIdsMatch } from "../objects/commit-ids";
+import { commitTimestamp } from "../objects/commit-text";
+import type { CommitWithReadme } from "../wire/git-http-fetcher";
+import type { StateWarning } from "./pool-state";
+import type { KnownState, RepositoryStateSnapshot } from "./repository-state-tracker";
+
+/** A commit that HEAD stands for, with the server that says so; the signed one may come from the device. */
+export type HeadOffer = CommitWithReadme & { url?: string };
+
+export interface ShownHead {
+  offer: HeadOffer | undefined;
+  warning: StateWarning | undefined;
+}
+
+/**
+ * Chooses the commit to show among those that the servers' HEADs and the signed state stand for: the newest; of
+ * equals, the one that was offered first. Commits that are known not to descend from the signed one don't count
+ * as long as the signed one can be had.
+ */
+export function chooseShownHead(
+  offers: readonly HeadOffer[],
+  state: KnownState,
+  isUnrelated: (commitId: string) => boolean,
+  /** Whether servers are still being asked for the signed commit. */
+  isSignedCommitAwaited: boolean,
+): ShownHead {
+  const isSigned = ({ commit }: HeadOffer) =>
+    Boolean(state && commitIdsMatch(commit.hash, state.headCommitId));
+  const hasSigned = offers.some(isSigned);
+  let shown: HeadOffer | undefined;
+  for (const offer of offers) {
+    if (hasSigned && !isSigned(offer) && isUnrelated(offer.commit.hash)) continue;
+    if (!shown || commitTimestamp(offer.commit) > commitTimestamp(shown.commit)) shown = offer;
+  }
+  return { offer: shown, warning: shown && state && !isSigned(shown) ? warn(shown, state) : undefined };
+
+  function warn({ url, commit }: HeadOffer, signed: RepositoryStateSnapshot): StateWarning | undefined {
+    const stateCommitId = signed.headCommitId;
+    // Without the signed commit nobody can tell which of the two is newer.
+    if (!hasSigned && isSignedCommitAwaited) return undefined;
+    if (!hasSigned) return { kind: "state-commit-unavailable", stateCommitId };
+    if (url === undefined) return undefined;
+    return {
+      kind: "state-behind-git",
+      stateCommitId,
+      gitCommitId: commit.hash,
+      gitServerUrl: url,
+      stateCreatedAt: signed.createdAt,
+      gitCommitterDate: commitTimestamp(commit),
+    };
+  }
+}
