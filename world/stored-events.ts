@@ -36,12 +36,8 @@ export class StoredEvents {
   private ordered: NostrEvent[] = [];
   private readonly byId = new Map<string, NostrEvent>();
   private readonly byAddress = new Map<string, NostrEvent>();
-  /** What authors asked to delete: ids and addresses, each with the author and the time of the request. */
+  /** When authors asked to delete an id, an address or "everything", by author and target. */
   private readonly deletions = new Map<string, number>();
-
-  get all(): readonly NostrEvent[] {
-    return this.ordered;
-  }
 
   has(id: string): boolean {
     return this.byId.has(id);
@@ -74,12 +70,11 @@ export class StoredEvents {
       const place = this.ordered.findIndex((other) => inOrder(event, other) < 0);
       this.ordered.splice(place < 0 ? this.ordered.length : place, 0, event);
     }
-    if (event.kind === deletionKind) this.deleteTargets(event);
-    if (event.kind === vanishKind) this.removeWhere((e) => e.pubkey === event.pubkey && e !== event);
+    if (event.kind === deletionKind || event.kind === vanishKind) this.obey(event);
     return undefined;
   }
 
-  remove(event: NostrEvent): void {
+  private remove(event: NostrEvent): void {
     this.removeWhere((other) => other.id === event.id);
   }
 
@@ -101,15 +96,18 @@ export class StoredEvents {
   }
 
   private isDeleted(event: NostrEvent, address: string | undefined): boolean {
-    if (event.kind === deletionKind) return false;
-    if (this.deletions.has(`${event.pubkey} ${event.id}`)) return true;
-    const until = address && this.deletions.get(`${event.pubkey} ${address}`);
-    return typeof until === "number" && event.created_at <= until;
+    if (event.kind === deletionKind || event.kind === vanishKind) return false;
+    const requestedFor = (target: string) => this.deletions.get(`${event.pubkey} ${target}`);
+    if (requestedFor(event.id) !== undefined) return true;
+    const until = Math.max(requestedFor("everything") ?? 0, (address && requestedFor(address)) || 0);
+    return event.created_at <= until;
   }
 
-  private deleteTargets(request: NostrEvent): void {
-    for (const [name, target] of request.tags) {
-      if ((name !== "e" && name !== "a") || !target) continue;
+  private obey(request: NostrEvent): void {
+    const named = request.tags.flatMap(([name, target]) =>
+      name === "e" || name === "a" ? (target ?? []) : [],
+    );
+    for (const target of request.kind === vanishKind ? ["everything"] : named) {
       const key = `${request.pubkey} ${target}`;
       this.deletions.set(key, Math.max(request.created_at, this.deletions.get(key) ?? 0));
     }

@@ -40,6 +40,7 @@ export class World {
     private readonly door: Door,
     private readonly folder: string,
   ) {
+    rmSync(folder, { recursive: true, force: true }); // left by a world that was killed
     mkdirSync(folder, { recursive: true });
     this.reach = reachThrough(door);
     this.graspServers = services.DEFAULT_GRASP_SERVERS.map((address) => this.addGraspServer(address));
