@@ -8,10 +8,11 @@ export function joinBytes(chunks: readonly Uint8Array[]): Uint8Array<ArrayBuffer
   return bytes;
 }
 
-/** Reads a stream to its end, or cancels it once more than `mostBytes` have come. */
+/** Reads a stream to its end, or cancels it once more than `mostBytes` have come. Each piece calls `onBytes`. */
 export async function readByteStream(
   stream: ReadableStream<Uint8Array>,
   mostBytes = Number.POSITIVE_INFINITY,
+  onBytes?: () => void,
 ): Promise<{ bytes: Uint8Array<ArrayBuffer>; isTooLong: boolean }> {
   const chunks: Uint8Array[] = [];
   const reader = stream.getReader();
@@ -19,6 +20,7 @@ export async function readByteStream(
   while (size <= mostBytes) {
     const { done, value } = await reader.read();
     if (done) return { bytes: joinBytes(chunks), isTooLong: false };
+    onBytes?.();
     chunks.push(value);
     size += value.length;
   }

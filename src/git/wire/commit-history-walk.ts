@@ -5,7 +5,7 @@ import { isBigBatchError, MissingRefError } from "./git-errors";
 /** How many steps back the first request of a history goes. */
 export const HISTORY_BATCH_SIZE = 15;
 /** How much farther the next one goes after a full answer: a request costs more than a thousand commits. */
-const BATCH_GROWTH = 4;
+const BATCH_GROWTH = 8;
 /** Enough for the side branches of busy histories, in a request that stays small. */
 const MAX_TIPS_PER_REQUEST = 200;
 

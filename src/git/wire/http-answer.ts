@@ -1,17 +1,48 @@
+import { linkAbortSignal } from "@/lib/abort-signals";
 import { readByteStream } from "@/lib/byte-streams";
 import { GitDataError } from "../objects/git-data-error";
 import { GitHttpError } from "./git-errors";
 
 const ERROR_BODY_BYTES = 2048;
+const MOST_SILENCE_MS = 20_000;
+
+/**
+ * Sends a request and has its answer read, but gives up on a server that stays silent: there may be a healthy
+ * one to ask instead. `read` tells by `heard` that bytes have come.
+ */
+export async function askGitServer<Result>(
+  url: string,
+  { signal, ...init }: RequestInit,
+  read: (response: Response, heard: () => void) => Promise<Result>,
+): Promise<Result> {
+  const controller = new AbortController();
+  const unlink = linkAbortSignal(controller, signal ?? undefined);
+  const giveUp = () => controller.abort(new Error("the git server stopped answering"));
+  let timer = setTimeout(giveUp, MOST_SILENCE_MS);
+  const heard = () => {
+    clearTimeout(timer);
+    timer = setTimeout(giveUp, MOST_SILENCE_MS);
+  };
+  try {
+    const response = await fetch(url, { ...init, signal: controller.signal });
+    heard();
+    return await read(response, heard);
+  } finally {
+    clearTimeout(timer);
+    unlink();
+    controller.abort(); // a body that nobody read would hold its connection
+  }
+}
 
 /** Reads the body, but never more than `mostBytes`: no server may fill the page's memory. */
 export async function readAnswer(
   response: Response,
   mostBytes: number,
   what: string,
+  heard?: () => void,
 ): Promise<Uint8Array<ArrayBuffer>> {
   if (!response.body) return new Uint8Array();
-  const { bytes, isTooLong } = await readByteStream(response.body, mostBytes);
+  const { bytes, isTooLong } = await readByteStream(response.body, mostBytes, heard);
   if (isTooLong) throw new GitDataError(`${what} is larger than ${Math.round(mostBytes / 1024 ** 2)} MB`);
   return bytes;
 }

@@ -90,6 +90,7 @@ export async function sendReceivePack(
   const headers = await headersFor?.(cloneUrl, signal);
   throwIfAborted(signal);
   const requestUrl = `${cloneUrl}/git-receive-pack`;
+  // However long it takes: a server is silent while a large pack goes up and while its hooks run.
   const response = await fetch(requestUrl, {
     method: "POST",
     headers: {

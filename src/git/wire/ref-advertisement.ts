@@ -1,7 +1,7 @@
 import { throwIfAborted } from "@/lib/abort-signals";
 import { GitDataError } from "../objects/git-data-error";
 import { GitNaturalHttpError } from "./git-errors";
-import { gitHttpErrorFromResponse, readAnswer } from "./http-answer";
+import { askGitServer, gitHttpErrorFromResponse, readAnswer } from "./http-answer";
 import { readPktLineLength } from "./pkt-lines";
 
 /** What a server says it has. */
@@ -77,13 +77,12 @@ export async function fetchUploadPackRefs(
   signal?: AbortSignal,
 ): Promise<InfoRefs> {
   throwIfAborted(signal);
-  const response = await fetch(`${cloneUrl}/info/refs?service=git-upload-pack`, {
-    headers,
-    signal,
-    cache: "no-store",
+  const requestUrl = `${cloneUrl}/info/refs?service=git-upload-pack`;
+  const init: RequestInit = { headers, signal, cache: "no-store" };
+  const bytes = await askGitServer(requestUrl, init, (response, heard) => {
+    if (!response.ok) throw new GitNaturalHttpError(response.status, response.statusText);
+    return readAnswer(response, MAX_ADVERTISEMENT_BYTES, "the list of refs", heard);
   });
-  if (!response.ok) throw new GitNaturalHttpError(response.status, response.statusText);
-  const bytes = await readAnswer(response, MAX_ADVERTISEMENT_BYTES, "the list of refs");
   throwIfAborted(signal);
   return parseRefAdvertisement(bytes);
 }
@@ -97,13 +96,15 @@ export async function fetchReceivePackRefs(
   const headers = await headersFor?.(cloneUrl, signal);
   throwIfAborted(signal);
   const requestUrl = `${cloneUrl}/info/refs?service=git-receive-pack`;
-  const response = await fetch(requestUrl, {
+  const init: RequestInit = {
     headers: { ...headers, Accept: "application/x-git-receive-pack-advertisement" },
     signal,
     cache: "no-store",
+  };
+  const bytes = await askGitServer(requestUrl, init, async (response, heard) => {
+    if (!response.ok) throw await gitHttpErrorFromResponse(response, requestUrl, cloneUrl, "read refs from");
+    return readAnswer(response, MAX_ADVERTISEMENT_BYTES, "the list of refs", heard);
   });
-  if (!response.ok) throw await gitHttpErrorFromResponse(response, requestUrl, cloneUrl, "read refs from");
-  const bytes = await readAnswer(response, MAX_ADVERTISEMENT_BYTES, "the list of refs");
   throwIfAborted(signal);
   const advertisement = parseRefAdvertisement(bytes);
   if (advertisement.refs.size === 0 && advertisement.capabilities.length === 0) {

@@ -130,6 +130,29 @@ describe("an answer", () => {
     expect([...found.keys()]).toEqual([blob.hash]);
   });
 
+  test("is given up when the server falls silent, not while it is slow", async () => {
+    vi.useFakeTimers();
+    const piece = band(2, bytes("Counting objects"));
+    let pieces = 0;
+    vi.stubGlobal("fetch", async (_: string, { signal }: { signal: AbortSignal }) => {
+      const body = new ReadableStream({
+        start(controller) {
+          signal.addEventListener("abort", () => controller.error(signal.reason));
+          const timer = setInterval(() => {
+            controller.enqueue(piece);
+            if (++pieces === 5) clearInterval(timer);
+          }, 15_000);
+        },
+      });
+      return new Response(body);
+    });
+    const reading = expect(fetchObjects(server, [id])).rejects.toThrow("the git server stopped answering");
+    await vi.advanceTimersByTimeAsync(5 * 15_000 + 20_000);
+    await reading;
+    expect(pieces).toBe(5);
+    vi.useRealTimers();
+  });
+
   test.each<[string, BodyInit, number, string]>([
     ["is empty", "", 200, "empty response"],
     ["ends with the negotiation", nak, 200, "invalid packfile header: "],

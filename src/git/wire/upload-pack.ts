@@ -10,7 +10,7 @@ import {
 } from "../objects/packfile-reader";
 import { type GitTree, materializeTree } from "../objects/tree-objects";
 import { GitStatusError, InvalidObjectIdError, MissingRefError } from "./git-errors";
-import { readAnswer, readErrorBody } from "./http-answer";
+import { askGitServer, readAnswer, readErrorBody } from "./http-answer";
 import { DATA_BAND, ERROR_BAND, encodePktLine, FLUSH, PROGRESS_BAND, readPktLineLength } from "./pkt-lines";
 import type { RequestHeaders } from "./ref-advertisement";
 
@@ -78,7 +78,7 @@ export async function postUploadPack(
   body: string,
   signal?: AbortSignal,
 ): Promise<PackContents> {
-  const response = await fetch(`${url}/git-upload-pack`, {
+  const init: RequestInit = {
     method: "POST",
     headers: {
       ...headers,
@@ -87,16 +87,17 @@ export async function postUploadPack(
     },
     body,
     signal,
-  });
-  const { status, statusText } = response;
-  if (status === 401 || status === 403) {
-    throw new GitStatusError(`HTTP ${status} from git-upload-pack: ${statusText}`, status, statusText);
-  }
-  if (status !== 200) {
+  };
+  const answer = await askGitServer(`${url}/git-upload-pack`, init, async (response, heard) => {
+    const { status, statusText } = response;
+    if (status === 200) return readAnswer(response, MAX_PACK_BYTES, "the answer", heard);
     const reason = (await readErrorBody(response)) ?? statusText;
-    throw new GitStatusError(`failed to call git-upload-pack: ${reason}`, status, statusText);
-  }
-  const answer = await readAnswer(response, MAX_PACK_BYTES, "the answer");
+    const isRefused = status === 401 || status === 403;
+    const message = isRefused
+      ? `HTTP ${status} from git-upload-pack: ${statusText}`
+      : `failed to call git-upload-pack: ${reason}`;
+    throw new GitStatusError(message, status, statusText);
+  });
   if (answer.length === 0) throw new GitDataError("empty response");
   return parsePackfile(extractPack(answer), signal);
 }
