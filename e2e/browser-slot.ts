@@ -77,6 +77,8 @@ export class BrowserSlot {
     context.on("requestfailed", (request) =>
       log.push(`failed: ${request.method()} ${request.url()} ${request.failure()?.errorText}`),
     );
+    // tsx puts calls of it into functions, also into those that run in the page.
+    await context.addInitScript("globalThis.__name = (named) => named");
     await extension?.install(context);
     this.contexts.push({ context, log });
     return context.newPage();

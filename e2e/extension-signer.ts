@@ -17,7 +17,6 @@ export class ExtensionSigner {
     await context.exposeFunction("askExtension", (method: string, ...args: unknown[]) =>
       this.answer(method, args),
     );
-    await context.addInitScript("globalThis.__name = (named) => named"); // tsx puts calls of it into functions
     await context.addInitScript(() => {
       const ask =
         (method: string) =>
