@@ -11,8 +11,7 @@ import {
   findMergeBaseInHistories,
   packDepthForRange,
 } from "./commit-graph";
-import type { GitCommit } from "./objects/commit-objects";
-import { makeCommitObject } from "./objects/commit-objects";
+import { type GitCommit, makeCommitObject } from "./objects/commit-objects";
 import { ZERO_OBJECT_ID } from "./objects/git-objects";
 
 const ada = { name: "Ada", email: "ada@example.org", timestamp: 1, timezone: "+0000" };

@@ -1,5 +1,4 @@
-import type { GitCommit } from "./objects/commit-objects";
-import { readCommitParents } from "./objects/commit-objects";
+import { type GitCommit, readCommitParents } from "./objects/commit-objects";
 import { commitTimestamp } from "./objects/commit-text";
 import { type PackableObject, ZERO_OBJECT_ID } from "./objects/git-objects";
 

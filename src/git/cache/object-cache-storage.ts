@@ -58,7 +58,7 @@ export async function gitCacheGet<Store extends StoreName>(
 /** Writes all records in one transaction: a history brings thousands of commits at once. */
 export async function gitCachePut<Store extends StoreName>(
   store: Store,
-  ...records: StoredRecord<Store>[]
+  records: readonly StoredRecord<Store>[],
 ): Promise<void> {
   if (!isAvailable()) return;
   const transaction = (await getGitCacheDatabase()).transaction(store, "readwrite");

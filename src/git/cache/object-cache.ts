@@ -65,13 +65,18 @@ export class GitObjectCache {
     return known;
   }
 
-  putCommit(...commits: GitCommit[]): void {
+  putCommit(commit: GitCommit): void {
+    this.putCommits([commit]);
+  }
+
+  putCommits(commits: readonly GitCommit[]): void {
     for (const commit of commits) commitMemo.set(this.key(commit.hash), commit);
     this.write(async () => {
       for (let start = 0; start < commits.length; start += COMMITS_PER_WRITE) {
         if (start > 0) await idleTime();
-        const records = commits.slice(start, start + COMMITS_PER_WRITE);
-        await gitCachePut("commits", ...records.map((commit) => ({ hash: commit.hash, commit })));
+        const batch = commits.slice(start, start + COMMITS_PER_WRITE);
+        const records = batch.map((commit) => ({ hash: commit.hash, commit }));
+        await gitCachePut("commits", records);
       }
     });
   }
@@ -102,7 +107,12 @@ export class GitObjectCache {
 
   putBlobs(blobs: readonly { hash: string; data: Uint8Array }[]): void {
     for (const { hash, data } of blobs) blobMemo.set(this.key(hash), data);
-    this.write(() => gitCachePut("blobs", ...blobs.map(({ hash, data }) => ({ hash, data }))));
+    this.write(() =>
+      gitCachePut(
+        "blobs",
+        blobs.map(({ hash, data }) => ({ hash, data })),
+      ),
+    );
   }
 
   /** The decoded text of a file in the root of a commit, such as its README. */
@@ -142,7 +152,7 @@ export class GitObjectCache {
     const fetchedAt = Date.now();
     infoRefsMemo.set(this.key(url), { info, fetchedAt });
     if (this.persistent) invalidatedInfoRefs.delete(url);
-    this.write(() => gitCachePut("infoRefs", { url, info, fetchedAt }));
+    this.write(() => gitCachePut("infoRefs", [{ url, info, fetchedAt }]));
   }
 
   invalidateInfoRefs(url: string): void {
@@ -201,7 +211,7 @@ export class GitObjectCache {
     this.keepTree(commitId, depth, tree);
     this.write(async () => {
       await idleTime(); // the browser copies the whole tree before it stores it
-      await gitCachePut("trees", { key: treeKey(commitId, depth), tree });
+      await gitCachePut("trees", [{ key: treeKey(commitId, depth), tree }]);
     });
   }
 
@@ -230,6 +240,6 @@ export class GitObjectCache {
   putCommitHistory(tip: string, count: number, commits: GitCommit[]): void {
     const key = commitHistoryKey(tip, count);
     commitHistoryMemo.set(this.key(key), commits);
-    this.write(() => gitCachePut("commitHistory", { key, commits }));
+    this.write(() => gitCachePut("commitHistory", [{ key, commits }]));
   }
 }

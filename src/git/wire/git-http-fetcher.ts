@@ -370,7 +370,7 @@ export class GitHttpFetcher {
           const commits = await this.request(url, capabilities, operationSignal, (server) =>
             fetchCommitsFiltered(server, tips, depth, operationSignal),
           );
-          this.cache.putCommit(...commits);
+          this.cache.putCommits(commits);
           return commits;
         },
       };
@@ -642,7 +642,7 @@ export class GitHttpFetcher {
       );
       const packable = [...objects.values()].flatMap((object) => toPackableObject(object) ?? []);
       this.cache.putBlobs(packable.filter(({ type }) => type === "blob"));
-      this.cache.putCommit(...packable.filter(({ type }) => type === "commit").flatMap(readCommit));
+      this.cache.putCommits(packable.filter(({ type }) => type === "commit").flatMap(readCommit));
       return packable;
     });
   }
