@@ -3,6 +3,8 @@ export interface Figure {
   name: string;
   ms: number;
   peer: { name: string; ms: number };
+  /** What is counted, when it isn't milliseconds. */
+  unit?: string;
   /** The ratio that is still fine. */
   atMost?: number;
 }

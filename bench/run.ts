@@ -12,11 +12,14 @@ if (files.length === 0) throw new Error(`No benchmark has "${word}" in its name`
 for (const file of files) {
   console.log(file.replace(".bench.ts", ""));
   const { measure }: { measure: () => Figure[] | Promise<Figure[]> } = await import(`./${file}`);
-  for (const { name, ms, peer, atMost } of await measure()) {
+  for (const { name, ms, peer, unit, atMost } of await measure()) {
     const ratio = ms / peer.ms;
     const isOver = atMost !== undefined && ratio > atMost;
     if (isOver) process.exitCode = 1;
     const limit = atMost === undefined ? "" : ` (${isOver ? "TOO MUCH, " : ""}at most ${atMost})`;
-    console.log(`  ${name}: ${ms.toFixed(1)} ms, ${ratio.toFixed(2)} × ${peer.name}${limit}`);
+    console.log(
+      `  ${name}: ${unit ? ms : ms.toFixed(1)} ${unit ?? "ms"}, ${ratio.toFixed(2)} × ${peer.name}${limit}`,
+    );
   }
 }
+process.exit(); // what was measured may have left timers running

@@ -5,6 +5,7 @@ import { timer } from "rxjs";
 import { afterEach, vi } from "vitest";
 import { WebSocket } from "ws";
 import { openLoneRelay } from "../../world/lone-relay";
+import { openRequests } from "../../world/open-requests";
 import type { Relay } from "../../world/relay";
 import { ClientRelayPool } from "./relay-pool";
 
@@ -15,7 +16,6 @@ export interface TestRelay {
   relay: Relay;
   /** The filters of every request the relay got, in order. */
   requests(): Filter[][];
-  /** How many requests are open on the relay now, and how many there ever were at once. */
   openRequests(): { now: number; most: number };
 }
 
@@ -37,17 +37,7 @@ export async function startRelay(...stored: NostrEvent[]): Promise<TestRelay> {
         const [verb, , ...filters] = JSON.parse(text);
         return verb === "REQ" ? [filters] : [];
       }),
-    openRequests() {
-      const open = new Set<string>();
-      let most = 0;
-      for (const { text, connection } of relay.frames) {
-        const [verb, id] = JSON.parse(text);
-        if (verb === "REQ") open.add(`${connection} ${id}`);
-        if (verb === "CLOSE" || verb === "CLOSED") open.delete(`${connection} ${id}`);
-        most = Math.max(most, open.size);
-      }
-      return { now: open.size, most };
-    },
+    openRequests: () => openRequests(relay),
   };
 }
 

@@ -19,6 +19,17 @@ import { createTagValueLoader, type TagValueLoaderOptions } from "./tag-value-lo
 
 // What belongs to issues, patches and pull requests, found by the tags that point at them.
 
+/** What an item's status, labels and texts follow from, found by its "e" tag. */
+export const ITEM_ESSENTIAL_KINDS = [
+  ...STATUS_KINDS,
+  LABEL_KIND,
+  DELETION_KIND,
+  COVER_NOTE_KIND,
+  ...LEGACY_REPLY_KINDS,
+];
+/** What else belongs to its thread, found by its "E" tag. */
+export const ITEM_COMMENT_KINDS = [COMMENT_KIND, PR_UPDATE_KIND, ...CI_RESULT_KINDS];
+
 type Activity = Observable<NostrEvent | "EOSE">;
 
 function loaderOf(tagName: string, options: TagValueLoaderOptions) {
@@ -29,14 +40,8 @@ function loaderOf(tagName: string, options: TagValueLoaderOptions) {
   });
 }
 
-export const itemEssentialsLoader = loaderOf("e", {
-  kinds: [...STATUS_KINDS, LABEL_KIND, DELETION_KIND, COVER_NOTE_KIND, ...LEGACY_REPLY_KINDS],
-  bufferTime: 100,
-});
-export const itemCommentsLoader = loaderOf("E", {
-  kinds: [COMMENT_KIND, PR_UPDATE_KIND, ...CI_RESULT_KINDS],
-  bufferTime: 500,
-});
+export const itemEssentialsLoader = loaderOf("e", { kinds: ITEM_ESSENTIAL_KINDS, bufferTime: 100 });
+export const itemCommentsLoader = loaderOf("E", { kinds: ITEM_COMMENT_KINDS, bufferTime: 500 });
 export const deletionsByEventLoader = loaderOf("e", { kinds: [DELETION_KIND], bufferTime: 2000 });
 export const ciResultsByCommitLoader = loaderOf("c", { kinds: CI_RESULT_KINDS, bufferTime: 500 });
 export const repliesByEventLoader = loaderOf("e", { bufferTime: 500 });
@@ -59,7 +64,8 @@ function essentialsOn(relay: string, rootId: string): Activity {
     const seen = new Set<string>();
     return itemEssentialsLoader({ value: rootId, relays: [relay] }).pipe(
       mergeMap((item) => {
-        if (item === "EOSE" || seen.has(item.id)) return of(item);
+        // A deletion can't itself be taken back.
+        if (item === "EOSE" || item.kind === DELETION_KIND || seen.has(item.id)) return of(item);
         seen.add(item.id);
         return merge(of(item), deletionsByEventLoader({ value: item.id, relays: [relay] }));
       }),

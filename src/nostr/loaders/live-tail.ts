@@ -7,8 +7,8 @@ import { subscribeOneRelay } from "../subscriptions/one-relay-subscription";
 import { oneRelayOptions } from "../subscriptions/resilient-subscription";
 import { NO_SETTLE_TRACKER } from "../subscriptions/settle-tracker";
 
-/** Relays refuse messages beyond some 128 KB, which is about twice as many ids. */
-const MAX_VALUES = 1000;
+/** Relays refuse messages beyond some 128 KB, which is a few hundred ids more. */
+const MAX_VALUES = 1500;
 const GATHER_MS = 250;
 
 /**

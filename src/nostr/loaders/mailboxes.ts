@@ -9,6 +9,7 @@ import {
   map,
   merge,
   type Observable,
+  take,
   takeUntil,
   timer,
 } from "rxjs";
@@ -25,18 +26,19 @@ function watchRelayList(store: EventStore, pubkey: string): Observable<NostrEven
   );
 }
 
-const MAILBOX_WAIT_MS = 3000;
-
-/** Someone's mailboxes, looked up if need be; nothing when no list is found in time. */
-export function waitForMailboxes(pubkey: string): Promise<Mailboxes | undefined> {
+/** Someone's mailboxes as soon as they are known. They are looked up, and awaited for as long as it takes. */
+export function findMailboxes(pubkey: string): Observable<Mailboxes> {
   const known = watchRelayList(eventStore, pubkey).pipe(filter((relayList) => relayList !== undefined));
   const request = addressLoader({ kind: RELAY_LIST_KIND, pubkey }).pipe(ignoreElements());
+  return merge(known, request).pipe(take(1), map(readMailboxes));
+}
+
+const MAILBOX_WAIT_MS = 3000;
+
+/** The same with a time limit; nothing when no relay list was found by then. */
+export function waitForMailboxes(pubkey: string): Promise<Mailboxes | undefined> {
   return firstValueFrom(
-    merge(known, request).pipe(
-      takeUntil(timer(MAILBOX_WAIT_MS)),
-      map(readMailboxes),
-      defaultIfEmpty(undefined),
-    ),
+    findMailboxes(pubkey).pipe(takeUntil(timer(MAILBOX_WAIT_MS)), defaultIfEmpty(undefined)),
   );
 }
 

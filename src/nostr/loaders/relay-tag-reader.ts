@@ -8,6 +8,12 @@ import { NO_SETTLE_TRACKER } from "../subscriptions/settle-tracker";
 import { LiveTail } from "./live-tail";
 import { inTurn } from "./relay-turns";
 
+/**
+ * Relays allow about twenty requests on a connection. Of what doesn't fit here, thousands of items in, news come with
+ * the next visit.
+ */
+const MAX_TAILS = 2;
+
 /** The calls that whoever waits for the relay has to make on their settle tracker. */
 export type RelayProgress = "extend" | "settle" | "error";
 
@@ -72,18 +78,19 @@ export class RelayTagReader {
       const later = defer(() => {
         if (!answered) return EMPTY; // the relay was given up
         for (const value of values) this.#finished.add(value);
-        return this.#tailFor(values).follow(values);
+        return this.#follow(values);
       });
       return concat(inTurn(this.#url, stored), later);
     });
     return { events, progress$ };
   }
 
-  #tailFor(values: string[]): LiveTail {
+  #follow(values: string[]): Observable<NostrEvent> {
     const known = this.#tails.find((tail) => tail.hasRoomFor(values));
-    if (known) return known;
+    if (known) return known.follow(values);
+    if (this.#tails.length >= MAX_TAILS) return EMPTY;
     const tail = new LiveTail(this.#pool, this.#url, this.#filterFor, this.#options.gapFillBuffer);
     this.#tails.push(tail);
-    return tail;
+    return tail.follow(values);
   }
 }

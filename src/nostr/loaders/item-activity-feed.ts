@@ -1,0 +1,116 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import type { Filter } from "applesauce-core/helpers/filter";
+import { EMPTY, merge, mergeAll, mergeMap, Observable, of, Subject, tap } from "rxjs";
+import { localCacheRequest } from "@/device/local-event-cache";
+import { DELETION_KIND } from "@/events/event-kinds";
+import { gather } from "@/lib/gather";
+import { handBackThread } from "@/lib/hand-back-thread";
+import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
+import { eventStore } from "../event-store";
+import { relayPool } from "../relay-pool";
+import { ITEM_COMMENT_KINDS, ITEM_ESSENTIAL_KINDS } from "./item-loaders";
+import { RelayTagReader } from "./relay-tag-reader";
+
+const BATCH_SIZE = 200;
+const ITEMS_GATHERED_MS = 100;
+const DELETIONS_GATHERED_MS = 2000;
+
+const essentialsOf = (ids: string[]): Filter => ({ "#e": ids, kinds: ITEM_ESSENTIAL_KINDS });
+const commentsOf = (ids: string[]): Filter => ({ "#E": ids, kinds: ITEM_COMMENT_KINDS });
+const deletionsOf = (ids: string[]): Filter => ({ "#e": ids, kinds: [DELETION_KIND] });
+
+const intoStore = mergeMap((event: NostrEvent) => {
+  const held = eventStore.add(event);
+  return held ? of(held) : EMPTY;
+});
+
+/**
+ * The activity of all items of a repository, thousands of them, as one stream. Whoever needs one item's takes it from
+ * the event store.
+ */
+export class ItemActivityFeed {
+  #relays = new Map<string, RelayActivity>();
+  #added$ = new Subject<Observable<NostrEvent>>();
+  #items$ = new Subject<string>();
+  #items = new Set<string>();
+
+  /** Has to be followed before anything is loaded. */
+  readonly events$: Observable<NostrEvent> = merge(
+    this.#added$.pipe(mergeAll()),
+    this.#items$.pipe(
+      gather(ITEMS_GATHERED_MS, BATCH_SIZE),
+      mergeMap((ids) => readDevice([essentialsOf(ids), commentsOf(ids)])),
+    ),
+  );
+
+  /** Loads what belongs to the item, once on each relay. */
+  load(itemId: string, relays: Iterable<string>): void {
+    if (!this.#items.has(itemId)) {
+      this.#items.add(itemId);
+      this.#items$.next(itemId);
+    }
+    for (const relay of uniqueWebSocketRelayUrls(relays)) this.#activityOn(relay).load(itemId);
+  }
+
+  #activityOn(relay: string): RelayActivity {
+    const known = this.#relays.get(relay);
+    if (known) return known;
+    const activity = new RelayActivity(relay);
+    this.#relays.set(relay, activity);
+    this.#added$.next(activity.events$);
+    return activity;
+  }
+}
+
+class RelayActivity {
+  #asked = new Set<string>();
+  #items$ = new Subject<string>();
+  #found$ = new Subject<string>();
+  readonly events$: Observable<NostrEvent>;
+
+  constructor(url: string) {
+    const essentials = new RelayTagReader(relayPool, url, essentialsOf, {});
+    const comments = new RelayTagReader(relayPool, url, commentsOf, {});
+    const deletions = new RelayTagReader(relayPool, url, deletionsOf, {});
+    const ofItems = this.#items$.pipe(
+      gather(ITEMS_GATHERED_MS, BATCH_SIZE),
+      mergeMap((ids) => {
+        const found = essentials.read(ids).events.pipe(intoStore, tap(this.#lookForDeletion));
+        return merge(found, comments.read(ids).events.pipe(intoStore));
+      }),
+    );
+    const deletionsFound = this.#found$.pipe(
+      gather(DELETIONS_GATHERED_MS, BATCH_SIZE),
+      mergeMap((ids) => deletions.read(ids).events.pipe(intoStore)),
+    );
+    this.events$ = merge(deletionsFound, ofItems);
+  }
+
+  load(itemId: string): void {
+    if (this.#asked.has(itemId)) return;
+    this.#asked.add(itemId);
+    this.#items$.next(itemId);
+  }
+
+  #lookForDeletion = (event: NostrEvent): void => {
+    if (event.kind === DELETION_KIND || this.#asked.has(event.id)) return;
+    this.#asked.add(event.id);
+    this.#found$.next(event.id);
+  };
+}
+
+/** Takes the device's copies into the store by and by: thousands at once would freeze the page. */
+function readDevice(filters: Filter[]): Observable<NostrEvent> {
+  return new Observable((subscriber) => {
+    void (async () => {
+      const events = await localCacheRequest(filters).catch(() => []);
+      for (const [i, event] of events.entries()) {
+        if (subscriber.closed) return;
+        if (i % 50 === 49) await handBackThread();
+        const held = eventStore.add(event);
+        if (held) subscriber.next(held);
+      }
+      subscriber.complete();
+    })();
+  });
+}

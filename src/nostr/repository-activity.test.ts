@@ -1,0 +1,82 @@
+import "fake-indexeddb/auto";
+import { BehaviorSubject } from "rxjs";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { relayCurationModeSetting } from "@/device/settings";
+import { repoCoordinate } from "@/events/coordinates";
+import { person } from "../../world/people";
+import { eventStore } from "./event-store";
+import { subscribeRepoItems } from "./repository-activity";
+import { addRelayUrlsToGroup, createRelayGroup } from "./repository-relay-group";
+import { startRelay } from "./test-relays";
+
+const [ada, ben, cleo] = [person("ada"), person("ben"), person("cleo")];
+const garden = repoCoordinate(ada.pubkey, "garden");
+const fork = repoCoordinate(ben.pubkey, "garden");
+let serial = 0;
+const issue = (coordinate: string, marker?: string) =>
+  cleo.sign({
+    kind: 1621,
+    created_at: 1_000_000 + serial++,
+    tags: [["a", coordinate, ...(marker ? ["", marker] : [])]],
+  });
+const close = (item: { id: string }) => ada.sign({ kind: 1632, tags: [["e", item.id, "", "root"]] });
+
+let stop = () => {};
+function open(coordinates: BehaviorSubject<string[]>, ...relayUrls: string[]) {
+  const group = createRelayGroup(relayUrls);
+  const seen: string[] = [];
+  const following = subscribeRepoItems(coordinates, group).subscribe(({ id }) => seen.push(id));
+  stop = () => following.unsubscribe();
+  return { group, seen };
+}
+beforeEach(() => relayCurationModeSetting.next("repo"));
+afterEach(() => stop());
+
+it("finds the items of a repository and what happened to them, also on relays that join later", async () => {
+  const [known, mentioned] = [issue(garden), issue(garden, "mention")];
+  const closing = close(known);
+  const deletion = ada.sign({ kind: 5, tags: [["e", closing.id]] });
+  const [first, second] = [await startRelay(known, mentioned), await startRelay(closing)];
+  const { group, seen } = open(new BehaviorSubject([garden]), first.url);
+  await expect.poll(() => eventStore.hasEvent(known.id)).toBe(true);
+  expect(eventStore.hasEvent(mentioned.id)).toBe(false);
+
+  addRelayUrlsToGroup(group, [second.url]);
+  await expect.poll(() => seen).toEqual([closing.id]);
+  second.relay.stored.keepDeleted = true;
+  second.relay.stored.add(deletion);
+  await expect.poll(() => eventStore.hasEvent(closing.id), { timeout: 5000 }).toBe(false);
+});
+
+it("shows all older issues of a maintainer who was found while the relay was away", async () => {
+  const [ours, theirs] = [issue(garden), issue(fork)];
+  const relay = await startRelay(ours, theirs);
+  const coordinates = new BehaviorSubject([garden]);
+  open(coordinates, relay.url);
+  await expect.poll(() => eventStore.hasEvent(ours.id)).toBe(true);
+  relay.relay.down = true;
+  relay.relay.dropConnections();
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  coordinates.next([garden, fork]);
+  const missed = issue(garden);
+  relay.relay.stored.add(missed);
+  relay.relay.down = false;
+  const both = () => [missed, theirs].every(({ id }) => eventStore.hasEvent(id));
+  await expect.poll(both, { timeout: 8000 }).toBe(true);
+});
+
+it("looks where the authors of items read, unless only the repository's relays are wanted", async () => {
+  const item = issue(garden);
+  const closing = close(item);
+  const [relay, inbox] = [await startRelay(item), await startRelay(closing)];
+  eventStore.add(cleo.sign({ kind: 10002, tags: [["r", inbox.url, "read"]] }));
+  const { seen } = open(new BehaviorSubject([garden]), relay.url);
+  await expect.poll(() => relay.relay.heard(item.id)).toBe(true);
+  expect(inbox.relay.frames).toEqual([]);
+  stop();
+
+  relayCurationModeSetting.next("outbox");
+  const again = open(new BehaviorSubject([garden]), relay.url);
+  await expect.poll(() => again.seen).toEqual([closing.id]);
+  expect(seen).toEqual([]);
+});

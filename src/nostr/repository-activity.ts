@@ -1,0 +1,146 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import {
+  defer,
+  EMPTY,
+  filter,
+  ignoreElements,
+  map,
+  merge,
+  mergeMap,
+  type Observable,
+  shareReplay,
+  tap,
+} from "rxjs";
+import { relayCurationModeSetting } from "@/device/settings";
+import {
+  CI_RUN_KIND,
+  FOLLOWED_REPOSITORIES_KIND,
+  GIT_ROOT_KINDS,
+  REACTION_KIND,
+  SOFTWARE_APPLICATION_KIND,
+  ZAP_RECEIPT_KIND,
+} from "@/events/event-kinds";
+import { getItemRepoCoordinates } from "@/events/items/item-readers";
+import { eventStore } from "./event-store";
+import { ItemActivityFeed } from "./loaders/item-activity-feed";
+import { findMailboxes } from "./loaders/mailboxes";
+import { relayPool } from "./relay-pool";
+import { type LiveRelayGroup, observeRelayGroupUrls } from "./repository-relay-group";
+import { resilientAdditiveSubscription } from "./subscriptions/additive-subscription";
+import type { AdditiveFilterChunk } from "./subscriptions/filter-chunks";
+
+/** The issues, patches and pull requests of a repository. */
+export function itemRootsChunk(coordinate: string): AdditiveFilterChunk {
+  return {
+    key: `item:${coordinate}`,
+    filters: [{ kinds: GIT_ROOT_KINDS, "#a": [coordinate] }],
+    deltaSafe: true,
+  };
+}
+
+/** Its stars, followers, zaps and CI runs. */
+export function repoMetaChunk(coordinate: string): AdditiveFilterChunk {
+  const kinds = [REACTION_KIND, FOLLOWED_REPOSITORIES_KIND, ZAP_RECEIPT_KIND, CI_RUN_KIND];
+  return { key: `meta:${coordinate}`, filters: [{ kinds, "#a": [coordinate] }], deltaSafe: true };
+}
+
+/** The applications that a person publishes for it. */
+export function repoAppChunk(pubkey: string, coordinate: string): AdditiveFilterChunk {
+  return {
+    key: `app:${pubkey}:${coordinate}`,
+    filters: [{ kinds: [SOFTWARE_APPLICATION_KIND], authors: [pubkey], "#a": [coordinate] }],
+    deltaSafe: true,
+  };
+}
+
+export const AUTHOR_INBOX_RELAYS_PER_ROOT = 3;
+/** Browsers open some 250 sockets in all. Beyond this many for authors, only relays already connected are asked. */
+const MAX_AUTHOR_RELAYS = 50;
+
+/**
+ * Follows what happens to the items of repositories: on the relays of the group and, unless only those are wanted, where
+ * the author of each item reads. The items themselves go into the event store, as all else that is found.
+ */
+export function subscribeRepoItems(
+  coordinates$: Observable<readonly string[]>,
+  group: LiveRelayGroup,
+): Observable<NostrEvent> {
+  const chunks$ = coordinates$.pipe(mergeMap((coordinates) => coordinates.map(itemRootsChunk)));
+  return followItems(group, chunks$, relayCurationModeSetting.value === "outbox");
+}
+
+/** Sends the chunks to the relays of the group, and loads the activity of every item they find. */
+function followItems(
+  group: LiveRelayGroup,
+  chunks$: Observable<AdditiveFilterChunk>,
+  asksAuthors: boolean,
+): Observable<NostrEvent> {
+  return defer(() => {
+    const feed = new ItemActivityFeed();
+    const coordinates = new Set<string>();
+    const items = new Set<string>();
+    const relays = new Set<string>();
+
+    const relayUrls = observeRelayGroupUrls(group).pipe(
+      tap((urls) => {
+        const joining = urls.filter((url) => !relays.has(url));
+        for (const url of joining) relays.add(url);
+        for (const item of items) feed.load(item, joining);
+      }),
+    );
+    const additions$ = chunks$.pipe(
+      tap(({ filters }) => {
+        for (const coordinate of filters.flatMap((filter) => filter["#a"] ?? [])) coordinates.add(coordinate);
+      }),
+    );
+    const newItems = resilientAdditiveSubscription(
+      relayPool,
+      relayUrls,
+      { initial: [], additions$ },
+      { settle: false },
+    ).pipe(
+      filter((event): event is NostrEvent => event !== "EOSE"),
+      filter((event) => {
+        const isItem = GIT_ROOT_KINDS.includes(event.kind);
+        // A mention of the repository doesn't make it one of its items.
+        if (isItem && !getItemRepoCoordinates(event).some((coordinate) => coordinates.has(coordinate)))
+          return false;
+        return eventStore.add(event) !== null && isItem && !items.has(event.id);
+      }),
+      tap(({ id }) => {
+        items.add(id);
+        feed.load(id, relays);
+      }),
+    );
+
+    const authorRelays = new Set<string>();
+    const inboxes = new Map<string, Observable<string[]>>();
+    function inboxesOf(author: string): Observable<string[]> {
+      const known = inboxes.get(author);
+      if (known) return known;
+      const isConnected = (url: string) => relayPool.relays.get(url)?.connected ?? false;
+      const found = findMailboxes(author).pipe(
+        map((mailboxes) => {
+          const chosen = mailboxes.inboxes
+            .sort((a, b) => Number(isConnected(b)) - Number(isConnected(a)))
+            .slice(0, AUTHOR_INBOX_RELAYS_PER_ROOT)
+            .filter(
+              (url) => isConnected(url) || authorRelays.has(url) || authorRelays.size < MAX_AUTHOR_RELAYS,
+            );
+          for (const url of chosen) authorRelays.add(url);
+          return chosen;
+        }),
+        shareReplay({ bufferSize: 1, refCount: true }),
+      );
+      inboxes.set(author, found);
+      return found;
+    }
+    const loading = newItems.pipe(
+      mergeMap(({ id, pubkey }) =>
+        asksAuthors ? inboxesOf(pubkey).pipe(tap((urls) => feed.load(id, urls))) : EMPTY,
+      ),
+      ignoreElements(),
+    );
+    return merge(feed.events$, loading);
+  });
+}
