@@ -1,0 +1,166 @@
+import { type CSSProperties, Fragment, memo, type ReactNode } from "react";
+import { mergeClassNames } from "../class-names";
+import type { SourceToken } from "./highlighter";
+import { codeLineAnchorId } from "./line-anchors";
+import { indentColumns, textColumns } from "./source-lines";
+
+/** In pixels: 13 px type at a line height of 1.6. */
+const ROW_HEIGHT = 20.8;
+/** Longer lines are drawn in pieces, of which the browser lays out only those in view. */
+const PIECE_LENGTH = 2_000;
+
+/**
+ * Some of a text's lines. The browser leaves out what is out of view, but still finds text in it; for that it is
+ * told the height that the lines will have.
+ */
+export const CodeLines = memo(function CodeLines({
+  lines,
+  widths,
+  first,
+  last,
+  built,
+  tokens,
+  pending,
+  filePath,
+  columns,
+  selectedFrom,
+  selectedTo,
+  children,
+}: {
+  lines: readonly string[];
+  /** How many columns each line takes. */
+  widths: readonly number[];
+  first: number;
+  last: number;
+  /** False while the lines wait for their turn: their place is kept. */
+  built: boolean;
+  tokens: readonly SourceToken[][] | undefined;
+  /** Colours may still come. */
+  pending: boolean;
+  filePath: string | undefined;
+  /** How many columns a row has; infinite when lines don't wrap. */
+  columns: number;
+  selectedFrom: number;
+  selectedTo: number;
+  /** Stands after the last selected line. */
+  children: ReactNode;
+}) {
+  const rows = widths.slice(first - 1, last).reduce((sum, width) => sum + rowsOf(width, columns), 0);
+  const height = `${rows * ROW_HEIGHT}px`;
+  if (!built) return <div style={{ height }} />;
+
+  // What floats over the rows must not be cut off at the end of the block.
+  const style: CSSProperties = children
+    ? {}
+    : { contentVisibility: "auto", containIntrinsicSize: `auto none auto ${height}` };
+  return (
+    <div style={style} className={mergeClassNames(!tokens && pending && "opacity-80")}>
+      {lines.slice(first - 1, last).map((line, index) => {
+        const number = first + index;
+        return (
+          <Fragment key={number}>
+            <CodeRow
+              number={number}
+              id={filePath === undefined ? undefined : codeLineAnchorId(filePath, number)}
+              line={line}
+              tokens={tokens?.[index]}
+              wrap={Number.isFinite(columns)}
+              pieceRows={line.length > PIECE_LENGTH ? rowsOf(PIECE_LENGTH, columns) : 0}
+              selected={number >= selectedFrom && number <= selectedTo}
+            />
+            {number === selectedTo && children}
+          </Fragment>
+        );
+      })}
+    </div>
+  );
+});
+
+function rowsOf(width: number, columns: number): number {
+  return Math.max(1, Math.ceil(width / Math.max(columns, 1)));
+}
+
+const NUMBER_CLASSES =
+  "w-(--number-width) shrink-0 cursor-pointer pr-[1ch] text-right text-muted select-none hover:text-ink in-data-selected:bg-accent-soft in-data-selected:text-ink";
+const STUCK_NUMBER_CLASSES = `${NUMBER_CLASSES} sticky left-0 bg-surface`;
+
+const CodeRow = memo(function CodeRow({
+  number,
+  id,
+  line,
+  tokens,
+  wrap,
+  pieceRows,
+  selected,
+}: {
+  number: number;
+  id: string | undefined;
+  line: string;
+  tokens: SourceToken[] | undefined;
+  wrap: boolean;
+  /** For a line so long that it is drawn in pieces: how many rows one of them takes. */
+  pieceRows: number;
+  selected: boolean;
+}) {
+  const indent = wrap && pieceRows === 0 ? indentColumns(line) : 0;
+  return (
+    <div
+      id={id}
+      data-line={number}
+      data-selected={selected || undefined}
+      className="flex data-selected:bg-accent-soft"
+    >
+      <span data-line-number className={wrap ? NUMBER_CLASSES : STUCK_NUMBER_CLASSES}>
+        {number}
+      </span>
+      <span
+        className={
+          wrap
+            ? "min-w-0 flex-1 pl-[1ch] whitespace-pre-wrap wrap-anywhere"
+            : "flex-1 pl-[1ch] whitespace-pre"
+        }
+        style={indent > 0 ? { paddingLeft: `${indent + 1}ch`, textIndent: `-${indent}ch` } : undefined}
+      >
+        {pieceRows > 0 ? linePieces(line, wrap, pieceRows) : coloured(line, tokens)}
+      </span>
+    </div>
+  );
+});
+
+/** The pieces stand in the flow of the line: copied text has no breaks between them. */
+function linePieces(line: string, wrap: boolean, pieceRows: number): ReactNode {
+  return Array.from({ length: Math.ceil(line.length / PIECE_LENGTH) }, (_, index) => {
+    const piece = line.slice(index * PIECE_LENGTH, (index + 1) * PIECE_LENGTH);
+    const width = wrap ? "100%" : `${textColumns(piece)}ch`;
+    return (
+      <span
+        // biome-ignore lint/suspicious/noArrayIndexKey: a piece is its place in the line
+        key={index}
+        className="inline-block align-top"
+        style={{
+          width,
+          contentVisibility: "auto",
+          containIntrinsicSize: `auto none auto ${pieceRows * ROW_HEIGHT}px`,
+        }}
+      >
+        {piece}
+      </span>
+    );
+  });
+}
+
+/** An empty line holds a line feed, so that its row keeps its height. */
+function coloured(line: string, tokens: SourceToken[] | undefined): ReactNode {
+  if (line === "") return "\n";
+  if (!tokens) return line;
+  return tokens.map(({ content, color }, index) =>
+    color === undefined ? (
+      content
+    ) : (
+      // biome-ignore lint/suspicious/noArrayIndexKey: a token is its place in the line
+      <span key={index} style={{ color }}>
+        {content}
+      </span>
+    ),
+  );
+}

@@ -1,0 +1,77 @@
+import { Check, Copy, Link } from "lucide-react";
+import { type SyntheticEvent, useEffect, useRef, useState } from "react";
+import { Button } from "../controls/button";
+import { Tooltip, TooltipContent, TooltipTrigger } from "../controls/tooltip";
+import { useCopyWithRecovery } from "../feedback/use-copy-with-recovery";
+import { codeLineRangeHash } from "./line-anchors";
+
+const COPIED_MS = 1500;
+
+/** A press on it ends here: the selection below it stays. */
+const stop = (event: SyntheticEvent) => event.stopPropagation();
+
+/** Copies a text and says so for a moment. */
+export function CopyButton({
+  icon: Icon,
+  label,
+  tooltip,
+  getText,
+}: {
+  icon: typeof Copy;
+  label: string;
+  tooltip: string;
+  getText: () => string;
+}) {
+  const copy = useCopyWithRecovery();
+  const [copied, setCopied] = useState(false);
+  const [pointedAt, setPointedAt] = useState(false);
+  const timer = useRef<ReturnType<typeof setTimeout> | undefined>(undefined);
+  useEffect(() => () => clearTimeout(timer.current), []);
+
+  const showCopied = () => {
+    setCopied(true);
+    clearTimeout(timer.current);
+    timer.current = setTimeout(() => setCopied(false), COPIED_MS);
+  };
+  return (
+    <Tooltip open={copied || pointedAt} onOpenChange={setPointedAt}>
+      <TooltipTrigger asChild>
+        <Button
+          variant="ghost"
+          size="icon"
+          aria-label={label}
+          className="size-7 text-muted max-md:size-9"
+          onMouseDown={stop}
+          onClick={(event) => {
+            stop(event);
+            copy(getText(), showCopied);
+          }}
+        >
+          {copied ? <Check className="text-open" aria-hidden /> : <Icon aria-hidden />}
+        </Button>
+      </TooltipTrigger>
+      <TooltipContent>{copied ? "Copied!" : tooltip}</TooltipContent>
+    </Tooltip>
+  );
+}
+
+export function CopyLinesButton({ getText }: { getText: () => string }) {
+  return <CopyButton icon={Copy} label="Copy selected lines" tooltip="Copy lines" getText={getText} />;
+}
+
+export function CopyPermalinkButton({
+  filePath,
+  startLine,
+  endLine,
+}: {
+  filePath: string;
+  startLine: number;
+  endLine: number;
+}) {
+  const address = () => {
+    const url = new URL(window.location.href);
+    url.hash = codeLineRangeHash(filePath, startLine, endLine);
+    return url.href;
+  };
+  return <CopyButton icon={Link} label="Copy permalink" tooltip="Copy permalink" getText={address} />;
+}

@@ -1,0 +1,188 @@
+import { WrapText } from "lucide-react";
+import {
+  type CSSProperties,
+  type KeyboardEvent,
+  memo,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
+import { handBackThread } from "@/lib/hand-back-thread";
+import { Button } from "../controls/button";
+import { Tooltip, TooltipContent, TooltipTrigger } from "../controls/tooltip";
+import { useCopyWithRecovery } from "../feedback/use-copy-with-recovery";
+import { CodeLines } from "./code-lines";
+import { CopyLinesButton, CopyPermalinkButton } from "./copy-selection-buttons";
+import { languageForFilename } from "./file-language";
+import { hasLongLine, shownLines, TAB_SIZE, textColumns } from "./source-lines";
+import { StickyHorizontalScrollbar } from "./sticky-horizontal-scrollbar";
+import { useLineSelection } from "./use-line-selection";
+import { BLOCK_LINES, useSourceTokens } from "./use-source-tokens";
+
+/** Blocks that stand at once; the others follow, a few at a time. */
+const FIRST_BLOCKS = 3;
+const BLOCKS_AT_A_TIME = 5;
+
+/** The text of a file, coloured, with numbered lines to select, to copy and to link to. */
+export const HighlightedCodeBlock = memo(function HighlightedCodeBlock({
+  code,
+  filename,
+  filePath,
+}: {
+  code: string;
+  filename?: string;
+  /** The path in the repository, which makes the lines' anchors; without it no line can be linked to. */
+  filePath?: string;
+}) {
+  const block = useRef<HTMLDivElement>(null);
+  const lines = useMemo(() => shownLines(code), [code]);
+  const wrappable = useMemo(() => hasLongLine(lines), [lines]);
+  const widths = useMemo(() => lines.map(textColumns), [lines]);
+  const widest = useMemo(() => widths.reduce((most, width) => Math.max(most, width), 0), [widths]);
+  const { blocks, finished } = useSourceTokens(lines, filename ? languageForFilename(filename) : "text");
+
+  const [wrapWanted, setWrap] = useState(true);
+  const wrap = wrapWanted || !wrappable;
+  const numberColumns = String(lines.length).length + 2;
+  const columns = useTextColumns(block) - numberColumns - 1;
+
+  const { range, anchorLine, handlers } = useLineSelection(block, filePath);
+  const selectedText = () =>
+    range
+      ? code
+          .split("\n")
+          .slice(range.first - 1, range.last)
+          .join("\n")
+      : "";
+  const copy = useCopyWithRecovery();
+  const onKeyDown = (event: KeyboardEvent) => {
+    if ((event.ctrlKey || event.metaKey) && event.key === "c" && range) {
+      event.preventDefault();
+      copy(selectedText());
+    } else if (event.altKey && event.key.toLowerCase() === "z" && wrappable) {
+      event.preventDefault();
+      setWrap(!wrap);
+    }
+  };
+
+  const blockCount = Math.ceil(lines.length / BLOCK_LINES);
+  const built = useGrowingCount(blockCount, lines);
+  const linkedBlock = anchorLine === undefined ? -1 : Math.floor((anchorLine - 1) / BLOCK_LINES);
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: lines are selected by mouse; the keyboard copies them
+    <div
+      ref={block}
+      tabIndex={-1}
+      className="group/code relative font-mono text-sm leading-[1.6] outline-none"
+      style={numbersOf(numberColumns)}
+      onKeyDown={onKeyDown}
+      {...handlers}
+    >
+      {wrappable && <WrapButton wrap={wrap} onToggle={() => setWrap(!wrap)} />}
+      <StickyHorizontalScrollbar className={wrap ? "overflow-x-clip" : undefined}>
+        <div style={wrap ? undefined : { minWidth: `${numberColumns + widest + 2}ch`, width: "100%" }}>
+          {Array.from({ length: blockCount }, (_, index) => {
+            const first = index * BLOCK_LINES + 1;
+            const last = Math.min(first + BLOCK_LINES - 1, lines.length);
+            const from = range ? Math.max(range.first, first) : 0;
+            const to = range ? Math.min(range.last, last) : 0;
+            const holdsActions = filePath !== undefined && range !== null && range.last === to && from <= to;
+            return (
+              <CodeLines
+                // biome-ignore lint/suspicious/noArrayIndexKey: a block is its place in the text
+                key={index}
+                lines={lines}
+                widths={widths}
+                first={first}
+                last={last}
+                built={index < built || index === linkedBlock}
+                tokens={blocks[index]}
+                pending={!finished}
+                filePath={filePath}
+                columns={wrap ? columns : Number.POSITIVE_INFINITY}
+                selectedFrom={from <= to ? from : 0}
+                selectedTo={from <= to ? to : 0}
+              >
+                {holdsActions && (
+                  <div className="relative z-10 h-0">
+                    <div className="absolute top-1 right-2 flex rounded-md border bg-surface shadow-float">
+                      <CopyLinesButton getText={selectedText} />
+                      <CopyPermalinkButton filePath={filePath} startLine={range.first} endLine={range.last} />
+                    </div>
+                  </div>
+                )}
+              </CodeLines>
+            );
+          })}
+        </div>
+      </StickyHorizontalScrollbar>
+    </div>
+  );
+});
+
+function numbersOf(columns: number): CSSProperties & Record<"--number-width", string> {
+  return { tabSize: TAB_SIZE, "--number-width": `${columns}ch` };
+}
+
+function WrapButton({ wrap, onToggle }: { wrap: boolean; onToggle: () => void }) {
+  const change = wrap ? "Disable" : "Enable";
+  return (
+    <Tooltip>
+      <TooltipTrigger asChild>
+        <Button
+          variant="outline"
+          size="icon"
+          aria-label={`${change} word wrap`}
+          aria-pressed={wrap}
+          onClick={onToggle}
+          className="absolute top-1.5 right-2 z-10 size-7 text-muted opacity-0 group-hover/code:opacity-100 focus-visible:opacity-100 max-md:size-9 pointer-coarse:opacity-100"
+        >
+          <WrapText aria-hidden />
+        </Button>
+      </TooltipTrigger>
+      <TooltipContent>{change} word wrap (Alt+Z)</TooltipContent>
+    </Tooltip>
+  );
+}
+
+/** Grows to `total`, a few at a time, so that the page stays quick; begins anew with each `subject`. */
+function useGrowingCount(total: number, subject: unknown): number {
+  const [growth, setGrowth] = useState({ subject, count: FIRST_BLOCKS });
+  const count = growth.subject === subject ? growth.count : FIRST_BLOCKS;
+  useEffect(() => {
+    if (count >= total) return;
+    let leaving = false;
+    handBackThread().then(() => {
+      if (!leaving) setGrowth({ subject, count: count + BLOCKS_AT_A_TIME });
+    });
+    return () => {
+      leaving = true;
+    };
+  }, [count, total, subject]);
+  return count;
+}
+
+/** How many characters of its font fit beside one another in the element. */
+function useTextColumns(element: RefObject<HTMLElement | null>): number {
+  const [columns, setColumns] = useState(100);
+  // Before the first paint: the way to a linked line is measured with it.
+  useLayoutEffect(() => {
+    const box = element.current;
+    if (!box) return;
+    const pen = document.createElement("canvas").getContext("2d");
+    if (!pen) return;
+    const { fontSize, fontFamily } = getComputedStyle(box);
+    pen.font = `${fontSize} ${fontFamily}`;
+    const characterWidth = pen.measureText("0").width;
+    const measure = () => setColumns(Math.floor(box.clientWidth / characterWidth));
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(box);
+    return () => observer.disconnect();
+  }, [element]);
+  return columns;
+}

@@ -1,0 +1,73 @@
+/** Links to lines of a file or of its diff. Paths that differ only in their special characters share an anchor. */
+const sanitisePath = (path: string) => path.replace(/[^A-Za-z0-9_-]/g, "_");
+
+export type DiffSide = "new" | "del";
+
+export function codeLineAnchorId(path: string, line: number): string {
+  return `code-${sanitisePath(path)}_L${line}`;
+}
+
+export function codeLineRangeHash(path: string, first: number, last: number): string {
+  return `#${codeLineAnchorId(path, first)}${first === last ? "" : `-L${last}`}`;
+}
+
+export function diffFileAnchorId(path: string): string {
+  return `diff-${sanitisePath(path)}`;
+}
+
+const sideMark = (side: DiffSide) => (side === "del" ? "DL" : "L");
+
+export function diffLineAnchorId(path: string, line: number, side: DiffSide): string {
+  return `${diffFileAnchorId(path)}_${sideMark(side)}${line}`;
+}
+
+export function diffLineHash(path: string, line: number, side: DiffSide): string {
+  return `#${diffLineAnchorId(path, line, side)}`;
+}
+
+export function diffLineRangeHash(path: string, first: number, last: number, side: DiffSide): string {
+  return diffLineHash(path, first, side) + (first === last ? "" : `-${sideMark(side)}${last}`);
+}
+
+/** The lines that an anchor names, in the order in which it names them; `lineId` is the anchor of the first. */
+type AnchoredLines = { lineId: string; startLine: number; endLine: number };
+type NoLines = { lineId: null; startLine: null; endLine: null };
+const NO_LINES: NoLines = { lineId: null, startLine: null, endLine: null };
+
+function anchoredLines(lineId: string, start: string, end: string | undefined): AnchoredLines {
+  return { lineId, startLine: Number(start), endLine: Number(end ?? start) };
+}
+
+export type CodeLineAnchor = { sanitisedPath: string } & (AnchoredLines | NoLines);
+
+export function parseCodeLineAnchor(hash: string): CodeLineAnchor | null {
+  const anchor = hash.replace(/^#/, "");
+  if (!anchor.startsWith("code-")) return null;
+  const match = /^(code-(.*?)_L(\d+))(?:-L(\d+))?$/.exec(anchor);
+  const [, lineId, sanitisedPath, start, end] = match ?? [];
+  if (lineId === undefined || sanitisedPath === undefined || start === undefined) {
+    return { sanitisedPath: anchor.slice("code-".length), ...NO_LINES };
+  }
+  return { sanitisedPath, ...anchoredLines(lineId, start, end) };
+}
+
+export type DiffLineAnchor = { cardId: string } & (
+  | (AnchoredLines & { side: DiffSide })
+  | (NoLines & { side: null })
+);
+
+export function parseDiffLineAnchor(hash: string): DiffLineAnchor | null {
+  const anchor = hash.replace(/^#/, "");
+  if (!anchor.startsWith("diff-")) return null;
+  const match = /^((diff-.*?)_(DL|L)(\d+))(?:-(?:DL|L)(\d+))?$/.exec(anchor);
+  const [, lineId, cardId, mark, start, end] = match ?? [];
+  if (lineId === undefined || cardId === undefined || start === undefined) {
+    return { cardId: anchor, side: null, ...NO_LINES };
+  }
+  return { cardId, side: mark === "DL" ? "del" : "new", ...anchoredLines(lineId, start, end) };
+}
+
+/** Whether an anchor's path can stand for this file. */
+export function anchorNamesPath(anchor: CodeLineAnchor, path: string): boolean {
+  return anchor.sanitisedPath === sanitisePath(path);
+}

@@ -1,0 +1,111 @@
+import { type MouseEvent, type RefObject, useEffect, useState } from "react";
+import { useLocation } from "react-router";
+import { anchorNamesPath, codeLineAnchorId, parseCodeLineAnchor } from "./line-anchors";
+
+/** The selection reaches from the line where it began to the one where it ends, in either direction. */
+type Selection = { anchor: number; focus: number };
+
+/** Rows may still be under way when a link names one of them. */
+const FRAMES_TO_WAIT = 61;
+
+/** Brings the element into view once it is there; gives a function that ends the search. */
+export function scrollToAnchor(id: string): () => void {
+  let frames = 0;
+  let frame = requestAnimationFrame(function look() {
+    const element = document.getElementById(id);
+    frames += 1;
+    if (element) element.scrollIntoView({ behavior: "smooth", block: "center" });
+    else if (frames < FRAMES_TO_WAIT) frame = requestAnimationFrame(look);
+  });
+  return () => cancelAnimationFrame(frame);
+}
+
+function linkedSelection(hash: string, filePath: string | undefined): Selection | null {
+  const linked = filePath === undefined ? null : parseCodeLineAnchor(hash);
+  if (filePath === undefined || !linked || linked.startLine === null) return null;
+  return anchorNamesPath(linked, filePath) ? { anchor: linked.startLine, focus: linked.endLine } : null;
+}
+
+/** The line that an element of the block belongs to. */
+function lineAt(target: EventTarget, part: "[data-line]" | "[data-line-number]"): number | null {
+  const row = target instanceof Element && target.closest(part)?.closest<HTMLElement>("[data-line]");
+  return row ? Number(row.dataset.line) : null;
+}
+
+/**
+ * Lines of a file, selected by their numbers or by the link that led here. Rows carry their number as `data-line`,
+ * number cells are marked with `data-line-number`.
+ */
+export function useLineSelection(block: RefObject<HTMLElement | null>, filePath: string | undefined) {
+  const { hash } = useLocation();
+  const [selection, setSelection] = useState<Selection | null>(() => linkedSelection(hash, filePath));
+  const [dragging, setDragging] = useState(false);
+
+  useEffect(() => {
+    const linked = linkedSelection(hash, filePath);
+    if (linked) setSelection(linked);
+  }, [hash, filePath]);
+
+  const anchor = selection?.anchor;
+  useEffect(() => {
+    if (anchor !== undefined && filePath !== undefined) {
+      return scrollToAnchor(codeLineAnchorId(filePath, anchor));
+    }
+  }, [anchor, filePath]);
+
+  useEffect(() => {
+    if (!dragging) return;
+    const end = () => setDragging(false);
+    document.addEventListener("mouseup", end);
+    return () => document.removeEventListener("mouseup", end);
+  }, [dragging]);
+
+  const selected = selection !== null;
+  useEffect(() => {
+    if (!selected) return;
+    const leaving = new AbortController();
+    document.addEventListener(
+      "mousedown",
+      ({ target }) => {
+        if (!(target instanceof Node && block.current?.contains(target))) setSelection(null);
+      },
+      leaving,
+    );
+    document.addEventListener(
+      "keydown",
+      ({ key }) => {
+        if (key === "Escape") setSelection(null);
+      },
+      leaving,
+    );
+    return () => leaving.abort();
+  }, [selected, block]);
+
+  const onMouseDown = (event: MouseEvent) => {
+    const line = event.button === 0 ? lineAt(event.target, "[data-line-number]") : null;
+    if (line === null) return;
+    event.preventDefault();
+    if (event.shiftKey && selection) {
+      setSelection({ ...selection, focus: line });
+    } else if (selection?.anchor === line && selection.focus === line) {
+      setSelection(null);
+    } else {
+      setSelection({ anchor: line, focus: line });
+      setDragging(true);
+    }
+  };
+  const onMouseOver = (event: MouseEvent) => {
+    const line = dragging ? lineAt(event.target, "[data-line]") : null;
+    if (line !== null) setSelection((now) => now && { ...now, focus: line });
+  };
+
+  return {
+    /** The first and the last selected line. */
+    range: selection && {
+      first: Math.min(selection.anchor, selection.focus),
+      last: Math.max(selection.anchor, selection.focus),
+    },
+    anchorLine: anchor,
+    handlers: { onMouseDown, onMouseOver },
+  };
+}
