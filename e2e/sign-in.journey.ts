@@ -2,7 +2,11 @@ import assert from "node:assert/strict";
 import { decode } from "nostr-tools/nip19";
 import { getPublicKey } from "nostr-tools/pure";
 import type { Page } from "playwright-core";
-import { ACCOUNT_BOOTSTRAP_RELAYS, DEFAULT_NOSTR_CONNECT_RELAYS } from "../src/device/built-in-services";
+import {
+  ACCOUNT_BOOTSTRAP_RELAYS,
+  DEFAULT_EXTRA_RELAYS,
+  DEFAULT_NOSTR_CONNECT_RELAYS,
+} from "../src/device/built-in-services";
 import { person } from "../world/people";
 import { RemoteSigner } from "../world/remote-signer";
 import { expectAccessible } from "./accessibility";
@@ -100,6 +104,23 @@ export const journeys: Journeys = {
     await page.reload();
     await isSignedIn(page);
     assert.deepEqual(signer.asked, ["get_public_key"]);
+  },
+
+  "a signer that takes its time is asked for by name, and can be skipped": async ({ world, visitor }) => {
+    const signer = new RemoteSigner(person("ada"), world);
+    // The relays of her own list want to know her, so the client has something to sign at once.
+    for (const relay of DEFAULT_EXTRA_RELAYS) world.relay(relay).conduct.admits = "any key";
+    const page = await visitor();
+    await chooseRemoteSigner(page);
+    await button(page, "Copy URI").click();
+    await button(page, "Copied!").waitFor();
+    signer.delay = 60_000;
+    signer.answerInvitation(await page.evaluate(() => navigator.clipboard.readText()));
+    await isSignedIn(page);
+    await page.getByText("Approve private relay authentication", { exact: true }).waitFor();
+    await expectAccessible(page);
+    await button(page, "Skip").click();
+    await button(page, "Skip").waitFor({ state: "detached" });
   },
 
   "a bunker address signs in": async ({ world, visitor }) => {
