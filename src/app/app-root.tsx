@@ -1,7 +1,6 @@
-import { AccountsProvider, ActionsProvider, EventStoreProvider } from "applesauce-react/providers";
+import { AccountsProvider, EventStoreProvider } from "applesauce-react/providers";
 import { Suspense } from "react";
 import { accounts } from "@/identity/accounts/accounts";
-import { actionRunner } from "@/identity/accounts/action-runner";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { AuthModal } from "@/identity/sign-in/auth-modal";
 import { AuthModalProvider } from "@/identity/sign-in/auth-modal-context";
@@ -16,17 +15,15 @@ export function App() {
     <EventStoreProvider eventStore={eventStore}>
       <AccountsProvider manager={accounts}>
         <RecoveryScopeProvider value={useActivePubkey() ?? ""}>
-          <ActionsProvider runner={actionRunner}>
-            <AuthModalProvider>
-              <TooltipProvider>
-                <Toaster />
-                <AuthModal />
-                <Suspense>
-                  <AppLayout />
-                </Suspense>
-              </TooltipProvider>
-            </AuthModalProvider>
-          </ActionsProvider>
+          <AuthModalProvider>
+            <TooltipProvider>
+              <Toaster />
+              <AuthModal />
+              <Suspense>
+                <AppLayout />
+              </Suspense>
+            </TooltipProvider>
+          </AuthModalProvider>
         </RecoveryScopeProvider>
       </AccountsProvider>
     </EventStoreProvider>

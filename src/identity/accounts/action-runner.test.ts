@@ -1,11 +1,10 @@
 import { PrivateKeyAccount } from "applesauce-accounts/accounts";
-import type { ActionContext } from "applesauce-actions";
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { beforeEach, expect, test, vi } from "vitest";
 import { RELAY_LIST_KIND } from "@/events/event-kinds";
 import { fixedRelayGroupId } from "@/nostr/outbox/relay-group-id";
 import { accounts } from "./accounts";
-import { actionRunner } from "./action-runner";
+import { type ActionContext, actionRunner } from "./action-runner";
 
 const published = vi.hoisted(() => [] as { event: NostrEvent; groups: string[] | undefined }[]);
 vi.mock("@/nostr/publish-event", () => ({

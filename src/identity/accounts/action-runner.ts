@@ -1,47 +1,48 @@
-import { type ActionContext, ActionRunner } from "applesauce-actions";
-import { castUser } from "applesauce-common/casts/user";
-import type { NostrEvent } from "applesauce-core/helpers/event";
+import type { EventTemplate, NostrEvent } from "applesauce-core/helpers/event";
 import { RELAY_LIST_KIND } from "@/events/event-kinds";
 import { readMailboxes } from "@/events/lists/mailboxes";
-import { eventStore } from "@/nostr/event-store";
 import { bestEffortRelayGroupId, fixedRelayGroupId } from "@/nostr/outbox/relay-group-id";
 import { publishEvent } from "@/nostr/publish-event";
 import { accounts } from "./accounts";
 
+export interface ActionContext {
+  /** The public key of whoever acts. */
+  self: string;
+  sign: (template: EventTemplate) => Promise<NostrEvent>;
+  /** Done when the event is shown in the app and queued for its relays. */
+  publish: (event: NostrEvent, previousOutboxes?: string[]) => Promise<void>;
+}
+
+export type Action = (context: ActionContext) => Promise<void>;
+
+/** Runs what people do to their own profile and lists. */
+export const actionRunner = {
+  /**
+   * Each run belongs to the account that is active as it begins, and that one signs to the end: the checks and lists it
+   * starts from are that account's, whoever is chosen meanwhile.
+   */
+  async run<Args extends unknown[]>(action: (...args: Args) => Action, ...args: Args): Promise<void> {
+    const account = accounts.active;
+    if (account === undefined) throw new Error("No active account");
+    await action(...args)({
+      self: account.pubkey,
+      sign: (template) => account.signEvent(template),
+      publish: publishActionEvent,
+    });
+  },
+};
+
 /**
- * Hands what an action signed to the publishing queue. A changed relay list must reach the relays it now names; those
- * it named before are told as well, but may be the very ones that no longer answer.
+ * Hands a signed event to the publishing queue. A changed relay list must reach the relays it now names; those it named
+ * before are told as well, but may be the very ones that no longer answer.
  */
-export async function publishActionEvent(event: NostrEvent, previousOutboxes: string[] = []): Promise<void> {
+async function publishActionEvent(event: NostrEvent, previousOutboxes: string[] = []): Promise<void> {
   if (event.kind !== RELAY_LIST_KIND) return publishEvent(event);
   const previous = fixedRelayGroupId(previousOutboxes);
   const next = fixedRelayGroupId(readMailboxes(event).outboxes);
+  const groups = [previous && bestEffortRelayGroupId(previous), next];
   await publishEvent(
     event,
-    [previous && bestEffortRelayGroupId(previous), next].filter((id) => id !== undefined),
+    groups.filter((id) => id !== undefined),
   );
 }
-
-class AccountActionRunner extends ActionRunner {
-  /**
-   * Each run belongs to the account that is active as it begins, and signs with it to the end: its checks and relays
-   * are that account's, whoever is chosen meanwhile.
-   */
-  protected override async getContext(): Promise<ActionContext> {
-    const account = accounts.active;
-    if (account === undefined) throw new Error("No active account");
-    const context: ActionContext = {
-      self: account.pubkey,
-      user: castUser(account.pubkey, eventStore),
-      events: eventStore,
-      signer: account,
-      sign: (draft) => account.signEvent(draft),
-      publish: (event, relays) => this.publish(event, relays),
-      run: (action, ...args) => action(...args)(context),
-    };
-    return context;
-  }
-}
-
-/** Runs what people do to their own profile and lists: signs, stores and publishes it. */
-export const actionRunner = new AccountActionRunner(eventStore, accounts.signer, publishActionEvent);

@@ -1,9 +1,9 @@
-import type { Action } from "applesauce-actions";
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { RELAY_LIST_KIND } from "@/events/event-kinds";
 import { readMailboxes } from "@/events/lists/mailboxes";
 import { nextListVersion, type TagsEdit } from "@/events/lists/own-list";
 import { type MailboxUse, withoutRelay, withRelay } from "@/events/lists/relay-list-edits";
+import type { Action } from "../accounts/action-runner";
 
 type RelayListAction = (current: NostrEvent | undefined, relays: string | string[]) => Action;
 

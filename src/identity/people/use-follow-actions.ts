@@ -1,9 +1,8 @@
-import type { Action } from "applesauce-actions";
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { FOLLOW_LIST_KIND, GIT_AUTHORS_LIST_KIND } from "@/events/event-kinds";
 import { nextListVersion, type TagsEdit, withoutPerson, withPerson } from "@/events/lists/own-list";
 import { usePersonalReplaceablePreflight } from "@/nostr/coverage/use-personal-list-preflight";
-import { actionRunner } from "../accounts/action-runner";
+import { type Action, actionRunner } from "../accounts/action-runner";
 
 type PeopleListAction = (current: NostrEvent | undefined, outboxes: string[], pubkey: string) => Action;
 

@@ -1,4 +1,3 @@
-import { castUser, type User } from "applesauce-common/casts/user";
 import { use$ } from "applesauce-react/hooks";
 import { useEffect } from "react";
 import { map, merge, type Observable, scan, startWith } from "rxjs";
@@ -8,15 +7,6 @@ import { eventStore } from "@/nostr/event-store";
 import { addressLoader, quickAddressLoader } from "@/nostr/loaders/event-loaders";
 import { useReplaceableEvent } from "@/nostr/use-replaceable-event";
 import { useActivePubkey } from "../accounts/use-signer-account";
-
-/** Someone's lists and profile as value streams. */
-export function useUser(pubkey: string | undefined): User | undefined {
-  return pubkey === undefined ? undefined : castUser(pubkey, eventStore);
-}
-
-export function useActiveUser(): User | undefined {
-  return useUser(useActivePubkey());
-}
 
 /** Nothing until the profile is in the event store; see `usePrefetchProfile`. */
 export function useProfile(pubkey: string | undefined): Profile | undefined {

@@ -1,28 +1,24 @@
-import { KeyRound } from "lucide-react";
-import { useState } from "react";
-import {
-  AlertDialog,
-  AlertDialogContent,
-  AlertDialogDescription,
-  AlertDialogTitle,
-} from "@/ui/controls/alert-dialog";
-import { Avatar, AvatarFallback, AvatarImage } from "@/ui/controls/avatar";
-import { Button } from "@/ui/controls/button";
-import { Dialog, DialogContent } from "@/ui/controls/dialog";
-import { useActivePubkey } from "../accounts/use-signer-account";
-import { useProfile } from "../people/use-profile";
-import { type AuthModalView, useAuthModal } from "./auth-modal-context";
-import { CreateAccountSteps } from "./create-account-steps";
-import { DialogHeading, DialogSymbol } from "./dialog-parts";
-import { LoginDialog } from "./login-dialog";
+import { lazy, Suspense, useEffect, useState } from "react";
+import { useAuthModal } from "./auth-modal-context";
 
 const GREETING_SHOWN_MS = 2_000;
-const GREETINGS = ["Hey there", "You're in", "Hello"];
+
+const PRELOAD_AFTER_MS = 3_000;
+
+/** Most visits never open the dialogs, so they stay out of the way of the first picture. */
+const loadDialogs = () => import("./auth-dialogs");
+const AuthDialogs = lazy(async () => ({ default: (await loadDialogs()).AuthDialogs }));
+const WelcomeDialog = lazy(async () => ({ default: (await loadDialogs()).WelcomeDialog }));
 
 /** The dialogs behind `useAuthModal`. Mounted once. */
 export function AuthModal() {
   const { isOpen, initialView, onAuthSuccess, closeAuthModal } = useAuthModal();
   const [welcome, setWelcome] = useState(false);
+
+  useEffect(() => {
+    const timer = setTimeout(() => loadDialogs().catch(() => {}), PRELOAD_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, []);
 
   // Closing forgets the callback, so both take it along first.
   const created = () => {
@@ -39,7 +35,7 @@ export function AuthModal() {
   };
 
   return (
-    <>
+    <Suspense>
       {isOpen && (
         // Mounted anew at each opening: no name, key or tick of an earlier one comes back.
         <AuthDialogs
@@ -50,95 +46,7 @@ export function AuthModal() {
           onCreated={created}
         />
       )}
-      <WelcomeDialog open={welcome} />
-    </>
-  );
-}
-
-function AuthDialogs({
-  initialView,
-  onClose,
-  onLoggedIn,
-  onCreated,
-}: {
-  initialView: AuthModalView;
-  onClose: () => void;
-  onLoggedIn: () => void;
-  onCreated: () => void;
-}) {
-  const [view, setView] = useState(initialView);
-  const [loginOpen, setLoginOpen] = useState(initialView === "sign-in");
-
-  if (loginOpen) {
-    return (
-      <LoginDialog
-        isOpen
-        onLogin={onLoggedIn}
-        onClose={() => {
-          setLoginOpen(false);
-          if (view === "sign-in") onClose();
-        }}
-        onCreateAccount={() => {
-          setLoginOpen(false);
-          setView("create-account");
-        }}
-      />
-    );
-  }
-  return (
-    <Dialog open onOpenChange={(open) => !open && onClose()}>
-      <DialogContent className="max-w-sm" aria-describedby={undefined}>
-        {view === "create-account" ? (
-          <CreateAccountSteps
-            onBack={() => setView("landing")}
-            onSignIn={() => setLoginOpen(true)}
-            onCreated={onCreated}
-          />
-        ) : (
-          <>
-            <DialogHeading title="Get started" />
-            <DialogSymbol icon={KeyRound} />
-            <div className="flex flex-col gap-2">
-              <Button onClick={() => setView("create-account")}>Create account</Button>
-              <Button variant="outline" onClick={() => setLoginOpen(true)}>
-                Sign in with Nostr
-              </Button>
-            </div>
-          </>
-        )}
-      </DialogContent>
-    </Dialog>
-  );
-}
-
-export function WelcomeDialog({ open }: { open: boolean }) {
-  return (
-    <AlertDialog open={open}>
-      <AlertDialogContent
-        className="max-w-xs items-center text-center"
-        onEscapeKeyDown={(event) => event.preventDefault()}
-      >
-        <Welcome />
-      </AlertDialogContent>
-    </AlertDialog>
-  );
-}
-
-function Welcome() {
-  const pubkey = useActivePubkey();
-  const profile = useProfile(pubkey);
-  const [greeting] = useState(() => GREETINGS[Math.floor(Math.random() * GREETINGS.length)]);
-  const name = profile?.display_name || profile?.name || pubkey?.slice(0, 8);
-  return (
-    <>
-      <Avatar className="size-24 text-2xl">
-        {profile?.picture && <AvatarImage src={profile.picture} alt="" />}
-        <AvatarFallback>{(profile?.name || pubkey || "??").slice(0, 2).toUpperCase()}</AvatarFallback>
-      </Avatar>
-      <AlertDialogTitle>
-        {greeting}, {name}! ✨
-      </AlertDialogTitle>
-      <AlertDialogDescription>You're all set and ready to go.</AlertDialogDescription>
-    </>
+      {welcome && <WelcomeDialog />}
+    </Suspense>
   );
 }

@@ -1,0 +1,108 @@
+import { KeyRound } from "lucide-react";
+import { useState } from "react";
+import {
+  AlertDialog,
+  AlertDialogContent,
+  AlertDialogDescription,
+  AlertDialogTitle,
+} from "@/ui/controls/alert-dialog";
+import { Avatar, AvatarFallback, AvatarImage } from "@/ui/controls/avatar";
+import { Button } from "@/ui/controls/button";
+import { Dialog, DialogContent } from "@/ui/controls/dialog";
+import { useActivePubkey } from "../accounts/use-signer-account";
+import { useProfile } from "../people/use-profile";
+import type { AuthModalView } from "./auth-modal-context";
+import { CreateAccountSteps } from "./create-account-steps";
+import { DialogHeading, DialogSymbol } from "./dialog-parts";
+import { LoginDialog } from "./login-dialog";
+
+const GREETINGS = ["Hey there", "You're in", "Hello"];
+
+export function AuthDialogs({
+  initialView,
+  onClose,
+  onLoggedIn,
+  onCreated,
+}: {
+  initialView: AuthModalView;
+  onClose: () => void;
+  onLoggedIn: () => void;
+  onCreated: () => void;
+}) {
+  const [view, setView] = useState(initialView);
+  const [loginOpen, setLoginOpen] = useState(initialView === "sign-in");
+
+  if (loginOpen) {
+    return (
+      <LoginDialog
+        isOpen
+        onLogin={onLoggedIn}
+        onClose={() => {
+          setLoginOpen(false);
+          if (view === "sign-in") onClose();
+        }}
+        onCreateAccount={() => {
+          setLoginOpen(false);
+          setView("create-account");
+        }}
+      />
+    );
+  }
+  return (
+    <Dialog open onOpenChange={(open) => !open && onClose()}>
+      <DialogContent className="max-w-sm" aria-describedby={undefined}>
+        {view === "create-account" ? (
+          <CreateAccountSteps
+            onBack={() => setView("landing")}
+            onSignIn={() => setLoginOpen(true)}
+            onCreated={onCreated}
+          />
+        ) : (
+          <>
+            <DialogHeading title="Get started" />
+            <DialogSymbol icon={KeyRound} />
+            <div className="flex flex-col gap-2">
+              <Button onClick={() => setView("create-account")}>Create account</Button>
+              <Button variant="outline" onClick={() => setLoginOpen(true)}>
+                Sign in with Nostr
+              </Button>
+            </div>
+          </>
+        )}
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+/** Greets who has just signed in; it goes by itself. */
+export function WelcomeDialog() {
+  return (
+    <AlertDialog open>
+      <AlertDialogContent
+        className="max-w-xs items-center text-center"
+        onEscapeKeyDown={(event) => event.preventDefault()}
+      >
+        <Welcome />
+      </AlertDialogContent>
+    </AlertDialog>
+  );
+}
+
+function Welcome() {
+  const pubkey = useActivePubkey();
+  const profile = useProfile(pubkey);
+  const [greeting] = useState(() => GREETINGS[Math.floor(Math.random() * GREETINGS.length)]);
+  const name = profile?.display_name || profile?.name || pubkey?.slice(0, 8);
+  return (
+    <>
+      <Avatar className="size-24 text-2xl">
+        {profile?.picture && <AvatarImage src={profile.picture} alt="" />}
+        <AvatarFallback>{(profile?.name || pubkey || "??").slice(0, 2).toUpperCase()}</AvatarFallback>
+      </Avatar>
+      <AlertDialogTitle>
+        {greeting}, {name}! ✨
+      </AlertDialogTitle>
+      <AlertDialogDescription>You're all set and ready to go.</AlertDialogDescription>
+    </>
+  );
+}
