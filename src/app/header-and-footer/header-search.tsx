@@ -1,0 +1,103 @@
+import { Search, X } from "lucide-react";
+import { type FormEvent, useEffect, useRef, useState } from "react";
+import { useLocation, useNavigate } from "react-router";
+import { mergeClassNames } from "@/ui/class-names";
+import { Button } from "@/ui/controls/button";
+import { Input } from "@/ui/controls/input";
+import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
+
+function useSearchField(onSubmitted?: () => void) {
+  const { pathname, search } = useLocation();
+  const navigate = useNavigate();
+  const asked = pathname === "/search" ? (new URLSearchParams(search).get("q") ?? "") : "";
+  const [text, setText] = useState(asked);
+  const [lastAsked, setLastAsked] = useState(asked);
+  if (asked !== lastAsked) {
+    setLastAsked(asked);
+    setText(asked);
+  }
+
+  const onSubmit = (event: FormEvent) => {
+    event.preventDefault();
+    const query = text.trim();
+    navigate(query === "" ? "/search" : `/search?q=${encodeURIComponent(query)}`);
+    onSubmitted?.();
+  };
+  return { text, setText, onSubmit };
+}
+
+/** The search box of screens 640 px wide and more. */
+export function HeaderSearch() {
+  const { text, setText, onSubmit } = useSearchField();
+  return (
+    <search className="hidden sm:block">
+      <form onSubmit={onSubmit} className="relative">
+        <Search
+          aria-hidden
+          className="pointer-events-none absolute top-1/2 left-2.5 size-4 -translate-y-1/2 text-muted"
+        />
+        <Input
+          type="search"
+          aria-label="Search repositories"
+          placeholder="Search repositories…"
+          value={text}
+          onChange={(event) => setText(event.target.value)}
+          className="w-56 pl-8 lg:w-72"
+        />
+      </form>
+    </search>
+  );
+}
+
+function OpenMobileSearch({ onClose }: { onClose: () => void }) {
+  const { text, setText, onSubmit } = useSearchField(onClose);
+  const field = useRef<HTMLInputElement>(null);
+
+  useEffect(() => {
+    // The button that opened the form still holds the focus while its click is handled.
+    const timer = window.setTimeout(() => field.current?.focus(), 50);
+    return () => window.clearTimeout(timer);
+  }, []);
+
+  return (
+    <search className="flex items-center gap-1 sm:hidden">
+      <form onSubmit={onSubmit}>
+        <Input
+          ref={field}
+          type="search"
+          aria-label="Search repositories"
+          placeholder="Search…"
+          value={text}
+          onChange={(event) => setText(event.target.value)}
+          className="w-44"
+        />
+      </form>
+      <Button variant="ghost" size="icon" aria-label="Close search" onClick={onClose}>
+        <X />
+      </Button>
+    </search>
+  );
+}
+
+/** The search of narrower screens: a button that opens the field. */
+export function MobileHeaderSearch() {
+  const [open, setOpen] = useState(false);
+  const { pathname } = useLocation();
+  if (open) return <OpenMobileSearch onClose={() => setOpen(false)} />;
+  return (
+    <Tooltip>
+      <TooltipTrigger asChild>
+        <Button
+          variant="ghost"
+          size="icon"
+          aria-label="Search repositories"
+          onClick={() => setOpen(true)}
+          className={mergeClassNames("sm:hidden", pathname === "/search" && "text-accent")}
+        >
+          <Search />
+        </Button>
+      </TooltipTrigger>
+      <TooltipContent>Search repositories</TooltipContent>
+    </Tooltip>
+  );
+}

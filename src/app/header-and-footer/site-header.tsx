@@ -1,0 +1,36 @@
+import { use$ } from "applesauce-react/hooks";
+import { Settings } from "lucide-react";
+import { Link } from "react-router";
+import { accounts } from "@/identity/accounts/accounts";
+import { Button } from "@/ui/controls/button";
+import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
+import { AccountMenu } from "./account-menu";
+import { HeaderSearch, MobileHeaderSearch } from "./header-search";
+
+export function SiteHeader() {
+  const signedIn = use$(accounts.active$) !== undefined;
+  return (
+    <header className="sticky top-0 z-40 border-b bg-page/85 backdrop-blur">
+      <div className="mx-auto flex h-14 max-w-[1280px] items-center gap-2 px-4">
+        <Link to="/" className="mr-auto shrink-0 rounded-md">
+          <img src="/icons/icon.svg" alt="Brambleport" className="size-8" />
+        </Link>
+        <HeaderSearch />
+        <MobileHeaderSearch />
+        {!signedIn && (
+          <Tooltip>
+            <TooltipTrigger asChild>
+              <Button variant="ghost" size="icon" asChild>
+                <Link to="/settings" aria-label="Settings">
+                  <Settings />
+                </Link>
+              </Button>
+            </TooltipTrigger>
+            <TooltipContent>Settings</TooltipContent>
+          </Tooltip>
+        )}
+        <AccountMenu className="max-w-60" />
+      </div>
+    </header>
+  );
+}

@@ -1,0 +1,96 @@
+import { useEffect } from "react";
+import { useLocation, useNavigate } from "react-router";
+import { IN_APP_HOSTS } from "@/device/built-in-services";
+import { nativeShell } from "@/device/native-shell";
+import { singleLeadingSlash } from "@/links/path-segments";
+
+/** Path, query and hash of a web address that is one of this product's own, otherwise nothing. */
+export function inAppPathFromUrl(url: string): string | undefined {
+  if (!URL.canParse(url)) return undefined;
+  const { protocol, host, pathname, search, hash } = new URL(url);
+  if (protocol !== "https:" || !IN_APP_HOSTS.has(host)) return undefined;
+  return singleLeadingSlash(pathname) + search + hash;
+}
+
+/** Where a click leads inside the app, or nothing when the shell must treat it as a browser would. */
+export function inAppPathOfClick(event: MouseEvent): string | undefined {
+  if (event.defaultPrevented || event.button !== 0) return undefined;
+  if (event.metaKey || event.ctrlKey || event.shiftKey || event.altKey) return undefined;
+  const anchor = event.target instanceof Element ? event.target.closest("a") : null;
+  const address = anchor?.getAttribute("href");
+  if (!anchor || !address) return undefined;
+  if (anchor.target === "_blank" || anchor.hasAttribute("download") || anchor.relList.contains("external")) {
+    return undefined;
+  }
+  const ownHost = inAppPathFromUrl(anchor.href);
+  if (ownHost !== undefined) return ownHost;
+  if (address.startsWith("//") || /^[a-z][a-z0-9+.-]*:/i.test(address)) return undefined;
+  const { pathname, search, hash } = new URL(address, window.location.href);
+  return singleLeadingSlash(pathname) + search + hash;
+}
+
+/** The system launches the app for one address; following it again on a remount would undo later navigation. */
+let launchUrlFollowed = false;
+
+/** Inside the native shell, keeps links to the product's own pages inside the app. */
+export function NativeLinkHandler() {
+  const navigate = useNavigate();
+
+  useEffect(() => {
+    const shell = nativeShell();
+    if (!shell) return;
+    let mounted = true;
+
+    const follow = (path: string | undefined) => {
+      const { pathname, search, hash } = window.location;
+      if (mounted && path !== undefined && path !== pathname + search + hash) navigate(path);
+    };
+    const onClick = (event: MouseEvent) => {
+      const path = inAppPathOfClick(event);
+      if (path === undefined) return;
+      event.preventDefault();
+      follow(path);
+    };
+
+    document.addEventListener("click", onClick);
+    const stopOpenUrl = shell.onOpenUrl((url) => follow(inAppPathFromUrl(url)));
+    void shell.launchUrl().then((url) => {
+      if (!mounted || url === undefined || launchUrlFollowed) return;
+      launchUrlFollowed = true;
+      follow(inAppPathFromUrl(url));
+    });
+
+    return () => {
+      mounted = false;
+      document.removeEventListener("click", onClick);
+      stopOpenUrl();
+    };
+  }, [navigate]);
+
+  return null;
+}
+
+const OPEN_DIALOG = ':is([role="dialog"], [role="alertdialog"])[data-state="open"]';
+
+/** The hardware back button closes an open dialog, then goes back, then home, then leaves the app. */
+export function AndroidBackButtonHandler() {
+  const navigate = useNavigate();
+  const { pathname } = useLocation();
+
+  useEffect(() => {
+    const shell = nativeShell();
+    if (shell?.platform !== "android") return;
+    return shell.onBackButton((canGoBack) => {
+      const dialog = document.querySelector(OPEN_DIALOG);
+      if (dialog) {
+        dialog.dispatchEvent(
+          new KeyboardEvent("keydown", { key: "Escape", bubbles: true, cancelable: true }),
+        );
+      } else if (canGoBack) navigate(-1);
+      else if (pathname !== "/") navigate("/", { replace: true });
+      else shell.exitApp();
+    });
+  }, [navigate, pathname]);
+
+  return null;
+}
