@@ -36,7 +36,12 @@ async function tabTo(page: Page, name: string): Promise<void> {
   throw new Error(`The Tab key never leads to "${name}"`);
 }
 
-const isSignedIn = (page: Page) => button(page, "Log out").waitFor();
+const isSignedIn = (page: Page) => button(page, "Account menu").waitFor();
+
+async function logOut(page: Page): Promise<void> {
+  await button(page, "Account menu").click();
+  await page.getByRole("menuitem", { name: "Log out" }).click();
+}
 
 export const journeys: Journeys = {
   "a new account is made by keyboard alone, kept over a reload, and known to the relays": async ({
@@ -157,7 +162,7 @@ export const journeys: Journeys = {
     await isSignedIn(page);
     await isSignedIn(other);
 
-    await button(page, "Log out").click();
+    await logOut(page);
     await button(other, "Log in").waitFor();
     for (const window of [page, other]) {
       await window.reload();

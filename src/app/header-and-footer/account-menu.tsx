@@ -109,7 +109,7 @@ function ActiveAccountMenu({
         <Button
           variant="ghost"
           className="h-11 min-w-0 gap-1.5 rounded-full py-0 pr-2 pl-0.5"
-          aria-label="Account"
+          aria-label="Account menu"
         >
           <AccountAvatar pubkey={account.pubkey} className="size-10" />
           <AccountName pubkey={account.pubkey} className="hidden md:inline" />
