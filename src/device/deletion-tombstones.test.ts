@@ -19,6 +19,12 @@ function setUp(stored: NostrEvent[] = []) {
   return { deletions, saved, onError, store: new EventStore({ deleteManager: deletions }) };
 }
 
+function evidenceOf(deletions: DeletionTombstoneManager): NostrEvent[] {
+  let evidence: NostrEvent[] = [];
+  deletions.evidence$.subscribe((next) => (evidence = next)).unsubscribe();
+  return evidence;
+}
+
 test("a signed deletion removes what its author wrote, and is kept once", () => {
   const { deletions, saved, store } = setUp();
   const notes = [ada, ada, ben].map((someone, i) => someone.sign({ kind: 1, content: `${i}` }));
@@ -30,7 +36,7 @@ test("a signed deletion removes what its author wrote, and is kept once", () => 
   store.add(deletion);
   store.add(deletion);
   expect(notes.map((note) => store.hasEvent(note.id))).toEqual([false, false, true]);
-  expect(deletions.evidence$.value).toEqual([deletion]);
+  expect(evidenceOf(deletions)).toEqual([deletion]);
   expect(saved).toEqual([deletion]);
 });
 
@@ -42,7 +48,7 @@ test("deletions of earlier visits hold before anything arrives, and are not stor
   await Promise.all([deletions.hydrate(), deletions.hydrate()]);
   store.add(note);
   expect(store.hasEvent(note.id)).toBe(false);
-  expect(deletions.evidence$.value).toEqual([deletion]);
+  expect(evidenceOf(deletions)).toEqual([deletion]);
   expect(saved).toEqual([]);
 });
 
@@ -53,6 +59,33 @@ test("an older deletion that arrives late does not bring back what a later one r
     deletions.add(ada.sign({ kind: 5, created_at, tags: [["a", address]] }));
   const at = (created_at: number) => ada.sign({ kind: 30617, created_at, tags: [["d", "garden"]] });
   expect([at(200), at(300), at(301)].map((event) => deletions.check(event))).toEqual([true, true, false]);
+});
+
+test("a deleted version of a replaceable event does not come back; the others stay", () => {
+  const { store } = setUp();
+  const version = (created_at: number) => ada.sign({ kind: 30617, created_at, tags: [["d", "garden"]] });
+  const [kept, deleted] = [version(100), version(200)];
+  store.add(deleted);
+  store.add(ada.sign({ kind: 5, tags: [["e", deleted.id]] }));
+  for (const event of [deleted, kept]) store.add(event);
+  expect(store.getReplaceable(30617, ada.pubkey, "garden")).toBe(kept);
+});
+
+test("only well-formed names of the author's own events count", () => {
+  const { deletions } = setUp();
+  const named = (tag: string[]) => deletions.add(ada.sign({ kind: 5, tags: [tag] })).length;
+  const tags = [
+    ["e"],
+    ["e", "abc"],
+    ["a", ""],
+    ["a", `x:${ada.pubkey}:garden`],
+    ["a", `1:${ada.pubkey}:garden`],
+    ["a", `30617:${ben.pubkey}:garden`],
+  ];
+  expect(tags.map(named)).toEqual(tags.map(() => 0));
+  expect([`30617:${ada.pubkey}:a:b`, `10002:${ada.pubkey}:`].map((address) => named(["a", address]))).toEqual(
+    [1, 1],
+  );
 });
 
 test("a device that can't be read or written costs a report, never the start", async () => {

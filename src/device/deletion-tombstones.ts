@@ -1,9 +1,8 @@
-import { DeleteManager } from "applesauce-core/event-store";
-import { getReplaceableAddress, type NostrEvent } from "applesauce-core/helpers/event";
-import { BehaviorSubject } from "rxjs";
+import type { DeleteEventNotification, IDeleteManager } from "applesauce-core/event-store";
+import { getReplaceableAddress, isReplaceable, type NostrEvent } from "applesauce-core/helpers/event";
+import { BehaviorSubject, defer, Subject } from "rxjs";
 import { DELETION_KIND } from "@/events/event-kinds";
-
-type DeletedPointers = ReturnType<DeleteManager["add"]>;
+import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
 
 export interface DeletionTombstoneOptions {
   load: () => Promise<NostrEvent[]>;
@@ -16,15 +15,23 @@ export interface DeletionTombstoneOptions {
  * The event store's memory of what was deleted. It takes signed deletions only, keeps each one as evidence and
  * writes it to the device: what was deleted must stay gone, whatever caches and relays still serve.
  */
-export class DeletionTombstoneManager extends DeleteManager {
-  private hydration: Promise<void> | undefined;
+export class DeletionTombstoneManager implements IDeleteManager {
+  readonly deleted$ = new Subject<DeleteEventNotification>();
+  /** All deletions known, the list anew with each one added. */
+  readonly evidence$ = defer(() => {
+    this.takeInStored();
+    return this.evidence;
+  });
+  private readonly evidence = new BehaviorSubject<NostrEvent[]>([]);
   private readonly evidenceById = new Map<string, NostrEvent>();
+  /** "<author> <event id>" */
+  private readonly deletedIds = new Set<string>();
+  /** When the latest deletion of each address was made: newer versions are not meant by it. */
   private readonly addressDeletedAt = new Map<string, number>();
-  readonly evidence$ = new BehaviorSubject<NostrEvent[]>([]);
+  private hydration: Promise<void> | undefined;
+  private stored: NostrEvent[] = [];
 
-  constructor(private readonly options: DeletionTombstoneOptions) {
-    super();
-  }
+  constructor(private readonly options: DeletionTombstoneOptions) {}
 
   /** Takes in the deletions stored on the device, once. Never fails. */
   hydrate(): Promise<void> {
@@ -33,29 +40,45 @@ export class DeletionTombstoneManager extends DeleteManager {
   }
 
   private async loadStored(): Promise<void> {
-    for (const deletion of await this.options.load()) {
-      // Not through add(), which would store them all again.
+    this.stored = await this.options.load();
+    setTimeout(() => this.takeInStored(), 100);
+  }
+
+  /**
+   * Thousands of deletions take a while to go through. That waits until the first event or reader asks, which is
+   * after the first picture.
+   */
+  private takeInStored(): void {
+    if (this.stored.length === 0) return;
+    // Not through add(), which would store them all again.
+    for (const deletion of this.stored.splice(0)) {
       if (this.isValidDeletion(deletion) && this.apply(deletion).length > 0) {
         this.evidenceById.set(deletion.id, deletion);
       }
     }
-    this.evidence$.next([...this.evidenceById.values()]);
+    this.evidence.next([...this.evidenceById.values()]);
   }
 
-  override add(deletion: NostrEvent): DeletedPointers {
+  add(deletion: NostrEvent): DeleteEventNotification[] {
+    this.takeInStored();
     if (!this.isValidDeletion(deletion)) return [];
-    const pointers = this.apply(deletion);
-    if (pointers.length === 0 || this.evidenceById.has(deletion.id)) return pointers;
+    const deleted = this.apply(deletion);
+    if (deleted.length === 0 || this.evidenceById.has(deletion.id)) return deleted;
     this.evidenceById.set(deletion.id, deletion);
-    this.evidence$.next([...this.evidenceById.values()]);
+    this.evidence.next([...this.evidenceById.values()]);
     this.options.save(deletion).catch((error) => this.options.onError?.("save", error));
-    return pointers;
+    return deleted;
   }
 
-  override check(event: NostrEvent): boolean {
-    if (super.check(event)) return true;
+  check(event: NostrEvent): boolean {
+    this.takeInStored();
+    if (this.deletedIds.has(`${event.pubkey} ${event.id}`)) return true;
     const address = getReplaceableAddress(event);
     return address !== null && (this.addressDeletedAt.get(address) ?? -1) >= event.created_at;
+  }
+
+  filter(events: NostrEvent[]): NostrEvent[] {
+    return events.filter((event) => !this.check(event));
   }
 
   private isValidDeletion(event: NostrEvent): boolean {
@@ -67,14 +90,24 @@ export class DeletionTombstoneManager extends DeleteManager {
     }
   }
 
-  private apply(deletion: NostrEvent): DeletedPointers {
-    const deleted = super.add(deletion);
-    // The toolkit remembers the deletion of an address that came last, which need not be the latest one.
-    for (const { pointer, until } of deleted) {
-      if (!("identifier" in pointer)) continue;
-      const address = `${pointer.kind}:${pointer.pubkey}:${pointer.identifier}`;
-      this.addressDeletedAt.set(address, Math.max(until, this.addressDeletedAt.get(address) ?? 0));
+  /** Notes what the deletion names, as far as it is its author's own. */
+  private apply({ pubkey, created_at: until, tags }: NostrEvent): DeleteEventNotification[] {
+    const deleted: DeleteEventNotification[] = [];
+    for (const [name, value = ""] of tags) {
+      if (name === "e" && LOWER_HEX64_PATTERN.test(value)) {
+        this.deletedIds.add(`${pubkey} ${value}`);
+        deleted.push({ pointer: { id: value, author: pubkey }, until });
+      } else if (name === "a") {
+        const [kindText = "", author, ...identifier] = value.split(":");
+        const kind = Number(kindText);
+        if (author !== pubkey || !isReplaceable(kind)) continue;
+        const address = { kind, pubkey, identifier: identifier.join(":") };
+        const key = `${kind}:${pubkey}:${address.identifier}`;
+        this.addressDeletedAt.set(key, Math.max(until, this.addressDeletedAt.get(key) ?? 0));
+        deleted.push({ pointer: address, until });
+      }
     }
+    for (const notification of deleted) this.deleted$.next(notification);
     return deleted;
   }
 }

@@ -111,6 +111,23 @@ test("a checked signature is remembered, for the very event that was checked", a
   expect((await localCacheRequest([{ ids: [checked.id] }])).every(isFromCache)).toBe(true);
 });
 
+test("checked deletions are there at every later start, and need no second check", async () => {
+  const deletions = Array.from({ length: 60 }, (_, i) =>
+    ada.sign({ kind: 5, tags: [["e", `${i}`.padStart(64, "0")]], content: 'says "no", twice' }),
+  );
+  const unchecked: NostrEvent = JSON.parse(JSON.stringify(ada.sign({ kind: 5, content: "b" })));
+  const { addEventsToLocalCache, saveDeletionTombstone } = await start();
+  await Promise.all(deletions.map(saveDeletionTombstone));
+  await addEventsToLocalCache([unchecked]);
+  for (let visit = 0; visit < 2; visit++) {
+    const { loadStoredDeletions, localCacheRequest } = await start();
+    const stored = await loadStoredDeletions();
+    expect(ids(stored).sort()).toEqual(ids(deletions).sort());
+    expect(stored.every((event) => event[verifiedSymbol])).toBe(true);
+    expect(await localCacheRequest([{ kinds: [5], "#e": ["7".padStart(64, "0")] }])).toHaveLength(1);
+  }
+});
+
 test("making room spares deletions", async () => {
   const { addEventsToLocalCache, localCacheRequest, pruneLocalCache } = await start();
   const deletion = ada.sign({ kind: 5, tags: [["e", "f".repeat(64)]] });

@@ -42,6 +42,11 @@ interface EventCacheSchema extends DBSchema {
       storedAt: number;
     };
   };
+  /**
+   * Checked deletions once more, as JSON texts joined by commas: all are read before the first picture, and
+   * thousands of entries would take ten times as long as one long text.
+   */
+  deletions: { key: number; value: string };
 }
 
 const openEventCache = sharedObjectDatabase<EventCacheSchema>({
@@ -55,6 +60,7 @@ const openEventCache = sharedObjectDatabase<EventCacheSchema>({
     events.createIndex("tag", "tags", { multiEntry: true });
     events.createIndex("age", "age");
     events.createIndex("storedAt", "storedAt");
+    database.createObjectStore("deletions", { autoIncrement: true });
   },
 });
 
@@ -83,7 +89,7 @@ function storedForm(event: NostrEvent): StoredEvent {
     ),
     age: -event.created_at,
     storedAt: Date.now(),
-    verified: event[verifiedSymbol] === true,
+    verified: event[verifiedSymbol] === true && getEventHash(event) === event.id,
   };
 }
 
@@ -94,10 +100,15 @@ async function writeBatch(batch: readonly StoredEvent[]): Promise<void> {
     if (!met || isNewerEvent(entry.event, met.event)) newest.set(entry.key, entry);
   }
   const database = await openEventCache();
-  const transaction = database.transaction("events", "readwrite");
+  const transaction = database.transaction(["events", "deletions"], "readwrite");
+  const [events, deletions] = [transaction.objectStore("events"), transaction.objectStore("deletions")];
   const writes = Array.from(newest.values(), async (entry) => {
-    const present = await transaction.store.get(entry.key);
-    if (!present || isNewerEvent(entry.event, present.event)) await transaction.store.put(entry);
+    const present = await events.get(entry.key);
+    if (present && !isNewerEvent(entry.event, present.event)) return;
+    await events.put(entry);
+    if (entry.event.kind === DELETION_KIND && entry.verified) {
+      await deletions.add(JSON.stringify(entry.event));
+    }
   });
   await Promise.all([...writes, transaction.done]);
 }
@@ -173,9 +184,9 @@ async function readAll(reads: Promise<StoredEvent[]>[]): Promise<StoredEvent[]> 
   return (await Promise.all(reads)).flat();
 }
 
-/** A signature that this device has checked needs no second check, which takes a hundred times the hash. */
+/** A signature that this device has checked needs no second check, which takes a millisecond each. */
 function readEvent({ event, verified }: StoredEvent): NostrEvent {
-  if (verified && getEventHash(event) === event.id) event[verifiedSymbol] = true;
+  if (verified) event[verifiedSymbol] = true;
   markFromCache(event);
   return event;
 }
@@ -184,8 +195,21 @@ function readEvent({ event, verified }: StoredEvent): NostrEvent {
 
 const TOMBSTONE_DURABILITY_TIMEOUT_MS = 5000;
 
-export function loadStoredDeletions(): Promise<NostrEvent[]> {
-  return localCacheRequest([{ kinds: [DELETION_KIND] }]);
+const MAX_DELETION_TEXTS = 50;
+
+/** Every deletion that this device has checked. */
+export async function loadStoredDeletions(): Promise<NostrEvent[]> {
+  const texts = await (await openEventCache()).getAll("deletions");
+  if (texts.length > MAX_DELETION_TEXTS) joinDeletionTexts().catch(() => {}); // the next start tries again
+  const deletions: NostrEvent[] = JSON.parse(`[${texts.join()}]`);
+  for (const deletion of deletions) deletion[verifiedSymbol] = true;
+  return deletions;
+}
+
+async function joinDeletionTexts(): Promise<void> {
+  const { store, done } = (await openEventCache()).transaction("deletions", "readwrite");
+  const text = (await store.getAll()).join();
+  await Promise.all([store.clear(), store.add(text), done]);
 }
 
 /** Done when the deletion lies on the device: without it, what was deleted would come back from the cache. */

@@ -22,7 +22,7 @@ import { isNewerEvent } from "@/lib/newest-first";
 
 /** Id and signature are right. The verdict is kept on the object, so that asking again costs nothing. */
 export function isValidEvent(event: NostrEvent): boolean {
-  return validateEvent(event) && verifyEvent(event);
+  return event?.[verifiedSymbol] ?? (validateEvent(event) && verifyEvent(event));
 }
 
 export const deletionTombstones = new DeletionTombstoneManager({
