@@ -16,29 +16,16 @@ async function storeDeletions(page: Page): Promise<void> {
       tags: [["e", number.toString(16).padStart(64, "0")]],
     }),
   );
-  await page.evaluate(async (deletions) => {
+  await page.evaluate(async (text) => {
     const done = <T>(request: IDBRequest<T>) =>
       new Promise<T>((resolve, reject) => {
         request.onsuccess = () => resolve(request.result);
         request.onerror = () => reject(request.error);
       });
     const database = await done(indexedDB.open("brambleport-events"));
-    const store = database.transaction("events", "readwrite").objectStore("events");
-    const writes = deletions.map((event) =>
-      done(
-        store.put({
-          key: event.id,
-          event,
-          tags: event.tags.map((tag) => tag.join(":")),
-          age: -event.created_at,
-          storedAt: Date.now(),
-          verified: true,
-        }),
-      ),
-    );
-    await Promise.all(writes);
+    await done(database.transaction("deletions", "readwrite").objectStore("deletions").add(text));
     database.close();
-  }, events);
+  }, events.map((event) => JSON.stringify(event)).join());
 }
 
 /** Milliseconds from the start of a visit to the first picture that the client itself draws. */
