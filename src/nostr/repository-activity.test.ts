@@ -25,7 +25,9 @@ let stop = () => {};
 function open(coordinates: BehaviorSubject<string[]>, ...relayUrls: string[]) {
   const group = createRelayGroup(relayUrls);
   const seen: string[] = [];
-  const following = subscribeRepoItems(coordinates, group).subscribe(({ id }) => seen.push(id));
+  const following = subscribeRepoItems(coordinates, group).subscribe(({ id }) => {
+    if (!seen.includes(id)) seen.push(id); // the device's copy and the relay's may both come
+  });
   stop = () => following.unsubscribe();
   return { group, seen };
 }
