@@ -12,6 +12,8 @@ import {
   tap,
 } from "rxjs";
 import { relayCurationModeSetting } from "@/device/settings";
+import type { RoleHistory } from "@/events/authority/role-history";
+import { coordinatePubkey } from "@/events/coordinates";
 import {
   CI_RUN_KIND,
   FOLLOWED_REPOSITORIES_KIND,
@@ -21,6 +23,7 @@ import {
   ZAP_RECEIPT_KIND,
 } from "@/events/event-kinds";
 import { getItemRepoCoordinates } from "@/events/items/item-readers";
+import { sortedUnique } from "@/lib/sets";
 import { eventStore } from "./event-store";
 import { ItemActivityFeed } from "./loaders/item-activity-feed";
 import { findMailboxes } from "./loaders/mailboxes";
@@ -67,6 +70,35 @@ export function subscribeRepoItems(
 ): Observable<NostrEvent> {
   const chunks$ = coordinates$.pipe(mergeMap((coordinates) => coordinates.map(itemRootsChunk)));
   return followItems(group, chunks$, relayCurationModeSetting.value === "outbox");
+}
+
+export interface RepoActivityInput {
+  /** The repository as each of its maintainers announces it. */
+  coords: readonly string[];
+  roleHistory?: RoleHistory;
+}
+
+/**
+ * The same for all that repository pages show: stars, zaps, applications and CI runs come along unless `skipMeta` is
+ * set, and the pull requests that others are stacked on.
+ */
+export function subscribeRepoActivity(
+  input$: Observable<RepoActivityInput>,
+  group: LiveRelayGroup,
+  skipMeta = false,
+): Observable<NostrEvent> {
+  const chunks$ = input$.pipe(
+    mergeMap(({ coords }) => {
+      const items = coords.map(itemRootsChunk);
+      if (skipMeta) return items;
+      const owners = sortedUnique(coords.flatMap((coordinate) => coordinatePubkey(coordinate) ?? []));
+      const applications = owners.flatMap((owner) =>
+        coords.map((coordinate) => repoAppChunk(owner, coordinate)),
+      );
+      return [...items, ...coords.map(repoMetaChunk), ...applications];
+    }),
+  );
+  return followItems(group, chunks$, !skipMeta && relayCurationModeSetting.value === "outbox");
 }
 
 /** Sends the chunks to the relays of the group, and loads the activity of every item they find. */

@@ -162,11 +162,12 @@ class OneRelaySubscription {
     if (paginate || manualPaginate$) this.#olderPages ??= new OlderPages(filters);
     if (rateLimitCooldownRemaining(url) > 0) {
       this.#report("unavailable", "rate-limited");
-      this.#settle(); // nobody should wait for this relay
+      this.#settle();
     }
 
     let generation = 0;
     let received = 0;
+    let newest = 0;
     let answered = false;
     const query = defer(() => {
       generation = this.#report("initial");
@@ -194,16 +195,19 @@ class OneRelaySubscription {
           const isFirst = !answered;
           answered = true;
           if (isFirst) {
+            if (received > 0) this.#noteTime(newest);
             onAnswered?.();
             this.#onEose(generation, received);
           }
           return false;
         }
-        if (!answered) {
+        if (answered) {
+          this.#noteTime(message.created_at);
+        } else {
           received++;
+          newest = Math.max(newest, message.created_at);
           this.#olderPages?.see(message);
         }
-        this.#noteTime(message);
         return true;
       }),
     );
@@ -236,6 +240,7 @@ class OneRelaySubscription {
     if (refusal) console.debug(`[resilientSubscription] ${refusal} — settling`);
     if (refusal || (++this.#attempts > retryCount && !this.#covered)) return this.#giveUp();
     if (reason === "transport") this.#fail();
+    if (reason === "rate-limited") this.#settle(); // it takes a minute or more: nobody should wait for it
     return timeToRetry(this.#pool, this.#url, error, this.#attempts, retryDelay);
   }
 
@@ -262,6 +267,7 @@ class OneRelaySubscription {
     const reportsWanted = this.#options.onRelayLifecycle !== undefined;
     const query = this.#nextQuery(this.#gapStart());
     let generation = this.#report("catching-up");
+    let newest = 0;
     let filled = false;
     const isLatest = () => generation === this.#latestReport.generation;
 
@@ -278,6 +284,7 @@ class OneRelaySubscription {
       nextLifecycleGeneration: () => 0,
       onRelayEose: () => {
         filled = true;
+        if (newest > 0) this.#noteTime(newest);
         if (this.#queryIsOpen && isLatest()) this.#reportCovered(generation);
       },
       onRelayLifecycle: ({ phase, reason }) => {
@@ -287,7 +294,9 @@ class OneRelaySubscription {
       },
     }).pipe(
       tap({
-        next: (event) => this.#noteTime(event),
+        next: ({ created_at }) => {
+          newest = Math.max(newest, created_at);
+        },
         complete: () => {
           if (filled || !reportsWanted || !isLatest()) return;
           if (this.#queryIsOpen) this.#gapRemains$.next();
@@ -297,9 +306,13 @@ class OneRelaySubscription {
     );
   }
 
-  /** An event dated in the future must not hide what others publish until then. */
-  #noteTime(event: NostrEvent): void {
-    this.#newestSeen = Math.max(this.#newestSeen ?? 0, Math.min(event.created_at, unixNow()));
+  /**
+   * Notes that nothing older is missing. Relays send the newest first, so the events of an answer count only once it
+   * is whole: else a second break would leave the rest of the gap open for good. An event dated in the future must not
+   * hide what others publish until then.
+   */
+  #noteTime(time: number): void {
+    this.#newestSeen = Math.max(this.#newestSeen ?? 0, Math.min(time, unixNow()));
   }
 
   #gapStart(): number | undefined {

@@ -66,6 +66,21 @@ describe("a relay that goes away", () => {
     expect(phases().at(-1)).toBe("stopped");
   });
 
+  it("misses nothing when it goes away again in the middle of its answer", async () => {
+    const relay = await startRelay(issue(now - 9000, "before"));
+    const { heard } = follow([relay]);
+    await expect.poll(() => heard).toEqual(["before", "EOSE"]);
+    for (const age of [8000, 10]) relay.relay.stored.add(issue(now - age, `${age}`));
+    relay.relay.conduct.endOfStoredAfter = "never";
+    relay.relay.conduct.alterAnswer = (events) => events.slice(0, 1);
+    relay.relay.dropConnections();
+    await expect.poll(() => heard).toContain("10");
+    relay.relay.conduct.endOfStoredAfter = 0;
+    relay.relay.conduct.alterAnswer = undefined;
+    relay.relay.dropConnections();
+    await expect.poll(() => heard).toContain("8000");
+  });
+
   it("misses nothing because of an event dated in the future", async () => {
     const relay = await startRelay(issue(now + 3600));
     const { phases } = follow([relay]);
@@ -141,6 +156,7 @@ describe("a relay that refuses", () => {
     relay.relay.conduct.refuseRequest = () => "rate-limited: slow down";
     const first = follow([relay]);
     await expect.poll(first.phases).toContain("unavailable: rate-limited");
+    expect(first.heard).toEqual(["EOSE"]); // nobody waits a minute for it
     expect(rateLimitCooldownRemaining(relay.url)).toBeGreaterThan(59_000);
     expect(rateLimitCooldownRemaining(relay.url)).toBeLessThanOrEqual(90_000);
 
