@@ -1,6 +1,7 @@
+import { isSameMap } from "@/lib/same-map";
 import type { CorsProxyResolver } from "../wire/cors-proxy";
 import type { GitFailureKind } from "../wire/git-errors";
-import type { InfoRefs } from "../wire/ref-advertisement";
+import { type InfoRefs, peeledRefs } from "../wire/ref-advertisement";
 
 export type ServerRefStatus =
   /** The server holds what is expected of it. */
@@ -37,7 +38,7 @@ export interface CloneUrlState {
   lastSuccessAt?: number;
   /** By ref name, as compared at the end of the last fetch cycle. */
   refStatus: ReadonlyMap<string, ServerRefStatus>;
-  /** The commits that the server had then, by ref name. */
+  /** What the refs of the advertisement stand for, by name. */
   refCommits: ReadonlyMap<string, string>;
   lastObjectFetch?: ObjectFetchOutcome;
 }
@@ -101,6 +102,7 @@ export class CloneUrlTracker {
     this.succeed({
       usesProxy: this.cors.originNeedsProxy(this.url),
       infoRefs,
+      refCommits: peeledRefs(infoRefs),
       headRef: infoRefs.symrefs.get("HEAD"),
       headCommit: headCommitOf(infoRefs),
     });
@@ -125,11 +127,8 @@ export class CloneUrlTracker {
     this.change({ status: "untested", lastError: undefined, lastErrorKind: undefined });
   }
 
-  updateRefStatus(
-    refStatus: ReadonlyMap<string, ServerRefStatus> = NO_REFS,
-    refCommits: ReadonlyMap<string, string> = NO_REFS,
-  ): void {
-    this.change({ refStatus, refCommits });
+  updateRefStatus(refStatus: CloneUrlState["refStatus"] = NO_REFS): void {
+    if (!isSameMap(refStatus, this.current.refStatus)) this.change({ refStatus });
   }
 }
 

@@ -3,16 +3,19 @@ import { type InfoRefs, PEELED } from "../wire/ref-advertisement";
 import type { GitPoolState } from "./pool-state";
 import type { KnownState } from "./repository-state-tracker";
 
-/** What all servers have together; where they differ, the preferred one is right. */
+/** What all servers have together; where they differ, the preferred one is right, then the later ones. */
 export function mergeInfoRefs({
   urls,
   winnerUrl,
-}: Pick<GitPoolState, "urls" | "winnerUrl">): InfoRefs | undefined {
+}: Pick<GitPoolState, "urls" | "winnerUrl">): (InfoRefs & { refs: Map<string, string> }) | undefined {
   const others: InfoRefs[] = [];
   for (const { url, infoRefs } of urls.values()) if (infoRefs && url !== winnerUrl) others.push(infoRefs);
   const base = (winnerUrl && urls.get(winnerUrl)?.infoRefs) || others[0];
-  if (!base || others.length === 0) return base;
-  const refs = new Map([...others, base].flatMap((infoRefs) => [...infoRefs.refs]));
+  if (!base) return undefined;
+  const refs = new Map(base.refs);
+  for (const other of others.reverse()) {
+    for (const [name, id] of other.refs) if (!refs.has(name)) refs.set(name, id);
+  }
   return { ...base, refs };
 }
 
@@ -23,10 +26,11 @@ export function deriveEffectiveInfoRefs(
 ): InfoRefs | undefined {
   const merged = mergeInfoRefs(state);
   if (!merged) return undefined;
-  const refs = new Map(merged.refs);
+  const { refs } = merged;
   const signedCommits = new Map(signed?.refs.map(({ name, commitId }) => [name, commitId]));
   for (const [name, { commitId, source }] of state.effectiveRefs) {
-    const isAnnotatedTag = merged.refs.has(name + PEELED);
+    if (refs.get(name) === commitId) continue;
+    const isAnnotatedTag = refs.has(name + PEELED);
     refs.set(isAnnotatedTag ? name + PEELED : name, commitId);
     const signedCommit = signedCommits.get(name);
     // The state may name the tag itself.

@@ -3,11 +3,11 @@ import { isNonHttpCloneUrl } from "@/links/clone-url-text";
 import { commitIdsMatch } from "../objects/commit-ids";
 import { GitFetchError } from "../wire/git-errors";
 import { type GitHttpFetcher, README_FILE_NAMES } from "../wire/git-http-fetcher";
-import { type InfoRefs, PEELED, peeledRef } from "../wire/ref-advertisement";
+import { type InfoRefs, peeledRefs } from "../wire/ref-advertisement";
 import type { CloneUrlManager, CloneUrlTracker } from "./clone-url-tracker";
-import type { LivePoolState } from "./live-pool-state";
+import type { LivePoolState, PoolStateChange } from "./live-pool-state";
 import { recordFailure } from "./pool-reads";
-import type { GitPoolState } from "./pool-state";
+import type { GitPoolState, StateWarning } from "./pool-state";
 import { computeRefStatuses, headRefOf, isProvenUnrelated } from "./ref-authority";
 import type { RepositoryStateTracker } from "./repository-state-tracker";
 import { chooseShownHead, type HeadOffer } from "./shown-head";
@@ -40,16 +40,6 @@ export function computeHealth(statuses: readonly CloneUrlTracker["status"][]): G
 function advertisedHead({ refs, symrefs }: InfoRefs): string | undefined {
   const headRef = symrefs.get("HEAD");
   return headRef === undefined ? undefined : refs.get(headRef);
-}
-
-/** The commits of branches and tags; servers keep further refs that no state event lists. */
-function branchAndTagCommits({ refs }: InfoRefs): Map<string, string> {
-  const commits = new Map<string, string>();
-  for (const name of refs.keys()) {
-    const commit = /^refs\/(heads|tags)\//.test(name) && !name.endsWith(PEELED) && peeledRef(refs, name);
-    if (commit) commits.set(name, commit);
-  }
-  return commits;
 }
 
 interface HeadSearch {
@@ -92,8 +82,9 @@ export class FetchCycle {
     }
     await this.offerCachedHeads(usable);
     if (this.isCancelled) return;
-    const isShown = this.offers.size > 0 || live.value.latestCommit !== undefined;
-    live.publish({ loading: true, pulling: isShown, error: undefined });
+    const head = this.chooseHead();
+    const isShown = (head.latestCommit ?? live.value.latestCommit) !== undefined;
+    live.publish({ ...head, loading: true, pulling: isShown, error: undefined });
     this.askAll(usable);
   }
 
@@ -121,11 +112,14 @@ export class FetchCycle {
         readmeContent === undefined ? {} : { readmeContent, readmeFilename: README_FILE_NAMES[0] };
       this.offers.set(offer.commit.hash, { ...offer, ...readme });
     }
-    if (!this.isCancelled) this.review();
   }
 
   /** Brings the shown commit, and how it relates to the signed one, up to date. */
   review(): void {
+    this.tools.live.publish(this.chooseHead());
+  }
+
+  private chooseHead(): PoolStateChange {
     const { live, signed } = this.tools;
     const { currentState } = signed;
     const headRef = headRefOf(live.value, currentState);
@@ -135,9 +129,9 @@ export class FetchCycle {
       (commitId) => headRef !== undefined && isProvenUnrelated(headRef, commitId, live.evidence),
       this.isSignedCommitAwaited,
     );
-    if (!offer) return;
+    if (!offer) return {};
     const { commit: latestCommit, readmeContent, readmeFilename } = offer;
-    live.publish({ latestCommit, readmeContent, readmeFilename, warning });
+    return { latestCommit, readmeContent, readmeFilename, warning };
   }
 
   private async askAll(usable: readonly CloneUrlTracker[]): Promise<void> {
@@ -145,7 +139,7 @@ export class FetchCycle {
       usable.map(async (tracker) => {
         const headCommit = await this.askForRefs(tracker);
         if (this.isCancelled) return;
-        this.compareServers();
+        this.tools.live.publish(this.chooseServer());
         if (headCommit !== undefined) await this.obtain(headCommit, tracker.url);
       }),
     );
@@ -154,14 +148,23 @@ export class FetchCycle {
 
   /** Concludes the cycle, and concludes it anew when another signed state becomes known later. */
   async settle(): Promise<void> {
+    const { live } = this.tools;
     this.isSignedCommitAwaited = true;
-    this.compareServers();
-    this.review();
+    live.publish({ ...this.chooseServer(), ...this.compareServers(), ...this.chooseHead() });
     await this.findSignedCommit();
     if (this.isCancelled) return;
     this.isSignedCommitAwaited = false;
-    this.review();
-    this.finish();
+    this.isFinished = true;
+    const head = this.chooseHead();
+    this.planNextCycle(head.warning);
+    const hasHead = this.offers.size > 0;
+    live.publish({
+      ...head,
+      loading: false,
+      pulling: false,
+      error: hasHead ? undefined : UNREACHABLE,
+      lastCheckedAt: hasHead ? Math.floor(Date.now() / 1000) : live.value.lastCheckedAt,
+    });
   }
 
   /** Gives the commit that the server's HEAD stands for. */
@@ -202,30 +205,31 @@ export class FetchCycle {
       if (!found || signal.aborted) return;
       search.end.abort();
       this.offers.set(commitId, { ...found, url });
-      this.review();
-      this.tools.live.publish({ loading: false, pulling: false });
+      this.tools.live.publish({ ...this.chooseHead(), loading: false, pulling: false });
     };
     search.lastAttempt = attempt(search.lastAttempt);
     return search.lastAttempt;
   }
 
-  /** After each answer, not only after the last: one dead server must not hold up what the others say. */
-  private compareServers(): void {
-    const { servers, live, signed } = this.tools;
+  private chooseServer(): PoolStateChange {
+    const { servers, live } = this.tools;
+    return {
+      winnerUrl: servers.selectBestUrl(live.value.winnerUrl),
+      health: computeHealth(servers.getAll().map(({ status }) => status)),
+      defaultBranch: this.defaultBranch ?? live.value.defaultBranch,
+    };
+  }
+
+  private compareServers(): PoolStateChange {
+    const { servers, signed, live } = this.tools;
     const trackers = servers.getAll();
-    const { statuses, commits, discrepancies } = computeRefStatuses(
+    const { statuses, discrepancies } = computeRefStatuses(
       trackers.map(({ state }) => state),
       signed.currentState,
     );
-    for (const tracker of trackers) {
-      tracker.updateRefStatus(statuses.get(tracker.url), commits.get(tracker.url));
-    }
-    live.publish({
-      winnerUrl: servers.selectBestUrl(live.value.winnerUrl),
-      health: computeHealth(trackers.map(({ status }) => status)),
-      defaultBranch: this.defaultBranch ?? live.value.defaultBranch,
-      crossRefDiscrepancies: discrepancies,
-    });
+    for (const tracker of trackers) tracker.updateRefStatus(statuses.get(tracker.url));
+    const { crossRefDiscrepancies: known } = live.value;
+    return { crossRefDiscrepancies: discrepancies.length + known.length === 0 ? known : discrepancies };
   }
 
   /** Servers that are ahead name another commit, but have the signed one too. */
@@ -241,25 +245,12 @@ export class FetchCycle {
     }
   }
 
-  private finish(): void {
-    const { live } = this.tools;
-    this.isFinished = true;
-    const hasHead = this.offers.size > 0;
-    this.planNextCycle();
-    live.publish({
-      loading: false,
-      pulling: false,
-      error: hasHead ? undefined : UNREACHABLE,
-      lastCheckedAt: hasHead ? Math.floor(Date.now() / 1000) : live.value.lastCheckedAt,
-    });
-  }
-
   /** Servers that don't have yet what was signed a moment ago are asked again soon. */
-  private planNextCycle(): void {
-    const { servers, live, signed, refresh } = this.tools;
-    const isAhead = live.value.warning?.kind === "state-behind-git";
+  private planNextCycle(warning: StateWarning | undefined): void {
+    const { servers, signed, refresh } = this.tools;
+    const isAhead = warning?.kind === "state-behind-git";
     const lags = ({ state: { status, infoRefs } }: CloneUrlTracker) =>
-      status === "ok" && infoRefs !== undefined && !signed.isReflectedBy(branchAndTagCommits(infoRefs));
+      status === "ok" && infoRefs !== undefined && !signed.isReflectedBy(peeledRefs(infoRefs));
     const isWaiting = this.offers.size === 0 || servers.getAll().some(lags);
     if (signed.currentState && isWaiting && !isAhead) signed.scheduleBackoffFetch(refresh);
     else signed.resetBackoff();

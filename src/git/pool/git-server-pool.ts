@@ -213,8 +213,9 @@ export class GitServerPool extends PoolReads {
 
   /** Gives what a ref stands for once it is known which of the servers' commits descend from the signed one. */
   async resolveRef(ref: string): Promise<AuthoritativeRef | undefined> {
+    const { revision } = this.descent;
     await this.descent.ensureRefVerification(ref, this.live.evidence);
-    this.live.publish();
+    if (revision !== this.descent.revision) this.live.publish();
     return this.live.value.authoritativeRefs.get(ref);
   }
 

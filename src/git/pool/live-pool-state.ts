@@ -1,4 +1,5 @@
 import { BehaviorSubject } from "rxjs";
+import { isSameMap } from "@/lib/same-map";
 import type { InfoRefs } from "../wire/ref-advertisement";
 import type { CloneUrlManager } from "./clone-url-tracker";
 import { deriveEffectiveInfoRefs } from "./effective-info-refs";
@@ -43,16 +44,6 @@ class Derived<T> {
 
 function isSameRef(a: AuthoritativeRef | undefined, b: AuthoritativeRef | undefined): boolean {
   return a?.commitId === b?.commitId && a?.source === b?.source && a?.sourceUrl === b?.sourceUrl;
-}
-
-function isSameMap<Value>(
-  a: ReadonlyMap<string, Value>,
-  b: ReadonlyMap<string, Value>,
-  isSameValue: (a: Value | undefined, b: Value | undefined) => boolean = Object.is,
-): boolean {
-  if (a.size !== b.size) return false;
-  for (const [key, value] of a) if (!isSameValue(value, b.get(key))) return false;
-  return true;
 }
 
 const isSameRefMap = (a: GitPoolState["effectiveRefs"], b: GitPoolState["effectiveRefs"]) =>

@@ -1,5 +1,5 @@
 import { commitIdsMatch } from "../objects/commit-ids";
-import { type InfoRefs, PEELED, peeledRef } from "../wire/ref-advertisement";
+import { type InfoRefs, peeledRefs } from "../wire/ref-advertisement";
 import type { CloneUrlState, ServerRefStatus } from "./clone-url-tracker";
 import type { AuthoritativeRef, CrossRefDiscrepancy, GitPoolState, ViewSource } from "./pool-state";
 import type { KnownState } from "./repository-state-tracker";
@@ -10,6 +10,8 @@ type RefMap = ReadonlyMap<string, AuthoritativeRef>;
 export interface AnsweringServer {
   url: string;
   infoRefs: InfoRefs;
+  /** What its refs stand for, by name. */
+  commits: ReadonlyMap<string, string>;
 }
 
 /** What one server has under a name. */
@@ -52,15 +54,24 @@ export interface RefEvidence {
 export function answeringServers(urls: Iterable<CloneUrlState>): AnsweringServer[] {
   const servers: AnsweringServer[] = [];
   for (const { url, status, infoRefs } of urls)
-    if (status === "ok" && infoRefs) servers.push({ url, infoRefs });
+    if (status === "ok" && infoRefs) servers.push({ url, infoRefs, commits: peeledRefs(infoRefs) });
   return servers;
 }
 
-function candidateOf({ url, infoRefs }: AnsweringServer, ref: string): ServerRefCandidate | undefined {
-  const value = infoRefs.refs.get(ref);
-  const commitId = infoRefs.refs.get(ref + PEELED) ?? value;
+function candidateOf(
+  { url, infoRefs, commits }: AnsweringServer,
+  ref: string,
+): ServerRefCandidate | undefined {
+  const commitId = commits.get(ref);
   if (commitId === undefined) return undefined;
+  const value = infoRefs.refs.get(ref);
   return { commitId, sourceUrl: url, ...(value !== commitId && { rawTagOid: value }) };
+}
+
+/** Whether no server that has the ref has anything else there: so it is for nearly all of thousands of tags. */
+function isUndisputed(commitId: string, ref: string, servers: readonly AnsweringServer[]): boolean {
+  for (const { commits } of servers) if ((commits.get(ref) ?? commitId) !== commitId) return false;
+  return true;
 }
 
 export function groupServerRefCandidates(servers: readonly AnsweringServer[], ref: string): ServerRefGroup[] {
@@ -144,27 +155,32 @@ export function isProvenUnrelated(
   return descentOf(ref, anchor, commitId) === "unrelated";
 }
 
-/** Every ref with the commit that it stands for: the signed one, or a newer one of the servers. */
+/** The signed commit, or one of the servers' that is proven to follow it. */
+function judgeSignedRef(ref: string, commitId: string, evidence: RefEvidence): AuthoritativeRef {
+  if (isUndisputed(commitId, ref, evidence.servers)) return { commitId, source: "state" };
+  const groups = groupServerRefCandidates(evidence.servers, ref);
+  const anchor = getStateRefAnchor(commitId, groups);
+  const descendant = selectVerifiedDescendant(ref, anchor, groups, evidence);
+  if (!descendant) return { commitId: anchor, source: "state" };
+  return { commitId: descendant.commitId, source: "git", sourceUrl: descendant.sourceUrl };
+}
+
+/** What most servers have under a name that nobody has signed. */
+function judgeUnsignedRef(ref: string, { servers, winnerUrl }: RefEvidence): AuthoritativeRef | undefined {
+  const found = selectLargestGroup(groupServerRefCandidates(servers, ref), winnerUrl);
+  return found && { commitId: found.commitId, source: "git", sourceUrl: found.sourceUrl };
+}
+
+/** Every ref with the commit that it stands for. */
 export function deriveAuthoritativeRefs(evidence: RefEvidence): Map<string, AuthoritativeRef> {
-  const { servers, state, winnerUrl } = evidence;
+  const { servers, state } = evidence;
   const refs = new Map<string, AuthoritativeRef>();
-  for (const { name, commitId } of state?.refs ?? []) {
-    const groups = groupServerRefCandidates(servers, name);
-    const anchor = getStateRefAnchor(commitId, groups);
-    const descendant = selectVerifiedDescendant(name, anchor, groups, evidence);
-    refs.set(
-      name,
-      descendant
-        ? { commitId: descendant.commitId, source: "git", sourceUrl: descendant.sourceUrl }
-        : { commitId: anchor, source: "state" },
-    );
-  }
-  for (const { infoRefs } of servers) {
-    for (const name of infoRefs.refs.keys()) {
-      if (refs.has(name) || name.endsWith(PEELED)) continue;
-      const candidate = selectLargestGroup(groupServerRefCandidates(servers, name), winnerUrl);
-      if (!candidate) continue;
-      refs.set(name, { commitId: candidate.commitId, source: "git", sourceUrl: candidate.sourceUrl });
+  for (const { name, commitId } of state?.refs ?? [])
+    refs.set(name, judgeSignedRef(name, commitId, evidence));
+  for (const { commits } of servers) {
+    for (const name of commits.keys()) {
+      const ref = refs.has(name) ? undefined : judgeUnsignedRef(name, evidence);
+      if (ref) refs.set(name, ref);
     }
   }
   return refs;
@@ -206,10 +222,9 @@ export function deriveEffectiveRefs(
     }
     return refs;
   }
-  const advertised = urls.get(viewSource)?.infoRefs?.refs;
-  for (const name of advertised?.keys() ?? []) {
-    const commitId = advertised && !name.endsWith(PEELED) && peeledRef(advertised, name);
-    if (commitId) refs.set(name, { commitId, source: "git", sourceUrl: viewSource });
+  const advertised = urls.get(viewSource)?.infoRefs;
+  for (const [name, commitId] of advertised ? peeledRefs(advertised) : []) {
+    refs.set(name, { commitId, source: "git", sourceUrl: viewSource });
   }
   return refs;
 }
@@ -217,50 +232,62 @@ export function deriveEffectiveRefs(
 export interface RefComparison {
   /** By clone URL. */
   statuses: Map<string, Map<string, ServerRefStatus>>;
-  commits: Map<string, Map<string, string>>;
   discrepancies: CrossRefDiscrepancy[];
 }
 
 /** Compares the refs of every server with the signed ones, or, without a state event, with each other. */
 export function computeRefStatuses(urls: Iterable<CloneUrlState>, state: KnownState): RefComparison {
   const all = [...urls];
-  const statuses = new Map(all.map(({ url }) => [url, new Map<string, ServerRefStatus>()]));
-  const commits = new Map(all.map(({ url }) => [url, new Map<string, string>()]));
-  const discrepancies: CrossRefDiscrepancy[] = [];
   const servers = answeringServers(all);
+  const names = new Set(servers.flatMap(({ commits }) => [...commits.keys()]));
   const signed = state && new Map(state.refs.map(({ name, commitId }) => [name, commitId]));
-  const names = new Set(
-    servers.flatMap(({ infoRefs }) => [...infoRefs.refs.keys()].filter((name) => !name.endsWith(PEELED))),
-  );
-  for (const refName of names) {
-    const candidates = servers.flatMap((server) => candidateOf(server, refName) ?? []);
-    const expectedCommit = signed ? signed.get(refName) : candidates[0]?.commitId;
-    const compared = candidates.map((candidate) => ({
-      url: candidate.sourceUrl,
-      commit: candidate.commitId,
-      matches:
-        expectedCommit === undefined ||
-        standsFor(expectedCommit, { commitId: candidate.commitId, members: [candidate] }),
-    }));
-    for (const { url, commit, matches } of compared) {
-      commits.get(url)?.set(refName, commit);
-      const status = expectedCommit === undefined ? "connected" : matches ? "match" : "behind";
-      statuses.get(url)?.set(refName, status);
+  const expected = (name: string) =>
+    signed ? signed.get(name) : servers.find(({ commits }) => commits.has(name))?.commits.get(name);
+  const disputed = new Set<string>();
+  const statuses = new Map<string, Map<string, ServerRefStatus>>();
+  for (const server of servers) {
+    const ofServer = new Map<string, ServerRefStatus>();
+    for (const [name, commitId] of server.commits) {
+      const expectedCommit = expected(name);
+      const isMatch =
+        expectedCommit === commitId || (expectedCommit !== undefined && has(server, name, expectedCommit));
+      ofServer.set(name, expectedCommit === undefined ? "connected" : isMatch ? "match" : "behind");
+      if (expectedCommit !== undefined && !isMatch) disputed.add(name);
     }
-    const disagreeCount = compared.filter(({ matches }) => !matches).length;
-    if (expectedCommit === undefined || disagreeCount === 0 || compared.length < 2) continue;
-    discrepancies.push({
-      refName,
-      disagreeCount,
-      totalServers: compared.length,
-      expectedCommit,
-      servers: compared,
-    });
+    statuses.set(server.url, ofServer);
   }
   for (const { url, status } of all) {
     if (status === "ok") continue;
     const refStatus = status === "untested" ? "unknown" : "error";
     statuses.set(url, new Map([...names].map((name) => [name, refStatus])));
   }
-  return { statuses, commits, discrepancies };
+  const discrepancies = [...names].flatMap((refName) => {
+    const expectedCommit = disputed.has(refName) ? expected(refName) : undefined;
+    return expectedCommit === undefined ? [] : (describeDiscrepancy(refName, expectedCommit, servers) ?? []);
+  });
+  return { statuses, discrepancies };
+}
+
+function has(server: AnsweringServer, ref: string, expectedCommit: string): boolean {
+  const candidate = candidateOf(server, ref);
+  return (
+    candidate !== undefined &&
+    standsFor(expectedCommit, { commitId: candidate.commitId, members: [candidate] })
+  );
+}
+
+function describeDiscrepancy(
+  refName: string,
+  expectedCommit: string,
+  all: readonly AnsweringServer[],
+): CrossRefDiscrepancy | undefined {
+  const servers = all.flatMap((server) => {
+    const commit = server.commits.get(refName);
+    return commit === undefined
+      ? []
+      : [{ url: server.url, commit, matches: has(server, refName, expectedCommit) }];
+  });
+  if (servers.length < 2) return undefined;
+  const disagreeCount = servers.filter(({ matches }) => !matches).length;
+  return { refName, disagreeCount, totalServers: servers.length, expectedCommit, servers };
 }

@@ -42,13 +42,14 @@ export class RepositoryStateTracker {
   private delay = FIRST_DELAY_MS;
   private longestDelay = LONGEST_DELAY_MS;
 
-  /** Whether the servers' commits, by ref name, are those of the state. */
+  /** Whether a server has the branches and tags of the state, and no others. What else it keeps doesn't matter. */
   isReflectedBy(commits: ReadonlyMap<string, string>): boolean {
-    const { currentState } = this;
-    if (!currentState) return true;
+    const refs = this.currentState?.refs;
+    if (!refs) return true;
+    const names = [...commits.keys()].filter((name) => /^refs\/(heads|tags)\//.test(name));
     return (
-      currentState.refs.length === commits.size &&
-      currentState.refs.every(({ name, commitId }) => {
+      names.length === refs.length &&
+      refs.every(({ name, commitId }) => {
         const commit = commits.get(name);
         return commit !== undefined && commitIdsMatch(commit, commitId);
       })

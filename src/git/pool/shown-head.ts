@@ -14,8 +14,8 @@ export interface ShownHead {
 
 /**
  * Chooses the commit to show among those that the servers' HEADs and the signed state stand for: the newest; of
- * equals, the one that was offered first. Commits that are known not to descend from the signed one don't count
- * as long as the signed one can be had.
+ * equals, the one that was offered first. Commits that are known not to descend from the signed one only count
+ * when there is nothing else to show.
  */
 export function chooseShownHead(
   offers: readonly HeadOffer[],
@@ -27,9 +27,9 @@ export function chooseShownHead(
   const isSigned = ({ commit }: HeadOffer) =>
     Boolean(state && commitIdsMatch(commit.hash, state.headCommitId));
   const hasSigned = offers.some(isSigned);
+  const related = offers.filter((offer) => isSigned(offer) || !isUnrelated(offer.commit.hash));
   let shown: HeadOffer | undefined;
-  for (const offer of offers) {
-    if (hasSigned && !isSigned(offer) && isUnrelated(offer.commit.hash)) continue;
+  for (const offer of related.length > 0 ? related : offers) {
     if (!shown || commitTimestamp(offer.commit) > commitTimestamp(shown.commit)) shown = offer;
   }
   return { offer: shown, warning: shown && state && !isSigned(shown) ? warn(shown, state) : undefined };

@@ -24,6 +24,21 @@ export function peeledRef(refs: InfoRefs["refs"], name: string): string | undefi
   return refs.get(name + PEELED) ?? refs.get(name);
 }
 
+const commitTables = new WeakMap<InfoRefs, ReadonlyMap<string, string>>();
+
+/** What every ref stands for, by its name. Made once: old repositories have thousands of tags. */
+export function peeledRefs(infoRefs: InfoRefs): ReadonlyMap<string, string> {
+  const known = commitTables.get(infoRefs);
+  if (known) return known;
+  const table = new Map<string, string>();
+  for (const [name, id] of infoRefs.refs) {
+    if (name.endsWith(PEELED)) table.set(name.slice(0, -PEELED.length), id);
+    else if (!table.has(name)) table.set(name, id);
+  }
+  commitTables.set(infoRefs, table);
+  return table;
+}
+
 export type RequestHeaders = Readonly<Record<string, string>>;
 /** Gives the extra headers of a request to a clone URL, such as its authorization. */
 export type HeadersFor = (cloneUrl: string, signal?: AbortSignal) => Promise<RequestHeaders | undefined>;

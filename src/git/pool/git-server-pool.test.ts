@@ -1,0 +1,284 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { filter, firstValueFrom, timeout } from "rxjs";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { type Door, openDoor } from "../../../world/doors";
+import { git } from "../../../world/git";
+import { GitHost } from "../../../world/git-host";
+import { GitServerPool } from "./git-server-pool";
+import type { GitPoolState } from "./pool-state";
+import type { RepositoryStateSnapshot } from "./repository-state-tracker";
+
+interface Server {
+  host: GitHost;
+  door: Door;
+  url: string;
+  requests: () => number;
+  push: (commit: string, ref?: string) => Promise<unknown>;
+}
+
+let folder: string;
+let work: string;
+let path: string;
+let runs = 0;
+let pool: GitServerPool;
+let one: Server;
+let two: Server;
+let three: Server;
+
+async function startServer(name: string): Promise<Server> {
+  const host = new GitHost(join(folder, name));
+  const door = await openDoor("plain", () => (host.down ? undefined : host));
+  return {
+    host,
+    door,
+    get url() {
+      return `http://localhost:${door.port}/${path}`;
+    },
+    requests: () => host.requests.length,
+    push: async (commit, ref = "refs/heads/main") =>
+      git(work, ["push", "-qf", await host.repository(path), `${commit}:${ref}`]),
+  };
+}
+
+/** A commit made so many seconds after the first, with a README that tells its message. */
+async function commit(message: string, seconds: number, parent?: string): Promise<string> {
+  const date = `${1_700_000_000 + seconds} +0000`;
+  const env = { GIT_AUTHOR_DATE: date, GIT_COMMITTER_DATE: date };
+  const blob = await git(work, ["hash-object", "-w", "--stdin"], { input: `# ${message}\n` });
+  const tree = await git(work, ["mktree"], { input: `100644 blob ${blob}\tREADME.md\n` });
+  const parents = parent ? ["-p", parent] : [];
+  return git(work, ["commit-tree", tree, ...parents, "-m", `${message} ${runs}`], { env });
+}
+
+function signed(main: string, secondsAgo = 0): RepositoryStateSnapshot {
+  return {
+    refs: [{ name: "refs/heads/main", commitId: main }],
+    headRef: "refs/heads/main",
+    headCommitId: main,
+    createdAt: Math.floor(Date.now() / 1000) - secondsAgo,
+  };
+}
+
+function open(...servers: Server[]): GitPoolState[] {
+  pool = new GitServerPool({ cloneUrls: servers.map(({ url }) => url) });
+  const states: GitPoolState[] = [];
+  pool.observable.subscribe((state) => states.push(state));
+  return states;
+}
+
+const until = (isReached: (state: GitPoolState) => boolean) =>
+  firstValueFrom(pool.observable.pipe(filter(isReached), timeout(8000)));
+const isSettled = ({ loading, pulling, lastCheckedAt, error }: GitPoolState) =>
+  !loading && !pulling && (lastCheckedAt !== undefined || error !== undefined);
+const main = ({ authoritativeRefs }: GitPoolState) => authoritativeRefs.get("refs/heads/main");
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), "pool-"));
+  work = join(folder, "work");
+  await git(folder, ["init", "-q", "--initial-branch=main", work]);
+  [one, two, three] = [await startServer("one"), await startServer("two"), await startServer("three")];
+});
+afterAll(async () => {
+  for (const { door } of [one, two, three]) await door.close();
+  await rm(folder, { recursive: true });
+});
+beforeEach(() => {
+  path = `r${++runs}.git`;
+  for (const { host } of [one, two, three]) {
+    host.down = false;
+    host.requests.length = 0;
+    host.conduct.delay = 0;
+    host.conduct.status = undefined;
+  }
+});
+afterEach(() => pool.dispose());
+
+test("servers that hold what was signed are read once, and reads go on when the preferred one stops", async () => {
+  const first = await commit("First", 0);
+  await Promise.all([one.push(first), two.push(first)]);
+  const states = open(one, two);
+  expect(one.requests() + two.requests()).toBe(0);
+  pool.setAuthoritativeStateEvent(signed(first));
+  pool.subscribe(() => {});
+  const state = await until(isSettled);
+  expect(state).toMatchObject({
+    health: "ok",
+    latestCommit: { hash: first },
+    readmeContent: "# First\n",
+    defaultBranch: "main",
+    error: undefined,
+    warning: undefined,
+    crossRefDiscrepancies: [],
+  });
+  expect(main(state)).toEqual({ commitId: first, source: "state" });
+  expect(state.urls.get(two.url)?.refStatus.get("refs/heads/main")).toBe("match");
+  // Both list their refs; only one of them sends the tree and the README.
+  expect(one.requests() + two.requests()).toBe(4);
+  expect(states.length).toBeLessThan(12);
+
+  const preferred = state.winnerUrl === one.url ? one : two;
+  preferred.host.down = true;
+  const next = await commit("Next", 10, first);
+  await Promise.all([one.push(next), two.push(next)]);
+  const found = await pool.getObjectByPath(next, "README.md");
+  expect(new TextDecoder().decode(found?.data)).toBe("# Next\n");
+  await expect(pool.getSingleCommit(next.slice(0, 7))).rejects.toThrow(/Invalid commit ID/);
+});
+
+test("shows the newest commit that is proven to follow what was signed, whoever else has a newer one", async () => {
+  const base = await commit("Base", 0);
+  const signedCommit = await commit("Signed", 10, base);
+  const ahead = await commit("Ahead", 20, signedCommit);
+  const aside = await commit("Aside", 30, base);
+  await Promise.all([one.push(base), two.push(ahead), three.push(aside)]);
+  open(one, two, three);
+  pool.setAuthoritativeStateEvent(signed(signedCommit));
+  pool.subscribe(() => {});
+  const state = await until(
+    (next) => isSettled(next) && main(next)?.source === "git" && next.latestCommit?.hash === ahead,
+  );
+  expect(main(state)).toEqual({ commitId: ahead, source: "git", sourceUrl: two.url });
+  expect(state.authoritativeHead).toEqual(main(state));
+  expect(state.warning).toMatchObject({
+    kind: "state-behind-git",
+    gitCommitId: ahead,
+    stateCommitId: signedCommit,
+  });
+  const statuses = [one, two, three].map(({ url }) => state.urls.get(url)?.refStatus.get("refs/heads/main"));
+  expect(statuses).toEqual(["behind", "behind", "behind"]);
+  expect(state.crossRefDiscrepancies).toMatchObject([
+    { refName: "refs/heads/main", disagreeCount: 3, totalServers: 3, expectedCommit: signedCommit },
+  ]);
+
+  pool.setViewSource("nostr");
+  expect(pool.getEffectiveInfoRefs()?.refs.get("refs/heads/main")).toBe(signedCommit);
+  pool.setViewSource(three.url);
+  expect(pool.getEffectiveInfoRefs()?.refs.get("refs/heads/main")).toBe(aside);
+  pool.setViewSource("default");
+  expect(pool.getEffectiveInfoRefs()?.refs.get("refs/heads/main")).toBe(ahead);
+
+  // The maintainers sign what the second server has: that settles it without another look at the servers.
+  const requests = one.requests() + two.requests() + three.requests();
+  pool.setAuthoritativeStateEvent(signed(ahead));
+  const settled = await until((next) => isSettled(next) && next.warning === undefined);
+  expect(main(settled)).toEqual({ commitId: ahead, source: "state" });
+  expect(settled.urls.get(two.url)?.refStatus.get("refs/heads/main")).toBe("match");
+  expect(one.requests() + two.requests() + three.requests()).toBe(requests);
+});
+
+test("a signed commit that no server has yet is looked for until a push brings it", async () => {
+  const old = await commit("Old", 0);
+  const next = await commit("New", 10, old);
+  await Promise.all([one.push(old), two.push(old)]);
+  open(one, two);
+  pool.setAuthoritativeStateEvent(signed(old, 1000));
+  pool.subscribe(() => {});
+  expect((await until(isSettled)).retryAt).toBeUndefined();
+
+  pool.setAuthoritativeStateEvent(signed(next));
+  const waiting = await until(({ warning }) => warning?.kind === "state-commit-unavailable");
+  expect(main(waiting)).toEqual({ commitId: next, source: "state" });
+  expect(waiting.latestCommit?.hash).toBe(old);
+  expect(waiting.retryAt).toBeGreaterThan(Date.now());
+
+  await two.push(next);
+  const arrived = await until(({ latestCommit }) => latestCommit?.hash === next);
+  expect(arrived.urls.get(two.url)?.headCommit).toBe(next);
+  // The first server still lags, so there will be another look.
+  const settled = await until((state) => isSettled(state) && state.retryAt !== undefined);
+  expect(settled.warning).toBeUndefined();
+});
+
+test("tells when nothing can be reached, and tries everything again when asked to", async () => {
+  const first = await commit("First", 0);
+  await one.push(first);
+  const unreadable = "git@example.org:garden.git";
+  pool = new GitServerPool({ cloneUrls: [one.url, unreadable] });
+  one.host.conduct.status = 404;
+  pool.subscribe(() => {});
+  const failed = await until(isSettled);
+  expect(failed).toMatchObject({ health: "all-failed", error: "Could not reach any clone URL" });
+  expect(failed.urls.get(one.url)).toMatchObject({
+    status: "permanent-failure",
+    lastErrorKind: "http-error",
+  });
+  expect(failed.urls.get(unreadable)).toMatchObject({
+    status: "permanent-failure",
+    lastErrorKind: "not-http",
+  });
+
+  one.host.conduct.status = undefined;
+  expect(await pool.getSingleCommit(first)).toBeUndefined();
+  await pool.retryReads({ refreshRefs: false });
+  expect(await until(isSettled)).toMatchObject({ health: "degraded", latestCommit: { hash: first } });
+  const requests = one.requests();
+  await pool.retryReads({ refreshRefs: false });
+  expect(one.requests()).toBe(requests);
+});
+
+test("new clone URLs are asked as soon as they are known, and a lost server's refs stay", async () => {
+  const first = await commit("First", 0);
+  await Promise.all([one.push(first), two.push(first, "refs/heads/only-here")]);
+  open(one);
+  pool.subscribe(() => {});
+  await until(isSettled);
+  pool.addUrls([one.url, two.url]);
+  const both = await until((state) => isSettled(state) && state.urls.get(two.url)?.status === "ok");
+  expect(both.effectiveRefs.get("refs/heads/only-here")).toMatchObject({ sourceUrl: two.url });
+  two.host.down = true;
+  pool.refreshAdvertisedRefs();
+  const left = await until((state) => isSettled(state) && state.urls.get(two.url)?.status === "error");
+  expect(left.health).toBe("ok");
+  expect(pool.getEffectiveInfoRefs()?.refs.get("refs/heads/only-here")).toBe(first);
+});
+
+test("reads what one server lacks from the next, and keeps what each said about a tree", async () => {
+  const first = await commit("First", 0);
+  await Promise.all([one.push(first), two.push(first)]);
+  one.host.conduct.missingObjects.add(first);
+  open(one, two);
+  pool.subscribe(() => {});
+  await until(isSettled);
+  const missing = "1".repeat(40);
+  expect(await pool.getTree(missing, 1)).toBeUndefined();
+  for (const { url } of [one, two]) {
+    expect(pool.getState().urls.get(url)).toMatchObject({
+      status: "ok",
+      lastObjectFetch: { commitHash: missing, result: "object-missing" },
+    });
+  }
+  const other = await commit("Other", 5);
+  await three.push(other);
+  expect(await pool.getCommitHistory(other, 10)).toBeUndefined();
+  expect(await pool.getCommitHistory(other, 10, undefined, [three.url])).toHaveLength(1);
+  const files = ["First", "Other"].map((text) =>
+    git(work, ["hash-object", "--stdin"], { input: `# ${text}\n` }),
+  );
+  const [own = "", foreign = ""] = await Promise.all(files);
+  expect([...(await pool.getBlobs([own, foreign, own])).keys()]).toEqual([own]);
+  expect((await pool.getBlobs([own, foreign], undefined, [three.url])).size).toBe(2);
+});
+
+test("ends a minute after the last subscriber has left", async () => {
+  vi.useFakeTimers();
+  try {
+    open(one);
+    const end = vi.fn();
+    pool.observable.subscribe({ complete: end });
+    const leave = pool.subscribe(() => {});
+    leave();
+    vi.advanceTimersByTime(59_000);
+    const leaveAgain = pool.subscribe(() => {});
+    vi.advanceTimersByTime(120_000);
+    expect(pool.isDisposed).toBe(false);
+    leaveAgain();
+    leaveAgain();
+    vi.advanceTimersByTime(60_000);
+    expect(pool.isDisposed).toBe(true);
+    expect(end).toHaveBeenCalledOnce();
+  } finally {
+    vi.useRealTimers();
+  }
+});
