@@ -8,7 +8,7 @@ import { ANCESTRY_HISTORY_DEPTH, AncestryVerifier } from "./ancestry-verificatio
 import { CloneUrlManager } from "./clone-url-tracker";
 import { FetchCycle } from "./fetch-cycle";
 import { LivePoolState } from "./live-pool-state";
-import { PoolReads } from "./pool-reads";
+import { answersHistory, PoolReads } from "./pool-reads";
 import type { AuthoritativeRef, GitPoolState } from "./pool-state";
 import { headRefOf } from "./ref-authority";
 import {
@@ -58,7 +58,7 @@ export class GitServerPool extends PoolReads {
     const descent = new AncestryVerifier(async ({ commitId, sourceUrl }, stopCommit) => {
       const depth = ANCESTRY_HISTORY_DEPTH;
       const history = await this.getCommitHistory(commitId, depth, undefined, [sourceUrl], stopCommit);
-      return history && this.isWholeHistory(history, depth, stopCommit) ? history : undefined;
+      return history && answersHistory(history, depth, stopCommit) ? history : undefined;
     });
     super(http, servers, new LivePoolState(servers, signed, descent));
     this.signed = signed;

@@ -38,6 +38,20 @@ function assertFullCommitId(id: string): void {
 }
 
 /**
+ * Whether a history goes as far as was asked for. It may have ended earlier because a server failed, or because
+ * the server lags and lacks commits that others have.
+ */
+export function answersHistory(
+  commits: readonly GitCommit[],
+  maximum: number,
+  stopCommit: string | undefined,
+): boolean {
+  const stop = commits.find(({ hash }) => hash === stopCommit?.toLowerCase());
+  const others = commits.filter((commit) => commit !== stop);
+  return isWholeHistory(others, maximum, (id) => id === stop?.hash);
+}
+
+/**
  * Reads git data from whichever server of a repository gives it: what is cached first, then one server after
  * the other. A read gives undefined when nobody has what was asked for, and when it was aborted. Fallback URLs
  * are further servers to ask in the end, such as that of a pull request's author.
@@ -223,19 +237,14 @@ export class PoolReads {
     const read = async (url: string) => {
       const commits = await this.http.fetchCommitHistory(url, tip, maximum, signal, stopCommit);
       if (commits && commits.length > (longest?.length ?? 0)) longest = commits;
-      return commits && this.isWholeHistory(commits, maximum, stopCommit) ? commits : undefined;
+      return commits && answersHistory(commits, maximum, stopCommit) ? commits : undefined;
     };
     return (await this.withFallback(signal, read, fallbackUrls)) ?? (signal?.aborted ? undefined : longest);
   }
 
-  /** Whether a history goes as far as was asked for, rather than as far as a failing server let it. */
-  isWholeHistory(commits: readonly GitCommit[], maximum: number, stopCommit?: string): boolean {
-    const stop = commits.find(({ hash }) => hash === stopCommit?.toLowerCase());
-    return isWholeHistory(
-      commits.filter((commit) => commit !== stop),
-      maximum,
-      (id) => id === stop?.hash || this.cache.isMissingCommit(id),
-    );
+  /** Whether there is nothing older to be had. Servers with shallow copies end before the first commit. */
+  isWholeHistory(commits: readonly GitCommit[], maximum: number): boolean {
+    return isWholeHistory(commits, maximum, (id) => this.cache.isMissingCommit(id));
   }
 
   async getSingleCommit(
