@@ -1,0 +1,54 @@
+import assert from "node:assert/strict";
+import type { Page } from "playwright-core";
+import { ACCOUNT_BOOTSTRAP_RELAYS } from "../src/device/built-in-services";
+import type { Relay } from "../world/relay";
+import { eventually, type Journeys } from "./journey";
+
+const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+
+async function signUp(page: Page): Promise<void> {
+  await page.goto("/");
+  await button(page, "Sign up").click();
+  await page.getByLabel("Display name").fill("Clementine");
+  await page.keyboard.press("Enter");
+  await page.getByLabel("Copy key").click();
+  for (const box of await page.getByRole("checkbox").all()) await box.check();
+  await button(page, "Create account").click();
+  await page.getByText("Account created", { exact: true }).waitFor();
+}
+
+/** The profiles by that name which the relay took, one for each time it said yes. */
+function acceptances(relay: Relay): number {
+  const [profile] = relay.stored
+    .query([{ kinds: [0] }])
+    .filter((event) => event.content.includes("Clementine"));
+  if (!profile) return 0;
+  return relay.frames.filter(({ text }) => text.startsWith(`["OK","${profile.id}",true`)).length;
+}
+
+export const journeys: Journeys = {
+  "what was published arrives once on every relay, though the page was closed at once": async ({
+    world,
+    visitor,
+  }) => {
+    const [willing, busy, silent] = ACCOUNT_BOOTSTRAP_RELAYS.map((url) => world.relay(url));
+    assert(willing && busy && silent);
+    busy.conduct.answerEvent = () => ({ accepted: false, message: "rate-limited: slow down" });
+    silent.conduct.answerEvent = () => "silence";
+
+    const page = await visitor();
+    await signUp(page);
+    await eventually(() => assert.equal(acceptances(willing), 1));
+    await page.close();
+    busy.conduct.answerEvent = silent.conduct.answerEvent = undefined;
+
+    const later = await page.context().newPage();
+    await later.clock.install({ time: Date.now() });
+    await later.goto("/");
+    await eventually(() => assert.equal(acceptances(silent), 1));
+    assert.equal(acceptances(busy), 0); // it asked for patience
+    await later.clock.fastForward(70_000);
+    await eventually(() => assert.equal(acceptances(busy), 1));
+    assert.deepEqual([willing, busy, silent].map(acceptances), [1, 1, 1]);
+  },
+};
