@@ -9,7 +9,7 @@ import {
 } from "@/device/private-repository-registry";
 import { type LoneRelay, openLoneRelay } from "../../world/lone-relay";
 import { person } from "../../world/people";
-import { relayPool, relayReconnectDelay } from "./relay-pool";
+import { relayLiveness, relayPool, relayReconnectDelay, startRelayLiveness } from "./relay-pool";
 
 vi.stubGlobal("WebSocket", WebSocket);
 const ada = person("ada");
@@ -35,6 +35,19 @@ test("one relay has one connection, whatever form its address is written in", ()
   expect(relayPool.relay(`${lone.url}//`)).toBe(relay);
   relayPool.remove(`${lone.url}/`);
   expect(relayPool.relays.has(lone.url)).toBe(false);
+});
+
+test("a relay given up for dead is healthy again once it answers", async () => {
+  startRelayLiveness();
+  vi.useFakeTimers({ toFake: ["Date"] });
+  for (let failure = 1; failure <= 5; failure++) {
+    vi.setSystemTime(failure * 3_600_000);
+    relayLiveness.recordFailure(lone.url);
+  }
+  vi.useRealTimers();
+  expect(relayLiveness.getState(lone.url)?.state).toBe("dead");
+  await firstValueFrom(relay.event(ada.sign({ kind: 1 })));
+  expect(relayLiveness.getState(lone.url)?.state).toBe("online");
 });
 
 test("a group leaves out what no socket can be opened to", async () => {

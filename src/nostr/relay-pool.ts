@@ -126,11 +126,15 @@ export function followRelays(pool: RelayPool, follow: (relay: Relay) => Subscrip
 
 /** Starts judging the health of every relay the pool connects to. */
 export function startRelayLiveness(): void {
-  // The tracker gives a relay up for good after some failures, as when the device was offline for a while.
-  followRelays(relayPool, (relay) =>
-    relay.open$.subscribe(() => {
-      if (relayLiveness.getState(relay.url)?.state === "dead") relayLiveness.reset(relay.url);
-    }),
-  );
-  relayLiveness.connectToPool(relayPool);
+  followRelays(relayPool, ({ url, open$, close$ }) => {
+    const opened = open$.subscribe(() => {
+      // The tracker gives a relay up for good after some failures, as when the device was offline for a while.
+      if (relayLiveness.getState(url)?.state === "dead") relayLiveness.reset(url);
+      relayLiveness.recordSuccess(url);
+    });
+    opened.add(
+      close$.pipe(filter((event) => !event.wasClean)).subscribe(() => relayLiveness.recordFailure(url)),
+    );
+    return opened;
+  });
 }
