@@ -1,7 +1,11 @@
 import "fake-indexeddb/auto";
 import { beforeEach, expect, it, vi } from "vitest";
 import { addEventsToLocalCache } from "@/device/local-event-cache";
-import { clearPrivateRegistry, markPrivateCoordinate } from "@/device/private-repository-registry";
+import {
+  clearPrivateRegistry,
+  markPrivateCoordinate,
+  setPrivateListRelays,
+} from "@/device/private-repository-registry";
 import { extraRelaysSetting } from "@/device/settings";
 import { repoCoordinate } from "@/events/coordinates";
 import { person } from "../../../world/people";
@@ -48,6 +52,16 @@ it("asks no relay for an event that lies on the device", async () => {
   });
   expect(found).toEqual(["kept"]);
   expect(relay.relay.heard(note.id)).toBe(false);
+});
+
+it("asks only private relays for an event that is said to be on one", async () => {
+  const secret = person("ada").sign({ kind: 1621, content: "secret" });
+  const members = await startRelay(secret);
+  setPrivateListRelays("account", secret.pubkey, 1, [members.url]);
+  eventLoader({ id: secret.id, relays: [relay.url, members.url] }).subscribe();
+  await expect.poll(() => eventStore.hasEvent(secret.id), { timeout: 3000 }).toBe(true);
+  expect(relay.relay.heard(secret.id)).toBe(false);
+  clearPrivateRegistry();
 });
 
 it("loads no announcement of which it isn't known whether it is private, nor ever a private one", async () => {

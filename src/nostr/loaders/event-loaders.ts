@@ -17,6 +17,7 @@ import {
   tap,
 } from "rxjs";
 import { localCacheRequest } from "@/device/local-event-cache";
+import { isPrivateRelay } from "@/device/private-repository-registry";
 import { extraRelaysSetting, lookupRelaysSetting } from "@/device/settings";
 import { repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
@@ -46,6 +47,7 @@ const eventFromCache = createEventLoader(nobody, cacheOptions);
 const addressFromCache = createAddressLoader(nobody, cacheOptions);
 
 const eventFromRelays = createEventLoader(askRelays, { eventStore, extraRelays: extraRelaysSetting });
+const eventFromHintedRelays = createEventLoader(askRelays, { eventStore });
 const addressOptions = { eventStore, lookupRelays: lookupRelaysSetting.value };
 const addressFromRelays = createAddressLoader(askRelays, {
   ...addressOptions,
@@ -78,9 +80,15 @@ export function eventLoader(pointer: LoadableEventPointer | LoadableAddressPoint
     );
     return concat(
       pointer.cache === false ? EMPTY : cached,
-      defer(() => (found ? EMPTY : eventFromRelays(pointer))),
+      defer(() => (found ? EMPTY : eventFromItsRelays(pointer))),
     );
   });
+}
+
+/** An event said to be on a private relay is asked for nowhere else: others must not learn its id. */
+function eventFromItsRelays(pointer: LoadableEventPointer): Observable<NostrEvent> {
+  const relays = pointer.relays?.filter(isPrivateRelay) ?? [];
+  return relays.length > 0 ? eventFromHintedRelays({ ...pointer, relays }) : eventFromRelays(pointer);
 }
 
 /** Lets the event store load by itself what it is asked for and doesn't hold. */
