@@ -1,0 +1,237 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { getSeenRelays } from "applesauce-core/helpers/relays";
+import type { ISigner } from "applesauce-signers";
+import { BehaviorSubject, filter, merge, type Subscription } from "rxjs";
+import {
+  clearPrivateRegistry,
+  registerPrivateAnnouncement,
+  setPrivateListRelays,
+  setPrivateRelayAccountContext,
+} from "@/device/private-repository-registry";
+import { lookupRelaysSetting } from "@/device/settings";
+import { PRIVATE_GIT_RELAY_LIST_KIND } from "@/events/event-kinds";
+import { PrivateGitRelayListDecodeError } from "@/events/lists/private-git-relay-list";
+import { isPrivateRepoAnnouncement } from "@/events/repository/announcement";
+import { verifyEventCopy } from "@/events/verify-event-copy";
+import { normalizeRelayUrlList } from "@/lib/relay-url";
+import { identityCoverage } from "@/nostr/coverage/own-lists-coverage";
+import { eventStore } from "@/nostr/event-store";
+import { relayPool } from "@/nostr/relay-pool";
+import { clearPrivateGitMemos } from "../cache/object-cache-storage";
+import { disposePrivateGitServerPools } from "../pool/pool-registry";
+import { clearAuthorizationProviders } from "./git-authorization";
+import { clearMembershipProbes } from "./membership-probes";
+import { decodePrivateGitRelayList } from "./private-relay-list";
+
+/** The relays on which the signed-in person keeps private repositories, as far as they are known. */
+export interface PrivateGitRelayListState {
+  /** Number of the account's session: whatever was read for another one is void. */
+  generation: number;
+  /** Whose session it is; nobody's when logged out. */
+  pubkey?: string;
+  status: "logged-out" | "loading" | "ready" | "unavailable";
+  /** The private relays that may be used. */
+  relayUrls: string[];
+  /** The list they come from; a person may have none. */
+  sourceEvent?: NostrEvent;
+  /** A sentence, when unavailable. */
+  error?: string;
+}
+
+export const privateGitRelayListState = new BehaviorSubject<PrivateGitRelayListState>({
+  generation: 0,
+  status: "logged-out",
+  relayUrls: [],
+});
+
+export interface PrivateGitAccount {
+  id: string;
+  pubkey: string;
+  signer: ISigner;
+}
+
+interface Session {
+  readonly generation: number;
+  readonly account: PrivateGitAccount;
+  readonly outboxRelays: readonly string[];
+  subscription?: Subscription;
+  /** Rises with each decoding that begins: only the newest may be heard. */
+  refreshRevision: number;
+  observedEventId?: string;
+  /** Not decoded again until somebody asks for it. */
+  failedEventId?: string;
+  decoding?: { eventId: string; list: Promise<string[]> };
+}
+
+let current: Session | undefined;
+let lastGeneration = 0;
+
+/** Begins the private access of an account, which ends that of the one before. Returns what ends it. */
+export function startPrivateGitRelayListSession(
+  account: PrivateGitAccount,
+  outboxRelays: readonly string[],
+): () => void {
+  endCurrentSession();
+  const session: Session = {
+    generation: ++lastGeneration,
+    account,
+    outboxRelays: normalizeRelayUrlList(outboxRelays),
+    refreshRevision: 0,
+  };
+  current = session;
+  const { id, pubkey } = account;
+  setPrivateRelayAccountContext(id, pubkey, session.generation);
+  publish(session, { status: "loading", relayUrls: [] });
+  const ownListChanged = merge(eventStore.insert$, eventStore.remove$).pipe(
+    filter((event) => event.kind === PRIVATE_GIT_RELAY_LIST_KIND && event.pubkey === pubkey),
+  );
+  session.subscription = merge(ownListChanged, identityCoverage.changes$).subscribe(() => refresh(session));
+  refresh(session);
+
+  return () => {
+    if (session !== current) return;
+    endCurrentSession();
+    privateGitRelayListState.next({ generation: ++lastGeneration, status: "logged-out", relayUrls: [] });
+  };
+}
+
+/** Takes everything private out of the page that the session brought in. */
+function endCurrentSession(): void {
+  const ended = current;
+  current = undefined;
+  ended?.subscription?.unsubscribe();
+  const { eventIds, relayUrls } = clearPrivateRegistry();
+  for (const id of eventIds) eventStore.remove(id);
+  for (const url of relayUrls) relayPool.remove(url);
+  if (ended) clearPrivateGitAccess(ended.account.pubkey);
+}
+
+/** Ends everything that reads private repositories in the name of an account, and forgets what it read. */
+export function clearPrivateGitAccess(pubkey: string): void {
+  disposePrivateGitServerPools(pubkey);
+  clearPrivateGitMemos(pubkey);
+  clearAuthorizationProviders(pubkey);
+  clearMembershipProbes(pubkey);
+}
+
+function publish(session: Session, state: Omit<PrivateGitRelayListState, "generation" | "pubkey">): void {
+  privateGitRelayListState.next({
+    generation: session.generation,
+    pubkey: session.account.pubkey,
+    ...state,
+  });
+}
+
+/** What was last said in this session. */
+function publishedState(session: Session): PrivateGitRelayListState | undefined {
+  const state = privateGitRelayListState.value;
+  return state.generation === session.generation ? state : undefined;
+}
+
+function refresh(session: Session, isForced = false): void {
+  if (session !== current) return;
+  const event = eventStore.getReplaceable(PRIVATE_GIT_RELAY_LIST_KIND, session.account.pubkey);
+  if (event?.id !== session.observedEventId) {
+    session.observedEventId = event?.id;
+    session.failedEventId = undefined;
+  }
+  if (!event) {
+    refreshWithoutEvent(session);
+    return;
+  }
+  const state = publishedState(session);
+  const isRead = state?.status === "ready" && state.sourceEvent?.id === event.id;
+  if (isForced || (!isRead && session.failedEventId !== event.id)) void refreshFromEvent(session, event);
+}
+
+/** Whether the person has no list, or it just wasn't found yet, is known from the relays that would have it. */
+function refreshWithoutEvent(session: Session): void {
+  session.refreshRevision++;
+  const hasOutbox = session.outboxRelays.length > 0;
+  const relays = hasOutbox ? session.outboxRelays : normalizeRelayUrlList(lookupRelaysSetting.value);
+  const coverage = identityCoverage.get(session.account.pubkey);
+  const phases = relays.map((relay) => coverage?.get(relay)?.phase);
+  const isUndecided = phases.some((phase) => !phase || phase === "initial" || phase === "catching-up");
+  const before = publishedState(session);
+
+  if (!coverage || isUndecided) {
+    if (before?.status !== "loading" || before.relayUrls.length > 0) {
+      publish(session, { status: "loading", relayUrls: [] });
+    }
+  } else if (phases.includes("covered")) {
+    if (before?.status === "ready" && !before.sourceEvent && before.relayUrls.length === 0) return;
+    applyPrivateGitRelayList(session, []);
+    publish(session, { status: "ready", relayUrls: [] });
+  } else {
+    const error =
+      relays.length === 0
+        ? "No outbox or lookup relays are configured to check for your private Git relay list"
+        : `None of your ${hasOutbox ? "outbox" : "lookup"} relays completed the private Git relay list check`;
+    if (before?.status === "unavailable" && before.error === error) return;
+    publish(session, { status: "unavailable", relayUrls: [], error });
+  }
+}
+
+async function refreshFromEvent(session: Session, event: NostrEvent): Promise<void> {
+  const revision = ++session.refreshRevision;
+  const isCurrent = () => session === current && revision === session.refreshRevision;
+  try {
+    const relayUrls = await decodeShared(session, event);
+    if (!isCurrent()) return;
+    session.failedEventId = undefined;
+    applyPrivateGitRelayList(session, relayUrls);
+    publish(session, { status: "ready", relayUrls, sourceEvent: event });
+  } catch (error) {
+    if (!isCurrent()) return;
+    session.failedEventId = event.id;
+    const message =
+      error instanceof Error ? error.message : "The private Git relay list could not be decrypted";
+    const isListWrong = error instanceof PrivateGitRelayListDecodeError && error.failure === "invalid";
+    if (isListWrong && verifyEventCopy(event)) {
+      applyPrivateGitRelayList(session, []);
+      publish(session, { status: "unavailable", relayUrls: [], sourceEvent: event, error: message });
+    } else {
+      // The list may be fine: what was known of it goes on serving.
+      const { relayUrls = [], sourceEvent } = publishedState(session) ?? {};
+      publish(session, { status: "unavailable", relayUrls, sourceEvent, error: message });
+    }
+  }
+}
+
+function decodeShared(session: Session, event: NostrEvent): Promise<string[]> {
+  if (session.decoding?.eventId === event.id) return session.decoding.list;
+  const { pubkey, signer } = session.account;
+  const list = decodePrivateGitRelayList(event, pubkey, signer).finally(() => {
+    if (session.decoding?.list === list) session.decoding = undefined;
+  });
+  session.decoding = { eventId: event.id, list };
+  return list;
+}
+
+function applyPrivateGitRelayList(session: Session, relayUrls: readonly string[]): void {
+  const { id, pubkey } = session.account;
+  const dropped = setPrivateListRelays(id, pubkey, session.generation, relayUrls);
+  for (const url of dropped) relayPool.remove(url);
+  if (dropped.length > 0) clearPrivateGitAccess(pubkey);
+}
+
+/** Reads the list again, when that session is still the current one. */
+export function retryPrivateGitRelayList(generation: number): void {
+  if (current?.generation !== generation) return;
+  current.failedEventId = undefined;
+  const { relayUrls = [], sourceEvent } = publishedState(current) ?? {};
+  publish(current, { status: "loading", relayUrls, sourceEvent });
+  refresh(current, true);
+}
+
+/**
+ * Whether an event may show in public views: of what a private relay sends, only the announcements of private
+ * repositories do. They are registered as private here.
+ */
+export function admitPrivateRelayEvent(event: NostrEvent, privateRelays: readonly string[]): boolean {
+  const seenOn = normalizeRelayUrlList(getSeenRelays(event) ?? []);
+  const privateOnes = new Set(normalizeRelayUrlList(privateRelays));
+  const sentBy = seenOn.filter((url) => privateOnes.has(url));
+  if (sentBy.length === 0) return true;
+  return isPrivateRepoAnnouncement(event) && registerPrivateAnnouncement(event, sentBy);
+}
