@@ -36,10 +36,36 @@ async function tabTo(page: Page, name: string): Promise<void> {
   throw new Error(`The Tab key never leads to "${name}"`);
 }
 
-const isSignedIn = (page: Page) => button(page, "Account menu").waitFor();
+const accountMenu = (page: Page) => page.getByRole("button", { name: "Account menu" });
+const isSignedIn = (page: Page) => accountMenu(page).waitFor();
+
+/** In the open log-in dialog, without a mouse. */
+async function logInWithKey(page: Page, name: string): Promise<void> {
+  await tabTo(page, "Secret Key");
+  await page.keyboard.press("Enter");
+  await page.getByLabel("Your secret key").waitFor();
+  await page.keyboard.type(person(name).nsec);
+  await page.keyboard.press("Enter");
+  await page.getByText("You're all set and ready to go.").waitFor();
+  await isSignedIn(page);
+}
+
+/** In the open menu. */
+async function chooseByKeyboard(page: Page, name: string): Promise<void> {
+  const item = page.getByRole("menuitem", { name });
+  await item.waitFor();
+  for (let presses = 0; presses < 15; presses += 1) {
+    if (await item.evaluate((element) => element === document.activeElement)) {
+      await page.keyboard.press("Enter");
+      return;
+    }
+    await page.keyboard.press("ArrowDown");
+  }
+  throw new Error(`The arrow keys never lead to "${name}"`);
+}
 
 async function logOut(page: Page): Promise<void> {
-  await button(page, "Account menu").click();
+  await accountMenu(page).click();
   await page.getByRole("menuitem", { name: "Log out" }).click();
 }
 
@@ -147,6 +173,31 @@ export const journeys: Journeys = {
     await page.goto("/");
     await button(page, "Log in").click();
     await button(page, "Log in with Extension").click();
+    await isSignedIn(page);
+  },
+
+  "several accounts are switched and left by keyboard alone, on a phone": async ({ visitor }) => {
+    const page = await visitor({ phone: true });
+    await page.goto("/");
+    await button(page, "Log in").focus();
+    await page.keyboard.press("Enter");
+    await logInWithKey(page, "ada");
+    await accountMenu(page).focus();
+    await page.keyboard.press("Enter");
+    await expectAccessible(page);
+    await chooseByKeyboard(page, "Add another account");
+    await logInWithKey(page, "ben");
+
+    await accountMenu(page).focus();
+    await page.keyboard.press("Enter");
+    await chooseByKeyboard(page, "Ada Quill");
+    await accountMenu(page).focus();
+    await page.keyboard.press("Enter");
+    await page.getByRole("menuitem", { name: "Ben Achterberg" }).waitFor();
+    await chooseByKeyboard(page, "Log out");
+    await button(page, "Log in").focus();
+    await page.keyboard.press("Enter");
+    await chooseByKeyboard(page, "Ben Achterberg");
     await isSignedIn(page);
   },
 

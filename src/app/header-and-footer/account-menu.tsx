@@ -53,7 +53,7 @@ function AccountAvatar({ pubkey, className }: { pubkey: string; className?: stri
   return (
     <Avatar className={mergeClassNames("size-8", className)}>
       {picture && <AvatarImage src={picture} alt="" />}
-      <AvatarFallback>{Array.from(name)[0]}</AvatarFallback>
+      <AvatarFallback aria-hidden>{Array.from(name)[0]}</AvatarFallback>
     </Avatar>
   );
 }
@@ -106,13 +106,10 @@ function ActiveAccountMenu({
   return (
     <DropdownMenu modal={false}>
       <DropdownMenuTrigger asChild>
-        <Button
-          variant="ghost"
-          className="h-11 min-w-0 gap-1.5 rounded-full py-0 pr-2 pl-0.5"
-          aria-label="Account menu"
-        >
+        <Button variant="ghost" className="h-11 min-w-0 gap-1.5 rounded-full py-0 pr-2 pl-0.5">
           <AccountAvatar pubkey={account.pubkey} className="size-10" />
           <AccountName pubkey={account.pubkey} className="hidden md:inline" />
+          <span className="sr-only">Account menu</span>
           <ChevronDown aria-hidden />
         </Button>
       </DropdownMenuTrigger>
