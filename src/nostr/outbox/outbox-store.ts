@@ -66,7 +66,11 @@ export class OutboxStore {
     const published = new Set(this.items$.value.map((item) => item.id));
     const items = stored
       .filter((item) => !published.has(item.id))
-      .map((item) => (item.relays.length === 0 ? { ...item, resolving: true as const } : item));
+      .map((item) => ({
+        ...item,
+        relays: item.relays.map(({ inFlightSince: _, ...relay }) => relay), // that connection is gone
+        ...(item.relays.length === 0 && { resolving: true as const }),
+      }));
     this.items$.next(newestFirst([...this.items$.value, ...items]));
 
     const current = items.filter((item) => !isExpired(item));
@@ -136,10 +140,10 @@ export class OutboxStore {
 
   /** Stops sending and forgets the item; relays that have the event keep it. */
   async dismiss(id: string): Promise<void> {
-    this.stopSends(id);
     await this.inOrder(id, async () => {
       await deleteOutboxItem(id);
       this.items$.next(this.items$.value.filter((item) => item.id !== id));
+      this.stopSends(id);
     });
   }
 
