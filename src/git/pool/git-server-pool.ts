@@ -176,7 +176,7 @@ export class GitServerPool extends PoolReads {
   refreshAdvertisedRefs(): void {
     if (this.isDisposed) return;
     for (const { url } of this.servers.getUsable()) this.cache.invalidateInfoRefs(url);
-    this.startFetch();
+    if (this.cycle) this.startFetch();
   }
 
   /**

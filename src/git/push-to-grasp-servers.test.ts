@@ -1,0 +1,147 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { type Door, openDoor } from "../../world/doors";
+import { git } from "../../world/git";
+import { GraspServer } from "../../world/grasp-server";
+import { person } from "../../world/people";
+import { makeCommitObject } from "./objects/commit-objects";
+import type { PackableObject } from "./objects/git-objects";
+import { GitServerPool } from "./pool/git-server-pool";
+import { pushRefUpdate } from "./pool/pool-push";
+import { formatPushSummary, type PushProgress } from "./push-to-grasp-servers";
+
+const ada = person("ada");
+const path = `${ada.npub}/garden.git`;
+let folder: string;
+let work: string;
+let doors: Door[];
+let servers: GraspServer[];
+let urls: string[];
+let pool: GitServerPool;
+let [root, tip, tag] = ["", "", ""];
+
+const state = (main: string) =>
+  ada.sign({
+    kind: 30618,
+    tags: [
+      ["d", "garden"],
+      ["refs/heads/main", main],
+      ["refs/tags/v1", tag],
+      ["refs/tags/v1^{}", root],
+      ["HEAD", "ref: refs/heads/main"],
+    ],
+  });
+const announcement = () =>
+  ada.sign({
+    kind: 30617,
+    tags: [
+      ["d", "garden"],
+      ["clone", ...urls],
+      ["relays", ...urls.map((url) => url.replace("http", "ws"))],
+    ],
+  });
+const refsOn = async (server: GraspServer | undefined) =>
+  git((await server?.git.repository(path)) ?? "", ["for-each-ref", "--format=%(refname) %(objectname)"]);
+
+/** A commit on top of another, made as the client makes a merge. */
+async function childOf(parent: string): Promise<PackableObject> {
+  const who = { name: "Ada", email: "ada@example.org", timestamp: 1_700_000_100, timezone: "+0000" };
+  const treeHash = await git(work, ["rev-parse", `${parent}^{tree}`]);
+  return makeCommitObject({
+    treeHash,
+    parentHashes: [parent],
+    author: who,
+    committer: who,
+    message: "Merge",
+  });
+}
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), "push-"));
+  work = join(folder, "work");
+  await git(folder, ["init", "-q", "--initial-branch=main", work]);
+  for (const message of ["Root", "Tip"]) await git(work, ["commit", "-q", "--allow-empty", "-m", message]);
+  await git(work, ["tag", "-a", "v1", "-m", "First", "main~1"]);
+  [root = "", tip = "", tag = ""] = (await git(work, ["rev-parse", "main~1", "main", "v1"])).split("\n");
+  servers = ["one", "two", "three"].map((name) => new GraspServer("localhost", join(folder, name)));
+  doors = await Promise.all(servers.map((server) => openDoor("plain", () => server)));
+  urls = doors.map(({ port }) => `http://localhost:${port}/${path}`);
+  for (const { relay } of servers) await relay.take(announcement());
+  // The first server is up to date, the second lags and lacks the tag, the third holds nothing yet.
+  const [first, second] = await Promise.all(servers.map(({ git: host }) => host.repository(path)));
+  await git(work, ["push", "-q", first ?? "", "main", "v1"]);
+  await git(work, ["push", "-q", second ?? "", "main~1:refs/heads/main"]);
+  pool = new GitServerPool({ cloneUrls: urls });
+});
+afterEach(async () => {
+  pool.dispose();
+  for (const door of doors) await door.close();
+  await rm(folder, { recursive: true });
+});
+
+test("brings every server to the whole state, however far behind it is", async () => {
+  const merge = await childOf(tip);
+  for (const { relay } of servers) await relay.take(state(merge.hash));
+  const updates: PushProgress[] = [];
+  const progress = await pushRefUpdate(
+    pool,
+    [merge, merge],
+    { refName: "refs/heads/main", oldHash: tip, newHash: merge.hash },
+    { targetCloneUrls: urls, currentStateEvent: state(tip), onUpdate: (update) => updates.push(update) },
+  );
+  expect(progress).toMatchObject({ successCount: 1, totalCount: 3, pendingCount: 2 });
+  expect(formatPushSummary(progress)).toBe("Pushed to 1/3 Grasp servers (2 still syncing).");
+  const end = await progress.settled;
+  expect(end.outcomes.map(({ message }) => message)).toEqual(["accepted", "accepted", "accepted"]);
+  expect(updates.map(({ pendingCount }) => pendingCount)).toEqual([2, 1, 0]);
+  for (const server of servers) {
+    expect(await refsOn(server)).toBe(`refs/heads/main ${merge.hash}\nrefs/tags/v1 ${tag}`);
+    await git(await server.git.repository(path), ["fsck", "--strict", "--connectivity-only"]);
+  }
+
+  const again = await pushRefUpdate(
+    pool,
+    [merge],
+    { refName: "refs/heads/main", oldHash: tip, newHash: merge.hash },
+    { targetCloneUrls: urls, currentStateEvent: state(tip) },
+  );
+  expect((await again.settled).outcomes[0]?.message).toBe("already matches the state event");
+});
+
+test("tells what each server refused, and refuses by itself what would drop commits", async () => {
+  const merge = await childOf(tip);
+  const refUpdate = { refName: "refs/heads/main", oldHash: tip, newHash: merge.hash };
+  const [, second] = servers;
+  if (second) second.git.conduct.status = 503;
+  let last: PushProgress | undefined;
+  const options = {
+    targetCloneUrls: urls.slice(0, 2),
+    currentStateEvent: undefined as NostrEvent | undefined,
+    onUpdate: (update: PushProgress) => {
+      last = update;
+    },
+  };
+  await expect(pushRefUpdate(pool, [merge], refUpdate, options)).rejects.toThrow(
+    "Push failed to all Grasp servers.",
+  );
+  expect(last?.outcomes).toMatchObject([
+    { ok: false, message: expect.stringMatching(/^refs\/heads\/main: .*declined/) },
+    { ok: false, httpStatus: 503 },
+  ]);
+
+  const requests = servers[0]?.git.requests.length;
+  const aside = await childOf(root);
+  const update = { ...refUpdate, newHash: aside.hash };
+  await expect(pushRefUpdate(pool, [aside], update, options)).rejects.toThrow(
+    /^Refusing to push: the new tip/,
+  );
+  await expect(pushRefUpdate(pool, [merge], refUpdate, { ...options, targetCloneUrls: [] })).rejects.toThrow(
+    "no Grasp servers to push to",
+  );
+  const signal = AbortSignal.abort();
+  await expect(pushRefUpdate(pool, [merge], refUpdate, { ...options, signal })).rejects.toThrow(/abort/i);
+  expect(servers[0]?.git.requests.length).toBe(requests);
+});

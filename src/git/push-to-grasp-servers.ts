@@ -1,0 +1,283 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { throwIfAborted } from "@/lib/abort-signals";
+import { authorizationHeaders, type GitAuthorizationProvider } from "./access/git-authorization";
+import { assertFastForward } from "./commit-graph";
+import { type PackableObject, ZERO_OBJECT_ID } from "./objects/git-objects";
+import { writePackfile } from "./objects/packfile-writer";
+import { GitHttpError } from "./wire/git-errors";
+import { type ReceivePackReport, type RefUpdate, sendReceivePack } from "./wire/receive-pack";
+import { fetchReceivePackRefs, type InfoRefs, PEELED, peeledRef } from "./wire/ref-advertisement";
+
+/** How the push to one server went. */
+export interface PushOutcome {
+  cloneUrl: string;
+  ok: boolean;
+  message: string;
+  pending: boolean;
+  /** Set when the server answered with an HTTP error, like the next two. */
+  httpStatus?: number;
+  httpStatusText?: string;
+  httpResponseBody?: string;
+}
+
+export interface PushProgress {
+  /** In the order of the clone URLs. */
+  outcomes: readonly PushOutcome[];
+  successCount: number;
+  totalCount: number;
+  pendingCount: number;
+  /** How all pushes ended. */
+  settled: Promise<PushProgress>;
+}
+
+/**
+ * Reads what a server lacks that has the known commit (or, without one, nothing) of all that leads to the tip,
+ * with the extra objects. Gives undefined when they can't be read.
+ */
+export type FetchCatchUpObjects = (
+  tip: string,
+  known: string | undefined,
+  extraIds: readonly string[],
+  signal: AbortSignal | undefined,
+) => Promise<readonly PackableObject[] | undefined>;
+
+export interface GraspPush {
+  cloneUrls: readonly string[];
+  objects: readonly PackableObject[];
+  refUpdate: RefUpdate;
+  /** The state before the update: the other refs of every server are brought to it as well. */
+  currentStateEvent: NostrEvent | undefined;
+  fetchCatchUpObjects: FetchCatchUpObjects;
+  authorizationProvider?: GitAuthorizationProvider;
+  signal?: AbortSignal;
+  onUpdate?: (progress: PushProgress) => void;
+}
+
+/** What a ref must hold on every server; an annotated tag comes with the commit that it tags. */
+interface DesiredRef {
+  value: string;
+  peeled?: string;
+}
+
+/** What the pushes of one call share. */
+interface PushContext extends GraspPush {
+  packfile: Uint8Array;
+  desiredRefs: ReadonlyMap<string, DesiredRef>;
+}
+
+/** An answer later than this is told as such. */
+const PROMPT_MS = 10_000;
+const QUOTED_LENGTH = 160;
+
+function uniqueObjects(objects: readonly PackableObject[]): PackableObject[] {
+  return [...new Map(objects.map((object) => [object.hash, object])).values()];
+}
+
+function desiredRefsOf(
+  state: NostrEvent | undefined,
+  { refName, newHash }: RefUpdate,
+): Map<string, DesiredRef> {
+  const refs = new Map<string, DesiredRef>();
+  const tags = new Map((state?.tags ?? []).map(([name = "", value = ""]) => [name, value]));
+  tags.set(refName, newHash).delete(refName + PEELED);
+  for (const [name, value] of tags) {
+    if (!name.startsWith("refs/") || name.endsWith(PEELED) || value === "" || value === ZERO_OBJECT_ID)
+      continue;
+    refs.set(name, { value, peeled: tags.get(name + PEELED) });
+  }
+  return refs;
+}
+
+/**
+ * Pushes a new branch tip to all servers at once and completes with the first that takes it; the others go on.
+ * Fails when none does, and before anything is sent when the branch would lose commits.
+ */
+export async function pushToGraspServers(push: GraspPush): Promise<PushProgress> {
+  const { cloneUrls, refUpdate, signal, onUpdate } = push;
+  throwIfAborted(signal);
+  assertFastForward(push.objects, refUpdate.oldHash, refUpdate.newHash);
+  if (cloneUrls.length === 0) {
+    throw new Error(
+      "Push failed: no Grasp servers to push to. A purgatory-capable relay may eventually discard the staged " +
+        "state; a relay without purgatory may already be broadcasting it.",
+    );
+  }
+  const objects = uniqueObjects(push.objects);
+  const packfile = await writePackfile(objects);
+  throwIfAborted(signal);
+  const context = {
+    ...push,
+    objects,
+    packfile,
+    desiredRefs: desiredRefsOf(push.currentStateEvent, refUpdate),
+  };
+
+  const outcomes = cloneUrls.map(
+    (cloneUrl): PushOutcome => ({ cloneUrl, ok: false, message: "still syncing", pending: true }),
+  );
+  const progress = (): PushProgress => ({
+    outcomes: [...outcomes],
+    successCount: outcomes.filter(({ ok }) => ok).length,
+    totalCount: outcomes.length,
+    pendingCount: outcomes.filter(({ pending }) => pending).length,
+    settled,
+  });
+  const pushes = cloneUrls.map(async (cloneUrl, i) => {
+    const outcome = await pushToGraspServer(cloneUrl, context).catch((failure) =>
+      describeFailure(cloneUrl, failure),
+    );
+    outcomes[i] = outcome;
+    const current = progress();
+    onUpdate?.(current);
+    if (!outcome.ok) throw new Error(outcome.message);
+    return current;
+  });
+  const settled: Promise<PushProgress> = Promise.allSettled(pushes).then(progress);
+  try {
+    return await Promise.any(pushes);
+  } catch {
+    throwIfAborted(signal);
+    throw new Error("Push failed to all Grasp servers.");
+  }
+}
+
+/** Brings one server to the whole state, not only the updated branch. Fails with the server's failure. */
+async function pushToGraspServer(cloneUrl: string, context: PushContext): Promise<PushOutcome> {
+  const { desiredRefs, signal, authorizationProvider } = context;
+  const headersFor = (url: string) => authorizationHeaders(authorizationProvider, url, signal);
+  const readRefs = () =>
+    fetchReceivePackRefs(cloneUrl, signal, headersFor).catch(() => {
+      throwIfAborted(signal);
+      return undefined;
+    });
+  const isInPlace = async () => {
+    const refs = (await readRefs())?.refs;
+    return refs !== undefined && [...desiredRefs].every(([name, { value }]) => refs.get(name) === value);
+  };
+  const end = (ok: boolean, message: string): PushOutcome => ({ cloneUrl, ok, message, pending: false });
+
+  try {
+    const plan = await planPush(await readRefs(), context);
+    if (plan.problem) return end(false, plan.problem);
+    if (plan.updates.length === 0) return end(true, "already matches the state event");
+    const packfile =
+      plan.objects.length > 0
+        ? await writePackfile(uniqueObjects([...context.objects, ...plan.objects]))
+        : context.packfile;
+    const report = await sendReceivePack(cloneUrl, plan.updates, packfile, signal, headersFor);
+    const answeredAt = Date.now();
+    const isGood = report.unpackOk && report.refResults.every(({ ok }) => ok);
+    // A server may say yes before it has moved its refs, and no although they are where they should be.
+    if (isGood && ((await isInPlace()) || (await isInPlace())))
+      return end(true, describeAcceptance(answeredAt));
+    if (!isGood && (await isInPlace())) return end(true, "accepted");
+    return end(false, describeRefusal(report));
+  } catch (failure) {
+    throwIfAborted(signal);
+    if (await isInPlace()) return end(true, "accepted");
+    throw failure;
+  }
+}
+
+interface PushPlan {
+  updates: RefUpdate[];
+  /** What the server lacks beside the pushed objects. */
+  objects: PackableObject[];
+  /** Why the server can't be brought to the state. */
+  problem?: string;
+}
+
+async function planPush(server: InfoRefs | undefined, context: PushContext): Promise<PushPlan> {
+  const { refUpdate, desiredRefs, fetchCatchUpObjects, signal } = context;
+  const { refName, oldHash, newHash } = refUpdate;
+  // Without its refs the server gets the update as it is, and judges by itself.
+  if (!server) return { updates: [refUpdate], objects: [] };
+  const plan: PushPlan = { updates: [], objects: [] };
+
+  const current = server.refs.get(refName);
+  if (current === oldHash) {
+    plan.updates.push(refUpdate);
+  } else if (current !== newHash) {
+    const missing = await fetchCatchUpObjects(oldHash, current, [], signal);
+    if (!missing && current !== undefined) {
+      const problem = `server's ${refName} is at ${current.slice(0, 8)} (expected ${oldHash.slice(0, 8)}) and catch-up objects could not be fetched`;
+      return { ...plan, problem };
+    }
+    plan.objects.push(...(missing ?? []));
+    plan.updates.push({ ...refUpdate, oldHash: current ?? ZERO_OBJECT_ID });
+  }
+
+  const known = new Set([
+    ...server.refs.values(),
+    ...[...context.objects, ...plan.objects].map(({ hash }) => hash),
+  ]);
+  for (const [name, { value, peeled }] of desiredRefs) {
+    const there = server.refs.get(name);
+    if (name === refName || there === value) continue;
+    plan.updates.push({ refName: name, oldHash: there ?? ZERO_OBJECT_ID, newHash: value });
+    if (known.has(value)) continue;
+    const base = peeledRef(server.refs, name);
+    const missing = await fetchCatchUpObjects(peeled ?? value, base, peeled ? [value] : [], signal);
+    if (!missing) {
+      const problem = `server is missing ${name} at ${value.slice(0, 8)} and objects could not be fetched`;
+      return { ...plan, problem };
+    }
+    plan.objects.push(...missing);
+    for (const { hash } of missing) known.add(hash);
+  }
+  return plan;
+}
+
+function describeAcceptance(answeredAt: number): string {
+  const waited = Date.now() - answeredAt;
+  if (waited < PROMPT_MS) return "accepted";
+  return `accepted eventually (registered ${Math.round(waited / 1000)}s after the push response)`;
+}
+
+function describeRefusal({
+  serverError,
+  unpackOk,
+  unpackStatus,
+  refResults,
+  rawResponse,
+}: ReceivePackReport): string {
+  if (serverError) return `server rejected push: ${serverError}`;
+  if (!unpackOk) {
+    return unpackStatus
+      ? `unpack failed: ${unpackStatus}`
+      : `push failed: server returned no unpack status (${quote(rawResponse)})`;
+  }
+  const refusals = refResults.flatMap((result) =>
+    result.ok ? [] : [`${result.refName}: ${result.reason || "unknown"}`],
+  );
+  return refusals.join("; ") || "ref update rejected";
+}
+
+function quote(response: string): string {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: the report's side band has them
+  const text = response.replace(/[\0-\x1f]+/g, " ").trim() || "empty response";
+  return text.length > QUOTED_LENGTH ? `${text.slice(0, QUOTED_LENGTH)}…` : text;
+}
+
+function describeFailure(cloneUrl: string, failure: unknown): PushOutcome {
+  const outcome = {
+    cloneUrl,
+    ok: false,
+    message: failure instanceof Error ? failure.message : "push failed",
+    pending: false,
+  };
+  if (!(failure instanceof GitHttpError)) return outcome;
+  const { status, statusText, responseBody } = failure;
+  return {
+    ...outcome,
+    httpStatus: status,
+    ...(statusText !== "" && { httpStatusText: statusText }),
+    httpResponseBody: responseBody,
+  };
+}
+
+export function formatPushSummary({ successCount, totalCount, pendingCount }: PushProgress): string {
+  const servers = `Grasp server${totalCount === 1 ? "" : "s"}`;
+  const waiting = pendingCount > 0 ? ` (${pendingCount} still syncing)` : "";
+  return `Pushed to ${successCount}/${totalCount} ${servers}${waiting}.`;
+}
