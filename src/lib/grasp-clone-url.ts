@@ -1,5 +1,6 @@
 import { decode } from "nostr-tools/nip19";
 import { canonicalGraspServiceAddress } from "./grasp-service-address";
+import { parseUrl } from "./url-text";
 
 /** GRASP servers keep each repository under its owner: "<service path>/<npub>/<identifier>.git". */
 export interface GraspCloneUrl {
@@ -17,7 +18,7 @@ function isNpub(segment: string): boolean {
 }
 
 export function parseGraspCloneUrl(url: string): GraspCloneUrl | undefined {
-  const segments = URL.parse(url)?.pathname.replace(/\/$/, "").split("/") ?? [];
+  const segments = parseUrl(url)?.pathname.replace(/\/$/, "").split("/") ?? [];
   for (let i = segments.length - 2; i >= 1; i--) {
     const npub = segments[i] ?? "";
     const repository = segments.slice(i + 1).join("/");
@@ -32,7 +33,7 @@ export function isGraspCloneUrl(url: string): boolean {
 }
 
 export function getGraspCloneUrlHost(url: string): string | undefined {
-  return isGraspCloneUrl(url) ? URL.parse(url)?.host : undefined;
+  return isGraspCloneUrl(url) ? parseUrl(url)?.host : undefined;
 }
 
 export function getGraspCloneUrlNpub(url: string): string | undefined {
@@ -41,7 +42,7 @@ export function getGraspCloneUrlNpub(url: string): string | undefined {
 
 /** The canonical address of the service that hosts the repository. */
 export function getGraspServiceAddress(url: string): string | undefined {
-  const parsed = URL.parse(url);
+  const parsed = parseUrl(url);
   const clone = parseGraspCloneUrl(url);
   if (!parsed || !clone) return undefined;
   return canonicalGraspServiceAddress(`${parsed.protocol}//${parsed.host}${clone.servicePath}`) || undefined;

@@ -1,4 +1,5 @@
 import { withoutTrailingSlashes } from "./relay-url";
+import { parseUrl } from "./url-text";
 
 /**
  * A GRASP service is a Nostr relay and a git host at one address. People and events write that address in many
@@ -27,7 +28,7 @@ const SECURE_BY_SCHEME = new Map([
 export function parseGraspServiceAddress(address: string): GraspServiceAddress | undefined {
   const text = address.trim();
   if (!text) return undefined;
-  const url = URL.parse(/^[a-z][a-z0-9+.-]*:\/\//i.test(text) ? text : `wss://${text}`);
+  const url = parseUrl(/^[a-z][a-z0-9+.-]*:\/\//i.test(text) ? text : `wss://${text}`);
   const secure = SECURE_BY_SCHEME.get(url?.protocol ?? "");
   if (!url || secure === undefined) return undefined;
   if (!url.hostname || url.username || url.password || url.search || url.hash) return undefined;

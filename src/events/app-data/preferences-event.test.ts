@@ -1,6 +1,6 @@
 import { EventStore } from "applesauce-core/event-store";
 import { describe, expect, it } from "vitest";
-import { sampleEvent } from "../sample-event";
+import { sampleEvent } from "@/events/sample-event";
 import {
   AppPreferencesEvent,
   isListSortOption,

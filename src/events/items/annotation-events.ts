@@ -1,9 +1,9 @@
 import type { EventFactory } from "applesauce-core/factories";
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { EventPointer } from "applesauce-core/helpers/pointers";
-import { COVER_NOTE_KIND, LABEL_KIND } from "../event-kinds";
-import { newTemplate } from "../event-template";
-import { getEventRelayHint } from "../relay-hints";
+import { COVER_NOTE_KIND, LABEL_KIND } from "@/events/event-kinds";
+import { newTemplate } from "@/events/event-template";
+import { getEventRelayHint } from "@/events/relay-hints";
 
 // Labels, new titles and cover notes: what people add to an issue, patch or pull request after it was written.
 
@@ -11,19 +11,16 @@ export const HASHTAG_LABEL_NAMESPACE = "#t";
 /** A label in this namespace is a new title of the item. */
 export const SUBJECT_LABEL_NAMESPACE = "#subject";
 
-function labelsIn(event: NostrEvent, namespace: string): string[] {
-  return event.tags.flatMap(([name, value, space]) =>
-    name === "l" && value && space === namespace ? [value] : [],
-  );
-}
-
 export function getHashtagLabels(label: NostrEvent): string[] {
-  return labelsIn(label, HASHTAG_LABEL_NAMESPACE);
+  const labels: string[] = [];
+  for (const [name, value, namespace] of label.tags)
+    if (name === "l" && value && namespace === HASHTAG_LABEL_NAMESPACE) labels.push(value);
+  return labels;
 }
 
 /** The title this event gives to the item, if it gives one. */
 export function getNewSubject(label: NostrEvent): string | undefined {
-  return labelsIn(label, SUBJECT_LABEL_NAMESPACE)[0];
+  return label.tags.find((tag) => tag[0] === "l" && tag[1] && tag[2] === SUBJECT_LABEL_NAMESPACE)?.[1];
 }
 
 function labelTemplate(target: EventPointer, namespace: string, labels: readonly string[]) {

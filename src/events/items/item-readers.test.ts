@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { sampleEvent } from "../sample-event";
+import { sampleEvent } from "@/events/sample-event";
 import {
   addressRelayHints,
   getItemBody,

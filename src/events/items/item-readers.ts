@@ -1,10 +1,10 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { Filter } from "applesauce-core/helpers/filter";
+import { parseCoordinate } from "@/events/coordinates";
+import { PATCH_KIND, PR_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import { tagValue } from "@/events/tag-values";
 import { isHex64 } from "@/lib/identifier-patterns";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
-import { parseCoordinate } from "../coordinates";
-import { PATCH_KIND, PR_KIND, REPO_ANNOUNCEMENT_KIND } from "../event-kinds";
-import { tagValue } from "../tag-values";
 import { extractPatchMessage, withoutPatchPrefix } from "./patch-mail";
 
 /** Values of "t" tags that tell a patch's place in its series; they are never shown as labels. */
@@ -19,9 +19,10 @@ const UNTITLED = "(untitled)";
 
 /** The coordinates the event is about, in tag order; those it only mentions are left out. */
 export function getItemRepoCoordinates(event: NostrEvent): string[] {
-  return event.tags.flatMap(([name, value, , marker]) =>
-    name === "a" && value && marker !== "mention" ? [value] : [],
-  );
+  const coordinates: string[] = [];
+  for (const [name, value, , marker] of event.tags)
+    if (name === "a" && value && marker !== "mention") coordinates.push(value);
+  return coordinates;
 }
 
 /** Those of the event's coordinates that name a repository, as written, each once. */

@@ -3,7 +3,7 @@ import {
   STATUS_DRAFT_KIND,
   STATUS_OPEN_KIND,
   STATUS_RESOLVED_KIND,
-} from "../event-kinds";
+} from "@/events/event-kinds";
 
 export type StatusName = "open" | "resolved" | "closed" | "draft";
 

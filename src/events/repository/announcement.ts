@@ -1,8 +1,9 @@
 import { getOrComputeCachedValue } from "applesauce-core/helpers/cache";
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import { listedTagValues, tagValue } from "@/events/tag-values";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
-import { REPO_ANNOUNCEMENT_KIND } from "../event-kinds";
-import { listedTagValues, tagValue } from "../tag-values";
+import { parseUrl } from "@/lib/url-text";
 
 // The event store hands out one object per event id, so what is read once is kept on it for every page.
 const NameSymbol = Symbol.for("repo-ev-name");
@@ -50,7 +51,7 @@ export function getRepoRelays(announcement: NostrEvent): string[] {
 
 export function getRepoBlossomUrls(announcement: NostrEvent): string[] {
   return getOrComputeCachedValue(announcement, BlossomUrlsSymbol, () => {
-    const urls = listedTagValues(announcement, "blossoms").flatMap((text) => URL.parse(text)?.href ?? []);
+    const urls = listedTagValues(announcement, "blossoms").flatMap((text) => parseUrl(text)?.href ?? []);
     return [...new Set(urls)];
   });
 }

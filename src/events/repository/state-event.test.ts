@@ -1,7 +1,7 @@
 import { EventStore } from "applesauce-core/event-store";
 import { describe, expect, it } from "vitest";
+import { sampleEvent } from "@/events/sample-event";
 import { unixNow } from "@/lib/newest-first";
-import { sampleEvent } from "../sample-event";
 import { RepositoryState, RepositoryStateFactory } from "./state-event";
 
 const store = new EventStore();

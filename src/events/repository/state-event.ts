@@ -2,10 +2,10 @@ import { type CastRefEventStore, EventCast } from "applesauce-core/casts";
 import type { EventFactory } from "applesauce-core/factories";
 import { getOrComputeCachedValue } from "applesauce-core/helpers/cache";
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import { REPO_STATE_KIND } from "@/events/event-kinds";
+import { eventTemplate } from "@/events/event-template";
+import { tagValue } from "@/events/tag-values";
 import { replacementTime } from "@/lib/newest-first";
-import { REPO_STATE_KIND } from "../event-kinds";
-import { eventTemplate } from "../event-template";
-import { tagValue } from "../tag-values";
 
 export interface RepoStateRef {
   /** Begins with "refs/". */

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { sampleEvent } from "../sample-event";
+import { sampleEvent } from "@/events/sample-event";
 import { buildUpstreamTags, getRepoUpstreams, upstreamMatchesRepo, upstreamsEqual } from "./upstreams";
 
 const owner = "b".repeat(64);

@@ -1,8 +1,8 @@
 import { getOrComputeCachedValue } from "applesauce-core/helpers/cache";
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import { decodeRepoCoordinate } from "@/events/coordinates";
 import { normalizeRelayUrl } from "@/lib/relay-url";
 import { sameTagLists } from "@/lib/sets";
-import { decodeRepoCoordinate } from "../coordinates";
 
 /** A repository that this one was forked from: another announced one, or any git remote. */
 export interface UpstreamEntry {

@@ -1,0 +1,44 @@
+import { getZapPayment, getZapRequest } from "applesauce-common/helpers/zap";
+import { getOrComputeCachedValue } from "applesauce-core/helpers/cache";
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { ZAP_RECEIPT_KIND } from "@/events/event-kinds";
+import { tagValue } from "@/events/tag-values";
+
+export interface ZapEntry {
+  /** The receipt. */
+  event: NostrEvent;
+  /** Whoever signed the request to pay; the receipt itself is written by a wallet service. */
+  sender: string;
+  millisats: number;
+  /** Whole sats, fractions dropped. */
+  amountSats: number;
+  message: string;
+}
+
+const ZapSymbol = Symbol.for("zap-entry");
+
+/**
+ * Reads a receipt that proves a zap: it carries the sender's signed request, and person, event and amount are those
+ * of the request. Anybody can write a receipt, so without this test anybody could speak as anyone.
+ */
+export function getZapEntry(receipt: NostrEvent): ZapEntry | undefined {
+  return getOrComputeCachedValue(receipt, ZapSymbol, () => {
+    const payment = receipt.kind === ZAP_RECEIPT_KIND ? getZapPayment(receipt) : undefined;
+    const request = payment && getZapRequest(receipt);
+    if (!request || !tagValue(receipt, "p")) return undefined;
+    const isCopied = ["p", "e", "a"].every((name) => {
+      const value = tagValue(receipt, name);
+      return value === undefined || value === tagValue(request, name);
+    });
+    const millisats = payment.amount ?? 0;
+    const asked = tagValue(request, "amount");
+    if (!isCopied || (asked && Number(asked) !== millisats)) return undefined;
+    return {
+      event: receipt,
+      sender: request.pubkey,
+      millisats,
+      amountSats: Math.floor(millisats / 1000),
+      message: request.content.trim(),
+    };
+  });
+}

@@ -1,0 +1,69 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { isAuthorisedAt, isMaintainerAt } from "@/events/authority/authority-at-time";
+import type { RoleHistory } from "@/events/authority/role-history";
+import { DELETION_KIND, STATUS_KIND_SET } from "@/events/event-kinds";
+import { getItemRepoCoordinates } from "@/events/items/item-readers";
+import { tagValues } from "@/events/tag-values";
+import { getNip10Root } from "./reply-tree";
+
+type Pubkeys = ReadonlySet<string>;
+
+/**
+ * Whether what the event says about an item counts. The item's author always counts; others do when they were
+ * members of the repository at the time they wrote, or, without a role history, when they are now.
+ */
+export function isAuthorisedForItem(
+  event: NostrEvent,
+  rootAuthor: string,
+  authorised: Pubkeys,
+  roleHistory?: RoleHistory,
+  emptySetAllowsAll = true,
+): boolean {
+  if (event.pubkey === rootAuthor) return true;
+  if (roleHistory) return isAuthorisedAt(roleHistory, event.pubkey, event.created_at);
+  return (emptySetAllowsAll && authorised.size === 0) || authorised.has(event.pubkey);
+}
+
+export function isMaintainerForItem(
+  event: NostrEvent,
+  rootAuthor: string,
+  maintainers: Pubkeys,
+  roleHistory?: RoleHistory,
+): boolean {
+  if (event.pubkey === rootAuthor) return true;
+  if (roleHistory) return isMaintainerAt(roleHistory, event.pubkey, event.created_at);
+  return maintainers.size === 0 || maintainers.has(event.pubkey);
+}
+
+export function isValidStatusEvent(
+  event: NostrEvent,
+  root: { id: string; pubkey: string },
+  authorised: Pubkeys,
+  roleHistory?: RoleHistory,
+  deletedIds?: ReadonlySet<string>,
+): boolean {
+  return (
+    STATUS_KIND_SET.has(event.kind) &&
+    getNip10Root(event) === root.id &&
+    !deletedIds?.has(event.id) &&
+    isAuthorisedForItem(event, root.pubkey, authorised, roleHistory, false)
+  );
+}
+
+/** The statuses, labels and notes that those who wrote them took back. */
+export function selfDeletedEssentialIds(
+  essentials: Iterable<NostrEvent>,
+  deletions: Iterable<NostrEvent>,
+): Set<string> {
+  const deleted = new Set<string>();
+  const requests = Array.from(deletions).filter((event) => event.kind === DELETION_KIND);
+  if (requests.length === 0) return deleted;
+  const authors = new Map(Array.from(essentials, (event) => [event.id, event.pubkey]));
+  for (const request of requests)
+    for (const id of tagValues(request, "e")) if (authors.get(id) === request.pubkey) deleted.add(id);
+  return deleted;
+}
+
+export function referencesAnyRepo(event: NostrEvent, coordinates: ReadonlySet<string>): boolean {
+  return getItemRepoCoordinates(event).some((coordinate) => coordinates.has(coordinate));
+}

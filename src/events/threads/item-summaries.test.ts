@@ -1,0 +1,169 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { generateSecretKey } from "nostr-tools/pure";
+import { describe, expect, it } from "vitest";
+import { buildMaintainerGraph } from "@/events/authority/maintainer-graph";
+import { buildRoleHistory } from "@/events/authority/role-history";
+import { A, announcement, B } from "@/events/authority/test-announcements";
+import { sampleZapReceipt } from "@/events/discussion/sample-zap";
+import { sampleEvent } from "@/events/sample-event";
+import {
+  buildSubjectRenames,
+  getCoverNotes,
+  summarizeItem,
+  summarizeItems,
+  summarizePatchPrItems,
+} from "./item-summaries";
+
+const [author, maintainer, stranger] = ["a".repeat(64), "b".repeat(64), "c".repeat(64)];
+const issue = sampleEvent({
+  kind: 1621,
+  pubkey: author,
+  created_at: 100,
+  tags: [
+    ["subject", "First"],
+    ["t", "own"],
+  ],
+});
+
+const on = (kind: number, created_at: number, pubkey = author, tags: string[][] = [], id?: string) =>
+  sampleEvent({ kind, created_at, pubkey, tags: [["e", issue.id, "", "root"], ...tags], ...(id && { id }) });
+const comment = (created_at: number, pubkey: string) =>
+  sampleEvent({
+    kind: 1111,
+    created_at,
+    pubkey,
+    tags: [
+      ["E", issue.id],
+      ["K", "1621"],
+    ],
+  });
+const summary = (essentials: NostrEvent[], authorised: string[] = [maintainer], options = {}) =>
+  summarizeItem(issue, essentials, [], [], new Set(authorised), options);
+
+describe("status", () => {
+  it.each([
+    ["newest of author and maintainer", [on(1631, 200, maintainer), on(1632, 150)], "resolved"],
+    ["first met at equal times", [on(1632, 200), on(1631, 200, maintainer)], "closed"],
+    ["not a stranger's", [on(1632, 150), on(1630, 200, stranger)], "closed"],
+    [
+      "not that of another item",
+      [sampleEvent({ kind: 1632, pubkey: author, tags: [["e", "0".repeat(64)]] })],
+      "open",
+    ],
+    ["deleted by the author", [on(5, 200), on(1632, 150)], "deleted"],
+    ["not deleted by a maintainer", [on(5, 200, maintainer)], "open"],
+    [
+      "deleted together with others",
+      [
+        sampleEvent({
+          kind: 5,
+          pubkey: author,
+          tags: [
+            ["e", "0".repeat(64)],
+            ["e", issue.id],
+          ],
+        }),
+      ],
+      "deleted",
+    ],
+  ])("is the %s", (_, essentials, status) => {
+    expect(summary(essentials).status).toBe(status);
+  });
+
+  it("counts nobody but the author as long as nobody is authorised", () => {
+    expect(summary([on(1631, 200, maintainer)], []).status).toBe("open");
+    expect(summary([on(1631, 200)], []).status).toBe("resolved");
+  });
+
+  it("judges by the time of writing when the role history is known", () => {
+    const announcements = [announcement(A, "M A | m B 300"), announcement(B, "m B | m A")];
+    const graph = buildMaintainerGraph(
+      new Map(announcements.map((e) => [e.pubkey, e])),
+      A,
+      "docs",
+      new Map(),
+    );
+    const roleHistory = graph && buildRoleHistory(graph);
+    expect(summary([on(1632, 200, maintainer)], [maintainer], { roleHistory }).status).toBe("open");
+    expect(summary([on(1632, 400, maintainer)], [], { roleHistory }).status).toBe("closed");
+  });
+
+  it("forgets a status that its own author took back", () => {
+    const status = on(1632, 200);
+    const takeBack = (pubkey: string) => ({
+      essentialDeletionEvents: [sampleEvent({ kind: 5, pubkey, tags: [["e", status.id]] })],
+    });
+    expect(summary([status], [], takeBack(author))).toMatchObject({
+      status: "open",
+      validStatusEventIds: [],
+      lastActivityAt: 100,
+    });
+    expect(summary([status], [], takeBack(stranger)).status).toBe("closed");
+  });
+});
+
+it("takes the newest title and the labels of those who may set them", () => {
+  const rename = (value: string, at: number, id: string, pubkey = author) =>
+    on(1985, at, pubkey, [["l", value, "#subject"]], id);
+  const essentials = [
+    rename("Third", 200, "f".repeat(64)),
+    rename("Second", 200, "e".repeat(64)),
+    rename("Spam", 300, "d".repeat(64), stranger),
+    on(1985, 250, maintainer, [
+      ["l", "ui", "#t"],
+      ["l", "bug", "#t"],
+      ["l", "", "#t"],
+    ]),
+  ];
+  const result = summary(essentials);
+  expect(result).toMatchObject({
+    originalSubject: "First",
+    currentSubject: "Third",
+    labels: ["bug", "own", "ui"],
+    lastActivityAt: 250,
+  });
+  expect(
+    buildSubjectRenames("First", result.subjectRenames, essentials.slice(0, 1)).map((r) => [
+      r.oldSubject,
+      r.newSubject,
+    ]),
+  ).toEqual([["First", "Third"]]);
+});
+
+it("counts comments, people and zaps of each item, most recently active first", () => {
+  const other = sampleEvent({ kind: 1621, created_at: 400 });
+  const sender = generateSecretKey();
+  const zaps = [700, 900, 700].map((millisats) => sampleZapReceipt({ sender, target: issue, millisats }));
+  const comments = [
+    comment(450, stranger),
+    comment(300, stranger),
+    comment(200, author),
+    sampleEvent({ kind: 1, tags: [["E", issue.id]] }),
+  ];
+  const summaries = summarizeItems([other, issue], [], comments, zaps, new Set());
+  expect(summaries.map((s) => s.id)).toEqual([issue.id, other.id]);
+  expect(summaries[0]).toMatchObject({
+    commentCount: 3,
+    participantCount: 2,
+    zapTotal: 2,
+    lastActivityAt: 450,
+  });
+  expect(summaries[1]).toMatchObject({ commentCount: 0, zapTotal: 0 });
+});
+
+it("lets anybody's update count on an item's page, not in lists, while nobody is authorised", () => {
+  const pr = sampleEvent({ kind: 1618, created_at: 100, pubkey: author, tags: [["b", "main"]] });
+  const prUpdateEvents = [
+    sampleEvent({ kind: 1619, created_at: 900, pubkey: stranger, tags: [["E", pr.id]] }),
+  ];
+  const none = new Set<string>();
+  expect(summarizeItem(pr, [], [], [], none, { prUpdateEvents }).lastActivityAt).toBe(900);
+  const [listed] = summarizePatchPrItems([pr], [], [], [], none, { prUpdateEvents });
+  expect(listed).toMatchObject({ lastActivityAt: 100, itemType: "pr", targetBranch: "main" });
+});
+
+it("orders cover notes newest first, then by the larger id", () => {
+  const notes = ["d", "f", "e"].map((c, i) => on(1624, i === 0 ? 300 : 200, author, [], c.repeat(64)));
+  const found = getCoverNotes(issue.id, author, [...notes, on(1624, 400, stranger)], new Set([maintainer]));
+  expect(found.map((note) => note.id[0])).toEqual(["d", "f", "e"]);
+});

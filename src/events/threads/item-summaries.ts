@@ -1,0 +1,286 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import type { RoleHistory } from "@/events/authority/role-history";
+import { getZapEntry } from "@/events/discussion/zap-events";
+import {
+  COMMENT_KIND,
+  COVER_NOTE_KIND,
+  DELETION_KIND,
+  LABEL_KIND,
+  PATCH_KIND,
+  STATUS_KIND_SET,
+} from "@/events/event-kinds";
+import { getHashtagLabels, getNewSubject } from "@/events/items/annotation-events";
+import {
+  getItemBody,
+  getItemRepoCoordinates,
+  getItemSubject,
+  getPrTargetBranch,
+  PATCH_STRUCTURE_TAGS,
+} from "@/events/items/item-readers";
+import { type StatusName, statusNameFromKind } from "@/events/items/status-event";
+import { tagValue, tagValues } from "@/events/tag-values";
+import { sortedUnique } from "@/lib/sets";
+import { isAuthorisedForItem, selfDeletedEssentialIds } from "./item-authority";
+import { getNip10Root } from "./reply-tree";
+
+/** A new title that counts, as the value of a "#subject" label. */
+export interface CountedRename {
+  createdAt: number;
+  id: string;
+  value: string;
+}
+
+export interface SubjectRename {
+  event: NostrEvent;
+  oldSubject: string;
+  newSubject: string;
+}
+
+export type ItemStatus = StatusName | "deleted";
+
+/** What lists and page heads show of an issue, patch or pull request. Times are unix seconds. */
+export interface ItemSummary {
+  id: string;
+  pubkey: string;
+  event: NostrEvent;
+  originalSubject: string;
+  currentSubject: string;
+  content: string;
+  createdAt: number;
+  lastActivityAt: number;
+  status: ItemStatus;
+  labels: string[];
+  repoCoords: string[];
+  commentCount: number;
+  participantCount: number;
+  /** Whole sats. */
+  zapTotal: number;
+  /** Those given by the caller and the item's author. */
+  authorisedUsers: ReadonlySet<string>;
+  deletedEssentialEventIds: ReadonlySet<string>;
+  validStatusEventIds: string[];
+  /** Oldest first: the last one gives `currentSubject`. */
+  subjectRenames: CountedRename[];
+}
+
+export interface PatchPrSummary extends ItemSummary {
+  itemType: "patch" | "pr";
+  targetBranch?: string;
+}
+
+export interface SummaryOptions {
+  prUpdateEvents?: readonly NostrEvent[];
+  roleHistory?: RoleHistory;
+  /** Deletion requests that name statuses, labels and the like. */
+  essentialDeletionEvents?: readonly NostrEvent[];
+}
+
+/** What has been counted for one item so far. */
+class ItemTally {
+  isDeleted = false;
+  status: NostrEvent | undefined;
+  lastActivityAt: number;
+  commentCount = 0;
+  millisats = 0;
+  readonly participants = new Set<string>();
+  readonly hashtags: string[] = [];
+  readonly renames: CountedRename[] = [];
+  readonly validStatusEventIds: string[] = [];
+
+  constructor(readonly root: NostrEvent) {
+    this.lastActivityAt = root.created_at;
+  }
+
+  sawActivity(event: NostrEvent) {
+    if (event.created_at > this.lastActivityAt) this.lastActivityAt = event.created_at;
+  }
+
+  addDeletion(request: NostrEvent) {
+    this.sawActivity(request);
+    this.isDeleted = true;
+  }
+
+  addStatus(event: NostrEvent) {
+    this.sawActivity(event);
+    this.validStatusEventIds.push(event.id);
+    if (!this.status || event.created_at > this.status.created_at) this.status = event;
+  }
+
+  addLabel(event: NostrEvent) {
+    this.sawActivity(event);
+    this.hashtags.push(...getHashtagLabels(event));
+    const value = getNewSubject(event);
+    if (value) this.renames.push({ createdAt: event.created_at, id: event.id, value });
+  }
+
+  addComment(event: NostrEvent) {
+    this.sawActivity(event);
+    this.commentCount += 1;
+    this.participants.add(event.pubkey);
+  }
+}
+
+/** The item that a comment counts for. Comments on addressable events and web pages have no such item. */
+function commentedItemId(comment: NostrEvent): string | undefined {
+  return comment.kind === COMMENT_KIND ? tagValue(comment, "E") : undefined;
+}
+
+/** Counts every event for the item it belongs to, in one pass; returns the ids of what its authors took back. */
+function countEvents(
+  items: readonly ItemTally[],
+  essentials: readonly NostrEvent[],
+  comments: readonly NostrEvent[],
+  zaps: readonly NostrEvent[],
+  authorised: ReadonlySet<string>,
+  { prUpdateEvents = [], roleHistory, essentialDeletionEvents = [] }: SummaryOptions,
+  emptySetAllowsUpdates: boolean,
+): ReadonlySet<string> {
+  const tallies = new Map(items.map((tally) => [tally.root.id, tally]));
+  const tallyOf = (id: string | undefined) => (id === undefined ? undefined : tallies.get(id));
+  const isCounted = (event: NostrEvent, root: NostrEvent, emptySetAllowsAll = false) =>
+    isAuthorisedForItem(event, root.pubkey, authorised, roleHistory, emptySetAllowsAll);
+
+  const deletedIds = selfDeletedEssentialIds(essentials, essentialDeletionEvents);
+  for (const event of essentials) {
+    if (deletedIds.has(event.id)) continue;
+    if (event.kind === DELETION_KIND) {
+      // One request may take back several items.
+      for (const id of tagValues(event, "e")) {
+        const tally = tallies.get(id);
+        if (tally?.root.pubkey === event.pubkey) tally.addDeletion(event);
+      }
+      continue;
+    }
+    const tally = tallyOf(getNip10Root(event));
+    if (!tally || !isCounted(event, tally.root)) continue;
+    if (STATUS_KIND_SET.has(event.kind)) tally.addStatus(event);
+    else if (event.kind === LABEL_KIND) tally.addLabel(event);
+  }
+  for (const comment of comments) tallyOf(commentedItemId(comment))?.addComment(comment);
+  for (const receipt of zaps) {
+    const tally = tallyOf(getNip10Root(receipt));
+    if (tally) tally.millisats += getZapEntry(receipt)?.millisats ?? 0;
+  }
+  for (const update of prUpdateEvents) {
+    const tally = tallyOf(tagValue(update, "E"));
+    if (tally && isCounted(update, tally.root, emptySetAllowsUpdates)) tally.sawActivity(update);
+  }
+  return deletedIds;
+}
+
+function summaryOf(
+  tally: ItemTally,
+  authorisedUsers: ReadonlySet<string>,
+  deletedEssentialEventIds: ReadonlySet<string>,
+): ItemSummary {
+  const { root, status } = tally;
+  const originalSubject = getItemSubject(root);
+  const subjectRenames = tally.renames.sort((a, b) => a.createdAt - b.createdAt || (a.id < b.id ? -1 : 1));
+  const ownHashtags = tagValues(root, "t").filter((value) => !PATCH_STRUCTURE_TAGS.has(value));
+  return {
+    id: root.id,
+    pubkey: root.pubkey,
+    event: root,
+    originalSubject,
+    currentSubject: subjectRenames.at(-1)?.value ?? originalSubject,
+    content: getItemBody(root),
+    createdAt: root.created_at,
+    lastActivityAt: tally.lastActivityAt,
+    status: tally.isDeleted ? "deleted" : status ? statusNameFromKind(status.kind) : "open",
+    labels: sortedUnique([...ownHashtags, ...tally.hashtags]),
+    repoCoords: getItemRepoCoordinates(root).sort(),
+    commentCount: tally.commentCount,
+    participantCount: tally.participants.size,
+    zapTotal: Math.floor(tally.millisats / 1000),
+    authorisedUsers,
+    deletedEssentialEventIds,
+    validStatusEventIds: tally.validStatusEventIds,
+    subjectRenames,
+  };
+}
+
+/** Most recently active first. The events may belong to any of the roots, or to none. */
+export function summarizeItems(
+  roots: readonly NostrEvent[],
+  essentials: readonly NostrEvent[],
+  comments: readonly NostrEvent[],
+  zaps: readonly NostrEvent[],
+  authorised: ReadonlySet<string>,
+  options: SummaryOptions = {},
+): ItemSummary[] {
+  const tallies = roots.map((root) => new ItemTally(root));
+  const deletedIds = countEvents(tallies, essentials, comments, zaps, authorised, options, false);
+  const usersByAuthor = new Map<string, ReadonlySet<string>>();
+  for (const { pubkey } of roots)
+    if (!usersByAuthor.has(pubkey)) usersByAuthor.set(pubkey, new Set([...authorised, pubkey]));
+  return tallies
+    .map((tally) => summaryOf(tally, usersByAuthor.get(tally.root.pubkey) ?? authorised, deletedIds))
+    .sort((a, b) => b.lastActivityAt - a.lastActivityAt);
+}
+
+export function summarizePatchPrItems(
+  roots: readonly NostrEvent[],
+  essentials: readonly NostrEvent[],
+  comments: readonly NostrEvent[],
+  zaps: readonly NostrEvent[],
+  authorised: ReadonlySet<string>,
+  options: SummaryOptions = {},
+): PatchPrSummary[] {
+  return summarizeItems(roots, essentials, comments, zaps, authorised, options).map((summary) => ({
+    ...summary,
+    itemType: summary.event.kind === PATCH_KIND ? "patch" : "pr",
+    targetBranch: getPrTargetBranch(summary.event),
+  }));
+}
+
+/**
+ * The summary for an item's own page. As long as nobody is known to be authorised, it lets every pull-request update
+ * count as activity; lists don't.
+ */
+export function summarizeItem(
+  root: NostrEvent,
+  essentials: readonly NostrEvent[],
+  comments: readonly NostrEvent[],
+  zaps: readonly NostrEvent[],
+  authorised: ReadonlySet<string>,
+  options: SummaryOptions = {},
+): ItemSummary {
+  const tally = new ItemTally(root);
+  const deletedIds = countEvents([tally], essentials, comments, zaps, authorised, options, true);
+  return summaryOf(tally, new Set([...authorised, root.pubkey]), deletedIds);
+}
+
+/** The notes that count for the item, newest first. */
+export function getCoverNotes(
+  rootId: string,
+  rootAuthor: string,
+  events: readonly NostrEvent[],
+  authorised: ReadonlySet<string>,
+  roleHistory?: RoleHistory,
+): NostrEvent[] {
+  return events
+    .filter(
+      (event) =>
+        event.kind === COVER_NOTE_KIND &&
+        tagValues(event, "e").includes(rootId) &&
+        isAuthorisedForItem(event, rootAuthor, authorised, roleHistory),
+    )
+    .sort((a, b) => b.created_at - a.created_at || (a.id > b.id ? -1 : 1));
+}
+
+/** Each rename with the title it replaced; one whose event is missing leaves no trace. */
+export function buildSubjectRenames(
+  originalSubject: string,
+  renames: readonly { id: string; value: string }[],
+  events: readonly NostrEvent[],
+): SubjectRename[] {
+  const eventsById = new Map(events.map((event) => [event.id, event]));
+  let oldSubject = originalSubject;
+  return renames.flatMap(({ id, value }) => {
+    const event = eventsById.get(id);
+    if (!event) return [];
+    const rename = { event, oldSubject, newSubject: value };
+    oldSubject = value;
+    return [rename];
+  });
+}

@@ -1,0 +1,130 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { COMMENT_KIND, LEGACY_REPLY_KINDS } from "@/events/event-kinds";
+import { tagValue } from "@/events/tag-values";
+
+export interface ReplyTreeNode {
+  event: NostrEvent;
+  /** Oldest first. */
+  children: ReplyTreeNode[];
+  /** The event answers another one that is not at hand. */
+  missingParent?: true;
+  /** The event hangs here because it mentions the one above, not as an answer. */
+  mention?: true;
+}
+
+/** Comments of today and the replies of earlier protocol versions. */
+export function isCommentEvent(event: NostrEvent): boolean {
+  return event.kind === COMMENT_KIND || LEGACY_REPLY_KINDS.includes(event.kind);
+}
+
+/** The event that a NIP-10 reply belongs to: by marker, or else by the position of its unmarked "e" tags. */
+export function getNip10Root(event: NostrEvent): string | undefined {
+  let reply: string | undefined;
+  let unmarked: string | undefined;
+  for (const [name, id, , marker] of event.tags) {
+    if (name !== "e" || !id) continue;
+    if (marker === "root") return id;
+    if (marker === "reply") reply ??= id;
+    else if (!marker) unmarked ??= id;
+  }
+  return reply ?? unmarked;
+}
+
+/** As `getNip10Root`, for events known to be replies: any "e" tag will do in the end. */
+export function getNip10RootId(event: NostrEvent): string | undefined {
+  return getNip10Root(event) ?? tagValue(event, "e");
+}
+
+/** The event that a comment is about, whatever kind that event has. */
+export function getCommentRootId(comment: NostrEvent): string | undefined {
+  return tagValue(comment, "E");
+}
+
+function firstId(event: NostrEvent, matches: (name: string, marker: string | undefined) => boolean) {
+  return event.tags.find(([name = "", id, , marker]) => id && matches(name, marker))?.[1];
+}
+
+export function getThreadRootId(event: NostrEvent): string | undefined {
+  return (
+    firstId(event, (name) => name === "E") ??
+    firstId(event, (name, marker) => name === "e" && marker === "root")
+  );
+}
+
+export function getReplyParentId(event: NostrEvent): string | undefined {
+  return (
+    firstId(event, (name, marker) => name === "e" && marker === "reply") ??
+    firstId(event, (name, marker) => name === "e" && marker === "root") ??
+    firstId(event, (name, marker) => name === "e" && marker !== "mention") ??
+    firstId(event, (name) => name === "E")
+  );
+}
+
+export function getMentionedEventIds(event: NostrEvent): string[] {
+  return event.tags.flatMap(([name, id, , marker]) =>
+    id && (name === "q" || (name === "e" && marker === "mention")) ? [id] : [],
+  );
+}
+
+/** Whether the event is part of the item's own discussion, rather than quoting it from elsewhere. */
+export function isInItemThread(event: NostrEvent, itemId: string): boolean {
+  return event.tags.some(
+    ([name, id, , marker]) =>
+      id === itemId &&
+      (name === "E" || (name === "e" && (!marker || marker === "root" || marker === "reply"))),
+  );
+}
+
+/**
+ * Hangs each event under the one it answers. An event that only mentions others shows under each of them, but its
+ * own answers only under the first: were they repeated too, a few dozen events that quote one another would make a
+ * tree without end.
+ */
+export function buildReplyTree(events: Iterable<NostrEvent>): ReplyTreeNode[] {
+  const nodes = new Map<string, ReplyTreeNode>();
+  for (const event of events) if (!nodes.has(event.id)) nodes.set(event.id, { event, children: [] });
+
+  const top: ReplyTreeNode[] = [];
+  for (const node of nodes.values()) {
+    const parentId = getReplyParentId(node.event);
+    const parent = parentId && nodes.get(parentId);
+    if (parent) {
+      parent.children.push(node);
+      continue;
+    }
+    const mentioned = new Set(getMentionedEventIds(node.event).flatMap((id) => nodes.get(id) ?? []));
+    if (parentId && mentioned.size === 0) node.missingParent = true;
+    const root = nodes.get(getThreadRootId(node.event) ?? "");
+    if (root) {
+      root.children.push(node);
+    } else if (mentioned.size > 0) {
+      node.mention = true;
+      const [first, ...others] = mentioned;
+      first?.children.push(node);
+      for (const other of others) other.children.push({ event: node.event, children: [], mention: true });
+    } else {
+      top.push(node);
+    }
+  }
+  for (const node of nodes.values())
+    if (node.children.length > 1) node.children.sort((a, b) => a.event.created_at - b.event.created_at);
+  return top;
+}
+
+/** The discussion under one event; undefined when the event itself answers one of its replies. */
+export function buildThreadFor(root: NostrEvent, replies: readonly NostrEvent[]): ReplyTreeNode | undefined {
+  const node = buildReplyTree([root, ...replies]).find(({ event }) => event.id === root.id);
+  if (node) delete node.missingParent;
+  return node;
+}
+
+/** All answers below the node, at any depth. */
+export function countThreadReplies(node: ReplyTreeNode): number {
+  let count = 0;
+  const open = [...node.children];
+  for (let next = open.pop(); next; next = open.pop()) {
+    count += 1;
+    for (const child of next.children) open.push(child);
+  }
+  return count;
+}
