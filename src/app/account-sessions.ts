@@ -1,5 +1,7 @@
 import type { IAccount } from "applesauce-accounts";
-import { distinctUntilChanged, EMPTY, map, Observable, of, switchMap } from "rxjs";
+import { distinctUntilChanged, EMPTY, map, Observable, of, pairwise, switchMap } from "rxjs";
+import { forgetCachedPrivateGitRelayList } from "@/git/access/private-relay-list";
+import { startPrivateGitRelayListSession } from "@/git/access/private-relay-session";
 import { accounts } from "@/identity/accounts/accounts";
 import { sameStringList } from "@/lib/sets";
 import { startUserIdentitySubscription } from "@/nostr/coverage/own-lists-subscription";
@@ -32,6 +34,12 @@ export function followActiveAccount(): void {
       switchMap((session) => (session ? new Observable(() => startSession(session)) : EMPTY)),
     )
     .subscribe();
+
+  accounts.accounts$.pipe(pairwise()).subscribe(([before]) => {
+    for (const { pubkey } of before) {
+      if (!accounts.getAccountForPubkey(pubkey)) void forgetCachedPrivateGitRelayList(pubkey);
+    }
+  });
 }
 
 /** Begins without relays of its own; begins anew as soon as the account's relay list is known, or names others. */
@@ -45,5 +53,11 @@ function isSameSession(a: AccountSession | undefined, b: AccountSession | undefi
 
 /** Returns what ends it. */
 function startSession({ account, outboxes }: AccountSession): () => void {
-  return startUserIdentitySubscription(account.pubkey, outboxes);
+  const { id, pubkey } = account;
+  const stopLists = startUserIdentitySubscription(pubkey, outboxes);
+  const stopPrivateAccess = startPrivateGitRelayListSession({ id, pubkey, signer: account }, outboxes);
+  return () => {
+    stopPrivateAccess();
+    stopLists();
+  };
 }

@@ -43,7 +43,7 @@ export async function writeCachedPrivateGitRelayList(
   copy: CachedPrivateGitRelayList,
 ): Promise<void> {
   // A signer may answer long after its account was logged out, and nothing private may stay behind then.
-  if (!accounts.getAccountForPubkey(pubkey)) return;
+  if (accounts.active?.pubkey !== pubkey) return;
   await secretStorage.write(privateGitRelayListStorageKey(pubkey), JSON.stringify(copy)).catch(() => {});
 }
 

@@ -18,7 +18,7 @@ import { identityCoverage } from "@/nostr/coverage/own-lists-coverage";
 import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
 import { clearPrivateGitMemos } from "../cache/object-cache-storage";
-import { disposePrivateGitServerPools } from "../pool/pool-registry";
+import { disposePrivateGitServerPools } from "../pool/registered-pools";
 import { clearAuthorizationProviders } from "./git-authorization";
 import { clearMembershipProbes } from "./membership-probes";
 import { decodePrivateGitRelayList } from "./private-relay-list";

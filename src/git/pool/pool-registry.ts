@@ -1,5 +1,6 @@
 import { GitServerPool, type GitServerPoolOptions } from "./git-server-pool";
 import { createInitialGitPoolState, type GitPoolState } from "./pool-state";
+import { type RegisteredPool, registeredPools } from "./registered-pools";
 import type { KnownState } from "./repository-state-tracker";
 
 export interface SharedPoolOptions extends GitServerPoolOptions {
@@ -10,15 +11,6 @@ export interface SharedPoolOptions extends GitServerPoolOptions {
    */
   repository?: string;
 }
-
-interface RegisteredPool {
-  pool: GitServerPool;
-  accessScope: string | undefined;
-  repository: string | undefined;
-  cloneUrls: ReadonlySet<string>;
-}
-
-const registry = new Set<RegisteredPool>();
 
 export function getOrCreateGitServerPool(options: SharedPoolOptions): GitServerPool {
   const { cloneUrls, repository, authorizationProvider, expectRepositoryProvisioning } = options;
@@ -38,25 +30,16 @@ export function getOrCreateGitServerPool(options: SharedPoolOptions): GitServerP
     return known.pool;
   }
   const pool = new GitServerPool(options);
-  registry.add({ pool, accessScope, repository, cloneUrls: new Set(cloneUrls) });
+  registeredPools.add({ pool, accessScope, repository, cloneUrls: new Set(cloneUrls) });
   return pool;
 }
 
 function findPool(isWanted: (entry: RegisteredPool) => boolean): RegisteredPool | undefined {
-  for (const entry of registry) {
-    if (entry.pool.isDisposed) registry.delete(entry);
+  for (const entry of registeredPools) {
+    if (entry.pool.isDisposed) registeredPools.delete(entry);
     else if (isWanted(entry)) return entry;
   }
   return undefined;
-}
-
-/** Ends everything that reads private repositories in the name of an account. */
-export function disposePrivateGitServerPools(pubkey: string): void {
-  for (const entry of registry) {
-    if (!entry.accessScope?.startsWith(`private:${pubkey}:`)) continue;
-    entry.pool.dispose();
-    registry.delete(entry);
-  }
 }
 
 /** What a page shows while there is no pool. */
