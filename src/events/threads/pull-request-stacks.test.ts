@@ -1,0 +1,107 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { describe, expect, it } from "vitest";
+import { sampleEvent } from "@/events/sample-event";
+import { summarizePatchPrItems } from "./item-summaries";
+import {
+  applyStackSubjects,
+  buildPrStackMap,
+  findPrsWithTip,
+  getAmbiguousStackChildren,
+  getOpenStackParent,
+  getPrMergeBases,
+  getStackChain,
+  getStackChildren,
+  getStackPosition,
+  prUpdatesByMergeBaseFilter,
+} from "./pull-request-stacks";
+
+const [owner, author, stranger] = ["a".repeat(64), "b".repeat(64), "c".repeat(64)];
+const repository = `30617:${owner}:docs`;
+const pr = (id: string, tip: string, mergeBase = "", coordinate = repository): NostrEvent =>
+  sampleEvent({
+    kind: 1618,
+    id,
+    pubkey: author,
+    tags: [
+      ["a", coordinate],
+      ["subject", id.toUpperCase()],
+      ["c", tip],
+      ...(mergeBase ? [["merge-base", mergeBase]] : []),
+    ],
+  });
+const update = (of: string, created_at: number, pubkey: string, ...tags: string[][]) =>
+  sampleEvent({ kind: 1619, created_at, pubkey, tags: [["a", repository], ["E", of], ...tags] });
+const stackOf = (prs: NostrEvent[], updates: NostrEvent[] = []) =>
+  buildPrStackMap(prs, updates, [...prs, ...updates], [repository]);
+const ids = (items: { rootId: string }[]) => items.map((item) => item.rootId).join("");
+
+describe("stacks", () => {
+  const chain = [pr("a", "1"), pr("b", "2", "1"), pr("c", "3", "2")];
+
+  it("orders pull requests that stand on one another", () => {
+    const stack = stackOf(chain);
+    expect(ids(getStackChain(stack, "a"))).toBe("abc");
+    expect(getStackPosition(stack, "b")).toEqual({ position: 2, size: 3 });
+    expect(getStackPosition(stack, "x")).toBeUndefined();
+  });
+
+  it("ends where the stack branches", () => {
+    const stack = stackOf([...chain, pr("d", "4", "2")]);
+    expect(ids(getStackChain(stack, "a"))).toBe("ab");
+    expect(ids(getStackChain(stack, "d"))).toBe("abd");
+    expect(ids(getStackChildren(stack, "b"))).toBe("cd");
+  });
+
+  it("doesn't choose between two with the same tip", () => {
+    const stack = stackOf([...chain, pr("d", "4")], [update("d", 1, author, ["c", "1"])]);
+    expect(stack.get("b")).toMatchObject({
+      status: "ambiguous",
+      parents: [{ rootId: "a" }, { rootId: "d" }],
+    });
+    expect(ids(getAmbiguousStackChildren(stack, "d"))).toBe("b");
+    expect(ids(getStackChain(stack, "b"))).toBe("bc");
+  });
+
+  it("has no order for links in a circle, and none to itself", () => {
+    expect(getStackChain(stackOf([pr("a", "1", "2"), pr("b", "2", "1")]), "a")).toEqual([]);
+    expect(stackOf([pr("a", "1", "1")]).size).toBe(0);
+  });
+
+  it("leaves other repositories out", () => {
+    expect(stackOf([pr("a", "1", "", `30617:${owner}:other`), pr("b", "2", "1")]).size).toBe(0);
+  });
+});
+
+it("believes the newest update of somebody entitled to it", () => {
+  const prs = [pr("a", "1", "old")];
+  const bases = (...updates: NostrEvent[]) => getPrMergeBases(prs, updates, [repository]).get("a");
+  const byAuthor = update("a", 10, author, ["merge-base", "new"]);
+  expect(bases(byAuthor, update("a", 20, stranger, ["merge-base", "bad"]))).toBe("new");
+  expect(bases(byAuthor, update("a", 20, owner))).toBe("old");
+  expect(findPrsWithTip(prs, [update("a", 1, stranger, ["c", "9"])], [repository], "9")).toEqual([]);
+});
+
+it("names the open pull request that has to go first, by its title of today", () => {
+  const prs = [pr("a", "1"), pr("b", "2", "1")];
+  const stack = stackOf(prs);
+  const on = (kind: number, ...tags: string[][]) =>
+    sampleEvent({ kind, pubkey: author, tags: [["e", "a", "", "root"], ...tags] });
+  const summaries = (...essentials: NostrEvent[]) =>
+    summarizePatchPrItems(prs, essentials, [], [], new Set());
+  const renamed = summaries(on(1985, ["l", "New", "#subject"]));
+  expect(getOpenStackParent(stack.get("b"), renamed)).toEqual({ rootId: "a", subject: "New" });
+  expect(getOpenStackParent(stack.get("b"), summaries(on(1631)))).toBeNull();
+  expect(getOpenStackParent(stack.get("a"), renamed)).toBeNull();
+  expect(getOpenStackParent(stack.get("b"), undefined)).toBeUndefined();
+  expect(applyStackSubjects(stack, renamed).get("b")?.parents[0]?.subject).toBe("New");
+  expect(applyStackSubjects(stack, summaries())).toBe(stack);
+});
+
+it("asks for each commit once, and for nothing without one", () => {
+  expect(prUpdatesByMergeBaseFilter([repository, repository], ["2", "", "1", "2"])).toEqual({
+    kinds: [1618, 1619],
+    "#a": [repository],
+    "#c": ["1", "2"],
+  });
+  expect(prUpdatesByMergeBaseFilter([repository], [""])).toBeUndefined();
+});
