@@ -1,4 +1,3 @@
-import { EventStore } from "applesauce-core/event-store";
 import { describe, expect, it } from "vitest";
 import { sampleEvent } from "@/events/sample-event";
 import {
@@ -8,9 +7,8 @@ import {
   PreferencesEventFactory,
 } from "./preferences-event";
 
-const store = new EventStore();
 const preferences = (content: string, d = "brambleport-preferences") =>
-  new AppPreferencesEvent(sampleEvent({ kind: 30078, tags: [["d", d]], content }), store);
+  new AppPreferencesEvent(sampleEvent({ kind: 30078, tags: [["d", d]], content }));
 
 describe("preferences", () => {
   it.each([
@@ -33,7 +31,7 @@ describe("preferences", () => {
   it("keeps what other versions saved when it is rewritten", async () => {
     const old = preferences('{"issueSort":"replies-desc","theme":{"x":1}}');
     const next = await PreferencesEventFactory.create(old.event, old.data, "created-asc");
-    const read = new AppPreferencesEvent(sampleEvent(next), store);
+    const read = new AppPreferencesEvent(sampleEvent(next));
     expect(read.listSort).toBe("created-asc");
     expect(read.data).toMatchObject({ issueSort: "replies-desc", theme: { x: 1 } });
   });

@@ -1,4 +1,3 @@
-import { type CastRefEventStore, EventCast } from "applesauce-core/casts";
 import type { EventFactory } from "applesauce-core/factories";
 import { getOrComputeCachedValue } from "applesauce-core/helpers/cache";
 import type { NostrEvent } from "applesauce-core/helpers/event";
@@ -51,11 +50,10 @@ type PreferencesContent = Readonly<Record<string, unknown>>;
 const DataSymbol = Symbol.for("preferences-data");
 
 /** What a person set for themselves on any of their devices. */
-export class AppPreferencesEvent extends EventCast {
-  constructor(event: NostrEvent, store: CastRefEventStore) {
+export class AppPreferencesEvent {
+  constructor(readonly event: NostrEvent) {
     if (event.kind !== PREFERENCES_KIND || tagValue(event, "d") !== PREFERENCES_D_TAG)
       throw new Error("Invalid Brambleport preferences event");
-    super(event, store);
   }
 
   /** Fails when the content is no JSON object, so that a rewrite can't wipe what it could not read. */

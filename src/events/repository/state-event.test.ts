@@ -1,12 +1,10 @@
-import { EventStore } from "applesauce-core/event-store";
 import { describe, expect, it } from "vitest";
 import { sampleEvent } from "@/events/sample-event";
 import { unixNow } from "@/lib/newest-first";
 import { RepositoryState, RepositoryStateFactory } from "./state-event";
 
-const store = new EventStore();
 const read = (template: { kind: number; tags: string[][]; created_at: number }) =>
-  new RepositoryState(sampleEvent(template), store);
+  new RepositoryState(sampleEvent(template));
 
 describe("RepositoryState", () => {
   it("reads refs, peeled tags and HEAD", () => {

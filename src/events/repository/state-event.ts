@@ -1,4 +1,3 @@
-import { type CastRefEventStore, EventCast } from "applesauce-core/casts";
 import type { EventFactory } from "applesauce-core/factories";
 import { getOrComputeCachedValue } from "applesauce-core/helpers/cache";
 import type { NostrEvent } from "applesauce-core/helpers/event";
@@ -52,10 +51,9 @@ export function getStateHeadCommit(state: NostrEvent): string | undefined {
 }
 
 /** What one maintainer signed as the branches and tags of a repository. */
-export class RepositoryState extends EventCast {
-  constructor(event: NostrEvent, store: CastRefEventStore) {
+export class RepositoryState {
+  constructor(readonly event: NostrEvent) {
     if (!isRepositoryStateEvent(event)) throw new Error("Invalid repository state event");
-    super(event, store);
   }
 
   get dTag(): string {
