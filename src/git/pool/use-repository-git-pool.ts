@@ -1,6 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { useCallback, useLayoutEffect, useMemo, useState, useSyncExternalStore } from "react";
 import { getStateHeadCommit, getStateHeadRef, getStateRefs } from "@/events/repository/state-event";
+import { usePrivateGitAccess } from "../access/use-private-git-access";
 import type { GitServerPool } from "./git-server-pool";
 import { applyPoolStateEvent, getOrCreateGitServerPool, makePendingGitPoolState } from "./pool-registry";
 import type { GitPoolState } from "./pool-state";
@@ -40,18 +41,28 @@ export function useRepositoryGitPool(
 ): RepositoryGitPool {
   const { repository, stateEvent, stateEventRole, expectRepositoryProvisioning } = options;
   // Private repositories are never asked for without a signature.
-  const urlList = options.private ? "" : cloneUrls.join("\n");
-  const [held, setHeld] = useState<{ repository: string; pool: GitServerPool }>();
+  const isPrivate = options.private === true;
+  const access = usePrivateGitAccess(cloneUrls, isPrivate);
+  const authorizationProvider = access?.authorizationProvider;
+  const urlList = (isPrivate ? (access?.cloneUrls ?? []) : cloneUrls).join("\n");
+  const privateAccessError = access?.error;
+
+  const [held, setHeld] = useState<{ pool: GitServerPool; repository: string; accessScope?: string }>();
   useLayoutEffect(() => {
     if (urlList === "") return;
     const pool = getOrCreateGitServerPool({
       cloneUrls: urlList.split("\n"),
       repository,
+      authorizationProvider,
       expectRepositoryProvisioning,
     });
-    setHeld({ repository, pool });
-  }, [urlList, repository, expectRepositoryProvisioning]);
-  const pool = urlList !== "" && held?.repository === repository ? held.pool : undefined;
+    setHeld({ pool, repository, accessScope: authorizationProvider?.accessScope });
+  }, [urlList, repository, authorizationProvider, expectRepositoryProvisioning]);
+  const isCurrent =
+    urlList !== "" &&
+    held?.repository === repository &&
+    held.accessScope === authorizationProvider?.accessScope;
+  const pool = isCurrent ? held.pool : undefined;
 
   // Before the subscription below, so that the first round of questions begins with it.
   const state = useMemo(() => snapshotOf(stateEvent), [stateEvent]);
@@ -63,6 +74,9 @@ export function useRepositoryGitPool(
     useCallback((onChange) => pool?.subscribe(onChange) ?? (() => {}), [pool]),
     () => pool?.getState(),
   );
-  const pending = useMemo(() => makePendingGitPoolState(urlList !== ""), [urlList]);
-  return { pool, poolState: poolState ?? pending, privateAccessError: undefined };
+  const pending = useMemo(
+    () => makePendingGitPoolState(urlList !== "", privateAccessError),
+    [urlList, privateAccessError],
+  );
+  return { pool, poolState: poolState ?? pending, privateAccessError };
 }

@@ -1,0 +1,120 @@
+// @vitest-environment jsdom
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { renderHook, waitFor } from "@testing-library/react";
+import { StrictMode } from "react";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { useRepositoryGitPool } from "@/git/pool/use-repository-git-pool";
+import { type Door, openDoor } from "../../../world/doors";
+import { git } from "../../../world/git";
+import { GitHost } from "../../../world/git-host";
+import { person } from "../../../world/people";
+import type { CodeViewState } from "./code-view-state";
+import { useCodeView } from "./use-code-view";
+
+let folder: string;
+let host: GitHost;
+let door: Door;
+let url: string;
+
+async function commit(path: string, ref: string, files: Record<string, string>): Promise<void> {
+  const changes = Object.entries(files).map(
+    ([name, text]) => `M 100644 inline ${name}\ndata ${text.length}\n${text}\n`,
+  );
+  await git(await host.repository(path), ["fast-import", "--quiet"], {
+    input: `commit ${ref}\ncommitter Ada <ada@example.org> 1700000000 +0000\ndata 1\nx\n${changes.join("")}\n`,
+  });
+}
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), "code-view-"));
+  host = new GitHost(folder);
+  door = await openDoor("plain", () => host);
+  url = `http://localhost:${door.port}/garden.git`;
+  await commit("garden.git", "refs/heads/main", { "README.md": "# Garden\n", "src/beds/rose.txt": "red\n" });
+  await commit("garden.git", "refs/heads/feature/x", { "src/new.txt": "new\n" });
+});
+afterAll(async () => {
+  await door.close();
+  await rm(folder, { recursive: true });
+});
+
+function open(refAndPath?: string) {
+  const drawn: CodeViewState[] = [];
+  const hook = renderHook(
+    ({ refAndPath }) => {
+      const { pool } = useRepositoryGitPool([url], { repository: "garden" });
+      const view = useCodeView(pool, { refAndPath });
+      drawn.push(view);
+      return view;
+    },
+    { initialProps: { refAndPath }, wrapper: StrictMode },
+  );
+  return { ...hook, drawn, view: () => hook.result.current };
+}
+
+test("shows directories and files, and what was read before at once", async () => {
+  const { view, rerender, drawn } = open();
+  await waitFor(() => expect(view().fileTree?.map(({ path }) => path)).toEqual(["src", "README.md"]));
+  await waitFor(() => expect(view().headCommit?.message).toBe("x"));
+  expect(view()).toMatchObject({ loading: false, resolvedRef: "main", resolvedPath: "" });
+  expect(view().refs.map(({ name }) => name)).toEqual(["main", "feature/x"]);
+
+  rerender({ refAndPath: "main/src/beds/rose.txt" });
+  await waitFor(() => expect(view().fileContent).toBe("red\n"));
+  expect(view()).toMatchObject({ isDirectory: false, resolvedPath: "src/beds/rose.txt" });
+  expect(view().parentFileTree?.map(({ path }) => path)).toEqual(["src/beds/rose.txt"]);
+  rerender({ refAndPath: "feature/x/src" });
+  await waitFor(() => expect(view().fileTree?.map(({ path }) => path)).toEqual(["src/new.txt"]));
+
+  const soFar = host.requests.length;
+  drawn.length = 0;
+  rerender({ refAndPath: "main/src/beds/rose.txt" });
+  expect(view().fileContent).toBe("red\n");
+  expect(drawn.some(({ loading }) => loading)).toBe(false);
+  rerender({ refAndPath: "main/src/none" });
+  expect(view()).toMatchObject({ loading: false, pathExists: false, error: undefined });
+  expect(host.requests.length).toBe(soFar);
+
+  rerender({ refAndPath: "nowhere/src" });
+  await waitFor(() => expect(view().error).toBe('No ref found matching "nowhere/src"'));
+});
+
+test("shows what there is while a signed commit or a file is missing", async () => {
+  await commit("late.git", "refs/heads/main", { "README.md": "# Late\n" });
+  const repository = await host.repository("late.git");
+  const [tip = "", readme = ""] = (await git(repository, ["rev-parse", "main", "main:README.md"])).split(
+    "\n",
+  );
+  host.conduct.missingObjects.add(readme);
+  const lateUrl = url.replace("garden", "late");
+  const coming = "1".repeat(40);
+  const stateEvent = person("ada").sign({
+    kind: 30618,
+    tags: [
+      ["d", "late"],
+      ["refs/heads/main", coming],
+      ["refs/heads/other", coming],
+      ["HEAD", "ref: refs/heads/main"],
+    ],
+  });
+  const { result, rerender } = renderHook(
+    ({ refAndPath }) => {
+      const { pool, poolState } = useRepositoryGitPool([lateUrl], { repository: "late", stateEvent });
+      return { ...useCodeView(pool, { refAndPath }), warning: poolState.warning?.kind };
+    },
+    { initialProps: { refAndPath: undefined as string | undefined } },
+  );
+  await waitFor(() => expect(result.current.fileTree).toHaveLength(1));
+  expect(result.current).toMatchObject({ commitHash: tip, resolvedRef: "main" });
+  await waitFor(() => expect(result.current.warning).toBe("state-commit-unavailable"));
+
+  rerender({ refAndPath: `${tip}/README.md` });
+  await waitFor(() => expect(result.current.contentUnavailable).toBe(true));
+  expect(result.current).toMatchObject({ loading: false, pathExists: true, fileContent: undefined });
+  rerender({ refAndPath: "other" });
+  await waitFor(() =>
+    expect(result.current.errorDetail).toMatchObject({ kind: "commit-missing", requestedCommit: coming }),
+  );
+});
