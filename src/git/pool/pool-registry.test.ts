@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { GitAuthorizationProvider } from "../access/git-authorization";
-import { disposePrivateGitServerPools, getOrCreateGitServerPool } from "./pool-registry";
+import { getOrCreateGitServerPool } from "./pool-registry";
+import { disposePrivateGitServerPools } from "./registered-pools";
 
 const [a, b, c] = ["a", "b", "c"].map((host) => `https://${host}.example/garden.git`) as [
   string,
