@@ -76,6 +76,7 @@ export function MultiSelectCombobox({
         )}
       </div>
       <PopoverContent
+        aria-label={placeholder}
         align="start"
         className="w-auto max-w-80 min-w-48 p-0"
         onOpenAutoFocus={(event) => {

@@ -1,5 +1,5 @@
 import { Popover as Kit } from "radix-ui";
-import type { ComponentProps } from "react";
+import { type ComponentProps, useCallback } from "react";
 import { mergeClassNames } from "../class-names";
 
 /** The look of everything that floats above the page: popovers, menus and lists. */
@@ -11,15 +11,34 @@ export const PopoverTrigger = Kit.Trigger;
 export const PopoverAnchor = Kit.Anchor;
 export const PopoverClose = Kit.Close;
 
+/** A popover is a dialog, and a dialog needs a name: unless the caller gives one, it is that of the trigger. */
+function nameByTrigger(content: HTMLElement | null): void {
+  if (!content || content.hasAttribute("aria-label") || content.hasAttribute("aria-labelledby")) return;
+  const trigger = document.querySelector(`[aria-controls="${content.id}"]`);
+  if (!trigger) return;
+  trigger.id ||= `${content.id}-trigger`;
+  content.setAttribute("aria-labelledby", trigger.id);
+}
+
 export function PopoverContent({
+  ref,
   className,
   align = "center",
   sideOffset = 4,
   ...rest
 }: ComponentProps<typeof Kit.Content>) {
+  const named = useCallback(
+    (content: HTMLDivElement | null) => {
+      nameByTrigger(content);
+      if (typeof ref === "function") return ref(content);
+      if (ref) ref.current = content;
+    },
+    [ref],
+  );
   return (
     <Kit.Portal>
       <Kit.Content
+        ref={named}
         align={align}
         sideOffset={sideOffset}
         collisionPadding={8}
