@@ -4,6 +4,8 @@ export const NOTE_KIND = 1;
 export const FOLLOW_LIST_KIND = 3;
 export const DELETION_KIND = 5;
 export const REACTION_KIND = 7;
+/** Somebody asks relays to delete everything of theirs. */
+export const VANISH_REQUEST_KIND = 62;
 export const COMMENT_KIND = 1111;
 export const LABEL_KIND = 1985;
 export const ZAP_REQUEST_KIND = 9734;

@@ -1,0 +1,53 @@
+import type { RepositoryView } from "@/events/authority/repository-view";
+import type { RelayCoverageTracker } from "@/nostr/coverage/relay-coverage";
+import type { LiveRelayGroup } from "@/nostr/repository-relay-group";
+import type { RelaySettlement } from "@/nostr/subscriptions/relay-settlement";
+import type { EventSearch } from "../event-search/event-search-state";
+import type { ReplaceableWriteWindow } from "../write-preflight/replaceable-write-window";
+
+/** Whether a repository is a private one that the signed-in person can read. Public relays are asked only if "absent". */
+export type PrivateRepositoryProbe =
+  | { readonly status: "loading" | "absent" }
+  | {
+      readonly status: "found";
+      /** The private relays that hold the repository. */
+      readonly relayUrls: readonly string[];
+      readonly repo: RepositoryView;
+    }
+  | {
+      readonly status: "unavailable";
+      /** A sentence for the screen. */
+      readonly error: string;
+    };
+
+/**
+ * A repository that was found. A new object comes with each change, and the coverage trackers in it are replaced when
+ * maintainers change: whoever waits for one has to look here again.
+ */
+export interface ResolvedRepository {
+  readonly repo: RepositoryView;
+  /** For a private repository exactly the relays that hold it. */
+  readonly repoRelayGroup: LiveRelayGroup;
+  /** Relays where maintainers publish and read, beside those of the repository; none for a private one. */
+  readonly extraRelaysForMaintainerMailboxCoverage: LiveRelayGroup;
+  /** How far announcements, states and the deletions that name their addresses are read. */
+  readonly replaceableCoverage: RelayCoverageTracker;
+  /** How far the deletions that name the candidate events are read. */
+  readonly replaceableDeletionCoverage: RelayCoverageTracker;
+  /** The announcements and states whose deletion is being watched, sorted. */
+  readonly replaceableDeletionCandidateIds: readonly string[];
+  /** Does nothing while the write window is held. */
+  readonly restartReplaceableCoverage: (kind: "base" | "deletions") => void;
+  readonly replaceableWriteWindow: ReplaceableWriteWindow;
+}
+
+export interface RepositoryResolution {
+  readonly resolved?: ResolvedRepository | undefined;
+  /** The search on public relays; none while the repository may be private. */
+  readonly repoSearch?: EventSearch | undefined;
+  /** Some relay has told which announcements there are now. */
+  readonly announcementsFreshEose: boolean;
+  readonly announcementsSettled: boolean;
+  readonly announcementSettlement: RelaySettlement;
+  readonly privateProbe: PrivateRepositoryProbe;
+}

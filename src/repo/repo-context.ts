@@ -1,0 +1,92 @@
+import type { NostrEvent } from "nostr-tools/pure";
+import { createContext, useContext } from "react";
+import type { RepositoryState } from "@/events/repository/state-event";
+import type { SoftwareApplication, SoftwareRelease } from "@/events/software/software-records";
+import type { ItemSummary, PatchPrSummary } from "@/events/threads/item-summaries";
+import type { RepoSubPageRoute } from "@/links/repository-sub-page";
+import type { EventSearch } from "./event-search/event-search-state";
+import type { ResolvedRepository } from "./finding/repository-resolution";
+
+/** How the events of an issue or pull request are looked for. */
+export interface ItemQueryOptions {
+  /** The relays that the page's address names; none for a private repository. */
+  readonly relayHints: readonly string[];
+  /** Also ask where the item's author publishes. */
+  readonly useItemAuthorRelays: boolean;
+  readonly maintainerPubkeys: readonly string[];
+  readonly privateRepository: boolean;
+}
+
+/** What the tab bar and the code page tell of a repository's software. */
+export interface ReleaseSummary {
+  readonly hasReleases: boolean;
+  readonly latestRelease?: SoftwareRelease | undefined;
+  readonly latestApplication?: SoftwareApplication | undefined;
+}
+
+type PageArguments = Pick<
+  RepoSubPageRoute,
+  | "issueId"
+  | "prId"
+  | "prCommitId"
+  | "treeRefAndPath"
+  | "commitId"
+  | "commitsRef"
+  | "compareBaseRef"
+  | "compareHeadRef"
+>;
+
+/** The repository of the current page, as all its sub-pages see it. */
+export interface RepoContextValue extends PageArguments {
+  /** The owner that the page's address names. */
+  readonly pubkey: string;
+  readonly repoId: string;
+  readonly resolved: ResolvedRepository;
+  readonly repoSearch?: EventSearch | undefined;
+  /** Undefined while loading, like `prs`. */
+  readonly issues?: readonly ItemSummary[] | undefined;
+  readonly prs?: readonly PatchPrSummary[] | undefined;
+  readonly queryOptions: ItemQueryOptions;
+  /** The owner's name in the page's address, if it has one there. */
+  readonly nip05?: string | undefined;
+  readonly cloneUrls: readonly string[];
+  /** The newest signed state: undefined while loading, null when there is none. */
+  readonly repoState?: RepositoryState | null | undefined;
+  /** Every relay of the repository has told its state, or had its time. */
+  readonly repoRelayEose: boolean;
+  readonly announcementsSettled: boolean;
+  /** The newest state event that each relay delivered, by relay URL. */
+  readonly relayStateMap: ReadonlyMap<string, NostrEvent>;
+  /** The page of the pull request that is open, whichever of its tabs is shown. */
+  readonly prBasePath?: string | undefined;
+  readonly basePath: string;
+  readonly releaseSummary: ReleaseSummary;
+}
+
+export const RepoContext = createContext<RepoContextValue | undefined>(undefined);
+
+/** For the pages of a repository. */
+export function useRepoContext(): RepoContextValue {
+  const repository = useContext(RepoContext);
+  if (!repository) throw new Error("useRepoContext must be used within RepoLayout");
+  return repository;
+}
+
+/** For what also appears outside repositories. */
+export function useOptionalRepoContext(): RepoContextValue | undefined {
+  return useContext(RepoContext);
+}
+
+export const RepoRelaysContext = createContext<readonly string[]>([]);
+
+/** The relays of the repository that the screen belongs to, if any. */
+export function useRepoRelays(): readonly string[] {
+  return useContext(RepoRelaysContext);
+}
+
+export const BuzzRepoContext = createContext(false);
+
+/** Whether the repository is served by the Buzz service, where discussions can only be read. */
+export function useIsBuzzRepo(): boolean {
+  return useContext(BuzzRepoContext);
+}
