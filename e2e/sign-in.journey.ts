@@ -131,10 +131,13 @@ export const journeys: Journeys = {
     signer.answerInvitation(await page.evaluate(() => navigator.clipboard.readText()));
     await page.getByText("You're all set and ready to go.").waitFor();
     await isSignedIn(page);
+    const asked = ["get_public_key", "nip44_decrypt"]; // the second for the list of her private git services
+    await eventually(() => assert.deepEqual(signer.asked, asked));
 
     await page.reload();
     await isSignedIn(page);
-    assert.deepEqual(signer.asked, ["get_public_key"]);
+    await page.waitForLoadState("networkidle");
+    assert.deepEqual(signer.asked, asked);
   },
 
   "a signer that takes its time is asked for by name, and can be skipped": async ({ world, visitor }) => {
@@ -165,7 +168,7 @@ export const journeys: Journeys = {
     await page.getByLabel("Bunker URI").fill(signer.bunkerUri);
     await button(page, "Connect").click();
     await isSignedIn(page);
-    assert.deepEqual(signer.asked, ["connect", "get_public_key"]);
+    assert.deepEqual(signer.asked.slice(0, 2), ["connect", "get_public_key"]);
   },
 
   "a signer extension signs in": async ({ visitor }) => {

@@ -65,6 +65,7 @@ afterEach(() => {
 
 test("the listed relays are private from then on, and the signer is asked once for each version", async () => {
   const first = await publishList([one, two]);
+  start([]);
   start();
   await becomes({ status: "ready", relayUrls: [one, two], sourceEvent: { id: first.id } });
   expect([one, two].every(isPrivateRelay)).toBe(true);

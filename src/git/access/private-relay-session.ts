@@ -60,7 +60,6 @@ interface Session {
   observedEventId?: string;
   /** Not decoded again until somebody asks for it. */
   failedEventId?: string;
-  decoding?: { eventId: string; list: Promise<string[]> };
 }
 
 let current: Session | undefined;
@@ -198,13 +197,15 @@ async function refreshFromEvent(session: Session, event: NostrEvent): Promise<vo
   }
 }
 
-function decodeShared(session: Session, event: NostrEvent): Promise<string[]> {
-  if (session.decoding?.eventId === event.id) return session.decoding.list;
-  const { pubkey, signer } = session.account;
-  const list = decodePrivateGitRelayList(event, pubkey, signer).finally(() => {
-    if (session.decoding?.list === list) session.decoding = undefined;
+/** An account's session begins anew as soon as its relays are known: its signer isn't asked a second time for that. */
+let decoding: { account: string; eventId: string; list: Promise<string[]> } | undefined;
+
+function decodeShared({ account }: Session, event: NostrEvent): Promise<string[]> {
+  if (decoding?.account === account.id && decoding.eventId === event.id) return decoding.list;
+  const list = decodePrivateGitRelayList(event, account.pubkey, account.signer).finally(() => {
+    if (decoding?.list === list) decoding = undefined;
   });
-  session.decoding = { eventId: event.id, list };
+  decoding = { account: account.id, eventId: event.id, list };
   return list;
 }
 
