@@ -1,6 +1,6 @@
 import type { GitTree } from "@/git/objects/tree-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
-import { waitForInfoRefs } from "@/git/pool/wait-for-info-refs";
+import { haveAllServersAnswered, waitForInfoRefs, waitForPool } from "@/git/pool/wait-for-pool";
 import type { InfoRefs } from "@/git/wire/ref-advertisement";
 import {
   mergeStateRefsIntoInfoRefs,
@@ -100,36 +100,31 @@ export async function loadCodeView(
   }
   show({ ...(knownPlace ? viewOf(knownPlace) : EMPTY_CODE_VIEW), loading: true });
 
-  let infoRefs = await waitForInfoRefs(pool, signal);
-  const firstPlace = infoRefs && findPlace(infoRefs, request);
-  if (request.refAndPath && firstPlace) {
-    await pool.resolveRef(firstPlace.refName);
-    infoRefs = pool.getEffectiveInfoRefs() ?? infoRefs;
-  }
+  await waitForInfoRefs(pool, signal);
+  const place = await findVerifiedPlace(pool, request, signal);
   if (signal.aborted) return;
-  const refs = infoRefs ? refListOf(mergeStateRefsIntoInfoRefs(infoRefs, request.stateRefs)) : [];
-  const place = infoRefs && findPlace(infoRefs, request);
-  if (!place) {
-    const { message, detail } = describeCodeUnavailable(pool.getState(), refs);
-    const isUnknownRef = infoRefs && request.refAndPath;
-    show({
-      ...EMPTY_CODE_VIEW,
-      refs,
-      error: isUnknownRef ? `No ref found matching "${request.refAndPath}"` : message,
-      errorDetail: isUnknownRef ? undefined : detail,
-    });
-    return;
-  }
-  show({ ...viewOf(place), loading: true });
-
-  const found = await findTree(pool, place, signal);
+  if (place) show({ ...viewOf(place), loading: true });
+  const found = place && (await findTree(pool, place, signal));
   if (signal.aborted) return;
   if (found) return showTree(pool, found.place, found.tree, signal, show);
-  const { message, detail } = describeCodeUnavailable(pool.getState(), refs, {
-    commitId: place.commitId,
-    refLabel: place.label,
-  });
-  show({ ...viewOf(place), error: message, errorDetail: detail });
+  show(describeFailure(pool, request, place));
+}
+
+/** The place as the servers' verified refs have it. What the signed state lacks may be on one of them. */
+async function findVerifiedPlace(
+  pool: GitServerPool,
+  request: CodeViewRequest,
+  signal: AbortSignal,
+): Promise<Place | undefined> {
+  const find = () => {
+    const infoRefs = pool.getEffectiveInfoRefs();
+    return infoRefs && findPlace(infoRefs, request);
+  };
+  if (!find()) await waitForPool(pool, signal, haveAllServersAnswered);
+  const place = find();
+  if (!place || !request.refAndPath) return place;
+  await pool.resolveRef(place.refName);
+  return find();
 }
 
 /**
@@ -143,13 +138,34 @@ async function findTree(
 ): Promise<{ place: Place; tree: GitTree } | undefined> {
   const tree = await pool.getTree(place.commitId, depthFor(place), signal);
   if (tree) return { place, tree };
-  const latest = pool.getState().latestCommit?.hash;
+  const { latestCommit } = await waitForPool(
+    pool,
+    signal,
+    (state) => state.latestCommit !== undefined || haveAllServersAnswered(state),
+  );
   const isDefault = place.refs.some(
     ({ name, isDefault }) => isDefault && place.refName === `refs/heads/${name}`,
   );
-  if (!isDefault || !latest || latest === place.commitId || signal.aborted) return undefined;
-  const latestTree = await pool.getTree(latest, depthFor(place), signal);
-  return latestTree && { place: { ...place, commitId: latest }, tree: latestTree };
+  if (!isDefault || !latestCommit || latestCommit.hash === place.commitId || signal.aborted) return undefined;
+  const latestTree = await pool.getTree(latestCommit.hash, depthFor(place), signal);
+  return latestTree && { place: { ...place, commitId: latestCommit.hash }, tree: latestTree };
+}
+
+function describeFailure(
+  pool: GitServerPool,
+  { refAndPath, stateRefs }: CodeViewRequest,
+  place: Place | undefined,
+): CodeViewState {
+  const infoRefs = pool.getEffectiveInfoRefs();
+  const refs = infoRefs ? refListOf(mergeStateRefsIntoInfoRefs(infoRefs, stateRefs)) : [];
+  const state = pool.getState();
+  const isAnyServerRead = [...state.urls.values()].some((server) => server.infoRefs);
+  if (!place && refAndPath && isAnyServerRead) {
+    return { ...EMPTY_CODE_VIEW, refs, error: `No ref found matching "${refAndPath}"` };
+  }
+  const requested = place && { commitId: place.commitId, refLabel: place.label };
+  const { message, detail } = describeCodeUnavailable(state, isAnyServerRead ? refs : [], requested);
+  return { ...(place ? viewOf(place) : EMPTY_CODE_VIEW), refs, error: message, errorDetail: detail };
 }
 
 async function showTree(

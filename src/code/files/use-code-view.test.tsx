@@ -40,6 +40,15 @@ afterAll(async () => {
   await rm(folder, { recursive: true });
 });
 
+/** The state event of a repository whose branches all stand at one commit. */
+function sign(commit: string, ...branches: string[]) {
+  const refs = ["main", ...branches].map((branch) => [`refs/heads/${branch}`, commit]);
+  return person("ada").sign({
+    kind: 30618,
+    tags: [["d", "garden"], ...refs, ["HEAD", "ref: refs/heads/main"]],
+  });
+}
+
 function open(refAndPath?: string) {
   const drawn: CodeViewState[] = [];
   const hook = renderHook(
@@ -90,15 +99,7 @@ test("shows what there is while a signed commit or a file is missing", async () 
   host.conduct.missingObjects.add(readme);
   const lateUrl = url.replace("garden", "late");
   const coming = "1".repeat(40);
-  const stateEvent = person("ada").sign({
-    kind: 30618,
-    tags: [
-      ["d", "late"],
-      ["refs/heads/main", coming],
-      ["refs/heads/other", coming],
-      ["HEAD", "ref: refs/heads/main"],
-    ],
-  });
+  const stateEvent = sign(coming, "other");
   const { result, rerender } = renderHook(
     ({ refAndPath }) => {
       const { pool, poolState } = useRepositoryGitPool([lateUrl], { repository: "late", stateEvent });
@@ -117,4 +118,19 @@ test("shows what there is while a signed commit or a file is missing", async () 
   await waitFor(() =>
     expect(result.current.errorDetail).toMatchObject({ kind: "commit-missing", requestedCommit: coming }),
   );
+});
+
+test("needs no server for what is signed and on the device", async () => {
+  const tip = await git(await host.repository("garden.git"), ["rev-parse", "main"]);
+  const stateEvent = sign(tip);
+  const soFar = host.requests.length;
+  host.conduct.delay = 500;
+  const { result } = renderHook(() => {
+    const { pool } = useRepositoryGitPool([`${url}?other`], { repository: "mirror", stateEvent });
+    return useCodeView(pool);
+  });
+  expect(result.current).toMatchObject({ loading: false, commitHash: tip, resolvedRef: "main" });
+  expect(result.current.fileTree).toHaveLength(2);
+  host.conduct.delay = 0;
+  expect(host.requests.length).toBe(soFar);
 });

@@ -4,7 +4,7 @@ import type { GitCommit } from "@/git/objects/commit-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import type { GitPoolState } from "@/git/pool/pool-state";
 import { useEffectiveInfoRefs } from "@/git/pool/use-effective-info-refs";
-import { waitForInfoRefs } from "@/git/pool/wait-for-info-refs";
+import { waitForInfoRefs } from "@/git/pool/wait-for-pool";
 import { type RecoveryState, useAutoRetry } from "@/ui/feedback/use-auto-retry";
 import { resolveHistoryRef } from "../refs/ref-resolution";
 

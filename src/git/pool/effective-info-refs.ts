@@ -19,12 +19,16 @@ export function mergeInfoRefs({
   return { ...base, refs };
 }
 
-/** The servers' refs as they are shown: with the commits, the refs and the HEAD of the chosen source. */
+/**
+ * The servers' refs as they are shown: with the commits, the refs and the HEAD of the chosen source. Until a
+ * server has answered, what was signed: the device may hold all that a page needs.
+ */
 export function deriveEffectiveInfoRefs(
   state: Pick<GitPoolState, "urls" | "winnerUrl" | "effectiveRefs" | "viewSource">,
   signed: KnownState,
 ): InfoRefs | undefined {
-  const merged = mergeInfoRefs(state);
+  const merged =
+    mergeInfoRefs(state) ?? (signed && { refs: new Map(), symrefs: new Map(), capabilities: [] });
   if (!merged) return undefined;
   const { refs } = merged;
   const signedCommits = new Map(signed?.refs.map(({ name, commitId }) => [name, commitId]));

@@ -188,7 +188,8 @@ export class GitServerPool extends PoolReads {
     if (this.fetchTask) return this.fetchTask;
     this.http.resetReadFailures();
     this.servers.resetFailures();
-    if (!refreshRefs && this.getEffectiveInfoRefs() && this.live.value.health !== "all-failed") {
+    const hasRefs = this.servers.getAll().some(({ state }) => state.infoRefs);
+    if (!refreshRefs && hasRefs && this.live.value.health !== "all-failed") {
       return this.live.publish();
     }
     for (const { url } of this.servers.getAll()) this.cache.invalidateInfoRefs(url);
