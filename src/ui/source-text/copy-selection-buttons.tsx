@@ -40,7 +40,7 @@ export function CopyButton({
           variant="ghost"
           size="icon"
           aria-label={label}
-          className="size-7 text-muted max-md:size-9"
+          className="size-7 text-muted"
           onMouseDown={stop}
           onClick={(event) => {
             stop(event);

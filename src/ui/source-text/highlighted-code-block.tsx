@@ -139,7 +139,7 @@ function WrapButton({ wrap, onToggle }: { wrap: boolean; onToggle: () => void })
           aria-label={`${change} word wrap`}
           aria-pressed={wrap}
           onClick={onToggle}
-          className="absolute top-1.5 right-2 z-10 size-7 text-muted opacity-0 group-hover/code:opacity-100 focus-visible:opacity-100 max-md:size-9 pointer-coarse:opacity-100"
+          className="absolute top-1.5 right-2 z-10 size-7 text-muted opacity-0 group-hover/code:opacity-100 focus-visible:opacity-100 pointer-coarse:opacity-100"
         >
           <WrapText aria-hidden />
         </Button>
