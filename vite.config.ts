@@ -34,7 +34,12 @@ function worldServices(): Plugin {
 
 export default defineConfig(({ mode }) => ({
   plugins: [mode === "world" && worldServices(), react(), tailwindcss()],
-  resolve: { alias: { "@": at("./src") } },
+  resolve: {
+    alias: [
+      { find: "@", replacement: at("./src") },
+      { find: /^nostr-tools$/, replacement: at("./tools/nostr-tools-in-use.ts") },
+    ],
+  },
   define: {
     __BUILD_ID__: JSON.stringify(buildId()),
     __BUILD_DATE__: JSON.stringify(new Date().toISOString().slice(0, 10)),

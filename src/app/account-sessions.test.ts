@@ -1,6 +1,7 @@
 import { PrivateKeyAccount } from "applesauce-accounts/accounts";
 import { beforeAll, expect, test, vi } from "vitest";
 import { RELAY_LIST_KIND } from "@/events/event-kinds";
+import { privateGitRelayListState } from "@/git/access/private-relay-session";
 import { accounts } from "@/identity/accounts/accounts";
 import { eventStore } from "@/nostr/event-store";
 import { followActiveAccount } from "./account-sessions";
@@ -39,6 +40,8 @@ test("one session runs, for the active account and the relays of its newest list
 
   accounts.setActive(ben);
   expect([...running]).toEqual([ben.pubkey]);
+  expect(privateGitRelayListState.value.pubkey).toBe(ben.pubkey);
   accounts.removeAccount(ben);
   expect([...running]).toEqual([]);
+  expect(privateGitRelayListState.value.status).toBe("logged-out");
 });

@@ -53,9 +53,8 @@ function isSameSession(a: AccountSession | undefined, b: AccountSession | undefi
 
 /** Returns what ends it. */
 function startSession({ account, outboxes }: AccountSession): () => void {
-  const { id, pubkey } = account;
-  const stopLists = startUserIdentitySubscription(pubkey, outboxes);
-  const stopPrivateAccess = startPrivateGitRelayListSession({ id, pubkey, signer: account }, outboxes);
+  const stopLists = startUserIdentitySubscription(account.pubkey, outboxes);
+  const stopPrivateAccess = startPrivateGitRelayListSession(account, outboxes);
   return () => {
     stopPrivateAccess();
     stopLists();
