@@ -67,6 +67,7 @@ beforeEach(() => {
   vi.stubGlobal("localStorage", {
     getItem: (key: string) => plainStorage.get(key) ?? null,
     setItem: (key: string, text: string) => plainStorage.set(key, text),
+    removeItem: (key: string) => plainStorage.delete(key),
   });
   vi.spyOn(console, "warn").mockImplementation(() => {});
   vi.spyOn(console, "log").mockImplementation(() => {});
@@ -144,6 +145,32 @@ test("records that this version cannot restore are carried over", async () => {
   manager.removeAccount(id);
   await settled();
   expect(JSON.parse(device.texts.get("accounts") ?? "")).toEqual([foreign, malformed]);
+});
+
+test("who logs out and closes the page in the same moment is forgotten all the same", async () => {
+  const manager = await device.openWindow();
+  const id = logIn(manager);
+  await settled();
+  device.readable = false; // the page is gone before its write begins
+  manager.removeAccount(id);
+  await settled();
+  expect(device.savedIds).toEqual([id]);
+
+  device.readable = true;
+  expect((await device.openWindow()).accounts).toEqual([]);
+  await settled();
+  expect(device.savedIds).toEqual([]);
+  expect([...plainStorage.keys()]).toEqual(["active-account"]);
+});
+
+test("an account that is replaced by a newer connection of the same id stays saved", async () => {
+  const manager = await device.openWindow();
+  const id = logIn(manager);
+  manager.removeAccount(id);
+  const renewed = Object.assign(PrivateKeyAccount.generateNew(), { id });
+  logIn(manager, renewed);
+  await settled();
+  expect((await device.openWindow()).active?.pubkey).toBe(renewed.pubkey);
 });
 
 test("an active account that is gone leaves nobody active", async () => {

@@ -6,6 +6,8 @@ import { attachSignerNudges } from "./signer-prompts";
 
 const ACCOUNTS_KEY = "accounts";
 const ACTIVE_ACCOUNT_KEY = "active-account";
+/** Ids only. Writing the sealed list takes a moment, and who logs out may close the page in the same one. */
+const REMOVED_ACCOUNTS_KEY = "removed-accounts";
 
 let settleRestoration: () => void;
 /** Settles once the saved accounts are listed, or could not be read. Nobody signs in before that. */
@@ -21,7 +23,11 @@ export async function restoreAndPersistAccounts(
   manager: AccountManager,
   secrets: SecretStorage,
 ): Promise<void> {
-  await new SavedAccounts(manager, secrets).start();
+  try {
+    await new SavedAccounts(manager, secrets).start();
+  } catch (error) {
+    console.warn("This browser keeps nothing, so accounts last until the page closes:", error);
+  }
   settleRestoration();
 }
 
@@ -45,15 +51,15 @@ class SavedAccounts {
   ) {}
 
   async start(): Promise<void> {
+    for (const id of readRemovedIds()) this.removed.add(id);
     try {
-      this.load(
-        parseRecords(await this.secrets.read(ACCOUNTS_KEY)),
-        "Failed to re-open NostrConnect session:",
-      );
+      const stored = parseRecords(await this.secrets.read(ACCOUNTS_KEY));
+      this.load(stored, "Failed to re-open NostrConnect session:");
       this.restoreActive();
     } catch (error) {
       console.warn("Failed to restore accounts from localStorage:", error);
     }
+    if (this.removed.size > 0) this.save();
     this.listed = this.manager.accounts;
     this.manager.accounts$.subscribe((accounts) => this.onListChange(accounts));
     // While the saved list is unread, nobody being active says nothing about who was.
@@ -70,7 +76,7 @@ class SavedAccounts {
     const before = new Set(this.manager.accounts);
     const unlisted = records
       .filter(isAccountRecord)
-      .filter(({ id }) => this.manager.getAccount(id) === undefined);
+      .filter(({ id }) => this.manager.getAccount(id) === undefined && !this.removed.has(id));
     this.manager.fromJSON(unlisted, true);
     for (const account of this.manager.accounts) {
       if (!before.has(account)) reopenSigner(account, reopenFailure);
@@ -103,6 +109,7 @@ class SavedAccounts {
       this.added.delete(account.id);
       closeSigner(account);
     }
+    updateRemovedIds(removed, added);
     if (added.length > 0 || removed.length > 0) this.save();
   }
 
@@ -148,6 +155,10 @@ class SavedAccounts {
     if (next !== text) await this.secrets.write(ACCOUNTS_KEY, next);
     for (const id of added) this.added.delete(id);
     for (const id of removed) this.removed.delete(id);
+    updateRemovedIds(
+      [],
+      removed.map((id) => ({ id })),
+    );
   }
 
   private onStoredListChange(text: string | null): void {
@@ -180,6 +191,17 @@ class SavedAccounts {
       this.applyingOtherWindow = false;
     }
   }
+}
+
+function readRemovedIds(): string[] {
+  return localStorage.getItem(REMOVED_ACCOUNTS_KEY)?.split(" ") ?? [];
+}
+
+function updateRemovedIds(removed: readonly { id: string }[], settled: readonly { id: string }[]): void {
+  const ids = new Set([...readRemovedIds(), ...removed.map(({ id }) => id)]);
+  for (const { id } of settled) ids.delete(id);
+  if (ids.size === 0) localStorage.removeItem(REMOVED_ACCOUNTS_KEY);
+  else localStorage.setItem(REMOVED_ACCOUNTS_KEY, [...ids].join(" "));
 }
 
 function parseRecords(text: string | null): unknown[] {
