@@ -261,6 +261,17 @@ test("reads what one server lacks from the next, and keeps what each said about 
   expect((await pool.getBlobs([own, foreign], undefined, [three.url])).size).toBe(2);
 });
 
+test("reads the commits of many rows in few requests, though some are missing", async () => {
+  const ids = await Promise.all(Array.from({ length: 20 }, (_, i) => commit(`Row ${i}`, i)));
+  const refs = ids.map((id, i) => `${id}:refs/tags/v${i}`);
+  await git(work, ["push", "-q", await one.host.repository(path), ...refs]);
+  open(one);
+  const rows = [...ids, "1".repeat(40)].map((id) => pool.getSingleCommit(id));
+  const found = await Promise.all(rows);
+  expect(found.map((row) => row?.hash)).toEqual([...ids, undefined]);
+  expect(one.requests()).toBeLessThan(16);
+});
+
 test("ends a minute after the last subscriber has left", async () => {
   vi.useFakeTimers();
   try {

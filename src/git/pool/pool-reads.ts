@@ -9,6 +9,7 @@ import { classifyGitError, classifyObjectFetchFailure, failureMessage } from "..
 import type { GitHttpFetcher } from "../wire/git-http-fetcher";
 import type { CloneUrlManager, CloneUrlTracker, ObjectFetchOutcome } from "./clone-url-tracker";
 import type { LivePoolState } from "./live-pool-state";
+import { SharedBatch } from "./shared-batch";
 
 export interface CommitRange {
   tipCommit: GitCommit;
@@ -253,9 +254,22 @@ export class PoolReads {
     fallbackUrls?: readonly string[],
   ): Promise<GitCommit | undefined> {
     assertFullCommitId(commitId);
-    const cached = await this.cache.getCommit(commitId.toLowerCase());
-    return cached ?? this.probeCommitOnNetwork(commitId, signal, fallbackUrls);
+    const id = commitId.toLowerCase();
+    const cached = await this.cache.getCommit(id);
+    if (cached || signal?.aborted) return cached;
+    const wasRead = await this.commitBatch.join(id);
+    const read = this.cache.peekCommit(id);
+    if (read || (wasRead && !fallbackUrls?.length)) return read;
+    return this.probeCommitOnNetwork(id, signal, fallbackUrls);
   }
+
+  private readonly commitBatch = new SharedBatch((ids) =>
+    this.withFallback(undefined, async (url) => {
+      const missing = () => ids.filter((id) => !this.cache.peekCommit(id));
+      await this.http.fetchCommits(url, missing());
+      return missing().length === 0 ? true : undefined;
+    }),
+  );
 
   /** Tells whether any server has the commit now. */
   async probeCommitOnNetwork(

@@ -620,6 +620,26 @@ export class GitHttpFetcher {
     });
   }
 
+  /** Puts the commits that the server has into the cache, in as few requests as possible. */
+  async fetchCommits(url: string, commitIds: readonly string[], signal?: AbortSignal): Promise<void> {
+    await this.attempt(url, signal, async (capabilities, operationSignal) => {
+      const read = async (ids: readonly string[]): Promise<void> => {
+        try {
+          const commits = await this.request(url, capabilities, operationSignal, (server) =>
+            fetchCommitsFiltered(server, ids, 1, operationSignal),
+          );
+          this.cache.putCommits(commits);
+        } catch (failure) {
+          // One missing commit fails the request for all: narrow it down.
+          if (!(failure instanceof MissingRefError) || ids.length === 1) return;
+          const half = Math.ceil(ids.length / 2);
+          await Promise.all([read(ids.slice(0, half)), read(ids.slice(half))]);
+        }
+      };
+      await read(commitIds);
+    });
+  }
+
   /**
    * All objects of the commits up to `depth` steps back, file contents included, as a push sends them; with
    * `have`, those that somebody who has these commits lacks.
