@@ -5,7 +5,7 @@ import { WebSocket } from "ws";
 import { repoCoordinate } from "@/events/coordinates";
 import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
-import { subscribeRepoItems } from "@/nostr/repository-activity";
+import { subscribeRepoActivity } from "@/nostr/repository-activity";
 import { createRelayGroup } from "@/nostr/repository-relay-group";
 import { openLoneRelay } from "../world/lone-relay";
 import { openRequests } from "../world/open-requests";
@@ -38,7 +38,7 @@ export async function measure(): Promise<Figure[]> {
 
   const started = performance.now();
   const group = createRelayGroup(relays.map(({ url }) => url));
-  const following = subscribeRepoItems(of([coordinate]), group).subscribe();
+  const following = subscribeRepoActivity(of({ coords: [coordinate] }), group).subscribe();
   while (!activity.every(({ id }) => eventStore.hasEvent(id))) {
     if (performance.now() - started > 30_000) throw new Error("The activity didn't arrive");
     await new Promise((resolve) => setTimeout(resolve, 10));

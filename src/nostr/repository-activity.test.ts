@@ -1,11 +1,11 @@
 import "fake-indexeddb/auto";
-import { BehaviorSubject } from "rxjs";
+import { BehaviorSubject, of } from "rxjs";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { relayCurationModeSetting } from "@/device/settings";
 import { repoCoordinate } from "@/events/coordinates";
 import { person } from "../../world/people";
 import { eventStore } from "./event-store";
-import { subscribeRepoItems } from "./repository-activity";
+import { subscribeRepoActivity, subscribeRepoItems } from "./repository-activity";
 import { addRelayUrlsToGroup, createRelayGroup } from "./repository-relay-group";
 import { startRelay } from "./test-relays";
 
@@ -81,4 +81,23 @@ it("looks where the authors of items read, unless only the repository's relays a
   const again = open(new BehaviorSubject([garden]), relay.url);
   await expect.poll(() => again.seen).toEqual([closing.id]);
   expect(seen).toEqual([]);
+});
+
+it("asks for all that repository pages show, and for the pull requests that others stand on", async () => {
+  const pr = cleo.sign({
+    kind: 1618,
+    tags: [
+      ["a", garden],
+      ["c", "tip"],
+      ["merge-base", "base"],
+    ],
+  });
+  const relay = await startRelay(pr);
+  const group = createRelayGroup([relay.url]);
+  const following = subscribeRepoActivity(of({ coords: [garden, fork] }), group).subscribe();
+  stop = () => following.unsubscribe();
+  const asked = () => relay.requests().flat();
+  await expect.poll(asked).toContainEqual({ kinds: [1618, 1619], "#a": [garden], "#c": ["base"] });
+  expect(asked()).toContainEqual({ kinds: [7, 10018, 9735, 39842], "#a": [fork] });
+  expect(asked()).toContainEqual({ kinds: [32267], authors: [ben.pubkey], "#a": [garden] });
 });

@@ -1,6 +1,9 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import {
+  auditTime,
+  connect,
   defer,
+  distinctUntilChanged,
   EMPTY,
   filter,
   ignoreElements,
@@ -9,21 +12,25 @@ import {
   mergeMap,
   type Observable,
   shareReplay,
+  switchMap,
   tap,
 } from "rxjs";
 import { relayCurationModeSetting } from "@/device/settings";
-import type { RoleHistory } from "@/events/authority/role-history";
+import { type RoleHistory, roleHistoryKey } from "@/events/authority/role-history";
 import { coordinatePubkey } from "@/events/coordinates";
 import {
   CI_RUN_KIND,
   FOLLOWED_REPOSITORIES_KIND,
   GIT_ROOT_KINDS,
+  PR_KIND,
+  PR_UPDATE_KIND,
   REACTION_KIND,
   SOFTWARE_APPLICATION_KIND,
   ZAP_RECEIPT_KIND,
 } from "@/events/event-kinds";
-import { getItemRepoCoordinates } from "@/events/items/item-readers";
-import { sortedUnique } from "@/lib/sets";
+import { referencesAnyRepo } from "@/events/threads/item-authority";
+import { getPrMergeBases, prUpdatesByMergeBaseFilter } from "@/events/threads/pull-request-stacks";
+import { sameStringSet, sortedUnique } from "@/lib/sets";
 import { eventStore } from "./event-store";
 import { ItemActivityFeed } from "./loaders/item-activity-feed";
 import { findMailboxes } from "./loaders/mailboxes";
@@ -87,18 +94,49 @@ export function subscribeRepoActivity(
   group: LiveRelayGroup,
   skipMeta = false,
 ): Observable<NostrEvent> {
+  const queries = mergeMap(({ coords }: RepoActivityInput) => {
+    const items = coords.map(itemRootsChunk);
+    if (skipMeta) return items;
+    const owners = sortedUnique(coords.flatMap((coordinate) => coordinatePubkey(coordinate) ?? []));
+    const applications = owners.flatMap((owner) =>
+      coords.map((coordinate) => repoAppChunk(owner, coordinate)),
+    );
+    return [...items, ...coords.map(repoMetaChunk), ...applications];
+  });
   const chunks$ = input$.pipe(
-    mergeMap(({ coords }) => {
-      const items = coords.map(itemRootsChunk);
-      if (skipMeta) return items;
-      const owners = sortedUnique(coords.flatMap((coordinate) => coordinatePubkey(coordinate) ?? []));
-      const applications = owners.flatMap((owner) =>
-        coords.map((coordinate) => repoAppChunk(owner, coordinate)),
-      );
-      return [...items, ...coords.map(repoMetaChunk), ...applications];
-    }),
+    connect((inputs$) => merge(inputs$.pipe(queries), inputs$.pipe(stackParentQueries))),
   );
   return followItems(group, chunks$, !skipMeta && relayCurationModeSetting.value === "outbox");
+}
+
+/** Pull requests come in bursts, and each may bring another commit to look for. */
+const STACKS_GATHERED_MS = 250;
+
+/** Asks for the pull requests whose tip is a commit that another one branched off at. */
+function stackParentQueries(inputs$: Observable<RepoActivityInput>): Observable<AdditiveFilterChunk> {
+  return inputs$.pipe(
+    distinctUntilChanged(
+      (a, b) =>
+        sameStringSet(a.coords, b.coords) && roleHistoryKey(a.roleHistory) === roleHistoryKey(b.roleHistory),
+    ),
+    switchMap(({ coords, roleHistory }) => {
+      if (coords.length === 0) return EMPTY;
+      return eventStore.timeline({ kinds: [PR_KIND, PR_UPDATE_KIND], "#a": [...coords] }).pipe(
+        auditTime(STACKS_GATHERED_MS),
+        mergeMap((events) => {
+          const mergeBases = sortedUnique(getPrMergeBases(events, events, coords, roleHistory).values());
+          return mergeBases.flatMap((base) =>
+            coords.flatMap((coordinate) => stackParentChunk(coordinate, base)),
+          );
+        }),
+      );
+    }),
+  );
+}
+
+function stackParentChunk(coordinate: string, mergeBase: string): AdditiveFilterChunk[] {
+  const parents = prUpdatesByMergeBaseFilter([coordinate], [mergeBase]);
+  return parents ? [{ key: `${coordinate}|${mergeBase}`, filters: [parents], deltaSafe: true }] : [];
 }
 
 /** Sends the chunks to the relays of the group, and loads the activity of every item they find. */
@@ -135,8 +173,7 @@ function followItems(
       filter((event) => {
         const isItem = GIT_ROOT_KINDS.includes(event.kind);
         // A mention of the repository doesn't make it one of its items.
-        if (isItem && !getItemRepoCoordinates(event).some((coordinate) => coordinates.has(coordinate)))
-          return false;
+        if (isItem && !referencesAnyRepo(event, coordinates)) return false;
         return eventStore.add(event) !== null && isItem && !items.has(event.id);
       }),
       tap(({ id }) => {
