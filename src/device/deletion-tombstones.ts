@@ -77,6 +77,21 @@ export class DeletionTombstoneManager implements IDeleteManager {
     return address !== null && (this.addressDeletedAt.get(address) ?? -1) >= event.created_at;
   }
 
+  /** The deletion that keeps the event out. */
+  deletionOf(event: NostrEvent): NostrEvent | undefined {
+    if (!this.check(event)) return undefined;
+    const address = getReplaceableAddress(event);
+    return this.evidence.value.find(
+      ({ pubkey, created_at, tags }) =>
+        pubkey === event.pubkey &&
+        tags.some(
+          ([name, value]) =>
+            (name === "e" && value === event.id) ||
+            (name === "a" && value === address && created_at >= event.created_at),
+        ),
+    );
+  }
+
   filter(events: NostrEvent[]): NostrEvent[] {
     return events.filter((event) => !this.check(event));
   }

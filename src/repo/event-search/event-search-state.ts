@@ -19,7 +19,6 @@ export type EventSearchUpdate =
       type: "relay-error";
       relay: string;
       group: string;
-      error: unknown;
       kind: "timeout" | "connection-failed" | "error";
     }
   | { type: "group-exhausted"; group: string }

@@ -1,0 +1,137 @@
+import type { EventStore, Model } from "applesauce-core/event-store";
+import type { NostrEvent } from "nostr-tools/pure";
+import { distinctUntilChanged, Observable, Subscription } from "rxjs";
+import { activeMemberPubkeys, roleSubjectPubkeys } from "@/events/authority/announcement-roles";
+import { isDeletedByAuthor } from "@/events/authority/author-deletions";
+import { resolveRepositoryView } from "@/events/authority/repository-components";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import { groupBy } from "@/lib/group-by";
+
+interface Person {
+  /** Their announcement's members belong to the repository as well. Others only have a past in it. */
+  isFollowed: boolean;
+  current?: NostrEvent | undefined;
+  /** Shows that there was an announcement once it has been deleted. */
+  lastSeen?: NostrEvent;
+}
+
+/** Hundreds of repositories read the same long list of deletions: it is sorted out once. */
+const deletionsByAuthor = new WeakMap<readonly NostrEvent[], ReadonlyMap<string, readonly NostrEvent[]>>();
+
+function deletionsBy(authors: Iterable<string>, evidence: readonly NostrEvent[]): NostrEvent[] {
+  const known = deletionsByAuthor.get(evidence) ?? groupBy(evidence, (deletion) => deletion.pubkey);
+  deletionsByAuthor.set(evidence, known);
+  return Array.from(authors).flatMap((author) => known.get(author) ?? []);
+}
+
+function sameEvents(a: readonly NostrEvent[], b: readonly NostrEvent[]): boolean {
+  return a.length === b.length && a.every((event, i) => event === b[i]);
+}
+
+/**
+ * The repository that somebody's copy belongs to, kept current with the announcements of everybody who has to do with
+ * it. With the deletions known to the device it also tells at once that there is none yet, and that it was deleted.
+ */
+export function RepositoryModel(
+  pubkey: string,
+  identifier: string,
+  deletionEvidence?: Observable<readonly NostrEvent[]>,
+): Model<RepositoryView | undefined> {
+  return (store) =>
+    new Observable<RepositoryView | undefined>((subscriber) => {
+      const people = new Map<string, Person>();
+      const announcements = new Subscription();
+      let evidence: readonly NostrEvent[] | undefined;
+      let deletions: readonly NostrEvent[] = [];
+      let changesUnderWay = 0;
+
+      /** One change may bring others along at once, such as the announcements of all whom an announcement names. */
+      function change(apply: () => void) {
+        changesUnderWay++;
+        apply();
+        if (--changesUnderWay === 0) tell();
+      }
+
+      function follow(person: string, isFollowed: boolean) {
+        const known = people.get(person);
+        if (known) {
+          if (!isFollowed || known.isFollowed) return;
+          known.isFollowed = true;
+          followThoseNamedBy(known);
+          return;
+        }
+        const entry: Person = { isFollowed };
+        people.set(person, entry);
+        const announcement$ = store.addressable({ kind: REPO_ANNOUNCEMENT_KIND, pubkey: person, identifier });
+        announcements.add(
+          announcement$.subscribe((announcement) => {
+            if (announcement === entry.current) return;
+            change(() => {
+              entry.current = announcement;
+              if (!announcement) return;
+              entry.lastSeen = announcement;
+              followThoseNamedBy(entry);
+            });
+          }),
+        );
+      }
+
+      function followThoseNamedBy({ isFollowed, current }: Person) {
+        if (!isFollowed || !current) return;
+        for (const member of activeMemberPubkeys(current)) follow(member, true);
+        for (const subject of roleSubjectPubkeys(current)) follow(subject, false);
+      }
+
+      function tell() {
+        if (evidence) deletions = deletionsBy(people.keys(), evidence);
+        const known = [...people.values()].flatMap(({ current, lastSeen }) => {
+          if (current) return current;
+          return lastSeen && isDeletedByAuthor(lastSeen, deletions) ? lastSeen : [];
+        });
+        const hasAnnouncement = [...people.values()].some(({ lastSeen }) => lastSeen);
+        if (!evidence && !hasAnnouncement) return;
+        subscriber.next(resolveRepositoryView([...known, ...deletions], pubkey, identifier));
+      }
+
+      change(() => {
+        follow(pubkey, true);
+        announcements.add(
+          deletionEvidence?.subscribe((newest) => {
+            const isFirst = !evidence;
+            evidence = newest;
+            if (isFirst || !sameEvents(deletionsBy(people.keys(), newest), deletions)) change(() => {});
+          }),
+        );
+      });
+      return announcements;
+    }).pipe(distinctUntilChanged());
+}
+RepositoryModel.getKey = (
+  pubkey: string,
+  identifier: string,
+  deletionEvidence?: Observable<readonly NostrEvent[]>,
+): string => `${pubkey}:${deletionEvidence ? "with deletions" : ""}:${identifier}`;
+
+/** The announcements of everybody who has to do with a repository, as far as the store holds them. Asks no relay. */
+export function storedAnnouncements(store: EventStore, pubkey: string, identifier: string): NostrEvent[] {
+  const found: NostrEvent[] = [];
+  const seen = new Set<string>();
+  const followed = new Set([pubkey]);
+  const read = (person: string) => {
+    if (seen.has(person)) return undefined;
+    seen.add(person);
+    const announcement = store.getReplaceable(REPO_ANNOUNCEMENT_KIND, person, identifier);
+    if (announcement) found.push(announcement);
+    return announcement;
+  };
+  const others = new Set<string>();
+  for (const person of followed) {
+    const announcement = read(person);
+    if (!announcement) continue;
+    for (const member of activeMemberPubkeys(announcement)) followed.add(member);
+    for (const subject of roleSubjectPubkeys(announcement)) others.add(subject);
+  }
+  for (const person of others) read(person);
+  return found;
+}
