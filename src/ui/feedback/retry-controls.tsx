@@ -20,7 +20,7 @@ function pressOnly(action: () => void) {
   };
 }
 
-/** The button that reads again what failed, and what the automatic retries are doing. */
+/** The button that reads again what failed, and what the automatic retries are doing; may stand within a text. */
 export function RetryControls({
   recovery,
   label = "Retry now",
@@ -31,7 +31,7 @@ export function RetryControls({
   const { retrying, automatic, paused, exhausted } = recovery;
   const status = statusText(recovery);
   return (
-    <div className="flex flex-wrap items-center gap-x-3 gap-y-1.5 text-sm">
+    <span className="flex flex-wrap items-center gap-x-3 gap-y-1.5 text-sm">
       <Button variant="outline" size="sm" busy={retrying} onClick={pressOnly(recovery.retry)}>
         <RotateCw aria-hidden />
         {retrying ? "Retrying…" : label}
@@ -42,7 +42,7 @@ export function RetryControls({
         </Button>
       )}
       {status && <span className="tabular-nums opacity-80">{status}</span>}
-    </div>
+    </span>
   );
 }
 

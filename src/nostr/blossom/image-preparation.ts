@@ -1,0 +1,76 @@
+import { replaceFileExtension } from "@/lib/file-kind";
+
+const MAX_IMAGE_SIDE = 1920;
+const JPEG_QUALITY = 0.85;
+const THUMBNAIL_WIDTH = 64;
+
+async function decodeImage(file: File): Promise<ImageBitmap | undefined> {
+  if (!file.type.startsWith("image/")) return undefined;
+  return createImageBitmap(file).catch(() => undefined);
+}
+
+function drawImage(image: ImageBitmap, width: number, height: number): CanvasRenderingContext2D | null {
+  const canvas = document.createElement("canvas");
+  canvas.width = width;
+  canvas.height = height;
+  const context = canvas.getContext("2d");
+  context?.drawImage(image, 0, 0, width, height);
+  return context;
+}
+
+function encodeCanvas(canvas: HTMLCanvasElement, type: string): Promise<Blob> {
+  return new Promise((resolve, reject) => {
+    canvas.toBlob(
+      (blob) => (blob ? resolve(blob) : reject(new Error(`Failed to encode ${type}`))),
+      type,
+      JPEG_QUALITY,
+    );
+  });
+}
+
+/** The file as it should be uploaded: a large image becomes one that fits a screen, all else stays as it is. */
+export async function downscaleImageForUpload(file: File): Promise<File> {
+  const image = await decodeImage(file);
+  const longerSide = Math.max(image?.width ?? 0, image?.height ?? 0);
+  if (!image || longerSide <= MAX_IMAGE_SIDE) return file;
+  const scale = MAX_IMAGE_SIDE / longerSide;
+  const context = drawImage(image, Math.round(image.width * scale), Math.round(image.height * scale));
+  image.close();
+  if (!context) return file;
+
+  const { canvas } = context;
+  const encodingPng = encodeCanvas(canvas, "image/png");
+  // A JPEG has no transparency: what was see-through would turn black, as around screenshots of windows.
+  context.globalCompositeOperation = "destination-over";
+  context.fillStyle = "white";
+  context.fillRect(0, 0, canvas.width, canvas.height);
+  const [png, jpeg] = await Promise.all([encodingPng, encodeCanvas(canvas, "image/jpeg")]);
+  const smaller = png.size < jpeg.size ? png : jpeg;
+  const name = replaceFileExtension(file.name, smaller === png ? ".png" : ".jpg");
+  return new File([smaller], name, { type: smaller.type });
+}
+
+/** What lets a page keep the place of an image free, and fill it with its colours, while it loads. */
+export interface ImageMetadata {
+  /** "<width>x<height>" */
+  dim?: string;
+  blurhash?: string;
+}
+
+export async function imageMetadataTags(file: File): Promise<ImageMetadata> {
+  const image = await decodeImage(file);
+  if (!image) return {};
+  try {
+    const dim = `${image.width}x${image.height}`;
+    const thumbnailHeight = Math.max(1, Math.round((image.height * THUMBNAIL_WIDTH) / image.width));
+    const context = drawImage(image, THUMBNAIL_WIDTH, thumbnailHeight);
+    if (!context) return { dim };
+    const { data } = context.getImageData(0, 0, THUMBNAIL_WIDTH, thumbnailHeight);
+    const { encode } = await import("blurhash");
+    return { dim, blurhash: encode(data, THUMBNAIL_WIDTH, thumbnailHeight, 4, 3) };
+  } catch {
+    return {};
+  } finally {
+    image.close();
+  }
+}
