@@ -37,9 +37,7 @@ export function BlossomImage({
 export function BlossomVideo({ src, ...attributes }: ComponentProps<"video"> & { src: string }) {
   const media = useBlossomMediaFallback(src);
   if (media.failed) return <MediaFailure mediaUrl={src} media={media} />;
-  return (
-    <video controls preload="metadata" {...attributes} src={media.src} onError={media.onError} />
-  );
+  return <video controls preload="metadata" {...attributes} src={media.src} onError={media.onError} />;
 }
 
 function MediaFailure({ mediaUrl, media }: { mediaUrl: string; media: MediaFallback }) {

@@ -1,0 +1,50 @@
+// @vitest-environment jsdom
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { PrivateKeyAccount } from "applesauce-accounts/accounts";
+import { verifiedSymbol } from "applesauce-core/helpers/event";
+import { AccountsProvider } from "applesauce-react/providers";
+import { afterEach, expect, test } from "vitest";
+import { sampleEvent } from "@/events/sample-event";
+import { accounts } from "@/identity/accounts/accounts";
+import { eventStore } from "@/nostr/event-store";
+import { BlossomImage } from "./blossom-media";
+
+afterEach(cleanup);
+
+const hash = "ab".repeat(32);
+const show = (src: string) => {
+  render(
+    <AccountsProvider manager={accounts}>
+      <BlossomImage src={src} alt="A hedge" width="40" />
+    </AccountsProvider>,
+  );
+  const image = () => screen.getByAltText<HTMLImageElement>("A hedge");
+  return { src: () => image().src, fail: () => fireEvent.error(image()) };
+};
+
+test("a file named by its hash is looked for on each of the reader's servers, then given up until a retry", async () => {
+  const ada = PrivateKeyAccount.generateNew();
+  accounts.addAccount(ada);
+  accounts.setActive(ada);
+  const servers = ["https://one.example/path", "https://media.example", "no address", "https://two.example"];
+  const tags = servers.map((url) => ["server", url]);
+  const list = sampleEvent({ kind: 10063, pubkey: ada.pubkey, tags });
+  eventStore.add(Object.assign(list, { [verifiedSymbol]: true }));
+
+  const image = show(`https://media.example/${hash}.png?size=2`);
+  const tried = [image.src()];
+  for (let i = 0; i < 2; i++) {
+    image.fail();
+    tried.push(image.src());
+  }
+  expect(tried).toEqual(["media", "one", "two"].map((name) => `https://${name}.example/${hash}.png?size=2`));
+  image.fail();
+  screen.getByText("Could not load media.");
+  fireEvent.click(screen.getByRole("button", { name: "Retry now" }));
+  expect((await screen.findByAltText<HTMLImageElement>("A hedge")).src).toBe(tried[0]);
+});
+
+test("any other picture has one address only", () => {
+  show("https://media.example/hedge.png").fail();
+  screen.getByText("Could not load media.");
+});
