@@ -1,7 +1,9 @@
 import { getZapPayment, getZapRequest } from "applesauce-common/helpers/zap";
+import type { EventFactory } from "applesauce-core/factories";
 import { getOrComputeCachedValue } from "applesauce-core/helpers/cache";
-import type { NostrEvent } from "applesauce-core/helpers/event";
-import { ZAP_RECEIPT_KIND } from "@/events/event-kinds";
+import { isAddressableKind, type NostrEvent } from "applesauce-core/helpers/event";
+import { ZAP_RECEIPT_KIND, ZAP_REQUEST_KIND } from "@/events/event-kinds";
+import { newTemplate } from "@/events/event-template";
 import { tagValue } from "@/events/tag-values";
 
 export interface ZapEntry {
@@ -42,3 +44,27 @@ export function getZapEntry(receipt: NostrEvent): ZapEntry | undefined {
     };
   });
 }
+
+export const ZapRequestFactory = {
+  /** Asks the target's author for an invoice; the receipt is to go to the relays given. */
+  event(
+    target: NostrEvent,
+    millisats: number,
+    relays: readonly string[],
+    { relayHint, message = "" }: { relayHint?: string; message?: string } = {},
+  ): EventFactory<typeof ZAP_REQUEST_KIND> {
+    const hint = relayHint ? [relayHint] : [];
+    const address = isAddressableKind(target.kind)
+      ? [["a", `${target.kind}:${target.pubkey}:${tagValue(target, "d") ?? ""}`, ...hint]]
+      : [];
+    const tags = [
+      ["amount", String(millisats)],
+      ["relays", ...relays],
+      ["k", String(target.kind)],
+      ["e", target.id, ...hint],
+      ...address,
+      ["p", target.pubkey, ...hint],
+    ];
+    return newTemplate(ZAP_REQUEST_KIND, tags, message);
+  },
+};

@@ -1,9 +1,12 @@
+import type { EventFactory } from "applesauce-core/factories";
 import {
   STATUS_CLOSED_KIND,
   STATUS_DRAFT_KIND,
   STATUS_OPEN_KIND,
   STATUS_RESOLVED_KIND,
 } from "@/events/event-kinds";
+import { newTemplate } from "@/events/event-template";
+import { peopleTags, repositoryOwners, repositoryTags } from "@/events/pointer-tags";
 
 export type StatusName = "open" | "resolved" | "closed" | "draft";
 
@@ -23,3 +26,31 @@ const STATUS_BY_KIND = new Map<number, StatusName>([
 export function statusNameFromKind(kind: number): StatusName {
   return STATUS_BY_KIND.get(kind) ?? "open";
 }
+
+interface StatusEventOptions {
+  alt?: string;
+  content?: string;
+  extraTags?: string[][];
+}
+
+export const StatusEventFactory = {
+  /** Names the item's author and the repositories' owners, so that they hear of it, but not the signer. */
+  create(
+    kind: number,
+    rootId: string,
+    repoCoords: readonly string[],
+    rootAuthor?: string,
+    signerPubkey?: string,
+    { alt = "Status change", content = "", extraTags = [] }: StatusEventOptions = {},
+  ): EventFactory {
+    const notified = [rootAuthor ?? "", ...repositoryOwners(repoCoords)];
+    const tags = [
+      ["e", rootId, "", "root"],
+      ...repositoryTags(repoCoords),
+      ["alt", alt],
+      ...peopleTags(notified.filter((pubkey) => pubkey && pubkey !== signerPubkey)),
+      ...extraTags,
+    ];
+    return newTemplate(kind, tags, content);
+  },
+};

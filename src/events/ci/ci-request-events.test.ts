@@ -1,0 +1,38 @@
+import { expect, it } from "vitest";
+import { sampleEvent } from "@/events/sample-event";
+import { CiServiceControlFactory, CiWorkflowTriggerFactory } from "./ci-request-events";
+
+it("asks to run the same again, on the branch and not for the old run's id", async () => {
+  const tags = [
+    ["a", "repo"],
+    ["r", "main"],
+    ["r", "refs/heads/main"],
+    ["conclusion", "failure"],
+    ["w", "ci.yml"],
+  ];
+  const trigger = await CiWorkflowTriggerFactory.create(sampleEvent({ kind: 9842, tags }), "coordinator");
+  expect(trigger.tags).toEqual([
+    ["p", "coordinator"],
+    ["a", "repo"],
+    ["r", "refs/heads/main"],
+    ["w", "ci.yml"],
+    ["alt", "Manual CI workflow trigger"],
+  ]);
+});
+
+it("asks a coordinator to stop", async () => {
+  const { kind, tags } = await CiServiceControlFactory.create(
+    9844,
+    "repo",
+    "coordinator",
+    "wss://relay.example",
+  );
+  expect([kind, tags]).toEqual([
+    9844,
+    [
+      ["a", "repo", "wss://relay.example"],
+      ["p", "coordinator"],
+      ["alt", "CI service stop"],
+    ],
+  ]);
+});

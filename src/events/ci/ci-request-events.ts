@@ -1,0 +1,38 @@
+import type { EventFactory } from "applesauce-core/factories";
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { CI_REQUEST_KIND, type CI_SERVICE_CONTROL_KIND, CI_SERVICE_REQUEST_KIND } from "@/events/event-kinds";
+import { newTemplate } from "@/events/event-template";
+
+/** Tags of a result that say what was run, so that the same can be run again. */
+const RUN_TAGS: ReadonlySet<string> = new Set("a c w r E K P e k".split(" "));
+
+export const CiWorkflowTriggerFactory = {
+  /** Asks the coordinator to run the workflow of this result once more. */
+  create(workflowResult: NostrEvent, coordinatorPubkey: string): EventFactory<typeof CI_REQUEST_KIND> {
+    const copied = workflowResult.tags.filter(
+      ([name = "", value = ""]) => RUN_TAGS.has(name) && (name !== "r" || value.startsWith("refs/")),
+    );
+    const tags = [
+      ["p", coordinatorPubkey],
+      ...copied.map((tag) => [...tag]),
+      ["alt", "Manual CI workflow trigger"],
+    ];
+    return newTemplate(CI_REQUEST_KIND, tags);
+  },
+};
+
+export const CiServiceControlFactory = {
+  /** Asks a coordinator to serve the repository, or to stop. */
+  create(
+    kind: typeof CI_SERVICE_REQUEST_KIND | typeof CI_SERVICE_CONTROL_KIND,
+    repoCoordinate: string,
+    coordinatorPubkey: string,
+    relay?: string,
+  ): EventFactory {
+    return newTemplate<number>(kind, [
+      relay ? ["a", repoCoordinate, relay] : ["a", repoCoordinate],
+      ["p", coordinatorPubkey],
+      ["alt", kind === CI_SERVICE_REQUEST_KIND ? "CI service request" : "CI service stop"],
+    ]);
+  },
+};

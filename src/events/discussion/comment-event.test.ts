@@ -1,0 +1,47 @@
+import { npubEncode } from "nostr-tools/nip19";
+import { expect, it } from "vitest";
+import { sampleEvent } from "@/events/sample-event";
+import { CommentFactory } from "./comment-event";
+
+const issue = sampleEvent({ kind: 1621, pubkey: "a".repeat(64) });
+const scope = [
+  ["E", issue.id, "", issue.pubkey],
+  ["K", "1621"],
+  ["P", issue.pubkey],
+];
+
+it("answers an item, names whom it mentions and links bare references", async () => {
+  const reader = "b".repeat(64);
+  const comment = await CommentFactory.create(issue, `Ask ${npubEncode(reader)} about #Docs \`#code\``, [
+    ["imeta", "x"],
+  ]);
+  expect(comment.content).toBe(`Ask nostr:${npubEncode(reader)} about #Docs \`#code\``);
+  expect(comment.tags).toEqual([
+    ...scope,
+    ["e", issue.id, "", issue.pubkey],
+    ["k", "1621"],
+    ["p", issue.pubkey],
+    ["p", reader],
+    ["t", "docs"],
+    ["imeta", "x"],
+  ]);
+});
+
+it("answers a comment within the same item, with the relay it names", async () => {
+  const hinted = [["E", issue.id, "wss://relay.example/", issue.pubkey], ...scope.slice(1)];
+  const comment = sampleEvent({ kind: 1111, pubkey: "b".repeat(64), tags: hinted });
+  const reply = await CommentFactory.create(comment, "Yes");
+  expect(reply.tags).toEqual([
+    ["E", issue.id, "wss://relay.example", issue.pubkey],
+    ...scope.slice(1),
+    ["e", comment.id, "", comment.pubkey],
+    ["k", "1111"],
+    ["p", comment.pubkey],
+  ]);
+});
+
+it("refuses to answer a comment that belongs to nothing", async () => {
+  await expect(
+    Promise.resolve().then(() => CommentFactory.create(sampleEvent({ kind: 1111 }), "x")),
+  ).rejects.toThrow("Comment missing root pointer");
+});

@@ -1,0 +1,74 @@
+import type { EventFactory } from "applesauce-core/factories";
+import { isAddressableKind, type NostrEvent } from "applesauce-core/helpers/event";
+import { eventPipe } from "applesauce-core/helpers/pipeline";
+import {
+  includeQuoteTags,
+  repairNostrLinks,
+  setContent,
+  tagPubkeyMentions,
+} from "applesauce-core/operations/content";
+import { COMMENT_KIND } from "@/events/event-kinds";
+import { eventTemplate } from "@/events/event-template";
+import { tagValue } from "@/events/tag-values";
+import { unixNow } from "@/lib/newest-first";
+import { hashtagTagsFromMarkdown } from "./content-tags";
+
+/** Names what a comment is about: its root scope in capitals, its parent in small letters. */
+function pointersTo(event: NostrEvent): string[][] {
+  const pointers = [
+    ["e", event.id, "", event.pubkey],
+    ["k", String(event.kind)],
+    ["p", event.pubkey],
+  ];
+  if (!isAddressableKind(event.kind)) return pointers;
+  const identifier = tagValue(event, "d");
+  if (!identifier) throw new Error("Event missing identifier");
+  return [["a", `${event.kind}:${event.pubkey}:${identifier}`], ...pointers];
+}
+
+/** A reply belongs to whatever the comment it answers belongs to. */
+function rootScopeOf(parent: NostrEvent): string[][] {
+  if (parent.kind !== COMMENT_KIND)
+    return pointersTo(parent).map(([name = "", ...rest]) => [name.toUpperCase(), ...rest]);
+  const scope = ["A", "E", "I", "K", "P"].flatMap((name) => {
+    const tag = parent.tags.find((tag) => tag[0] === name && tag[1]);
+    return tag ? [tag] : [];
+  });
+  const has = (...names: string[]) => scope.some(([name = ""]) => names.includes(name));
+  if (!has("A", "E", "I") || !has("K")) throw new Error("Comment missing root pointer");
+  return scope.map(withoutHintSlash);
+}
+
+/** One slash at the end of a relay hint comes from a library that put it there. */
+function withoutHintSlash([name = "", value = "", relay, ...rest]: string[]): string[] {
+  if (relay === undefined) return [name, value];
+  return [name, value, name !== "P" && relay.endsWith("/") ? relay.slice(0, -1) : relay, ...rest];
+}
+
+/** The tags and content of a comment, before what makes it a special one. */
+export async function commentTemplate(parent: NostrEvent, content: string) {
+  const scope = [...rootScopeOf(parent), ...pointersTo(parent)];
+  const draft = await eventPipe(
+    setContent(content),
+    repairNostrLinks(),
+    tagPubkeyMentions(),
+    includeQuoteTags(),
+  )({ kind: COMMENT_KIND, created_at: unixNow(), tags: scope, content: "" });
+  return {
+    ...draft,
+    kind: COMMENT_KIND,
+    tags: [...draft.tags, ...hashtagTagsFromMarkdown(content)],
+  } as const;
+}
+
+export const CommentFactory = {
+  /** An answer to an item, a comment or any other event; bare references in the text become links. */
+  create(parent: NostrEvent, content: string, extraTags: string[][] = []): EventFactory<typeof COMMENT_KIND> {
+    return eventTemplate(
+      commentTemplate(parent, content).then((comment) => ({
+        ...comment,
+        tags: [...comment.tags, ...extraTags],
+      })),
+    );
+  },
+};

@@ -1,0 +1,71 @@
+import { decode } from "nostr-tools/nip19";
+import remarkGfm from "remark-gfm";
+import remarkParse from "remark-parse";
+import { unified } from "unified";
+import { visit } from "unist-util-visit";
+import { NOSTR_MENTION_PATTERN } from "@/lib/identifier-patterns";
+
+// What a composed text says about itself in tags: its hashtags, whom and what it names, the files it shows.
+
+const HASHTAG = /(?<=^|[^\p{L}#/])#([\p{L}\p{N}\p{M}]+)(?=\p{Zs}|\s|$)/gu;
+
+export function normalizeHashtag(text: string): string {
+  return text.toLocaleLowerCase().replace(/[\p{Cf}\p{Zs}]/gu, "");
+}
+
+/** The hashtags a reader would see as such: none from code, links' addresses or raw HTML. */
+export function extractMarkdownHashtags(markdown: string): string[] {
+  if (!markdown.includes("#")) return [];
+  const hashtags = new Set<string>();
+  visit(unified().use(remarkParse).use(remarkGfm).parse(markdown), "text", ({ value }) => {
+    for (const [, word = ""] of value.matchAll(HASHTAG)) hashtags.add(normalizeHashtag(word));
+  });
+  return [...hashtags];
+}
+
+export function hashtagTagsFromMarkdown(markdown: string): string[][] {
+  return extractMarkdownHashtags(markdown).map((hashtag) => ["t", hashtag]);
+}
+
+function referenceTag(identifier: string): string[] | undefined {
+  try {
+    const { type, data } = decode(identifier);
+    switch (type) {
+      case "npub":
+        return ["p", data];
+      case "nprofile":
+        return ["p", data.pubkey, ...(data.relays?.slice(0, 1) ?? [])];
+      case "note":
+        return ["q", data, ""];
+      case "nevent":
+        return ["q", data.id, data.relays?.[0] ?? "", ...(data.author ? [data.author] : [])];
+      case "naddr":
+        return ["q", `${data.kind}:${data.pubkey}:${data.identifier}`, data.relays?.[0] ?? ""];
+    }
+  } catch {
+    // Cut short or mistyped: plain text.
+  }
+  return undefined;
+}
+
+/** Tags for the people and events that a text names with "nostr:" references, people first. */
+export function referenceTagsFromContent(content: string): string[][] {
+  const tags = new Map<string, string[]>();
+  for (const [reference] of content.matchAll(NOSTR_MENTION_PATTERN)) {
+    const tag = referenceTag(reference.slice("nostr:".length));
+    const key = tag?.slice(0, 2).join();
+    if (tag && key && !tags.has(key)) tags.set(key, tag);
+  }
+  const all = [...tags.values()];
+  return [...all.filter(([name]) => name === "p"), ...all.filter(([name]) => name === "q")];
+}
+
+/** What an upload is described by: pairs of name and value, the address of the file first. */
+export type UploadTags = readonly (readonly string[])[];
+
+/** Describes the uploaded files that the text still shows. */
+export function imetaTagsForContent(uploads: readonly UploadTags[], content: string): string[][] {
+  return uploads
+    .filter(([first]) => first?.[1] && content.includes(first[1]))
+    .map((pairs) => ["imeta", ...pairs.map(([name, value]) => `${name} ${value}`)]);
+}

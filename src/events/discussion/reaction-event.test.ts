@@ -1,0 +1,45 @@
+import { expect, it } from "vitest";
+import { sampleEvent } from "@/events/sample-event";
+import { DeletionRequestFactory } from "./deletion-request";
+import { ReactionFactory } from "./reaction-event";
+import { ZapRequestFactory } from "./zap-events";
+
+const owner = "a".repeat(64);
+const repository = sampleEvent({ kind: 30617, pubkey: owner, tags: [["d", "docs"]] });
+
+it("deletes events, telling each kind once", async () => {
+  const events = [1111, 1111, 7].map((kind) => sampleEvent({ kind }));
+  const [a, b, c] = events.map((event) => event.id);
+  const request = await DeletionRequestFactory.forEvents(events);
+  expect(request.tags).toEqual([
+    ["e", a],
+    ["k", "1111"],
+    ["e", b],
+    ["e", c],
+    ["k", "7"],
+    ["alt", "Deletion request for 3 events"],
+  ]);
+});
+
+it("stars a repository and asks for an invoice under its address", async () => {
+  const address = ["a", `30617:${owner}:docs`];
+  const star = await ReactionFactory.create(repository);
+  expect([star.content, star.tags]).toEqual([
+    "+",
+    [["e", repository.id], ["p", owner], address, ["k", "30617"]],
+  ]);
+  const zap = await ZapRequestFactory.event(repository, 21_000, ["wss://a.example", "wss://b.example"], {
+    message: "Hi",
+  });
+  expect([zap.content, zap.tags]).toEqual([
+    "Hi",
+    [
+      ["amount", "21000"],
+      ["relays", "wss://a.example", "wss://b.example"],
+      ["k", "30617"],
+      ["e", repository.id],
+      address,
+      ["p", owner],
+    ],
+  ]);
+});
