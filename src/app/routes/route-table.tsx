@@ -1,22 +1,6 @@
-import { Hammer } from "lucide-react";
-import { Link, Route, Routes } from "react-router";
-import { PageHead } from "@/ui/page-head";
+import { Route, Routes } from "react-router";
+import { PageToCome } from "../page-to-come";
 import { DOCS_REDIRECTS, DocsMovedPage } from "./docs-redirects";
-
-/** Holds the place of a page that is still to come. */
-function PageToCome({ title }: { title: string }) {
-  return (
-    <div className="mx-auto max-w-xl px-4 py-16 text-center">
-      <PageHead title={title} />
-      <Hammer aria-hidden className="mx-auto size-8 text-muted" />
-      <h1 className="mt-4 text-xl font-semibold">{title}</h1>
-      <p className="mt-2 text-muted">This page is not built yet.</p>
-      <Link className="mt-4 inline-block text-accent underline" to="/">
-        Go to the start page
-      </Link>
-    </div>
-  );
-}
 
 export function AppRoutes() {
   return (
