@@ -37,9 +37,10 @@ export function computeHealth(statuses: readonly CloneUrlTracker["status"][]): G
   return statuses.includes("permanent-failure") ? "degraded" : "ok";
 }
 
-function advertisedHead({ refs, symrefs }: InfoRefs): string | undefined {
-  const headRef = symrefs.get("HEAD");
-  return headRef === undefined ? undefined : refs.get(headRef);
+/** What a server has for the signed default branch; the default branch of its own may be another one. */
+function headOn({ refs, symrefs }: InfoRefs, signedHeadRef: string | undefined): string | undefined {
+  const ownHeadRef = symrefs.get("HEAD");
+  return refs.get(signedHeadRef ?? "") ?? refs.get(ownHeadRef ?? "");
 }
 
 interface HeadSearch {
@@ -96,7 +97,7 @@ export class FetchCycle {
     const heads = await Promise.all(
       usable.map(async ({ url }) => {
         const infoRefs = await cache.getInfoRefs(url);
-        return { url, commitId: infoRefs && advertisedHead(infoRefs) };
+        return { url, commitId: infoRefs && headOn(infoRefs, state.headRef) };
       }),
     );
     const known = [{ url: undefined, commitId: state.headCommitId }, ...heads].map(
@@ -149,9 +150,11 @@ export class FetchCycle {
   /** Concludes the cycle, and concludes it anew when another signed state becomes known later. */
   async settle(): Promise<void> {
     const { live } = this.tools;
-    this.isSignedCommitAwaited = true;
-    live.publish({ ...this.chooseServer(), ...this.compareServers(), ...this.chooseHead() });
-    await this.findSignedCommit();
+    if (!this.isSignedCommitKnown()) {
+      this.isSignedCommitAwaited = true;
+      live.publish({ ...this.chooseServer(), ...this.compareServers(), ...this.chooseHead() });
+      await this.findSignedCommit();
+    }
     if (this.isCancelled) return;
     this.isSignedCommitAwaited = false;
     this.isFinished = true;
@@ -159,6 +162,8 @@ export class FetchCycle {
     this.planNextCycle(head.warning);
     const hasHead = this.offers.size > 0;
     live.publish({
+      ...this.chooseServer(),
+      ...this.compareServers(),
       ...head,
       loading: false,
       pulling: false,
@@ -167,9 +172,9 @@ export class FetchCycle {
     });
   }
 
-  /** Gives the commit that the server's HEAD stands for. */
+  /** Gives the commit that the server has for the default branch. */
   private async askForRefs(tracker: CloneUrlTracker): Promise<string | undefined> {
-    const { http } = this.tools;
+    const { http, signed } = this.tools;
     const { url } = tracker;
     try {
       if (isNonHttpCloneUrl(url)) {
@@ -182,7 +187,7 @@ export class FetchCycle {
       if (this.isCancelled) return undefined;
       tracker.recordInfoRefsSuccess(infoRefs);
       this.defaultBranch ??= /^refs\/heads\/(.+)$/.exec(infoRefs.symrefs.get("HEAD") ?? "")?.[1];
-      return advertisedHead(infoRefs);
+      return headOn(infoRefs, signed.currentState?.headRef);
     } catch (failure) {
       if (!this.isCancelled) recordFailure(tracker, failure);
       return undefined;
@@ -232,13 +237,17 @@ export class FetchCycle {
     return { crossRefDiscrepancies: discrepancies.length + known.length === 0 ? known : discrepancies };
   }
 
+  private isSignedCommitKnown(): boolean {
+    const commitId = this.tools.signed.currentState?.headCommitId;
+    return !commitId || [...this.offers.keys()].some((id) => commitIdsMatch(id, commitId));
+  }
+
   /** Servers that are ahead name another commit, but have the signed one too. */
   private async findSignedCommit(): Promise<void> {
     const { http, servers, signed } = this.tools;
     for (const { url, status } of servers.getAll()) {
       const commitId = signed.currentState?.headCommitId;
-      const isKnown = [...this.offers.keys()].some((id) => commitId && commitIdsMatch(id, commitId));
-      if (!commitId || isKnown || this.isCancelled) return;
+      if (!commitId || this.isSignedCommitKnown() || this.isCancelled) return;
       if (status !== "ok") continue;
       const commit = await http.fetchSingleCommit(url, commitId, this.abort.signal).catch(() => undefined);
       if (commit) this.offers.set(commit.hash, { commit, url });
