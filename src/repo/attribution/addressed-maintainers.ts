@@ -1,0 +1,39 @@
+import { useMemo } from "react";
+import {
+  groupMaintainerInvitations,
+  type MaintainerInvitationGroup,
+} from "@/events/authority/maintainer-invitations";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import { parseRepoCoordinateParts } from "@/events/coordinates";
+import { unique } from "@/lib/sets";
+
+/** What people send to a repository, as sentences name it. */
+export const ATTRIBUTION_ITEM_LABELS = {
+  issue: { singular: "issue", plural: "issues" },
+  "pull request": { singular: "PR", plural: "PRs" },
+  patch: { singular: "patch", plural: "patches" },
+  "pull request or patch": { singular: "PR", plural: "PRs" },
+  workflow: { singular: "workflow", plural: "workflows" },
+} as const;
+
+export type AttributionItem = keyof typeof ATTRIBUTION_ITEM_LABELS;
+
+/** The invited maintainers whose copies an item was sent to, by those who answer together. */
+export function addressedMaintainerGroups(
+  repo: RepositoryView,
+  repoCoords: readonly string[],
+): MaintainerInvitationGroup[] {
+  const addressed = repoCoords.flatMap((coordinate) => {
+    const parts = parseRepoCoordinateParts(coordinate);
+    return parts?.dTag === repo.dTag && repo.invitedMaintainers.includes(parts.pubkey) ? parts.pubkey : [];
+  });
+  return addressed.length === 0 ? [] : groupMaintainerInvitations(repo, unique(addressed));
+}
+
+export function useAddressedMaintainerGroups(
+  repo: RepositoryView,
+  repoCoords: readonly string[],
+): MaintainerInvitationGroup[] {
+  const key = repoCoords.join("\n");
+  return useMemo(() => addressedMaintainerGroups(repo, key.split("\n")), [repo, key]);
+}

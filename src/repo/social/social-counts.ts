@@ -1,0 +1,111 @@
+import type { Filter } from "applesauce-core/helpers/filter";
+import { use$ } from "applesauce-react/hooks";
+import type { NostrEvent } from "nostr-tools/pure";
+import { useMemo } from "react";
+import { asyncScheduler, throttleTime } from "rxjs";
+import { repoCoordinate } from "@/events/coordinates";
+import { getZapEntry } from "@/events/discussion/zap-events";
+import { FOLLOWED_REPOSITORIES_KIND, REACTION_KIND, ZAP_RECEIPT_KIND } from "@/events/event-kinds";
+import { tagValue, tagValues } from "@/events/tag-values";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { unique } from "@/lib/sets";
+import { eventStore } from "@/nostr/event-store";
+
+// The pages of a repository keep its stars, followers and zaps coming into the event store; here they are counted.
+
+export interface RepoStars {
+  readonly count: number;
+  readonly isStarred: boolean;
+  readonly myStarEvent?: NostrEvent | undefined;
+  readonly stargazers: readonly string[];
+}
+
+export interface RepoFollowers {
+  readonly count: number;
+  readonly followers: readonly string[];
+}
+
+export interface RepoZapTotals {
+  readonly totalSats: number;
+  /** The most generous first. */
+  readonly zappers: readonly { readonly pubkey: string; readonly totalSats: number }[];
+}
+
+const coordinateOf = (announcement: NostrEvent) =>
+  repoCoordinate(announcement.pubkey, tagValue(announcement, "d") ?? "");
+
+/** Each person counts once, whichever maintainers' announcements they starred. */
+export function countStars(
+  announcements: readonly NostrEvent[],
+  reactions: readonly NostrEvent[],
+  self: string | undefined,
+): RepoStars {
+  const likes = reactions.filter(({ kind, content }) => kind === REACTION_KIND && content === "+");
+  const stars = unique(
+    announcements.flatMap((announcement) => {
+      const coordinate = coordinateOf(announcement);
+      return likes.filter(
+        (like) => tagValues(like, "e").includes(announcement.id) || tagValues(like, "a").includes(coordinate),
+      );
+    }),
+  );
+  const myStarEvent = stars.find(({ pubkey }) => pubkey === self);
+  const stargazers = unique(stars.map(({ pubkey }) => pubkey));
+  return { count: stargazers.length, isStarred: myStarEvent !== undefined, myStarEvent, stargazers };
+}
+
+export function sumZaps(receipts: readonly NostrEvent[]): RepoZapTotals {
+  const sums = new Map<string, number>();
+  for (const receipt of receipts) {
+    const zap = getZapEntry(receipt);
+    if (zap && zap.amountSats > 0) sums.set(zap.sender, (sums.get(zap.sender) ?? 0) + zap.amountSats);
+  }
+  const zappers = Array.from(sums, ([pubkey, totalSats]) => ({ pubkey, totalSats }));
+  return {
+    totalSats: zappers.reduce((sum, { totalSats }) => sum + totalSats, 0),
+    zappers: zappers.sort((a, b) => b.totalSats - a.totalSats),
+  };
+}
+
+const NO_EVENTS: readonly NostrEvent[] = [];
+
+/** Stored events of a kind that name one of the values in the tag; a burst of them is one change. */
+function useEventsNaming(kind: number, names: Readonly<Record<"e" | "a", readonly string[]>>) {
+  const key = JSON.stringify([names.e, names.a]);
+  const events$ = useMemo(() => {
+    const [ids, coordinates]: [string[], string[]] = JSON.parse(key);
+    const filters: Filter[] = [];
+    if (ids.length > 0) filters.push({ kinds: [kind], "#e": ids });
+    if (coordinates.length > 0) filters.push({ kinds: [kind], "#a": coordinates });
+    return filters.length === 0
+      ? undefined
+      : eventStore
+          .timeline(filters)
+          .pipe(throttleTime(100, asyncScheduler, { leading: true, trailing: true }));
+  }, [kind, key]);
+  return use$(events$) ?? NO_EVENTS;
+}
+
+const NO_IDS: readonly string[] = [];
+
+export function useRepoStars(announcements: readonly NostrEvent[]): RepoStars {
+  const self = useActivePubkey();
+  const reactions = useEventsNaming(REACTION_KIND, {
+    e: announcements.map(({ id }) => id),
+    a: announcements.map(coordinateOf),
+  });
+  return useMemo(() => countStars(announcements, reactions, self), [announcements, reactions, self]);
+}
+
+export function useRepoFollowers(coordinates: readonly string[]): RepoFollowers {
+  const lists = useEventsNaming(FOLLOWED_REPOSITORIES_KIND, { e: NO_IDS, a: coordinates });
+  return useMemo(() => {
+    const followers = unique(lists.map(({ pubkey }) => pubkey));
+    return { count: followers.length, followers };
+  }, [lists]);
+}
+
+export function useRepoZapTotals(coordinates: readonly string[]): RepoZapTotals {
+  const receipts = useEventsNaming(ZAP_RECEIPT_KIND, { e: NO_IDS, a: coordinates });
+  return useMemo(() => sumZaps(receipts), [receipts]);
+}

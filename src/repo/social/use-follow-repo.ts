@@ -1,0 +1,41 @@
+import type { NostrEvent } from "nostr-tools/pure";
+import { FOLLOWED_REPOSITORIES_KIND } from "@/events/event-kinds";
+import { nextListVersion, type TagsEdit } from "@/events/lists/own-list";
+import { listedRepositories, withoutRepository, withRepository } from "@/events/lists/repository-list-edits";
+import { type Action, actionRunner } from "@/identity/accounts/action-runner";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { usePersonalReplaceablePreflight } from "@/nostr/coverage/use-personal-list-preflight";
+import { useReplaceableEvent } from "@/nostr/use-replaceable-event";
+
+function changeList(
+  current: NostrEvent | undefined,
+  editFor: (coordinate: string) => TagsEdit,
+  coordinates: readonly string[],
+): Action {
+  const edit: TagsEdit = (tags) =>
+    coordinates.reduce((edited, coordinate) => editFor(coordinate)(edited), [...tags]);
+  return async ({ sign, publish }) =>
+    publish(await sign(nextListVersion(FOLLOWED_REPOSITORIES_KIND, current, edit)));
+}
+
+/** Changes the list of repositories that the signed-in person follows, once its newest version is known. */
+export function useFollowRepo() {
+  const { execute, pending } = usePersonalReplaceablePreflight();
+  const change = (editFor: (coordinate: string) => TagsEdit, coordinates: readonly string[]) =>
+    execute(FOLLOWED_REPOSITORIES_KIND, ({ event }) =>
+      actionRunner.run(changeList, event, editFor, coordinates),
+    );
+  return {
+    followRepo: (...coordinates: string[]) => change(withRepository, coordinates),
+    unfollowRepo: (...coordinates: string[]) => change(withoutRepository, coordinates),
+    pending,
+  };
+}
+
+/** Undefined while unknown: nobody is signed in, or their list has not been seen. */
+export function useIsFollowingRepo(coordinates: readonly string[]): boolean | undefined {
+  const list = useReplaceableEvent(FOLLOWED_REPOSITORIES_KIND, useActivePubkey());
+  if (!list || coordinates.length === 0) return undefined;
+  const followed = listedRepositories(list);
+  return coordinates.some((coordinate) => followed.includes(coordinate));
+}
