@@ -1,3 +1,5 @@
+import type { NostrEvent } from "nostr-tools/pure";
+import type { Observable } from "rxjs";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { RelayCoverageTracker } from "@/nostr/coverage/relay-coverage";
 import type { LiveRelayGroup } from "@/nostr/repository-relay-group";
@@ -20,16 +22,8 @@ export type PrivateRepositoryProbe =
       readonly error: string;
     };
 
-/**
- * A repository that was found. A new object comes with each change, and the coverage trackers in it are replaced when
- * maintainers change: whoever waits for one has to look here again.
- */
-export interface ResolvedRepository {
-  readonly repo: RepositoryView;
-  /** For a private repository exactly the relays that hold it. */
-  readonly repoRelayGroup: LiveRelayGroup;
-  /** Relays where maintainers publish and read, beside those of the repository; none for a private one. */
-  readonly extraRelaysForMaintainerMailboxCoverage: LiveRelayGroup;
+/** How far the relays of a repository are read, and what a write of its announcement or state needs of that. */
+export interface ReplaceableCoverage {
   /** How far announcements, states and the deletions that name their addresses are read. */
   readonly replaceableCoverage: RelayCoverageTracker;
   /** How far the deletions that name the candidate events are read. */
@@ -39,6 +33,20 @@ export interface ResolvedRepository {
   /** Does nothing while the write window is held. */
   readonly restartReplaceableCoverage: (kind: "base" | "deletions") => void;
   readonly replaceableWriteWindow: ReplaceableWriteWindow;
+  /** The newest state of each maintainer that each relay served, by relay URL: also what is outdated elsewhere. */
+  readonly relayStates$: Observable<ReadonlyMap<string, readonly NostrEvent[]>>;
+}
+
+/**
+ * A repository that was found. A new object comes with each change, and the coverage trackers in it are replaced when
+ * maintainers change: whoever waits for one has to look here again.
+ */
+export interface ResolvedRepository extends ReplaceableCoverage {
+  readonly repo: RepositoryView;
+  /** For a private repository exactly the relays that hold it. */
+  readonly repoRelayGroup: LiveRelayGroup;
+  /** Relays where maintainers publish and read, beside those of the repository; none for a private one. */
+  readonly extraRelaysForMaintainerMailboxCoverage: LiveRelayGroup;
 }
 
 export interface RepositoryResolution {

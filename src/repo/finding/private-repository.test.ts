@@ -1,0 +1,165 @@
+import "fake-indexeddb/auto";
+import { PrivateKeyAccount } from "applesauce-accounts/accounts";
+import type { NostrEvent } from "nostr-tools/pure";
+import type { Subscription } from "rxjs";
+import { afterEach, beforeAll, beforeEach, expect, it } from "vitest";
+import { isPrivateRelay } from "@/device/private-repository-registry";
+import { extraRelaysSetting, gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
+import { signPrivateGitRelayList } from "@/git/access/private-relay-list";
+import { startPrivateGitRelayListSession } from "@/git/access/private-relay-session";
+import { accounts } from "@/identity/accounts/accounts";
+import { eventStore } from "@/nostr/event-store";
+import { startLoadingMissingEvents } from "@/nostr/loaders/event-loaders";
+import { authenticateRelays } from "@/nostr/relay-authentication";
+import { relayPool } from "@/nostr/relay-pool";
+import { startRelay, type TestRelay } from "@/nostr/test-relays";
+import { type Person, person } from "../../../world/people";
+import type { RepositoryResolution } from "./repository-resolution";
+import { resolveRepository } from "./repository-resolver";
+
+const [ada, ben, cleo] = [person("ada"), person("ben"), person("cleo")];
+let serial = 0;
+let identifier: string;
+let service: TestRelay;
+let publicRelays: TestRelay[];
+let running: Subscription[] = [];
+let endSession = () => {};
+
+beforeAll(() => {
+  startLoadingMissingEvents();
+  authenticateRelays(relayPool, eventStore, accounts.active$);
+});
+beforeEach(async () => {
+  identifier = `secret-notes-${serial++}`;
+  service = await startRelay();
+  service.relay.conduct.admits = new Set([ada.pubkey, ben.pubkey]);
+  service.relay.conduct.information = { supported_grasps: ["GRASP-08"] };
+  publicRelays = [await startRelay(), await startRelay()];
+  const [index, fallback] = publicRelays.map(({ url }) => url);
+  gitIndexRelaysSetting.next([index ?? ""]);
+  lookupRelaysSetting.next([index ?? ""]);
+  extraRelaysSetting.next([fallback ?? ""]);
+});
+afterEach(() => {
+  for (const subscription of running) subscription.unsubscribe();
+  running = [];
+  signOut();
+});
+
+async function signIn(someone: Person, privateRelays: string[]) {
+  signOut();
+  const account = PrivateKeyAccount.fromKey(someone.secretKey);
+  accounts.addAccount(account);
+  accounts.setActive(account);
+  eventStore.add(await signPrivateGitRelayList(someone.pubkey, account, privateRelays, serial++));
+  endSession = startPrivateGitRelayListSession(account, []);
+}
+
+function signOut() {
+  endSession();
+  endSession = () => {};
+  for (const account of accounts.accounts) accounts.removeAccount(account);
+}
+
+function announce(owner: Person, relays: string[], ...roles: string[][]): NostrEvent {
+  const tags = [
+    ["d", identifier],
+    ["name", "Secret notes"],
+    ["relays", ...relays],
+    ["private", "true"],
+    ...roles,
+  ];
+  return owner.sign({ kind: 30617, created_at: 1000, tags });
+}
+
+function open(owner: Person, ...relayHints: string[]) {
+  let latest: RepositoryResolution | undefined;
+  const { pubkey } = owner;
+  running.push(
+    resolveRepository({ pubkey, identifier, relayHints, nip05Relays: [] }).subscribe((resolution) => {
+      latest = resolution;
+    }),
+  );
+  return () => latest;
+}
+
+const timeToLookAround = () => new Promise((resolve) => setTimeout(resolve, 1500));
+const heardInPublic = (...words: string[]) =>
+  publicRelays.flatMap(({ relay }) => words.filter((word) => relay.heard(word)));
+
+it.each(["in the page's address", "on the member's own list"])(
+  "opens for a member who has its service %s, and no public relay ever hears of it",
+  async (place) => {
+    const roles = [
+      ["M", ada.pubkey],
+      ["m", ben.pubkey],
+    ];
+    const theirs = announce(ben, [service.url], ...roles);
+    const announcement = announce(ada, [service.url, publicRelays[0]?.url ?? ""], ...roles);
+    service.relay.stored.load([announcement, theirs]);
+    const isListed = place.includes("list");
+    await signIn(ben, isListed ? [service.url] : []);
+
+    const page = open(ada, ...(isListed ? [] : [service.url]));
+    await expect
+      .poll(() => page()?.resolved?.repo.confirmedMaintainers, { timeout: 5000 })
+      .toEqual([ada.pubkey, ben.pubkey]);
+    expect(page()).toMatchObject({ announcementsSettled: true, privateProbe: { status: "found" } });
+    expect(page()?.repoSearch).toBeUndefined();
+    expect(page()?.resolved?.repoRelayGroup.value).toEqual([service.url]);
+    await expect.poll(() => page()?.resolved?.replaceableCoverage.isCovered(service.url)).toBe(true);
+    await timeToLookAround();
+    expect(heardInPublic(identifier, announcement.id, theirs.id)).toEqual([]);
+
+    await signIn(cleo, []);
+    await expect.poll(() => page()?.resolved).toBeUndefined();
+    expect(eventStore.hasEvent(announcement.id)).toBe(false);
+    await timeToLookAround();
+    expect(heardInPublic(identifier, announcement.id)).toEqual([]);
+  },
+);
+
+it("asks to log in, and tells nobody which repository was meant", async () => {
+  const page = open(ada, service.url);
+  await expect
+    .poll(() => page()?.privateProbe)
+    .toEqual({
+      status: "unavailable",
+      error: "Log in to open a repository on a private Git service.",
+    });
+  eventStore.addressable({ kind: 30617, pubkey: ada.pubkey, identifier }).subscribe().unsubscribe();
+  await timeToLookAround();
+  expect(heardInPublic(identifier)).toEqual([]);
+});
+
+it("searches in public only after every private service has said that it doesn't have the repository", async () => {
+  await signIn(ben, [service.url]);
+  service.relay.conduct.refuseRequest = () => "error: too busy";
+  const page = open(ada);
+  await expect.poll(() => page()?.privateProbe.status, { timeout: 5000 }).toBe("unavailable");
+  expect(page()?.privateProbe).toMatchObject({
+    error: `Private repository relay ${service.url} did not complete its response safely`,
+  });
+  expect(heardInPublic(identifier)).toEqual([]);
+
+  running.pop()?.unsubscribe();
+  service.relay.conduct.refuseRequest = undefined;
+  const again = open(ada);
+  await expect.poll(() => again()?.privateProbe.status, { timeout: 5000 }).toBe("absent");
+  await expect.poll(() => heardInPublic(identifier)).toEqual([identifier, identifier]);
+});
+
+it("trusts no relay just because somebody's announcement calls itself private", async () => {
+  const [big] = publicRelays;
+  if (!big) throw new Error("No public relay");
+  big.relay.stored.load([announce(cleo, [big.url], ["M", cleo.pubkey])]);
+  await signIn(ben, []);
+  const page = open(cleo);
+  await expect
+    .poll(() => page()?.privateProbe, { timeout: 5000 })
+    .toEqual({
+      status: "unavailable",
+      error: "The private repository has no admitted repository relay.",
+    });
+  expect(isPrivateRelay(big.url)).toBe(false);
+});

@@ -1,0 +1,180 @@
+import type { Filter } from "applesauce-core/helpers/filter";
+import { getSeenRelays } from "applesauce-core/helpers/relays";
+import type { NostrEvent } from "nostr-tools/pure";
+import {
+  BehaviorSubject,
+  combineLatest,
+  debounceTime,
+  distinctUntilChanged,
+  EMPTY,
+  filter,
+  map,
+  merge,
+  Observable,
+  of,
+  shareReplay,
+  startWith,
+  switchMap,
+} from "rxjs";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import { repoCoordinate } from "@/events/coordinates";
+import { DELETION_KIND, REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
+import { tagValue } from "@/events/tag-values";
+import { isNewerEvent } from "@/lib/newest-first";
+import { normalizeRelayUrl } from "@/lib/relay-url";
+import { sameStringList, sortedUnique } from "@/lib/sets";
+import { createRelayCoverageTracker, type RelayCoverageTracker } from "@/nostr/coverage/relay-coverage";
+import { eventStore, isValidEvent } from "@/nostr/event-store";
+import { relayPool } from "@/nostr/relay-pool";
+import { loadCachedEvents } from "@/nostr/subscriptions/relay-settlement";
+import { resilientSubscription } from "@/nostr/subscriptions/resilient-subscription";
+import { createReplaceableWriteWindow } from "../write-preflight/replaceable-write-window";
+import type { ReplaceableCoverage } from "./repository-resolution";
+import { watchStoredStates } from "./stored-states";
+
+const REPLACEABLE_SETTLEMENT_TIMEOUT_MS = 5000;
+const CANDIDATES_REST_MS = 1000;
+
+interface People {
+  readonly maintainers: readonly string[];
+  /** Whose deletion requests may name an announcement or a state. */
+  readonly deletionAuthors: readonly string[];
+}
+
+function peopleOf(repo: RepositoryView | undefined): People {
+  if (!repo) return { maintainers: [], deletionAuthors: [] };
+  const { confirmedMaintainers, discoveryPubkeys, historyPubkeys } = repo;
+  return {
+    maintainers: confirmedMaintainers,
+    deletionAuthors: sortedUnique([...discoveryPubkeys, ...historyPubkeys, ...confirmedMaintainers]),
+  };
+}
+
+function samePeople(a: People, b: People): boolean {
+  return sameStringList(a.maintainers, b.maintainers) && sameStringList(a.deletionAuthors, b.deletionAuthors);
+}
+
+/** The announcements and states that a deletion request may name by their ids. */
+function watchCandidates(identifier: string, repo: RepositoryView | undefined): Observable<string[]> {
+  if (!repo) return of([]);
+  const announcements = [...repo.discoveredAnnouncements, ...repo.historicalAnnouncements];
+  return watchStoredStates(identifier, repo.confirmedMaintainers).pipe(
+    map((states) => sortedUnique([...announcements, ...states].map(({ id }) => id))),
+  );
+}
+
+/**
+ * Keeps the announcements, states and deletions of a repository current in the event store, and tells how far each
+ * relay has been read: every rewrite of an announcement or state relies on that.
+ */
+export function followReplaceables(
+  identifier: string,
+  repo$: Observable<RepositoryView | undefined>,
+  relays$: Observable<readonly string[]>,
+): Observable<ReplaceableCoverage> {
+  return new Observable((subscriber) => {
+    const repository$ = repo$.pipe(shareReplay({ bufferSize: 1, refCount: true }));
+    const replaceableWriteWindow = createReplaceableWriteWindow();
+    const restarts = { base: new BehaviorSubject(0), deletions: new BehaviorSubject(0) };
+
+    /** While the window is held, a subscription that restarts would take away the coverage the write relies on. */
+    const whenReleased = <T>(inputs$: Observable<T>): Observable<T> =>
+      combineLatest([inputs$, replaceableWriteWindow.changes$]).pipe(
+        filter(() => !replaceableWriteWindow.isHeld()),
+        map(([inputs]) => inputs),
+      );
+    const people$ = whenReleased(repository$.pipe(map(peopleOf))).pipe(
+      distinctUntilChanged(samePeople),
+      shareReplay({ bufferSize: 1, refCount: true }),
+    );
+    const candidates$ = whenReleased(
+      repository$.pipe(switchMap((repo) => watchCandidates(identifier, repo))),
+    ).pipe(
+      debounceTime(CANDIDATES_REST_MS),
+      startWith<readonly string[]>([]),
+      distinctUntilChanged(sameStringList),
+    );
+
+    const relayStates$ = new BehaviorSubject<ReadonlyMap<string, readonly NostrEvent[]>>(new Map());
+    /** The event store forgets outdated states, yet it matters which relays still serve them. */
+    function noteState(state: NostrEvent) {
+      if (state.kind !== REPO_STATE_KIND || tagValue(state, "d") !== identifier || !isValidEvent(state))
+        return;
+      const relays = new Map(relayStates$.value);
+      for (const relay of Array.from(getSeenRelays(state) ?? [], normalizeRelayUrl)) {
+        const known = relays.get(relay) ?? [];
+        const sameAuthor = known.find(({ pubkey }) => pubkey === state.pubkey);
+        if (sameAuthor && !isNewerEvent(state, sameAuthor)) continue;
+        relays.set(relay, [...known.filter((other) => other !== sameAuthor), state]);
+      }
+      relayStates$.next(relays);
+    }
+
+    /** A subscription with a tracker of its own, which stops with it. */
+    const follow = (filters: Filter[]): Observable<RelayCoverageTracker> =>
+      new Observable((trackers) => {
+        const tracker = createRelayCoverageTracker({
+          settlementTimeoutMs: REPLACEABLE_SETTLEMENT_TIMEOUT_MS,
+        });
+        trackers.next(tracker);
+        trackers.add(
+          resilientSubscription(relayPool, filters.length > 0 ? relays$ : [], filters, {
+            settle: false,
+            retryCount: Number.POSITIVE_INFINITY,
+            onRelayLifecycle: tracker.onLifecycle,
+          }).subscribe((item) => {
+            if (item === "EOSE") return;
+            noteState(item);
+            eventStore.add(item);
+          }),
+        );
+        trackers.add(() => tracker.stop());
+      });
+
+    const base$ = combineLatest([people$, restarts.base]).pipe(
+      switchMap(([{ maintainers, deletionAuthors }]) => {
+        const filters: Filter[] = [{ kinds: [REPO_ANNOUNCEMENT_KIND], "#d": [identifier] }];
+        const states = { kinds: [REPO_STATE_KIND], authors: [...maintainers], "#d": [identifier] };
+        if (maintainers.length > 0) filters.push(states);
+        if (deletionAuthors.length > 0) {
+          const addresses = deletionAuthors.flatMap((author) => [
+            repoCoordinate(author, identifier),
+            `${REPO_STATE_KIND}:${author}:${identifier}`,
+          ]);
+          filters.push({ kinds: [DELETION_KIND], authors: [...deletionAuthors], "#a": addresses });
+        }
+        // Code that is on the device can be shown by the state that was last heard of.
+        return merge(
+          maintainers.length > 0 ? loadCachedEvents([states], eventStore) : EMPTY,
+          follow(filters),
+        );
+      }),
+    );
+    const deletions$ = combineLatest([people$, candidates$, restarts.deletions]).pipe(
+      switchMap(([{ deletionAuthors }, ids]) => {
+        const isAsked = deletionAuthors.length > 0 && ids.length > 0;
+        const filters = isAsked
+          ? [{ kinds: [DELETION_KIND], authors: [...deletionAuthors], "#e": [...ids] }]
+          : [];
+        return follow(filters).pipe(map((tracker) => ({ tracker, ids })));
+      }),
+    );
+
+    subscriber.add(
+      combineLatest([base$, deletions$])
+        .pipe(
+          map(([replaceableCoverage, { tracker, ids }]) => ({
+            replaceableCoverage,
+            replaceableDeletionCoverage: tracker,
+            replaceableDeletionCandidateIds: ids,
+            replaceableWriteWindow,
+            restartReplaceableCoverage: (kind: "base" | "deletions") => {
+              if (!replaceableWriteWindow.isHeld()) restarts[kind].next(restarts[kind].value + 1);
+            },
+            relayStates$: relayStates$.asObservable(),
+          })),
+        )
+        .subscribe(subscriber),
+    );
+  });
+}

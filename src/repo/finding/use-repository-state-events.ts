@@ -1,0 +1,21 @@
+import { use$ } from "applesauce-react/hooks";
+import type { ResolvedRepository } from "./repository-resolution";
+import { type RepositoryStateAnswer, watchRepositoryStates } from "./repository-states";
+
+const UNKNOWN: RepositoryStateAnswer = { repoRelayEose: false, relayStateMap: new Map() };
+
+/** The signed state of a repository's branches and tags, from all its maintainers. */
+export function useRepositoryStateEvents(resolved: ResolvedRepository | undefined): RepositoryStateAnswer {
+  const { repo, repoRelayGroup, replaceableCoverage, relayStates$ } = resolved ?? {};
+  const states = use$(
+    () =>
+      resolved &&
+      watchRepositoryStates({
+        ...resolved,
+        identifier: resolved.repo.dTag,
+        maintainers: resolved.repo.confirmedMaintainers,
+      }),
+    [repo?.dTag, repo?.confirmedMaintainers.join(), repoRelayGroup, replaceableCoverage, relayStates$],
+  );
+  return states ?? UNKNOWN;
+}
