@@ -1,13 +1,22 @@
-import type { ComponentProps } from "react";
+import { type ComponentProps, type CSSProperties, createContext, useContext } from "react";
 import { type MediaFallback, useBlossomMediaFallback } from "@/nostr/blossom/use-media-fallback";
+import { mergeClassNames } from "@/ui/class-names";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import { useAutoRetry } from "@/ui/feedback/use-auto-retry";
 
 type Size = number | string | undefined;
 
-/** Markdown gives sizes as texts, which mean pixels when they are digits alone. */
+/** HTML gives sizes as texts, which mean pixels when they are digits alone. */
 function cssSize(size: Size): Size {
   return typeof size === "string" && /^\d+$/.test(size) ? `${size}px` : size;
+}
+
+/** Where the text is too narrow for the image, its shape is kept. */
+export function imageSizeStyle(width: Size, height: Size): CSSProperties {
+  const shape = Number(width) / Number(height);
+  if (shape > 0 && Number.isFinite(shape))
+    return { width: cssSize(width), height: "auto", aspectRatio: shape };
+  return { width: cssSize(width), height: cssSize(height) };
 }
 
 /** An image that is looked for on all of the reader's media servers. */
@@ -29,7 +38,7 @@ export function BlossomImage({
       onError={media.onError}
       alt={alt}
       loading={loading}
-      style={{ width: cssSize(width), height: cssSize(height), ...style }}
+      style={{ ...imageSizeStyle(width, height), ...style }}
     />
   );
 }
@@ -38,6 +47,32 @@ export function BlossomVideo({ src, ...attributes }: ComponentProps<"video"> & {
   const media = useBlossomMediaFallback(src);
   if (media.failed) return <MediaFailure mediaUrl={src} media={media} />;
   return <video controls preload="metadata" {...attributes} src={media.src} onError={media.onError} />;
+}
+
+/** True within a link, where a press on an image follows the link. */
+export const InsideLinkContext = createContext(false);
+
+/** What makes an image one of the gallery of its text. */
+export function viewerImageProps(insideLink: boolean, alt: string) {
+  if (insideLink) return {};
+  return {
+    "data-image-viewer": "",
+    role: "button",
+    tabIndex: 0,
+    "aria-label": alt ? `View image: ${alt}` : "View image",
+  };
+}
+
+/** An image that opens in the gallery of the text it stands in. */
+export function ViewerImage({ className, ...attributes }: ComponentProps<typeof BlossomImage>) {
+  const insideLink = useContext(InsideLinkContext);
+  return (
+    <BlossomImage
+      {...attributes}
+      {...viewerImageProps(insideLink, attributes.alt ?? "")}
+      className={mergeClassNames(!insideLink && "cursor-pointer", className)}
+    />
+  );
 }
 
 function MediaFailure({ mediaUrl, media }: { mediaUrl: string; media: MediaFallback }) {

@@ -1,0 +1,95 @@
+import { findAndReplace, type Root as NoteRoot } from "applesauce-content/nast";
+import { Tokens } from "applesauce-core/helpers/regexp";
+import { isImageURL, isVideoURL } from "applesauce-core/helpers/url";
+import type { Link, Nodes, PhrasingContent, Text } from "mdast";
+import { decode } from "nostr-tools/nip19";
+
+/** An image with this text is a video. */
+export const VIDEO_ALT = "__video__";
+
+/** Replaces the texts of a tree, but for those within the given kinds of nodes. */
+function replaceTexts(node: Nodes, except: readonly string[], replace: (text: Text) => PhrasingContent[]) {
+  if (!("children" in node) || except.includes(node.type)) return;
+  const children = node.children.flatMap((child): Nodes[] => {
+    if (child.type === "text") return replace(child);
+    replaceTexts(child, except, replace);
+    return [child];
+  });
+  Object.assign(node, { children });
+}
+
+/** Cuts a text at every match that `linkOf` makes a link of. */
+function splitAtLinks(
+  text: Text,
+  pattern: RegExp,
+  linkOf: (match: RegExpExecArray) => Link | undefined,
+): PhrasingContent[] {
+  const pieces: PhrasingContent[] = [];
+  let end = 0;
+  for (const match of text.value.matchAll(pattern)) {
+    const link = linkOf(match);
+    if (!link) continue;
+    if (match.index > end) pieces.push({ type: "text", value: text.value.slice(end, match.index) });
+    pieces.push(link);
+    end = match.index + match[0].length;
+  }
+  if (end === 0) return [text];
+  if (end < text.value.length) pieces.push({ type: "text", value: text.value.slice(end) });
+  return pieces;
+}
+
+/** Nostr identifiers become links without a text: who draws them knows what they stand for. */
+export function remarkNostrLinks() {
+  const linkOf = ([, identifier = ""]: RegExpExecArray): Link | undefined => {
+    try {
+      decode(identifier);
+      return { type: "link", url: `nostr:${identifier}`, children: [] };
+    } catch {
+      return undefined;
+    }
+  };
+  // What stands within a link is the link's own text.
+  return (tree: Nodes): void =>
+    replaceTexts(tree, ["link", "linkReference"], (text) => splitAtLinks(text, Tokens.nostrLink, linkOf));
+}
+
+/** Addresses of pictures and videos that stand for themselves are shown. */
+export function remarkBareMediaLinks() {
+  return transformBareMediaLinks;
+}
+
+export function transformBareMediaLinks(node: Nodes): void {
+  if (!("children" in node) || node.type === "link") return;
+  const children = node.children.map((child) => (child.type === "link" && bareMedia(child)) || child);
+  Object.assign(node, { children });
+  children.forEach(transformBareMediaLinks);
+}
+
+function bareMedia({ url, children: [text, ...others] }: Link): PhrasingContent | undefined {
+  if (text?.type !== "text" || text.value !== url || others.length > 0) return undefined;
+  if (isImageURL(url)) return { type: "image", url, alt: "" };
+  return isVideoURL(url) ? { type: "image", url, alt: VIDEO_ALT } : undefined;
+}
+
+/** Seven to forty lower-case hexadecimal digits on their own. */
+export const COMMIT_HASH_PATTERN = /(?<![0-9a-f])[0-9a-f]{7,40}(?![0-9a-f])/g;
+
+export function remarkCommitHashes() {
+  return (tree: Nodes): void => replaceTexts(tree, ["link"], splitCommitHashes);
+}
+
+export function splitCommitHashes(text: Text): PhrasingContent[] {
+  return splitAtLinks(text, COMMIT_HASH_PATTERN, ([hash]) => ({
+    type: "link",
+    url: `commit:${hash}`,
+    children: [{ type: "text", value: hash }],
+  }));
+}
+
+/** The same for texts that the toolkit parses, such as commit messages. */
+export function linkCommitHashes() {
+  return (tree: NoteRoot): void =>
+    findAndReplace(tree, [
+      [COMMIT_HASH_PATTERN, (hash: string) => ({ type: "link", href: `commit:${hash}`, value: hash })],
+    ]);
+}

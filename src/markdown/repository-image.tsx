@@ -1,0 +1,106 @@
+import { type ComponentProps, useContext, useEffect, useMemo, useState } from "react";
+import type { GitServerPool } from "@/git/pool/git-server-pool";
+import { getOrCreateGitServerPool } from "@/git/pool/pool-registry";
+import { bytesToDataUrl, fileKindFromPath } from "@/lib/file-kind";
+import { RetryControls } from "@/ui/feedback/retry-controls";
+import { useAutoRetry } from "@/ui/feedback/use-auto-retry";
+import { InsideLinkContext, imageSizeStyle, viewerImageProps } from "./blossom-media";
+import { useRepoMarkdownContext } from "./repository-markdown-context";
+import { resolveRepoRelativePath } from "./repository-relative-path";
+
+type ImageRead = { status: "loading" } | { status: "failed" } | { status: "loaded"; dataUrl: string };
+
+const BADGE_CLASSES =
+  "inline-flex max-w-full items-center gap-2 rounded-sm bg-raised px-2 py-0.5 text-muted text-sm";
+
+/** An image that is a file of the repository, read from its git servers. */
+export function RepoRelativeImage({
+  src,
+  alt = "",
+  width,
+  height,
+  title,
+  cloneUrls,
+  commitHash,
+  filePath,
+}: Pick<ComponentProps<"img">, "alt" | "width" | "height" | "title"> & {
+  src: string;
+  cloneUrls: readonly string[];
+  commitHash: string;
+  filePath: string;
+}) {
+  const pool = useReadingPool(cloneUrls);
+  const insideLink = useContext(InsideLinkContext);
+  const [image, setImage] = useState<ImageRead>({ status: "loading" });
+  const [attempt, setAttempt] = useState(0);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every attempt reads anew
+  useEffect(() => {
+    const leaving = new AbortController();
+    setImage({ status: "loading" });
+    readImage(pool, commitHash, resolveRepoRelativePath(filePath, src), leaving.signal).then(
+      (dataUrl) => !leaving.signal.aborted && setImage({ status: "loaded", dataUrl }),
+      () => !leaving.signal.aborted && setImage({ status: "failed" }),
+    );
+    return () => leaving.abort();
+  }, [pool, commitHash, filePath, src, attempt]);
+
+  const recovery = useAutoRetry({
+    resourceKey: useMemo(() => ({ pool, commitHash, filePath, src }), [pool, commitHash, filePath, src]),
+    failed: image.status === "failed",
+    busy: image.status === "loading",
+    onRetry: async (signal) => {
+      await pool?.retryReads({ refreshRefs: false });
+      if (!signal.aborted) setAttempt((count) => count + 1);
+    },
+  });
+
+  if (image.status === "loading") {
+    return <span className={`${BADGE_CLASSES} animate-pulse`}>Loading {src}…</span>;
+  }
+  if (image.status === "failed") {
+    return (
+      <span className={BADGE_CLASSES}>
+        Failed to load: {src}
+        <RetryControls recovery={recovery} />
+      </span>
+    );
+  }
+  return (
+    <img
+      src={image.dataUrl}
+      alt={alt}
+      title={title}
+      loading="lazy"
+      style={imageSizeStyle(width, height)}
+      {...viewerImageProps(insideLink, alt)}
+    />
+  );
+}
+
+/** The pool of the page's repository; elsewhere a public one for the given addresses, kept alive meanwhile. */
+function useReadingPool(cloneUrls: readonly string[]): GitServerPool | undefined {
+  const repository = useRepoMarkdownContext();
+  const addresses = cloneUrls.join("\n");
+  const isElsewhere = !repository?.pool && !repository?.privateRepository;
+  const ownPool = useMemo(
+    () => (isElsewhere ? getOrCreateGitServerPool({ cloneUrls: addresses.split("\n") }) : undefined),
+    [isElsewhere, addresses],
+  );
+  useEffect(() => ownPool?.subscribe(() => {}), [ownPool]);
+  return repository?.pool ?? ownPool;
+}
+
+async function readImage(
+  pool: GitServerPool | undefined,
+  commitHash: string,
+  path: string,
+  signal: AbortSignal,
+): Promise<string> {
+  const found = await pool?.getObjectByPath(commitHash, path, signal);
+  if (!found?.data || found.isDir) throw new Error(`No image at ${path}`);
+  const kind = fileKindFromPath(path);
+  const svg = kind?.kind === "svg" ? "image/svg+xml" : undefined;
+  const mime = kind?.kind === "image" ? kind.mime : svg;
+  return bytesToDataUrl(found.data, mime ?? "application/octet-stream");
+}
