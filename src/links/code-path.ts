@@ -5,6 +5,11 @@ export function treeUrl(basePath: string, ref: string, path = ""): string {
   return `${basePath}/tree/${encodeReadablePath(path ? `${ref}/${path}` : ref)}`;
 }
 
+/** The page of the commits that led to a branch, tag or commit; without one, to the default branch. */
+export function commitsUrl(basePath: string, ref = ""): string {
+  return `${basePath}/commits${ref && `/${encodeReadablePath(ref)}`}`;
+}
+
 export function comparePath(basePath: string, baseRef: string, headRef: string): string {
   return `${basePath}/compare/${encodePathSegment(baseRef)}...${encodePathSegment(headRef)}`;
 }
