@@ -1,0 +1,193 @@
+import { Ban, Check, Clock, Copy, Ghost, LoaderCircle, SearchX, Trash2, Unplug } from "lucide-react";
+import type { ReactNode } from "react";
+import { Link } from "react-router";
+import { toNevent } from "@/links/event-reference";
+import { Button } from "@/ui/controls/button";
+import { Card } from "@/ui/controls/card";
+import { useCopiedMark } from "@/ui/copy-field";
+import { RetryControls } from "@/ui/feedback/retry-controls";
+import { useAutoRetry } from "@/ui/feedback/use-auto-retry";
+import { useCopyWithRecovery } from "@/ui/feedback/use-copy-with-recovery";
+import type { EventSearch, EventSearchState, RelaySearchStatus } from "./event-search-state";
+
+interface RelayGroupStatus {
+  readonly label: string;
+  readonly relays: readonly { readonly url: string; readonly status: RelaySearchStatus }[];
+}
+
+/** The relays under the label with which each was asked, in the order in which labels and relays came up. */
+export function groupRelayStatusesByGroup(
+  statuses: EventSearchState["relayStatuses"],
+): readonly RelayGroupStatus[] {
+  const groups = new Map<string, { url: string; status: RelaySearchStatus }[]>();
+  for (const [url, { group, status }] of statuses) {
+    const relays = groups.get(group) ?? [];
+    groups.set(group, relays);
+    relays.push({ url, status });
+  }
+  return Array.from(groups, ([label, relays]) => ({ label, relays }));
+}
+
+interface EventNotFoundPanelProps {
+  search: EventSearch;
+  /** The event that was looked for, if it has an id of its own. */
+  eventId?: string | undefined;
+  /** What the texts call it, such as "Issue". */
+  itemLabel: string;
+  backPath?: string;
+  backLabel?: string;
+  /** Asks further relays. */
+  onSearchMore?: () => void;
+  /** Those are being asked already, or were. */
+  searchMoreActive?: boolean;
+  /** In place of starting the search again. */
+  onRetry?: () => void;
+}
+
+/** In place of something that no relay gave: why, how each relay answered, and what to do next. */
+export function EventNotFoundPanel(props: EventNotFoundPanelProps) {
+  const { search, eventId, itemLabel, backPath, backLabel, onSearchMore, searchMoreActive, onRetry } = props;
+  const { found, deleted, vanished, concludedNotFound } = search;
+  const searching = !(found || concludedNotFound || deleted || vanished);
+  const canRetry = concludedNotFound && !deleted && !vanished;
+  const recovery = useAutoRetry({
+    resourceKey: eventId ?? itemLabel,
+    failed: canRetry,
+    busy: searching,
+    onRetry: onRetry ?? search.retry,
+  });
+  return (
+    <div className="mx-auto flex w-full max-w-2xl flex-col gap-4 px-4 py-10 max-md:py-6">
+      <Outcome search={search} itemLabel={itemLabel} searchMoreActive={searchMoreActive} />
+      {onSearchMore && !searchMoreActive && (
+        <div className="flex flex-wrap items-center gap-x-3 gap-y-2">
+          <Button variant="outline" onClick={onSearchMore}>
+            Try more relays
+          </Button>
+          <p className="text-sm text-muted">
+            Only maintainer-curated relays were searched.
+            <br />
+            {itemLabel} may exist on others.
+          </p>
+        </div>
+      )}
+      {canRetry && <RetryControls recovery={recovery} />}
+      {eventId && <CopyableNevent eventId={eventId} />}
+      {search.relayStatuses.size > 0 && <RelayAnswers search={search} />}
+      {backPath && backLabel && (
+        <Link to={backPath} className="touch-target self-start text-sm text-accent hover:underline">
+          {backLabel}
+        </Link>
+      )}
+    </div>
+  );
+}
+
+function Outcome({
+  search,
+  itemLabel,
+  searchMoreActive,
+}: Pick<EventNotFoundPanelProps, "search" | "itemLabel" | "searchMoreActive">) {
+  const item = itemLabel.toLowerCase();
+  const outcome = (icon: ReactNode, heading: string, text: string) => (
+    <div role="status" className="grid grid-cols-[auto_minmax(0,1fr)] gap-x-3 gap-y-1">
+      <span className="mt-1 text-muted [&_svg]:size-5" aria-hidden>
+        {icon}
+      </span>
+      <h1 className="text-xl font-semibold">{heading}</h1>
+      <p className="col-start-2 text-muted">{text}</p>
+    </div>
+  );
+  if (search.deleted)
+    return outcome(
+      <Trash2 />,
+      `${itemLabel} was deleted`,
+      `The author published a deletion request for this ${item}.`,
+    );
+  if (search.vanished)
+    return outcome(
+      <Ghost />,
+      "Author has vanished",
+      "The author published a request to vanish (NIP-62), asking all relays to delete their events.",
+    );
+  if (search.concludedNotFound) {
+    const where = searchMoreActive ? "any searched relays" : "repository relays";
+    return outcome(<SearchX />, `${itemLabel} not found on ${where}`, "No deletion request found either.");
+  }
+  if (search.found) return null;
+  return outcome(
+    <LoaderCircle className="animate-spin" />,
+    `Searching ${search.activeGroup ?? "relays"}…`,
+    `Looking for this ${item} on connected relays.`,
+  );
+}
+
+function CopyableNevent({ eventId }: { eventId: string }) {
+  const copy = useCopyWithRecovery();
+  const { copied, markCopied } = useCopiedMark();
+  const nevent = toNevent(eventId);
+  return (
+    <div className="flex items-center gap-1">
+      <code className="min-w-0 truncate font-mono text-xs text-muted">{nevent}</code>
+      <Button
+        variant="ghost"
+        size="icon"
+        title="Copy nevent"
+        aria-label="Copy nevent"
+        onClick={() => copy(nevent, markCopied)}
+      >
+        {copied ? <Check className="text-open" aria-hidden /> : <Copy aria-hidden />}
+      </Button>
+    </div>
+  );
+}
+
+function RelayAnswers({ search }: { search: EventSearchState }) {
+  const { relayStatuses, settled, activeGroup, found, deleted, vanished, concludedNotFound } = search;
+  const isChecking = settled && !activeGroup && !(found || deleted || vanished || concludedNotFound);
+  return (
+    <Card className="divide-y text-sm shadow-none">
+      {groupRelayStatusesByGroup(relayStatuses).map(({ label, relays }) => (
+        <section key={label} className="px-4 py-3">
+          <h2 className="pb-1 text-xs text-muted">{label}</h2>
+          <ul>
+            {relays.map(({ url, status }) => (
+              <RelaySearchStatusRow key={url} url={url} status={status} />
+            ))}
+          </ul>
+        </section>
+      ))}
+      {isChecking && (
+        <p className="flex items-center gap-2 px-4 py-3 text-muted">
+          <LoaderCircle className="size-4 animate-spin" aria-hidden />
+          Checking for deletion requests…
+        </p>
+      )}
+    </Card>
+  );
+}
+
+const STATUS_LOOKS: Record<RelaySearchStatus, { icon?: ReactNode; text?: string; failed?: true }> = {
+  connecting: { icon: <LoaderCircle className="animate-spin text-muted" /> },
+  searching: { icon: <LoaderCircle className="animate-spin text-accent" /> },
+  eose: { icon: <Check className="text-muted" />, text: "not found" },
+  found: {},
+  error: { icon: <Ban className="text-danger" />, text: "connection failure", failed: true },
+  "connection-failed": { icon: <Unplug className="text-danger" />, text: "connection failure", failed: true },
+  timeout: { icon: <Clock className="text-muted" />, text: "no response" },
+};
+
+function RelaySearchStatusRow({ url, status }: { url: string; status: RelaySearchStatus }) {
+  const { icon, text, failed } = STATUS_LOOKS[status];
+  return (
+    <li className="flex min-h-7 items-center gap-2">
+      <span className="flex size-4 shrink-0 [&_svg]:size-4" aria-hidden>
+        {icon}
+      </span>
+      <span className={`min-w-0 truncate font-mono text-xs ${failed ? "text-danger line-through" : ""}`}>
+        {url}
+      </span>
+      {text && <span className="ml-auto shrink-0 text-xs text-muted">{text}</span>}
+    </li>
+  );
+}
