@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import type { Page } from "playwright-core";
 import { ACCOUNT_BOOTSTRAP_RELAYS } from "../src/device/built-in-services";
 import type { Relay } from "../world/relay";
+import { expectAccessible } from "./accessibility";
 import { eventually, type Journeys } from "./journey";
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
@@ -40,15 +41,27 @@ export const journeys: Journeys = {
     await signUp(page);
     await eventually(() => assert.equal(acceptances(willing), 1));
     await page.close();
-    busy.conduct.answerEvent = silent.conduct.answerEvent = undefined;
 
     const later = await page.context().newPage();
     await later.clock.install({ time: Date.now() });
     await later.goto("/");
-    await eventually(() => assert.equal(acceptances(silent), 1));
-    assert.equal(acceptances(busy), 0); // it asked for patience
+    await later.getByRole("button", { name: "Account menu" }).click();
+    await later.getByRole("menuitem", { name: "Outbox" }).click();
+    const profile = later.getByRole("listitem").filter({ hasText: "Profile" });
+    await profile.getByRole("button", { name: "Expand" }).click();
+    const ownRelays = profile.getByRole("region", { name: "Bootstrap Relays" });
+    await ownRelays.getByText("1/3").waitFor();
+    const said = (relay: Relay, words: string) =>
+      ownRelays.getByRole("listitem").filter({ hasText: relay.name }).getByText(words);
+    await said(willing, "accepted").waitFor();
+    await said(busy, "rate limited").waitFor();
+    await later.clock.fastForward(10_000);
+    await said(silent, "no response").waitFor();
+    await expectAccessible(later);
+
+    busy.conduct.answerEvent = silent.conduct.answerEvent = undefined;
     await later.clock.fastForward(70_000);
-    await eventually(() => assert.equal(acceptances(busy), 1));
+    await ownRelays.getByText("3/3").waitFor();
     assert.deepEqual([willing, busy, silent].map(acceptances), [1, 1, 1]);
   },
 };

@@ -36,16 +36,9 @@ export function useEventByIdWithFetch(id: string | undefined): NostrEvent | unde
   return useEventByPointer(id !== undefined && isHex64(id) ? { id } : undefined);
 }
 
-/** The newest version of an addressable event, looked up where the pointer says. */
-export function useEventByAddress(pointer: AddressPointer | undefined): NostrEvent | undefined {
+/** The newest version of an addressable event as far as the store holds it; nothing is asked of any relay. */
+export function useStoredEventByAddress(pointer: AddressPointer | undefined): NostrEvent | undefined {
   const { kind, pubkey, identifier } = pointer ?? {};
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other hints for the same address don't start a new look-up
-  useEffect(() => {
-    if (!pointer) return;
-    const request = eventLoader(pointer).subscribe({ error: () => {} });
-    return () => request.unsubscribe();
-  }, [kind, pubkey, identifier]);
-
   const subscribe = useCallback(
     (onChange: () => void) => {
       const changes = merge(eventStore.insert$, eventStore.remove$)
@@ -60,4 +53,16 @@ export function useEventByAddress(pointer: AddressPointer | undefined): NostrEve
       ? undefined
       : eventStore.getReplaceable(kind, pubkey, identifier),
   );
+}
+
+/** The newest version of an addressable event, looked up where the pointer says. */
+export function useEventByAddress(pointer: AddressPointer | undefined): NostrEvent | undefined {
+  const { kind, pubkey, identifier } = pointer ?? {};
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other hints for the same address don't start a new look-up
+  useEffect(() => {
+    if (!pointer) return;
+    const request = eventLoader(pointer).subscribe({ error: () => {} });
+    return () => request.unsubscribe();
+  }, [kind, pubkey, identifier]);
+  return useStoredEventByAddress(pointer);
 }

@@ -13,6 +13,7 @@ import {
   UserRound,
 } from "lucide-react";
 import { Link, useNavigate } from "react-router";
+import { OutboxPendingBadge } from "@/conversation/delivery/outbox-pending-badge";
 import { accounts } from "@/identity/accounts/accounts";
 import { useUserPath } from "@/identity/names/use-verified-nip05";
 import { useDisplayName } from "@/identity/people/use-display-name";
@@ -128,6 +129,7 @@ function ActiveAccountMenu({
         <DropdownMenuItem onSelect={() => navigate("/outbox")}>
           <Send />
           Outbox
+          <OutboxPendingBadge />
         </DropdownMenuItem>
         <DropdownMenuItem onSelect={() => navigate("/settings")}>
           <Settings />

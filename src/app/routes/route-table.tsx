@@ -1,6 +1,11 @@
+import { lazy } from "react";
 import { Route, Routes } from "react-router";
 import { PageToCome } from "../page-to-come";
 import { DOCS_REDIRECTS, DocsMovedPage } from "./docs-redirects";
+
+const OutboxPage = lazy(async () => ({
+  default: (await import("@/discovery/about/outbox-page")).OutboxPage,
+}));
 
 export function AppRoutes() {
   return (
@@ -9,7 +14,7 @@ export function AppRoutes() {
       <Route path="/landing" element={<PageToCome title="Landing page" />} />
       <Route path="/search" element={<PageToCome title="Browse repositories" />} />
       <Route path="/settings" element={<PageToCome title="Settings" />} />
-      <Route path="/outbox" element={<PageToCome title="Outbox" />} />
+      <Route path="/outbox" element={<OutboxPage />} />
       <Route path="/notifications/diagnostics" element={<PageToCome title="Notification versions" />} />
       <Route path="/notifications" element={<PageToCome title="Notifications" />} />
       {DOCS_REDIRECTS.map(({ path, ...redirect }) => (

@@ -1,0 +1,59 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { use$ } from "applesauce-react/hooks";
+import { CircleCheck, CircleDashed, CircleX, LoaderCircle } from "lucide-react";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { type DeliveryStatus, deliveryStatusOf, type OutboxItem } from "@/nostr/outbox/outbox-item";
+import { outboxStore } from "@/nostr/publish-event";
+import { mergeClassNames } from "@/ui/class-names";
+import { Popover, PopoverContent, PopoverTrigger } from "@/ui/controls/popover";
+import { OutboxRelayGroups } from "./outbox-relay-groups";
+
+const STYLES = {
+  publishing: { Icon: LoaderCircle, motion: "animate-spin", color: "text-warning" },
+  partial: { Icon: CircleDashed, motion: "animate-pulse", color: "text-warning" },
+  "broadly-published": { Icon: CircleCheck, motion: "", color: "text-open" },
+  failed: { Icon: CircleX, motion: "", color: "text-danger" },
+} as const;
+
+export function DeliveryStatusIcon({ status, className }: { status: DeliveryStatus; className?: string }) {
+  const { Icon, motion } = STYLES[status];
+  return <Icon aria-hidden className={mergeClassNames("size-2.5 shrink-0", motion, className)} />;
+}
+
+export function deliveryText(item: OutboxItem): string {
+  const status = deliveryStatusOf(item);
+  if (status === "broadly-published") return "published";
+  const accepted = item.relays.filter((relay) => relay.status === "success").length;
+  const counts = item.relays.length > 0 ? ` (${accepted}/${item.relays.length})` : "";
+  return (status === "failed" ? "failed" : "publishing...") + counts;
+}
+
+/** Beside something the reader has written: whether it has arrived, and on request where. */
+export function DeliveryStatusBadge({ event }: { event: NostrEvent }) {
+  const isOwn = useActivePubkey() === event.pubkey;
+  const item = use$(outboxStore.items$).find(({ id }) => id === event.id);
+  if (!isOwn || !item || item.hidden) return null;
+  const status = deliveryStatusOf(item);
+  const text = deliveryText(item);
+  const summary = (
+    <>
+      <DeliveryStatusIcon status={status} />
+      {text}
+    </>
+  );
+  const look = mergeClassNames("inline-flex items-center gap-1 text-xs tabular-nums", STYLES[status].color);
+  return (
+    <Popover>
+      <PopoverTrigger
+        aria-label={`Relay delivery status: ${text}`}
+        className={mergeClassNames("touch-target rounded-sm hover:underline", look)}
+      >
+        {summary}
+      </PopoverTrigger>
+      <PopoverContent align="start" className="w-96 max-w-[calc(100vw-2rem)]">
+        <p className={mergeClassNames("mb-2", look)}>{summary}</p>
+        <OutboxRelayGroups item={item} />
+      </PopoverContent>
+    </Popover>
+  );
+}

@@ -1,0 +1,194 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { neventEncode, npubEncode } from "nostr-tools/nip19";
+import { decodeRepoCoordinate } from "@/events/coordinates";
+import {
+  APP_DATA_KIND,
+  BLOSSOM_SERVER_LIST_KIND,
+  COMMENT_KIND,
+  COVER_NOTE_KIND,
+  DELETION_KIND,
+  FOLLOW_LIST_KIND,
+  FOLLOWED_REPOSITORIES_KIND,
+  GIT_AUTHORS_LIST_KIND,
+  GRASP_SERVER_LIST_KIND,
+  ISSUE_KIND,
+  LABEL_KIND,
+  NOTE_KIND,
+  PATCH_KIND,
+  PINNED_REPOSITORIES_KIND,
+  PR_KIND,
+  PRIVATE_GIT_RELAY_LIST_KIND,
+  PROFILE_KIND,
+  REACTION_KIND,
+  RELAY_LIST_KIND,
+  REPO_ANNOUNCEMENT_KIND,
+  STATUS_CLOSED_KIND,
+  STATUS_DRAFT_KIND,
+  STATUS_OPEN_KIND,
+  STATUS_RESOLVED_KIND,
+} from "@/events/event-kinds";
+import { getItemSubject } from "@/events/items/item-readers";
+import { getRepoName } from "@/events/repository/announcement";
+import { tagValue, tagValues } from "@/events/tag-values";
+import type { OutboxItem, OutboxRelayEntry } from "@/nostr/outbox/outbox-item";
+
+const KIND_LABELS = new Map([
+  [ISSUE_KIND, "Issue"],
+  [PATCH_KIND, "Patch"],
+  [PR_KIND, "PR"],
+  [LABEL_KIND, "Label"],
+  [STATUS_OPEN_KIND, "Status: Open"],
+  [STATUS_RESOLVED_KIND, "Status: Resolved"],
+  [STATUS_CLOSED_KIND, "Status: Closed"],
+  [STATUS_DRAFT_KIND, "Status: Draft"],
+  [COMMENT_KIND, "Comment"],
+  [COVER_NOTE_KIND, "Cover Note"],
+  [REACTION_KIND, "Reaction"],
+  [DELETION_KIND, "Deletion"],
+  [PROFILE_KIND, "Profile"],
+  [NOTE_KIND, "Note"],
+  [FOLLOW_LIST_KIND, "Contacts"],
+  [RELAY_LIST_KIND, "Relay List"],
+  [GIT_AUTHORS_LIST_KIND, "Git Authors List"],
+  [FOLLOWED_REPOSITORIES_KIND, "Git Repos List"],
+  [BLOSSOM_SERVER_LIST_KIND, "Blossom Server List"],
+  [GRASP_SERVER_LIST_KIND, "GRASP Server List"],
+  [PRIVATE_GIT_RELAY_LIST_KIND, "Private Git Relay List"],
+  [PINNED_REPOSITORIES_KIND, "Pinned Repos List"],
+  [APP_DATA_KIND, "App Data"],
+]);
+
+export function outboxKindLabel(kind: number): string {
+  return KIND_LABELS.get(kind) ?? `Kind ${kind}`;
+}
+
+const RETRY_TEXTS = new Map([
+  ["publish-timeout", "no response"],
+  ["connection-timeout", "connection timeout"],
+  ["connection-error", "connection failed"],
+]);
+
+/** The first that matches tells what went wrong. */
+const FAILURE_TEXTS: readonly [RegExp, string][] = [
+  [/^Timeout$/, "no response"],
+  [
+    /ERR_ADDRESS_UNREACHABLE|ERR_NAME_NOT_RESOLVED|ERR_CONNECTION_REFUSED|ECONNREFUSED|ENOTFOUND|ENETUNREACH|EHOSTUNREACH/i,
+    "connection timeout",
+  ],
+  [/timeout|timed out/i, "no response"],
+  [/websocket|connect|refused|socket/i, "connection failed"],
+  [/auth/i, "auth required"],
+  [/invalid/i, "invalid event"],
+  [/error/i, "relay error"],
+];
+
+/** How it stands with one relay, in a word or two. */
+export function relayStatusText(relay: OutboxRelayEntry): string {
+  switch (relay.status) {
+    case "success":
+      return relay.message === "duplicate" ? "already stored" : "accepted";
+    case "permanent":
+      return relay.permanentReason ?? "rejected";
+    case "retrying":
+      return RETRY_TEXTS.get(relay.transientSubkind ?? "") ?? "rate limited";
+    case "pending":
+      return "sending…";
+    case "failed":
+      return FAILURE_TEXTS.find(([pattern]) => pattern.test(relay.message))?.[1] ?? "failed";
+  }
+}
+
+export interface OutboxSummary {
+  label: string;
+  path: string;
+}
+
+/** Where the events that an item speaks of are found: the event store, as a rule. */
+export interface KnownEvents {
+  getEvent(id: string): NostrEvent | undefined;
+  getReplaceable(kind: number, pubkey: string, identifier?: string): NostrEvent | undefined;
+}
+
+/** What an item did, for those who did it; nothing while an event it speaks of is not known. */
+export function describeOutboxItem(
+  { event, relayGroupDefs }: Pick<OutboxItem, "event" | "relayGroupDefs">,
+  known: KnownEvents,
+): OutboxSummary | undefined {
+  const find = (id: string | undefined) => (id === undefined ? undefined : known.getEvent(id));
+  const about = (text: string, target = event): OutboxSummary => {
+    const repository = repoNameFromRelayGroups(relayGroupDefs, known);
+    return { label: repository ? `${repository}: ${text}` : text, path: eventPath(target) };
+  };
+
+  switch (event.kind) {
+    case ISSUE_KIND:
+    case PATCH_KIND:
+    case PR_KIND:
+      return about(getItemSubject(event));
+    case COVER_NOTE_KIND: {
+      const root = find(event.tags.find((tag) => tag[0] === "e" && tag[3] === "root")?.[1]);
+      return root && about(`cover note on "${getItemSubject(root)}"`);
+    }
+    case COMMENT_KIND: {
+      const root = find(tagValue(event, "E"));
+      return root && about(`re: ${getItemSubject(root)}`);
+    }
+    case DELETION_KIND: {
+      const target = find(tagValue(event, "e"));
+      return target && about(`delete "${describeDeleted(target, find)}"`, target);
+    }
+    case REACTION_KIND: {
+      const target = find(tagValues(event, "e").at(-1));
+      if (!target) return undefined;
+      const reaction = event.content || "+";
+      if (target.kind === REPO_ANNOUNCEMENT_KIND) {
+        return { label: `${reaction} ${getRepoName(target) || "repo"}`, path: eventPath(event) };
+      }
+      return about(`${reaction} on "${subjectOrThread(target, find)}"`);
+    }
+    case STATUS_OPEN_KIND:
+    case STATUS_RESOLVED_KIND:
+    case STATUS_CLOSED_KIND:
+    case STATUS_DRAFT_KIND: {
+      const target = find(tagValue(event, "e"));
+      return target && about(getItemSubject(target));
+    }
+    case GIT_AUTHORS_LIST_KIND:
+      return { label: "Followed Authors list", path: `/${npubEncode(event.pubkey)}?tab=git-follows` };
+    case FOLLOWED_REPOSITORIES_KIND:
+      return { label: "Followed Repos list", path: `/${npubEncode(event.pubkey)}?tab=followed` };
+    default:
+      return undefined;
+  }
+}
+
+function eventPath({ id, pubkey, kind }: NostrEvent): string {
+  return `/${neventEncode({ id, author: pubkey, kind })}`;
+}
+
+function repoNameFromRelayGroups(groups: readonly string[], known: KnownEvents): string | undefined {
+  for (const group of groups) {
+    const repository = decodeRepoCoordinate(group);
+    if (!repository?.pubkey || !repository.identifier) continue;
+    const { pubkey, identifier } = repository;
+    const announcement = known.getReplaceable(REPO_ANNOUNCEMENT_KIND, pubkey, identifier);
+    return (announcement && getRepoName(announcement)) || identifier;
+  }
+  return undefined;
+}
+
+type FindEvent = (id: string | undefined) => NostrEvent | undefined;
+
+/** Comments have no subject of their own: they are named by what they were written under. */
+function subjectOrThread(event: NostrEvent, find: FindEvent): string {
+  if (event.kind !== COMMENT_KIND) return getItemSubject(event);
+  const root = find(tagValue(event, "E"));
+  return `re: ${root ? getItemSubject(root) : "(unknown)"}`;
+}
+
+function describeDeleted(target: NostrEvent, find: FindEvent): string {
+  if (target.kind !== REACTION_KIND) return subjectOrThread(target, find);
+  const reaction = target.content || "+";
+  const reactedTo = find(tagValues(target, "e").at(-1));
+  return reactedTo ? `${reaction} on "${getItemSubject(reactedTo)}"` : `reaction ${reaction}`;
+}

@@ -1,0 +1,32 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { useEffect, useState } from "react";
+import { merge } from "rxjs";
+import { isHex64 } from "@/lib/identifier-patterns";
+import { eventStore } from "@/nostr/event-store";
+import { eventLoader } from "@/nostr/loaders/event-loaders";
+import type { OutboxItem } from "@/nostr/outbox/outbox-item";
+import { describeOutboxItem, type OutboxSummary } from "./outbox-texts";
+
+/** What an item did. After a reload, the events it speaks of are looked up again first. */
+export function useOutboxSummary(item: OutboxItem): OutboxSummary | undefined {
+  const [, setFound] = useState<NostrEvent>();
+  const missing: string[] = [];
+  const summary = describeOutboxItem(item, {
+    getReplaceable: (kind, pubkey, identifier) => eventStore.getReplaceable(kind, pubkey, identifier),
+    getEvent(id) {
+      const event = eventStore.getEvent(id);
+      if (!event && isHex64(id)) missing.push(id);
+      return event;
+    },
+  });
+  const wanted = missing.join();
+  useEffect(() => {
+    if (wanted === "") return;
+    const lookUps = merge(...wanted.split(",").map((id) => eventLoader({ id }))).subscribe({
+      next: setFound,
+      error: () => {},
+    });
+    return () => lookUps.unsubscribe();
+  }, [wanted]);
+  return summary;
+}

@@ -1,0 +1,76 @@
+import type { MouseEvent } from "react";
+import { Link } from "react-router";
+import { parseRepoCoordinateParts } from "@/events/coordinates";
+import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import { getRepoName } from "@/events/repository/announcement";
+import { UserAvatar } from "@/identity/people/user-avatar";
+import { UserName } from "@/identity/people/user-link";
+import { buildRepositoryPath } from "@/links/repository-path";
+import { useStoredEventByAddress } from "@/nostr/use-event";
+import { mergeClassNames } from "@/ui/class-names";
+
+const PILL =
+  "inline-flex max-w-full min-w-0 items-center gap-1 rounded-full border border-line bg-raised px-2 align-middle text-xs leading-5 text-ink";
+
+/** The name of a repository, as far as its announcement is at hand; until then what it is called in links. */
+export function useRepositoryName(pubkey: string, dTag: string, explicitName?: string): string {
+  const announcement = useStoredEventByAddress({ kind: REPO_ANNOUNCEMENT_KIND, pubkey, identifier: dTag });
+  return explicitName ?? ((announcement && getRepoName(announcement)) || dTag);
+}
+
+interface RepoChipLook {
+  repoName?: string;
+  /** Leaves the owner out. */
+  repoNameOnly?: boolean;
+  /** Within something that is a link itself. */
+  asSpan?: boolean;
+  /** Leads there instead of to the repository. */
+  to?: string;
+  className?: string;
+}
+
+/** A repository within running text. */
+export function RepoChip({
+  pubkey,
+  dTag,
+  repoName,
+  repoNameOnly = false,
+  asSpan = false,
+  to,
+  className,
+}: RepoChipLook & { pubkey: string; dTag: string }) {
+  const name = useRepositoryName(pubkey, dTag, repoName);
+  const content = (
+    <>
+      {!repoNameOnly && (
+        <>
+          <UserAvatar pubkey={pubkey} size="xs" className="size-3.5" noHoverCard={asSpan} />
+          <UserName pubkey={pubkey} className="max-w-28 truncate text-muted" />
+          <span className="text-muted">/</span>
+        </>
+      )}
+      <span className="truncate font-medium">{name}</span>
+    </>
+  );
+  if (asSpan) return <span className={mergeClassNames(PILL, className)}>{content}</span>;
+  return (
+    <Link
+      to={to ?? buildRepositoryPath(pubkey, dTag)}
+      className={mergeClassNames(PILL, "hover:border-line-strong hover:bg-pressed", className)}
+      onClick={(event: MouseEvent) => event.stopPropagation()}
+    >
+      {content}
+    </Link>
+  );
+}
+
+/** The same for a repository named by its coordinate, which may be any text that somebody wrote into an event. */
+export function RepoCoordinateChip({ coord, ...look }: RepoChipLook & { coord: string }) {
+  const repository = parseRepoCoordinateParts(coord);
+  if (repository) return <RepoChip {...repository} {...look} />;
+  return (
+    <span className={mergeClassNames(PILL, "text-muted", look.className)}>
+      <span className="truncate">{coord}</span>
+    </span>
+  );
+}
