@@ -54,14 +54,17 @@ function followIntoStore(
   });
 }
 
-const PREFERENCES_CACHE_READ_MS = 1000;
+const CACHE_READ_MS = 1000;
 
 /** Keeps the person's own profile, lists and preferences current. Returns what stops it. */
 export function startUserIdentitySubscription(
   pubkey: string,
   outboxRelays: readonly string[] | Observable<readonly string[]>,
 ): () => void {
-  const preferences: Filter = { kinds: [PREFERENCES_KIND], authors: [pubkey], "#d": [PREFERENCES_D_TAG] };
+  const ownLists: Filter[] = [
+    { kinds: PERSONAL_REPLACEABLE_KINDS, authors: [pubkey] },
+    { kinds: [PREFERENCES_KIND], authors: [pubkey], "#d": [PREFERENCES_D_TAG] },
+  ];
   const baseRelays = combineLatest([
     isObservable(outboxRelays) ? outboxRelays : of(outboxRelays),
     lookupRelaysSetting,
@@ -76,27 +79,22 @@ export function startUserIdentitySubscription(
 
   const coverage = createRelayCoverageTracker({ settlementTimeoutMs: COVERAGE_SETTLEMENT_MS });
   const release = identityCoverage.activate(pubkey, coverage);
-  const lists = followIntoStore(
-    allRelays,
-    [{ kinds: PERSONAL_REPLACEABLE_KINDS, authors: [pubkey] }, preferences],
-    coverage,
-    (error) => {
-      release();
-      console.error("[userIdentitySubscription] subscription error:", error);
-    },
-  );
+  const lists = followIntoStore(allRelays, ownLists, coverage, (error) => {
+    release();
+    console.error("[userIdentitySubscription] subscription error:", error);
+  });
   const stopDeletions = startPersonalDeletionSubscription(pubkey, baseRelays);
-  const savedPreferences = from(localCacheRequest([preferences]))
-    .pipe(timeout(PREFERENCES_CACHE_READ_MS))
+  const savedLists = from(localCacheRequest(ownLists))
+    .pipe(timeout(CACHE_READ_MS))
     .subscribe({
       next: (events) => {
         for (const event of events) eventStore.add(event);
       },
-      error: (error) => console.warn("[userIdentitySubscription] preference cache hydration failed:", error),
+      error: (error) => console.warn("[userIdentitySubscription] cache hydration failed:", error),
     });
 
   return () => {
-    savedPreferences.unsubscribe();
+    savedLists.unsubscribe();
     stopDeletions();
     release();
     lists.unsubscribe();
