@@ -4,7 +4,7 @@ import type { GitPoolState } from "./pool-state";
 import type { KnownState } from "./repository-state-tracker";
 
 /** What all servers have together; where they differ, the preferred one is right, then the later ones. */
-export function mergeInfoRefs({
+function mergeInfoRefs({
   urls,
   winnerUrl,
 }: Pick<GitPoolState, "urls" | "winnerUrl">): (InfoRefs & { refs: Map<string, string> }) | undefined {

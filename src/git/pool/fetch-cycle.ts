@@ -1,6 +1,7 @@
 import { linkAbortSignal } from "@/lib/abort-signals";
 import { isNonHttpCloneUrl } from "@/links/clone-url-text";
 import { commitIdsMatch } from "../objects/commit-ids";
+import { commitTimestamp } from "../objects/commit-text";
 import { GitFetchError } from "../wire/git-errors";
 import { type GitHttpFetcher, README_FILE_NAMES } from "../wire/git-http-fetcher";
 import { type InfoRefs, peeledRefs } from "../wire/ref-advertisement";
@@ -30,7 +31,7 @@ function pause(ms: number): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, ms));
 }
 
-export function computeHealth(statuses: readonly CloneUrlTracker["status"][]): GitPoolState["health"] {
+function computeHealth(statuses: readonly CloneUrlTracker["status"][]): GitPoolState["health"] {
   if (statuses.length === 0) return "idle";
   if (statuses.every((status) => status === "permanent-failure")) return "all-failed";
   if (!statuses.includes("ok")) return "connecting";
@@ -59,7 +60,6 @@ export class FetchCycle {
   /** By commit id. */
   private readonly searches = new Map<string, HeadSearch>();
   private defaultBranch: string | undefined;
-  private isSignedCommitAwaited = true;
   isFinished = false;
 
   constructor(private readonly tools: FetchCycleTools) {}
@@ -84,8 +84,11 @@ export class FetchCycle {
     await this.offerCachedHeads(usable);
     if (this.isCancelled) return;
     const head = this.chooseHead();
-    const isShown = (head.latestCommit ?? live.value.latestCommit) !== undefined;
-    live.publish({ ...head, loading: true, pulling: isShown, error: undefined });
+    const { latestCommit, lastCheckedAt, error } = live.value;
+    const isShown = (head.latestCommit ?? latestCommit) !== undefined;
+    // Another look at servers that are known to work goes unnoticed, unless there is news.
+    const isFirst = lastCheckedAt === undefined || error !== undefined;
+    live.publish(isFirst ? { ...head, loading: true, pulling: isShown, error: undefined } : head);
     this.askAll(usable);
   }
 
@@ -128,11 +131,17 @@ export class FetchCycle {
       [...this.offers.values()],
       currentState,
       (commitId) => headRef !== undefined && isProvenUnrelated(headRef, commitId, live.evidence),
-      this.isSignedCommitAwaited,
     );
     if (!offer) return {};
     const { commit: latestCommit, readmeContent, readmeFilename } = offer;
-    return { latestCommit, readmeContent, readmeFilename, warning };
+    const head = { latestCommit, readmeContent, readmeFilename };
+    if (this.isFinished) return { ...head, warning };
+    // Until all servers have answered, the shown commit only gives way to a newer one.
+    const shown = live.value.latestCommit;
+    const isOlder = shown && commitTimestamp(latestCommit) <= commitTimestamp(shown);
+    if (isOlder && latestCommit.hash !== shown.hash) return {};
+    // And without the signed commit nobody can tell what the others are to it.
+    return this.isSignedCommitKnown() ? { ...head, warning } : head;
   }
 
   private async askAll(usable: readonly CloneUrlTracker[]): Promise<void> {
@@ -149,14 +158,15 @@ export class FetchCycle {
 
   /** Concludes the cycle, and concludes it anew when another signed state becomes known later. */
   async settle(): Promise<void> {
-    const { live } = this.tools;
+    const { live, signed } = this.tools;
+    const { currentState } = signed;
     if (!this.isSignedCommitKnown()) {
-      this.isSignedCommitAwaited = true;
+      this.isFinished = false;
       live.publish({ ...this.chooseServer(), ...this.compareServers(), ...this.chooseHead() });
       await this.findSignedCommit();
     }
     if (this.isCancelled) return;
-    this.isSignedCommitAwaited = false;
+    if (currentState !== signed.currentState) return this.settle();
     this.isFinished = true;
     const head = this.chooseHead();
     this.planNextCycle(head.warning);

@@ -133,7 +133,7 @@ test("shows the newest commit that is proven to follow what was signed, whoever 
   const ahead = await commit("Ahead", 20, signedCommit);
   const aside = await commit("Aside", 30, base);
   await Promise.all([one.push(base), two.push(ahead), three.push(aside)]);
-  open(one, two, three);
+  const states = open(one, two, three);
   pool.setAuthoritativeStateEvent(signed(signedCommit));
   pool.subscribe(() => {});
   const state = await until(
@@ -159,12 +159,21 @@ test("shows the newest commit that is proven to follow what was signed, whoever 
   pool.setViewSource("default");
   expect(pool.getEffectiveInfoRefs()?.refs.get("refs/heads/main")).toBe(ahead);
 
+  // Another look at the servers shows nothing but what is new.
+  const later = await commit("Later", 40, ahead);
+  await two.push(later);
+  states.length = 0;
+  pool.refreshAdvertisedRefs();
+  await until((next) => main(next)?.commitId === later && next.latestCommit?.hash === later);
+  expect(states.some(({ loading, pulling, warning }) => loading || pulling || !warning)).toBe(false);
+  expect(new Set(states.map(({ latestCommit }) => latestCommit?.hash))).toEqual(new Set([ahead, later]));
+
   // The maintainers sign what the second server has: that settles it without another look at the servers.
   const requests = one.requests() + two.requests() + three.requests();
-  pool.setAuthoritativeStateEvent(signed(ahead));
-  const settled = await until((next) => isSettled(next) && next.warning === undefined);
-  expect(main(settled)).toEqual({ commitId: ahead, source: "state" });
-  expect(settled.urls.get(two.url)?.refStatus.get("refs/heads/main")).toBe("match");
+  pool.setAuthoritativeStateEvent(signed(later));
+  const settled = await until(({ urls }) => urls.get(two.url)?.refStatus.get("refs/heads/main") === "match");
+  expect(settled.warning).toBeUndefined();
+  expect(main(settled)).toEqual({ commitId: later, source: "state" });
   expect(one.requests() + two.requests() + three.requests()).toBe(requests);
 });
 

@@ -130,10 +130,12 @@ export class GitServerPool extends PoolReads {
     const isFirst = !this.signed.currentState;
     this.signed.currentState = state;
     this.signed.resetBackoff();
+    if (state && this.cycle?.isFinished) {
+      this.cycle.settle();
+      return;
+    }
     this.live.publish({ warning: undefined });
-    if (!state || !this.cycle) return;
-    if (this.cycle.isFinished) this.cycle.settle();
-    else if (isFirst) this.startFetch();
+    if (state && this.cycle && isFirst) this.startFetch();
   }
 
   setRepositoryProvisioningExpected(isExpected: boolean): void {

@@ -21,8 +21,6 @@ export function chooseShownHead(
   offers: readonly HeadOffer[],
   state: KnownState,
   isUnrelated: (commitId: string) => boolean,
-  /** Whether servers are still being asked for the signed commit. */
-  isSignedCommitAwaited: boolean,
 ): ShownHead {
   const isSigned = ({ commit }: HeadOffer) =>
     Boolean(state && commitIdsMatch(commit.hash, state.headCommitId));
@@ -36,8 +34,6 @@ export function chooseShownHead(
 
   function warn({ url, commit }: HeadOffer, signed: RepositoryStateSnapshot): StateWarning | undefined {
     const stateCommitId = signed.headCommitId;
-    // Without the signed commit nobody can tell which of the two is newer.
-    if (!hasSigned && isSignedCommitAwaited) return undefined;
     if (!hasSigned) return { kind: "state-commit-unavailable", stateCommitId };
     if (url === undefined) return undefined;
     return {
