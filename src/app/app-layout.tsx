@@ -1,6 +1,7 @@
 import { BrowserRouter } from "react-router";
 import { SiteFooter } from "./header-and-footer/site-footer";
 import { SiteHeader } from "./header-and-footer/site-header";
+import { RepoLayoutPrefetcher } from "./routes/lazy-repository-pages";
 import { AndroidBackButtonHandler, NativeLinkHandler } from "./routes/native-navigation";
 import { AppRoutes } from "./routes/route-table";
 import { ScrollToTopOnNavigate } from "./scroll-to-top";
@@ -12,6 +13,7 @@ export function AppLayout() {
       <NativeLinkHandler />
       <AndroidBackButtonHandler />
       <ScrollToTopOnNavigate />
+      <RepoLayoutPrefetcher />
       <div className="flex min-h-dvh flex-col">
         <SiteHeader />
         <main className="flex-1">

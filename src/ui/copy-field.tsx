@@ -27,30 +27,34 @@ export function useCopiedMark() {
   return { copied, markCopied };
 }
 
-/** A value with its name; a press copies it. */
-export function CopyField({ label, value }: { label: string; value: string }) {
+/** Copies a value that is shown; a refusal is told with a way to try again. */
+export function useCopyValue(value: string) {
   const { toast } = useRecoveryToast();
   const { copied, markCopied } = useCopiedMark();
-
-  const copy = async () => {
+  const write = async () => {
     await navigator.clipboard.writeText(value);
     markCopied();
   };
-  const press = () =>
-    copy().catch(() =>
+  const copy = () =>
+    write().catch(() =>
       toast({
         title: "Could not copy",
         description: "Try again or select and copy the displayed value.",
         variant: "destructive",
-        recovery: { action: copy },
+        recovery: { action: write },
       }),
     );
+  return { copied, copy };
+}
 
+/** A value with its name; a press copies it. */
+export function CopyField({ label, value }: { label: string; value: string }) {
+  const { copied, copy } = useCopyValue(value);
   const Icon = copied ? Check : Copy;
   return (
     <button
       type="button"
-      onClick={press}
+      onClick={copy}
       className={mergeClassNames(
         "grid min-h-9 w-full grid-cols-[7rem_minmax(0,1fr)_auto] items-center gap-3 rounded-md border bg-surface px-3 text-left text-sm transition-colors hover:bg-raised max-md:min-h-11",
         copied && "border-open text-open",

@@ -44,7 +44,7 @@ const PAGES: Readonly<Record<PageName, SubPageEntry>> = {
   prs: page(toCome("Pull requests")),
   pr: page(toCome("Pull request")),
   "pr-commit": page(toCome("Pull request")),
-  about: page(toCome("About")),
+  about: page(async () => (await import("@/repo/about/about-page")).RepoAboutPage),
   actions: publicPage(toCome("Actions")),
   "action-coordinators": publicPage(toCome("CI coordinators")),
   releases: publicPage(toCome("Releases")),

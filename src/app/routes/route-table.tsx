@@ -2,6 +2,7 @@ import { lazy } from "react";
 import { Route, Routes } from "react-router";
 import { PageToCome } from "../page-to-come";
 import { DOCS_REDIRECTS, DocsMovedPage } from "./docs-redirects";
+import { LegacyRedirects } from "./legacy-redirects";
 
 const OutboxPage = lazy(async () => ({
   default: (await import("@/discovery/about/outbox-page")).OutboxPage,
@@ -26,7 +27,7 @@ export function AppRoutes() {
       <Route path="/coordinator/:coordinatorIdentifier" element={<PageToCome title="CI coordinator" />} />
       <Route path="/provider/:providerIdentifier" element={<PageToCome title="CI provider" />} />
       <Route path="/:nip19" element={<PageToCome title="Identifier" />} />
-      <Route path="/*" element={<PageToCome title="Repository" />} />
+      <Route path="/*" element={<LegacyRedirects />} />
     </Routes>
   );
 }

@@ -15,7 +15,9 @@ export type RecoveryToastFields = ToastFields & {
 
 /** The open dialog on top, where a toast must stand to be reachable. */
 export function openDialogElement(): Element | undefined {
-  const dialogs = document.querySelectorAll('[role="dialog"][data-state="open"]:not([aria-hidden="true"])');
+  const dialogs = document.querySelectorAll(
+    ':is([role="dialog"], [role="alertdialog"])[data-state="open"]:not([aria-hidden="true"])',
+  );
   return dialogs[dialogs.length - 1];
 }
 

@@ -1,0 +1,37 @@
+import { Heart } from "lucide-react";
+import { useMemo } from "react";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { useRecoverableAction } from "@/identity/people/use-recoverable-action";
+import { useAuthModal } from "@/identity/sign-in/auth-modal-context";
+import { useRepoFollowers } from "@/repo/social/social-counts";
+import { useFollowRepo, useIsFollowingRepo } from "@/repo/social/use-follow-repo";
+import { SocialButton } from "./social-button";
+
+export function RepoFollowButton({ repoCoord }: { repoCoord: string }) {
+  const coordinates = useMemo(() => [repoCoord], [repoCoord]);
+  const { count, followers } = useRepoFollowers(coordinates);
+  const isFollowing = useIsFollowingRepo(coordinates) ?? false;
+  const { followRepo, unfollowRepo, pending } = useFollowRepo();
+  const isSignedIn = useActivePubkey() !== undefined;
+  const { openAuthModal } = useAuthModal();
+  const attempt = useRecoverableAction();
+  const press = () => {
+    if (!isSignedIn) openAuthModal();
+    else if (isFollowing) void attempt("Failed to unfollow repository", () => unfollowRepo(repoCoord));
+    else void attempt("Failed to follow repository", () => followRepo(repoCoord));
+  };
+  return (
+    <SocialButton
+      icon={Heart}
+      label={isFollowing ? "Following" : "Follow"}
+      title={isFollowing ? "Unfollow this repository" : "Follow this repository"}
+      pressed={isFollowing}
+      busy={pending}
+      onPress={press}
+      count={count}
+      peopleTitle="Followers"
+      summary={`${count} follower${count === 1 ? "" : "s"}`}
+      people={followers.map((pubkey) => ({ pubkey }))}
+    />
+  );
+}

@@ -1,0 +1,84 @@
+import { Star } from "lucide-react";
+import type { NostrEvent } from "nostr-tools/pure";
+import { useEffect, useState } from "react";
+import { useLocation, useNavigate } from "react-router";
+import { deleteEventsAction, reactAction } from "@/conversation/actions/react-and-delete-actions";
+import { actionRunner } from "@/identity/accounts/action-runner";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { useAuthModal } from "@/identity/sign-in/auth-modal-context";
+import { useRepoStars } from "@/repo/social/social-counts";
+import { useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
+import { SocialButton } from "./social-button";
+
+/** Whom a link to the stargazers points out. It is taken from the address, so that going back doesn't open them again. */
+function useStargazerOfLink(): string | undefined {
+  const location = useLocation();
+  const navigate = useNavigate();
+  const [stargazer] = useState(() => new URLSearchParams(location.search).get("stargazer") ?? undefined);
+  useEffect(() => {
+    const parameters = new URLSearchParams(location.search);
+    if (!parameters.has("stargazer")) return;
+    parameters.delete("stargazer");
+    const { pathname, hash, state } = location;
+    navigate({ pathname, search: parameters.toString(), hash }, { replace: true, state });
+  }, [location, navigate]);
+  return stargazer;
+}
+
+interface RepoStarButtonProps {
+  /** The one that is starred: the selected maintainer's. */
+  targetAnnouncement: NostrEvent | undefined;
+  /** All whose stars count. */
+  allAnnouncements: readonly NostrEvent[];
+  repoCoords: readonly string[];
+}
+
+export function RepoStarButton({ targetAnnouncement, allAnnouncements, repoCoords }: RepoStarButtonProps) {
+  const { count, isStarred, myStarEvent, stargazers } = useRepoStars(allAnnouncements);
+  const isSignedIn = useActivePubkey() !== undefined;
+  const { openAuthModal } = useAuthModal();
+  const { toast } = useRecoveryToast();
+  const [busy, setBusy] = useState(false);
+  const stargazer = useStargazerOfLink();
+  const [open, setOpen] = useState(stargazer !== undefined);
+
+  const change = async () => {
+    if (!targetAnnouncement) return;
+    setBusy(true);
+    try {
+      if (myStarEvent) await actionRunner.run(deleteEventsAction, [myStarEvent], repoCoords);
+      else await actionRunner.run(reactAction, targetAnnouncement, "+", repoCoords);
+    } finally {
+      setBusy(false);
+    }
+  };
+  const press = () => {
+    if (!isSignedIn) return openAuthModal();
+    change().catch((error: unknown) =>
+      toast({
+        title: "Could not update repository star",
+        description: (error instanceof Error && error.message) || "Request failed",
+        variant: "destructive",
+        recovery: { action: change },
+      }),
+    );
+  };
+  return (
+    <SocialButton
+      icon={Star}
+      label="Star"
+      title={isStarred ? "Unstar this repository" : "Star this repository"}
+      pressed={isStarred}
+      busy={busy}
+      disabled={!targetAnnouncement}
+      onPress={press}
+      count={count}
+      peopleTitle="Stargazers"
+      summary={`${count} stargazer${count === 1 ? "" : "s"}`}
+      people={stargazers.map((pubkey) => ({ pubkey }))}
+      highlighted={stargazer}
+      open={open}
+      onOpenChange={setOpen}
+    />
+  );
+}

@@ -1,0 +1,161 @@
+import type { NostrEvent } from "nostr-tools/pure";
+import { type ReactNode, useId, useState } from "react";
+import { useNavigate } from "react-router";
+import { actionRunner } from "@/identity/accounts/action-runner";
+import { useUserPath } from "@/identity/names/use-verified-nip05";
+import { trimToOptional } from "@/lib/text-lists";
+import {
+  AlertDialog,
+  AlertDialogCancel,
+  AlertDialogContent,
+  AlertDialogDescription,
+  AlertDialogFooter,
+  AlertDialogHeader,
+  AlertDialogTitle,
+} from "@/ui/controls/alert-dialog";
+import { Button } from "@/ui/controls/button";
+import { Label } from "@/ui/controls/label";
+import { RadioGroup, RadioGroupItem } from "@/ui/controls/radio-group";
+import { Textarea } from "@/ui/controls/textarea";
+import { toast } from "@/ui/feedback/toast-store";
+import { useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
+import { announcementTime } from "./about-text";
+import { type AnnouncementDeletion, deleteRepoAnnouncementAction } from "./delete-announcement";
+
+const DELETED: Record<AnnouncementDeletion, { title: string; description: string }> = {
+  repo: {
+    title: "Repository deleted",
+    description:
+      "A deletion request has been published. Relays will remove all versions of this repository announcement.",
+  },
+  version: {
+    title: "Announcement version deleted",
+    description: "A deletion request has been published for this version of the announcement.",
+  },
+};
+
+interface DeleteRepoModalProps {
+  announcement: NostrEvent;
+  repoCoords: readonly string[];
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+}
+
+export function DeleteRepoModal(props: DeleteRepoModalProps) {
+  const [busy, setBusy] = useState(false);
+  return (
+    <AlertDialog open={props.open} onOpenChange={(open) => !busy && props.onOpenChange(open)}>
+      <AlertDialogContent>
+        {/* Made anew each time the dialog opens, so that earlier choices are gone. */}
+        <DeletionForm {...props} busy={busy} setBusy={setBusy} />
+      </AlertDialogContent>
+    </AlertDialog>
+  );
+}
+
+function DeletionForm({
+  announcement,
+  repoCoords,
+  onOpenChange,
+  busy,
+  setBusy,
+}: DeleteRepoModalProps & { busy: boolean; setBusy: (busy: boolean) => void }) {
+  const [mode, setMode] = useState<AnnouncementDeletion>("version");
+  const [reason, setReason] = useState("");
+  const { toast: recoveryToast } = useRecoveryToast();
+  const navigate = useNavigate();
+  const authorPath = useUserPath(announcement.pubkey);
+  const reasonId = useId();
+
+  const remove = async () => {
+    setBusy(true);
+    try {
+      const sentReason = trimToOptional(reason);
+      await actionRunner.run(deleteRepoAnnouncementAction, announcement, mode, repoCoords, sentReason);
+    } finally {
+      setBusy(false);
+    }
+    toast(DELETED[mode]);
+    onOpenChange(false);
+    navigate(`${authorPath}?tab=repositories`);
+  };
+  const confirm = () =>
+    remove().catch((error: unknown) => {
+      console.error("[DeleteRepoModal] failed to delete:", error);
+      recoveryToast({
+        title: "Delete failed",
+        description: "Could not publish the deletion request. Please try again.",
+        variant: "destructive",
+        recovery: { action: remove },
+      });
+    });
+
+  return (
+    <>
+      <AlertDialogHeader>
+        <AlertDialogTitle>Delete repository announcement</AlertDialogTitle>
+        <AlertDialogDescription>
+          This will publish a NIP-09 deletion request. Other clients and relays may honour it, but deletion
+          cannot be guaranteed across all relays.
+        </AlertDialogDescription>
+      </AlertDialogHeader>
+      <RadioGroup
+        aria-label="What to delete"
+        value={mode}
+        onValueChange={(value) => setMode(value === "repo" ? "repo" : "version")}
+        disabled={busy}
+      >
+        <DeletionChoice value="version" label="Delete this version">
+          Removes only the announcement published on {announcementTime(announcement)} (event{" "}
+          {announcement.id.slice(0, 8)}…).
+        </DeletionChoice>
+        <DeletionChoice value="repo" label="Delete entire repository">
+          Requests deletion of <em>all versions</em> of this repository announcement (kind:30617{" "}
+          <code className="font-mono">`a`</code> tag). Relays will remove the entire announcement history.
+        </DeletionChoice>
+      </RadioGroup>
+      <div className="space-y-1.5">
+        <Label htmlFor={reasonId}>
+          Reason <span className="font-normal text-muted">(optional)</span>
+        </Label>
+        <Textarea
+          id={reasonId}
+          rows={2}
+          value={reason}
+          disabled={busy}
+          placeholder="e.g. repository moved to a different address"
+          onChange={(event) => setReason(event.target.value)}
+        />
+      </div>
+      <AlertDialogFooter>
+        <AlertDialogCancel disabled={busy}>Cancel</AlertDialogCancel>
+        <Button variant="destructive" busy={busy} onClick={confirm}>
+          {busy ? "Deleting…" : mode === "repo" ? "Delete entire repository" : "Delete this version"}
+        </Button>
+      </AlertDialogFooter>
+    </>
+  );
+}
+
+function DeletionChoice({
+  value,
+  label,
+  children,
+}: {
+  value: AnnouncementDeletion;
+  label: string;
+  children: ReactNode;
+}) {
+  const id = useId();
+  return (
+    <div className="flex gap-3 rounded-md border p-3 has-data-[state=checked]:border-accent">
+      <RadioGroupItem id={id} value={value} aria-describedby={`${id}-text`} className="mt-0.5" />
+      <div className="min-w-0">
+        <Label htmlFor={id}>{label}</Label>
+        <p id={`${id}-text`} className="text-sm text-muted">
+          {children}
+        </p>
+      </div>
+    </div>
+  );
+}
