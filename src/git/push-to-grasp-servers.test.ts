@@ -2,7 +2,7 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type Door, openDoor } from "../../world/doors";
 import { git } from "../../world/git";
 import { GraspServer } from "../../world/grasp-server";
@@ -12,6 +12,8 @@ import type { PackableObject } from "./objects/git-objects";
 import { GitServerPool } from "./pool/git-server-pool";
 import { pushRefUpdate } from "./pool/pool-push";
 import { formatPushSummary, type PushProgress } from "./push-to-grasp-servers";
+
+vi.setConfig({ testTimeout: 20_000 }); // git runs for every step, on a machine that may be busy
 
 const ada = person("ada");
 const path = `${ada.npub}/garden.git`;

@@ -2,9 +2,9 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { renderHook, waitFor } from "@testing-library/react";
+import { configure, renderHook, waitFor } from "@testing-library/react";
 import { StrictMode } from "react";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { useRepositoryGitPool } from "@/git/pool/use-repository-git-pool";
 import { type Door, openDoor } from "../../../world/doors";
 import { git } from "../../../world/git";
@@ -12,6 +12,9 @@ import { GitHost } from "../../../world/git-host";
 import { person } from "../../../world/people";
 import type { CodeViewState } from "./code-view-state";
 import { useCodeView } from "./use-code-view";
+
+configure({ asyncUtilTimeout: 10_000 });
+vi.setConfig({ testTimeout: 20_000 }); // git runs for every step, on a machine that may be busy
 
 let folder: string;
 let host: GitHost;

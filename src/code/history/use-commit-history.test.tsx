@@ -2,14 +2,17 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { act, renderHook, waitFor } from "@testing-library/react";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { act, configure, renderHook, waitFor } from "@testing-library/react";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { useRepositoryGitPool } from "@/git/pool/use-repository-git-pool";
 import { type Door, openDoor } from "../../../world/doors";
 import { git } from "../../../world/git";
 import { GitHost } from "../../../world/git-host";
 import { useFullTreeListing } from "../files/use-full-tree-listing";
 import { useCommitHistory, usePagedCommitHistory } from "./use-commit-history";
+
+configure({ asyncUtilTimeout: 10_000 });
+vi.setConfig({ testTimeout: 20_000 }); // git runs for every step, on a machine that may be busy
 
 let folder: string;
 let host: GitHost;

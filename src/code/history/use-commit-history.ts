@@ -5,8 +5,9 @@ import type { GitServerPool } from "@/git/pool/git-server-pool";
 import type { GitPoolState } from "@/git/pool/pool-state";
 import { useEffectiveInfoRefs } from "@/git/pool/use-effective-info-refs";
 import { waitForInfoRefs } from "@/git/pool/wait-for-pool";
-import { type RecoveryState, useAutoRetry } from "@/ui/feedback/use-auto-retry";
+import type { RecoveryState } from "@/ui/feedback/use-auto-retry";
 import { resolveHistoryRef } from "../refs/ref-resolution";
+import { useReadRecovery } from "../use-read-recovery";
 
 export const HISTORY_PAGE_SIZE = 50;
 const NO_URLS: readonly string[] = [];
@@ -88,17 +89,13 @@ export function useCommitHistory(
     return () => run.abort();
   }, [pool, ref, commitId, maximum, urls, stopCommit, retries]);
 
-  const requiresSigning = pool?.requiresSigningForReads ?? true;
-  const recovery = useAutoRetry({
-    // biome-ignore lint/correctness/useExhaustiveDependencies: each of them makes it another history
-    resourceKey: useMemo(() => ({}), [pool, ref, maximum, urls, stopCommit]),
+  const recovery = useReadRecovery(pool, {
+    subject: [ref, maximum, stopCommit, ...urls].join("\n"),
     failed: history.error !== undefined,
     busy: history.loading || poolState.loading || poolState.pulling,
-    onRetry: async (signal) => {
-      await pool?.retryReads({ refreshRefs: !isFullCommitId(ref) });
-      if (!signal.aborted) setRetries((count) => count + 1);
-    },
-    policy: { mode: "read", requiresSigning, context: "availability" },
+    context: "availability",
+    refreshRefs: !isFullCommitId(ref),
+    reload: () => setRetries((count) => count + 1),
   });
   return { ...history, recovery };
 }

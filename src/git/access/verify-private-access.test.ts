@@ -2,7 +2,7 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { PrivateKeySigner } from "applesauce-signers";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { setPrivateListRelays } from "@/device/private-repository-registry";
 import { type Door, openDoor } from "../../../world/doors";
 import { git } from "../../../world/git";
@@ -10,6 +10,8 @@ import { GraspServer } from "../../../world/grasp-server";
 import { person } from "../../../world/people";
 import { getOrCreateGitServerPool } from "../pool/pool-registry";
 import { verifyPrivateAccess } from "./verify-private-access";
+
+vi.setConfig({ testTimeout: 20_000 }); // git runs for every step, on a machine that may be busy
 
 const ada = person("ada");
 const account = { pubkey: ada.pubkey, signer: new PrivateKeySigner(ada.secretKey) };

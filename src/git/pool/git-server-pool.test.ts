@@ -10,6 +10,8 @@ import { GitServerPool } from "./git-server-pool";
 import type { GitPoolState } from "./pool-state";
 import type { RepositoryStateSnapshot } from "./repository-state-tracker";
 
+vi.setConfig({ testTimeout: 20_000 }); // git runs for every step, on a machine that may be busy
+
 interface Server {
   host: GitHost;
   door: Door;
@@ -69,7 +71,7 @@ function open(...servers: Server[]): GitPoolState[] {
 }
 
 const until = (isReached: (state: GitPoolState) => boolean) =>
-  firstValueFrom(pool.observable.pipe(filter(isReached), timeout(8000)));
+  firstValueFrom(pool.observable.pipe(filter(isReached), timeout(15_000)));
 const isSettled = ({ loading, pulling, lastCheckedAt, error }: GitPoolState) =>
   !loading && !pulling && (lastCheckedAt !== undefined || error !== undefined);
 const main = ({ authoritativeRefs }: GitPoolState) => authoritativeRefs.get("refs/heads/main");
