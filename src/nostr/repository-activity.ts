@@ -87,12 +87,14 @@ export interface RepoActivityInput {
 
 /**
  * The same for all that repository pages show: stars, zaps, applications and CI runs come along unless `skipMeta` is
- * set, and the pull requests that others are stacked on.
+ * set, and the pull requests that others are stacked on. `onRelayAnswer` hears of each relay that has told which items
+ * there are, or won't.
  */
 export function subscribeRepoActivity(
   input$: Observable<RepoActivityInput>,
   group: LiveRelayGroup,
   skipMeta = false,
+  onRelayAnswer?: () => void,
 ): Observable<NostrEvent> {
   const queries = mergeMap(({ coords }: RepoActivityInput) => {
     const items = coords.map(itemRootsChunk);
@@ -106,7 +108,8 @@ export function subscribeRepoActivity(
   const chunks$ = input$.pipe(
     connect((inputs$) => merge(inputs$.pipe(queries), inputs$.pipe(stackParentQueries))),
   );
-  return followItems(group, chunks$, !skipMeta && relayCurationModeSetting.value === "outbox");
+  const asksAuthors = !skipMeta && relayCurationModeSetting.value === "outbox";
+  return followItems(group, chunks$, asksAuthors, onRelayAnswer);
 }
 
 /** Pull requests come in bursts, and each may bring another commit to look for. */
@@ -144,6 +147,7 @@ function followItems(
   group: LiveRelayGroup,
   chunks$: Observable<AdditiveFilterChunk>,
   asksAuthors: boolean,
+  onRelayAnswer?: () => void,
 ): Observable<NostrEvent> {
   return defer(() => {
     const feed = new ItemActivityFeed();
@@ -167,7 +171,7 @@ function followItems(
       relayPool,
       relayUrls,
       { initial: [], additions$ },
-      { settle: false },
+      { settle: false, onRelaySettle: onRelayAnswer, onRelayError: onRelayAnswer },
     ).pipe(
       filter((event): event is NostrEvent => event !== "EOSE"),
       filter((event) => {

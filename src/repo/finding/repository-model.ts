@@ -6,7 +6,7 @@ import { isDeletedByAuthor } from "@/events/authority/author-deletions";
 import { resolveRepositoryView } from "@/events/authority/repository-components";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
-import { groupBy } from "@/lib/group-by";
+import { deletionsBy } from "./deletions-by-author";
 
 interface Person {
   /** Their announcement's members belong to the repository as well. Others only have a past in it. */
@@ -14,15 +14,6 @@ interface Person {
   current?: NostrEvent | undefined;
   /** Shows that there was an announcement once it has been deleted. */
   lastSeen?: NostrEvent;
-}
-
-/** Hundreds of repositories read the same long list of deletions: it is sorted out once. */
-const deletionsByAuthor = new WeakMap<readonly NostrEvent[], ReadonlyMap<string, readonly NostrEvent[]>>();
-
-function deletionsBy(authors: Iterable<string>, evidence: readonly NostrEvent[]): NostrEvent[] {
-  const known = deletionsByAuthor.get(evidence) ?? groupBy(evidence, (deletion) => deletion.pubkey);
-  deletionsByAuthor.set(evidence, known);
-  return Array.from(authors).flatMap((author) => known.get(author) ?? []);
 }
 
 function sameEvents(a: readonly NostrEvent[], b: readonly NostrEvent[]): boolean {

@@ -1,0 +1,113 @@
+import "fake-indexeddb/auto";
+import { EventStore } from "applesauce-core/event-store";
+import type { NostrEvent } from "nostr-tools/pure";
+import { BehaviorSubject, type Observable, type Subscription } from "rxjs";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { sampleEvent } from "@/events/sample-event";
+import type { ItemSummary } from "@/events/threads/item-summaries";
+import { IssueListModel, ItemStatusModel, PrListModel, ValidStatusEventIdsModel } from "./item-models";
+
+const [ADA, BEN, CLEO, DAN] = ["a", "b", "c", "d"].map((letter) => letter.repeat(64)) as [
+  string,
+  string,
+  string,
+  string,
+];
+const GARDEN = `30617:${ADA}:garden`;
+const FORK = `30617:${BEN}:garden`;
+
+let store: EventStore;
+const running: Subscription[] = [];
+beforeEach(() => {
+  store = new EventStore();
+  store.verifyEvent = () => true;
+});
+afterEach(() => {
+  for (const subscription of running.splice(0)) subscription.unsubscribe();
+});
+
+function add(kind: number, pubkey: string, created_at: number, ...tags: string[][]): NostrEvent {
+  const event = sampleEvent({ kind, pubkey, created_at, tags });
+  store.add(event);
+  return event;
+}
+const about = (item: NostrEvent) => ["e", item.id, "", "root"];
+
+function follow<T>(values: Observable<T>): () => T | undefined {
+  let latest: T | undefined;
+  running.push(
+    values.subscribe((value) => {
+      latest = value;
+    }),
+  );
+  return () => latest;
+}
+const brief = (items: readonly ItemSummary[] | undefined) =>
+  items?.map(({ id, status, commentCount }) => [id, status, commentCount]);
+
+it("lists the issues of all members' coordinates, with what is said about each, as it changes", async () => {
+  const old = add(1621, CLEO, 100, ["a", GARDEN]);
+  add(1621, CLEO, 100, ["a", GARDEN, "", "mention"]);
+  const issues = follow(store.model(IssueListModel, [GARDEN, FORK]));
+  await expect.poll(() => brief(issues())).toEqual([[old.id, "open", 0]]);
+
+  const theirs = add(1621, DAN, 200, ["a", FORK]);
+  add(1111, DAN, 300, ["E", old.id], ["e", old.id]);
+  add(1632, DAN, 400, about(old)); // neither a member nor the author
+  const closing = add(1632, BEN, 500, about(theirs));
+  await expect
+    .poll(() => brief(issues()))
+    .toEqual([
+      [theirs.id, "closed", 0],
+      [old.id, "open", 1],
+    ]);
+
+  const itemOf = ({ id }: NostrEvent) => issues()?.find((item) => item.id === id);
+  const unchanged = itemOf(old);
+  store.remove(closing);
+  await expect.poll(() => itemOf(theirs)?.status).toBe("open");
+  expect(itemOf(old) === unchanged).toBe(true); // lists draw only what changed
+  store.remove(theirs);
+  await expect.poll(() => issues()?.length).toBe(1);
+});
+
+it("lists pull requests and the first patches of series", async () => {
+  const patch = (created_at: number, ...marks: string[]) =>
+    add(1617, CLEO, created_at, ["a", GARDEN], ...marks.map((mark) => ["t", mark]));
+  const first = patch(100, "root");
+  patch(100);
+  patch(100, "root", "root-revision");
+  patch(100, "root", "revision-root");
+  const pr = add(1618, CLEO, 200, ["a", GARDEN], ["branch-name", "x"]);
+  const prs = follow(store.model(PrListModel, [GARDEN]));
+  const kinds = () => prs()?.map(({ id, itemType, lastActivityAt }) => [id, itemType, lastActivityAt]);
+  await expect.poll(kinds).toEqual([
+    [pr.id, "pr", 200],
+    [first.id, "patch", 100],
+  ]);
+  add(1619, CLEO, 300, ["E", first.id]);
+  await expect.poll(kinds).toEqual([
+    [first.id, "patch", 300],
+    [pr.id, "pr", 200],
+  ]);
+});
+
+it("judges the status of a single item by its repository as soon as that is known, and knows of its deletion", async () => {
+  const item = add(1621, CLEO, 100, ["a", GARDEN]);
+  const closing = add(1632, ADA, 200, about(item));
+  const evidence = new BehaviorSubject<readonly NostrEvent[]>([]);
+  const status = follow(store.model(ItemStatusModel, item, evidence));
+  const valid = follow(store.model(ValidStatusEventIdsModel, [item.id, "e".repeat(64)], evidence));
+  expect(status()?.status).toBe("open");
+  expect([...(valid() ?? [])]).toEqual([]);
+
+  add(30617, ADA, 50, ["d", "garden"]);
+  expect(status()?.status).toBe("closed");
+  expect([...(valid() ?? [])]).toEqual([closing.id]);
+
+  const byStranger = sampleEvent({ kind: 5, pubkey: DAN, created_at: 300, tags: [["e", item.id]] });
+  evidence.next([byStranger]);
+  expect(status()?.status).toBe("closed");
+  evidence.next([byStranger, { ...byStranger, id: "f".repeat(64), pubkey: CLEO }]);
+  expect(status()?.status).toBe("deleted");
+});

@@ -1,0 +1,240 @@
+import type { IEventStore, Model } from "applesauce-core/event-store";
+import type { NostrEvent } from "nostr-tools/pure";
+import { combineLatest, distinctUntilChanged, filter, map, Observable, of, startWith, switchMap } from "rxjs";
+import { type RoleHistory, roleHistoryKey } from "@/events/authority/role-history";
+import { coordinatePubkey, parseRepoCoordinateParts } from "@/events/coordinates";
+import {
+  COMMENT_KIND,
+  DELETION_KIND,
+  ISSUE_KIND,
+  LABEL_KIND,
+  LEGACY_REPLY_KINDS,
+  PATCH_KIND,
+  PATCH_PR_KINDS,
+  PR_KIND,
+  PR_UPDATE_KIND,
+  STATUS_KIND_SET,
+  ZAP_RECEIPT_KIND,
+} from "@/events/event-kinds";
+import { repositoryCoordinatesOf } from "@/events/items/item-readers";
+import { tagValues } from "@/events/tag-values";
+import { referencesAnyRepo } from "@/events/threads/item-authority";
+import {
+  type ItemSummary,
+  type PatchPrSummary,
+  summarizeItem,
+  summarizeItems,
+  summarizePatchPrItems,
+} from "@/events/threads/item-summaries";
+import { workInSlices } from "@/lib/hand-back-thread";
+import { compareEventsByTime } from "@/lib/newest-first";
+import { sameStringList } from "@/lib/sets";
+import { deletionsBy } from "../finding/deletions-by-author";
+import { RepositoryModel } from "../finding/repository-model";
+import { itemEventsOf, synchronous } from "./item-events";
+
+// The event store never holds what its author deleted, so the lists need no deletions.
+
+const CHANGES_GATHERED_MS = 100;
+const SUMMARIZED_AT_ONCE = 50;
+
+/** The first patch of a series; new versions of one start no item of their own. */
+function isItemRoot(event: NostrEvent): boolean {
+  if (event.kind !== PATCH_KIND) return event.kind === ISSUE_KIND || event.kind === PR_KIND;
+  const marks = tagValues(event, "t");
+  return marks.includes("root") && !marks.includes("root-revision") && !marks.includes("revision-root");
+}
+
+interface RelatedEvents {
+  readonly essentials: readonly NostrEvent[];
+  readonly comments: readonly NostrEvent[];
+  readonly zaps: readonly NostrEvent[];
+  readonly prUpdateEvents: readonly NostrEvent[];
+}
+
+function relatedEvents(store: IEventStore, roots: readonly NostrEvent[]): RelatedEvents {
+  const index = itemEventsOf(store);
+  const related = new Set(roots.flatMap(({ id }) => [...index.of(id)])); // one event may name several of them
+  const ofKind = (test: (kind: number) => boolean) => [...related].filter(({ kind }) => test(kind));
+  return {
+    // Of two statuses of the same second the one met first counts: that must not depend on which arrived first.
+    essentials: ofKind((kind) => kind === LABEL_KIND || STATUS_KIND_SET.has(kind)).sort((a, b) =>
+      compareEventsByTime(b, a),
+    ),
+    comments: ofKind((kind) => kind === COMMENT_KIND || LEGACY_REPLY_KINDS.includes(kind)),
+    zaps: ofKind((kind) => kind === ZAP_RECEIPT_KIND),
+    prUpdateEvents: ofKind((kind) => kind === PR_UPDATE_KIND),
+  };
+}
+
+/**
+ * The items of a repository, most recently active first. Thousands of them may be loading at once: only those that
+ * changed are summarised again, a few at a time so that the page stays responsive.
+ */
+function watchItems<Summary extends ItemSummary>(
+  coordinates: readonly string[],
+  kinds: readonly number[],
+  summarize: (
+    roots: readonly NostrEvent[],
+    related: RelatedEvents,
+    authorised: ReadonlySet<string>,
+  ) => Summary[],
+): Model<Summary[]> {
+  return (anyStore) =>
+    new Observable((subscriber) => {
+      const store = synchronous(anyStore);
+      const wanted = new Set(coordinates);
+      const authorised = new Set(coordinates.flatMap((coordinate) => coordinatePubkey(coordinate) ?? []));
+      const roots = new Map<string, NostrEvent>();
+      const summaries = new Map<string, Summary>();
+      const outdated = new Set<string>();
+      let nextRun: ReturnType<typeof setTimeout> | undefined;
+      let isRunning = false;
+
+      const belongs = (event: NostrEvent) =>
+        kinds.includes(event.kind) && isItemRoot(event) && referencesAnyRepo(event, wanted);
+      function update(id: string) {
+        outdated.add(id);
+        if (!isRunning) nextRun ??= setTimeout(run, CHANGES_GATHERED_MS);
+      }
+
+      function* summarizeOutdated() {
+        const ids = [...outdated];
+        outdated.clear();
+        while (ids.length > 0 && !subscriber.closed) {
+          const batch = ids.splice(-SUMMARIZED_AT_ONCE);
+          for (const id of batch) if (!roots.has(id)) summaries.delete(id);
+          const present = batch.flatMap((id) => roots.get(id) ?? []);
+          for (const summary of summarize(present, relatedEvents(store, present), authorised))
+            if (roots.has(summary.id)) summaries.set(summary.id, summary);
+          yield;
+        }
+      }
+
+      async function run() {
+        nextRun = undefined;
+        isRunning = true;
+        await workInSlices(summarizeOutdated());
+        isRunning = false;
+        if (subscriber.closed) return;
+        subscriber.next([...summaries.values()].sort((a, b) => b.lastActivityAt - a.lastActivityAt));
+        if (outdated.size > 0) nextRun = setTimeout(run, CHANGES_GATHERED_MS);
+      }
+
+      for (const event of store.getByFilters({ kinds: [...kinds] })) {
+        if (!belongs(event)) continue;
+        roots.set(event.id, event);
+        outdated.add(event.id);
+      }
+      subscriber.add(
+        store.insert$.subscribe((event) => {
+          if (!belongs(event)) return;
+          roots.set(event.id, event);
+          update(event.id);
+        }),
+      );
+      subscriber.add(store.remove$.subscribe(({ id }) => roots.delete(id) && update(id)));
+      subscriber.add(itemEventsOf(store).changed$.subscribe((id) => roots.has(id) && update(id)));
+      subscriber.add(() => clearTimeout(nextRun));
+      void run();
+    });
+}
+
+/** The issues of a repository, which has one coordinate for each of its members. */
+export function IssueListModel(
+  coordinates: readonly string[],
+  roleHistory?: RoleHistory,
+): Model<ItemSummary[]> {
+  return watchItems(coordinates, [ISSUE_KIND], (roots, { essentials, comments, zaps }, authorised) =>
+    summarizeItems(roots, essentials, comments, zaps, authorised, { roleHistory }),
+  );
+}
+
+/** Its pull requests and patches. */
+export function PrListModel(
+  coordinates: readonly string[],
+  roleHistory?: RoleHistory,
+): Model<PatchPrSummary[]> {
+  return watchItems(coordinates, PATCH_PR_KINDS, (roots, related, authorised) => {
+    const { essentials, comments, zaps, prUpdateEvents } = related;
+    return summarizePatchPrItems(roots, essentials, comments, zaps, authorised, {
+      roleHistory,
+      prUpdateEvents,
+    });
+  });
+}
+
+function listKey(coordinates: readonly string[], roleHistory?: RoleHistory): string {
+  return `${coordinates.join()} ${roleHistoryKey(roleHistory)}`;
+}
+IssueListModel.getKey = listKey;
+PrListModel.getKey = listKey;
+
+/**
+ * The status of one item, wherever it shows. Until its repository is known, what the item's author says of it counts.
+ * The item may have been deleted, and be known only to the caller.
+ */
+export function ItemStatusModel(
+  item: NostrEvent,
+  deletionEvidence: Observable<readonly NostrEvent[]> = of([]),
+): Model<ItemSummary> {
+  return (store) => {
+    const [coordinate] = repositoryCoordinatesOf(item);
+    const repository = coordinate === undefined ? undefined : parseRepoCoordinateParts(coordinate);
+    const repo$ = repository
+      ? store
+          .model(RepositoryModel, repository.pubkey, repository.dTag, deletionEvidence)
+          .pipe(startWith(undefined))
+      : of(undefined);
+    const changed$ = itemEventsOf(synchronous(store)).changed$.pipe(
+      filter((id) => id === item.id),
+      startWith(item.id),
+    );
+    const deletions$ = deletionEvidence.pipe(
+      map((evidence) => deletionsBy([item.pubkey], evidence).filter((event) => namesEvent(event, item.id))),
+      distinctUntilChanged((a, b) => a.length === b.length),
+    );
+    return combineLatest([repo$, changed$, deletions$]).pipe(
+      map(([repo, , deletions]) => {
+        const { essentials } = relatedEvents(synchronous(store), [item]);
+        const members = new Set(repo?.confirmedMembers);
+        return summarizeItem(item, [...essentials, ...deletions], [], [], members, {
+          roleHistory: repo?.roleHistory,
+        });
+      }),
+    );
+  };
+}
+ItemStatusModel.getKey = (item: NostrEvent, deletionEvidence?: Observable<readonly NostrEvent[]>): string =>
+  `${item.id} ${deletionEvidence ? "with deletions" : ""}`;
+
+function namesEvent(deletion: NostrEvent, id: string): boolean {
+  return deletion.kind === DELETION_KIND && deletion.tags.some((tag) => tag[0] === "e" && tag[1] === id);
+}
+
+const NO_IDS: ReadonlySet<string> = new Set();
+
+/** Those statuses of the items that somebody set who may. */
+export function ValidStatusEventIdsModel(
+  itemIds: readonly string[],
+  deletionEvidence?: Observable<readonly NostrEvent[]>,
+): Model<ReadonlySet<string>> {
+  return (store) => {
+    if (itemIds.length === 0) return of(NO_IDS);
+    const idsOfEach = itemIds.map((id) =>
+      store.event(id).pipe(
+        switchMap((item) =>
+          item && isItemRoot(item) ? store.model(ItemStatusModel, item, deletionEvidence) : of(undefined),
+        ),
+        map((summary) => summary?.validStatusEventIds ?? []),
+        startWith([]),
+        distinctUntilChanged(sameStringList),
+      ),
+    );
+    return combineLatest(idsOfEach).pipe(map((ids) => new Set(ids.flat())));
+  };
+}
+ValidStatusEventIdsModel.getKey = (
+  itemIds: readonly string[],
+  deletionEvidence?: Observable<readonly NostrEvent[]>,
+): string => `${itemIds.join()} ${deletionEvidence ? "with deletions" : ""}`;

@@ -1,0 +1,51 @@
+import "fake-indexeddb/auto";
+import type { Subscription } from "rxjs";
+import { afterEach, expect, it } from "vitest";
+import { createRelayGroup } from "@/nostr/repository-relay-group";
+import { startRelay } from "@/nostr/test-relays";
+import { person } from "../../../world/people";
+import { type RepoItems, repoItemsRun } from "./repo-items";
+
+const [ada, ben] = [person("ada"), person("ben")];
+const coordinate = (identifier: string) => `30617:${ada.pubkey}:${identifier}`;
+
+const running: Subscription[] = [];
+afterEach(() => {
+  for (const subscription of running.splice(0)) subscription.unsubscribe();
+});
+
+function open(identifier: string, ...relays: string[]): () => RepoItems {
+  let latest: RepoItems = {};
+  const { input$, items$ } = repoItemsRun(createRelayGroup(relays), true);
+  const follow = () =>
+    items$.subscribe((items) => {
+      latest = items;
+    });
+  running.push(follow(), follow());
+  input$.next({ coords: [coordinate(identifier)] });
+  return () => latest;
+}
+
+it("tells lists apart that are empty from those that are still loading", async () => {
+  const relay = await startRelay();
+  relay.relay.conduct.endOfStoredAfter = 500;
+  const items = open("empty", relay.url);
+  await expect.poll(() => relay.requests().length).toBeGreaterThan(0);
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(items()).toEqual({ issues: undefined, prs: undefined });
+  await expect.poll(items).toEqual({ issues: [], prs: [] });
+});
+
+it("loads both lists with one run, and follows what happens to their items", async () => {
+  const about = ["a", coordinate("garden")];
+  const [issue, pr] = [ben.sign({ kind: 1621, tags: [about] }), ben.sign({ kind: 1618, tags: [about] })];
+  const relay = await startRelay(issue, pr);
+  const items = open("garden", relay.url);
+  await expect.poll(() => items().issues?.map(({ id }) => id)).toEqual([issue.id]);
+  await expect.poll(() => items().prs?.map(({ id }) => id)).toEqual([pr.id]);
+  const asksForItems = relay.requests().filter((filters) => filters.some((f) => f.kinds?.includes(1621)));
+  expect(asksForItems).toHaveLength(1);
+
+  relay.relay.publish(ada.sign({ kind: 1632, tags: [["e", issue.id, "", "root"]] }));
+  await expect.poll(() => items().issues?.[0]?.status).toBe("closed");
+});
