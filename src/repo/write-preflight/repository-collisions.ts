@@ -1,0 +1,83 @@
+import type { Filter } from "applesauce-core/helpers/filter";
+import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
+import { isRepositoryAnnouncementEvent } from "@/events/repository/announcement";
+import { isRepositoryStateEvent } from "@/events/repository/state-event";
+import { normalizeRelayUrl, uniqueWebSocketRelayUrls } from "@/lib/relay-url";
+import { eventStore } from "@/nostr/event-store";
+import { storedAnnouncementMatching } from "@/nostr/loaders/current-replaceable";
+import { relayPool } from "@/nostr/relay-pool";
+import { resilientRequest } from "@/nostr/subscriptions/resilient-subscription";
+
+const COLLISION_CHECK_TIMEOUT_MS = 10_000;
+
+export interface NamedRelays {
+  /** What messages call them. */
+  readonly name: string;
+  readonly relays: readonly string[];
+}
+
+/**
+ * Brings into the store whatever exists at a repository coordinate that is to be new. Done when at least one relay of
+ * each set has told all it knows.
+ */
+export function checkRepositoryCollisions(filters: Filter[], sets: readonly NamedRelays[]): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const unfinished = new Map(sets.map(({ name, relays }) => [name, uniqueWebSocketRelayUrls(relays)]));
+    for (const [name, relays] of unfinished) {
+      if (relays.length > 0) continue;
+      reject(new Error(`No ${name} are available to check this new repository coordinate.`));
+      return;
+    }
+    const end = (failure?: string) => {
+      clearTimeout(timer);
+      // Not in the turn in which the request is made: it may end before there is anything to unsubscribe.
+      queueMicrotask(() => request.unsubscribe());
+      if (failure === undefined) resolve();
+      else reject(new Error(failure));
+    };
+    const timer = setTimeout(() => {
+      const names = [...unfinished.keys()].join(" and ");
+      end(`Repository collision checks did not settle on ${names}. Please check those relays and try again.`);
+    }, COLLISION_CHECK_TIMEOUT_MS);
+    const request = resilientRequest(relayPool, [...unfinished.values()].flat(), filters, {
+      settle: false,
+      retryCount: 1,
+      onRelayEose: (url) => {
+        const relay = normalizeRelayUrl(url);
+        for (const [name, relays] of unfinished) if (relays.includes(relay)) unfinished.delete(name);
+        if (unfinished.size === 0) end();
+      },
+    }).subscribe({
+      next: (item) => item !== "EOSE" && eventStore.add(item),
+      error: () => end("Repository collision checks failed before the required relay frontiers settled."),
+      complete: () => end("Repository collision checks ended before the required relay frontiers settled."),
+    });
+  });
+}
+
+/** The announcement and state of an earlier attempt to create the same repository. */
+export interface PendingCreation {
+  readonly announcementId?: string;
+  readonly stateId?: string;
+}
+
+/** Refuses an identifier under which the person already has another repository, as far as the store knows. */
+export function assertRepositoryIdentifierFree(
+  pubkey: string,
+  identifier: string,
+  cloneUrls: readonly string[],
+  relays: readonly string[],
+  expected: PendingCreation = {},
+): void {
+  const state = eventStore.getReplaceable(REPO_STATE_KIND, pubkey, identifier);
+  const stored = eventStore.getReplaceable(REPO_ANNOUNCEMENT_KIND, pubkey, identifier);
+  const announcement = stored && isRepositoryAnnouncementEvent(stored) ? stored : undefined;
+  const isAnothers = announcement !== undefined && announcement.id !== expected.announcementId;
+  if (state && isRepositoryStateEvent(state) && (state.id !== expected.stateId || isAnothers))
+    throw new Error("This repository identifier already has published state. Choose another identifier.");
+  if (isAnothers && !storedAnnouncementMatching(pubkey, identifier, cloneUrls, relays)) {
+    throw new Error(
+      "This repository identifier already belongs to a different repository frontier. Choose another identifier.",
+    );
+  }
+}

@@ -1,0 +1,178 @@
+import type { NostrEvent } from "nostr-tools/pure";
+import { type BehaviorSubject, merge, skip } from "rxjs";
+import { REPO_STATE_KIND } from "@/events/event-kinds";
+import { normalizeRelayUrlList } from "@/lib/relay-url";
+import { type Assessment, waitUntil } from "@/lib/wait-until";
+import type { RelayCoverageTracker } from "@/nostr/coverage/relay-coverage";
+import { summarizeRelayCoverage } from "@/nostr/coverage/relay-readiness";
+import { eventStore } from "@/nostr/event-store";
+import { currentReplaceableEvent, fetchReplaceableIfMissing } from "@/nostr/loaders/current-replaceable";
+import { outboxRelaysOf } from "@/nostr/loaders/mailboxes";
+import type { ResolvedRepository } from "../finding/repository-resolution";
+import { checkRepositoryCollisions } from "./repository-collisions";
+
+const COVERAGE_WAIT_MS = 5000;
+
+export interface ReplaceableWriteRequest {
+  /** An announcement or a state. */
+  readonly kind: number;
+  readonly actorPubkey: string;
+  /** The version that the person saw; null when there was none. */
+  readonly expectedEventId: string | null;
+  /** Keeps other writes away until this one is done. */
+  readonly holdWriteWindow?: boolean;
+}
+
+/** What a write may rely on. */
+export interface CheckedReplaceables {
+  /** The person's own version. */
+  readonly actorEvent: NostrEvent | undefined;
+  /** The version that counts: of a state the newest of all maintainers. */
+  readonly winner: NostrEvent | undefined;
+  readonly repositoryRelays: readonly string[];
+  /** Where the person publishes, when that had to be looked through as well. */
+  readonly focusedOutboxRelays: readonly string[];
+}
+
+/** The relays whose word on the current announcement and state counts. */
+export function repositoryWriteRelays({ repo, repoRelayGroup }: ResolvedRepository): string[] {
+  const declared = normalizeRelayUrlList(repo.relays);
+  return repo.isPrivate || declared.length === 0 ? normalizeRelayUrlList(repoRelayGroup.value) : declared;
+}
+
+/** The repository as it is now: coverage trackers, maintainers and candidates are replaced while a check waits. */
+export type CurrentRepository = BehaviorSubject<ResolvedRepository | undefined>;
+
+function getRepository({ value }: CurrentRepository): ResolvedRepository {
+  if (!value) throw new Error("Repository preflight is not ready.");
+  return value;
+}
+
+/** Waits until a relay of the repository has told its latest events, or the deletions that name the candidate. */
+async function waitForCoverage(
+  current: CurrentRepository,
+  deadline: number,
+  candidateId?: string,
+): Promise<string[]> {
+  interface Snapshot {
+    relays: string[];
+    tracker: RelayCoverageTracker;
+    isChecked: boolean;
+  }
+  const { relays } = await waitUntil<Snapshot, Assessment & { summary: string }>({
+    timeoutMs: Math.max(0, deadline - Date.now()),
+    getSnapshot: () => {
+      const resolved = getRepository(current);
+      const relays = repositoryWriteRelays(resolved);
+      if (relays.length === 0)
+        throw new Error(
+          "No admitted repository relay or route hint can confirm the current repository state.",
+        );
+      const { replaceableCoverage, replaceableDeletionCoverage, replaceableDeletionCandidateIds } = resolved;
+      return {
+        relays,
+        tracker: candidateId === undefined ? replaceableCoverage : replaceableDeletionCoverage,
+        isChecked: candidateId === undefined || replaceableDeletionCandidateIds.includes(candidateId),
+      };
+    },
+    assess: ({ relays, tracker, isChecked }) => {
+      const phases = relays.map((relay) => tracker.get(relay)?.phase);
+      return {
+        met: !isChecked || phases.includes("covered"),
+        possible: phases.some(
+          (phase) =>
+            phase === undefined || phase === "initial" || phase === "catching-up" || phase === "stopped",
+        ),
+        summary: summarizeRelayCoverage(tracker, relays),
+      };
+    },
+    changes: ({ tracker }) => merge(tracker.changes$, current.pipe(skip(1))),
+    error: ({ summary }) => {
+      const what =
+        candidateId === undefined
+          ? "the latest repository announcement and state"
+          : "whether the current repository announcement or state was deleted";
+      return new Error(`Couldn't finish checking ${what}. Relay checks: ${summary}. Retry to check again.`);
+    },
+  });
+  return relays;
+}
+
+/**
+ * Lets an announcement or state be rewritten once the repository's relays have shown its latest version. Several
+ * maintainers write them, and each write replaces the whole.
+ */
+export async function runRepositoryPreflight<Result>(
+  current: CurrentRepository,
+  { kind, actorPubkey, expectedEventId, holdWriteWindow = false }: ReplaceableWriteRequest,
+  write: (checked: CheckedReplaceables) => Promise<Result>,
+  onNoDeclaredRelay: () => void,
+): Promise<Result> {
+  const { repo, replaceableWriteWindow } = getRepository(current);
+  const refuseDuringOtherWrite = () => {
+    if (replaceableWriteWindow.isHeld()) {
+      throw new Error(
+        "Another repository state transition is still in progress. Please wait for it to finish.",
+      );
+    }
+  };
+  refuseDuringOtherWrite();
+  const { dTag, isPrivate } = repo;
+  const actorEvent = () => eventStore.getReplaceable(kind, actorPubkey, dTag);
+  const winner = () =>
+    currentReplaceableEvent(kind, actorPubkey, dTag, getRepository(current).repo.confirmedMaintainers);
+
+  let deadline = Date.now() + COVERAGE_WAIT_MS;
+  await waitForCoverage(current, deadline);
+  if (!isPrivate && repo.relays.length === 0) onNoDeclaredRelay();
+
+  await fetchReplaceableIfMissing(kind, actorPubkey, dTag);
+  let focusedOutboxRelays: string[] = [];
+  if (!isPrivate && !actorEvent() && !(kind === REPO_STATE_KIND && winner())) {
+    focusedOutboxRelays = outboxRelaysOf(actorPubkey);
+    await checkRepositoryCollisions(
+      [{ kinds: [kind], authors: [actorPubkey], "#d": [dTag] }],
+      [{ name: "current NIP-65 outbox relays", relays: focusedOutboxRelays }],
+    );
+    deadline = Date.now() + COVERAGE_WAIT_MS;
+  }
+
+  const repositoryRelays = await waitForCoverage(current, deadline);
+  let checked = winner();
+  while (checked) {
+    await waitForCoverage(current, deadline, checked.id);
+    const latest = winner();
+    if (latest?.id === checked.id) break;
+    checked = latest;
+  }
+  if ((checked?.id ?? null) !== expectedEventId) {
+    throw new Error(
+      "The repository announcement or state changed after this operation began. Review the latest value and try again.",
+    );
+  }
+  refuseDuringOtherWrite(); // both may have been checked at the same time
+  const release = holdWriteWindow ? replaceableWriteWindow.hold() : undefined;
+  try {
+    return await write({ actorEvent: actorEvent(), winner: checked, repositoryRelays, focusedOutboxRelays });
+  } finally {
+    release?.();
+  }
+}
+
+/** Starts again what every relay has given up on. */
+export function retryRepositoryCoverage(resolved: ResolvedRepository | undefined): void {
+  if (!resolved || resolved.replaceableWriteWindow.isHeld()) return;
+  const relays = repositoryWriteRelays(resolved);
+  if (relays.length === 0) return;
+  const queries = [
+    ["base", resolved.replaceableCoverage],
+    ["deletions", resolved.replaceableDeletionCoverage],
+  ] as const;
+  for (const [kind, tracker] of queries) {
+    const hasStalled = relays.every((relay) => {
+      const phase = tracker.get(relay)?.phase;
+      return phase === "not-responding" || phase === "unavailable" || phase === "stopped";
+    });
+    if (hasStalled) resolved.restartReplaceableCoverage(kind);
+  }
+}
