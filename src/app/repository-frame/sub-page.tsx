@@ -33,7 +33,7 @@ const toCome = (title: string) => async () => () => <PageToCome title={title} />
  * `page(async () => (await import("@/code/files/code-page")).CodePage)`
  */
 const PAGES: Readonly<Record<PageName, SubPageEntry>> = {
-  code: page(toCome("Code")),
+  code: page(async () => (await import("@/code/files/code-page")).CodePage),
   commits: page(toCome("Commits")),
   commit: page(toCome("Commit")),
   branches: page(toCome("Branches")),

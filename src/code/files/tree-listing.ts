@@ -1,4 +1,5 @@
 import type { GitTree } from "@/git/objects/tree-objects";
+import { fileKindFromPath } from "@/lib/file-kind";
 
 export interface TreeListingEntry {
   name: string;
@@ -71,4 +72,12 @@ export function findFileHashInTree(tree: GitTree, segments: readonly string[]): 
   const name = segments.at(-1);
   const directory = findTreeDirectory(tree, segments.slice(0, -1));
   return name === undefined ? undefined : directory?.files.find((file) => file.name === name)?.hash;
+}
+
+/** The file that introduces a directory. A banner for it may come first in the list, but is no text. */
+export function findReadme(listing: readonly TreeListingEntry[]): TreeListingEntry | undefined {
+  return listing.find(({ name, type }) => {
+    const kind = fileKindFromPath(name)?.kind;
+    return type === "file" && /^readme/i.test(name) && (kind === undefined || kind === "markdown");
+  });
 }

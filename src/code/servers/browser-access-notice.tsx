@@ -1,5 +1,5 @@
 import { TriangleAlert } from "lucide-react";
-import { nip19 } from "nostr-tools";
+import { npubEncode } from "nostr-tools/nip19";
 import type { ReactNode } from "react";
 import { HASHTREE_GIT_VIEWER_URL, HASHTREE_PROJECT_URL, PRODUCT_WEB_URL } from "@/device/built-in-services";
 import { cloneUrlProtocolLabel, usesOnlyHtreeUrls } from "@/links/clone-url-text";
@@ -73,7 +73,7 @@ export function BrowserAccessNotice({
           <p className="text-sm text-muted">
             You can view this repository on{" "}
             <OutsideLink
-              to={`${HASHTREE_GIT_VIEWER_URL}/#/${nip19.npubEncode(pubkey)}/${encodeURIComponent(repoId)}`}
+              to={`${HASHTREE_GIT_VIEWER_URL}/#/${npubEncode(pubkey)}/${encodeURIComponent(repoId)}`}
             >
               {new URL(HASHTREE_GIT_VIEWER_URL).host}
             </OutsideLink>

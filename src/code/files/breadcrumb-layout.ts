@@ -1,0 +1,52 @@
+/** In pixels: the chevron before an item, with the gaps around it. */
+export const BREADCRUMB_SEPARATOR_WIDTH = 22;
+/** In pixels: the "…" that stands for hidden folders. */
+export const BREADCRUMB_ELLIPSIS_WIDTH = 28;
+
+const FALLBACK_CHARACTER_WIDTH = 7.5;
+
+/** How wide a text is in a font of the page, such as "14px sans-serif". */
+export function measureTextWidth(text: string, font: string): number {
+  try {
+    const pen = document.createElement("canvas").getContext("2d");
+    if (pen) {
+      pen.font = font;
+      return pen.measureText(text).width;
+    }
+  } catch {
+    // Some browsers refuse the canvas to protect their visitors.
+  }
+  return text.length * FALLBACK_CHARACTER_WIDTH;
+}
+
+export interface BreadcrumbLayout {
+  /** How many of the folders on the way are shown; the others hide behind "…". */
+  shownFolders: number;
+  /** Something had to be hidden or cut. */
+  truncated: boolean;
+}
+
+/** Which folders fit between the repository and the last segment. A width of 0 is not known yet. */
+export function layoutBreadcrumbs(
+  repoId: string,
+  segments: readonly string[],
+  { width, expanded, measure }: { width: number; expanded: boolean; measure: (text: string) => number },
+): BreadcrumbLayout {
+  const needOf = (text: string) => measure(text) + BREADCRUMB_SEPARATOR_WIDTH;
+  const folders = segments.slice(0, -1);
+  const last = segments.at(-1);
+  const needOfEnds = needOf(repoId) + (last === undefined ? 0 : needOf(last));
+  let shownFolders = expanded ? folders.length : 0;
+  if (!expanded && width > 0) {
+    let room = width - needOfEnds - BREADCRUMB_ELLIPSIS_WIDTH - BREADCRUMB_SEPARATOR_WIDTH;
+    for (const folder of folders) {
+      room -= needOf(folder);
+      if (room < 0) break;
+      shownFolders += 1;
+    }
+  }
+  return {
+    shownFolders,
+    truncated: width > 0 && (shownFolders < folders.length || width < needOfEnds),
+  };
+}

@@ -1,0 +1,191 @@
+import { TriangleAlert } from "lucide-react";
+import { type ReactNode, useCallback, useMemo } from "react";
+import { Link } from "react-router";
+import { treeUrl } from "@/links/code-path";
+import { useRepoContext } from "@/repo/repo-context";
+import { buttonVariants } from "@/ui/controls/button";
+import { RetryControls } from "@/ui/feedback/retry-controls";
+import type { RecoveryState } from "@/ui/feedback/use-auto-retry";
+import { effectiveSource } from "../explorer-source";
+import { type GitPage, GitPageFrame, useGitPage } from "../git-page-frame";
+import { CodeUnavailablePanel } from "../servers/code-unavailable-panel";
+import { useReadRecovery } from "../use-read-recovery";
+import { RepoCodeSidebar } from "./code-sidebar";
+import { CodeToolbar } from "./code-toolbar";
+import type { CodeViewState } from "./code-view-state";
+import { FileTreeRows } from "./file-tree-rows";
+import { FileViewer } from "./file-viewer";
+import { ReadmeCard } from "./readme-card";
+import { StateWarnings } from "./state-warnings";
+import { findReadme } from "./tree-listing";
+import { useCodeView } from "./use-code-view";
+import { useFullTreeListing } from "./use-full-tree-listing";
+
+/** The files of a repository: a directory or a file, at any branch, tag or commit. */
+export function CodePage() {
+  const { repoId, resolved, repoState, treeRefAndPath } = useRepoContext();
+  const { repo } = resolved;
+  const page = useGitPage();
+  const { pool, poolState, selectedSource } = page;
+  const view = useCodeView(pool, { refAndPath: treeRefAndPath, stateRefs: repoState?.refs });
+  const { resolvedRef, resolvedPath = "", error, errorDetail, contentUnavailable } = view;
+  const fullFileTree = useFullTreeListing(pool, view.commitHash);
+  const pathSegments = useMemo(() => resolvedPath.split("/").filter(Boolean), [resolvedPath]);
+
+  const recovery = useReadRecovery(pool, {
+    subject: `${selectedSource} ${treeRefAndPath}`,
+    failed: error !== undefined || contentUnavailable,
+    busy: view.loading || poolState.loading || poolState.pulling,
+    context: retryContext(view),
+    reload: view.reload,
+  });
+
+  const name = repo.name || repoId;
+  const place = resolvedPath ? `${name}/${resolvedPath}` : name;
+  return (
+    <GitPageFrame
+      title={resolvedRef ? `${place} at ${resolvedRef}` : name}
+      description={repo.description || `Browse the source code of ${name}`}
+      aside={!treeRefAndPath || pathSegments.length === 0 ? <RepoCodeSidebar repo={repo} /> : undefined}
+    >
+      <CodeToolbar page={page} view={view} pathSegments={pathSegments} fullFileTree={fullFileTree} />
+      {selectedSource !== "nostr" && <ShownStateWarnings page={page} view={view} />}
+      {error === undefined ? (
+        <CodeViewContent page={page} view={view} pathSegments={pathSegments} recovery={recovery} />
+      ) : errorDetail ? (
+        <CodeUnavailablePanel
+          detail={errorDetail}
+          urls={poolState.urls}
+          cloneUrls={repo.cloneUrls}
+          graspCloneUrls={repo.graspCloneUrls}
+          recovery={recovery}
+        />
+      ) : (
+        <Notice>
+          <TriangleAlert className="size-6 text-muted" aria-hidden />
+          <p role="alert">{error}</p>
+          <RetryControls recovery={recovery} />
+        </Notice>
+      )}
+    </GitPageFrame>
+  );
+}
+
+/** Why a later attempt may succeed by itself; an address that names no ref has to be mended first. */
+function retryContext({ errorDetail, contentUnavailable }: CodeViewState) {
+  if (contentUnavailable) return "connection";
+  if (!errorDetail) return undefined;
+  return errorDetail.kind === "fetch-failed" || errorDetail.kind === "no-servers"
+    ? "connection"
+    : "availability";
+}
+
+function ShownStateWarnings({ page: { poolState }, view }: { page: GitPage; view: CodeViewState }) {
+  const { repoState, repoRelayEose } = useRepoContext();
+  const ref = view.refs.find(({ name }) => name === view.resolvedRef);
+  const currentRef = ref && `refs/${ref.isBranch ? "heads" : "tags"}/${ref.name}`;
+  return (
+    <StateWarnings
+      warning={poolState.warning}
+      pulling={poolState.pulling}
+      currentRef={currentRef}
+      urls={poolState.urls}
+      stateRefs={repoRelayEose ? repoState?.refs : undefined}
+      displayedCommit={view.commitHash}
+      effectiveSource={effectiveSource(poolState, currentRef)}
+    />
+  );
+}
+
+function CodeViewContent({
+  page: { pool },
+  view,
+  pathSegments,
+  recovery,
+}: {
+  page: GitPage;
+  view: CodeViewState;
+  pathSegments: readonly string[];
+  recovery: RecoveryState;
+}) {
+  const { basePath, cloneUrls } = useRepoContext();
+  const { resolvedRef: currentRef = "", resolvedPath = "", commitHash, loading, fileTree } = view;
+  const urlOf = useCallback((ref: string, path?: string) => treeUrl(basePath, ref, path), [basePath]);
+
+  if (!view.pathExists) {
+    return (
+      <Notice>
+        <h2 className="text-lg font-semibold">Path not found</h2>
+        <p className="text-muted">
+          <code className="font-mono text-ink">{resolvedPath || "/"}</code> does not exist at ref{" "}
+          <code className="font-mono text-ink">{currentRef}</code>
+        </p>
+        <Link to={urlOf(currentRef)} className={buttonVariants({ variant: "outline" })}>
+          Back to root
+        </Link>
+      </Notice>
+    );
+  }
+
+  if (view.isDirectory || loading) {
+    const readme = fileTree && findReadme(fileTree);
+    return (
+      <>
+        <FileTreeRows
+          loading={loading}
+          entries={fileTree}
+          currentPath={resolvedPath}
+          currentRef={currentRef}
+          treeUrl={urlOf}
+          pool={pool}
+        />
+        {readme && commitHash && pool && (
+          <ReadmeCard
+            pool={pool}
+            entry={readme}
+            commitHash={commitHash}
+            gitRef={currentRef}
+            cloneUrls={cloneUrls}
+          />
+        )}
+      </>
+    );
+  }
+
+  const filename = pathSegments.at(-1) ?? "";
+  return (
+    <div className="grid items-start gap-4 lg:grid-cols-[256px_minmax(0,1fr)]">
+      {view.parentFileTree && (
+        <FileTreeRows
+          loading={false}
+          entries={view.parentFileTree}
+          currentPath={pathSegments.slice(0, -1).join("/")}
+          currentRef={currentRef}
+          treeUrl={urlOf}
+          activeFile={filename}
+          pool={pool}
+          className="max-h-56 overflow-y-auto lg:sticky lg:top-18 lg:max-h-[calc(100dvh-6rem)]"
+        />
+      )}
+      <FileViewer
+        key={resolvedPath}
+        filename={filename}
+        filePath={resolvedPath}
+        content={view.fileContent}
+        fileBytes={view.fileBytes}
+        cloneUrls={cloneUrls}
+        commitHash={commitHash}
+        gitRef={currentRef}
+        recovery={view.contentUnavailable ? recovery : undefined}
+      />
+    </div>
+  );
+}
+
+function Notice({ children }: { children: ReactNode }) {
+  return (
+    <div className="flex flex-col items-center gap-3 rounded-lg border bg-surface px-4 py-12 text-center">
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,156 @@
+import { GitBranch, GitCommitHorizontal, History, Tag } from "lucide-react";
+import { useCallback, useState } from "react";
+import { Link } from "react-router";
+import type { GitCommit } from "@/git/objects/commit-objects";
+import { commitTimestamp, firstMessageLine } from "@/git/objects/commit-text";
+import { formatRelativeTime } from "@/lib/time-text";
+import { commitsUrl, treeUrl } from "@/links/code-path";
+import { useRepoContext } from "@/repo/repo-context";
+import { mergeClassNames } from "@/ui/class-names";
+import { buttonVariants } from "@/ui/controls/button";
+import { Skeleton } from "@/ui/controls/skeleton";
+import { sourceQuery } from "../explorer-source";
+import type { GitPage } from "../git-page-frame";
+import type { CodeViewState } from "./code-view-state";
+import { GoToFileFinder } from "./go-to-file-finder";
+import { PathBreadcrumbs } from "./path-breadcrumbs";
+import type { FullTreeListing } from "./use-full-tree-listing";
+
+/** Where one is in the repository, the ways to elsewhere, and the newest commit there. */
+export function CodeToolbar({
+  page,
+  view,
+  pathSegments,
+  fullFileTree,
+}: {
+  page: GitPage;
+  view: CodeViewState;
+  pathSegments: readonly string[];
+  fullFileTree: FullTreeListing;
+}) {
+  const { basePath, repoId } = useRepoContext();
+  const { loading, error, resolvedRef: currentRef = "", headCommit, commitHash } = view;
+  const urlOf = useCallback((ref: string, path?: string) => treeUrl(basePath, ref, path), [basePath]);
+
+  const path = pathSegments.join("/");
+  const [compactPath, setCompactPath] = useState<string>();
+  const searchCompact = compactPath === path;
+  const onTruncatedChange = useCallback(
+    (truncated: boolean) => setCompactPath(truncated ? path : undefined),
+    [path],
+  );
+
+  return (
+    <div className="rounded-lg border bg-surface">
+      <div
+        className={mergeClassNames(
+          "flex items-center gap-3 rounded-t-lg px-3 py-2",
+          page.isChecking && "animate-checking",
+        )}
+      >
+        <PathBreadcrumbs
+          repoId={repoId}
+          pathSegments={pathSegments}
+          currentRef={currentRef}
+          treeUrl={urlOf}
+          searchCompact={searchCompact}
+          onTruncatedChange={onTruncatedChange}
+        />
+        <GoToFileFinder
+          key={currentRef}
+          fullFileTree={fullFileTree}
+          currentRef={currentRef}
+          treeUrl={urlOf}
+          pulling={page.isChecking}
+          pool={page.pool}
+          compact={searchCompact}
+        />
+      </div>
+      {headCommit ? (
+        <HeadCommitRow commit={headCommit} currentRef={currentRef} query={sourceQuery(page.selectedSource)} />
+      ) : (
+        !error &&
+        (loading || commitHash) && (
+          <div className="flex h-11 items-center gap-3 border-t px-3">
+            <Skeleton className="size-4" />
+            <Skeleton className="h-3.5 w-64 max-w-1/2" />
+            <Skeleton className="ml-auto h-3.5 w-24" />
+          </div>
+        )
+      )}
+    </div>
+  );
+}
+
+function HeadCommitRow({
+  commit,
+  currentRef,
+  query,
+}: {
+  commit: GitCommit;
+  currentRef: string;
+  /** Keeps the chosen source on the way to the other git pages. */
+  query: string;
+}) {
+  const { basePath } = useRepoContext();
+  const commitPath = `${basePath}/commit/${commit.hash}`;
+  const time = formatRelativeTime(commitTimestamp(commit), { addSuffix: true });
+  return (
+    <div className="flex min-h-11 items-center gap-3 border-t px-3 py-1.5 text-sm">
+      <Link to={commitPath} className="group flex min-w-0 items-center gap-2.5 rounded-sm">
+        <GitCommitHorizontal className="size-4 shrink-0 text-muted" aria-hidden />
+        <span className="min-w-0 md:flex md:items-baseline md:gap-2.5">
+          <span className="block truncate font-medium group-hover:text-accent group-hover:underline">
+            {firstMessageLine(commit.message)}
+          </span>
+          <span className="block shrink-0 truncate text-muted">
+            {commit.author.name}
+            {time && ` · ${time}`}
+          </span>
+        </span>
+      </Link>
+      <Link
+        to={commitPath}
+        aria-label={`Commit ${commit.hash.slice(0, 8)}`}
+        className="ml-auto shrink-0 rounded-sm font-mono text-muted hover:text-accent hover:underline max-sm:hidden"
+      >
+        {commit.hash.slice(0, 8)}
+      </Link>
+      <nav aria-label="History" className="flex shrink-0 items-center gap-1">
+        <HistoryLink to={commitsUrl(basePath, currentRef) + query} label="View commit history" icon={History}>
+          Commits
+        </HistoryLink>
+        <HistoryLink to={`${basePath}/branches${query}`} label="View branches" icon={GitBranch}>
+          Branches
+        </HistoryLink>
+        <HistoryLink to={`${basePath}/tags${query}`} label="View tags" icon={Tag}>
+          Tags
+        </HistoryLink>
+      </nav>
+    </div>
+  );
+}
+
+function HistoryLink({
+  to,
+  label,
+  icon: Icon,
+  children,
+}: {
+  to: string;
+  label: string;
+  icon: typeof History;
+  children: string;
+}) {
+  return (
+    <Link
+      to={to}
+      title={label}
+      aria-label={label}
+      className={buttonVariants({ variant: "ghost", size: "sm", className: "text-muted hover:text-ink" })}
+    >
+      <Icon aria-hidden />
+      <span className="max-md:hidden">{children}</span>
+    </Link>
+  );
+}

@@ -1,0 +1,133 @@
+import { Download } from "lucide-react";
+import { type ReactNode, Suspense, useEffect, useMemo, useState } from "react";
+import { bytesToDataUrl, type FileKind } from "@/lib/file-kind";
+import { LazyMarkdownContent } from "@/markdown/lazy-markdown-content";
+import { Button } from "@/ui/controls/button";
+import { Skeleton } from "@/ui/controls/skeleton";
+import { HighlightedCodeBlock } from "@/ui/source-text/highlighted-code-block";
+
+export type FileViewMode = "rendered" | "text";
+
+export interface ShownFile {
+  filename: string;
+  /** In the repository. */
+  filePath: string;
+  content: string | undefined;
+  fileBytes: Uint8Array | undefined;
+  cloneUrls: readonly string[];
+  commitHash: string | undefined;
+  gitRef: string;
+}
+
+/** A file in the form in which people read, see or hear it. */
+export function FilePreview({
+  filename,
+  filePath,
+  content,
+  fileBytes,
+  cloneUrls,
+  commitHash,
+  gitRef,
+  mediaType,
+  viewMode,
+  onDownload,
+}: ShownFile & { mediaType: FileKind | undefined; viewMode: FileViewMode; onDownload: () => void }) {
+  const isRendered = viewMode === "rendered";
+  if (fileBytes) {
+    switch (mediaType?.kind) {
+      case "image":
+        return <Picture bytes={fileBytes} mime={mediaType.mime} name={filename} />;
+      case "svg":
+        if (isRendered) return <Picture bytes={fileBytes} mime="image/svg+xml" name={filename} />;
+        break;
+      case "video":
+        return <Player bytes={fileBytes} mime={mediaType.mime} tag="video" />;
+      case "audio":
+        return <Player bytes={fileBytes} mime={mediaType.mime} tag="audio" />;
+      case "binary":
+        return (
+          <div className="flex flex-col items-center gap-2 px-4 py-16 text-center">
+            <Download className="size-7 text-muted" aria-hidden />
+            <p className="font-medium">Binary file</p>
+            <p className="text-muted">This file cannot be previewed in the browser.</p>
+            <Button variant="outline" className="mt-2 max-w-full" onClick={onDownload}>
+              <span className="truncate">Download {filename}</span>
+            </Button>
+          </div>
+        );
+    }
+  }
+  if (content === undefined) return null;
+  if (mediaType?.kind === "markdown" && isRendered) {
+    return (
+      <div className="px-4 py-6 sm:px-8">
+        <Suspense fallback={<MarkdownPlaceholder />}>
+          <LazyMarkdownContent
+            content={content}
+            cloneUrls={cloneUrls}
+            commitHash={commitHash}
+            gitRef={gitRef}
+            filePath={filePath}
+            allowHtml
+          />
+        </Suspense>
+      </div>
+    );
+  }
+  return <HighlightedCodeBlock code={content} filename={filename} filePath={filePath} />;
+}
+
+export function MarkdownPlaceholder() {
+  return (
+    <div className="space-y-3" aria-hidden>
+      <Skeleton className="h-4 w-3/4" />
+      <Skeleton className="h-4 w-full" />
+      <Skeleton className="h-4 w-5/6" />
+    </div>
+  );
+}
+
+const CHECKERBOARD =
+  "bg-[repeating-conic-gradient(var(--raised)_0_25%,transparent_0_50%)] bg-[length:16px_16px]";
+
+/** Drawings as well are shown by an image element only: there, the scripts in them never run. */
+function Picture({ bytes, mime, name }: { bytes: Uint8Array; mime: string; name: string }) {
+  const address = useMemo(() => bytesToDataUrl(bytes, mime), [bytes, mime]);
+  return (
+    <div className="flex justify-center p-4 sm:p-8">
+      <img
+        src={address}
+        alt={name}
+        className={`h-auto max-w-full ${CHECKERBOARD} ${mime === "image/svg+xml" ? "min-w-30" : ""}`}
+      />
+    </div>
+  );
+}
+
+function Player({ bytes, mime, tag }: { bytes: Uint8Array; mime: string; tag: "video" | "audio" }) {
+  const [address, setAddress] = useState<string>();
+  useEffect(() => {
+    const created = URL.createObjectURL(new Blob([new Uint8Array(bytes)], { type: mime }));
+    setAddress(created);
+    return () => URL.revokeObjectURL(created);
+  }, [bytes, mime]);
+  return (
+    <Centred>
+      {tag === "video" ? (
+        // biome-ignore lint/a11y/useMediaCaption: repositories hold no captions for their files
+        <video src={address} controls className="max-h-120 max-w-full">
+          Your browser does not support the video tag.
+        </video>
+      ) : (
+        // biome-ignore lint/a11y/useMediaCaption: repositories hold no captions for their files
+        <audio src={address} controls className="w-full max-w-md">
+          Your browser does not support the audio tag.
+        </audio>
+      )}
+    </Centred>
+  );
+}
+
+function Centred({ children }: { children: ReactNode }) {
+  return <div className="flex justify-center p-4 sm:p-8">{children}</div>;
+}

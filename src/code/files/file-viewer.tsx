@@ -1,0 +1,176 @@
+import { Check, Code, Copy, Download, Eye, File, Image, LoaderCircle, TriangleAlert } from "lucide-react";
+import { type ReactNode, useEffect, useMemo, useRef, useState } from "react";
+import { fileKindFromPath } from "@/lib/file-kind";
+import { Badge } from "@/ui/controls/badge";
+import { Button } from "@/ui/controls/button";
+import { ToggleGroup, ToggleGroupItem } from "@/ui/controls/toggle-group";
+import { downloadBytes } from "@/ui/download-file";
+import { RetryControls } from "@/ui/feedback/retry-controls";
+import type { RecoveryState } from "@/ui/feedback/use-auto-retry";
+import { useCopyWithRecovery } from "@/ui/feedback/use-copy-with-recovery";
+import { languageForFilename } from "@/ui/source-text/file-language";
+import { FilePreview, type FileViewMode, type ShownFile } from "./file-preview";
+import { copyImageAsPng } from "./image-to-png";
+
+const COPIED_MS = 2000;
+const RENDERED_KINDS = new Set(["markdown", "svg", "image", "video", "audio"]);
+const CARD_CLASSES = "min-w-0 overflow-clip rounded-lg border bg-surface";
+
+/** One file, with what can be done with it. Give it the path as its key. */
+export function FileViewer({
+  recovery,
+  ...file
+}: ShownFile & {
+  /** The offer to read the file again, when no server supplied it. */
+  recovery: RecoveryState | undefined;
+}) {
+  const { filename, content, fileBytes } = file;
+  const mediaType = useMemo(() => fileKindFromPath(filename, fileBytes), [filename, fileBytes]);
+  const kind = mediaType?.kind;
+  const isMedia = kind !== undefined && kind !== "markdown";
+  const [viewMode, setViewMode] = useState<FileViewMode>(
+    kind !== undefined && RENDERED_KINDS.has(kind) ? "rendered" : "text",
+  );
+  const copy = useCopyWithRecovery();
+  const [copied, showCopied] = useMomentaryMark<"text" | "png">();
+
+  if (isMedia ? !fileBytes : content === undefined) {
+    return (
+      <div className={`${CARD_CLASSES} flex flex-col items-center gap-3 px-4 py-16 text-muted`}>
+        {recovery ? (
+          <>
+            <TriangleAlert className="size-6" aria-hidden />
+            <p role="alert">Could not load {filename}.</p>
+            <RetryControls recovery={recovery} />
+          </>
+        ) : (
+          <p role="status" className="flex items-center gap-2">
+            <LoaderCircle className="size-4 animate-spin" aria-hidden /> Loading file content…
+          </p>
+        )}
+      </div>
+    );
+  }
+
+  const download = () => {
+    if (fileBytes) downloadBytes(filename, new Uint8Array(fileBytes), mediaType);
+  };
+  const hasSource = kind === "markdown" || kind === "svg";
+  const pictureType = mediaType?.kind === "image" ? mediaType.mime : "image/svg+xml";
+  return (
+    <section aria-label={filename} className={CARD_CLASSES}>
+      <header className="sticky top-14 z-20 flex min-h-11 items-center gap-3 border-b bg-surface px-3 py-1.5">
+        <File className="size-4 shrink-0 text-muted max-sm:hidden" aria-hidden />
+        <h2 className="min-w-0 truncate font-medium">{filename}</h2>
+        <div className="ml-auto flex shrink-0 items-center gap-1">
+          {hasSource && (
+            <ToggleGroup
+              type="single"
+              size="sm"
+              aria-label="View"
+              value={viewMode}
+              onValueChange={(mode) => {
+                if (mode === "rendered" || mode === "text") setViewMode(mode);
+              }}
+            >
+              <ToggleGroupItem value="rendered">
+                <Eye aria-hidden /> Preview
+              </ToggleGroupItem>
+              <ToggleGroupItem value="text">
+                <Code aria-hidden /> Source
+              </ToggleGroupItem>
+            </ToggleGroup>
+          )}
+          {kind === undefined && content !== undefined && (
+            <span className="flex items-center gap-2 pr-1 text-sm text-muted tabular-nums">
+              <LineCount text={content} />
+              <Badge variant="secondary" className="max-sm:hidden">
+                {languageForFilename(filename)}
+              </Badge>
+            </span>
+          )}
+          {kind === "svg" && content !== undefined && (
+            <FileAction
+              title="Copy as text"
+              icon={copied === "text" ? <Check className="text-open" /> : <Copy />}
+              onClick={() => copy(content, () => showCopied("text"))}
+            >
+              TEXT
+            </FileAction>
+          )}
+          {(kind === "image" || kind === "svg") && fileBytes && (
+            <FileAction
+              title="Copy as PNG"
+              icon={copied === "png" ? <Check className="text-open" /> : <Image />}
+              onClick={() =>
+                copy(
+                  () => copyImageAsPng(fileBytes, pictureType),
+                  () => showCopied("png"),
+                )
+              }
+            >
+              {kind === "svg" && "PNG"}
+            </FileAction>
+          )}
+          {!isMedia && content !== undefined && (
+            <FileAction
+              title="Copy file content"
+              icon={copied === "text" ? <Check className="text-open" /> : <Copy />}
+              onClick={() => copy(content, () => showCopied("text"))}
+            />
+          )}
+          {fileBytes && <FileAction title="Download file" icon={<Download />} onClick={download} />}
+        </div>
+      </header>
+      <FilePreview {...file} mediaType={mediaType} viewMode={viewMode} onDownload={download} />
+    </section>
+  );
+}
+
+function LineCount({ text }: { text: string }) {
+  const count = useMemo(() => {
+    let lines = 1;
+    for (let at = text.indexOf("\n"); at >= 0; at = text.indexOf("\n", at + 1)) lines += 1;
+    return lines;
+  }, [text]);
+  return <span>{count} lines</span>;
+}
+
+function FileAction({
+  title,
+  icon,
+  onClick,
+  children,
+}: {
+  title: string;
+  icon: ReactNode;
+  onClick: () => void;
+  children?: ReactNode;
+}) {
+  return (
+    <Button
+      variant="ghost"
+      size="sm"
+      title={title}
+      aria-label={title}
+      onClick={onClick}
+      className="text-muted hover:text-ink"
+    >
+      {icon}
+      {children}
+    </Button>
+  );
+}
+
+/** A mark that goes out by itself. */
+function useMomentaryMark<Mark>(): [Mark | undefined, (mark: Mark) => void] {
+  const [mark, setMark] = useState<Mark>();
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(timer.current), []);
+  const show = (next: Mark) => {
+    setMark(() => next);
+    clearTimeout(timer.current);
+    timer.current = setTimeout(() => setMark(undefined), COPIED_MS);
+  };
+  return [mark, show];
+}

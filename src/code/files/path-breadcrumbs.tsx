@@ -1,0 +1,118 @@
+import { ChevronRight } from "lucide-react";
+import { Fragment, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { Link } from "react-router";
+import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
+import { layoutBreadcrumbs, measureTextWidth } from "./breadcrumb-layout";
+
+/** The way from the repository's root to what is shown, in one line: folders that don't fit hide behind "…". */
+export function PathBreadcrumbs({
+  repoId,
+  pathSegments,
+  currentRef,
+  treeUrl,
+  searchCompact,
+  onTruncatedChange,
+}: {
+  repoId: string;
+  pathSegments: readonly string[];
+  currentRef: string;
+  treeUrl: (ref: string, path?: string) => string;
+  /** The search box beside it has already made room. */
+  searchCompact: boolean;
+  onTruncatedChange: (truncated: boolean) => void;
+}) {
+  const line = useRef<HTMLElement>(null);
+  const [box, setBox] = useState({ width: 0, font: "14px sans-serif" });
+  const path = pathSegments.join("/");
+  const [expandedPath, setExpandedPath] = useState<string>();
+
+  // Measured before the browser draws, so that the line never changes under the eyes.
+  useLayoutEffect(() => {
+    const element = line.current;
+    if (!element) return;
+    const measure = () => {
+      const { font } = getComputedStyle(element);
+      const width = element.clientWidth;
+      setBox((before) => (before.width === width ? before : { width, font: font || before.font }));
+    };
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, []);
+
+  const { shownFolders, truncated } = layoutBreadcrumbs(repoId, pathSegments, {
+    width: box.width,
+    expanded: expandedPath === path,
+    measure: (text) => measureTextWidth(text, box.font),
+  });
+  useEffect(() => {
+    // While the search box is small, the room it freed must not bring it back.
+    if (!searchCompact) onTruncatedChange(truncated);
+  }, [truncated, searchCompact, onTruncatedChange]);
+
+  const hidden = pathSegments.slice(shownFolders, -1);
+  return (
+    <nav
+      ref={line}
+      aria-label="Path"
+      className="flex min-w-0 flex-1 items-center overflow-hidden text-base whitespace-nowrap"
+    >
+      <Link
+        to={treeUrl(currentRef)}
+        title={repoId}
+        className="shrink-0 rounded-sm font-semibold hover:text-accent hover:underline"
+      >
+        {repoId}
+      </Link>
+      {pathSegments.slice(0, shownFolders).map((folder, index) => {
+        const folderPath = pathSegments.slice(0, index + 1).join("/");
+        return (
+          <Fragment key={folderPath}>
+            <Separator />
+            <Link
+              to={treeUrl(currentRef, folderPath)}
+              className="shrink-0 rounded-sm text-muted hover:text-accent hover:underline"
+            >
+              {folder}
+            </Link>
+          </Fragment>
+        );
+      })}
+      {hidden.length > 0 && (
+        <>
+          <Separator />
+          <Hint text={`Show hidden path: ${hidden.join("/")}`}>
+            <button
+              type="button"
+              aria-label="Expand path"
+              onClick={() => setExpandedPath(path)}
+              className="touch-target shrink-0 rounded-sm px-1.5 text-muted hover:bg-raised hover:text-ink"
+            >
+              …
+            </button>
+          </Hint>
+        </>
+      )}
+      {path !== "" && (
+        <>
+          <Separator />
+          <span className="truncate font-medium">{pathSegments.at(-1)}</span>
+        </>
+      )}
+    </nav>
+  );
+}
+
+function Separator() {
+  return <ChevronRight className="mx-1 size-3.5 shrink-0 text-muted" aria-hidden />;
+}
+
+function Hint({ text, children }: { text: string; children: ReactNode }) {
+  return (
+    <Tooltip>
+      <TooltipTrigger asChild>{children}</TooltipTrigger>
+      <TooltipContent>{text}</TooltipContent>
+    </Tooltip>
+  );
+}

@@ -1,0 +1,66 @@
+import type { CloneUrlState } from "@/git/pool/clone-url-tracker";
+import type { StateWarning } from "@/git/pool/pool-state";
+import { formatRelativeTime } from "@/lib/time-text";
+import { urlHostname } from "@/lib/url-text";
+import { shortRefName } from "../refs/ref-list";
+
+export interface StateNotice {
+  /** "warning" when servers and signed state disagree about a ref that both know. */
+  tone: "muted" | "warning";
+  title: string;
+  text: string;
+}
+
+export interface StateNoticeInput {
+  warning: StateWarning | undefined;
+  /** The servers' refs are still being read. */
+  pulling: boolean;
+  /** The full name of the shown ref; nothing for a commit. */
+  currentRef: string | undefined;
+  urls: ReadonlyMap<string, CloneUrlState>;
+  /** What the maintainers signed, once all relays have told it; nothing when there is no state. */
+  stateRefs: readonly { name: string }[] | undefined;
+  displayedCommit: string | undefined;
+  /** "nostr" or the clone URL whose data is shown. */
+  effectiveSource: string;
+}
+
+const shorten = (commitId: string) => commitId.slice(0, 8);
+
+/** What to tell about the shown ref when it is not what the maintainers signed. */
+export function chooseStateNotice(input: StateNoticeInput): StateNotice | undefined {
+  const { warning, pulling, currentRef, urls, stateRefs, displayedCommit, effectiveSource } = input;
+  if (pulling || !stateRefs) return undefined;
+  if (currentRef && !stateRefs.some(({ name }) => name === currentRef)) {
+    return {
+      tone: "muted",
+      title: "This ref isn't tracked on Nostr",
+      text: `The maintainer's last Nostr announcement does not include ${shortRefName(currentRef)}. Showing the git server's version of this ref.`,
+    };
+  }
+  switch (warning?.kind) {
+    case "state-behind-git": {
+      // Another branch may be the one that is ahead.
+      if (currentRef && urls.get(effectiveSource)?.refStatus.get(currentRef) !== "behind") return undefined;
+      const time = (seconds: number) => {
+        const relative = formatRelativeTime(seconds, { addSuffix: true });
+        return relative ? ` (${relative})` : "";
+      };
+      const gitCommit = shorten(displayedCommit ?? warning.gitCommitId);
+      const stateCommit = shorten(warning.stateCommitId);
+      return {
+        tone: "warning",
+        title: `${urlHostname(effectiveSource)} has commits not yet announced on Nostr`,
+        text: `Showing the git server's latest commit ${gitCommit}${time(warning.gitCommitterDate)} — ahead of the last Nostr-announced commit ${stateCommit}${time(warning.stateCreatedAt)}.`,
+      };
+    }
+    case "state-commit-unavailable":
+      return {
+        tone: "warning",
+        title: "Nostr-announced commit not found on git server",
+        text: `The maintainer announced commit ${shorten(warning.stateCommitId)} as HEAD on Nostr, but it couldn't be found on any git server. Showing the latest available commit instead.`,
+      };
+    default:
+      return undefined;
+  }
+}
