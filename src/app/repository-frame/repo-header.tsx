@@ -183,6 +183,8 @@ function MoreTabsMenu({ tabs, basePath }: { tabs: readonly RepoTab[]; basePath: 
 
 interface RepoHeaderProps extends RepoTabFacts {
   pubkey: string;
+  /** Its name as far as it is known; undefined while it is looked for. */
+  repoName: string | undefined;
   nip05: string | undefined;
   basePath: string;
   /** Undefined until the repository is found. */
@@ -191,18 +193,18 @@ interface RepoHeaderProps extends RepoTabFacts {
 
 /** Stands over every page of a repository. */
 export const RepoHeader = memo(function RepoHeader(props: RepoHeaderProps) {
-  const { pubkey, nip05, basePath, repo, isPrivate } = props;
+  const { pubkey, repoName, nip05, basePath, repo, isPrivate } = props;
   const { first, more } = repoTabs(props);
   const showsTopPage = first[0]?.active || props.pageSuffix === "/about";
   return (
     <div className="border-b">
       <div className="mx-auto max-w-[1280px] px-4">
         <div className="flex min-h-11 flex-wrap items-center gap-x-4 gap-y-2 pt-3 pb-1">
-          <div className="flex min-w-0 flex-1 items-center gap-2">
-            {repo ? (
-              <RepoBreadcrumb pubkey={pubkey} repoName={repo.name} basePath={basePath} nip05={nip05} />
-            ) : (
+          <div className="flex min-w-0 flex-1 items-center gap-2 max-md:basis-full">
+            {repoName === undefined ? (
               <BreadcrumbPlaceholder />
+            ) : (
+              <RepoBreadcrumb pubkey={pubkey} repoName={repoName} basePath={basePath} nip05={nip05} />
             )}
             {repo?.isBuzz && <Badge variant="outline">Basic Buzz support</Badge>}
           </div>

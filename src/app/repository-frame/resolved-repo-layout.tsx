@@ -13,6 +13,8 @@ import { BuzzRepoContext, RepoContext, RepoRelaysContext } from "@/repo/repo-con
 import { Alert, AlertDescription, AlertTitle } from "@/ui/controls/alert";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import { useAutoRetry } from "@/ui/feedback/use-auto-retry";
+import { AnnouncementRepairBanner } from "./announcement-repair-banner";
+import { MaintainerInvitationBanner } from "./invitation-banner";
 import { RepoLifecycleBanner } from "./lifecycle-banner";
 import { RepoHeader } from "./repo-header";
 import { PrivateRepoUnavailablePage, ReviewPrivateServices } from "./status-pages";
@@ -33,10 +35,13 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
   const { basePath, resolution, isPrivate, context } = page;
   const { resolved, announcementsFreshEose, announcementsSettled } = resolution;
   const repo = resolved?.repo;
+  const searchOutcome = useSearchOutcome(resolution.repoSearch);
+  const isMissing = searchOutcome !== undefined || resolution.privateProbe.status === "unavailable";
   const relayUrls = useRelayGroupUrls(resolved?.repoRelayGroup);
   const visitor = useActivePubkey();
   const isMaintainer =
     !isPrivate && visitor !== undefined && repo?.confirmedMaintainers.includes(visitor) === true;
+  const isStateSettled = context?.repoRelayEose ?? false;
 
   const leadPath =
     repo &&
@@ -56,6 +61,7 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
     <RepoRelaysContext value={relayUrls}>
       <RepoHeader
         pubkey={address.pubkey}
+        repoName={repo?.name ?? (isMissing ? address.repoId : undefined)}
         nip05={address.nip05}
         basePath={basePath}
         pageSuffix={pageSuffix}
@@ -68,9 +74,26 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
         openPrs={undefined}
       />
       {repo && announcementsSettled && <RepoLifecycleBanner repo={repo} />}
+      {repo && announcementsSettled && (
+        <AnnouncementRepairBanner
+          repo={repo}
+          accountPubkey={visitor}
+          basePath={basePath}
+          stateSettled={isStateSettled}
+          membership={undefined}
+        />
+      )}
       {repo && !isPrivate && <JoinRequestsBanner repo={repo} pageSuffix={pageSuffix} />}
+      {repo && !isPrivate && visitor !== undefined && (
+        <MaintainerInvitationBanner
+          repo={repo}
+          accountPubkey={visitor}
+          isSettled={announcementsSettled && isStateSettled}
+          membership={undefined}
+        />
+      )}
       <PrivateAccessAlert page={page} onRetryAccess={onRetryAccess} />
-      <PageBody page={page} />
+      <PageBody page={page} searchOutcome={searchOutcome} />
     </RepoRelaysContext>
   );
 }
@@ -104,22 +127,22 @@ function PrivateAccessAlert({ page, onRetryAccess }: { page: RepositoryPage; onR
 
 const NOT_FOUND_DELAY_MS = 1500;
 
-/** A search says for sure how it ended, or takes so long that people should see how it goes. */
-function useShowsSearch(search: EventSearch | undefined): boolean {
+/** The search, once it has ended without the repository or takes so long that people should see how it goes. */
+function useSearchOutcome(search: EventSearch | undefined): EventSearch | undefined {
   const [isLate, setIsLate] = useState(false);
   useEffect(() => {
     const timer = setTimeout(() => setIsLate(true), NOT_FOUND_DELAY_MS);
     return () => clearTimeout(timer);
   }, []);
-  if (!search || search.found) return false;
+  if (!search || search.found) return undefined;
   const { concludedNotFound, deleted, vanished, relayStatuses } = search;
-  return concludedNotFound || deleted || vanished || (isLate && relayStatuses.size > 0);
+  const isShown = concludedNotFound || deleted || vanished || (isLate && relayStatuses.size > 0);
+  return isShown ? search : undefined;
 }
 
-function PageBody({ page }: { page: RepositoryPage }) {
+function PageBody({ page, searchOutcome }: { page: RepositoryPage; searchOutcome: EventSearch | undefined }) {
   const { basePath, route, resolution, isPrivate, git, context } = page;
-  const { privateProbe, repoSearch } = resolution;
-  const showsSearch = useShowsSearch(repoSearch);
+  const { privateProbe } = resolution;
   const { pool } = git;
   const cloneUrls = context?.cloneUrls;
   const markdown = useMemo(
@@ -139,10 +162,10 @@ function PageBody({ page }: { page: RepositoryPage }) {
   }
   if (privateProbe.status === "unavailable")
     return <PrivateRepoUnavailablePage reason={privateProbe.error} />;
-  if (repoSearch && showsSearch) {
+  if (searchOutcome) {
     return (
       <EventNotFoundPanel
-        search={repoSearch}
+        search={searchOutcome}
         itemLabel="Repository"
         backPath="/"
         backLabel="Back to repositories"

@@ -1,0 +1,34 @@
+import type { MembershipRefusalCode } from "@/events/authority/membership-refusal";
+import type { Role } from "@/events/authority/role-record";
+
+/** How to end a self-authored role interval that was left in "defer". */
+export type SelfDeferRepair =
+  | { readonly action: "continue" }
+  | {
+      readonly action: "end";
+      /** In Unix seconds. */
+      readonly boundary: number;
+    };
+
+/** One change of a repository's members, as the person behind it means it. */
+export type MembershipIntent =
+  | {
+      readonly type: "update-roster";
+      readonly addPubkeys: readonly string[];
+      readonly removePubkeys: readonly string[];
+    }
+  | { readonly type: "add" | "remove"; readonly targetPubkey: string }
+  | { readonly type: "accept" | "leave" }
+  | { readonly type: "repair-self-defer"; readonly role: Role; readonly repair: SelfDeferRepair };
+
+/** Membership changes as screens offer them. */
+export interface MembershipMutation {
+  /** False while an earlier change is still being delivered. */
+  readonly enabled: boolean;
+  readonly deliveryBlocked: boolean;
+  /** Fails with a refusal that `failure` tells as well. */
+  readonly mutate: (intent: MembershipIntent) => Promise<unknown>;
+  readonly pendingIntent: MembershipIntent | undefined;
+  readonly failure: { readonly code: MembershipRefusalCode; readonly message: string } | undefined;
+  readonly clearFailure: () => void;
+}

@@ -1,0 +1,76 @@
+import { UserPlus } from "lucide-react";
+import type { MembershipMutation } from "@/admin/membership/membership-intent";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import { UserLink } from "@/identity/people/user-link";
+import { unixNow } from "@/lib/newest-first";
+import { invitationFor } from "./announcement-repair";
+import { MembershipButton, MembershipFailure } from "./membership-button";
+
+interface MaintainerInvitationBannerProps {
+  repo: RepositoryView;
+  accountPubkey: string;
+  /** All announcements and states are known, so nothing is decided on an old view. */
+  isSettled: boolean;
+  membership: MembershipMutation | undefined;
+}
+
+/** Lets somebody take up the maintainer role they were offered, or lay down that of a moderator. */
+export function MaintainerInvitationBanner(props: MaintainerInvitationBannerProps) {
+  const { repo, accountPubkey, isSettled, membership } = props;
+  const invitation = invitationFor(repo, accountPubkey, unixNow());
+  if (!invitation) return null;
+  const { isInvited, inviters, mendedSelfDefer, isBlocked } = invitation;
+  return (
+    <section aria-label="Your role" className="border-b bg-accent-soft text-sm">
+      <div className="mx-auto flex max-w-[1280px] flex-wrap items-center gap-x-3 gap-y-2 px-4 py-2.5">
+        <UserPlus className="size-4 shrink-0 text-accent" aria-hidden />
+        <div className="min-w-0 flex-1 basis-64 space-y-1">
+          <p className="flex flex-wrap items-center gap-x-3 gap-y-1">
+            <strong className="font-medium">
+              {isInvited ? `You’re invited to maintain ${repo.name}` : `You moderate ${repo.name}`}
+            </strong>
+            {inviters.length > 0 && (
+              <span className="inline-flex flex-wrap items-center gap-x-2 text-muted">
+                {isInvited ? "Invited by" : "Assigned by"}
+                {inviters.map((pubkey) => (
+                  <UserLink key={pubkey} pubkey={pubkey} avatarSize="xs" />
+                ))}
+              </span>
+            )}
+          </p>
+          {isInvited && mendedSelfDefer && (
+            <p className="text-muted">
+              {mendedSelfDefer.selfDefer.superseded
+                ? "Accepting closes your invalid interval at its signed successor boundary and opens the maintainer role at the acceptance time."
+                : "Accepting explicitly closes your invalid deferred interval and opens the new role at the same signed boundary."}
+            </p>
+          )}
+          {isBlocked && (
+            <p className="text-muted">
+              Your existing announcement needs separate role-history reconciliation before Brambleport can
+              accept this invitation.
+            </p>
+          )}
+          {membership?.deliveryBlocked && !membership.enabled && (
+            <p className="text-muted">
+              A signed membership replacement is already being delivered. Further membership changes stay
+              disabled until that job settles.
+            </p>
+          )}
+          <MembershipFailure membership={membership} />
+        </div>
+        {membership?.enabled !== false && (
+          <MembershipButton
+            membership={membership}
+            intent={{ type: isInvited ? "accept" : "leave" }}
+            disabled={!isSettled || isBlocked}
+            variant={isInvited ? "default" : "outline"}
+            doneText={isInvited ? "Acceptance published" : "Moderator exit published"}
+          >
+            {isInvited ? "Accept invitation" : "Leave moderator role"}
+          </MembershipButton>
+        )}
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,54 @@
+import { type ReactNode, useState } from "react";
+import type { MembershipIntent, MembershipMutation } from "@/admin/membership/membership-intent";
+import { Button } from "@/ui/controls/button";
+
+interface MembershipButtonProps {
+  /** Undefined as long as membership can't be changed here at all. */
+  membership: MembershipMutation | undefined;
+  intent: MembershipIntent;
+  disabled?: boolean;
+  variant?: "default" | "outline";
+  /** What the button says once the change is published. */
+  doneText: string;
+  onDone?: () => void;
+  children: ReactNode;
+}
+
+/** Publishes a membership change. How it failed is told beside the buttons, by `MembershipFailure`. */
+export function MembershipButton(props: MembershipButtonProps) {
+  const { membership, intent, disabled = false, variant, doneText, onDone, children } = props;
+  const [isDone, setIsDone] = useState(false);
+  const pending = membership?.pendingIntent;
+  const publish = async () => {
+    membership?.clearFailure();
+    try {
+      await membership?.mutate(intent);
+    } catch {
+      return; // `failure` tells it
+    }
+    setIsDone(true);
+    onDone?.();
+  };
+  return (
+    <Button
+      size="sm"
+      variant={variant}
+      busy={pending !== undefined && JSON.stringify(pending) === JSON.stringify(intent)}
+      disabled={disabled || isDone || !membership?.enabled || pending !== undefined}
+      onClick={publish}
+    >
+      {isDone ? doneText : children}
+    </Button>
+  );
+}
+
+export function MembershipFailure({ membership }: { membership: MembershipMutation | undefined }) {
+  if (!membership) return <p className="text-muted">Membership can't be changed from here yet.</p>;
+  if (!membership.failure) return null;
+  const { code, message } = membership.failure;
+  return (
+    <p role="alert" className="text-danger">
+      <code className="font-mono text-xs">{code}</code> {message}
+    </p>
+  );
+}
