@@ -22,8 +22,8 @@ export function MaintainerInvitationBanner(props: MaintainerInvitationBannerProp
   const { isInvited, inviters, mendedSelfDefer, isBlocked } = invitation;
   return (
     <section aria-label="Your role" className="border-b bg-accent-soft text-sm">
-      <div className="mx-auto flex max-w-[1280px] flex-wrap items-center gap-x-3 gap-y-2 px-4 py-2.5">
-        <UserPlus className="size-4 shrink-0 text-accent" aria-hidden />
+      <div className="mx-auto flex max-w-[1280px] flex-wrap items-start gap-x-3 gap-y-2 px-4 py-2.5">
+        <UserPlus className="mt-0.5 size-4 shrink-0 text-accent" aria-hidden />
         <div className="min-w-0 flex-1 basis-64 space-y-1">
           <p className="flex flex-wrap items-center gap-x-3 gap-y-1">
             <strong className="font-medium">

@@ -1,9 +1,10 @@
 import { LockKeyhole } from "lucide-react";
 import { useEffect, useMemo, useState } from "react";
 import { Navigate, useLocation } from "react-router";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import { coordinatesBelongToRepo } from "@/events/threads/item-authority";
+import type { ItemSummary } from "@/events/threads/item-summaries";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
-import { repositoryPageSuffix } from "@/links/repository-path";
-import { leadMaintainerRedirectPath } from "@/links/repository-sub-page";
 import { type RepoMarkdown, RepoMarkdownContext } from "@/markdown/repository-markdown-context";
 import { useRelayGroupUrls } from "@/nostr/use-relay-group-urls";
 import { JoinRequestsBanner } from "@/repo/attribution/join-requests-banner";
@@ -29,11 +30,10 @@ interface ResolvedRepoLayoutProps {
 
 /** Header, banners and page of the repository that an address names; its owner is known. */
 export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayoutProps) {
-  const { pathname, search, hash, state } = useLocation();
-  const pageSuffix = repositoryPageSuffix(pathname);
-  const page = useRepositoryPage(address, pageSuffix);
-  const { basePath, resolution, isPrivate, context } = page;
-  const { resolved, announcementsFreshEose, announcementsSettled } = resolution;
+  const location = useLocation();
+  const page = useRepositoryPage(address, location);
+  const { basePath, pageSuffix, resolution, isPrivate, context } = page;
+  const { resolved, announcementsSettled } = resolution;
   const repo = resolved?.repo;
   const searchOutcome = useSearchOutcome(resolution.repoSearch);
   const isMissing = searchOutcome !== undefined || resolution.privateProbe.status === "unavailable";
@@ -43,19 +43,9 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
     !isPrivate && visitor !== undefined && repo?.confirmedMaintainers.includes(visitor) === true;
   const isStateSettled = context?.repoRelayEose ?? false;
 
-  const leadPath =
-    repo &&
-    leadMaintainerRedirectPath({
-      selectedPubkey: address.pubkey,
-      dTag: address.repoId,
-      relayHints: address.relayHints,
-      pageSuffix,
-      search,
-      hash,
-      leadResolution: repo.leadResolution,
-      announcementsFreshEose,
-    });
-  if (leadPath) return <Navigate replace to={leadPath} state={state} />;
+  const openIssues = useOpenCount(context?.issues, repo);
+  const openPrs = useOpenCount(context?.prs, repo);
+  if (page.leadPath) return <Navigate replace to={page.leadPath} state={location.state} />;
 
   return (
     <RepoRelaysContext value={relayUrls}>
@@ -70,8 +60,8 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
         isMaintainer={isMaintainer}
         hasCi={false}
         hasReleases={context?.releaseSummary.hasReleases ?? false}
-        openIssues={undefined}
-        openPrs={undefined}
+        openIssues={openIssues}
+        openPrs={openPrs}
       />
       {repo && announcementsSettled && <RepoLifecycleBanner repo={repo} />}
       {repo && announcementsSettled && (
@@ -96,6 +86,19 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
       <PageBody page={page} searchOutcome={searchOutcome} />
     </RepoRelaysContext>
   );
+}
+
+/** Undefined while the items are loading. */
+function useOpenCount(
+  items: readonly ItemSummary[] | undefined,
+  repo: RepositoryView | undefined,
+): number | undefined {
+  return useMemo(() => {
+    if (!items || !repo) return undefined;
+    const isCounted = ({ status, repoCoords }: ItemSummary) =>
+      status === "open" && coordinatesBelongToRepo(repoCoords, repo);
+    return items.filter(isCounted).length;
+  }, [items, repo]);
 }
 
 /** The repository was found, but its private servers can't be read. */

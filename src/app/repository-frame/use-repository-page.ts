@@ -1,17 +1,23 @@
 import { use$ } from "applesauce-react/hooks";
 import { useEffect, useMemo } from "react";
+import type { Location } from "react-router";
 import { BehaviorSubject } from "rxjs";
 import { relayCurationModeSetting } from "@/device/settings";
 import { repoCoordinate } from "@/events/coordinates";
 import { type RepositoryGitPool, useRepositoryGitPool } from "@/git/pool/use-repository-git-pool";
 import { usePrefetchNip05Identities } from "@/identity/names/use-prefetch-nip05-identities";
 import { pathSegments } from "@/links/path-segments";
-import { buildRepositoryPath } from "@/links/repository-path";
-import { parseRepoSubPage, type RepoSubPageRoute } from "@/links/repository-sub-page";
+import { buildRepositoryPath, repositoryPageSuffix } from "@/links/repository-path";
+import {
+  leadMaintainerRedirectPath,
+  parseRepoSubPage,
+  type RepoSubPageRoute,
+} from "@/links/repository-sub-page";
 import { subscribeRepoItems } from "@/nostr/repository-activity";
 import type { RepositoryResolution, ResolvedRepository } from "@/repo/finding/repository-resolution";
 import { useRepositoryResolver } from "@/repo/finding/use-repository-resolver";
 import { useRepositoryStateEvents } from "@/repo/finding/use-repository-state-events";
+import { useRepoItems } from "@/repo/items/use-repo-items";
 import type { ItemQueryOptions, ReleaseSummary, RepoContextValue } from "@/repo/repo-context";
 
 /** Which repository an address names, once its owner is known. */
@@ -26,10 +32,14 @@ export interface RepositoryAddress {
 
 export interface RepositoryPage {
   readonly basePath: string;
+  /** The part of the address after the repository: empty, or beginning with a slash. */
+  readonly pageSuffix: string;
   readonly route: RepoSubPageRoute;
   readonly resolution: RepositoryResolution;
   readonly isPrivate: boolean;
   readonly git: RepositoryGitPool;
+  /** The same page in the lead maintainer's copy, where it belongs. */
+  readonly leadPath: string | undefined;
   /** What the page gets; undefined until the repository is found. */
   readonly context: RepoContextValue | undefined;
 }
@@ -38,17 +48,34 @@ const NONE: readonly string[] = [];
 const NO_RELEASES: ReleaseSummary = { hasReleases: false };
 
 /** Everything that the pages of one repository have in common, kept up to date. */
-export function useRepositoryPage(address: RepositoryAddress, pageSuffix: string): RepositoryPage {
+export function useRepositoryPage(address: RepositoryAddress, location: Location): RepositoryPage {
   const { pubkey, repoId, relayHints, nip05Relays, nip05 } = address;
   const resolution = useRepositoryResolver(pubkey, repoId, relayHints, nip05Relays);
-  const { resolved, repoSearch, announcementsSettled, privateProbe } = resolution;
+  const { resolved, repoSearch, announcementsFreshEose, announcementsSettled, privateProbe } = resolution;
   const repo = resolved?.repo;
   const isPrivate = privateProbe.status === "found" || repo?.isPrivate === true;
   usePrefetchNip05Identities(repo && !isPrivate ? repo.confirmedMembers : NONE);
   useMailboxItems(isPrivate ? undefined : resolved);
 
+  const pageSuffix = repositoryPageSuffix(location.pathname);
+  const expectedLeadPath =
+    repo &&
+    leadMaintainerRedirectPath({
+      selectedPubkey: pubkey,
+      dTag: repoId,
+      relayHints,
+      pageSuffix,
+      search: location.search,
+      hash: location.hash,
+      leadResolution: repo.leadResolution,
+      announcementsFreshEose: true,
+    });
+  // Nothing is loaded for a page that is about to be left; without any relay's word it is shown after all.
+  const isLeaving = expectedLeadPath !== undefined && (announcementsFreshEose || !announcementsSettled);
+
+  const { issues, prs } = useRepoItems(resolved);
   const { repoState, repoRelayEose, relayStateMap } = useRepositoryStateEvents(resolved);
-  const cloneUrls = repo?.cloneUrls ?? NONE;
+  const cloneUrls = (!isLeaving && repo?.cloneUrls) || NONE;
   const git = useRepositoryGitPool(cloneUrls, {
     repository: repoCoordinate(pubkey, repoId),
     private: isPrivate,
@@ -72,7 +99,7 @@ export function useRepositoryPage(address: RepositoryAddress, pageSuffix: string
   );
 
   const context = useMemo((): RepoContextValue | undefined => {
-    if (!resolved) return undefined;
+    if (!resolved || isLeaving) return undefined;
     return {
       ...route,
       pubkey,
@@ -82,6 +109,8 @@ export function useRepositoryPage(address: RepositoryAddress, pageSuffix: string
       prBasePath,
       resolved,
       repoSearch,
+      issues,
+      prs,
       queryOptions,
       cloneUrls,
       repoState,
@@ -98,7 +127,10 @@ export function useRepositoryPage(address: RepositoryAddress, pageSuffix: string
     basePath,
     prBasePath,
     resolved,
+    isLeaving,
     repoSearch,
+    issues,
+    prs,
     queryOptions,
     cloneUrls,
     repoState,
@@ -106,7 +138,8 @@ export function useRepositoryPage(address: RepositoryAddress, pageSuffix: string
     relayStateMap,
     announcementsSettled,
   ]);
-  return { basePath, route, resolution, isPrivate, git, context };
+  const leadPath = announcementsFreshEose ? expectedLeadPath : undefined;
+  return { basePath, pageSuffix, route, resolution, isPrivate, git, leadPath, context };
 }
 
 /** Items may have been published only where a maintainer reads: those relays are followed as well. */

@@ -98,6 +98,7 @@ export function MaintainersSection({ repo, compact = false }: { repo: Repository
   );
   return (
     <AboutSection title="Maintainers" compact={compact}>
+      {confirmedMaintainers.length === 0 && <p className="text-sm text-muted">Nobody is confirmed.</p>}
       <ul className={mergeClassNames("text-sm", compact ? "space-y-1.5" : "space-y-2.5")}>
         {confirmedMaintainers.map((pubkey) => (
           <li key={pubkey} className="flex min-w-0 flex-wrap items-center gap-x-2 gap-y-0.5">
