@@ -9,7 +9,7 @@ import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { sortedUnique } from "@/lib/sets";
 import type { RelaySettlement } from "@/nostr/subscriptions/relay-settlement";
 import { resilientRequest } from "@/nostr/subscriptions/resilient-subscription";
-import { storedAnnouncements } from "./repository-model";
+import { storedAnnouncements } from "./stored-announcements";
 
 export interface AnnouncementDiscovery {
   /** Some relay has told which announcements it holds now. */

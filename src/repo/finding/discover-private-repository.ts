@@ -19,8 +19,8 @@ import { normalizeRelayUrlList, sortedRelayUrlSet, uniqueWebSocketRelayUrls } fr
 import { unique } from "@/lib/sets";
 import { eventStore, isValidEvent } from "@/nostr/event-store";
 import { findPrivateServiceRelays, queryPrivateRepositoryRelay } from "./private-relay-queries";
-import { storedAnnouncements } from "./repository-model";
 import type { PrivateRepositoryProbe } from "./repository-resolution";
+import { storedAnnouncements } from "./stored-announcements";
 
 /** What is known of a repository without asking anybody. */
 export interface KnownRepository {

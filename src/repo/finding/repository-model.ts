@@ -1,12 +1,13 @@
-import type { EventStore, Model } from "applesauce-core/event-store";
+import type { Model } from "applesauce-core/event-store";
 import type { NostrEvent } from "nostr-tools/pure";
 import { distinctUntilChanged, Observable, Subscription } from "rxjs";
 import { activeMemberPubkeys, roleSubjectPubkeys } from "@/events/authority/announcement-roles";
 import { isDeletedByAuthor } from "@/events/authority/author-deletions";
 import { resolveRepositoryView } from "@/events/authority/repository-components";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import { synchronous } from "../synchronous-store";
 import { deletionsBy } from "./deletions-by-author";
+import { watchAnnouncement } from "./stored-announcements";
 
 interface Person {
   /** Their announcement's members belong to the repository as well. Others only have a past in it. */
@@ -54,9 +55,8 @@ export function RepositoryModel(
         }
         const entry: Person = { isFollowed };
         people.set(person, entry);
-        const announcement$ = store.addressable({ kind: REPO_ANNOUNCEMENT_KIND, pubkey: person, identifier });
         announcements.add(
-          announcement$.subscribe((announcement) => {
+          watchAnnouncement(synchronous(store), person, identifier).subscribe((announcement) => {
             if (announcement === entry.current) return;
             change(() => {
               entry.current = announcement;
@@ -103,26 +103,3 @@ RepositoryModel.getKey = (
   identifier: string,
   deletionEvidence?: Observable<readonly NostrEvent[]>,
 ): string => `${pubkey}:${deletionEvidence ? "with deletions" : ""}:${identifier}`;
-
-/** The announcements of everybody who has to do with a repository, as far as the store holds them. Asks no relay. */
-export function storedAnnouncements(store: EventStore, pubkey: string, identifier: string): NostrEvent[] {
-  const found: NostrEvent[] = [];
-  const seen = new Set<string>();
-  const followed = new Set([pubkey]);
-  const read = (person: string) => {
-    if (seen.has(person)) return undefined;
-    seen.add(person);
-    const announcement = store.getReplaceable(REPO_ANNOUNCEMENT_KIND, person, identifier);
-    if (announcement) found.push(announcement);
-    return announcement;
-  };
-  const others = new Set<string>();
-  for (const person of followed) {
-    const announcement = read(person);
-    if (!announcement) continue;
-    for (const member of activeMemberPubkeys(announcement)) followed.add(member);
-    for (const subject of roleSubjectPubkeys(announcement)) others.add(subject);
-  }
-  for (const person of others) read(person);
-  return found;
-}

@@ -1,4 +1,4 @@
-import type { IEventStore, Model } from "applesauce-core/event-store";
+import type { IEventStore } from "applesauce-core/event-store";
 import type { NostrEvent } from "nostr-tools/pure";
 import { Subject } from "rxjs";
 import {
@@ -63,14 +63,6 @@ function itemIdsIn({ kind, tags }: NostrEvent): Set<string> {
   const ids = new Set<string>();
   if (name) for (const tag of tags) if (tag[0] === name && tag[1]) ids.add(tag[1]);
   return ids;
-}
-
-/** What a model is given: the toolkit's type leaves open whether the store answers at once. */
-type AnyStore = Parameters<Model<unknown>>[0];
-
-/** This client's only kind of store does. */
-export function synchronous(store: AnyStore): IEventStore {
-  return store as IEventStore;
 }
 
 const itemEvents = new WeakMap<IEventStore, ItemEvents>();

@@ -31,7 +31,8 @@ import { compareEventsByTime } from "@/lib/newest-first";
 import { sameStringList } from "@/lib/sets";
 import { deletionsBy } from "../finding/deletions-by-author";
 import { RepositoryModel } from "../finding/repository-model";
-import { itemEventsOf, synchronous } from "./item-events";
+import { synchronous } from "../synchronous-store";
+import { itemEventsOf } from "./item-events";
 
 // The event store never holds what its author deleted, so the lists need no deletions.
 

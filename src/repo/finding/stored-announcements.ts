@@ -1,0 +1,83 @@
+import type { IEventStore } from "applesauce-core/event-store";
+import type { NostrEvent } from "nostr-tools/pure";
+import { from, Observable } from "rxjs";
+import { activeMemberPubkeys, roleSubjectPubkeys } from "@/events/authority/announcement-roles";
+import { repoCoordinate } from "@/events/coordinates";
+import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import { tagValue } from "@/events/tag-values";
+
+type Reader = () => void;
+
+/**
+ * Who reads which announcement of a store. Lists hold thousands of repositories, and if each reader looked at every
+ * event that arrives, as the store's own ones do, each event would take milliseconds.
+ */
+const readersOf = new WeakMap<IEventStore, Map<string, Set<Reader>>>();
+
+function getReaders(store: IEventStore): Map<string, Set<Reader>> {
+  const known = readersOf.get(store);
+  if (known) return known;
+  const readers = new Map<string, Set<Reader>>();
+  readersOf.set(store, readers);
+  const tell = (event: NostrEvent) => {
+    if (event.kind !== REPO_ANNOUNCEMENT_KIND) return;
+    const address = repoCoordinate(event.pubkey, tagValue(event, "d") ?? "");
+    for (const read of [...(readers.get(address) ?? [])]) read();
+  };
+  store.insert$.subscribe(tell);
+  store.remove$.subscribe(tell);
+  return readers;
+}
+
+/** Somebody's announcement of a repository, now and with each change. One that is missing gets looked for. */
+export function watchAnnouncement(
+  store: IEventStore,
+  pubkey: string,
+  identifier: string,
+): Observable<NostrEvent | undefined> {
+  return new Observable((subscriber) => {
+    const readers = getReaders(store);
+    const address = repoCoordinate(pubkey, identifier);
+    const get = () => store.getReplaceable(REPO_ANNOUNCEMENT_KIND, pubkey, identifier);
+    let current = get();
+    const read = () => {
+      const latest = get();
+      if (latest === current) return;
+      current = latest;
+      subscriber.next(latest);
+    };
+    const sameAddress = readers.get(address) ?? new Set();
+    readers.set(address, sameAddress.add(read));
+    subscriber.add(() => {
+      sameAddress.delete(read);
+      if (sameAddress.size === 0) readers.delete(address);
+    });
+    subscriber.next(current);
+    if (current || !store.eventLoader) return;
+    const missing = { kind: REPO_ANNOUNCEMENT_KIND, pubkey, identifier };
+    subscriber.add(from(store.eventLoader(missing)).subscribe());
+  });
+}
+
+/** The announcements of everybody who has to do with a repository, as far as the store holds them. Asks no relay. */
+export function storedAnnouncements(store: IEventStore, pubkey: string, identifier: string): NostrEvent[] {
+  const found: NostrEvent[] = [];
+  const seen = new Set<string>();
+  const followed = new Set([pubkey]);
+  const read = (person: string) => {
+    if (seen.has(person)) return undefined;
+    seen.add(person);
+    const announcement = store.getReplaceable(REPO_ANNOUNCEMENT_KIND, person, identifier);
+    if (announcement) found.push(announcement);
+    return announcement;
+  };
+  const others = new Set<string>();
+  for (const person of followed) {
+    const announcement = read(person);
+    if (!announcement) continue;
+    for (const member of activeMemberPubkeys(announcement)) followed.add(member);
+    for (const subject of roleSubjectPubkeys(announcement)) others.add(subject);
+  }
+  for (const person of others) read(person);
+  return found;
+}

@@ -1,0 +1,201 @@
+import type { IEventStore, Model } from "applesauce-core/event-store";
+import type { IFuseOptions } from "fuse.js";
+import {
+  asyncScheduler,
+  combineLatest,
+  debounceTime,
+  distinctUntilChanged,
+  filter,
+  map,
+  merge,
+  Observable,
+  of,
+  Subject,
+  startWith,
+  switchMap,
+  take,
+  throttleTime,
+} from "rxjs";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import { decodeRepoCoordinate, repoCoordinate } from "@/events/coordinates";
+import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import { tagValue } from "@/events/tag-values";
+import { sameStringList, sortedUnique } from "@/lib/sets";
+import { deletionEvidenceStream } from "@/nostr/event-store";
+import { RepositoryModel } from "../finding/repository-model";
+import { synchronous } from "../synchronous-store";
+import { searchAnnouncements } from "./announcement-searches";
+
+/** Finds repositories by what somebody typed, as names are remembered. */
+export const REPOSITORY_FUZZY_SEARCH_OPTIONS: IFuseOptions<RepositoryView> = {
+  keys: [
+    { name: "name", weight: 3 },
+    { name: "dTag", weight: 2 },
+    { name: "description", weight: 1 },
+  ],
+  threshold: 0.35,
+  ignoreDiacritics: true,
+  useTokenSearch: true,
+  tokenMatch: "all",
+};
+
+/** A repository, and how complete what is known of it is. */
+export interface RepositoryWithSettlement {
+  readonly repository?: RepositoryView | undefined;
+  /** The relays have told all its announcements. */
+  readonly settled: boolean;
+  readonly failedRelayCount: number;
+}
+
+export function repositoryWithSettlementModel(
+  pubkey: string,
+  identifier: string,
+): Model<RepositoryWithSettlement> {
+  return (store) => {
+    const repository$ = store.model(RepositoryModel, pubkey, identifier, deletionEvidenceStream);
+    const settlement$ = repository$.pipe(
+      take(1),
+      switchMap((repository) =>
+        searchAnnouncements({ pubkey, identifier, relays: repository?.relays ?? [] }),
+      ),
+      startWith({ settled: false, failedRelayCount: 0 }),
+    );
+    return combineLatest([repository$, settlement$]).pipe(
+      map(([repository, { settled, failedRelayCount }]) => ({ repository, settled, failedRelayCount })),
+    );
+  };
+}
+
+export interface RepositoryListOptions {
+  /** Only repositories of which this person is a confirmed member. */
+  readonly member?: string | undefined;
+  /** Leaves out repositories until relays have told all their announcements; so it is unless this is false. */
+  readonly settledOnly?: boolean | undefined;
+}
+
+/** The repositories of the coordinates, in their order, each once: several people may announce the same. */
+export function repositoriesFromCoordinatesModel(
+  coordinates: readonly string[],
+  options: RepositoryListOptions = {},
+): Model<RepositoryView[]> {
+  return (store) => watchRepositories(synchronous(store), of(coordinates), options);
+}
+repositoriesFromCoordinatesModel.getKey = (
+  coordinates: readonly string[],
+  { member, settledOnly }: RepositoryListOptions = {},
+): string => JSON.stringify([coordinates, member, settledOnly]);
+
+/** The repositories that somebody announces and is a member of, or all that the store knows; newest first. */
+export function repositoriesByAuthorModel(author?: string, settledOnly = true): Model<RepositoryView[]> {
+  return (anyStore) => {
+    const store = synchronous(anyStore);
+    const coordinates$ = merge(store.insert$, store.remove$).pipe(
+      filter((event) => event.kind === REPO_ANNOUNCEMENT_KIND && (!author || event.pubkey === author)),
+      debounceTime(ANNOUNCEMENTS_REST_MS),
+      startWith(undefined),
+      map(() => announcedCoordinates(store, author)),
+      distinctUntilChanged(sameStringList),
+    );
+    return watchRepositories(store, coordinates$, { member: author, settledOnly }).pipe(
+      map((repositories) => repositories.sort(newestFirst)),
+    );
+  };
+}
+
+const ANNOUNCEMENTS_REST_MS = 150;
+
+function announcedCoordinates(store: IEventStore, author: string | undefined): string[] {
+  const announcements = store.getByFilters({
+    kinds: [REPO_ANNOUNCEMENT_KIND],
+    ...(author && { authors: [author] }),
+  });
+  return sortedUnique(
+    announcements.flatMap((event) => {
+      const identifier = tagValue(event, "d");
+      return identifier ? repoCoordinate(event.pubkey, identifier) : [];
+    }),
+  );
+}
+
+/** The most recently updated first, then in the order of their ids. */
+export function newestFirst(a: RepositoryView, b: RepositoryView): number {
+  return b.updatedAt - a.updatedAt || a.componentId.localeCompare(b.componentId);
+}
+
+/** While hundreds of announcements arrive, the list is put together anew this often. */
+const CHANGES_GATHERED_MS = 50;
+
+interface Entry {
+  isKnown: boolean;
+  view?: RepositoryView | undefined;
+  stop: () => void;
+}
+
+/**
+ * Puts a list together from the repositories of many coordinates. The first one comes when something is known of each;
+ * coordinates that join later don't hold up what is there.
+ */
+function watchRepositories(
+  store: IEventStore,
+  coordinates$: Observable<readonly string[]>,
+  { member, settledOnly = true }: RepositoryListOptions,
+): Observable<RepositoryView[]> {
+  return new Observable((subscriber) => {
+    const entries = new Map<string, Entry>();
+    let isListed = false;
+    let isUpdating = false;
+    const changed$ = new Subject<void>();
+
+    function follow(pubkey: string, identifier: string): Entry {
+      const entry: Entry = { isKnown: false, stop: () => {} };
+      const repository$ = settledOnly
+        ? store.model(repositoryWithSettlementModel, pubkey, identifier).pipe(
+            filter(({ settled }) => settled),
+            map(({ repository }) => repository),
+          )
+        : store.model(RepositoryModel, pubkey, identifier, deletionEvidenceStream);
+      const reading = repository$.subscribe((view) => {
+        entry.isKnown = true;
+        entry.view = view;
+        if (!isUpdating) changed$.next();
+      });
+      entry.stop = () => reading.unsubscribe();
+      return entry;
+    }
+
+    function update(coordinates: readonly string[]) {
+      isUpdating = true;
+      const listed = new Map<string, Entry>();
+      for (const coordinate of coordinates) {
+        const repository = decodeRepoCoordinate(coordinate);
+        if (!repository || listed.has(coordinate)) continue;
+        listed.set(coordinate, entries.get(coordinate) ?? follow(repository.pubkey, repository.identifier));
+      }
+      for (const [coordinate, entry] of entries) if (!listed.has(coordinate)) entry.stop();
+      entries.clear();
+      for (const [coordinate, entry] of listed) entries.set(coordinate, entry);
+      isUpdating = false;
+      changed$.next();
+    }
+
+    subscriber.add(
+      changed$
+        .pipe(throttleTime(CHANGES_GATHERED_MS, asyncScheduler, { leading: true, trailing: true }))
+        .subscribe(() => {
+          isListed ||= [...entries.values()].every(({ isKnown }) => isKnown);
+          if (!isListed) return;
+          const repositories = new Map<string, RepositoryView>();
+          for (const { view } of entries.values()) {
+            if (!view || repositories.has(view.componentId)) continue;
+            if (member === undefined || view.confirmedMembers.includes(member))
+              repositories.set(view.componentId, view);
+          }
+          subscriber.next([...repositories.values()]);
+        }),
+    );
+    subscriber.add(coordinates$.subscribe(update));
+    subscriber.add(() => {
+      for (const { stop } of entries.values()) stop();
+    });
+  });
+}

@@ -1,0 +1,89 @@
+import { use$ } from "applesauce-react/hooks";
+import { useMemo } from "react";
+import { delay, filter, map } from "rxjs";
+import { isPrivateCoordinate, privateRegistryVersion } from "@/device/private-repository-registry";
+import { gitIndexRelaysSetting } from "@/device/settings";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import {
+  admitPrivateRelayEvent,
+  type PrivateGitRelayListState,
+  privateGitRelayListState,
+} from "@/git/access/private-relay-session";
+import { accounts } from "@/identity/accounts/accounts";
+import { normalizeRelayUrlList } from "@/lib/relay-url";
+import { eventStore } from "@/nostr/event-store";
+import { relayPool } from "@/nostr/relay-pool";
+import { resilientSubscription } from "@/nostr/subscriptions/resilient-subscription";
+import { repositoriesByAuthorModel } from "./repository-list-models";
+
+const NO_RELAYS: readonly string[] = [];
+
+/** What arrived before the relays' answer ended still takes a moment to be listed. */
+const LISTED_WITHIN_MS = 300;
+
+/** Brings all announcements on the relays into the store, or those of one person. True once the relays have answered. */
+function useAnnouncementsOf(
+  author: string | undefined,
+  relays: readonly string[],
+  { relayUrls: privateRelays, generation }: PrivateGitRelayListState,
+): boolean {
+  const answered = use$(() => {
+    if (relays.length === 0) return undefined;
+    const announcements = { kinds: [REPO_ANNOUNCEMENT_KIND], ...(author && { authors: [author] }) };
+    return resilientSubscription(relayPool, relays, [announcements], { paginate: "all" }).pipe(
+      filter((item) => {
+        if (item === "EOSE") return true;
+        if (admitPrivateRelayEvent(item, privateRelays)) eventStore.add(item);
+        return false;
+      }),
+      delay(LISTED_WITHIN_MS),
+      map(() => true),
+    );
+  }, [author, relays.join(" "), generation]);
+  return answered ?? false;
+}
+
+/** The repositories of which somebody is a confirmed member; undefined until something is known. */
+export function useRepositoriesByAuthor(pubkey: string | undefined): readonly RepositoryView[] | undefined {
+  const indexRelays = use$(gitIndexRelaysSetting);
+  const account = use$(accounts.active$);
+  const list = use$(privateGitRelayListState);
+  const privateRelays = account && list.pubkey === account.pubkey ? list.relayUrls : NO_RELAYS;
+  const relays = useMemo(
+    () => (pubkey ? normalizeRelayUrlList([...indexRelays, ...privateRelays]) : NO_RELAYS),
+    [pubkey, indexRelays, privateRelays],
+  );
+  const hasAnswered = useAnnouncementsOf(pubkey, relays, list);
+  const repositories = use$(
+    () => (pubkey ? eventStore.model(repositoriesByAuthorModel, pubkey, false) : undefined),
+    [pubkey],
+  );
+  return repositories?.length || hasAnswered ? repositories : undefined;
+}
+
+export interface PrivateServiceRepositories {
+  /** Undefined while the services aren't known, and for anybody but the signed-in person. */
+  readonly repos: readonly RepositoryView[] | undefined;
+  readonly state: PrivateGitRelayListState;
+}
+
+/** The repositories that the signed-in person can read on their private git services. */
+export function usePrivateServiceRepositories(pubkey: string): PrivateServiceRepositories {
+  const state = use$(privateGitRelayListState);
+  const version = use$(privateRegistryVersion);
+  const isOwn = state.pubkey === pubkey;
+  const relays = isOwn ? state.relayUrls : NO_RELAYS;
+  const hasAnswered = useAnnouncementsOf(undefined, relays, state);
+  const all = use$(
+    () => (relays.length > 0 ? eventStore.model(repositoriesByAuthorModel, undefined, false) : undefined),
+    [relays.length > 0],
+  );
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the version stands for what the registry answers
+  const repos = useMemo(() => {
+    if (relays.length === 0) return isOwn && state.status === "ready" ? [] : undefined;
+    const found = all?.filter((repo) => repo.confirmedMemberCoordinates.some(isPrivateCoordinate));
+    return found?.length || hasAnswered ? found : undefined;
+  }, [all, relays, isOwn, state.status, version, hasAnswered]);
+  return { repos, state };
+}
