@@ -69,18 +69,20 @@ function CloneUrlCopyRow({ url, sourceLabel }: { url: string; sourceLabel: strin
   const { copied, copy } = useCopyValue(url);
   const npub = getGraspCloneUrlNpub(url);
   return (
-    <button
-      type="button"
-      title={url}
-      aria-label={`Copy clone URL: ${url}`}
-      onClick={copy}
-      className={mergeClassNames(ROW, copied && "border-open text-open")}
-    >
+    <div className={mergeClassNames(ROW, "relative", copied && "border-open text-open")}>
       <span className="min-w-0 flex-1 truncate font-mono text-xs">{shortenGraspUrlNpub(url)}</span>
       {sourceLabel && <Badge variant="outline">{sourceLabel}</Badge>}
       {npub && <UrlOwner npub={npub} />}
       <CopiedIcon copied={copied} />
-    </button>
+      {/* Over the whole row, whose shortened text is no name for it. */}
+      <button
+        type="button"
+        title={url}
+        aria-label={`Copy clone URL: ${url}`}
+        onClick={copy}
+        className="absolute inset-0 rounded-md"
+      />
+    </div>
   );
 }
 

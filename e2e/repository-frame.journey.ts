@@ -1,0 +1,149 @@
+import assert from "node:assert/strict";
+import type { NostrEvent } from "nostr-tools/pure";
+import type { Locator, Page } from "playwright-core";
+import { DEFAULT_EXTRA_RELAYS, DEFAULT_GIT_INDEX_RELAYS } from "../src/device/built-in-services";
+import { person } from "../world/people";
+import type { World } from "../world/world";
+import { expectAccessible } from "./accessibility";
+import { ExtensionSigner } from "./extension-signer";
+import { eventually, type Journeys } from "./journey";
+import { signIn } from "./sign-in";
+
+const ada = person("ada");
+const ben = person("ben");
+const chioma = person("chioma");
+const elif = person("elif");
+
+const tabs = (page: Page) => page.getByRole("navigation", { name: "Pages of the repository" });
+const breadcrumb = (page: Page) => page.getByRole("navigation", { name: "Repository", exact: true });
+const maintainerRow = (page: Page, name: string): Locator =>
+  page.getByRole("listitem").filter({ has: page.getByRole("link", { name }) });
+
+function announce(name: string, ...tags: string[][]): NostrEvent {
+  return ada.sign({ kind: 30617, tags: [["d", name], ["name", name], ...tags] });
+}
+
+/** What people of this kind have published anywhere. */
+function published(world: World, filter: { kinds: number[]; authors: string[] }): NostrEvent[] {
+  const events = [...world.relays.values()].flatMap((relay) => relay.stored.query([filter]));
+  return [...new Map(events.map((event) => [event.id, event])).values()];
+}
+
+export const journeys: Journeys = {
+  "a maintainer's copy of a repository leads to that of the lead, page, query and place in it included":
+    async ({ visitor }) => {
+      const page = await visitor();
+      await page.goto(`/${ben.npub}/hedgerow/about?x=1#y`);
+      await page.waitForURL(`**/${ada.npub}/hedgerow/about?x=1#y`);
+      await breadcrumb(page).getByRole("link", { name: "Ada Quill" }).last().waitFor();
+      await breadcrumb(page).getByRole("link", { name: "hedgerow" }).waitFor();
+      await tabs(page)
+        .getByRole("link", { name: /^Issues 11$/ })
+        .waitFor();
+      await tabs(page)
+        .getByRole("link", { name: /^PRs 4$/ })
+        .waitFor();
+
+      await maintainerRow(page, "Ada Quill").filter({ hasText: "selected" }).getByText("lead").waitFor();
+      for (const maintainer of [ada, ben, chioma]) {
+        const url = new RegExp(`^Copy clone URL: https://.*${maintainer.npub}/hedgerow.git$`);
+        await page.getByRole("button", { name: url }).first().waitFor();
+      }
+      await expectAccessible(page);
+    },
+
+  "a repository that nobody has, and one that only a fallback relay has": async ({ world, visitor }) => {
+    const [, fallback = ""] = DEFAULT_EXTRA_RELAYS;
+    world.relay(fallback).publish(announce("lighthouse"));
+    const page = await visitor();
+    await page.goto(`/${ada.npub}/lighthouse/about`);
+    await breadcrumb(page).getByRole("link", { name: "lighthouse" }).waitFor();
+    await maintainerRow(page, "Ada Quill").waitFor();
+
+    await page.goto(`/${ada.npub}/atlantis`);
+    await page.getByRole("heading", { name: "Repository not found on any searched relays" }).waitFor();
+    await expectAccessible(page);
+  },
+
+  "a deleted repository stays deleted, though a relay still serves it and another makes one up": async ({
+    world,
+    visitor,
+  }) => {
+    const [index = ""] = DEFAULT_GIT_INDEX_RELAYS;
+    const [fallback = "", forger = ""] = DEFAULT_EXTRA_RELAYS;
+    const announcement = announce("lighthouse");
+    const tags = [
+      ["a", `30617:${ada.pubkey}:lighthouse`],
+      ["k", "30617"],
+    ];
+    const created_at = announcement.created_at + 1;
+    world.relay(fallback).stored.keepDeleted = true;
+    world.relay(fallback).publish(announcement);
+    world.relay(index).publish(ada.sign({ kind: 5, created_at, tags }));
+    const forged = { ...announce("lighthouse"), created_at: created_at + 1 };
+    world.relay(forger).conduct.alterAnswer = (events, filters) =>
+      filters.some((filter) => filter.kinds?.includes(30617)) ? [...events, forged] : events;
+
+    const page = await visitor();
+    await page.goto(`/${ada.npub}/lighthouse`);
+    // Whoever got to see the announcement before the deletion keeps what it said.
+    await page.getByText(/Repository was deleted|deleted this repository/).waitFor();
+    // The deletion takes a moment to be stored on the device.
+    await eventually(async () => {
+      await page.reload();
+      await page.getByRole("heading", { name: "Repository was deleted" }).waitFor({ timeout: 3000 });
+    });
+  },
+
+  "a star lasts over a reload and can be taken back": async ({ world, visitor }) => {
+    const page = await visitor({ extension: new ExtensionSigner(elif) });
+    await signIn(page);
+    await page.goto(`/${ada.npub}/hedgerow/about`);
+    const star = page.getByRole("button", { name: "Star", exact: true });
+    const isPressed = (pressed: boolean) =>
+      eventually(async () => assert.equal(await star.getAttribute("aria-pressed"), String(pressed)));
+    await star.click();
+    await isPressed(true);
+    const ownStars = { kinds: [7], authors: [elif.pubkey] };
+    await eventually(() => assert(published(world, ownStars).some(({ content }) => content === "+")));
+
+    await page.reload();
+    await isPressed(true);
+    await star.click();
+    await isPressed(false);
+    await eventually(() => assert.equal(published(world, { kinds: [5], authors: [elif.pubkey] }).length, 1));
+  },
+
+  "following a repository keeps all else on the list": async ({ world, visitor }) => {
+    const kept = [
+      ["title", "What I follow"],
+      ["a", `30617:${chioma.pubkey}:kettle`],
+      ["x", "left by another client"],
+    ];
+    const created_at = Math.floor(Date.now() / 1000) + 30; // from a device whose clock is fast
+    const list = elif.sign({ kind: 10018, created_at, tags: kept, content: "private part" });
+    for (const relay of DEFAULT_EXTRA_RELAYS) world.relay(relay).publish(list);
+
+    const page = await visitor({ extension: new ExtensionSigner(elif) });
+    await signIn(page);
+    await page.goto(`/${ada.npub}/hedgerow/about`);
+    await page.getByRole("button", { name: "Follow", exact: true }).click();
+    await page.getByRole("button", { name: "Following", exact: true }).waitFor();
+    await eventually(() => {
+      const lists = published(world, { kinds: [10018], authors: [elif.pubkey] });
+      const newest = lists.reduce((a, b) => (b.created_at > a.created_at ? b : a));
+      assert.deepEqual(newest.tags, [...kept, ["a", `30617:${ada.pubkey}:hedgerow`]]);
+      assert.equal(newest.content, "private part");
+    });
+  },
+
+  "a link to a stargazer points them out among the others": async ({ visitor }) => {
+    const page = await visitor();
+    await page.goto(`/${ada.npub}/hedgerow/about?stargazer=${ben.pubkey}#clone`);
+    const stargazers = page.getByRole("dialog", { name: /Stargazers/ });
+    await stargazers.getByText("6 stargazers").waitFor();
+    await stargazers.locator("li[aria-current]").filter({ hasText: "Ben Achterberg" }).waitFor();
+    await page.waitForURL(`**/${ada.npub}/hedgerow/about#clone`);
+    await expectAccessible(page);
+  },
+};
