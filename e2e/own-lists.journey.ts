@@ -1,0 +1,61 @@
+import assert from "node:assert/strict";
+import type { Locator, Page } from "playwright-core";
+import { DEFAULT_EXTRA_RELAYS } from "../src/device/built-in-services";
+import { type Person, person } from "../world/people";
+import { ExtensionSigner } from "./extension-signer";
+import { eventually, type Journeys } from "./journey";
+import { signIn } from "./sign-in";
+
+/** Where everybody in the sample publishes. */
+const outboxes = DEFAULT_EXTRA_RELAYS.slice(0, 2);
+const [ada, grace, jonas] = [person("ada"), person("grace"), person("jonas")];
+
+/** The card that shows while the pointer rests on somebody's name. */
+async function cardOf(page: Page, fullName: string): Promise<Locator> {
+  const maintainers = page.getByRole("complementary").getByText(fullName, { exact: true });
+  await maintainers.hover();
+  const card = page.locator("[data-radix-popper-content-wrapper]").filter({ hasText: fullName });
+  await card.getByRole("button", { name: "Follow", exact: true }).waitFor();
+  return card;
+}
+
+async function follow(page: Page, fullName: string): Promise<void> {
+  const card = await cardOf(page, fullName);
+  await card.getByRole("button", { name: "Follow", exact: true }).click();
+}
+
+export const journeys: Journeys = {
+  "people followed in two browsers stay followed in both": async ({ world, visitor }) => {
+    const relays = outboxes.map((url) => world.relay(url));
+    const followed = () =>
+      relays.map((relay) => {
+        const [list] = relay.stored.query([{ kinds: [3], authors: [ada.pubkey] }]);
+        return [grace, jonas].filter(({ pubkey }) => list?.tags.some((tag) => tag[1] === pubkey));
+      });
+    const open = async () => {
+      const page = await visitor({ extension: new ExtensionSigner(ada) });
+      await signIn(page);
+      await page.goto(`/${grace.npub}/tidewater`);
+      return page;
+    };
+    const earlier = await open();
+    await cardOf(earlier, "Jonas Lindqvist");
+    const later = await open();
+    await follow(later, "Grace Pentland");
+    const all = (...people: Person[]) => relays.map(() => people);
+    await eventually(() => assert.deepEqual(followed(), all(grace)));
+    await follow(earlier, "Jonas Lindqvist");
+    await eventually(() => assert.deepEqual(followed(), all(grace, jonas)));
+  },
+
+  "a list is not rewritten while nobody can tell its latest version": async ({ world, visitor }) => {
+    for (const url of outboxes) world.relay(url).conduct.endOfStoredAfter = "never";
+    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    await signIn(page);
+    await page.goto(`/${grace.npub}/tidewater`);
+    await follow(page, "Grace Pentland");
+    await page.getByText("Failed to follow", { exact: true }).waitFor();
+    await page.getByText(/None of your 2 outbox relay/).waitFor();
+    assert(!outboxes.some((url) => world.relay(url).heard('"kind":3,')));
+  },
+};
