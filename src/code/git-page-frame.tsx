@@ -1,6 +1,7 @@
 import { TriangleAlert } from "lucide-react";
 import { type ReactNode, useCallback, useLayoutEffect } from "react";
 import { useNavigate, useSearchParams } from "react-router";
+import { repoCoordinate } from "@/events/coordinates";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import type { GitPoolState } from "@/git/pool/pool-state";
 import { useRepositoryGitPool } from "@/git/pool/use-repository-git-pool";
@@ -31,11 +32,10 @@ export interface GitPage {
  * it out, the servers' pool still holds the last choice.
  */
 export function useGitPage(): GitPage {
-  const { cloneUrls, resolved, repoRelayEose } = useRepoContext();
-  const { selectedCoordinate, isPrivate } = resolved.repo;
+  const { pubkey, repoId, cloneUrls, resolved, repoRelayEose } = useRepoContext();
   const { pool, poolState } = useRepositoryGitPool(cloneUrls, {
-    repository: selectedCoordinate,
-    private: isPrivate,
+    repository: repoCoordinate(pubkey, repoId),
+    private: resolved.repo.isPrivate,
   });
   const navigate = useNavigate();
   const [query, setQuery] = useSearchParams();

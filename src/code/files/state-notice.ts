@@ -46,12 +46,14 @@ export function chooseStateNotice(input: StateNoticeInput): StateNotice | undefi
         const relative = formatRelativeTime(seconds, { addSuffix: true });
         return relative ? ` (${relative})` : "";
       };
-      const gitCommit = shorten(displayedCommit ?? warning.gitCommitId);
-      const stateCommit = shorten(warning.stateCommitId);
+      const latest = (id: string) => `latest commit ${shorten(id)}${time(warning.gitCommitterDate)}`;
+      const announced = `the last Nostr-announced commit ${shorten(warning.stateCommitId)}${time(warning.stateCreatedAt)}`;
       return {
         tone: "warning",
-        title: `${urlHostname(effectiveSource)} has commits not yet announced on Nostr`,
-        text: `Showing the git server's latest commit ${gitCommit}${time(warning.gitCommitterDate)} — ahead of the last Nostr-announced commit ${stateCommit}${time(warning.stateCreatedAt)}.`,
+        title: `${urlHostname(currentRef ? effectiveSource : warning.gitServerUrl)} has commits not yet announced on Nostr`,
+        text: currentRef
+          ? `Showing the git server's ${latest(displayedCommit ?? warning.gitCommitId)} — ahead of ${announced}.`
+          : `Its ${latest(warning.gitCommitId)} is ahead of ${announced}.`,
       };
     }
     case "state-commit-unavailable":

@@ -1,0 +1,119 @@
+import { describe, expect, test } from "vitest";
+import type { CloneUrlState, ServerRefStatus } from "@/git/pool/clone-url-tracker";
+import type { StateWarning } from "@/git/pool/pool-state";
+import { layoutBreadcrumbs, measureTextWidth } from "./breadcrumb-layout";
+import { makeFileSearch, splitAtMatches } from "./search-files";
+import { chooseStateNotice } from "./state-notice";
+import { findReadme, type TreeListingEntry } from "./tree-listing";
+
+const file = (path: string): TreeListingEntry => ({
+  name: path.slice(path.lastIndexOf("/") + 1),
+  path,
+  type: "file",
+});
+
+describe("breadcrumbs", () => {
+  // Ten pixels a letter, and 22 for the separator: "repo" needs 62, "…" 50.
+  const measure = (text: string) => text.length * 10;
+  test.each([
+    ["before the width is known", "aa/bb/c.ts", 0, false, 0, false],
+    ["with room for all", "aa/bb/c.ts", 300, false, 2, false],
+    ["with room for the first folder only", "aa/bb/c.ts", 220, false, 1, true],
+    ["when a short folder would fit after a long one", "looooong/b/c.ts", 240, false, 0, true],
+    ["when expanded, though too long", "aa/bb/c.ts", 220, true, 2, false],
+    ["when not even both ends fit", "a-long-name.ts", 180, false, 0, true],
+    ["at the root", "", 70, false, 0, false],
+  ])("%s", (_, path, width, expanded, shownFolders, truncated) => {
+    const segments = path.split("/").filter(Boolean);
+    const layout = layoutBreadcrumbs("repo", segments, { width, expanded, measure });
+    expect(layout).toEqual({ shownFolders, truncated });
+  });
+
+  test("without a canvas, every character counts the same", () => {
+    expect(measureTextWidth("abc", "14px sans-serif")).toBe(22.5);
+  });
+});
+
+describe("go to file", () => {
+  test("finds parts of paths in any case, counts all and gives the first hundred", () => {
+    const search = makeFileSearch(Array.from({ length: 250 }, (_, i) => file(`src/My Files/${i}.ts`)));
+    expect(search("my f")).toMatchObject({ total: 250, results: { length: 100, 0: { name: "0.ts" } } });
+    expect(search(" files/249").results.map(({ name }) => name)).toEqual(["249.ts"]);
+    expect(search("  ").total).toBe(0);
+  });
+
+  test("marks every place that matches, whatever characters it holds", () => {
+    expect(splitAtMatches("C++/c++.h", "c++")).toEqual(["", "C++", "/", "c++", ".h"]);
+    expect(splitAtMatches("src", "")).toEqual(["src"]);
+  });
+});
+
+test("a banner is no README, though it comes first", () => {
+  const names = ["readme-banner.png", "README.md", "readme.txt"].map(file);
+  expect(findReadme([{ ...file("readme-assets"), type: "directory" }, ...names])?.name).toBe("README.md");
+});
+
+describe("notices on signed state", () => {
+  const main = "refs/heads/main";
+  const server = "https://git.example/r.git";
+  const urlsWith = (status: ServerRefStatus): ReadonlyMap<string, CloneUrlState> =>
+    new Map([
+      [
+        server,
+        {
+          url: server,
+          status: "ok",
+          usesProxy: false,
+          refStatus: new Map([[main, status]]),
+          refCommits: new Map(),
+        },
+      ],
+    ]);
+  const ahead: StateWarning = {
+    kind: "state-behind-git",
+    stateCommitId: "a".repeat(40),
+    gitCommitId: "b".repeat(40),
+    gitServerUrl: server,
+    stateCreatedAt: 1_700_000_000,
+    gitCommitterDate: 1_700_100_000,
+  };
+  const input = {
+    warning: ahead,
+    pulling: false,
+    currentRef: main,
+    urls: urlsWith("behind"),
+    stateRefs: [{ name: main }],
+    displayedCommit: "b".repeat(40),
+    effectiveSource: server,
+  };
+
+  test.each([
+    ["servers are ahead", {}, "git.example has commits not yet announced on Nostr"],
+    ["refs are being read", { pulling: true }, undefined],
+    ["there is no signed state", { stateRefs: undefined }, undefined],
+    ["the ref is not signed", { currentRef: "refs/heads/new" }, "This ref isn't tracked on Nostr"],
+    ["another branch is ahead", { urls: urlsWith("match") }, undefined],
+    ["the signed state is shown", { effectiveSource: "nostr" }, undefined],
+    [
+      "a commit is shown",
+      { currentRef: undefined, effectiveSource: "nostr", displayedCommit: "c".repeat(40) },
+      "git.example has commits not yet announced on Nostr",
+    ],
+    [
+      "no server has the signed commit",
+      { warning: { kind: "state-commit-unavailable" as const, stateCommitId: "a".repeat(40) } },
+      "Nostr-announced commit not found on git server",
+    ],
+    ["all agree", { warning: undefined }, undefined],
+  ])("when %s", (_, change, title) => {
+    expect(chooseStateNotice({ ...input, ...change })?.title).toBe(title);
+  });
+
+  test("never calls an old commit the server's latest", () => {
+    const text = (displayedCommit: string, currentRef?: string) =>
+      chooseStateNotice({ ...input, displayedCommit, currentRef })?.text;
+    expect(text("b".repeat(40), main)).toContain("Showing the git server's latest commit bbbbbbbb (");
+    expect(text("c".repeat(40))).not.toContain("Showing");
+    expect(text("c".repeat(40))).toContain("bbbbbbbb");
+  });
+});
