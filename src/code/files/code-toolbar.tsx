@@ -61,7 +61,7 @@ export function CodeToolbar({
           fullFileTree={fullFileTree}
           currentRef={currentRef}
           treeUrl={urlOf}
-          pulling={page.isChecking}
+          pulling={page.isChecking || error !== undefined}
           pool={page.pool}
           compact={searchCompact}
         />
@@ -146,7 +146,6 @@ function HistoryLink({
     <Link
       to={to}
       title={label}
-      aria-label={label}
       className={buttonVariants({ variant: "ghost", size: "sm", className: "text-muted hover:text-ink" })}
     >
       <Icon aria-hidden />

@@ -23,7 +23,7 @@ export function GoToFileFinder({
   fullFileTree: FullTreeListing;
   currentRef: string;
   treeUrl: (ref: string, path?: string) => string;
-  /** The servers' refs are still being read. */
+  /** There may be nothing to read the files from yet. */
   pulling: boolean;
   pool: GitServerPool | undefined;
   /** Shows an icon until it is used. */

@@ -1,0 +1,116 @@
+import assert from "node:assert/strict";
+import type { Page } from "playwright-core";
+import { git } from "../world/git";
+import { person } from "../world/people";
+import type { World } from "../world/world";
+import { expectAccessible } from "./accessibility";
+import { eventually, type Journeys } from "./journey";
+
+const thicket = `${person("hiro").npub}/thicket`;
+
+const fileRows = (page: Page) => page.getByRole("list", { name: "Files" }).getByRole("link");
+const openRow = (page: Page, name: string) =>
+  page.getByRole("list", { name: "Files" }).getByRole("link", { name, exact: true }).click();
+
+/** The names as people see them: bytes that are no UTF-8 have no letters. */
+const readable = (names: string[]) => names.map((name) => name.replace(/[\ud800-\udfff]/g, "\ufffd")).sort();
+
+async function shownNames(page: Page): Promise<string[]> {
+  const names = await fileRows(page).locator("span:first-of-type").allTextContents();
+  return readable(names.filter((name) => name !== ".."));
+}
+
+async function trackedNames(repository: string, tree: string): Promise<string[]> {
+  return readable(
+    (await git(repository, ["ls-tree", "-z", "--name-only", tree])).split("\0").filter(Boolean),
+  );
+}
+
+const gitRequestCount = ({ graspServers }: World) =>
+  graspServers.reduce((count, server) => count + server.git.requests.length, 0);
+
+export const journeys: Journeys = {
+  "folders open without asking a server, and a link to lines shows them to others": async ({
+    world,
+    visitor,
+  }) => {
+    const repository = await world.graspServers[0]?.git.repository(`${thicket}.git`);
+    assert(repository);
+    const page = await visitor();
+    await page.goto(`/${thicket}`);
+    const head = await git(repository, ["rev-parse", "main"]);
+    await page.getByRole("link", { name: `Commit ${head.slice(0, 8)}` }).waitFor();
+    await page.getByText("A repository of everything that trips up programs").waitFor();
+    assert.deepEqual(await shownNames(page), await trackedNames(repository, "main:"));
+    await expectAccessible(page);
+
+    const requestCount = gitRequestCount(world);
+    await openRow(page, "docs");
+    await openRow(page, "C#");
+    await page.getByRole("navigation", { name: "Path" }).getByText("C#").waitFor();
+    assert.deepEqual(await shownNames(page), await trackedNames(repository, "main:docs/C#/"));
+    assert.equal(gitRequestCount(world), requestCount);
+
+    await openRow(page, "Program.cs");
+    await page.getByText("5", { exact: true }).click();
+    await page.getByText("9", { exact: true }).click({ modifiers: ["Shift"] });
+    await page.getByRole("button", { name: "Copy permalink" }).click();
+    const link = await page.evaluate(() => navigator.clipboard.readText());
+
+    const reader = await visitor({ phone: true });
+    await reader.goto(link);
+    const marked = reader.locator("[data-line][data-selected]");
+    await marked.first().waitFor();
+    const texts = await marked.evaluateAll((lines) => lines.map((line) => line.lastChild?.textContent));
+    assert.deepEqual(
+      texts,
+      [5, 6, 7, 8, 9].map((line) => `// line ${line}`),
+    );
+    await eventually(async () => {
+      const box = await marked.first().boundingBox();
+      assert(box && box.y > 0 && box.y < 844);
+    });
+    await expectAccessible(reader);
+  },
+
+  "names that mean something in addresses lead to their files": async ({ world, visitor }) => {
+    const name = "a%41b#c?.txt";
+    for (const server of world.graspServers) {
+      const repository = await server.git.repository(`${thicket}.git`);
+      await git(repository, ["fast-import", "--quiet"], {
+        input: `commit refs/heads/fix-#12/100%25\ncommitter Hiro <hiro@example.org> 1700000000 +0000\ndata 1\nx\nM 100644 inline deep/${name}\ndata 5\nfound\n`,
+      });
+    }
+    const page = await visitor();
+    await page.goto(`/${thicket}/tree/fix-%2312/100%2525`);
+    await page.getByText("This ref isn't tracked on Nostr").waitFor();
+    await openRow(page, "deep");
+    await openRow(page, name);
+    await page.getByText("found", { exact: true }).waitFor();
+    await page.reload();
+    await page.getByText("found", { exact: true }).waitFor();
+    await page.getByRole("combobox", { name: "Go to file" }).fill("41B#");
+    await page.getByRole("option", { name: `deep/${name}` }).click();
+    await page.getByRole("heading", { name }).waitFor();
+  },
+
+  "while no server has the code the page says why, and shows it once one is back": async ({
+    world,
+    visitor,
+  }) => {
+    const [first, second, third] = world.graspServers;
+    assert(first && second && third);
+    first.git.conduct.status = 404;
+    second.git.conduct.status = 503;
+    third.down = true;
+    const page = await visitor();
+    await page.goto(`/${person("ada").npub}/hedgerow`);
+    await page.getByRole("heading", { name: "No git server is serving this repository" }).waitFor();
+    await page.getByText("no git repository served at this URL (404)").first().waitFor();
+    await page.getByText("temporarily unreachable").first().waitFor();
+    await page.getByText("blocked by CORS — direct and proxy both failed").first().waitFor();
+    await expectAccessible(page);
+    first.git.conduct.status = undefined;
+    await fileRows(page).getByText("package.json").waitFor({ timeout: 20_000 });
+  },
+};
