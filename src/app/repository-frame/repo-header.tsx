@@ -32,6 +32,7 @@ import { Skeleton } from "@/ui/controls/skeleton";
 import { RepoFollowButton } from "./follow-button";
 import { RepoStarButton } from "./star-button";
 import { preloadSubPage } from "./sub-page";
+import { RepoZapButton } from "./zap-button";
 
 interface RepoBreadcrumbProps {
   pubkey: string;
@@ -211,6 +212,10 @@ export const RepoHeader = memo(function RepoHeader(props: RepoHeaderProps) {
           {repo && !isPrivate && (
             // On a phone the row is left to the pages where people arrive.
             <div className={mergeClassNames("flex gap-2", !showsTopPage && "max-md:hidden")}>
+              <RepoZapButton
+                targetAnnouncement={ownAnnouncementOf(repo)}
+                repoCoords={repo.confirmedMemberCoordinates}
+              />
               <RepoFollowButton repoCoord={repo.selectedCoordinate} />
               <RepoStarButton
                 targetAnnouncement={ownAnnouncementOf(repo)}

@@ -5,6 +5,7 @@ import { formatCompactNumber } from "@/lib/number-text";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { Popover, PopoverContent, PopoverTrigger } from "@/ui/controls/popover";
+import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
 
 interface Person {
   readonly pubkey: string;
@@ -21,6 +22,8 @@ interface SocialButtonProps {
   pressed?: boolean;
   busy?: boolean;
   disabled?: boolean;
+  /** Disables the button and is told by it. */
+  disabledReason?: string | undefined;
   onPress: () => void;
   count: number;
   /** The heading over the people, and the name of the button that shows them. */
@@ -37,24 +40,11 @@ const SEGMENT = "rounded-none border-0 first:rounded-l-md last:rounded-r-md";
 
 /** What people can do for a repository, and beside it who did. Its width stays while counts arrive. */
 export function SocialButton(props: SocialButtonProps) {
-  const { icon: Icon, label, title, pressed, busy, disabled, onPress, count, peopleTitle, summary } = props;
+  const { count, peopleTitle, summary } = props;
   const number = formatCompactNumber(count);
   return (
     <div className="inline-flex divide-x rounded-md border bg-surface">
-      <Button
-        variant="ghost"
-        size="sm"
-        className={SEGMENT}
-        title={title}
-        aria-label={label}
-        aria-pressed={pressed}
-        busy={busy}
-        disabled={disabled}
-        onClick={onPress}
-      >
-        <Icon className={mergeClassNames(pressed && "fill-current text-accent")} aria-hidden />
-        <span className="max-sm:hidden">{label}</span>
-      </Button>
+      <PressButton {...props} />
       {count === 0 ? (
         <span className="inline-flex min-w-8 items-center justify-center px-1.5 text-xs text-muted">0</span>
       ) : (
@@ -79,6 +69,39 @@ export function SocialButton(props: SocialButtonProps) {
         </Popover>
       )}
     </div>
+  );
+}
+
+function PressButton(props: SocialButtonProps) {
+  const { icon: Icon, label, title, pressed, busy, disabled, disabledReason, onPress } = props;
+  const isRefused = disabledReason !== undefined;
+  const button = (
+    <Button
+      variant="ghost"
+      size="sm"
+      // A refusing button can still be pointed at and focused, to tell why.
+      className={mergeClassNames(
+        SEGMENT,
+        isRefused && "cursor-not-allowed aria-disabled:pointer-events-auto",
+      )}
+      title={isRefused ? undefined : title}
+      aria-label={label}
+      aria-pressed={pressed}
+      aria-disabled={isRefused || undefined}
+      busy={busy}
+      disabled={disabled}
+      onClick={isRefused ? undefined : onPress}
+    >
+      <Icon className={mergeClassNames(pressed && "fill-current text-accent")} aria-hidden />
+      <span className="max-sm:hidden">{label}</span>
+    </Button>
+  );
+  if (!isRefused) return button;
+  return (
+    <Tooltip delayDuration={150}>
+      <TooltipTrigger asChild>{button}</TooltipTrigger>
+      <TooltipContent>{disabledReason}</TooltipContent>
+    </Tooltip>
   );
 }
 

@@ -18,7 +18,8 @@ import type { RepositoryResolution, ResolvedRepository } from "@/repo/finding/re
 import { useRepositoryResolver } from "@/repo/finding/use-repository-resolver";
 import { useRepositoryStateEvents } from "@/repo/finding/use-repository-state-events";
 import { useRepoItems } from "@/repo/items/use-repo-items";
-import type { ItemQueryOptions, ReleaseSummary, RepoContextValue } from "@/repo/repo-context";
+import type { ItemQueryOptions, RepoContextValue } from "@/repo/repo-context";
+import { useLatestRelease } from "@/repo/use-latest-release";
 
 /** Which repository an address names, once its owner is known. */
 export interface RepositoryAddress {
@@ -45,7 +46,6 @@ export interface RepositoryPage {
 }
 
 const NONE: readonly string[] = [];
-const NO_RELEASES: ReleaseSummary = { hasReleases: false };
 
 /** Everything that the pages of one repository have in common, kept up to date. */
 export function useRepositoryPage(address: RepositoryAddress, location: Location): RepositoryPage {
@@ -84,6 +84,11 @@ export function useRepositoryPage(address: RepositoryAddress, location: Location
 
   const basePath = buildRepositoryPath(pubkey, repoId, relayHints, nip05);
   const route = useMemo(() => parseRepoSubPage(pageSuffix), [pageSuffix]);
+  const releaseSummary = useLatestRelease(
+    isPrivate || isLeaving ? undefined : repo,
+    resolved?.repoRelayGroup,
+    route.subPage !== "releases",
+  );
   const [firstSegment, itemSegment] = pathSegments(pageSuffix);
   const prBasePath = route.prId && firstSegment === "prs" ? `${basePath}/prs/${itemSegment}` : undefined;
 
@@ -117,7 +122,7 @@ export function useRepositoryPage(address: RepositoryAddress, location: Location
       repoRelayEose,
       relayStateMap,
       announcementsSettled,
-      releaseSummary: NO_RELEASES,
+      releaseSummary,
     };
   }, [
     route,
@@ -137,6 +142,7 @@ export function useRepositoryPage(address: RepositoryAddress, location: Location
     repoRelayEose,
     relayStateMap,
     announcementsSettled,
+    releaseSummary,
   ]);
   const leadPath = announcementsFreshEose ? expectedLeadPath : undefined;
   return { basePath, pageSuffix, route, resolution, isPrivate, git, leadPath, context };

@@ -1,0 +1,47 @@
+import { Zap } from "lucide-react";
+import type { NostrEvent } from "nostr-tools/pure";
+import { zapRefusal } from "@/conversation/zaps/zap-recipient";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { usePrefetchProfile, useProfile } from "@/identity/people/use-profile";
+import { useAuthModal } from "@/identity/sign-in/auth-modal-context";
+import { formatCompactNumber } from "@/lib/number-text";
+import { useRepoZapTotals } from "@/repo/social/social-counts";
+import { SocialButton } from "./social-button";
+
+interface RepoZapButtonProps {
+  targetAnnouncement: NostrEvent | undefined;
+  repoCoords: readonly string[];
+}
+
+/** Pays the maintainer whose copy is open. */
+export function RepoZapButton({ targetAnnouncement, repoCoords }: RepoZapButtonProps) {
+  const recipient = targetAnnouncement?.pubkey;
+  usePrefetchProfile(recipient);
+  const profile = useProfile(recipient);
+  const { totalSats, zappers } = useRepoZapTotals(repoCoords);
+  const visitor = useActivePubkey();
+  const { openAuthModal } = useAuthModal();
+  const refusal = recipient && zapRefusal(visitor, recipient, profile);
+  const disabledReason =
+    refusal === "own"
+      ? "You can't zap your own repo"
+      : refusal === "no-address" && profile
+        ? "Maintainer has no lightning address"
+        : visitor !== undefined && "Zaps can't be sent from here yet";
+  return (
+    <SocialButton
+      icon={Zap}
+      label="Zap"
+      title="Zap this repository"
+      disabledReason={disabledReason || undefined}
+      onPress={() => openAuthModal()}
+      count={totalSats}
+      peopleTitle="Zappers"
+      summary={`${formatCompactNumber(totalSats)} sats from ${zappers.length === 1 ? "1 zapper" : `${zappers.length} zappers`}`}
+      people={zappers.map((zapper) => ({
+        pubkey: zapper.pubkey,
+        note: formatCompactNumber(zapper.totalSats),
+      }))}
+    />
+  );
+}
