@@ -54,8 +54,8 @@ export const journeys: Journeys = {
     await signIn(page);
     await page.goto(`/${grace.npub}/tidewater`);
     await follow(page, "Grace Pentland");
-    await page.getByText("Failed to follow", { exact: true }).waitFor();
-    await page.getByText(/None of your 2 outbox relay/).waitFor();
+    const notice = page.getByRole("region", { name: /^Notifications/ }).getByRole("listitem");
+    await notice.filter({ hasText: /^Failed to follow.*None of your 2 outbox relay/ }).waitFor();
     assert(!outboxes.some((url) => world.relay(url).heard('"kind":3,')));
   },
 };

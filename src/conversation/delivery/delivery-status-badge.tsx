@@ -2,11 +2,12 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { use$ } from "applesauce-react/hooks";
 import { CircleCheck, CircleDashed, CircleX, LoaderCircle } from "lucide-react";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
-import { type DeliveryStatus, deliveryStatusOf, type OutboxItem } from "@/nostr/outbox/outbox-item";
+import { type DeliveryStatus, deliveryStatusOf } from "@/nostr/outbox/outbox-item";
 import { outboxStore } from "@/nostr/publish-event";
 import { mergeClassNames } from "@/ui/class-names";
 import { Popover, PopoverContent, PopoverTrigger } from "@/ui/controls/popover";
 import { OutboxRelayGroups } from "./outbox-relay-groups";
+import { deliveryText } from "./outbox-texts";
 
 const STYLES = {
   publishing: { Icon: LoaderCircle, motion: "animate-spin", color: "text-warning" },
@@ -18,14 +19,6 @@ const STYLES = {
 export function DeliveryStatusIcon({ status, className }: { status: DeliveryStatus; className?: string }) {
   const { Icon, motion } = STYLES[status];
   return <Icon aria-hidden className={mergeClassNames("size-2.5 shrink-0", motion, className)} />;
-}
-
-export function deliveryText(item: OutboxItem): string {
-  const status = deliveryStatusOf(item);
-  if (status === "broadly-published") return "published";
-  const accepted = item.relays.filter((relay) => relay.status === "success").length;
-  const counts = item.relays.length > 0 ? ` (${accepted}/${item.relays.length})` : "";
-  return (status === "failed" ? "failed" : "publishing...") + counts;
 }
 
 /** Beside something the reader has written: whether it has arrived, and on request where. */

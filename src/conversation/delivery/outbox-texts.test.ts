@@ -3,7 +3,7 @@ import { neventEncode, npubEncode } from "nostr-tools/nip19";
 import { expect, test } from "vitest";
 import { sampleEvent } from "@/events/sample-event";
 import type { OutboxRelayEntry } from "@/nostr/outbox/outbox-item";
-import { describeOutboxItem, outboxKindLabel, relayStatusText } from "./outbox-texts";
+import { deliveryText, describeOutboxItem, outboxKindLabel, relayStatusText } from "./outbox-texts";
 
 const pubkey = "a".repeat(64);
 const coordinate = `30617:${pubkey}:garden`;
@@ -71,4 +71,16 @@ test.each<[Partial<OutboxRelayEntry> & Pick<OutboxRelayEntry, "status">, string]
   [{ status: "failed", message: "" }, "failed"],
 ])("a relay at %o reads %o", (relay, text) => {
   expect(relayStatusText({ url: "", groups: [], message: "", attempts: [], ...relay })).toBe(text);
+});
+
+test.each<[OutboxRelayEntry["status"][], boolean, string]>([
+  [[], false, "publishing..."],
+  [["success", "success", "retrying", "retrying", "failed"], false, "publishing... (2/5)"],
+  [["success", "permanent"], false, "failed (1/2)"],
+  [["success", "retrying"], true, "published"],
+])("an event whose relays are at %o, broadly sent: %o, reads %o", (statuses, broadlySent, text) => {
+  const relays = statuses.map((status) => ({ url: "", groups: [], message: "", attempts: [], status }));
+  expect(deliveryText({ id: "", event: issue, createdAt: 0, relayGroupDefs: [], relays, broadlySent })).toBe(
+    text,
+  );
 });

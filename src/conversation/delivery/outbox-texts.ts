@@ -30,7 +30,7 @@ import {
 import { getItemSubject } from "@/events/items/item-readers";
 import { getRepoName } from "@/events/repository/announcement";
 import { tagValue, tagValues } from "@/events/tag-values";
-import type { OutboxItem, OutboxRelayEntry } from "@/nostr/outbox/outbox-item";
+import { deliveryStatusOf, type OutboxItem, type OutboxRelayEntry } from "@/nostr/outbox/outbox-item";
 
 const KIND_LABELS = new Map([
   [ISSUE_KIND, "Issue"],
@@ -96,6 +96,15 @@ export function relayStatusText(relay: OutboxRelayEntry): string {
     case "failed":
       return FAILURE_TEXTS.find(([pattern]) => pattern.test(relay.message))?.[1] ?? "failed";
   }
+}
+
+/** How it stands with all relays of an event, for the badge beside it. */
+export function deliveryText(item: OutboxItem): string {
+  const status = deliveryStatusOf(item);
+  if (status === "broadly-published") return "published";
+  const accepted = item.relays.filter((relay) => relay.status === "success").length;
+  const counts = item.relays.length > 0 ? ` (${accepted}/${item.relays.length})` : "";
+  return (status === "failed" ? "failed" : "publishing...") + counts;
 }
 
 export interface OutboxSummary {
