@@ -8,6 +8,8 @@ import { signIn } from "./sign-in";
 
 /** Where everybody in the sample publishes. */
 const outboxes = DEFAULT_EXTRA_RELAYS.slice(0, 2);
+/** Before a list is rewritten, its relays have several seconds to tell their version. */
+const patience = 20_000;
 const [ada, grace, jonas] = [person("ada"), person("grace"), person("jonas")];
 
 /** The card that shows while the pointer rests on somebody's name. */
@@ -43,9 +45,9 @@ export const journeys: Journeys = {
     const later = await open();
     await follow(later, "Grace Pentland");
     const all = (...people: Person[]) => relays.map(() => people);
-    await eventually(() => assert.deepEqual(followed(), all(grace)));
+    await eventually(() => assert.deepEqual(followed(), all(grace)), patience);
     await follow(earlier, "Jonas Lindqvist");
-    await eventually(() => assert.deepEqual(followed(), all(grace, jonas)));
+    await eventually(() => assert.deepEqual(followed(), all(grace, jonas)), patience);
   },
 
   "a list is not rewritten while nobody can tell its latest version": async ({ world, visitor }) => {
@@ -55,7 +57,9 @@ export const journeys: Journeys = {
     await page.goto(`/${grace.npub}/tidewater`);
     await follow(page, "Grace Pentland");
     const notice = page.getByRole("region", { name: /^Notifications/ }).getByRole("listitem");
-    await notice.filter({ hasText: /^Failed to follow.*None of your 2 outbox relay/ }).waitFor();
+    await notice
+      .filter({ hasText: /^Failed to follow.*None of your 2 outbox relay/ })
+      .waitFor({ timeout: patience });
     assert(!outboxes.some((url) => world.relay(url).heard('"kind":3,')));
   },
 };
