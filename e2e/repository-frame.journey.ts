@@ -140,7 +140,7 @@ export const journeys: Journeys = {
   "a link to a stargazer points them out among the others": async ({ visitor }) => {
     const page = await visitor();
     await page.goto(`/${ada.npub}/hedgerow/about?stargazer=${ben.pubkey}#clone`);
-    const stargazers = page.getByRole("dialog", { name: /Stargazers/ });
+    const stargazers = page.getByRole("dialog", { name: "Stargazers" });
     await stargazers.getByText("6 stargazers").waitFor();
     await stargazers.locator("li[aria-current]").filter({ hasText: "Ben Achterberg" }).waitFor();
     await page.waitForURL(`**/${ada.npub}/hedgerow/about#clone`);

@@ -59,7 +59,7 @@ export function SocialButton(props: SocialButtonProps) {
               {number}
             </Button>
           </PopoverTrigger>
-          <PopoverContent align="end" className="w-64 p-0">
+          <PopoverContent align="end" aria-label={peopleTitle} className="w-64 p-0">
             <div className="border-b px-3 py-2">
               <h2 className="text-sm font-medium">{peopleTitle}</h2>
               <p className="text-xs text-muted">{summary}</p>
