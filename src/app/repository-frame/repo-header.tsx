@@ -4,6 +4,7 @@ import {
   Code,
   Ellipsis,
   GitPullRequest,
+  LockKeyhole,
   type LucideIcon,
   Package,
   Play,
@@ -206,6 +207,12 @@ export const RepoHeader = memo(function RepoHeader(props: RepoHeaderProps) {
               <BreadcrumbPlaceholder />
             ) : (
               <RepoBreadcrumb pubkey={pubkey} repoName={repoName} basePath={basePath} nip05={nip05} />
+            )}
+            {repo && isPrivate && (
+              <Badge variant="outline">
+                <LockKeyhole aria-hidden />
+                Private
+              </Badge>
             )}
             {repo?.isBuzz && <Badge variant="outline">Basic Buzz support</Badge>}
           </div>

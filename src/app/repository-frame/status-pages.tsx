@@ -3,6 +3,7 @@ import { LoaderCircle, LockKeyhole, type LucideIcon, SearchX, UserX, WifiOff } f
 import type { ReactNode } from "react";
 import { Link } from "react-router";
 import { privateGitRelayListState, retryPrivateGitRelayList } from "@/git/access/private-relay-session";
+import { useAuthModal } from "@/identity/sign-in/auth-modal-context";
 import { Button } from "@/ui/controls/button";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import type { RecoveryState } from "@/ui/feedback/use-auto-retry";
@@ -49,13 +50,16 @@ export function ReviewPrivateServices() {
 
 export function PrivateRepoUnavailablePage({ reason }: { reason: string }) {
   const { status, generation } = use$(privateGitRelayListState);
+  const { openAuthModal } = useAuthModal();
   return (
     <StatusPage
       icon={LockKeyhole}
       title="Private repository unavailable"
       actions={
         <>
-          {status !== "logged-out" && (
+          {status === "logged-out" ? (
+            <Button onClick={() => openAuthModal("sign-in")}>Log in</Button>
+          ) : (
             <Button busy={status === "loading"} onClick={() => retryPrivateGitRelayList(generation)}>
               Retry now
             </Button>
