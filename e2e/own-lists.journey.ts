@@ -8,14 +8,14 @@ import { signIn } from "./sign-in";
 
 /** Where everybody in the sample publishes. */
 const outboxes = DEFAULT_EXTRA_RELAYS.slice(0, 2);
-/** Before a list is rewritten, its relays have several seconds to tell their version. */
+/** Before a list is rewritten, its relays have several seconds to tell their version; pages take theirs, too. */
 const patience = 20_000;
 const [ada, grace, jonas] = [person("ada"), person("grace"), person("jonas")];
 
 /** The card that shows while the pointer rests on somebody's name. */
 async function cardOf(page: Page, fullName: string): Promise<Locator> {
   const maintainers = page.getByRole("complementary").getByText(fullName, { exact: true });
-  await maintainers.hover();
+  await maintainers.hover({ timeout: patience });
   const card = page.locator("[data-radix-popper-content-wrapper]").filter({ hasText: fullName });
   await card.getByRole("button", { name: "Follow", exact: true }).waitFor();
   return card;
