@@ -6,10 +6,13 @@ import { AndroidBackButtonHandler, NativeLinkHandler } from "./routes/native-nav
 import { AppRoutes } from "./routes/route-table";
 import { ScrollToTopOnNavigate } from "./scroll-to-top";
 
-/** The frame of every page. */
+/**
+ * The frame of every page. Addresses change at once rather than in a transition: those wait for every event that
+ * arrives meanwhile, and what is in memory should show in the next frame.
+ */
 export function AppLayout() {
   return (
-    <BrowserRouter>
+    <BrowserRouter useTransitions={false}>
       <NativeLinkHandler />
       <AndroidBackButtonHandler />
       <ScrollToTopOnNavigate />

@@ -102,28 +102,21 @@ export function GitPageFrame({
   const { cloneUrls, pubkey, repoId, resolved } = useRepoContext();
   const picture = useProfile(pubkey)?.picture;
   const isBlocked = cloneUrls.every(isNonHttpCloneUrl);
-  const content = (
-    <div className="flex min-w-0 flex-col gap-4">
-      {cloneUrls.length === 0 ? (
-        <NoCloneUrls />
-      ) : isBlocked ? (
-        <BrowserAccessNotice cloneUrls={cloneUrls} context={context} pubkey={pubkey} repoId={repoId} />
-      ) : (
-        children
-      )}
-    </div>
-  );
   return (
     <div className="mx-auto w-full max-w-[1280px] px-4 py-4 max-sm:px-3">
       <PageHead title={title} description={description} image={picture} imageText={resolved.repo.name} />
-      {aside ? (
-        <div className="grid gap-6 lg:grid-cols-[minmax(0,1fr)_320px]">
-          {content}
-          {aside}
+      <div className={aside ? "grid gap-6 lg:grid-cols-[minmax(0,1fr)_320px]" : undefined}>
+        <div className="flex min-w-0 flex-col gap-4">
+          {cloneUrls.length === 0 ? (
+            <NoCloneUrls />
+          ) : isBlocked ? (
+            <BrowserAccessNotice cloneUrls={cloneUrls} context={context} pubkey={pubkey} repoId={repoId} />
+          ) : (
+            children
+          )}
         </div>
-      ) : (
-        content
-      )}
+        {aside}
+      </div>
     </div>
   );
 }

@@ -5,10 +5,12 @@ export const BREADCRUMB_ELLIPSIS_WIDTH = 28;
 
 const FALLBACK_CHARACTER_WIDTH = 7.5;
 
+let pen: CanvasRenderingContext2D | null | undefined;
+
 /** How wide a text is in a font of the page, such as "14px sans-serif". */
 export function measureTextWidth(text: string, font: string): number {
   try {
-    const pen = document.createElement("canvas").getContext("2d");
+    pen ??= document.createElement("canvas").getContext("2d");
     if (pen) {
       pen.font = font;
       return pen.measureText(text).width;

@@ -1,16 +1,18 @@
 import { CornerLeftUp, File, Folder, LoaderCircle } from "lucide-react";
-import { type MouseEvent, useEffect, useRef, useState } from "react";
+import { type MouseEvent, memo, useCallback, useEffect, useRef, useState } from "react";
 import { Link, useNavigate } from "react-router";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
 import { Skeleton } from "@/ui/controls/skeleton";
+import { useGrowingCount } from "@/ui/use-growing-count";
 import { downloadBlobIfBinary } from "./download-blob";
 import type { TreeListingEntry } from "./tree-listing";
 
 const ROW_CLASSES =
   "flex h-9 items-center gap-2.5 px-4 text-base hover:bg-raised focus-visible:-outline-offset-2 active:bg-pressed max-md:h-11 max-sm:px-3";
 const PLACEHOLDER_WIDTHS = ["w-24", "w-32", "w-20", "w-40", "w-28", "w-36"];
+const ROWS_AT_ONCE = 150;
 
 /** One directory, with the way up. */
 export function FileTreeRows({
@@ -35,16 +37,23 @@ export function FileTreeRows({
   className?: string;
 }) {
   const list = useRef<HTMLUListElement>(null);
+  const activeIndex = activeFile
+    ? (entries?.findIndex(({ name, type }) => type === "file" && name === activeFile) ?? -1)
+    : -1;
+  const builtRows = useGrowingCount(entries?.length ?? 0, entries, {
+    first: Math.max(ROWS_AT_ONCE, activeIndex + 1),
+    step: ROWS_AT_ONCE,
+  });
+  const [busyPath, open] = useOpenEntry(pool, entries);
+
   // Within the list only: the page itself stays where it is.
   useEffect(() => {
     const box = list.current;
-    const row = activeFile === undefined ? null : box?.querySelector("[aria-current]");
+    const row = activeIndex < 0 ? null : box?.querySelector("[aria-current]");
     if (!box || !(row instanceof HTMLElement)) return;
-    const top = row.offsetTop - box.offsetTop;
-    if (top < box.scrollTop || top + row.offsetHeight > box.scrollTop + box.clientHeight) {
-      box.scrollTop = top - box.clientHeight / 2;
-    }
-  }, [activeFile]);
+    const top = row.getBoundingClientRect().top - box.getBoundingClientRect().top;
+    if (top < 0 || top + row.offsetHeight > box.clientHeight) box.scrollTop += top - box.clientHeight / 2;
+  }, [activeIndex]);
 
   const classes = mergeClassNames("divide-y overflow-hidden rounded-lg border bg-surface", className);
   if (!entries) {
@@ -61,8 +70,15 @@ export function FileTreeRows({
       </div>
     );
   }
+  const onClick = (event: MouseEvent) => {
+    const link = event.target instanceof Element ? event.target.closest("a") : null;
+    const entry = entries[Number(link?.dataset.entry)];
+    if (entry) open(event, entry, treeUrl(currentRef, entry.path));
+  };
   return (
-    <ul ref={list} aria-label="Files" className={classes}>
+    // One listener for all: a directory may hold thousands of entries.
+    // biome-ignore lint/a11y/useKeyWithClickEvents: links turn keys into clicks
+    <ul ref={list} aria-label="Files" className={classes} onClick={onClick}>
       {currentPath !== "" && (
         <li>
           <Link
@@ -76,68 +92,84 @@ export function FileTreeRows({
         </li>
       )}
       {entries.length === 0 && <li className="px-4 py-6 text-center text-muted">Empty directory</li>}
-      {entries.map((entry) => (
+      {entries.slice(0, builtRows).map((entry, index) => (
         <FileTreeRow
           key={entry.name}
-          entry={entry}
-          to={treeUrl(currentRef, entry.path)}
-          active={entry.type === "file" && entry.name === activeFile}
-          pool={pool}
+          index={index}
+          name={entry.name}
+          isDirectory={entry.type === "directory"}
+          href={treeUrl(currentRef, entry.path)}
+          active={index === activeIndex}
+          busy={entry.path === busyPath}
         />
       ))}
     </ul>
   );
 }
 
-function FileTreeRow({
-  entry: { name, type, hash },
-  to,
+const FileTreeRow = memo(function FileTreeRow({
+  index,
+  name,
+  isDirectory,
+  href,
   active,
-  pool,
+  busy,
 }: {
-  entry: TreeListingEntry;
-  to: string;
+  index: number;
+  name: string;
+  isDirectory: boolean;
+  href: string;
   active: boolean;
-  pool: GitServerPool | undefined;
+  busy: boolean;
 }) {
-  const navigate = useNavigate();
-  const [busy, setBusy] = useState(false);
-  const isDirectory = type === "directory";
-
-  const openFile = async (event: MouseEvent) => {
-    const isPlainClick =
-      event.button === 0 && !(event.metaKey || event.ctrlKey || event.shiftKey || event.altKey);
-    if (!isPlainClick || !pool || hash === undefined) return;
-    event.preventDefault();
-    if (busy) return;
-    setBusy(true);
-    const isSaved = await downloadBlobIfBinary(pool, name, hash).catch(() => false);
-    setBusy(false);
-    if (!isSaved) navigate(to);
-  };
-
   const Icon = busy ? LoaderCircle : isDirectory ? Folder : File;
   return (
     <li>
-      <Link
-        to={to}
-        onClick={isDirectory ? undefined : openFile}
+      <a
+        href={href}
+        data-entry={index}
         aria-busy={busy || undefined}
         aria-current={active ? "page" : undefined}
-        className={mergeClassNames(ROW_CLASSES, active && "bg-accent-soft hover:bg-accent-soft")}
+        className={active ? `${ROW_CLASSES} bg-accent-soft hover:bg-accent-soft` : ROW_CLASSES}
       >
         <Icon
           aria-hidden
-          className={mergeClassNames(
-            "size-4 shrink-0 text-muted",
-            busy && "animate-spin",
-            isDirectory && "fill-current/25",
-            active && "text-accent",
-          )}
+          className={`size-4 shrink-0 ${active ? "text-accent" : "text-muted"} ${busy ? "animate-spin" : isDirectory ? "fill-current/25" : ""}`}
         />
-        <span className={mergeClassNames("truncate", (isDirectory || active) && "font-medium")}>{name}</span>
+        <span className={isDirectory || active ? "truncate font-medium" : "truncate"}>{name}</span>
         {/^readme/i.test(name) && <Badge variant="secondary">README</Badge>}
-      </Link>
+      </a>
     </li>
   );
+});
+
+/** Follows a plain click on a row, unless it is a file to save. While that is found out, the row is the busy one. */
+function useOpenEntry(pool: GitServerPool | undefined, entries: readonly TreeListingEntry[] | undefined) {
+  const navigate = useNavigate();
+  const [busyPath, setBusyPath] = useState<string>();
+  const latest = useRef<string>(undefined);
+  const choose = useCallback((path: string | undefined) => {
+    latest.current = path;
+    setBusyPath(path);
+  }, []);
+  // Somebody who has gone elsewhere meanwhile stays there.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other entries are another place
+  useEffect(() => () => choose(undefined), [entries, choose]);
+
+  const open = async (event: MouseEvent, { name, path, hash }: TreeListingEntry, address: string) => {
+    if (event.button !== 0 || event.metaKey || event.ctrlKey || event.shiftKey || event.altKey) return;
+    event.preventDefault();
+    if (latest.current === path) return;
+    if (pool && hash !== undefined) {
+      choose(path);
+      const isSaved = await downloadBlobIfBinary(pool, name, hash).catch(() => false);
+      if (latest.current !== path) return;
+      choose(undefined);
+      if (isSaved) return;
+    } else {
+      choose(undefined);
+    }
+    navigate(address);
+  };
+  return [busyPath, open] as const;
 }

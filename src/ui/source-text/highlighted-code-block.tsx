@@ -4,16 +4,15 @@ import {
   type KeyboardEvent,
   memo,
   type RefObject,
-  useEffect,
   useLayoutEffect,
   useMemo,
   useRef,
   useState,
 } from "react";
-import { handBackThread } from "@/lib/hand-back-thread";
 import { Button } from "../controls/button";
 import { Tooltip, TooltipContent, TooltipTrigger } from "../controls/tooltip";
 import { useCopyWithRecovery } from "../feedback/use-copy-with-recovery";
+import { useGrowingCount } from "../use-growing-count";
 import { CodeLines } from "./code-lines";
 import { CopyLinesButton, CopyPermalinkButton } from "./copy-selection-buttons";
 import { languageForFilename } from "./file-language";
@@ -22,9 +21,8 @@ import { StickyHorizontalScrollbar } from "./sticky-horizontal-scrollbar";
 import { useLineSelection } from "./use-line-selection";
 import { BLOCK_LINES, useSourceTokens } from "./use-source-tokens";
 
-/** Blocks that stand at once; the others follow, a few at a time. */
-const FIRST_BLOCKS = 3;
-const BLOCKS_AT_A_TIME = 5;
+/** Three blocks stand at once; the others follow. */
+const BLOCKS_AT_A_TIME = { first: 3, step: 5 };
 
 /** The text of a file, coloured, with numbered lines to select, to copy and to link to. */
 export const HighlightedCodeBlock = memo(function HighlightedCodeBlock({
@@ -69,7 +67,7 @@ export const HighlightedCodeBlock = memo(function HighlightedCodeBlock({
   };
 
   const blockCount = Math.ceil(lines.length / BLOCK_LINES);
-  const built = useGrowingCount(blockCount, lines);
+  const built = useGrowingCount(blockCount, lines, BLOCKS_AT_A_TIME);
   const linkedBlock = anchorLine === undefined ? -1 : Math.floor((anchorLine - 1) / BLOCK_LINES);
 
   return (
@@ -147,23 +145,6 @@ function WrapButton({ wrap, onToggle }: { wrap: boolean; onToggle: () => void })
       <TooltipContent>{change} word wrap (Alt+Z)</TooltipContent>
     </Tooltip>
   );
-}
-
-/** Grows to `total`, a few at a time, so that the page stays quick; begins anew with each `subject`. */
-function useGrowingCount(total: number, subject: unknown): number {
-  const [growth, setGrowth] = useState({ subject, count: FIRST_BLOCKS });
-  const count = growth.subject === subject ? growth.count : FIRST_BLOCKS;
-  useEffect(() => {
-    if (count >= total) return;
-    let leaving = false;
-    handBackThread().then(() => {
-      if (!leaving) setGrowth({ subject, count: count + BLOCKS_AT_A_TIME });
-    });
-    return () => {
-      leaving = true;
-    };
-  }, [count, total, subject]);
-  return count;
 }
 
 /** How many characters of its font fit beside one another in the element. */

@@ -14,13 +14,15 @@ export function hasLongLine(lines: readonly string[]): boolean {
 
 /** How many columns of a monospace font a text takes: tabs reach to the next stop, wide characters take two. */
 export function textColumns(text: string): number {
-  if (!/[\t\u1100-\uffff]/.test(text)) return text.length;
   let columns = 0;
-  for (const character of text) {
-    if (character === "\t") columns += TAB_SIZE - (columns % TAB_SIZE);
-    else columns += character >= "\u1100" ? 2 : 1;
+  let from = 0;
+  // Only what is special is looked at: a minified file is one line. Beyond \uffff, a character has two units already.
+  for (const { 0: character, index } of text.matchAll(/[\t\u1100-\ud7ff\ue000-\uffff]/g)) {
+    columns += index - from;
+    columns += character === "\t" ? TAB_SIZE - (columns % TAB_SIZE) : 2;
+    from = index + 1;
   }
-  return columns;
+  return columns + text.length - from;
 }
 
 /** The column of the first character that is no blank. */
