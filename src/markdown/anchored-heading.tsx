@@ -1,11 +1,10 @@
 import { Check, Link } from "lucide-react";
-import { type ComponentProps, type MouseEvent, useEffect, useRef, useState } from "react";
+import { type ComponentProps, type MouseEvent, useState } from "react";
 import { mergeClassNames } from "@/ui/class-names";
 import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
+import { useCopiedMark } from "@/ui/copy-field";
 import { useCopyWithRecovery } from "@/ui/feedback/use-copy-with-recovery";
 import { nodeToText } from "@/ui/node-text";
-
-const COPIED_MS = 2000;
 
 export function headingSlug(text: string): string {
   return text
@@ -36,18 +35,12 @@ export function AnchoredHeading({
 
 function HeadingAnchor({ id, text }: { id: string; text: string }) {
   const copy = useCopyWithRecovery();
-  const [copied, setCopied] = useState(false);
+  const { copied, markCopied } = useCopiedMark();
   const [pointedAt, setPointedAt] = useState(false);
-  const timer = useRef<ReturnType<typeof setTimeout> | undefined>(undefined);
-  useEffect(() => () => clearTimeout(timer.current), []);
 
   const copyAddress = (event: MouseEvent) => {
     event.preventDefault();
-    copy(`${window.location.href.replace(/#.*/, "")}#${id}`, () => {
-      setCopied(true);
-      clearTimeout(timer.current);
-      timer.current = setTimeout(() => setCopied(false), COPIED_MS);
-    });
+    copy(`${window.location.href.replace(/#.*/, "")}#${id}`, markCopied);
   };
   const Icon = copied ? Check : Link;
   return (

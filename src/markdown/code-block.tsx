@@ -1,6 +1,130 @@
-import type { ReactNode } from "react";
+import { Copy, WrapText } from "lucide-react";
+import { Fragment, type ReactNode, useMemo, useState } from "react";
+import { mergeClassNames } from "@/ui/class-names";
+import { Button } from "@/ui/controls/button";
+import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
+import { useIsMobile } from "@/ui/mobile-layout";
+import { nodeToText } from "@/ui/node-text";
+import { CopyButton } from "@/ui/source-text/copy-selection-buttons";
+import { hasLongLine } from "@/ui/source-text/source-lines";
+import { useSourceTokens } from "@/ui/source-text/use-source-tokens";
 
-/** A block of code within a text. */
-export function WrappableCodeBlock({ children }: { children: ReactNode }) {
-  return <pre>{children}</pre>;
+/** A block of code within a text. On a phone it only scrolls. */
+export function WrappableCodeBlock({
+  children,
+  rawText = nodeToText(children),
+  className,
+}: {
+  children: ReactNode;
+  rawText?: string;
+  className?: string;
+}) {
+  const isMobile = useIsMobile();
+  const [wrap, setWrap] = useState(true);
+  const wrappable = useMemo(() => hasLongLine(rawText.split("\n")), [rawText]);
+  const change = wrap ? "Disable word wrap" : "Enable word wrap";
+  return (
+    <div className="group/block relative">
+      <pre
+        className={mergeClassNames(
+          wrap && !isMobile ? "whitespace-pre-wrap wrap-anywhere" : "overflow-x-auto whitespace-pre",
+          className,
+        )}
+      >
+        {children}
+      </pre>
+      {!isMobile && (
+        <div className="absolute top-2 right-2 flex rounded-md border bg-surface opacity-0 group-hover/block:opacity-100 focus-within:opacity-100">
+          {wrappable && (
+            <Tooltip>
+              <TooltipTrigger asChild>
+                <Button
+                  variant="ghost"
+                  size="icon"
+                  aria-label={change}
+                  className="size-7 text-muted"
+                  onClick={() => setWrap(!wrap)}
+                >
+                  <WrapText aria-hidden />
+                </Button>
+              </TooltipTrigger>
+              <TooltipContent side="left">{change}</TooltipContent>
+            </Tooltip>
+          )}
+          <CopyButton icon={Copy} label="Copy code" tooltip="Copy" getText={() => rawText.trimEnd()} />
+        </div>
+      )}
+    </div>
+  );
+}
+
+/** The highlighter's name for each language that texts show in colour, with the names it goes by. */
+const HIGHLIGHT_LANGUAGES = new Map(
+  Object.entries({
+    bash: "bash sh zsh",
+    c: "c h",
+    cpp: "cpp c++ cc cxx hh hpp hxx",
+    css: "css",
+    diff: "diff patch",
+    dockerfile: "dockerfile docker",
+    go: "go golang",
+    html: "html xhtml",
+    ini: "ini",
+    java: "java",
+    javascript: "javascript js cjs mjs",
+    json: "json json5 jsonc",
+    jsx: "jsx",
+    kotlin: "kotlin kt kts",
+    makefile: "makefile make mk",
+    markdown: "markdown md",
+    nix: "nix nixos",
+    php: "php",
+    python: "python py",
+    ruby: "ruby rb gemspec",
+    rust: "rust rs",
+    shellsession: "shell console shellsession",
+    sql: "sql",
+    swift: "swift",
+    toml: "toml",
+    tsx: "tsx",
+    typescript: "typescript ts cts mts",
+    xml: "xml atom plist rss svg xsd xsl",
+    yaml: "yaml yml",
+  }).flatMap(([language, names]) => names.split(" ").map((name): [string, string] => [name, language])),
+);
+
+/** The code of a fenced block: plain at first, then coloured in place. */
+export function FencedCode({ className, children }: { className?: string; children?: ReactNode }) {
+  const name = /\blanguage-(\S+)/.exec(className ?? "")?.[1]?.toLowerCase() ?? "";
+  const language = HIGHLIGHT_LANGUAGES.get(name);
+  if (language === undefined) return <code className={className}>{children}</code>;
+  return (
+    <code className={className}>
+      <ColouredText text={nodeToText(children)} language={language} />
+    </code>
+  );
+}
+
+function ColouredText({ text, language }: { text: string; language: string }) {
+  const lines = useMemo(() => text.split("\n"), [text]);
+  const { blocks } = useSourceTokens(lines, language);
+  const coloured = blocks.flatMap((block) => block ?? []);
+  return (
+    <>
+      {coloured.map((tokens, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a line is its place in the text
+        <Fragment key={index}>
+          {index > 0 && "\n"}
+          {tokens.map(({ content, color }, place) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: a token is its place in the line
+            <span key={place} style={{ color }}>
+              {content}
+            </span>
+          ))}
+        </Fragment>
+      ))}
+      {coloured.length > 0 && coloured.length < lines.length && "\n"}
+      {lines.slice(coloured.length).join("\n")}
+    </>
+  );
 }

@@ -1,20 +1,25 @@
 // @vitest-environment jsdom
-import { cleanup, render } from "@testing-library/react";
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { AccountsProvider } from "applesauce-react/providers";
 import { MemoryRouter } from "react-router";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { accounts } from "@/identity/accounts/accounts";
 import { TooltipProvider } from "@/ui/controls/tooltip";
 import { MarkdownContent, type MarkdownContentProps } from "./markdown-content";
+import { type RepoMarkdown, RepoMarkdownContext } from "./repository-markdown-context";
 
 afterEach(cleanup);
 
-function show(content: string, options: Omit<MarkdownContentProps, "content"> = {}): HTMLElement {
+type Options = Omit<MarkdownContentProps, "content"> & { repository?: RepoMarkdown };
+
+function show(content: string, { repository, ...options }: Options = {}): HTMLElement {
   const { container } = render(
     <AccountsProvider manager={accounts}>
       <TooltipProvider>
         <MemoryRouter>
-          <MarkdownContent content={content} {...options} />
+          <RepoMarkdownContext value={repository}>
+            <MarkdownContent content={content} {...options} />
+          </RepoMarkdownContext>
         </MemoryRouter>
       </TooltipProvider>
     </AccountsProvider>,
@@ -35,7 +40,7 @@ test.each([
   "<form action=https://evil.example><button>Sign in</button></form>",
   '<div style="position:fixed;inset:0">over everything</div>',
   "<style>body { display: none }</style>",
-  '<math><mtext><table><mglyph><style><img src=x onerror="window.harm=1">',
+  '<math>\n<mtext><table><mglyph><style><img src=x onerror="window.harm=1">',
   '<noscript><p title="</noscript><img src=x onerror=window.harm=1>">',
   '<base href="https://evil.example"><meta http-equiv=refresh content="0;url=https://evil.example">',
 ])("nothing of %s can do harm", (content) => {
@@ -52,4 +57,51 @@ test.each([
     }
     cleanup();
   }
+});
+
+test("a file's links lead to other files, to places in it, and elsewhere in a window of their own", () => {
+  const text = show(
+    "[a](my%20setup.md#install) [b](#install) [c](/search) [d](https://x.example) [e](commit:abc1234)",
+    {
+      repository: { cloneUrls: [], basePath: "/npub1/hedge", pool: undefined, privateRepository: false },
+      cloneUrls: ["https://git.example/hedge.git"],
+      commitHash: "ab".repeat(20),
+      gitRef: "feature/x",
+      filePath: "docs/README.md",
+      allowHtml: true,
+    },
+  );
+  const links = [...text.querySelectorAll("a")].map((link) =>
+    `${link.getAttribute("href")} ${link.target}`.trim(),
+  );
+  expect(links).toEqual([
+    "/npub1/hedge/tree/feature/x/docs/my%20setup.md#install",
+    "#install",
+    "/search _blank",
+    "https://x.example _blank",
+  ]);
+  expect(text.textContent).toContain("abc1234");
+});
+
+test("a press on a picture shows it among all others of the text, and one within a link follows the link", async () => {
+  const text = show(
+    "![first](https://x.example/1.png) [![linked](https://x.example/2.png)](https://x.example) https://x.example/3.png",
+  );
+  const [, linked, last] = text.querySelectorAll("img");
+  expect(linked?.hasAttribute("data-image-viewer")).toBe(false);
+  if (last) fireEvent.keyDown(last, { key: "Enter" });
+  expect((await screen.findAllByAltText("Image 2")).length).toBeGreaterThan(0);
+});
+
+test("lines flow in files and stay in comments, where HTML is text", () => {
+  const content = "one\n<b>two</b>";
+  expect(show(content, { allowHtml: true }).querySelector("p")?.innerHTML).toBe("one\n<b>two</b>");
+  cleanup();
+  expect(show(content).querySelector("p")?.innerHTML).toBe("one<br>\n&lt;b&gt;two&lt;/b&gt;");
+});
+
+test("a text that can't be drawn stays plain and leaves the page alone", () => {
+  vi.spyOn(console, "warn").mockReturnValue();
+  const content = `${">".repeat(20_000)}a`;
+  expect(show(content).textContent).toBe(content);
 });

@@ -1,20 +1,27 @@
 import "./markdown.css";
-import { type KeyboardEvent, type MouseEvent, memo, useEffect, useMemo } from "react";
-import type { Components } from "react-markdown";
-import { decodePathSegment } from "@/links/path-segments";
+import { type ComponentProps, type KeyboardEvent, type MouseEvent, memo, useEffect, useMemo } from "react";
+import type { Components, ExtraProps } from "react-markdown";
 import { type GallerySlide, ImageGalleryProvider } from "@/ui/pictures/image-gallery";
+import { Quote } from "./alert-quote";
 import { AnchoredHeading } from "./anchored-heading";
 import { BlossomVideo, ViewerImage } from "./blossom-media";
-import { WrappableCodeBlock } from "./code-block";
-import { CommitChip } from "./commit-chip";
+import { FencedCode, WrappableCodeBlock } from "./code-block";
+import { scrollToFragment } from "./fragment-target";
 import { VIDEO_ALT } from "./link-plugins";
-import { NostrReference } from "./nostr-reference";
 import { renderMarkdown } from "./render-markdown";
 import { RepoRelativeImage } from "./repository-image";
-import { NewTabLink, RepoRelativeLink } from "./repository-link";
+import { RepoRelativeLink } from "./repository-link";
 import { isRepoRelativeHref, isRepoRelativeSrc } from "./repository-relative-path";
+import { TextLink } from "./text-link";
+import { pictureSources, ThemedPicture } from "./themed-picture";
 
 const NO_URLS: readonly string[] = [];
+
+function heading(level: ComponentProps<typeof AnchoredHeading>["level"]) {
+  return ({ node: _, ...attributes }: ComponentProps<"h1"> & ExtraProps) => (
+    <AnchoredHeading {...attributes} level={level} />
+  );
+}
 
 /** How the elements of a text are drawn; those left out stay as they are. */
 export function markdownComponents(
@@ -26,24 +33,22 @@ export function markdownComponents(
   const file = cloneUrls.length > 0 && commitHash !== null ? { cloneUrls, commitHash, filePath } : undefined;
   return {
     a({ href = "", title, children }) {
-      if (href.startsWith("commit:")) return <CommitChip hash={href.slice(7)} />;
-      if (href.startsWith("nostr:")) return <NostrReference identifier={href.slice(6)} />;
-      if (file && isRepoRelativeHref(href)) {
+      if (!file || !isRepoRelativeHref(href)) {
         return (
-          <RepoRelativeLink
-            href={href}
-            title={title}
-            gitRef={gitRef ?? file.commitHash}
-            filePath={file.filePath}
-          >
+          <TextLink href={href} title={title}>
             {children}
-          </RepoRelativeLink>
+          </TextLink>
         );
       }
       return (
-        <NewTabLink href={href} title={title}>
+        <RepoRelativeLink
+          href={href}
+          title={title}
+          gitRef={gitRef ?? file.commitHash}
+          filePath={file.filePath}
+        >
           {children}
-        </NewTabLink>
+        </RepoRelativeLink>
       );
     },
     img({ src, alt, width, height, title }) {
@@ -53,13 +58,21 @@ export function markdownComponents(
       if (file && isRepoRelativeSrc(src)) return <RepoRelativeImage {...attributes} {...file} />;
       return <ViewerImage {...attributes} />;
     },
+    picture: ({ node, children }) => <ThemedPicture sources={pictureSources(node)}>{children}</ThemedPicture>,
+    blockquote: Quote,
+    table: ({ children }) => (
+      <div className="overflow-x-auto">
+        <table>{children}</table>
+      </div>
+    ),
+    code: ({ className, children }) => <FencedCode className={className}>{children}</FencedCode>,
     pre: ({ children }) => <WrappableCodeBlock>{children}</WrappableCodeBlock>,
-    h1: ({ children }) => <AnchoredHeading level={1}>{children}</AnchoredHeading>,
-    h2: ({ children }) => <AnchoredHeading level={2}>{children}</AnchoredHeading>,
-    h3: ({ children }) => <AnchoredHeading level={3}>{children}</AnchoredHeading>,
-    h4: ({ children }) => <AnchoredHeading level={4}>{children}</AnchoredHeading>,
-    h5: ({ children }) => <AnchoredHeading level={5}>{children}</AnchoredHeading>,
-    h6: ({ children }) => <AnchoredHeading level={6}>{children}</AnchoredHeading>,
+    h1: heading(1),
+    h2: heading(2),
+    h3: heading(3),
+    h4: heading(4),
+    h5: heading(5),
+    h6: heading(6),
   };
 }
 
@@ -90,7 +103,11 @@ export const MarkdownContent = memo(function MarkdownContent({
   const cloneUrlList = cloneUrls.join("\n");
   const text = useMemo(() => {
     const urls = cloneUrlList === "" ? NO_URLS : cloneUrlList.split("\n");
-    return renderMarkdown(content, markdownComponents(urls, commitHash, filePath, gitRef), allowHtml);
+    return renderMarkdown(
+      content,
+      allowHtml ? "file" : "comment",
+      markdownComponents(urls, commitHash, filePath, gitRef),
+    );
   }, [content, cloneUrlList, commitHash, filePath, gitRef, allowHtml]);
   useScrollToFragment(content);
 
@@ -108,6 +125,7 @@ export const MarkdownContent = memo(function MarkdownContent({
           // biome-ignore lint/a11y/noStaticElementInteractions: the images in it are the buttons
           <div
             className={className}
+            data-file={allowHtml || undefined}
             onClick={open}
             onKeyDown={(event) => (event.key === "Enter" || event.key === " ") && open(event)}
           >
@@ -125,20 +143,8 @@ function slideOf(image: HTMLImageElement, index: number): GallerySlide {
   return { src: image.currentSrc || image.src, alt: image.alt || `Image ${index + 1}` };
 }
 
-/** Ids of a README's own HTML have a prefix, lest they pass for one of the page's. */
-function fragmentTarget(): HTMLElement | null {
-  const id = decodePathSegment(window.location.hash.slice(1));
-  return document.getElementById(id) ?? document.getElementById(`user-content-${id}`);
-}
-
 /** Shows the place that the address names once the text is there. */
 function useScrollToFragment(content: string): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: other text has its places elsewhere
-  useEffect(() => {
-    if (window.location.hash.length < 2) return;
-    const frame = requestAnimationFrame(() =>
-      fragmentTarget()?.scrollIntoView({ behavior: "smooth", block: "start" }),
-    );
-    return () => cancelAnimationFrame(frame);
-  }, [content]);
+  useEffect(() => (window.location.hash.length > 1 ? scrollToFragment() : undefined), [content]);
 }

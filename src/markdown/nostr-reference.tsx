@@ -4,6 +4,9 @@ import { useUserPath } from "@/identity/names/use-verified-nip05";
 import { PLACEHOLDER_NAME_CLASSES, useDisplayName } from "@/identity/people/use-display-name";
 import { UserAvatar } from "@/identity/people/user-avatar";
 import { mergeClassNames } from "@/ui/class-names";
+import { EmbeddedEventByAddress, EmbeddedEventByPointer } from "./embedded-event";
+
+const SHORT_LENGTH = 12;
 
 const CHIP_CLASSES =
   "inline-flex max-w-full items-center gap-1 rounded-full bg-raised py-px pr-2 pl-1 align-middle text-sm no-underline";
@@ -44,15 +47,42 @@ function decodeIdentifier(identifier: string): DecodedResult | undefined {
   }
 }
 
-/** What a Nostr identifier in a text stands for. */
-export function NostrReference({ identifier }: { identifier: string }) {
+/** What a Nostr identifier in a text stands for. One that can't be shown is shortened. */
+export function NostrReference({
+  identifier,
+  unknownAs = "text",
+}: {
+  identifier: string;
+  unknownAs?: "text" | "link";
+}) {
   const decoded = decodeIdentifier(identifier);
   switch (decoded?.type) {
     case "npub":
       return <NostrMentionChip pubkey={decoded.data} />;
     case "nprofile":
       return <NostrMentionChip pubkey={decoded.data.pubkey} />;
-    default:
-      return <code>{identifier.slice(0, 12)}…</code>;
+    case "note":
+      return <EmbeddedEventByPointer pointer={{ id: decoded.data }} />;
+    case "nevent":
+      return <EmbeddedEventByPointer pointer={decoded.data} />;
+    case "naddr":
+      return <EmbeddedEventByAddress pointer={decoded.data} />;
   }
+  const shortened = `${identifier.slice(0, SHORT_LENGTH)}…`;
+  if (unknownAs === "link") return <Link to={`/${identifier}`}>{shortened}</Link>;
+  return <span className="font-mono text-[0.9em]">{shortened}</span>;
+}
+
+/** A "nostr:" reference in a text that is still being written. */
+export function NostrReferenceChip({ identifier }: { identifier: string }) {
+  const entity = identifier.replace(/^nostr:/, "");
+  const decoded = decodeIdentifier(entity);
+  if (decoded?.type === "npub") return <MentionChip pubkey={decoded.data} />;
+  if (decoded?.type === "nprofile") return <MentionChip pubkey={decoded.data.pubkey} />;
+  return (
+    <span className={mergeClassNames(CHIP_CLASSES, "pl-2 font-mono text-xs")}>
+      {entity.slice(0, SHORT_LENGTH)}…
+      {decoded && <span className="text-muted uppercase">{decoded.type}</span>}
+    </span>
+  );
 }

@@ -7,16 +7,12 @@ import rehypeSanitize, { defaultSchema } from "rehype-sanitize";
 import remarkBreaks from "remark-breaks";
 import remarkGfm from "remark-gfm";
 import { sanitizeLinkUrl } from "@/lib/safe-url";
+import { rehypeAlertQuotes } from "./alert-quote";
 import { remarkBareMediaLinks, remarkCommitHashes, remarkNostrLinks } from "./link-plugins";
 
-const MARKDOWN_PLUGINS = [
-  remarkGfm,
-  remarkBreaks,
-  // Before the commits: the digits within an identifier are none.
-  remarkNostrLinks,
-  remarkBareMediaLinks,
-  remarkCommitHashes,
-];
+// Identifiers are linked before commits: the digits within them are none.
+const MARKDOWN_PLUGINS = [remarkGfm, remarkNostrLinks, remarkBareMediaLinks, remarkCommitHashes];
+const COMMENT_PLUGINS = [...MARKDOWN_PLUGINS, remarkBreaks];
 
 /** Reads HTML that stands in the text with the browser's own parser, in a document that runs and fetches nothing. */
 function rehypeParseHtml() {
@@ -36,15 +32,27 @@ const SAFE_HTML: typeof defaultSchema = {
   },
 };
 
-const HTML_PLUGINS = [rehypeParseHtml, () => rehypeSanitize(SAFE_HTML)];
+const COMMENT_TREE_PLUGINS = [rehypeAlertQuotes];
+const FILE_TREE_PLUGINS = [rehypeParseHtml, () => rehypeSanitize(SAFE_HTML), rehypeAlertQuotes];
 
-/** A stranger's Markdown as elements. HTML in it stays text unless it is allowed, and then only harmless parts of it. */
-export function renderMarkdown(content: string, components: Components, allowHtml = false): ReactNode {
-  return Markdown({
-    children: content,
-    components,
-    remarkPlugins: MARKDOWN_PLUGINS,
-    rehypePlugins: allowHtml ? HTML_PLUGINS : [],
-    urlTransform: sanitizeLinkUrl,
-  });
+/**
+ * Markdown as elements. What people write here is not read as HTML and keeps its lines; files, as everywhere, may
+ * hold HTML, of which the harmless part shows, and their lines flow.
+ */
+export function renderMarkdown(content: string, from: "file" | "comment", components: Components): ReactNode {
+  try {
+    return Markdown({
+      children: content,
+      components,
+      remarkPlugins: from === "file" ? MARKDOWN_PLUGINS : COMMENT_PLUGINS,
+      rehypePlugins: from === "file" ? FILE_TREE_PLUGINS : COMMENT_TREE_PLUGINS,
+      // Theirs hides the heading of the footnotes.
+      remarkRehypeOptions: { footnoteLabelProperties: {} },
+      urlTransform: sanitizeLinkUrl,
+    });
+  } catch (error) {
+    // Quotes nested by the thousand exhaust the stack; nobody's text may take the page with it.
+    console.warn("[markdown] The text stays plain:", error);
+    return <p className="whitespace-pre-wrap">{content}</p>;
+  }
 }

@@ -4,15 +4,7 @@ import { encodePathSegment } from "@/links/path-segments";
 import { InsideLinkContext } from "./blossom-media";
 import { useRepoMarkdownContext } from "./repository-markdown-context";
 import { resolveRepoRelativePath } from "./repository-relative-path";
-
-/** A link out of the application, which never learns where the reader came from. */
-export function NewTabLink({ children, ...attributes }: ComponentProps<"a">) {
-  return (
-    <a {...attributes} target="_blank" rel="noopener noreferrer">
-      <InsideLinkContext value={true}>{children}</InsideLinkContext>
-    </a>
-  );
-}
+import { NewTabLink } from "./text-link";
 
 const encodePath = (path: string) => path.split("/").map(encodePathSegment).join("/");
 

@@ -16,11 +16,13 @@ export function CopyButton({
   label,
   tooltip,
   getText,
+  copiedMs = COPIED_MS,
 }: {
   icon: typeof Copy;
   label: string;
   tooltip: string;
   getText: () => string;
+  copiedMs?: number;
 }) {
   const copy = useCopyWithRecovery();
   const [copied, setCopied] = useState(false);
@@ -31,7 +33,7 @@ export function CopyButton({
   const showCopied = () => {
     setCopied(true);
     clearTimeout(timer.current);
-    timer.current = setTimeout(() => setCopied(false), COPIED_MS);
+    timer.current = setTimeout(() => setCopied(false), copiedMs);
   };
   return (
     <Tooltip open={copied || pointedAt} onOpenChange={setPointedAt}>

@@ -51,6 +51,8 @@ const OTHERS = {
   dart: () => import("shiki/langs/dart.mjs"),
   hcl: () => import("shiki/langs/hcl.mjs"),
   protobuf: () => import("shiki/langs/protobuf.mjs"),
+  ini: () => import("shiki/langs/ini.mjs"),
+  shellsession: () => import("shiki/langs/shellsession.mjs"),
   graphql: () => import("shiki/langs/graphql.mjs"),
 } satisfies Record<string, Grammar>;
 

@@ -1,0 +1,47 @@
+import "./markdown.css";
+import { memo, useMemo } from "react";
+import type { Components } from "react-markdown";
+import { mergeClassNames } from "@/ui/class-names";
+import { Quote } from "./alert-quote";
+import { BlossomImage, BlossomVideo } from "./blossom-media";
+import { WrappableCodeBlock } from "./code-block";
+import { VIDEO_ALT } from "./link-plugins";
+import { renderMarkdown } from "./render-markdown";
+import { TextLink } from "./text-link";
+
+/** In a discussion headings only stress: they are no places to link to, and no larger than the text. */
+const COMPACT_MARKDOWN_ELEMENTS: Components = {
+  a: ({ href = "", title, children }) => (
+    <TextLink href={href} title={title}>
+      {children}
+    </TextLink>
+  ),
+  img({ src, alt = "", title }) {
+    if (!src) return null;
+    return alt === VIDEO_ALT ? (
+      <BlossomVideo src={src} />
+    ) : (
+      <BlossomImage src={src} alt={alt} title={title} />
+    );
+  },
+  pre: ({ children }) => <WrappableCodeBlock>{children}</WrappableCodeBlock>,
+  blockquote: Quote,
+  h1: ({ children }) => <p className="font-bold">{children}</p>,
+  h2: ({ children }) => <p className="font-semibold">{children}</p>,
+  h3: ({ children }) => <p className="font-semibold">{children}</p>,
+  h4: ({ children }) => <p className="font-medium">{children}</p>,
+  h5: ({ children }) => <p className="font-medium">{children}</p>,
+  h6: ({ children }) => <p className="font-medium">{children}</p>,
+};
+
+/** Markdown as discussions show it. */
+export const CompactMarkdown = memo(function CompactMarkdown({
+  content,
+  className,
+}: {
+  content: string;
+  className?: string;
+}) {
+  const text = useMemo(() => renderMarkdown(content, "comment", COMPACT_MARKDOWN_ELEMENTS), [content]);
+  return <div className={mergeClassNames("compact-markdown", className)}>{text}</div>;
+});

@@ -1,0 +1,81 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import type { AddressPointer, EventPointer } from "applesauce-core/helpers/pointers";
+import { lazy, type ReactNode, Suspense } from "react";
+import { useEventByAddress, useEventByPointer } from "@/nostr/use-event";
+import { mergeClassNames } from "@/ui/class-names";
+
+const EmbeddedEventCard = lazy(async () => ({ default: (await import("./event-cards")).EmbeddedEventCard }));
+
+// All of it is made of spans: a card may stand in the middle of a paragraph.
+
+/** An event at hand as a small card. */
+export function EmbeddedEvent({ event, className }: { event: NostrEvent; className?: string }) {
+  return (
+    <EmbeddedEventFrame className={className}>
+      <EmbeddedEventCard event={event} />
+    </EmbeddedEventFrame>
+  );
+}
+
+/** An event that is mentioned by its id. */
+export function EmbeddedEventByPointer({
+  pointer,
+  className,
+}: {
+  pointer: EventPointer;
+  className?: string;
+}) {
+  return (
+    <EmbeddedEventFrame className={className}>
+      <LoadedEventCard event={useEventByPointer(pointer)} relayHints={pointer.relays} />
+    </EmbeddedEventFrame>
+  );
+}
+
+/** The newest version of an event that is mentioned by its address. */
+export function EmbeddedEventByAddress({
+  pointer,
+  className,
+}: {
+  pointer: AddressPointer;
+  className?: string;
+}) {
+  return (
+    <EmbeddedEventFrame className={className}>
+      <LoadedEventCard event={useEventByAddress(pointer)} relayHints={pointer.relays} />
+    </EmbeddedEventFrame>
+  );
+}
+
+function LoadedEventCard({
+  event,
+  relayHints,
+}: {
+  event: NostrEvent | undefined;
+  relayHints: readonly string[] | undefined;
+}) {
+  return event ? <EmbeddedEventCard event={event} relayHints={relayHints} /> : <EmbeddedEventSkeleton />;
+}
+
+function EmbeddedEventFrame({ className, children }: { className?: string; children: ReactNode }) {
+  return (
+    <span
+      className={mergeClassNames(
+        "my-1 block rounded-md border bg-surface px-3 py-2 text-sm text-ink",
+        className,
+      )}
+    >
+      <Suspense fallback={<EmbeddedEventSkeleton />}>{children}</Suspense>
+    </span>
+  );
+}
+
+function EmbeddedEventSkeleton() {
+  return (
+    <span className="flex h-5 animate-pulse items-center gap-2">
+      <span className="size-4 rounded-full bg-raised" />
+      <span className="h-3 w-24 rounded-sm bg-raised" />
+      <span className="h-3 w-40 rounded-sm bg-raised" />
+    </span>
+  );
+}

@@ -1,0 +1,177 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { neventEncode } from "nostr-tools/nip19";
+import type { ReactNode } from "react";
+import { Link } from "react-router";
+import { decodeRepoCoordinate, repoCoordinate } from "@/events/coordinates";
+import {
+  COMMENT_KIND,
+  ISSUE_KIND,
+  PATCH_KIND,
+  PATCH_PR_KINDS,
+  PR_KIND,
+  REPO_ANNOUNCEMENT_KIND,
+} from "@/events/event-kinds";
+import { getItemSubject } from "@/events/items/item-readers";
+import { tagValue } from "@/events/tag-values";
+import { getCommentRootId } from "@/events/threads/reply-tree";
+import { useRepositoryPathFromCoordinate } from "@/identity/names/use-repository-path";
+import { UserLink } from "@/identity/people/user-link";
+import { eventPath, toNevent } from "@/links/event-reference";
+import { useEventByPointer } from "@/nostr/use-event";
+import { RepoCoordinateChip } from "@/repo/chips/repository-chip";
+import { useActivityItemStatus } from "@/repo/items/use-item-status";
+import { type ItemStatusVariant, StatusIcon } from "@/ui/item-status";
+import { useRelativeTime } from "@/ui/ticking-time";
+
+const EXCERPT_LENGTH = 120;
+
+/** What an event is, in a line or two. */
+export function EmbeddedEventCard({
+  event,
+  relayHints,
+}: {
+  event: NostrEvent;
+  relayHints?: readonly string[];
+}) {
+  switch (event.kind) {
+    case ISSUE_KIND:
+      return <ItemCard event={event} relayHints={relayHints} name="Git Issue" variant="issue" />;
+    case PATCH_KIND:
+      return <ItemCard event={event} relayHints={relayHints} name="Git Patch" variant="patch" />;
+    case PR_KIND:
+      return <ItemCard event={event} relayHints={relayHints} name="Git Pull Request" variant="pr" />;
+    case REPO_ANNOUNCEMENT_KIND:
+      return <RepositoryCard event={event} />;
+    case COMMENT_KIND:
+      return <CommentCard event={event} />;
+    default:
+      return <GenericCard event={event} />;
+  }
+}
+
+function CardLink({ to, children }: { to: string; children: ReactNode }) {
+  return (
+    <Link to={to} className="font-medium text-ink hover:text-accent">
+      {children}
+    </Link>
+  );
+}
+
+function CardTime({ event, to }: { event: NostrEvent; to: string }) {
+  return (
+    <Link to={to} className="ml-auto shrink-0 text-xs text-muted">
+      {useRelativeTime(event.created_at)}
+    </Link>
+  );
+}
+
+function CardAuthor({ event }: { event: NostrEvent }) {
+  return (
+    <span className="inline-flex items-center gap-1 text-muted">
+      by <UserLink pubkey={event.pubkey} avatarSize="xs" />
+    </span>
+  );
+}
+
+function ActivityEventRow({ event, to, children }: { event: NostrEvent; to: string; children: ReactNode }) {
+  return (
+    <span className="flex flex-wrap items-center gap-x-1.5 gap-y-1">
+      {children}
+      <CardAuthor event={event} />
+      <CardTime event={event} to={to} />
+    </span>
+  );
+}
+
+/** The page of an issue, patch or pull request, in its repository if it names one. */
+function useItemPath(item: NostrEvent | undefined): string {
+  const repositoryPath = useRepositoryPathFromCoordinate((item && tagValue(item, "a")) ?? "");
+  if (!item) return "";
+  if (repositoryPath === undefined) return eventPath(item);
+  return `${repositoryPath}/${item.kind === ISSUE_KIND ? "issues" : "prs"}/${toNevent(item.id)}`;
+}
+
+function ItemCard({
+  event,
+  relayHints,
+  name,
+  variant,
+}: {
+  event: NostrEvent;
+  relayHints: readonly string[] | undefined;
+  name: string;
+  variant: ItemStatusVariant;
+}) {
+  const summary = useActivityItemStatus(event, relayHints);
+  const path = useItemPath(event);
+  const coordinate = tagValue(event, "a") ?? "";
+  const repositoryPath = useRepositoryPathFromCoordinate(coordinate);
+  return (
+    <ActivityEventRow event={event} to={path}>
+      <StatusIcon status={summary?.status ?? "open"} variant={variant} />
+      <span className="text-muted">
+        {name}
+        {repositoryPath !== undefined && (
+          <>
+            {" for "}
+            <Link to={repositoryPath}>{decodeRepoCoordinate(coordinate)?.identifier}</Link>:
+          </>
+        )}
+      </span>
+      <CardLink to={path}>{summary?.currentSubject ?? getItemSubject(event)}</CardLink>
+    </ActivityEventRow>
+  );
+}
+
+function RepositoryCard({ event }: { event: NostrEvent }) {
+  const identifier = tagValue(event, "d") ?? "";
+  const path = useRepositoryPathFromCoordinate(repoCoordinate(event.pubkey, identifier)) ?? eventPath(event);
+  return (
+    <ActivityEventRow event={event} to={path}>
+      <span className="text-muted">Git Repository:</span>
+      <CardLink to={path}>{identifier || "(unnamed)"}</CardLink>
+    </ActivityEventRow>
+  );
+}
+
+function CommentCard({ event }: { event: NostrEvent }) {
+  const rootId = getCommentRootId(event);
+  const root = useEventByPointer(rootId === undefined ? undefined : { id: rootId });
+  const rootPath = useItemPath(root);
+  const isIssue = root?.kind === ISSUE_KIND;
+  if (!root || !(isIssue || PATCH_PR_KINDS.includes(root.kind))) return <GenericCard event={event} />;
+  const coordinate = tagValue(root, "a");
+  const [firstLine = ""] = event.content.split("\n");
+  return (
+    <span className="flex items-start gap-2">
+      <span className="min-w-0 space-y-1">
+        <span className="flex flex-wrap items-center gap-x-1.5 text-muted">
+          Comment on {coordinate !== undefined && <RepoCoordinateChip coord={coordinate} />}
+          {isIssue ? "issue" : "pull request"}
+          <CardLink to={rootPath}>{getItemSubject(root)}</CardLink>
+        </span>
+        <span className="flex flex-wrap items-center gap-x-1.5">
+          {firstLine.trim() !== "" && <CardLink to={eventPath(event)}>{firstLine.trim()}</CardLink>}
+          <CardAuthor event={event} />
+        </span>
+      </span>
+      <CardTime event={event} to={eventPath(event)} />
+    </span>
+  );
+}
+
+function GenericCard({ event }: { event: NostrEvent }) {
+  const path = `/${neventEncode({ id: event.id, kind: event.kind, author: event.pubkey })}`;
+  const excerpt = event.content.slice(0, EXCERPT_LENGTH).trim();
+  return (
+    <ActivityEventRow event={event} to={path}>
+      <span className="font-mono text-xs text-muted">kind:{event.kind}</span>
+      {excerpt !== "" && (
+        <CardLink to={path}>
+          {excerpt}
+          {event.content.length > EXCERPT_LENGTH && "…"}
+        </CardLink>
+      )}
+    </ActivityEventRow>
+  );
+}

@@ -1,0 +1,42 @@
+import type { Nodes, Root } from "mdast";
+import { npubEncode } from "nostr-tools/nip19";
+import remarkGfm from "remark-gfm";
+import remarkParse from "remark-parse";
+import { unified } from "unified";
+import { expect, test } from "vitest";
+import { remarkBareMediaLinks, remarkCommitHashes, remarkNostrLinks } from "./link-plugins";
+
+/** The addresses of the links (with their texts) and images of a text, in their order. */
+function linksIn(markdown: string): string[] {
+  const plugins = [remarkGfm, remarkNostrLinks, remarkBareMediaLinks, remarkCommitHashes];
+  const processor = unified().use(remarkParse).use(plugins);
+  const found: string[] = [];
+  const walk = (node: Nodes) => {
+    if (node.type === "link") found.push(`${node.url} ${textOf(node)}`.trim());
+    if (node.type === "image") found.push(`image ${node.url} ${node.alt}`.trim());
+    if ("children" in node) node.children.forEach(walk);
+  };
+  walk(processor.runSync(processor.parse(markdown)) as Root);
+  return found;
+}
+
+const textOf = (node: Nodes): string =>
+  "value" in node ? node.value : "children" in node ? node.children.map(textOf).join("") : "";
+
+const npub = npubEncode("ab".repeat(32));
+const hash = "0123456789abcdef0123456789abcdef01234567";
+
+test.each([
+  ["fixed in abc1234, not in DEF4567.", ["commit:abc1234 abc1234"]],
+  [`deadbeef and ${hash}`, ["commit:deadbeef deadbeef", `commit:${hash} ${hash}`]],
+  [`${hash}0 and abc123 and \`abc1234\` and\n\n    abc1234`, []],
+  [`https://x.example/commit/${hash}`, [`https://x.example/commit/${hash} https://x.example/commit/${hash}`]],
+  ["[see abc1234](https://x.example)", ["https://x.example see abc1234"]],
+  [`ask ${npub} or nostr:${npub}.`, [`nostr:${npub}`, `nostr:${npub}`]],
+  [`[${npub}](https://x.example) ${npub.slice(0, -1)}q`, [`https://x.example ${npub}`]],
+  ["https://x.example/pic.PNG?size=2", ["image https://x.example/pic.PNG?size=2"]],
+  ["see https://x.example/a.mp4 and", ["image https://x.example/a.mp4 __video__"]],
+  ["[a picture](https://x.example/a.png)", ["https://x.example/a.png a picture"]],
+])("%s", (markdown, links) => {
+  expect(linksIn(markdown)).toEqual(links);
+});

@@ -1,0 +1,38 @@
+import type { ComponentProps, MouseEvent } from "react";
+import { InsideLinkContext } from "./blossom-media";
+import { CommitChip } from "./commit-chip";
+import { scrollToFragment } from "./fragment-target";
+import { NostrReference } from "./nostr-reference";
+
+/** A link out of the application, which never learns where the reader came from. */
+export function NewTabLink({ children, ...attributes }: ComponentProps<"a">) {
+  return (
+    <a {...attributes} target="_blank" rel="noopener noreferrer">
+      <InsideLinkContext value={true}>{children}</InsideLinkContext>
+    </a>
+  );
+}
+
+const opensElsewhere = ({ ctrlKey, metaKey, shiftKey }: MouseEvent) => ctrlKey || metaKey || shiftKey;
+
+/** What a link in Markdown leads to. */
+export function TextLink({
+  href,
+  title,
+  children,
+}: Pick<ComponentProps<"a">, "title" | "children"> & { href: string }) {
+  if (href.startsWith("commit:")) return <CommitChip hash={href.slice("commit:".length)} />;
+  if (href.startsWith("nostr:")) return <NostrReference identifier={href.slice("nostr:".length)} />;
+  if (href.startsWith("#")) {
+    return (
+      <a href={href} title={title} onClick={(event) => opensElsewhere(event) || scrollToFragment()}>
+        <InsideLinkContext value={true}>{children}</InsideLinkContext>
+      </a>
+    );
+  }
+  return (
+    <NewTabLink href={href} title={title}>
+      {children}
+    </NewTabLink>
+  );
+}

@@ -1,0 +1,47 @@
+import { use$ } from "applesauce-react/hooks";
+import type { NostrEvent } from "nostr-tools/pure";
+import { useEffect } from "react";
+import { combineLatest, distinctUntilChanged, map, type Observable, of, switchMap } from "rxjs";
+import { gitIndexRelaysSetting } from "@/device/settings";
+import { parseRepoCoordinateParts } from "@/events/coordinates";
+import { getItemRepoCoordinates } from "@/events/items/item-readers";
+import type { ItemSummary } from "@/events/threads/item-summaries";
+import { sortedRelayUrlSet } from "@/lib/relay-url";
+import { sameStringList } from "@/lib/sets";
+import { deletionEvidenceStream, eventStore } from "@/nostr/event-store";
+import { loadItemEssentials } from "@/nostr/loaders/item-loaders";
+import { observeRelayGroupUrls, RepoRelayGroupModel } from "@/nostr/repository-relay-group";
+import { ItemStatusModel } from "./item-models";
+
+/** Where an item's statuses are found: with its repository, where the caller says, and on the index relays. */
+function itemRelays(item: NostrEvent, extraRelays: readonly string[]): Observable<readonly string[]> {
+  const repository = parseRepoCoordinateParts(getItemRepoCoordinates(item)[0] ?? "");
+  const repositoryRelays$ = repository
+    ? eventStore
+        .model(RepoRelayGroupModel, repository.pubkey, repository.dTag)
+        .pipe(switchMap(observeRelayGroupUrls))
+    : of([]);
+  return combineLatest([repositoryRelays$, gitIndexRelaysSetting]).pipe(
+    map((relays) => sortedRelayUrlSet([...relays.flat(), ...extraRelays])),
+    distinctUntilChanged(sameStringList),
+  );
+}
+
+/** What is known of an issue, patch or pull request that is shown away from its repository. */
+export function useActivityItemStatus(
+  item: NostrEvent | undefined,
+  extraRelays: readonly string[] = [],
+): ItemSummary | undefined {
+  const extra = extraRelays.join(" ");
+  useEffect(() => {
+    if (!item) return;
+    const loading = itemRelays(item, extra.split(" ").filter(Boolean))
+      .pipe(switchMap((relays) => loadItemEssentials(item.id, relays)))
+      .subscribe();
+    return () => loading.unsubscribe();
+  }, [item, extra]);
+  return use$(
+    () => (item ? eventStore.model(ItemStatusModel, item, deletionEvidenceStream) : undefined),
+    [item],
+  );
+}
