@@ -1,0 +1,128 @@
+import { chmod, mkdir, mkdtemp, rename, rm, symlink, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { GitServerPool } from "@/git/pool/git-server-pool";
+import { type Door, openDoor } from "../../world/doors";
+import { git } from "../../world/git";
+import { GitHost } from "../../world/git-host";
+import { buildUnifiedDiff } from "./commit-diff-text";
+import { diffFilePath, parseUnifiedDiff } from "./text/unified-diff-parser";
+import { diffTreeFiles } from "./tree-diff";
+
+vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 }); // git runs for every step, on a machine that may be busy
+
+let folder: string;
+let work: string;
+let door: Door;
+let host: GitHost;
+let pool: GitServerPool;
+const { signal } = new AbortController();
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), "diff-"));
+  work = join(folder, "work");
+  await git(folder, ["init", "-qb", "main", work]);
+  host = new GitHost(join(folder, "host"));
+  door = await openDoor("plain", () => host);
+  pool = new GitServerPool({ cloneUrls: [`http://localhost:${door.port}/garden.git`] });
+});
+
+afterAll(async () => {
+  pool.dispose();
+  await door.close();
+  await rm(folder, { recursive: true });
+});
+
+const lines = (from: number, to: number) =>
+  Array.from({ length: to - from + 1 }, (_, index) => `line ${from + index}\n`).join("");
+
+async function write(path: string, content: string | Uint8Array): Promise<void> {
+  await mkdir(dirname(join(work, path)), { recursive: true });
+  await writeFile(join(work, path), content);
+}
+
+async function commit(message: string): Promise<string> {
+  await git(work, ["add", "-A"]);
+  await git(work, ["commit", "-qm", message]);
+  return git(work, ["rev-parse", "HEAD"]);
+}
+
+async function ourDiff(base: string, tip: string) {
+  await git(work, ["push", "-qf", await host.repository("garden.git"), "main"]);
+  const range = await pool.getCommitRange(tip, base);
+  if (!range) throw new Error("the commits can't be read");
+  return buildUnifiedDiff(diffTreeFiles(range.tipTree, range.baseTree), pool, signal);
+}
+
+/** Git lists files in another order than people sort them. */
+const sections = (text: string) => text.split(/^(?=diff --git )/m).sort();
+
+test("a diff is what git says, whatever happened to a file", async () => {
+  await write("two hunks.txt", lines(1, 40));
+  await write("windows.txt", "one\ntwo\n");
+  await write("no newline.txt", "one\ntwo");
+  await write("gains newline.txt", "one\ntwo");
+  await write("emptied.txt", "gone\n");
+  await write("empty.txt", "");
+  await write("script.sh", "echo\n");
+  await write("edited script.sh", "echo\n");
+  await write("notes/moved.md", lines(1, 20));
+  await write("notes/moved and edited.md", lines(100, 140));
+  await write("notes/renamed and edited.md", lines(200, 240));
+  await write("data.bin", Uint8Array.of(1, 0, 2));
+  await write("picture.PNG", Uint8Array.of(1, 0, 2));
+  await write("query.sql", "select 1;\n-- a/query.sql\n++ b/query.sql\n");
+  await write('odd "names"/tab\there.txt', "one\n");
+  await write("ümlaut/naïve.txt", "one\n");
+  await write("deleted.txt", "one\n");
+  await symlink("deleted.txt", join(work, "link"));
+  await mkdir(join(work, "library"));
+  await git(work, ["update-index", "--add", "--cacheinfo", `160000,${"1".repeat(40)},library`]);
+  const base = await commit("before");
+
+  await write("two hunks.txt", lines(1, 40).replace("line 3\n", "").replace("line 30\n", "line thirty\n"));
+  await write("windows.txt", "one\r\ntwo\r\n");
+  await write("no newline.txt", "one\nthree");
+  await write("gains newline.txt", "one\ntwo\n");
+  await write("emptied.txt", "");
+  await rm(join(work, "empty.txt"));
+  await write("new and empty.json", "");
+  await write("new.txt", "one\n");
+  await chmod(join(work, "script.sh"), 0o755);
+  await chmod(join(work, "edited script.sh"), 0o755);
+  await write("edited script.sh", "echo hello\n");
+  await mkdir(join(work, "archive"));
+  await rename(join(work, "notes/moved.md"), join(work, "archive/moved.md"));
+  await rm(join(work, "notes/moved and edited.md"));
+  await write(
+    "archive/moved and edited.md",
+    lines(100, 140).replace("line 120", "line one hundred and twenty"),
+  );
+  await rm(join(work, "notes/renamed and edited.md"));
+  await write("archive/other name.md", lines(205, 245));
+  await write("data.bin", Uint8Array.of(1, 0, 3));
+  await write("picture.PNG", Uint8Array.of(1, 0, 3));
+  await write("query.sql", "select 1;\n");
+  await write('odd "names"/tab\there.txt', "two\n");
+  await write("ümlaut/naïve.txt", "two\n");
+  await rm(join(work, "deleted.txt"));
+  await rm(join(work, "link"));
+  await symlink("new.txt", join(work, "link"));
+  await git(work, ["update-index", "--cacheinfo", `160000,${"2".repeat(40)},library`]);
+  const tip = await commit("after");
+
+  const { text, changes } = await ourDiff(base, tip);
+  const asked = ["-c", "core.quotePath=false", "diff", "--full-index", "-M"];
+  expect(sections(text)).toEqual(sections(`${await git(work, [...asked, base, tip])}\n`));
+
+  // What is read back from the text is what git counts.
+  const counted = await git(work, ["-c", "core.quotePath=false", "diff", "-M", "--numstat", "-z", base, tip]);
+  const read = parseUnifiedDiff(text);
+  const numbers = counted.split("\0").filter((part) => /^(\d+|-)\t/.test(part));
+  const ours = read.map(({ binary, additions, deletions }) =>
+    binary ? "-\t-" : `${additions}\t${deletions}`,
+  );
+  expect(ours.sort()).toEqual(numbers.map((part) => part.split("\t").slice(0, 2).join("\t")).sort());
+  expect(read.map(diffFilePath)).toEqual(changes.map(({ path }) => path));
+});

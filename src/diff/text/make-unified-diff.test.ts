@@ -1,0 +1,65 @@
+import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { git } from "../../../world/git";
+import { makeHunks } from "./make-unified-diff";
+
+function hunks(oldText: string, newText: string): string {
+  const steps = makeHunks(oldText, newText);
+  for (;;) {
+    const step = steps.next();
+    if (step.done) return step.value;
+  }
+}
+
+/** The same "random" numbers in every run. */
+function dice(seed: number) {
+  let state = seed;
+  return (sides: number) => {
+    state = (state * 1103515245 + 12345) % 2 ** 31;
+    return Math.floor((state / 2 ** 31) * sides);
+  };
+}
+
+/** Copies, removes, repeats and rewrites lines, as people and merges do. */
+function edit(lines: readonly string[], edits: number, roll: (sides: number) => number): string[] {
+  const edited = [...lines];
+  for (let done = 0; done < edits; done++) {
+    const at = roll(edited.length);
+    const count = 1 + roll(8);
+    const from = roll(lines.length);
+    const kind = roll(4);
+    if (kind === 0) edited.splice(at, count);
+    else if (kind === 1) edited.splice(at, 0, ...lines.slice(from, from + count));
+    else if (kind === 2) edited.splice(at, 0, ...edited.slice(at, at + count));
+    else edited[at] = `${edited[at]} // ${roll(3)}`;
+  }
+  return edited;
+}
+
+test("changes are found where git finds them", async () => {
+  const folder = await mkdtemp(join(tmpdir(), "hunks-"));
+  const source = (await readFile(join(import.meta.dirname, "compare-lines.ts"), "utf8")).split("\n");
+  // Few different lines, of which no two neighbours tell where they belong.
+  const roll = dice(11);
+  const alike = Array.from({ length: 3000 }, () => `${"  ".repeat(roll(4))}word ${roll(40)}`);
+  const shuffled = Array.from({ length: 3000 }, () => `${"  ".repeat(roll(4))}word ${roll(40)}`);
+  const cases = [
+    ...Array.from({ length: 20 }, (_, round) => [source, edit(source, 2 + round * 3, dice(round))]),
+    [alike, edit(alike, 500, roll)],
+    [alike, shuffled],
+  ];
+  for (const [before = [], after = []] of cases) {
+    const [oldText, newText] = [before.join("\n"), after.join("\n")];
+    await writeFile(join(folder, "old"), oldText);
+    await writeFile(join(folder, "new"), newText);
+    const said = await git(folder, ["diff", "--no-index", "old", "new"]).catch(
+      (error: Error) => error.message,
+    );
+    expect(`${hunks(oldText, newText).trimEnd()}\n`).toBe(
+      `${said.slice(said.indexOf("\n@@") + 1).trimEnd()}\n`,
+    );
+  }
+  await rm(folder, { recursive: true });
+});
