@@ -45,8 +45,15 @@ export const journeys: Journeys = {
     await expectAccessible(page);
 
     const requestCount = gitRequestCount(world);
-    await openRow(page, "docs");
-    await openRow(page, "C#");
+    for (const name of ["docs", "C#"]) {
+      await fileRows(page)
+        .getByText(name, { exact: true })
+        .evaluate(async (row) => {
+          if (row instanceof HTMLElement) row.click();
+          await new Promise(requestAnimationFrame);
+          if (row.isConnected) throw new Error("The next frame still shows the old folder.");
+        });
+    }
     await page.getByRole("navigation", { name: "Path" }).getByText("C#").waitFor();
     assert.deepEqual(await shownNames(page), await trackedNames(repository, "main:docs/C#/"));
     assert.equal(gitRequestCount(world), requestCount);
@@ -105,12 +112,15 @@ export const journeys: Journeys = {
     third.down = true;
     const page = await visitor();
     await page.goto(`/${person("ada").npub}/hedgerow`);
-    await page.getByRole("heading", { name: "No git server is serving this repository" }).waitFor();
+    // Servers that are only busy get a few chances first.
+    await page
+      .getByRole("heading", { name: "No git server is serving this repository" })
+      .waitFor({ timeout: 30_000 });
     await page.getByText("no git repository served at this URL (404)").first().waitFor();
     await page.getByText("temporarily unreachable").first().waitFor();
     await page.getByText("blocked by CORS — direct and proxy both failed").first().waitFor();
     await expectAccessible(page);
     first.git.conduct.status = undefined;
-    await fileRows(page).getByText("package.json").waitFor({ timeout: 20_000 });
+    await fileRows(page).getByText("package.json").waitFor({ timeout: 30_000 });
   },
 };
