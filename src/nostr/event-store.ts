@@ -18,11 +18,18 @@ import {
   saveDeletionTombstone,
 } from "@/device/local-event-cache";
 import { setRelayHintEventStore } from "@/events/relay-hints";
+import { idleTime } from "@/lib/hand-back-thread";
 import { isNewerEvent } from "@/lib/newest-first";
+import { hasProvenSignature, loadCompiledSignatureCheck } from "./compiled-signature-check";
 
 /** Id and signature are right. The verdict is kept on the object, so that asking again costs nothing. */
 export function isValidEvent(event: NostrEvent): boolean {
-  return event?.[verifiedSymbol] ?? (validateEvent(event) && verifyEvent(event));
+  const known = event?.[verifiedSymbol];
+  if (known !== undefined) return known;
+  if (!validateEvent(event)) return false;
+  if (!hasProvenSignature(event)) return verifyEvent(event);
+  event[verifiedSymbol] = true;
+  return true;
 }
 
 export const deletionTombstones = new DeletionTombstoneManager({
@@ -71,6 +78,9 @@ export function startEventStore(): Promise<void> {
   eventStore.insert$.subscribe((event) => {
     if (!isFromCache(event)) addEventsToLocalCache([event]);
   });
+  idleTime()
+    .then(loadCompiledSignatureCheck)
+    .catch((error) => console.warn("Signatures are checked by portable code:", error));
   setTimeout(() => pruneLocalCache().catch(() => {}), 60_000);
   return deletionTombstones.hydrate();
 }

@@ -1,0 +1,31 @@
+import type { NostrEvent } from "nostr-tools/pure";
+import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
+
+// A page may receive thousands of events in a few seconds. Compiled code checks each in a fraction of the time that
+// portable code takes; it is loaded after the first picture, and not everywhere allowed to run.
+
+let verify: ((event: NostrEvent) => void) | undefined;
+
+export async function loadCompiledSignatureCheck(): Promise<void> {
+  const { initNostrWasm } = await import("nostr-wasm/gzipped");
+  const { verifyEvent } = await initNostrWasm();
+  verify = verifyEvent;
+}
+
+const SIGNATURE_PATTERN = /^[0-9a-f]{128}$/;
+
+/** True for a good id and signature. False means nothing: ask the portable code. */
+export function hasProvenSignature(event: NostrEvent): boolean {
+  // The compiled code trusts these lengths: it writes the values into its memory as they are.
+  const isWellFormed =
+    LOWER_HEX64_PATTERN.test(event.id) &&
+    LOWER_HEX64_PATTERN.test(event.pubkey) &&
+    SIGNATURE_PATTERN.test(event.sig);
+  if (!verify || !isWellFormed) return false;
+  try {
+    verify(event);
+    return true;
+  } catch {
+    return false;
+  }
+}
