@@ -1,6 +1,7 @@
 import { TriangleAlert } from "lucide-react";
 import { type ReactNode, useCallback, useMemo } from "react";
 import { Link } from "react-router";
+import { useReadRecovery } from "@/git/pool/use-read-recovery";
 import { treeUrl } from "@/links/code-path";
 import { useRepoContext } from "@/repo/repo-context";
 import { buttonVariants } from "@/ui/controls/button";
@@ -9,7 +10,6 @@ import type { RecoveryState } from "@/ui/feedback/use-auto-retry";
 import { effectiveSource } from "../explorer-source";
 import { type GitPage, GitPageFrame, useGitPage } from "../git-page-frame";
 import { CodeUnavailablePanel } from "../servers/code-unavailable-panel";
-import { useReadRecovery } from "../use-read-recovery";
 import { RepoCodeSidebar } from "./code-sidebar";
 import { CodeToolbar } from "./code-toolbar";
 import type { CodeViewState } from "./code-view-state";

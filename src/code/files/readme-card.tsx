@@ -1,10 +1,10 @@
 import { BookOpen } from "lucide-react";
 import { type ReactNode, Suspense, useLayoutEffect, useState } from "react";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
+import { useReadRecovery } from "@/git/pool/use-read-recovery";
 import { isMarkdownFilename } from "@/lib/file-kind";
 import { LazyMarkdownContent } from "@/markdown/lazy-markdown-content";
 import { RetryControls } from "@/ui/feedback/retry-controls";
-import { useReadRecovery } from "../use-read-recovery";
 import { MarkdownPlaceholder } from "./file-preview";
 import type { TreeListingEntry } from "./tree-listing";
 

@@ -4,10 +4,10 @@ import type { GitCommit } from "@/git/objects/commit-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import type { GitPoolState } from "@/git/pool/pool-state";
 import { useEffectiveInfoRefs } from "@/git/pool/use-effective-info-refs";
+import { useReadRecovery } from "@/git/pool/use-read-recovery";
 import { waitForInfoRefs } from "@/git/pool/wait-for-pool";
 import type { RecoveryState } from "@/ui/feedback/use-auto-retry";
 import { resolveHistoryRef } from "../refs/ref-resolution";
-import { useReadRecovery } from "../use-read-recovery";
 
 export const HISTORY_PAGE_SIZE = 50;
 const NO_URLS: readonly string[] = [];

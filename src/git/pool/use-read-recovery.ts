@@ -1,6 +1,6 @@
 import { useMemo } from "react";
-import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { type AUTO_RETRY_SCHEDULES, type RecoveryState, useAutoRetry } from "@/ui/feedback/use-auto-retry";
+import type { GitServerPool } from "./git-server-pool";
 
 /** The offer to read something from the git servers again. Signed reads are never repeated by themselves. */
 export function useReadRecovery(
