@@ -30,6 +30,9 @@ export function rehypeAlertQuotes() {
       const [marker, name = ""] = /^\s*\[!(\w+)\]\s*/.exec(text.value) ?? [""];
       if (!(name.toLowerCase() in ALERTS)) return;
       text.value = text.value.slice(marker.length);
+      const next = paragraph.children[1];
+      if (text.value === "" && next?.type === "element" && next.tagName === "br")
+        paragraph.children.splice(0, 2);
       quote.properties.className = [name.toLowerCase()];
     });
 }
@@ -39,7 +42,7 @@ export function Quote({ className = "", children }: { className?: string; childr
   if (!alert) return <blockquote>{children}</blockquote>;
   const { title, icon: Icon, border, text } = alert;
   return (
-    <blockquote className={mergeClassNames("text-ink", border)}>
+    <blockquote className={mergeClassNames("text-ink not-italic", border)}>
       <p className={mergeClassNames("!mb-1 flex items-center gap-2 font-medium", text)}>
         <Icon className="size-4" aria-hidden />
         {title}

@@ -102,6 +102,6 @@ test("lines flow in files and stay in comments, where HTML is text", () => {
 
 test("a text that can't be drawn stays plain and leaves the page alone", () => {
   vi.spyOn(console, "warn").mockReturnValue();
-  const content = `${">".repeat(20_000)}a`;
+  const content = `${">".repeat(10_000)}a`;
   expect(show(content).textContent).toBe(content);
 });

@@ -2,12 +2,14 @@ import "./markdown.css";
 import { type ComponentProps, type KeyboardEvent, type MouseEvent, memo, useEffect, useMemo } from "react";
 import type { Components, ExtraProps } from "react-markdown";
 import { type GallerySlide, ImageGalleryProvider } from "@/ui/pictures/image-gallery";
+import { useGrowingCount } from "@/ui/use-growing-count";
 import { Quote } from "./alert-quote";
 import { AnchoredHeading } from "./anchored-heading";
 import { BlossomVideo, ViewerImage } from "./blossom-media";
 import { FencedCode, WrappableCodeBlock } from "./code-block";
 import { scrollToFragment } from "./fragment-target";
 import { VIDEO_ALT } from "./link-plugins";
+import { splitMarkdown } from "./markdown-parts";
 import { renderMarkdown } from "./render-markdown";
 import { RepoRelativeImage } from "./repository-image";
 import { RepoRelativeLink } from "./repository-link";
@@ -101,15 +103,13 @@ export const MarkdownContent = memo(function MarkdownContent({
   allowHtml = false,
 }: MarkdownContentProps) {
   const cloneUrlList = cloneUrls.join("\n");
-  const text = useMemo(() => {
+  const components = useMemo(() => {
     const urls = cloneUrlList === "" ? NO_URLS : cloneUrlList.split("\n");
-    return renderMarkdown(
-      content,
-      allowHtml ? "file" : "comment",
-      markdownComponents(urls, commitHash, filePath, gitRef),
-    );
-  }, [content, cloneUrlList, commitHash, filePath, gitRef, allowHtml]);
-  useScrollToFragment(content);
+    return markdownComponents(urls, commitHash, filePath, gitRef);
+  }, [cloneUrlList, commitHash, filePath, gitRef]);
+  const parts = useMemo(() => splitMarkdown(content), [content]);
+  const shown = useGrowingCount(parts.length, parts, { first: 1, step: 1 });
+  useScrollToFragment(content, shown >= parts.length);
 
   return (
     <ImageGalleryProvider>
@@ -129,12 +129,33 @@ export const MarkdownContent = memo(function MarkdownContent({
             onClick={open}
             onKeyDown={(event) => (event.key === "Enter" || event.key === " ") && open(event)}
           >
-            {text}
+            {parts.slice(0, shown).map((part, index) => (
+              <MarkdownPart
+                // biome-ignore lint/suspicious/noArrayIndexKey: a part is its place in the text
+                key={index}
+                content={part}
+                from={allowHtml ? "file" : "comment"}
+                components={components}
+              />
+            ))}
           </div>
         );
       }}
     </ImageGalleryProvider>
   );
+});
+
+/** Reading Markdown takes long: it happens when the text changes, and only then. */
+const MarkdownPart = memo(function MarkdownPart({
+  content,
+  from,
+  components,
+}: {
+  content: string;
+  from: "file" | "comment";
+  components: Components;
+}) {
+  return renderMarkdown(content, from, components);
 });
 
 const VIEWER_IMAGES = "img[data-image-viewer]";
@@ -143,8 +164,10 @@ function slideOf(image: HTMLImageElement, index: number): GallerySlide {
   return { src: image.currentSrc || image.src, alt: image.alt || `Image ${index + 1}` };
 }
 
-/** Shows the place that the address names once the text is there. */
-function useScrollToFragment(content: string): void {
+/** Shows the place that the address names once the whole text is there. */
+function useScrollToFragment(content: string, complete: boolean): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: other text has its places elsewhere
-  useEffect(() => (window.location.hash.length > 1 ? scrollToFragment() : undefined), [content]);
+  useEffect(() => {
+    if (complete && window.location.hash.length > 1) return scrollToFragment();
+  }, [content, complete]);
 }
