@@ -80,7 +80,10 @@ export const journeys: Journeys = {
     await expectAccessible(reader);
   },
 
-  "names that mean something in addresses lead to their files": async ({ world, visitor }) => {
+  "names that mean something in addresses lead to their files, and what no page can show is saved": async ({
+    world,
+    visitor,
+  }) => {
     const name = "a%41b#c?.txt";
     for (const server of world.graspServers) {
       const repository = await server.git.repository(`${thicket}.git`);
@@ -99,6 +102,14 @@ export const journeys: Journeys = {
     await page.getByRole("combobox", { name: "Go to file" }).fill("41B#");
     await page.getByRole("option", { name: `deep/${name}` }).click();
     await page.getByRole("heading", { name }).waitFor();
+
+    await page.goto(`/${thicket}`);
+    const [download] = await Promise.all([page.waitForEvent("download"), openRow(page, "noise.bin")]);
+    const repository = await world.graspServers[0]?.git.repository(`${thicket}.git`);
+    assert(repository);
+    const savedId = await git(repository, ["hash-object", await download.path()]);
+    assert.equal(savedId, await git(repository, ["rev-parse", "main:noise.bin"]));
+    await page.getByRole("list", { name: "Files" }).waitFor();
   },
 
   "while no server has the code the page says why, and shows it once one is back": async ({

@@ -164,7 +164,7 @@ function CodeViewContent({
           treeUrl={urlOf}
           activeFile={filename}
           pool={pool}
-          className="max-h-56 overflow-y-auto lg:sticky lg:top-18 lg:max-h-[calc(100dvh-6rem)]"
+          className="max-h-56 overflow-y-auto lg:sticky lg:top-18 lg:max-h-[calc(100dvh-17rem)]"
         />
       )}
       <FileViewer

@@ -45,7 +45,7 @@ export function CodeToolbar({
       <div
         className={mergeClassNames(
           "flex items-center gap-3 rounded-t-lg px-3 py-2",
-          page.isChecking && "animate-checking",
+          page.isChecking && "checking-sweep",
         )}
       >
         <PathBreadcrumbs
@@ -103,9 +103,9 @@ function HeadCommitRow({
           <span className="block truncate font-medium group-hover:text-accent group-hover:underline">
             {firstMessageLine(commit.message)}
           </span>
-          <span className="block shrink-0 truncate text-muted">
-            {commit.author.name}
-            {time && ` · ${time}`}
+          <span className="flex shrink-0 text-muted">
+            <span className="max-w-40 truncate max-sm:max-w-24">{commit.author.name}</span>
+            {time && <span className="whitespace-pre"> · {time}</span>}
           </span>
         </span>
       </Link>

@@ -98,7 +98,8 @@ function Picture({ bytes, mime, name }: { bytes: Uint8Array; mime: string; name:
       <img
         src={address}
         alt={name}
-        className={`h-auto max-w-full ${CHECKERBOARD} ${mime === "image/svg+xml" ? "min-w-30" : ""}`}
+        // Drawings without a size of their own would fill the page.
+        className={`h-auto max-w-full ${CHECKERBOARD} ${mime === "image/svg+xml" ? "max-h-[70dvh] min-w-30" : ""}`}
       />
     </div>
   );
