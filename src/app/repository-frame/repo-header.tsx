@@ -10,7 +10,7 @@ import {
   Play,
   Settings,
 } from "lucide-react";
-import { memo } from "react";
+import { memo, useEffect, useState } from "react";
 import { Link } from "react-router";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { Profile } from "@/events/profile";
@@ -52,7 +52,6 @@ function ownerNameOf(pubkey: string, profile: Profile | undefined, nip05: string
 }
 
 export function RepoBreadcrumb({ pubkey, repoName, basePath, nip05 }: RepoBreadcrumbProps) {
-  usePrefetchProfile(pubkey);
   const profile = useProfile(pubkey);
   const userPath = useUserPath(pubkey);
   return (
@@ -110,8 +109,12 @@ export function RepoTabLink({ tab, basePath }: { tab: RepoTab; basePath: string 
       <Icon className="size-4 max-sm:hidden" aria-hidden />
       {label}
       {count !== undefined && (
-        <span className="inline-flex min-w-6">
-          {typeof count === "number" && count > 0 && <Badge variant="secondary">{count}</Badge>}
+        <span className="inline-flex min-w-7">
+          {typeof count === "number" && count > 0 && (
+            <Badge variant="secondary" className="px-1.5">
+              {count}
+            </Badge>
+          )}
         </span>
       )}
     </Link>
@@ -183,6 +186,20 @@ function MoreTabsMenu({ tabs, basePath }: { tabs: readonly RepoTab[]; basePath: 
   );
 }
 
+const NAME_WAIT_MS = 500;
+
+/** The owner's name comes with that of the repository, and not just after it; there may be none, though. */
+function useOwnerIsNamed(pubkey: string): boolean {
+  usePrefetchProfile(pubkey);
+  const profile = useProfile(pubkey);
+  const [isLate, setIsLate] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setIsLate(true), NAME_WAIT_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  return profile !== undefined || isLate;
+}
+
 interface RepoHeaderProps extends RepoTabFacts {
   pubkey: string;
   /** Its name as far as it is known; undefined while it is looked for. */
@@ -196,6 +213,7 @@ interface RepoHeaderProps extends RepoTabFacts {
 /** Stands over every page of a repository. */
 export const RepoHeader = memo(function RepoHeader(props: RepoHeaderProps) {
   const { pubkey, repoName, nip05, basePath, repo, isPrivate } = props;
+  const isOwnerNamed = useOwnerIsNamed(pubkey);
   const { first, more } = repoTabs(props);
   const showsTopPage = first[0]?.active || props.pageSuffix === "/about";
   return (
@@ -203,7 +221,7 @@ export const RepoHeader = memo(function RepoHeader(props: RepoHeaderProps) {
       <div className="mx-auto max-w-[1280px] px-4">
         <div className="flex min-h-11 flex-wrap items-center gap-x-4 gap-y-2 pt-3 pb-1">
           <div className="flex min-w-0 flex-1 items-center gap-2 max-md:basis-full">
-            {repoName === undefined ? (
+            {repoName === undefined || !isOwnerNamed ? (
               <BreadcrumbPlaceholder />
             ) : (
               <RepoBreadcrumb pubkey={pubkey} repoName={repoName} basePath={basePath} nip05={nip05} />

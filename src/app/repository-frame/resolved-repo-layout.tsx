@@ -19,7 +19,7 @@ import { MaintainerInvitationBanner } from "./invitation-banner";
 import { RepoLifecycleBanner } from "./lifecycle-banner";
 import { RepoHeader } from "./repo-header";
 import { PrivateRepoUnavailablePage, ReviewPrivateServices } from "./status-pages";
-import { RepoSubPage } from "./sub-page";
+import { preloadSubPage, RepoSubPage } from "./sub-page";
 import { SubPagePlaceholder } from "./sub-page-placeholder";
 import { type RepositoryAddress, type RepositoryPage, useRepositoryPage } from "./use-repository-page";
 
@@ -34,6 +34,8 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
   const page = useRepositoryPage(address, location);
   const { basePath, pageSuffix, resolution, isPrivate, context } = page;
   const { resolved, announcementsSettled } = resolution;
+  const { subPage } = page.route;
+  useEffect(() => preloadSubPage(subPage), [subPage]); // while the repository is being found
   const repo = resolved?.repo;
   const searchOutcome = useSearchOutcome(resolution.repoSearch);
   const isMissing = searchOutcome !== undefined || resolution.privateProbe.status === "unavailable";
@@ -88,17 +90,26 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
   );
 }
 
-/** Undefined while the items are loading. */
+const FIRST_COUNT_DELAY_MS = 400;
+
+/** Undefined while loading. Items arrive before the news that they are closed, so the first count waits for a rest. */
 function useOpenCount(
   items: readonly ItemSummary[] | undefined,
   repo: RepositoryView | undefined,
 ): number | undefined {
-  return useMemo(() => {
+  const count = useMemo(() => {
     if (!items || !repo) return undefined;
     const isCounted = ({ status, repoCoords }: ItemSummary) =>
       status === "open" && coordinatesBelongToRepo(repoCoords, repo);
     return items.filter(isCounted).length;
   }, [items, repo]);
+  const [isSettled, setIsSettled] = useState(false);
+  useEffect(() => {
+    if (count === undefined) return;
+    const timer = setTimeout(() => setIsSettled(true), FIRST_COUNT_DELAY_MS);
+    return () => clearTimeout(timer);
+  }, [count]);
+  return isSettled ? count : undefined;
 }
 
 /** The repository was found, but its private servers can't be read. */

@@ -1,30 +1,21 @@
-import { type ComponentType, lazy, Suspense } from "react";
+import { type ComponentType, Suspense } from "react";
 import { Navigate } from "react-router";
 import type { RepoSubPage as PageName, RepoSubPageRoute } from "@/links/repository-sub-page";
 import { useRepoContext } from "@/repo/repo-context";
+import { LazyPart, useLazyPart } from "@/ui/lazy-part";
 import { PageToCome } from "../page-to-come";
 import { SubPagePlaceholder } from "./sub-page-placeholder";
 
 type Page = ComponentType<{ route: RepoSubPageRoute }>;
 
 interface SubPageEntry {
-  readonly page: Page;
-  /** Fetches the page's code early. */
-  readonly preload: () => void;
+  readonly part: LazyPart<{ route: RepoSubPageRoute }>;
   /** The page reads or writes outside the repository's own relays, so private repositories go without it. */
   readonly publicOnly: boolean;
 }
 
-function entry(load: () => Promise<Page>, publicOnly: boolean): SubPageEntry {
-  return {
-    page: lazy(async () => ({ default: await load() })),
-    preload: () => void load().catch(() => {}),
-    publicOnly,
-  };
-}
-
-const page = (load: () => Promise<Page>) => entry(load, false);
-const publicPage = (load: () => Promise<Page>) => entry(load, true);
+const page = (load: () => Promise<Page>): SubPageEntry => ({ part: new LazyPart(load), publicOnly: false });
+const publicPage = (load: () => Promise<Page>): SubPageEntry => ({ ...page(load), publicOnly: true });
 const toCome = (title: string) => async () => () => <PageToCome title={title} />;
 
 /**
@@ -70,17 +61,19 @@ function PrivateRepoFeatureUnavailable() {
 }
 
 export function preloadSubPage(name: PageName): void {
-  PAGES[name].preload();
+  PAGES[name].part.preload();
 }
 
 /** The page that the address names, within the repository that `RepoContext` holds. */
 export function RepoSubPage({ route }: { route: RepoSubPageRoute }) {
   const { privateRepository } = useRepoContext().queryOptions;
-  const { page: Page, publicOnly } = PAGES[route.subPage];
+  const { part, publicOnly } = PAGES[route.subPage];
+  const Page = useLazyPart(part);
   if (publicOnly && privateRepository) return <PrivateRepoFeatureUnavailable />;
+  const placeholder = <SubPagePlaceholder subPage={route.subPage} />;
+  if (!Page) return placeholder;
   return (
-    // By name, so that a page still loading shows its place at once instead of the page before it.
-    <Suspense key={route.subPage} fallback={<SubPagePlaceholder subPage={route.subPage} />}>
+    <Suspense fallback={placeholder}>
       <Page route={route} />
     </Suspense>
   );

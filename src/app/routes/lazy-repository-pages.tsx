@@ -1,22 +1,14 @@
-import { lazy, Suspense, useEffect } from "react";
+import { useEffect } from "react";
 import { parseRepositoryPath } from "@/links/repository-path";
 import { preloadMarkdownContent } from "@/markdown/lazy-markdown-content";
 import { Skeleton } from "@/ui/controls/skeleton";
+import { LazyPart, useLazyPart } from "@/ui/lazy-part";
 
-type RepositoryPages = typeof import("@/app/repository-frame/repo-layout");
-
-let repositoryPages: Promise<RepositoryPages> | undefined;
-
-/** The repository pages with the Markdown renderer they nearly always need; one load for the whole run. */
-export function loadRepoLayout(): Promise<RepositoryPages> {
-  repositoryPages ??= Promise.all([
-    import("@/app/repository-frame/repo-layout"),
-    preloadMarkdownContent(),
-  ]).then(([pages]) => pages);
-  return repositoryPages;
-}
-
-const LazyRepoLayout = lazy(loadRepoLayout);
+/** The repository pages, with the Markdown renderer they nearly always need. */
+const repositoryLayout = new LazyPart(async () => {
+  const [pages] = await Promise.all([import("@/app/repository-frame/repo-layout"), preloadMarkdownContent()]);
+  return pages.default;
+});
 
 export function RepositoryLoadingSkeleton() {
   return (
@@ -37,11 +29,8 @@ export function RepositoryLoadingSkeleton() {
 }
 
 export function RepoLayoutRoute() {
-  return (
-    <Suspense fallback={<RepositoryLoadingSkeleton />}>
-      <LazyRepoLayout />
-    </Suspense>
-  );
+  const RepoLayout = useLazyPart(repositoryLayout);
+  return RepoLayout ? <RepoLayout /> : <RepositoryLoadingSkeleton />;
 }
 
 export function isRepositoryLink(anchor: HTMLAnchorElement): boolean {
@@ -59,17 +48,12 @@ function whenIdle(task: () => void): () => void {
   return () => window.cancelIdleCallback(handle);
 }
 
-/** A failure shows when a repository page is opened; fetching early stays silent. */
-function prefetch(): void {
-  loadRepoLayout().catch(() => {});
-}
-
 /** Fetches the repository pages once the browser is idle, or as soon as a link to one is pointed at. */
 export function RepoLayoutPrefetcher() {
   useEffect(() => {
     let cancelIdle = () => {};
     const schedule = () => {
-      cancelIdle = whenIdle(prefetch);
+      cancelIdle = whenIdle(() => repositoryLayout.preload());
     };
     if (document.readyState === "complete") schedule();
     else window.addEventListener("load", schedule, { once: true });
@@ -77,7 +61,7 @@ export function RepoLayoutPrefetcher() {
     const onInterest = (event: Event) => {
       const anchor =
         event.target instanceof Element ? event.target.closest<HTMLAnchorElement>("a[href]") : null;
-      if (anchor && isRepositoryLink(anchor)) prefetch();
+      if (anchor && isRepositoryLink(anchor)) repositoryLayout.preload();
     };
     document.addEventListener("pointerover", onInterest);
     document.addEventListener("focusin", onInterest);

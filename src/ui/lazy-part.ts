@@ -1,0 +1,43 @@
+import { type ComponentType, useEffect, useState } from "react";
+
+/** A part of the app whose code is fetched once, when it is first needed. */
+export class LazyPart<Props> {
+  /** Undefined until the code is there. */
+  component: ComponentType<Props> | undefined;
+  private loading: Promise<void> | undefined;
+
+  constructor(private readonly fetchComponent: () => Promise<ComponentType<Props>>) {}
+
+  load(): Promise<void> {
+    this.loading ??= this.fetchComponent().then((component) => {
+      this.component = component;
+    });
+    return this.loading;
+  }
+
+  /** A failure shows when the part is. */
+  preload(): void {
+    this.load().catch(() => {});
+  }
+}
+
+/**
+ * The component as soon as its code is there. React's own lazy components wait for a pause in the updates of the page
+ * as well, and while relays send there is none for seconds.
+ */
+export function useLazyPart<Props>(part: LazyPart<Props>): ComponentType<Props> | undefined {
+  const [outcome, setOutcome] = useState<{ part: LazyPart<Props>; error?: unknown }>();
+  useEffect(() => {
+    if (part.component) return;
+    let isWanted = true;
+    part.load().then(
+      () => isWanted && setOutcome({ part }),
+      (error: unknown) => isWanted && setOutcome({ part, error }),
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [part]);
+  if (outcome?.part === part && !part.component) throw outcome.error;
+  return part.component;
+}
