@@ -134,4 +134,18 @@ export const journeys: Journeys = {
     first.git.conduct.status = undefined;
     await fileRows(page).getByText("package.json").waitFor({ timeout: 30_000 });
   },
+
+  "a file that no server supplies is told, and read again on request": async ({ world, visitor }) => {
+    const repository = await world.graspServers[0]?.git.repository(`${thicket}.git`);
+    assert(repository);
+    const blob = await git(repository, ["rev-parse", "main:docs/C#/notes.md"]);
+    for (const server of world.graspServers) server.git.conduct.missingObjects.add(blob);
+    const page = await visitor();
+    await page.goto(`/${thicket}/tree/main/docs/C%23/notes.md`);
+    await page.getByText("Could not load notes.md.").waitFor();
+    await page.getByRole("button", { name: "Pause retries" }).click();
+    for (const server of world.graspServers) server.git.conduct.missingObjects.clear();
+    await page.getByRole("button", { name: "Retry now" }).click();
+    await page.getByText("A number sign in a folder's name").waitFor();
+  },
 };

@@ -61,7 +61,7 @@ export function CodeToolbar({
           fullFileTree={fullFileTree}
           currentRef={currentRef}
           treeUrl={urlOf}
-          pulling={page.isChecking || error !== undefined}
+          pulling={page.poolState.pulling || error !== undefined}
           pool={page.pool}
           compact={searchCompact}
         />

@@ -11,6 +11,7 @@ import type { TreeListingEntry } from "./tree-listing";
 
 const ROW_CLASSES =
   "flex h-9 items-center gap-2.5 px-4 text-base hover:bg-raised focus-visible:-outline-offset-2 active:bg-pressed max-md:h-11 max-sm:px-3";
+const ACTIVE_ROW_CLASSES = mergeClassNames(ROW_CLASSES, "bg-accent-soft hover:bg-accent-soft");
 const PLACEHOLDER_WIDTHS = ["w-24", "w-32", "w-20", "w-40", "w-28", "w-36"];
 const ROWS_AT_ONCE = 150;
 
@@ -130,7 +131,7 @@ const FileTreeRow = memo(function FileTreeRow({
         data-entry={index}
         aria-busy={busy || undefined}
         aria-current={active ? "page" : undefined}
-        className={active ? `${ROW_CLASSES} bg-accent-soft hover:bg-accent-soft` : ROW_CLASSES}
+        className={active ? ACTIVE_ROW_CLASSES : ROW_CLASSES}
       >
         <Icon
           aria-hidden

@@ -1,5 +1,6 @@
 import { Check, Code, Copy, Download, Eye, File, Image, LoaderCircle, TriangleAlert } from "lucide-react";
-import { type ReactNode, useEffect, useMemo, useRef, useState } from "react";
+import { type ReactNode, type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { useLocation, useNavigationType } from "react-router";
 import { fileKindFromPath } from "@/lib/file-kind";
 import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
@@ -14,7 +15,7 @@ import { copyImageAsPng } from "./image-to-png";
 
 const COPIED_MS = 2000;
 const RENDERED_KINDS = new Set(["markdown", "svg", "image", "video", "audio"]);
-const CARD_CLASSES = "min-w-0 overflow-clip rounded-lg border bg-surface";
+const CARD_CLASSES = "min-w-0 scroll-mt-18 overflow-clip rounded-lg border bg-surface";
 
 /** One file, with what can be done with it. Give it the path as its key. */
 export function FileViewer({
@@ -33,10 +34,15 @@ export function FileViewer({
   );
   const copy = useCopyWithRecovery();
   const [copied, showCopied] = useMomentaryMark<"text" | "png">();
+  const card = useRef<HTMLElement>(null);
+  useStartAtTop(card);
 
   if (isMedia ? !fileBytes : content === undefined) {
     return (
-      <div className={`${CARD_CLASSES} flex flex-col items-center gap-3 px-4 py-16 text-muted`}>
+      <section
+        ref={card}
+        className={`${CARD_CLASSES} flex flex-col items-center gap-3 px-4 py-16 text-muted`}
+      >
         {recovery ? (
           <>
             <TriangleAlert className="size-6" aria-hidden />
@@ -48,7 +54,7 @@ export function FileViewer({
             <LoaderCircle className="size-4 animate-spin" aria-hidden /> Loading file content…
           </p>
         )}
-      </div>
+      </section>
     );
   }
 
@@ -58,7 +64,7 @@ export function FileViewer({
   const hasSource = kind === "markdown" || kind === "svg";
   const pictureType = mediaType?.kind === "image" ? mediaType.mime : "image/svg+xml";
   return (
-    <section aria-label={filename} className={CARD_CLASSES}>
+    <section ref={card} aria-label={filename} className={CARD_CLASSES}>
       <header className="sticky top-14 z-20 flex min-h-11 items-center gap-3 border-b bg-surface px-3 py-1.5">
         <File className="size-4 shrink-0 text-muted max-sm:hidden" aria-hidden />
         <h2 className="min-w-0 truncate font-medium">{filename}</h2>
@@ -133,7 +139,11 @@ function LineCount({ text }: { text: string }) {
     for (let at = text.indexOf("\n"); at >= 0; at = text.indexOf("\n", at + 1)) lines += 1;
     return lines;
   }, [text]);
-  return <span>{count} lines</span>;
+  return (
+    <span>
+      {count} {count === 1 ? "line" : "lines"}
+    </span>
+  );
 }
 
 function FileAction({
@@ -160,6 +170,17 @@ function FileAction({
       {children}
     </Button>
   );
+}
+
+/** A file that is picked from the list beside a long one begins at its first line, not where the other was read. */
+function useStartAtTop(card: RefObject<HTMLElement | null>): void {
+  const isReturning = useNavigationType() === "POP";
+  const { hash } = useLocation();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only when the file is opened
+  useLayoutEffect(() => {
+    const box = card.current;
+    if (!isReturning && hash === "" && box && box.getBoundingClientRect().top < 0) box.scrollIntoView();
+  }, []);
 }
 
 /** A mark that goes out by itself. */
