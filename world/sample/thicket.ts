@@ -1,4 +1,4 @@
-import { buildRepository, type HistoryWriter, type Identity } from "./build-repository";
+import { buildRepository, type HistoryWriter, type Identity, type SpecialFile } from "./build-repository";
 
 /** The smallest picture there is, as a file that is no text. */
 const picture = Buffer.from(
@@ -14,7 +14,7 @@ AllAAAAA2dpdAAAAAAAAAAGc2hhNTEyAAAAUwAAAAtzc2gtZWQyNTUxOQ==
 const ruler = (length: number) => `${"----+----|".repeat(Math.ceil(length / 10))}`.slice(0, length);
 
 /** Names that trip up programs; each file says why it is here. */
-const oddFiles: [string, string | Buffer | { mode: "100755" | "120000"; content: string }][] = [
+const oddFiles: [string, string | Buffer | SpecialFile][] = [
   [
     "README.md",
     "# thicket\n\nA repository of everything that trips up programs that read repositories.\n\n![dot](pixel.png)\n\n- [A folder named C#](docs/C%23/notes.md)\n- [100% real?](100%25%20real%3F.md)\n",
@@ -42,6 +42,48 @@ const oddFiles: [string, string | Buffer | { mode: "100755" | "120000"; content:
   ["run.sh", { mode: "100755", content: "#!/bin/sh\necho thorns\n" }],
   ["latest", { mode: "120000", content: "docs/C#/notes.md" }],
 ];
+
+type Files = [path: string, file: (typeof oddFiles)[number][1] | undefined][];
+
+/** Something happens to the odd files in every way there is, so that a diff has to tell all of it. */
+const everyChange: Files = [
+  ["README.md", "# thicket\n\nA repository of everything that trips up programs that show differences.\n"],
+  ["docs/C#/Program.cs", undefined],
+  [
+    "src/Program.cs",
+    `// line 1\n${Array.from({ length: 40 }, (_, i) => (i === 20 ? "// changed on the way\n" : `// line ${i + 2}\n`)).join("")}`,
+  ],
+  ["two words & more/a+b=c.txt", undefined],
+  ["two words & more/c=a+b.txt", "Spaces, an ampersand, a plus and an equals sign.\n"],
+  ["日本語/読んで.md", "Names beyond Latin letters, and texts: 藪の中。\n"],
+  ['"caf\\351.txt"', "This name is written in Latin-1: its last letter is a single byte.\n"],
+  ["constructor", undefined],
+  ["empty.txt", undefined],
+  ["new-and-empty.txt", ""],
+  ["no-newline.txt", "The last line no longer just stops\n"],
+  ["no-newline-either.txt", "This one does"],
+  ["windows.txt", "Lines that end\nin one character\n"],
+  ["ruler.txt", `${ruler(119)}\n${ruler(121)}!\n${ruler(4001)}\n`],
+  ["query.sql", "select thorn\n-- a/query.sql\nfrom hedge;\n"],
+  ["pixel.png", Buffer.concat([picture, Buffer.from("\0")])],
+  ["noise.bin", Buffer.from(Array.from({ length: 4096 }, (_, i) => (i * i * 37) % 256))],
+  ["run.sh", "#!/bin/sh\necho thorns\n"],
+  ["latest", { mode: "120000", content: "src/Program.cs" }],
+  ["library", { mode: "160000", content: "5".repeat(40) }],
+];
+
+/** Three hundred modules, of which another revision changes 20,000 lines. */
+function manyModules(revision: 0 | 1): Files {
+  return Array.from({ length: 300 }, (_, number) => {
+    const functions = Array.from({ length: 34 }, (_, i) => {
+      const name = `${["prune", "graft", "water", "bend"][i % 4]}${i}`;
+      const body =
+        revision === 0 ? `  return shoots.slice(${i}); // as before` : `  return [...shoots, ${i + number}];`;
+      return `export function ${name}(shoots: number[]): number[] {\n${body}\n}\n`;
+    });
+    return [`src/bed-${Math.floor(number / 20)}/plant-${number}.ts`, functions.join("\n")];
+  });
+}
 
 /** Merges of every kind, roots that share nothing, tags of every kind, and names that need care everywhere. */
 export function buildThicket(now: number, author: Identity): Promise<string> {
@@ -101,9 +143,18 @@ export function buildThicket(now: number, author: Identity): Promise<string> {
       60,
       "Cut back\n\nThe subject stands above, this is the rest: it names\nhttps://example.org and nostr:npub1 and <script>alert(1)</script>.",
     );
+    const change = (ref: string, parent: number, daysAgo: number, message: string, files: Files) =>
+      history.commit({ ref, parents: [parent], author, time: day(daysAgo), message, tree: "changes", files });
+    change("refs/heads/every-change", head, 50, "Change a file in every way there is", everyChange);
+    const planted = change("refs/heads/overgrown", head, 49, "Plant three hundred beds", manyModules(0));
+    change("refs/heads/overgrown", planted, 48, "Tend every bed at once", manyModules(1));
     history.annotatedTag("v1.1-rc#1", head, author, day(59), `Nearly 1.1\n${signature}`);
     grow("refs/heads/wip/half-done%", [head], 20, "Leave this for later");
     history.point("refs/tags/a/b/c", head);
   };
-  return buildRepository("thicket", `${now} ${write} ${JSON.stringify(oddFiles)}`, write);
+  return buildRepository(
+    "thicket",
+    `${now} ${write} ${JSON.stringify([oddFiles, everyChange])} ${manyModules}`,
+    write,
+  );
 }

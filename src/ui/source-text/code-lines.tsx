@@ -2,12 +2,8 @@ import { type CSSProperties, Fragment, memo, type ReactNode } from "react";
 import { mergeClassNames } from "../class-names";
 import type { SourceToken } from "./highlighter";
 import { codeLineAnchorId } from "./line-anchors";
-import { indentColumns, textColumns } from "./source-lines";
-
-/** In pixels: 13 px type at a line height of 1.6. */
-const ROW_HEIGHT = 20.8;
-/** Longer lines are drawn in pieces, of which the browser lays out only those in view. */
-const PIECE_LENGTH = 2_000;
+import { lineContent, pieceRowsOf, ROW_HEIGHT, rowsOf } from "./line-content";
+import { indentColumns } from "./source-lines";
 
 /**
  * Some of a text's lines. The browser leaves out what is out of view, but still finds text in it; for that it is
@@ -65,7 +61,7 @@ export const CodeLines = memo(function CodeLines({
               line={line}
               tokens={tokens?.[index]}
               wrap={Number.isFinite(columns)}
-              pieceRows={line.length > PIECE_LENGTH ? rowsOf(PIECE_LENGTH, columns) : 0}
+              pieceRows={pieceRowsOf(line, columns)}
               selected={number >= selectedFrom && number <= selectedTo}
             />
             {number === selectedTo && children}
@@ -75,10 +71,6 @@ export const CodeLines = memo(function CodeLines({
     </div>
   );
 });
-
-function rowsOf(width: number, columns: number): number {
-  return Math.max(1, Math.ceil(width / Math.max(columns, 1)));
-}
 
 const NUMBER_CLASSES =
   "w-(--number-width) shrink-0 cursor-pointer pr-[1ch] text-right text-muted select-none hover:text-ink in-data-selected:bg-accent-soft in-data-selected:text-ink";
@@ -121,46 +113,8 @@ const CodeRow = memo(function CodeRow({
         }
         style={indent > 0 ? { paddingLeft: `${indent + 1}ch`, textIndent: `-${indent}ch` } : undefined}
       >
-        {pieceRows > 0 ? linePieces(line, wrap, pieceRows) : coloured(line, tokens)}
+        {lineContent(line, { tokens, wrap, pieceRows })}
       </span>
     </div>
   );
 });
-
-/** The pieces stand in the flow of the line: copied text has no breaks between them. */
-function linePieces(line: string, wrap: boolean, pieceRows: number): ReactNode {
-  return Array.from({ length: Math.ceil(line.length / PIECE_LENGTH) }, (_, index) => {
-    const piece = line.slice(index * PIECE_LENGTH, (index + 1) * PIECE_LENGTH);
-    const width = wrap ? "100%" : `${textColumns(piece)}ch`;
-    return (
-      <span
-        // biome-ignore lint/suspicious/noArrayIndexKey: a piece is its place in the line
-        key={index}
-        className="inline-block align-top"
-        style={{
-          width,
-          contentVisibility: "auto",
-          containIntrinsicSize: `auto none auto ${pieceRows * ROW_HEIGHT}px`,
-        }}
-      >
-        {piece}
-      </span>
-    );
-  });
-}
-
-/** An empty line holds a line feed, so that its row keeps its height. */
-function coloured(line: string, tokens: SourceToken[] | undefined): ReactNode {
-  if (line === "") return "\n";
-  if (!tokens) return line;
-  return tokens.map(({ content, color }, index) =>
-    color === undefined ? (
-      content
-    ) : (
-      // biome-ignore lint/suspicious/noArrayIndexKey: a token is its place in the line
-      <span key={index} style={{ color }}>
-        {content}
-      </span>
-    ),
-  );
-}

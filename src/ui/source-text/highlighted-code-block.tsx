@@ -1,14 +1,5 @@
 import { WrapText } from "lucide-react";
-import {
-  type CSSProperties,
-  type KeyboardEvent,
-  memo,
-  type RefObject,
-  useLayoutEffect,
-  useMemo,
-  useRef,
-  useState,
-} from "react";
+import { type CSSProperties, type KeyboardEvent, memo, useMemo, useRef, useState } from "react";
 import { Button } from "../controls/button";
 import { Tooltip, TooltipContent, TooltipTrigger } from "../controls/tooltip";
 import { useCopyWithRecovery } from "../feedback/use-copy-with-recovery";
@@ -20,6 +11,7 @@ import { hasLongLine, shownLines, TAB_SIZE, textColumns } from "./source-lines";
 import { StickyHorizontalScrollbar } from "./sticky-horizontal-scrollbar";
 import { useLineSelection } from "./use-line-selection";
 import { BLOCK_LINES, useSourceTokens } from "./use-source-tokens";
+import { useTextColumns } from "./use-text-columns";
 
 /** Three blocks stand at once; the others follow. */
 const BLOCKS_AT_A_TIME = { first: 3, step: 5 };
@@ -145,25 +137,4 @@ function WrapButton({ wrap, onToggle }: { wrap: boolean; onToggle: () => void })
       <TooltipContent>{change} word wrap (Alt+Z)</TooltipContent>
     </Tooltip>
   );
-}
-
-/** How many characters of its font fit beside one another in the element. */
-function useTextColumns(element: RefObject<HTMLElement | null>): number {
-  const [columns, setColumns] = useState(100);
-  // Before the first paint: the way to a linked line is measured with it.
-  useLayoutEffect(() => {
-    const box = element.current;
-    if (!box) return;
-    const pen = document.createElement("canvas").getContext("2d");
-    if (!pen) return;
-    const { fontSize, fontFamily } = getComputedStyle(box);
-    pen.font = `${fontSize} ${fontFamily}`;
-    const characterWidth = pen.measureText("0").width;
-    const measure = () => setColumns(Math.floor(box.clientWidth / characterWidth));
-    measure();
-    const observer = new ResizeObserver(measure);
-    observer.observe(box);
-    return () => observer.disconnect();
-  }, [element]);
-  return columns;
 }

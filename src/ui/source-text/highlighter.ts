@@ -126,11 +126,14 @@ export async function tokenizeInSlices(
     language,
     dark,
     signal,
+    newStarts,
     onLines,
   }: {
     language: string;
     dark: boolean;
     signal: AbortSignal;
+    /** Where another piece of text begins, which doesn't go on in what stands before it. */
+    newStarts?: ReadonlySet<number>;
     onLines: (firstIndex: number, tokens: SourceToken[][]) => void;
   },
 ): Promise<void> {
@@ -147,7 +150,8 @@ export async function tokenizeInSlices(
   let firstIndex = 0;
   let done: SourceToken[][] = [];
   const pause = sliceKeeper();
-  for (const line of lines) {
+  for (const [index, line] of lines.entries()) {
+    if (newStarts?.has(index)) state = INITIAL;
     if (line.length > MAX_LINE_LENGTH) {
       done.push([{ content: line }]);
     } else {

@@ -38,6 +38,7 @@ describe.each(["src/main.rs", "docs/a_L5", "x_L1-L2", "C#/ä.txt", ""])("anchors
         startLine: first,
         endLine: last,
         side,
+        endSide: side,
       });
     }
   });
@@ -49,7 +50,12 @@ it("reads links that name a file alone, and leaves others to their pages", () =>
     startLine: null,
   });
   expect(parseDiffLineAnchor("diff-a_txt")).toMatchObject({ cardId: "diff-a_txt", side: null });
-  expect(parseDiffLineAnchor("#diff-a_txt_DL4-L9")).toMatchObject({ side: "del", startLine: 4, endLine: 9 });
+  expect(parseDiffLineAnchor("#diff-a_txt_DL4-L9")).toMatchObject({
+    side: "del",
+    startLine: 4,
+    endSide: "new",
+    endLine: 9,
+  });
   expect(parseCodeLineAnchor("#installation")).toBeNull();
   expect(parseDiffLineAnchor("#code-a_L1")).toBeNull();
 });

@@ -25,8 +25,16 @@ export function diffLineHash(path: string, line: number, side: DiffSide): string
   return `#${diffLineAnchorId(path, line, side)}`;
 }
 
-export function diffLineRangeHash(path: string, first: number, last: number, side: DiffSide): string {
-  return diffLineHash(path, first, side) + (first === last ? "" : `-${sideMark(side)}${last}`);
+/** A range that begins with deleted lines may end on one that stayed: its last line then has a side of its own. */
+export function diffLineRangeHash(
+  path: string,
+  first: number,
+  last: number,
+  side: DiffSide,
+  lastSide: DiffSide = side,
+): string {
+  const isOneLine = first === last && side === lastSide;
+  return diffLineHash(path, first, side) + (isOneLine ? "" : `-${sideMark(lastSide)}${last}`);
 }
 
 /** The lines that an anchor names, in the order in which it names them; `lineId` is the anchor of the first. */
@@ -51,20 +59,22 @@ export function parseCodeLineAnchor(hash: string): CodeLineAnchor | null {
   return { sanitisedPath, ...anchoredLines(lineId, start, end) };
 }
 
+/** `side` is that of the first line. */
 export type DiffLineAnchor = { cardId: string } & (
-  | (AnchoredLines & { side: DiffSide })
+  | (AnchoredLines & { side: DiffSide; endSide: DiffSide })
   | (NoLines & { side: null })
 );
 
 export function parseDiffLineAnchor(hash: string): DiffLineAnchor | null {
   const anchor = hash.replace(/^#/, "");
   if (!anchor.startsWith("diff-")) return null;
-  const match = /^((diff-.*?)_(DL|L)(\d+))(?:-(?:DL|L)(\d+))?$/.exec(anchor);
-  const [, lineId, cardId, mark, start, end] = match ?? [];
+  const match = /^((diff-.*?)_(DL|L)(\d+))(?:-(DL|L)(\d+))?$/.exec(anchor);
+  const [, lineId, cardId, mark, start, endMark = mark, end] = match ?? [];
   if (lineId === undefined || cardId === undefined || start === undefined) {
     return { cardId: anchor, side: null, ...NO_LINES };
   }
-  return { cardId, side: mark === "DL" ? "del" : "new", ...anchoredLines(lineId, start, end) };
+  const sideOf = (sideMark: string | undefined): DiffSide => (sideMark === "DL" ? "del" : "new");
+  return { cardId, side: sideOf(mark), endSide: sideOf(endMark), ...anchoredLines(lineId, start, end) };
 }
 
 /** Whether an anchor's path can stand for this file. */

@@ -54,7 +54,7 @@ export function StickyHorizontalScrollbar({
         <div
           ref={bar}
           aria-hidden
-          className="sticky bottom-0 z-10 h-3 overflow-x-auto overflow-y-hidden [scrollbar-width:thin]"
+          className="sticky bottom-0 z-10 h-3 overflow-x-auto overflow-y-hidden [scrollbar-width:thin] pointer-coarse:hidden"
           onScroll={() => follow(bar.current, content.current)}
         >
           <div className="h-px" style={{ width: overflowWidth }} />

@@ -9,13 +9,15 @@ type Selection = { anchor: number; focus: number };
 const FRAMES_TO_WAIT = 61;
 
 /** Brings the element into view once it is there; gives a function that ends the search. */
-export function scrollToAnchor(id: string): () => void {
+export function scrollToAnchor(id: string, onFound?: (element: HTMLElement) => void): () => void {
   let frames = 0;
   let frame = requestAnimationFrame(function look() {
     const element = document.getElementById(id);
     frames += 1;
-    if (element) element.scrollIntoView({ behavior: "smooth", block: "center" });
-    else if (frames < FRAMES_TO_WAIT) frame = requestAnimationFrame(look);
+    if (element) {
+      element.scrollIntoView({ behavior: "smooth", block: "center" });
+      onFound?.(element);
+    } else if (frames < FRAMES_TO_WAIT) frame = requestAnimationFrame(look);
   });
   return () => cancelAnimationFrame(frame);
 }

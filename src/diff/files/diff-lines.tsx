@@ -1,0 +1,161 @@
+import { type CSSProperties, Fragment, memo, type ReactNode, useMemo } from "react";
+import type { SourceToken } from "@/ui/source-text/highlighter";
+import { lineContent, pieceRowsOf, ROW_HEIGHT, rowsOf, type TextRange } from "@/ui/source-text/line-content";
+import { indentColumns } from "@/ui/source-text/source-lines";
+import { type DiffLineKey, lineAnchorOfKey, lineOfKey } from "../selection/diff-selection";
+import type { DiffHunk, DiffLineChange } from "../text/unified-diff-parser";
+import { changedWords } from "./changed-words";
+import { type DiffBlock, lineText } from "./diff-rows";
+import type { BlockTokens } from "./use-diff-tokens";
+
+/** In pixels. */
+const HUNK_HEADER_HEIGHT = 28;
+
+/**
+ * Some lines of a file's diff. The browser leaves out what is out of view, but still finds text in it; for that it
+ * is told the height that the lines will have.
+ */
+export const DiffLines = memo(function DiffLines({
+  block,
+  filePath,
+  built,
+  tokens,
+  columns,
+  showLineEnds,
+  selected,
+  lastSelected,
+  children,
+}: {
+  block: DiffBlock;
+  filePath: string;
+  /** False while the lines wait for their turn: their place is kept. */
+  built: boolean;
+  tokens: BlockTokens | undefined;
+  /** How many columns a row has; infinite when lines don't wrap. */
+  columns: number;
+  showLineEnds: boolean;
+  /** Undefined when no line of the block is selected. */
+  selected: ReadonlySet<DiffLineKey> | undefined;
+  lastSelected: DiffLineKey | undefined;
+  /** Stands after the last selected line. */
+  children: ReactNode;
+}) {
+  const { hunk, lines, keys, widths } = block;
+  const marks = useMemo(() => (built ? changedWords(lines) : undefined), [built, lines]);
+  const rows = widths.reduce((sum, width) => sum + rowsOf(width, columns), 0);
+  const height = `${rows * ROW_HEIGHT + (hunk ? HUNK_HEADER_HEIGHT : 0)}px`;
+  if (!built) return <div style={{ height }} />;
+
+  // What floats over the rows must not be cut off at the end of the block.
+  const style: CSSProperties = children
+    ? {}
+    : { contentVisibility: "auto", containIntrinsicSize: `auto none auto ${height}` };
+  return (
+    <div style={style}>
+      {hunk && <DiffHunkHeaderRow hunk={hunk} />}
+      {keys.map((key, index) => {
+        const line = lines[index];
+        if (!line) return null;
+        return (
+          <Fragment key={key}>
+            <DiffLineRow
+              line={line}
+              lineKey={key}
+              filePath={filePath}
+              tokens={tokens?.get(line)}
+              marks={marks?.get(line)}
+              wrap={Number.isFinite(columns)}
+              pieceRows={pieceRowsOf(line.content, columns)}
+              showLineEnd={showLineEnds}
+              selected={selected?.has(key) === true}
+            />
+            {key === lastSelected && children}
+          </Fragment>
+        );
+      })}
+    </div>
+  );
+});
+
+function DiffHunkHeaderRow({ hunk }: { hunk: DiffHunk }) {
+  return (
+    <div className="flex h-7 items-center border-y border-line bg-raised text-xs text-muted select-none [:first-child>&]:border-t-0">
+      <span className="sticky left-0 max-w-[100cqw] truncate px-3">{hunk.content}</span>
+    </div>
+  );
+}
+
+const ROW_CLASSES = {
+  add: "bg-added [--mark:var(--added-strong)]",
+  del: "bg-removed [--mark:var(--removed-strong)]",
+  normal: "bg-surface",
+} as const;
+/** The selection lies over the colours of the change, with a line where it begins and ends. */
+const SELECTION_CLASSES =
+  "relative after:pointer-events-none after:absolute after:inset-0 after:z-2 after:border-accent data-selected:after:border-l-2 data-selected:after:bg-accent/15 [:not([data-selected])+&[data-selected]]:after:border-t [&[data-selected]:not(:has(+[data-selected]))]:after:border-b";
+const GUTTER_CLASSES =
+  "flex shrink-0 cursor-pointer self-stretch bg-inherit text-muted select-none hover:text-ink in-data-selected:text-ink md:sticky md:left-0 md:z-1";
+const NUMBER_CLASSES = "w-(--number-width) pr-[1ch] text-right";
+const SIGNS = { add: "+", del: "-", normal: " " } as const;
+
+const DiffLineRow = memo(function DiffLineRow({
+  line,
+  lineKey,
+  filePath,
+  tokens,
+  marks,
+  wrap,
+  pieceRows,
+  showLineEnd,
+  selected,
+}: {
+  line: DiffLineChange;
+  lineKey: DiffLineKey;
+  filePath: string;
+  tokens: SourceToken[] | undefined;
+  marks: readonly TextRange[] | undefined;
+  wrap: boolean;
+  pieceRows: number;
+  showLineEnd: boolean;
+  selected: boolean;
+}) {
+  const { type } = line;
+  const text = lineText(line).replace(/\r$/, "");
+  const oldNumber = type === "normal" ? line.ln1 : type === "del" ? line.ln : undefined;
+  const newNumber = type === "normal" ? line.ln2 : type === "add" ? line.ln : undefined;
+  const indent = wrap && pieceRows === 0 ? indentColumns(text) : 0;
+  return (
+    <div
+      id={lineAnchorOfKey(filePath, lineKey)}
+      data-line-key={lineKey}
+      data-selected={selected || undefined}
+      className={`flex ${SELECTION_CLASSES} ${ROW_CLASSES[type]}`}
+    >
+      <span data-line-number className={GUTTER_CLASSES}>
+        <span className={`${NUMBER_CLASSES} max-md:hidden`}>{oldNumber}</span>
+        <span className={`${NUMBER_CLASSES} max-md:hidden`}>{newNumber}</span>
+        <span className={`${NUMBER_CLASSES} md:hidden`}>{lineOfKey(lineKey)}</span>
+        <span className="w-[3ch] text-center">{SIGNS[type]}</span>
+      </span>
+      <span
+        className={
+          wrap ? "min-w-0 flex-1 pr-2 whitespace-pre-wrap wrap-anywhere" : "flex-1 pr-2 whitespace-pre"
+        }
+        style={indent > 0 ? { paddingLeft: `${indent}ch`, textIndent: `-${indent}ch` } : undefined}
+      >
+        {lineContent(text, { tokens, wrap, pieceRows, marks })}
+        {showLineEnd && type !== "normal" && line.content.endsWith("\r") && <LineEnd>CR</LineEnd>}
+        {line.noNewline && <LineEnd>No newline at end of file</LineEnd>}
+      </span>
+    </div>
+  );
+});
+
+/** What can't be seen in the text, and isn't part of it. */
+function LineEnd({ children }: { children: ReactNode }) {
+  return (
+    <span className="ml-[1ch] rounded-sm border border-line-strong px-1 font-sans text-xs text-muted select-none">
+      {children}
+    </span>
+  );
+}

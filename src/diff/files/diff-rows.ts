@@ -1,0 +1,87 @@
+import { LONG_LINE_THRESHOLD, textColumns } from "@/ui/source-text/source-lines";
+import { type DiffLineKey, diffLineKey } from "../selection/diff-selection";
+import type { DiffHunk, DiffLineChange, ParsedFileDiff } from "../text/unified-diff-parser";
+
+/** Lines that are drawn and coloured together, so that a change touches few of them. */
+export interface DiffBlock {
+  /** The hunk that begins with the block. */
+  hunk?: DiffHunk;
+  lines: readonly DiffLineChange[];
+  keys: readonly DiffLineKey[];
+  /** How many columns each line takes. */
+  widths: readonly number[];
+}
+
+export interface DiffRows {
+  blocks: readonly DiffBlock[];
+  lineOrder: readonly DiffLineKey[];
+  hasLongLines: boolean;
+  widest: number;
+  lastNumber: number;
+  /** Some of the changed lines end as on Windows and others don't, which must be seen. */
+  mixesLineEnds: boolean;
+}
+
+export const NO_ROWS: DiffRows = {
+  blocks: [],
+  lineOrder: [],
+  hasLongLines: false,
+  widest: 0,
+  lastNumber: 0,
+  mixesLineEnds: false,
+};
+
+export const lineText = ({ content }: DiffLineChange) => content.slice(1);
+
+/** In the new text, or else in the old one. */
+const lineNumber = (line: DiffLineChange) => (line.type === "normal" ? line.ln2 : line.ln);
+
+export const keyOfLine = (line: DiffLineChange) => diffLineKey(line.type, lineNumber(line));
+
+const BLOCK_LINES = 100;
+const LONGEST_BLOCK = 200;
+
+/** Blocks end between changes where they can: what was removed is compared with what came in its place. */
+function* blocksOf(hunk: DiffHunk): Generator<DiffBlock> {
+  let start = 0;
+  for (let end = 1; end <= hunk.changes.length; end++) {
+    const length = end - start;
+    const betweenChanges = hunk.changes[end]?.type === "normal";
+    const full = length >= BLOCK_LINES && (betweenChanges || length >= LONGEST_BLOCK);
+    if (!full && end < hunk.changes.length) continue;
+    const lines = hunk.changes.slice(start, end);
+    yield {
+      ...(start === 0 && { hunk }),
+      lines,
+      keys: lines.map(keyOfLine),
+      widths: lines.map((line) => textColumns(lineText(line))),
+    };
+    start = end;
+  }
+}
+
+const known = new WeakMap<ParsedFileDiff, DiffRows>();
+
+/** How the lines of a file's diff are shown; the same for the same file. */
+export function diffRows(file: ParsedFileDiff): DiffRows {
+  const made = known.get(file);
+  if (made) return made;
+  const blocks = file.chunks.flatMap((hunk) => [...blocksOf(hunk)]);
+  const lines = file.chunks.flatMap(({ changes }) => changes);
+  const changed = lines.filter(({ type }) => type !== "normal");
+  const endsAsOnWindows = ({ content }: DiffLineChange) => content.endsWith("\r");
+  const rows = {
+    blocks,
+    lineOrder: blocks.flatMap(({ keys }) => keys),
+    // The sign takes one character more.
+    hasLongLines: lines.some(({ content }) => content.length > LONG_LINE_THRESHOLD + 1),
+    widest: blocks.reduce(
+      (most, { widths }) => widths.reduce((wider, width) => Math.max(wider, width), most),
+      0,
+    ),
+    lastNumber: lines.reduce((last, line) => Math.max(last, lineNumber(line)), 0),
+    mixesLineEnds: changed.some(endsAsOnWindows) && !changed.every(endsAsOnWindows),
+  };
+  known.set(file, rows);
+  return rows;
+}

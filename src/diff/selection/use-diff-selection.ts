@@ -1,0 +1,133 @@
+import { type MouseEvent, type RefObject, useEffect, useMemo, useState } from "react";
+import type { DiffLineAnchor } from "@/ui/source-text/line-anchors";
+import {
+  type DiffLineKey,
+  diffLineKeyType,
+  lineSideMatches,
+  linkedSelection,
+  selectedDiffLineKeys,
+} from "./diff-selection";
+
+interface Selection {
+  anchor: DiffLineKey;
+  head: DiffLineKey;
+  /** It follows the text that is marked in the browser, which then copies that itself. */
+  ofText?: true;
+}
+
+const NONE: ReadonlySet<DiffLineKey> = new Set();
+
+const keyOfRow = (row: HTMLElement | undefined, lineOrder: readonly DiffLineKey[]) =>
+  lineOrder.find((key) => key === row?.dataset.lineKey);
+
+/** The line in whose part something happened. */
+function keyAt(target: EventTarget, part: string, lineOrder: readonly DiffLineKey[]) {
+  const row = target instanceof Element && target.closest(part)?.closest<HTMLElement>("[data-line-key]");
+  return row ? keyOfRow(row, lineOrder) : undefined;
+}
+
+/** The lines that the marked text touches. */
+function markedRows(within: HTMLElement): HTMLElement[] {
+  const marked = document.getSelection();
+  const range = marked?.isCollapsed === false ? marked.getRangeAt(0) : undefined;
+  if (!range?.intersectsNode(within)) return [];
+  const rows = within.querySelectorAll<HTMLElement>("[data-line-key]");
+  return [...rows].filter((row) => range.intersectsNode(row));
+}
+
+/**
+ * The lines selected in one file's diff: by their numbers, by marking text, or by the link that led here. Rows carry
+ * their key as `data-line-key`, what selects them is marked with `data-line-number`.
+ */
+export function useDiffSelection(
+  card: RefObject<HTMLElement | null>,
+  lineOrder: readonly DiffLineKey[],
+  linked: DiffLineAnchor | undefined,
+) {
+  /** Undefined until something was selected or cleared here: so long the link's lines are. */
+  const [own, setOwn] = useState<Selection | null>();
+  const [dragging, setDragging] = useState(false);
+
+  const ofLink = useMemo(() => (linked && linkedSelection(linked, lineOrder)) ?? null, [linked, lineOrder]);
+  const selection: Selection | null = own === undefined ? ofLink : own;
+  const selected = useMemo(
+    () => (selection ? selectedDiffLineKeys(selection.anchor, selection.head, lineOrder) : NONE),
+    [selection, lineOrder],
+  );
+
+  useEffect(() => {
+    if (!dragging) return;
+    const end = () => setDragging(false);
+    document.addEventListener("mouseup", end);
+    return () => document.removeEventListener("mouseup", end);
+  }, [dragging]);
+
+  const isShown = lineOrder.length > 0;
+  useEffect(() => {
+    if (!isShown) return;
+    const follow = () => {
+      if (document.getSelection()?.isCollapsed !== false) {
+        setOwn((now) => (now?.ofText ? null : now));
+        return;
+      }
+      const rows = card.current ? markedRows(card.current) : [];
+      const anchor = keyOfRow(rows[0], lineOrder);
+      const head = keyOfRow(rows.at(-1), lineOrder);
+      if (anchor && head) setOwn({ anchor, head, ofText: true });
+    };
+    document.addEventListener("selectionchange", follow);
+    return () => document.removeEventListener("selectionchange", follow);
+  }, [isShown, card, lineOrder]);
+
+  const hasSelection = selection !== null;
+  useEffect(() => {
+    if (!hasSelection) return;
+    const leaving = new AbortController();
+    document.addEventListener(
+      "mousedown",
+      ({ target }) => {
+        if (!(target instanceof Node && card.current?.contains(target))) setOwn(null);
+      },
+      leaving,
+    );
+    document.addEventListener(
+      "keydown",
+      ({ key }) => {
+        if (key === "Escape") setOwn(null);
+      },
+      leaving,
+    );
+    return () => leaving.abort();
+  }, [hasSelection, card]);
+
+  /** Moves the end of the selection, unless the line belongs to the other text. */
+  const extendTo = (head: DiffLineKey) => {
+    if (!selection || !lineSideMatches(diffLineKeyType(selection.anchor), diffLineKeyType(head))) return;
+    setOwn({ anchor: selection.anchor, head });
+  };
+  const onMouseDown = (event: MouseEvent) => {
+    const key = event.button === 0 ? keyAt(event.target, "[data-line-number]", lineOrder) : undefined;
+    if (!key) return;
+    event.preventDefault();
+    if (event.shiftKey && selection) {
+      extendTo(key);
+    } else if (selected.size === 1 && selected.has(key)) {
+      setOwn(null);
+    } else {
+      setOwn({ anchor: key, head: key });
+      setDragging(true);
+    }
+  };
+  const onMouseOver = (event: MouseEvent) => {
+    const key = dragging ? keyAt(event.target, "[data-line-key]", lineOrder) : undefined;
+    if (key) extendTo(key);
+  };
+
+  return {
+    anchor: selection?.anchor,
+    selected,
+    /** Copying is left to the browser. */
+    followsText: selection?.ofText === true,
+    handlers: { onMouseDown, onMouseOver },
+  };
+}
