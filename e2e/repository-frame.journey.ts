@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { naddrEncode } from "nostr-tools/nip19";
 import type { NostrEvent } from "nostr-tools/pure";
 import type { Locator, Page } from "playwright-core";
 import { DEFAULT_EXTRA_RELAYS, DEFAULT_GIT_INDEX_RELAYS } from "../src/device/built-in-services";
@@ -93,6 +94,66 @@ export const journeys: Journeys = {
       await page.reload();
       await page.getByRole("heading", { name: "Repository was deleted" }).waitFor({ timeout: 3000 });
     });
+  },
+
+  "a maintainer deletes a repository, and it is gone for everybody": async ({ world, visitor }) => {
+    const page = await visitor({ extension: new ExtensionSigner(chioma) });
+    await signIn(page);
+    await page.goto(`/${chioma.npub}/kettle/about`);
+    await page.getByRole("button", { name: "Delete", exact: true }).click();
+    await page.getByRole("radio", { name: "Delete entire repository" }).click();
+    await page.getByLabel("Reason").fill("  I drink coffee now ");
+    await expectAccessible(page);
+    await page.getByRole("button", { name: "Delete entire repository" }).click();
+    await page.getByText("Repository deleted", { exact: true }).waitFor();
+    await page.waitForURL(/\?tab=repositories$/);
+    await eventually(() => {
+      const [request] = published(world, { kinds: [5], authors: [chioma.pubkey] });
+      assert.equal(request?.content, "I drink coffee now");
+      assert(request.tags.some(([name, value]) => name === "a" && value === `30617:${chioma.pubkey}:kettle`));
+    });
+
+    const stranger = await visitor();
+    await stranger.goto(`/${chioma.npub}/kettle`);
+    await stranger.getByText(/Repository was deleted|deleted this repository/).waitFor();
+  },
+
+  "people are told what became of a repository, and what is asked of them there": async ({
+    world,
+    visitor,
+  }) => {
+    const [index = ""] = DEFAULT_GIT_INDEX_RELAYS;
+    const now = Math.floor(Date.now() / 1000);
+    const lead = ["M", ada.pubkey, `${now - 9000}`];
+    const invited = ["m", ben.pubkey, `${now - 900}`];
+    const maintainers = ["maintainers", ada.pubkey, ben.pubkey];
+    const ended = ["m", ada.pubkey, `${now - 900_000}`, `${now - 260_000}`];
+    const deferred = ["m", ada.pubkey, `${now - 900}`, "defer"];
+    world.relay(index).publish(announce("lighthouse", lead, invited, maintainers));
+    world.relay(index).publish(announce("attic", ended, ["maintainers"]));
+    world.relay(index).publish(announce("cellar", deferred, ["maintainers"]));
+
+    const page = await visitor({ extension: new ExtensionSigner(ben) });
+    await signIn(page);
+    await page.goto(`/${ada.npub}/lighthouse/about`);
+    await page.getByText("You’re invited to maintain lighthouse").waitFor();
+    await expectAccessible(page);
+    await page.goto(`/${ada.npub}/attic/about`);
+    await page.getByRole("status").filter({ hasText: "archived this repository 3 days ago" }).waitFor();
+    await expectAccessible(page);
+    await page.goto(`/${ada.npub}/cellar/about`);
+    await page.getByRole("heading", { name: "Repository announcement needs repair" }).waitFor();
+    await expectAccessible(page);
+  },
+
+  "addresses of earlier versions still lead to the page they meant": async ({ visitor }) => {
+    const page = await visitor();
+    const naddr = naddrEncode({ kind: 30617, pubkey: ada.pubkey, identifier: "hedgerow" });
+    for (const old of [`/r/${ada.npub}/hedgerow/pr/1a?x=1#y`, `/${naddr}/proposals/1a?x=1#y`]) {
+      await page.goto(old);
+      await page.waitForURL(/hedgerow\/prs\/1a\?x=1#y$/);
+      await tabs(page).locator("[aria-current=page]", { hasText: "PRs" }).waitFor();
+    }
   },
 
   "a star lasts over a reload and can be taken back": async ({ world, visitor }) => {

@@ -70,9 +70,13 @@ function CloneUrlCopyRow({ url, sourceLabel }: { url: string; sourceLabel: strin
   const npub = getGraspCloneUrlNpub(url);
   return (
     <div className={mergeClassNames(ROW, "relative", copied && "border-open text-open")}>
-      <span className="min-w-0 flex-1 truncate font-mono text-xs">{shortenGraspUrlNpub(url)}</span>
-      {sourceLabel && <Badge variant="outline">{sourceLabel}</Badge>}
-      {npub && <UrlOwner npub={npub} />}
+      <span className="flex min-w-0 flex-1 items-center gap-x-2 max-sm:flex-wrap max-sm:py-1.5">
+        <span className="min-w-0 flex-1 truncate font-mono text-xs max-sm:basis-full">
+          {shortenGraspUrlNpub(url)}
+        </span>
+        {sourceLabel && <Badge variant="outline">{sourceLabel}</Badge>}
+        {npub && <UrlOwner npub={npub} />}
+      </span>
       <CopiedIcon copied={copied} />
       {/* Over the whole row, whose shortened text is no name for it. */}
       <button
@@ -161,7 +165,10 @@ export function ClonePopover({ nostrUrl, repo }: { nostrUrl: string } & Pick<Raw
           <ChevronDown className="transition-transform group-data-[state=open]:rotate-180" aria-hidden />
         </Button>
       </PopoverTrigger>
-      <PopoverContent align="end" className="w-(--radix-popover-trigger-width) min-w-72 space-y-3">
+      <PopoverContent
+        align="end"
+        className="max-h-(--radix-popover-content-available-height) w-(--radix-popover-trigger-width) min-w-72 space-y-3 overflow-y-auto overscroll-contain"
+      >
         <div>
           <div className="mb-1.5 flex items-baseline justify-between gap-2 text-sm font-medium">
             Clone with tavrel
