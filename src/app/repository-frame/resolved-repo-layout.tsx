@@ -60,7 +60,7 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
         repo={repo}
         isPrivate={isPrivate}
         isMaintainer={isMaintainer}
-        hasCi={false}
+        hasCi={false} // nothing reads CI runs yet: the tab shows while its page is open
         hasReleases={context?.releaseSummary.hasReleases ?? false}
         openIssues={openIssues}
         openPrs={openPrs}

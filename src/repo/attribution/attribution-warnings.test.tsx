@@ -1,0 +1,85 @@
+// @vitest-environment jsdom
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import type { NostrEvent } from "nostr-tools/pure";
+import type { ReactNode } from "react";
+import { MemoryRouter } from "react-router";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { resolveRepositoryView } from "@/events/authority/repository-components";
+import { A, announcement, B, C, D } from "@/events/authority/test-announcements";
+import { addressedMaintainerGroups } from "./addressed-maintainers";
+import { AttributionCheckPopover, SentOnlyToNotice } from "./attribution-warnings";
+import { JoinRequestsBanner } from "./join-requests-banner";
+
+const NAMES = new Map([A, B, C, D].map((pubkey) => [pubkey, pubkey.charAt(0).toUpperCase()]));
+vi.mock("@/identity/people/user-link", () => ({
+  UserName: ({ pubkey }: { pubkey: string }) => NAMES.get(pubkey),
+  UserLink: ({ pubkey }: { pubkey: string }) => NAMES.get(pubkey),
+}));
+vi.mock("@/identity/people/user-avatar", () => ({ UserAvatar: () => null }));
+
+function viewOf(announcements: NostrEvent[]) {
+  const view = resolveRepositoryView(announcements, A, "docs");
+  if (!view) throw new Error("no repository");
+  return view;
+}
+const text = (shown: ReactNode) =>
+  render(<MemoryRouter>{shown}</MemoryRouter>).container.textContent?.replace(/\s+/g, " ");
+
+const inviting = announcement(A, "M A | m B | m C");
+const repo = viewOf([inviting, announcement(B, "M B")]);
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+it("names the copy that an item was sent to, and only counts several", () => {
+  const notice = (addressed: string[]) => {
+    const groups = addressedMaintainerGroups(
+      repo,
+      addressed.map((pubkey) => `30617:${pubkey}:docs`),
+    );
+    return text(<SentOnlyToNotice repo={repo} itemLabel="patch" groups={groups} pageSuffix="/prs" />);
+  };
+  expect(notice([B])).toBe("patch sent only to B/docs. A sent B a request to join repositories with A/docs");
+  const several = "patch sent only to docs repositories with pending repository join requests";
+  expect(notice([B, C])).toBe(several);
+  expect(notice([D])).toBe(several);
+});
+
+it("tells of join requests once somebody asked has a copy of their own", () => {
+  expect(text(<JoinRequestsBanner repo={repo} pageSuffix="" />)).toBe(
+    "A sent B a request to join this repository with B/docs.The request is awaiting a response. The latest state across both repositories is shown.",
+  );
+  expect(text(<JoinRequestsBanner repo={viewOf([inviting])} pageSuffix="" />)).toBe("");
+});
+
+it("explains a list row while it is pointed at, and for longer after a click", () => {
+  text(
+    <AttributionCheckPopover repo={repo} repoCoords={[`30617:${B}:docs`]} itemLabel="issue" pageSuffix="" />,
+  );
+  const mark = screen.getByRole("button", { name: "issue needs an attribution check" });
+  const isOpen = () => screen.queryByRole("dialog") !== null;
+  const wait = (ms: number) => act(() => vi.advanceTimersByTime(ms));
+
+  fireEvent.pointerEnter(mark, { pointerType: "mouse" });
+  expect(isOpen()).toBe(true);
+  fireEvent.pointerLeave(mark);
+  wait(100);
+  fireEvent.pointerEnter(screen.getByRole("dialog"));
+  wait(500);
+  expect(isOpen()).toBe(true);
+  fireEvent.pointerLeave(screen.getByRole("dialog"));
+  wait(150);
+  expect(isOpen()).toBe(false);
+
+  fireEvent.click(mark);
+  fireEvent.pointerLeave(mark);
+  wait(500);
+  expect(isOpen()).toBe(true);
+  fireEvent.click(mark);
+  expect(isOpen()).toBe(false);
+});
