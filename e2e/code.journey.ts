@@ -100,7 +100,8 @@ export const journeys: Journeys = {
     await page.reload();
     await page.getByText("found", { exact: true }).waitFor();
     await page.getByRole("combobox", { name: "Go to file" }).fill("41B#");
-    await page.getByRole("option", { name: `deep/${name}` }).click();
+    await page.getByRole("option", { name: `deep/${name}` }).waitFor();
+    await page.keyboard.press("Enter");
     await page.getByRole("heading", { name }).waitFor();
 
     await page.goto(`/${thicket}`);

@@ -74,7 +74,9 @@ export function FilePreview({
       </div>
     );
   }
-  return <HighlightedCodeBlock code={content} filename={filename} filePath={filePath} />;
+  // A drawing's source is XML.
+  const sourceName = mediaType?.kind === "svg" ? `${filename}.xml` : filename;
+  return <HighlightedCodeBlock code={content} filename={sourceName} filePath={filePath} />;
 }
 
 export function MarkdownPlaceholder() {
