@@ -6,9 +6,10 @@ import { useAutoRetry } from "@/ui/feedback/use-auto-retry";
 
 type Size = number | string | undefined;
 
-/** HTML gives sizes as texts, which mean pixels when they are digits alone. */
+/** HTML gives sizes as texts: digits alone mean pixels, and many end like a line of a style sheet. */
 function cssSize(size: Size): Size {
-  return typeof size === "string" && /^\d+$/.test(size) ? `${size}px` : size;
+  if (typeof size !== "string") return size;
+  return /^\d+$/.test(size) ? `${size}px` : size.replace(/;$/, "");
 }
 
 /** Where the text is too narrow for the image, its shape is kept. */

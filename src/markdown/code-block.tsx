@@ -8,6 +8,7 @@ import { nodeToText } from "@/ui/node-text";
 import { CopyButton } from "@/ui/source-text/copy-selection-buttons";
 import { hasLongLine } from "@/ui/source-text/source-lines";
 import { useSourceTokens } from "@/ui/source-text/use-source-tokens";
+import { useScrollsSideways } from "./use-scrolls-sideways";
 
 /** A block of code within a text. On a phone it only scrolls. */
 export function WrappableCodeBlock({
@@ -22,10 +23,13 @@ export function WrappableCodeBlock({
   const isMobile = useIsMobile();
   const [wrap, setWrap] = useState(true);
   const wrappable = useMemo(() => hasLongLine(rawText.split("\n")), [rawText]);
+  const { ref, scrolls } = useScrollsSideways<HTMLPreElement>();
   const change = wrap ? "Disable word wrap" : "Enable word wrap";
   return (
     <div className="group/block relative">
       <pre
+        ref={ref}
+        tabIndex={scrolls ? 0 : undefined}
         className={mergeClassNames(
           wrap && !isMobile ? "whitespace-pre-wrap wrap-anywhere" : "overflow-x-auto whitespace-pre",
           className,
@@ -61,7 +65,7 @@ export function WrappableCodeBlock({
 /** The highlighter's name for each language that texts show in colour, with the names it goes by. */
 const HIGHLIGHT_LANGUAGES = new Map(
   Object.entries({
-    bash: "bash sh zsh",
+    bash: "bash sh shell zsh",
     c: "c h",
     cpp: "cpp c++ cc cxx hh hpp hxx",
     css: "css",
@@ -82,7 +86,7 @@ const HIGHLIGHT_LANGUAGES = new Map(
     python: "python py",
     ruby: "ruby rb gemspec",
     rust: "rust rs",
-    shellsession: "shell console shellsession",
+    shellsession: "shellsession console",
     sql: "sql",
     swift: "swift",
     toml: "toml",

@@ -4,15 +4,23 @@ import { nostrMentions } from "applesauce-content/text/mentions";
 import { type ComponentMap, renderNast } from "applesauce-react/helpers";
 import { memo, useMemo } from "react";
 import { mergeClassNames } from "@/ui/class-names";
+import { CommitChip } from "./commit-chip";
 import { linkCommitHashes } from "./link-plugins";
 import { NostrReference } from "./nostr-reference";
-import { TextLink } from "./text-link";
+import { NewTabLink } from "./text-link";
 
 const TRANSFORMERS = [links, nostrMentions, linkCommitHashes];
 
 const COMMIT_MESSAGE_COMPONENTS: ComponentMap = {
   text: ({ node }) => node.value,
-  link: ({ node }) => <TextLink href={node.href}>{node.value}</TextLink>,
+  link({ node: { href, value } }) {
+    if (href.startsWith("commit:")) return <CommitChip hash={value} />;
+    return (
+      <NewTabLink href={href} className="text-accent hover:underline">
+        {value}
+      </NewTabLink>
+    );
+  },
   mention: ({ node }) => <NostrReference identifier={node.encoded} unknownAs="link" />,
 };
 

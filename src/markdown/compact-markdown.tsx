@@ -2,15 +2,15 @@ import "./markdown.css";
 import { memo, useMemo } from "react";
 import type { Components } from "react-markdown";
 import { mergeClassNames } from "@/ui/class-names";
-import { Quote } from "./alert-quote";
 import { BlossomImage, BlossomVideo } from "./blossom-media";
-import { WrappableCodeBlock } from "./code-block";
 import { VIDEO_ALT } from "./link-plugins";
 import { renderMarkdown } from "./render-markdown";
+import { TEXT_ELEMENTS } from "./text-elements";
 import { TextLink } from "./text-link";
 
 /** In a discussion headings only stress: they are no places to link to, and no larger than the text. */
 const COMPACT_MARKDOWN_ELEMENTS: Components = {
+  ...TEXT_ELEMENTS,
   a: ({ href = "", title, children }) => (
     <TextLink href={href} title={title}>
       {children}
@@ -24,8 +24,6 @@ const COMPACT_MARKDOWN_ELEMENTS: Components = {
       <BlossomImage src={src} alt={alt} title={title} />
     );
   },
-  pre: ({ children }) => <WrappableCodeBlock>{children}</WrappableCodeBlock>,
-  blockquote: Quote,
   h1: ({ children }) => <p className="font-bold">{children}</p>,
   h2: ({ children }) => <p className="font-semibold">{children}</p>,
   h3: ({ children }) => <p className="font-semibold">{children}</p>,

@@ -61,7 +61,7 @@ function EmbeddedEventFrame({ className, children }: { className?: string; child
   return (
     <span
       className={mergeClassNames(
-        "my-1 block rounded-md border bg-surface px-3 py-2 text-sm text-ink",
+        "my-1 block rounded-md border bg-surface px-3 py-2 text-sm whitespace-normal text-ink not-italic",
         className,
       )}
     >

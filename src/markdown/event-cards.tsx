@@ -57,28 +57,16 @@ function CardLink({ to, children }: { to: string; children: ReactNode }) {
   );
 }
 
-function CardTime({ event, to }: { event: NostrEvent; to: string }) {
-  return (
-    <Link to={to} className="ml-auto shrink-0 text-xs text-muted">
-      {useRelativeTime(event.created_at)}
-    </Link>
-  );
-}
-
-function CardAuthor({ event }: { event: NostrEvent }) {
-  return (
-    <span className="inline-flex items-center gap-1 text-muted">
-      by <UserLink pubkey={event.pubkey} avatarSize="xs" />
-    </span>
-  );
-}
-
 function ActivityEventRow({ event, to, children }: { event: NostrEvent; to: string; children: ReactNode }) {
   return (
     <span className="flex flex-wrap items-center gap-x-1.5 gap-y-1">
       {children}
-      <CardAuthor event={event} />
-      <CardTime event={event} to={to} />
+      <span className="inline-flex items-center gap-1 text-muted">
+        by <UserLink pubkey={event.pubkey} avatarSize="xs" />
+      </span>
+      <Link to={to} className="ml-auto shrink-0 text-xs text-muted hover:underline">
+        {useRelativeTime(event.created_at)}
+      </Link>
     </span>
   );
 }
@@ -114,7 +102,10 @@ function ItemCard({
         {repositoryPath !== undefined && (
           <>
             {" for "}
-            <Link to={repositoryPath}>{decodeRepoCoordinate(coordinate)?.identifier}</Link>:
+            <Link to={repositoryPath} className="text-ink hover:underline">
+              {decodeRepoCoordinate(coordinate)?.identifier}
+            </Link>
+            :
           </>
         )}
       </span>
@@ -143,19 +134,15 @@ function CommentCard({ event }: { event: NostrEvent }) {
   const coordinate = tagValue(root, "a");
   const [firstLine = ""] = event.content.split("\n");
   return (
-    <span className="flex items-start gap-2">
-      <span className="min-w-0 space-y-1">
-        <span className="flex flex-wrap items-center gap-x-1.5 text-muted">
-          Comment on {coordinate !== undefined && <RepoCoordinateChip coord={coordinate} />}
-          {isIssue ? "issue" : "pull request"}
-          <CardLink to={rootPath}>{getItemSubject(root)}</CardLink>
-        </span>
-        <span className="flex flex-wrap items-center gap-x-1.5">
-          {firstLine.trim() !== "" && <CardLink to={eventPath(event)}>{firstLine.trim()}</CardLink>}
-          <CardAuthor event={event} />
-        </span>
+    <span className="block space-y-1">
+      <span className="flex flex-wrap items-center gap-x-1.5 text-muted">
+        Comment on {coordinate !== undefined && <RepoCoordinateChip coord={coordinate} />}
+        {isIssue ? "issue" : "pull request"}
+        <CardLink to={rootPath}>{getItemSubject(root)}</CardLink>
       </span>
-      <CardTime event={event} to={eventPath(event)} />
+      <ActivityEventRow event={event} to={eventPath(event)}>
+        {firstLine.trim() !== "" && <CardLink to={eventPath(event)}>{firstLine.trim()}</CardLink>}
+      </ActivityEventRow>
     </span>
   );
 }

@@ -10,6 +10,15 @@ import { type RepoMarkdown, RepoMarkdownContext } from "./repository-markdown-co
 
 afterEach(cleanup);
 
+// jsdom lays nothing out.
+vi.stubGlobal(
+  "ResizeObserver",
+  class {
+    observe() {}
+    disconnect() {}
+  },
+);
+
 type Options = Omit<MarkdownContentProps, "content"> & { repository?: RepoMarkdown };
 
 function show(content: string, { repository, ...options }: Options = {}): HTMLElement {

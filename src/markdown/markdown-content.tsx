@@ -3,10 +3,9 @@ import { type ComponentProps, type KeyboardEvent, type MouseEvent, memo, useEffe
 import type { Components, ExtraProps } from "react-markdown";
 import { type GallerySlide, ImageGalleryProvider } from "@/ui/pictures/image-gallery";
 import { useGrowingCount } from "@/ui/use-growing-count";
-import { Quote } from "./alert-quote";
 import { AnchoredHeading } from "./anchored-heading";
 import { BlossomVideo, ViewerImage } from "./blossom-media";
-import { FencedCode, WrappableCodeBlock } from "./code-block";
+import { FencedCode } from "./code-block";
 import { scrollToFragment } from "./fragment-target";
 import { VIDEO_ALT } from "./link-plugins";
 import { splitMarkdown } from "./markdown-parts";
@@ -14,6 +13,7 @@ import { renderMarkdown } from "./render-markdown";
 import { RepoRelativeImage } from "./repository-image";
 import { RepoRelativeLink } from "./repository-link";
 import { isRepoRelativeHref, isRepoRelativeSrc } from "./repository-relative-path";
+import { TEXT_ELEMENTS } from "./text-elements";
 import { TextLink } from "./text-link";
 import { pictureSources, ThemedPicture } from "./themed-picture";
 
@@ -34,6 +34,7 @@ export function markdownComponents(
 ): Components {
   const file = cloneUrls.length > 0 && commitHash !== null ? { cloneUrls, commitHash, filePath } : undefined;
   return {
+    ...TEXT_ELEMENTS,
     a({ href = "", title, children }) {
       if (!file || !isRepoRelativeHref(href)) {
         return (
@@ -61,14 +62,7 @@ export function markdownComponents(
       return <ViewerImage {...attributes} />;
     },
     picture: ({ node, children }) => <ThemedPicture sources={pictureSources(node)}>{children}</ThemedPicture>,
-    blockquote: Quote,
-    table: ({ children }) => (
-      <div className="overflow-x-auto">
-        <table>{children}</table>
-      </div>
-    ),
     code: ({ className, children }) => <FencedCode className={className}>{children}</FencedCode>,
-    pre: ({ children }) => <WrappableCodeBlock>{children}</WrappableCodeBlock>,
     h1: heading(1),
     h2: heading(2),
     h3: heading(3),

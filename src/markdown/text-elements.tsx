@@ -1,0 +1,34 @@
+import type { ComponentProps } from "react";
+import type { Components } from "react-markdown";
+import { Quote } from "./alert-quote";
+import { WrappableCodeBlock } from "./code-block";
+import { useScrollsSideways } from "./use-scrolls-sideways";
+
+function ScrollingTable({ children }: Pick<ComponentProps<"table">, "children">) {
+  const { ref, scrolls } = useScrollsSideways<HTMLDivElement>();
+  return (
+    <div
+      ref={ref}
+      className="overflow-x-auto"
+      {...(scrolls && { tabIndex: 0, role: "group", "aria-label": "Table" })}
+    >
+      <table>{children}</table>
+    </div>
+  );
+}
+
+/** What looks the same in long texts and in discussions. */
+export const TEXT_ELEMENTS: Components = {
+  table: ({ children }) => <ScrollingTable>{children}</ScrollingTable>,
+  blockquote: ({ className, children }) => <Quote className={className}>{children}</Quote>,
+  pre: ({ children }) => <WrappableCodeBlock>{children}</WrappableCodeBlock>,
+  // The only inputs that get here are those of task lists.
+  input: ({ checked }) => (
+    <input
+      type="checkbox"
+      checked={checked}
+      disabled
+      aria-label={checked ? "Completed task" : "Incomplete task"}
+    />
+  ),
+};
