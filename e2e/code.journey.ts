@@ -12,6 +12,12 @@ const fileRows = (page: Page) => page.getByRole("list", { name: "Files" }).getBy
 const openRow = (page: Page, name: string) =>
   page.getByRole("list", { name: "Files" }).getByRole("link", { name, exact: true }).click();
 
+/** The first look at a repository waits for git, which may have much to do on a busy machine. */
+async function openFiles(page: Page, path: string): Promise<void> {
+  await page.goto(path);
+  await fileRows(page).first().waitFor({ timeout: 30_000 });
+}
+
 /** The names as people see them: bytes that are no UTF-8 have no letters. */
 const readable = (names: string[]) => names.map((name) => name.replace(/[\ud800-\udfff]/g, "\ufffd")).sort();
 
@@ -37,7 +43,7 @@ export const journeys: Journeys = {
     const repository = await world.graspServers[0]?.git.repository(`${thicket}.git`);
     assert(repository);
     const page = await visitor();
-    await page.goto(`/${thicket}`);
+    await openFiles(page, `/${thicket}`);
     const head = await git(repository, ["rev-parse", "main"]);
     await page.getByRole("link", { name: `Commit ${head.slice(0, 8)}` }).waitFor();
     await page.getByText("A repository of everything that trips up programs").waitFor();
@@ -65,7 +71,7 @@ export const journeys: Journeys = {
     const link = await page.evaluate(() => navigator.clipboard.readText());
 
     const reader = await visitor({ phone: true });
-    await reader.goto(link);
+    await openFiles(reader, link);
     const marked = reader.locator("[data-line][data-selected]");
     await marked.first().waitFor();
     const texts = await marked.evaluateAll((lines) => lines.map((line) => line.lastChild?.textContent));
@@ -92,7 +98,7 @@ export const journeys: Journeys = {
       });
     }
     const page = await visitor();
-    await page.goto(`/${thicket}/tree/fix-%2312/100%2525`);
+    await openFiles(page, `/${thicket}/tree/fix-%2312/100%2525`);
     await page.getByText("This ref isn't tracked on Nostr").waitFor();
     await openRow(page, "deep");
     await openRow(page, name);
@@ -104,7 +110,7 @@ export const journeys: Journeys = {
     await page.keyboard.press("Enter");
     await page.getByRole("heading", { name }).waitFor();
 
-    await page.goto(`/${thicket}`);
+    await openFiles(page, `/${thicket}`);
     const [download] = await Promise.all([page.waitForEvent("download"), openRow(page, "noise.bin")]);
     const repository = await world.graspServers[0]?.git.repository(`${thicket}.git`);
     assert(repository);
@@ -142,7 +148,7 @@ export const journeys: Journeys = {
     const blob = await git(repository, ["rev-parse", "main:docs/C#/notes.md"]);
     for (const server of world.graspServers) server.git.conduct.missingObjects.add(blob);
     const page = await visitor();
-    await page.goto(`/${thicket}/tree/main/docs/C%23/notes.md`);
+    await openFiles(page, `/${thicket}/tree/main/docs/C%23/notes.md`);
     await page.getByText("Could not load notes.md.").waitFor();
     await page.getByRole("button", { name: "Pause retries" }).click();
     for (const server of world.graspServers) server.git.conduct.missingObjects.clear();
