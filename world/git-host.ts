@@ -178,6 +178,7 @@ export class GitHost implements Host {
       backend.kill();
     };
     backend.stdout.on("data", (chunk: Buffer) => {
+      if (response.writableEnded) return; // the client has left
       if (!head) return send(chunk);
       head = Buffer.concat([head, chunk]);
       const end = head.indexOf("\r\n\r\n");
@@ -196,7 +197,10 @@ export class GitHost implements Host {
     return new Promise((resolve, reject) => {
       backend.on("error", reject);
       backend.on("close", () => resolve());
-      response.on("close", resolve);
+      response.on("close", () => {
+        backend.kill();
+        resolve();
+      });
     });
   }
 }

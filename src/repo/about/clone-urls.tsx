@@ -70,7 +70,7 @@ function CloneUrlCopyRow({ url, sourceLabel }: { url: string; sourceLabel: strin
   const npub = getGraspCloneUrlNpub(url);
   return (
     <div className={mergeClassNames(ROW, "relative", copied && "border-open text-open")}>
-      <span className="flex min-w-0 flex-1 items-center gap-x-2 max-sm:flex-wrap max-sm:py-1.5">
+      <span className="flex min-w-0 flex-1 items-center gap-x-2 gap-y-1 max-sm:flex-wrap max-sm:py-1.5">
         <span className="min-w-0 flex-1 truncate font-mono text-xs max-sm:basis-full">
           {shortenGraspUrlNpub(url)}
         </span>
