@@ -5,10 +5,15 @@ import { headingSlug } from "./anchored-heading";
  * The place in the page that its address names. Ids that come from a text's own HTML have a prefix, lest they pass
  * for one of ours. Texts written for other sites know a heading by an id with more dashes in it.
  */
-function fragmentTarget(): HTMLElement | null {
+function fragmentTarget(): HTMLElement | undefined | null {
   const id = decodePathSegment(window.location.hash.slice(1));
-  const ids = [id, `user-content-${id}`, headingSlug(id)];
-  return ids.reduce<HTMLElement | null>((found, id) => found ?? document.getElementById(id), null);
+  const own = `user-content-${id}`;
+  return (
+    document.getElementById(id) ??
+    document.getElementById(own) ??
+    document.getElementsByName(own)[0] ??
+    document.getElementById(headingSlug(id))
+  );
 }
 
 /** Scrolls there with the next picture; the returned function calls it off. */

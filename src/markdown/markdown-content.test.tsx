@@ -109,8 +109,13 @@ test("lines flow in files and stay in comments, where HTML is text", () => {
   expect(show(content).querySelector("p")?.innerHTML).toBe("one<br>\n&lt;b&gt;two&lt;/b&gt;");
 });
 
-test("a text that can't be drawn stays plain and leaves the page alone", () => {
+test.each([
+  ["quotes", ">".repeat(10_000)],
+  ["lists", "> - ".repeat(10_000)],
+  ["asterisks", "a*_ ".repeat(10_000)],
+])("%s by the thousand don't hold the page up", (_, content) => {
   vi.spyOn(console, "warn").mockReturnValue();
-  const content = `${">".repeat(10_000)}a`;
-  expect(show(content).textContent).toBe(content);
+  const start = performance.now();
+  expect(show(`${content}a`).textContent).toMatch(/a$/);
+  expect(performance.now() - start).toBeLessThan(2000);
 });

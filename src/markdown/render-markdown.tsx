@@ -9,9 +9,16 @@ import remarkGfm from "remark-gfm";
 import { sanitizeLinkUrl } from "@/lib/safe-url";
 import { rehypeAlertQuotes } from "./alert-quote";
 import { remarkBareMediaLinks, remarkCommitHashes, remarkNostrLinks } from "./link-plugins";
+import { assertReadable, remarkLimitEmphasis } from "./reading-limits";
 
 // Identifiers are linked before commits: the digits within them are none.
-const MARKDOWN_PLUGINS = [remarkGfm, remarkNostrLinks, remarkBareMediaLinks, remarkCommitHashes];
+const MARKDOWN_PLUGINS = [
+  remarkLimitEmphasis,
+  remarkGfm,
+  remarkNostrLinks,
+  remarkBareMediaLinks,
+  remarkCommitHashes,
+];
 const COMMENT_PLUGINS = [...MARKDOWN_PLUGINS, remarkBreaks];
 
 /** Reads HTML that stands in the text with the browser's own parser, in a document that runs and fetches nothing. */
@@ -41,6 +48,7 @@ const FILE_TREE_PLUGINS = [rehypeParseHtml, () => rehypeSanitize(SAFE_HTML), reh
  */
 export function renderMarkdown(content: string, from: "file" | "comment", components: Components): ReactNode {
   try {
+    assertReadable(content);
     return Markdown({
       children: content,
       components,
@@ -51,7 +59,6 @@ export function renderMarkdown(content: string, from: "file" | "comment", compon
       urlTransform: sanitizeLinkUrl,
     });
   } catch (error) {
-    // Quotes nested by the thousand exhaust the stack; nobody's text may take the page with it.
     console.warn("[markdown] The text stays plain:", error);
     return <p className="whitespace-pre-wrap">{content}</p>;
   }
