@@ -88,11 +88,13 @@ export const journeys: Journeys = {
     const page = await visitor();
     await page.goto(`/${ada.npub}/lighthouse`);
     // Whoever got to see the announcement before the deletion keeps what it said.
-    await page.getByText(/Repository was deleted|deleted this repository/).waitFor();
-    // The deletion takes a moment to be stored on the device.
+    const news = /Repository was deleted|deleted this repository/;
+    await page.getByText(news).waitFor();
+    // The first window stays open: it stores the deletion on the device.
     await eventually(async () => {
-      await page.reload();
-      await page.getByRole("heading", { name: "Repository was deleted" }).waitFor({ timeout: 3000 });
+      const later = await page.context().newPage();
+      await later.goto(page.url());
+      assert.match(await later.getByText(news).innerText(), /^Repository was deleted/);
     });
   },
 
