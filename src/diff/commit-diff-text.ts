@@ -11,7 +11,7 @@ export interface UnifiedDiff {
   /** As git writes it. */
   text: string;
   /** What the text tells, in its order. */
-  changes: FileChange[];
+  changes: readonly FileChange[];
 }
 
 const BINARY_EXTENSIONS = new Set(

@@ -1,5 +1,5 @@
 import { LoaderCircle, TriangleAlert } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useCallback, useEffect, useState } from "react";
 import { flushSync } from "react-dom";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { useReadRecovery } from "@/git/pool/use-read-recovery";
@@ -87,6 +87,11 @@ export function CommitRangeDiff({
 }) {
   const { state, busy, recovery } = useCommitRangeDiff(range);
   const [chosen, setChosen] = useState<{ path: string }>();
+  const choose = useCallback((path: string) => {
+    // First the cards above are closed, or the way there would be measured with them.
+    flushSync(() => setChosen({ path }));
+    document.getElementById(diffFileAnchorId(path))?.scrollIntoView({ behavior: "smooth" });
+  }, []);
   const changes =
     state.kind === "loading-diff" ? state.changes : state.kind === "done" ? state.diff.changes : undefined;
   const fileCount = changes?.length;
@@ -113,11 +118,6 @@ export function CommitRangeDiff({
     );
   }
 
-  const choose = (path: string) => {
-    // First the cards above are closed, or the way there would be measured with them.
-    flushSync(() => setChosen({ path }));
-    document.getElementById(diffFileAnchorId(path))?.scrollIntoView({ behavior: "smooth" });
-  };
   return (
     <div className="flex gap-4">
       <ChangedFilesSidebar changes={changes} activeFile={chosen?.path} onSelect={choose} loading={busy} />

@@ -32,7 +32,7 @@ interface Pair {
 export function* findRenames(
   changes: readonly TreeFileChange[],
   contents: ReadonlyMap<string, Uint8Array>,
-): Generator<void, FileChange[]> {
+): Generator<void, readonly FileChange[]> {
   const sources = new Set(changes.filter(({ status }) => status === "deleted"));
   const targets = new Set(changes.filter(({ status }) => status === "added"));
   const renames = new Map<TreeFileChange, Pair>();
@@ -93,6 +93,7 @@ export function* findRenames(
     for (const pair of pairs) take(pair);
   }
 
+  if (renames.size === 0) return changes;
   const moved = new Set([...renames.values()].map(({ source }) => source));
   return changes.flatMap((change): FileChange[] => {
     if (moved.has(change)) return [];

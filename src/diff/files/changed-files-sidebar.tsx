@@ -7,9 +7,38 @@ import {
   FolderOpen,
   LoaderCircle,
 } from "lucide-react";
-import { memo, useMemo, useState } from "react";
-import { mergeClassNames } from "@/ui/class-names";
-import { buildChangedFileTree, type ChangedFile, type ChangedFileTreeNode } from "./changed-file-tree";
+import { memo, useCallback, useMemo, useState } from "react";
+import { useGrowingCount } from "@/ui/use-growing-count";
+import {
+  buildChangedFileTree,
+  type ChangedFile,
+  type ChangedFileNode,
+  type ChangedFileTreeNode,
+} from "./changed-file-tree";
+
+interface TreeRow {
+  node: ChangedFileTreeNode;
+  depth: number;
+  /** Tells rows of one name apart. */
+  place: string;
+}
+
+/** The tree from top to bottom, without what closed directories hold. */
+function rowsOf(
+  nodes: readonly ChangedFileTreeNode[],
+  closed: ReadonlySet<string>,
+  above = "",
+  depth = 0,
+): TreeRow[] {
+  return nodes.flatMap((node) => {
+    const place = `${above}/${node.name}`;
+    const row = { node, depth, place };
+    if (node.kind === "file" || closed.has(place)) return [row];
+    return [row, ...rowsOf(node.children, closed, place, depth + 1)];
+  });
+}
+
+const ROWS_AT_A_TIME = { first: 40, step: 40 };
 
 /** The tree of changed files, beside a diff on wide screens. */
 export const ChangedFilesSidebar = memo(function ChangedFilesSidebar({
@@ -24,6 +53,13 @@ export const ChangedFilesSidebar = memo(function ChangedFilesSidebar({
   loading: boolean;
 }) {
   const tree = useMemo(() => buildChangedFileTree(changes), [changes]);
+  const [closed, setClosed] = useState<ReadonlySet<string>>(new Set());
+  const rows = useMemo(() => rowsOf(tree, closed), [tree, closed]);
+  const built = useGrowingCount(rows.length, tree, ROWS_AT_A_TIME);
+  const toggle = useCallback(
+    (place: string) => setClosed((now) => (now.has(place) ? without(now, place) : new Set(now).add(place))),
+    [],
+  );
   return (
     <nav
       aria-label="Changed files"
@@ -34,83 +70,105 @@ export const ChangedFilesSidebar = memo(function ChangedFilesSidebar({
         {loading && <LoaderCircle className="size-4 animate-spin text-muted" aria-label="Loading" />}
       </p>
       <ul className="min-h-0 overflow-y-auto py-1 text-sm">
-        {tree.map((node) => (
-          <DiffFileTree key={node.name} node={node} depth={0} activeFile={activeFile} onSelect={onSelect} />
-        ))}
+        {rows
+          .slice(0, built)
+          .map(({ node, depth, place }) =>
+            node.kind === "file" ? (
+              <FileRow
+                key={place}
+                node={node}
+                depth={depth}
+                active={node.path === activeFile}
+                onSelect={onSelect}
+              />
+            ) : (
+              <DirectoryRow
+                key={place}
+                label={node.label}
+                depth={depth}
+                place={place}
+                open={!closed.has(place)}
+                onToggle={toggle}
+              />
+            ),
+          )}
       </ul>
     </nav>
   );
 });
 
+function without(set: ReadonlySet<string>, value: string): ReadonlySet<string> {
+  const rest = new Set(set);
+  rest.delete(value);
+  return rest;
+}
+
 const ROW_CLASSES =
   "flex min-h-7 w-full items-center gap-1.5 py-1 pr-3 text-left hover:bg-raised focus-visible:-outline-offset-2 active:bg-pressed";
 
-function DiffFileTree({
+const indentOf = (depth: number) => 6 + 10 * depth;
+/** Files stand under the names of directories, not under their arrows. */
+const ARROW_WIDTH = 18;
+
+const FileRow = memo(function FileRow({
   node,
   depth,
-  activeFile,
+  active,
   onSelect,
 }: {
-  node: ChangedFileTreeNode;
+  node: ChangedFileNode;
   depth: number;
-  activeFile: string | undefined;
+  active: boolean;
   onSelect: (path: string) => void;
 }) {
-  const [open, setOpen] = useState(true);
-  const style = { paddingLeft: 6 + 10 * depth };
-  if (node.kind === "file") {
-    const active = node.path === activeFile;
-    return (
-      <li>
-        <button
-          type="button"
-          title={node.path}
-          aria-current={active || undefined}
-          onClick={() => onSelect(node.path)}
-          className={mergeClassNames(
-            ROW_CLASSES,
-            active && "bg-accent-soft font-medium hover:bg-accent-soft",
-          )}
-          style={{ paddingLeft: style.paddingLeft + 18 }}
-        >
-          <FileChangeStatusIcon status={node.status} />
-          <span className="truncate">{node.name}</span>
-        </button>
-      </li>
-    );
-  }
+  return (
+    <li>
+      <button
+        type="button"
+        title={node.path}
+        aria-current={active || undefined}
+        onClick={() => onSelect(node.path)}
+        className={`${ROW_CLASSES} aria-[current]:bg-accent-soft aria-[current]:font-medium`}
+        style={{ paddingLeft: indentOf(depth) + ARROW_WIDTH }}
+      >
+        <FileChangeStatusIcon status={node.status} />
+        <span className="truncate">{node.name}</span>
+      </button>
+    </li>
+  );
+});
+
+const DirectoryRow = memo(function DirectoryRow({
+  label,
+  depth,
+  place,
+  open,
+  onToggle,
+}: {
+  label: string;
+  depth: number;
+  place: string;
+  open: boolean;
+  onToggle: (place: string) => void;
+}) {
   const FolderIcon = open ? FolderOpen : Folder;
   return (
     <li>
       <button
         type="button"
+        title={label}
         aria-expanded={open}
-        onClick={() => setOpen(!open)}
-        className={mergeClassNames(ROW_CLASSES, "text-muted")}
-        style={style}
+        onClick={() => onToggle(place)}
+        className={`${ROW_CLASSES} text-muted`}
+        style={{ paddingLeft: indentOf(depth) }}
       >
-        <ChevronRight className={mergeClassNames("size-3 shrink-0", open && "rotate-90")} aria-hidden />
+        <ChevronRight className={`size-3 shrink-0 ${open ? "rotate-90" : ""}`} aria-hidden />
         <FolderIcon className="size-3.5 shrink-0" aria-hidden />
-        <span className="truncate" title={node.label}>
-          {node.label}
-        </span>
+        <span className="truncate">{label}</span>
       </button>
-      {open && (
-        <ul>
-          {node.children.map((child) => (
-            <DiffFileTree
-              key={child.name}
-              node={child}
-              depth={depth + 1}
-              activeFile={activeFile}
-              onSelect={onSelect}
-            />
-          ))}
-        </ul>
-      )}
     </li>
   );
-}
+});
 
 function FileChangeStatusIcon({ status }: { status: string }) {
   if (status === "added") return <FilePlus2 className="size-3.5 shrink-0 text-open" aria-label="Added" />;

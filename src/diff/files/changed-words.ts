@@ -7,6 +7,8 @@ const MOST_LINES = 40;
 const LONGEST_LINE = 1_000;
 /** Lines that share less of their text are not the same line changed. */
 const LEAST_SHARED = 0.4;
+/** Marks over most of a line tell no more than the colour of the line. */
+const MOST_MARKED = 0.6;
 
 interface Line {
   change: DiffLineChange;
@@ -81,20 +83,36 @@ function joinMarks(marks: TextRange[], text: string): TextRange[] {
   return joined;
 }
 
+function markedPart(marks: readonly TextRange[], { content }: DiffLineChange): number {
+  return marks.reduce((sum, [start, end]) => sum + end - start, 0) / content.length;
+}
+
 function markPair([before, after]: [Line, Line], marks: Map<DiffLineChange, readonly TextRange[]>): void {
+  const [old, fresh] = [before.words, after.words];
+  const shorter = Math.min(old.length, fresh.length);
+  let start = 0;
+  while (start < shorter && old[start] === fresh[start]) start++;
+  let tail = 0;
+  while (tail < shorter - start && old.at(-1 - tail) === fresh.at(-1 - tail)) tail++;
+
   const removed: TextRange[] = [];
   const added: TextRange[] = [];
-  let oldAt = 0;
-  let newAt = 0;
-  for (const part of diffArrays(before.words, after.words)) {
-    const length = part.value.join("").length;
+  let oldAt = old.slice(0, start).join("").length;
+  let newAt = oldAt;
+  const parts = diffArrays(old.slice(start, old.length - tail), fresh.slice(start, fresh.length - tail));
+  for (const part of parts) {
+    const { length } = part.value.join("");
     if (part.removed) removed.push([oldAt, oldAt + length]);
     if (part.added) added.push([newAt, newAt + length]);
     if (!part.added) oldAt += length;
     if (!part.removed) newAt += length;
   }
-  marks.set(before.change, joinMarks(removed, before.change.content.slice(1)));
-  marks.set(after.change, joinMarks(added, after.change.content.slice(1)));
+  const oldMarks = joinMarks(removed, before.change.content.slice(1));
+  const newMarks = joinMarks(added, after.change.content.slice(1));
+  if (markedPart(oldMarks, before.change) > MOST_MARKED && markedPart(newMarks, after.change) > MOST_MARKED)
+    return;
+  marks.set(before.change, oldMarks);
+  marks.set(after.change, newMarks);
 }
 
 /** Where lines that were changed, not replaced, differ from what they were: parts of their text without its sign. */

@@ -13,7 +13,9 @@ export const DeferredFileDiff = memo(function DeferredFileDiff({
   return (
     <section aria-label={path} className="overflow-clip rounded-lg border bg-surface">
       <DiffFileHeader
-        file={{ path, isNew: status === "added", isDeleted: status === "deleted" }}
+        path={path}
+        isNew={status === "added"}
+        isDeleted={status === "deleted"}
         open={open}
         onToggle={() => setOpen(!open)}
       />

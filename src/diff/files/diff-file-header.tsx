@@ -3,26 +3,32 @@ import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
 
-interface ShownFile {
-  path: string;
-  /** The old path, when the file was moved. */
-  movedFrom?: string;
-  isNew: boolean;
-  isDeleted: boolean;
-  /** How its mode changed, when it did. */
-  modes?: { from: string; to: string };
-  /** Missing while the diff is still being made. */
-  counts?: { additions: number; deletions: number };
+interface LineCounts {
+  additions: number;
+  deletions: number;
 }
 
 /** The bar above a file's diff: a press opens or closes it, and it stays in view as long as the diff does. */
 export function DiffFileHeader({
-  file: { path, movedFrom, isNew, isDeleted, modes, counts },
+  path,
+  movedFrom,
+  isNew,
+  isDeleted,
+  modes,
+  counts,
   open,
   onToggle,
   wrapping,
 }: {
-  file: ShownFile;
+  path: string;
+  /** The old path, when the file was moved. */
+  movedFrom?: string | undefined;
+  isNew: boolean;
+  isDeleted: boolean;
+  /** How the file's mode changed, when it did. */
+  modes?: string | undefined;
+  /** Missing while the diff is still being made. */
+  counts?: LineCounts;
   open: boolean;
   onToggle: () => void;
   /** For diffs with lines to wrap. */
@@ -58,11 +64,7 @@ export function DiffFileHeader({
           <span className="min-w-0 font-mono text-sm wrap-anywhere">
             {movedFrom !== undefined && <span className="text-muted">{movedFrom} → </span>}
             {path}
-            {modes && (
-              <span className="ml-2 font-sans text-xs whitespace-nowrap text-muted">
-                {modes.from} → {modes.to}
-              </span>
-            )}
+            {modes && <span className="ml-2 font-sans text-xs whitespace-nowrap text-muted">{modes}</span>}
           </span>
         </button>
       </h3>
@@ -83,7 +85,7 @@ function WrapButton({ on, onToggle }: { on: boolean; onToggle: () => void }) {
           aria-label={label}
           aria-pressed={on}
           onClick={onToggle}
-          className="relative z-1 size-7 text-muted aria-pressed:text-ink"
+          className="relative z-1 size-7 text-muted aria-pressed:text-ink max-md:hidden"
         >
           <WrapText aria-hidden />
         </Button>
@@ -95,7 +97,7 @@ function WrapButton({ on, onToggle }: { on: boolean; onToggle: () => void }) {
 
 const BLOCKS = 5;
 
-function DiffStat({ counts }: { counts: ShownFile["counts"] }) {
+function DiffStat({ counts }: { counts: LineCounts | undefined }) {
   const { additions, deletions } = counts ?? { additions: 0, deletions: 0 };
   const changed = additions + deletions;
   if (counts && changed === 0) return null;

@@ -2,6 +2,7 @@ import { LoaderCircle } from "lucide-react";
 import { memo, useCallback, useMemo, useState } from "react";
 import { useLocation } from "react-router";
 import { type DiffLineAnchor, diffFileAnchorId, parseDiffLineAnchor } from "@/ui/source-text/line-anchors";
+import { useGrowingCount } from "@/ui/use-growing-count";
 import { diffFilePath, type ParsedFileDiff, parseUnifiedDiff } from "../text/unified-diff-parser";
 import type { ChangedFile } from "./changed-file-tree";
 import { DeferredFileDiff } from "./deferred-file-diff";
@@ -23,6 +24,11 @@ function useLink(files: readonly ParsedFileDiff[]): Link | undefined {
     return file ? { path: diffFilePath(file), anchor } : undefined;
   }, [files, hash, key]);
 }
+
+const CARDS_AT_A_TIME = { first: 20, step: 20 };
+
+/** As high as a closed card. */
+const CardPlace = () => <div className="h-[46px] shrink-0" />;
 
 const NO_FILES: readonly ChangedFile[] = [];
 
@@ -65,8 +71,11 @@ export const DiffFileList = memo(function DiffFileList({
   }
 
   const count = files.length + loadingFiles.length;
+  const built = useGrowingCount(count, diff, CARDS_AT_A_TIME);
   if (count === 0) return <p className="py-8 text-center text-muted">No changes found in this diff.</p>;
   const activePath = expandedFile?.path ?? link?.path;
+  /** Others hold the place of a closed card until their turn. */
+  const isBuilt = (path: string, index: number) => index < built || path === activePath;
   return (
     <div className="flex min-w-0 flex-col gap-2">
       <p className="flex min-h-8 flex-wrap items-center gap-x-3 text-sm text-muted tabular-nums">
@@ -79,6 +88,7 @@ export const DiffFileList = memo(function DiffFileList({
       </p>
       {files.map((file, index) => {
         const path = diffFilePath(file);
+        if (!isBuilt(path, index)) return <CardPlace key={path} />;
         return (
           <FileDiff
             // biome-ignore lint/suspicious/noArrayIndexKey: a patch may change a file twice
@@ -91,9 +101,13 @@ export const DiffFileList = memo(function DiffFileList({
           />
         );
       })}
-      {loadingFiles.map((change) => (
-        <DeferredFileDiff key={change.path} change={change} />
-      ))}
+      {loadingFiles.map((change, index) =>
+        isBuilt(change.path, index) ? (
+          <DeferredFileDiff key={change.path} change={change} />
+        ) : (
+          <CardPlace key={change.path} />
+        ),
+      )}
     </div>
   );
 });

@@ -1,8 +1,9 @@
 import { type CSSProperties, Fragment, memo, type ReactNode, useMemo } from "react";
+import { mergeClassNames } from "@/ui/class-names";
 import type { SourceToken } from "@/ui/source-text/highlighter";
 import { lineContent, pieceRowsOf, ROW_HEIGHT, rowsOf, type TextRange } from "@/ui/source-text/line-content";
 import { indentColumns } from "@/ui/source-text/source-lines";
-import { type DiffLineKey, lineAnchorOfKey, lineOfKey } from "../selection/diff-selection";
+import { type DiffLineKey, lineAnchorOfKey } from "../selection/diff-selection";
 import type { DiffHunk, DiffLineChange } from "../text/unified-diff-parser";
 import { changedWords } from "./changed-words";
 import { type DiffBlock, lineText } from "./diff-rows";
@@ -23,7 +24,7 @@ export const DiffLines = memo(function DiffLines({
   columns,
   showLineEnds,
   selected,
-  lastSelected,
+  selectionEnds,
   children,
 }: {
   block: DiffBlock;
@@ -36,7 +37,7 @@ export const DiffLines = memo(function DiffLines({
   showLineEnds: boolean;
   /** Undefined when no line of the block is selected. */
   selected: ReadonlySet<DiffLineKey> | undefined;
-  lastSelected: DiffLineKey | undefined;
+  selectionEnds: readonly [first: DiffLineKey | undefined, last: DiffLineKey | undefined];
   /** Stands after the last selected line. */
   children: ReactNode;
 }) {
@@ -68,8 +69,10 @@ export const DiffLines = memo(function DiffLines({
               pieceRows={pieceRowsOf(line.content, columns)}
               showLineEnd={showLineEnds}
               selected={selected?.has(key) === true}
+              beginsSelection={key === selectionEnds[0]}
+              endsSelection={key === selectionEnds[1]}
             />
-            {key === lastSelected && children}
+            {key === selectionEnds[1] && children}
           </Fragment>
         );
       })}
@@ -90,12 +93,11 @@ const ROW_CLASSES = {
   del: "bg-removed [--mark:var(--removed-strong)]",
   normal: "bg-surface",
 } as const;
-/** The selection lies over the colours of the change, with a line where it begins and ends. */
-const SELECTION_CLASSES =
-  "relative after:pointer-events-none after:absolute after:inset-0 after:z-2 after:border-accent data-selected:after:border-l-2 data-selected:after:bg-accent/15 [:not([data-selected])+&[data-selected]]:after:border-t [&[data-selected]:not(:has(+[data-selected]))]:after:border-b";
 const GUTTER_CLASSES =
   "flex shrink-0 cursor-pointer self-stretch bg-inherit text-muted select-none hover:text-ink in-data-selected:text-ink md:sticky md:left-0 md:z-1";
 const NUMBER_CLASSES = "w-(--number-width) pr-[1ch] text-right";
+/** A phone has room for one number. */
+const OTHER_NUMBER_CLASSES = `${NUMBER_CLASSES} max-md:hidden`;
 const SIGNS = { add: "+", del: "-", normal: " " } as const;
 
 const DiffLineRow = memo(function DiffLineRow({
@@ -108,6 +110,8 @@ const DiffLineRow = memo(function DiffLineRow({
   pieceRows,
   showLineEnd,
   selected,
+  beginsSelection,
+  endsSelection,
 }: {
   line: DiffLineChange;
   lineKey: DiffLineKey;
@@ -118,6 +122,8 @@ const DiffLineRow = memo(function DiffLineRow({
   pieceRows: number;
   showLineEnd: boolean;
   selected: boolean;
+  beginsSelection: boolean;
+  endsSelection: boolean;
 }) {
   const { type } = line;
   const text = lineText(line).replace(/\r$/, "");
@@ -129,12 +135,11 @@ const DiffLineRow = memo(function DiffLineRow({
       id={lineAnchorOfKey(filePath, lineKey)}
       data-line-key={lineKey}
       data-selected={selected || undefined}
-      className={`flex ${SELECTION_CLASSES} ${ROW_CLASSES[type]}`}
+      className={`relative flex ${ROW_CLASSES[type]}`}
     >
       <span data-line-number className={GUTTER_CLASSES}>
-        <span className={`${NUMBER_CLASSES} max-md:hidden`}>{oldNumber}</span>
-        <span className={`${NUMBER_CLASSES} max-md:hidden`}>{newNumber}</span>
-        <span className={`${NUMBER_CLASSES} md:hidden`}>{lineOfKey(lineKey)}</span>
+        <span className={type === "del" ? NUMBER_CLASSES : OTHER_NUMBER_CLASSES}>{oldNumber}</span>
+        <span className={type === "del" ? OTHER_NUMBER_CLASSES : NUMBER_CLASSES}>{newNumber}</span>
         <span className="w-[3ch] text-center">{SIGNS[type]}</span>
       </span>
       <span
@@ -147,6 +152,15 @@ const DiffLineRow = memo(function DiffLineRow({
         {showLineEnd && type !== "normal" && line.content.endsWith("\r") && <LineEnd>CR</LineEnd>}
         {line.noNewline && <LineEnd>No newline at end of file</LineEnd>}
       </span>
+      {selected && (
+        <span
+          className={mergeClassNames(
+            "pointer-events-none absolute inset-0 z-2 border-l-2 border-accent bg-accent/15",
+            beginsSelection && "border-t",
+            endsSelection && "border-b",
+          )}
+        />
+      )}
     </div>
   );
 });

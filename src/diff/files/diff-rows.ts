@@ -38,8 +38,8 @@ const lineNumber = (line: DiffLineChange) => (line.type === "normal" ? line.ln2 
 
 export const keyOfLine = (line: DiffLineChange) => diffLineKey(line.type, lineNumber(line));
 
-const BLOCK_LINES = 100;
-const LONGEST_BLOCK = 200;
+const BLOCK_LINES = 50;
+const LONGEST_BLOCK = 100;
 
 /** Blocks end between changes where they can: what was removed is compared with what came in its place. */
 function* blocksOf(hunk: DiffHunk): Generator<DiffBlock> {

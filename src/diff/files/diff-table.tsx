@@ -1,4 +1,5 @@
 import { type CSSProperties, type ReactNode, useRef } from "react";
+import { useIsMobile } from "@/ui/mobile-layout";
 import { TAB_SIZE } from "@/ui/source-text/source-lines";
 import { StickyHorizontalScrollbar } from "@/ui/source-text/sticky-horizontal-scrollbar";
 import { useTextColumns } from "@/ui/source-text/use-text-columns";
@@ -8,14 +9,15 @@ import { DiffLines } from "./diff-lines";
 import type { DiffRows } from "./diff-rows";
 import type { BlockTokens } from "./use-diff-tokens";
 
-const BLOCKS_AT_A_TIME = { first: 2, step: 2 };
+const NO_ENDS = [undefined, undefined] as const;
+const BLOCKS_AT_A_TIME = { first: 2, step: 4 };
 
 /** The changed lines of a file with their numbers, and what floats at the end of the selected ones. */
 export function DiffTable({
   filePath,
-  rows: { blocks, widest, lastNumber, mixesLineEnds },
+  rows: { blocks, hasLongLines, widest, lastNumber, mixesLineEnds },
   tokens,
-  wrap,
+  wrap: wrapWanted,
   selected,
   linkedLine,
   children,
@@ -29,12 +31,15 @@ export function DiffTable({
   linkedLine: DiffLineKey | undefined;
   children: ReactNode;
 }) {
+  // On a phone little would stand beside the numbers: lines are read by moving them aside.
+  const wrap = !useIsMobile() && (wrapWanted || !hasLongLines);
   const table = useRef<HTMLDivElement>(null);
   const built = useGrowingCount(blocks.length, blocks, BLOCKS_AT_A_TIME);
   const numberColumns = String(lastNumber).length + 2;
   const gutterColumns = 2 * numberColumns + 3;
   const columns = useTextColumns(table) - gutterColumns;
-  const lastSelected = [...selected].at(-1);
+  const selectedKeys = [...selected];
+  const [firstSelected, lastSelected] = [selectedKeys[0], selectedKeys.at(-1)];
   const style: CSSProperties & Record<"--number-width", string> = {
     tabSize: TAB_SIZE,
     "--number-width": `${numberColumns}ch`,
@@ -58,7 +63,7 @@ export function DiffTable({
                 columns={wrap ? columns : Number.POSITIVE_INFINITY}
                 showLineEnds={mixesLineEnds}
                 selected={holdsSelected ? selected : undefined}
-                lastSelected={holdsLast ? lastSelected : undefined}
+                selectionEnds={holdsSelected ? [firstSelected, lastSelected] : NO_ENDS}
               >
                 {holdsLast && (
                   <div className="sticky left-0 z-10 h-0 w-[100cqw]">

@@ -1,9 +1,8 @@
-import { type KeyboardEvent, memo, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, memo, type RefObject, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { useCopyWithRecovery } from "@/ui/feedback/use-copy-with-recovery";
-import { useIsMobile } from "@/ui/mobile-layout";
 import { CopyLinesButton } from "@/ui/source-text/copy-selection-buttons";
 import { languageForFilename } from "@/ui/source-text/file-language";
 import { type DiffLineAnchor, diffFileAnchorId } from "@/ui/source-text/line-anchors";
@@ -20,7 +19,10 @@ import { useDiffTokens } from "./use-diff-tokens";
 /** With more changed lines than this, the lines are shown only when asked for. */
 export const LARGE_DIFF_LINE_LIMIT = 1000;
 
-/** What happened to one file: a bar that tells how much, and under it, once opened, the changed lines. */
+/**
+ * What happened to one file: a bar that tells how much, and under it, once opened, the changed lines. A diff may have
+ * hundreds of these, so a closed one does next to nothing.
+ */
 export const FileDiff = memo(function FileDiff({
   file,
   open,
@@ -39,47 +41,24 @@ export const FileDiff = memo(function FileDiff({
   const changeCount = file.additions + file.deletions;
   const [wanted, setWanted] = useState(changeCount <= LARGE_DIFF_LINE_LIMIT);
   if (linked && !wanted) setWanted(true);
-  const rows = open && wanted ? diffRows(file) : NO_ROWS;
-  const tokens = useDiffTokens(rows.blocks, languageForFilename(path.slice(path.lastIndexOf("/") + 1)));
+  const shown = open && wanted && file.chunks.length > 0;
+  const [wasShown, setWasShown] = useState(false);
+  if (shown && !wasShown) setWasShown(true);
 
-  const isMobile = useIsMobile();
-  const [wrapWanted, setWrap] = useState(true);
-  const wrappable = !isMobile && rows.hasLongLines;
-  const wrap = !isMobile && (wrapWanted || !wrappable);
-
-  const card = useRef<HTMLElement>(null);
-  const { selected, followsText, handlers } = useDiffSelection(card, rows.lineOrder, linked);
-  const selectedText = () =>
-    file.chunks
-      .flatMap(({ changes }) => changes)
-      .filter((line) => selected.has(keyOfLine(line)))
-      .map(lineText)
-      .join("\n");
-  const copy = useCopyWithRecovery();
+  const [wrap, setWrap] = useState(true);
+  const wrappable = shown && diffRows(file).hasLongLines;
   const onKeyDown = (event: KeyboardEvent) => {
-    if ((event.ctrlKey || event.metaKey) && event.key === "c" && selected.size > 0 && !followsText) {
-      event.preventDefault();
-      copy(selectedText());
-    } else if (event.altKey && event.key.toLowerCase() === "z" && wrappable) {
-      event.preventDefault();
-      setWrap(!wrap);
-    }
+    if (!wrappable || !event.altKey || event.key.toLowerCase() !== "z") return;
+    event.preventDefault();
+    setWrap(!wrap);
   };
 
-  const linkedLine = linked && linkedSelection(linked, rows.lineOrder)?.anchor;
-  const followed = useRef<DiffLineAnchor>(undefined);
+  const card = useRef<HTMLElement>(null);
+  const leadsToCard = linked?.side === null;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each link is followed once
   useEffect(() => {
-    if (!linked || followed.current === linked) return;
-    if (linked.side === null) {
-      followed.current = linked;
-      card.current?.scrollIntoView({ behavior: "smooth" });
-    } else if (linkedLine) {
-      return scrollToAnchor(lineAnchorOfKey(path, linkedLine), (row) => {
-        followed.current = linked;
-        flash(row);
-      });
-    }
-  }, [linked, linkedLine, path]);
+    if (leadsToCard) card.current?.scrollIntoView({ behavior: "smooth" });
+  }, [linked]);
 
   const toggle = () => {
     flushSync(() => onToggle(path));
@@ -96,20 +75,17 @@ export const FileDiff = memo(function FileDiff({
       tabIndex={-1}
       className={mergeClassNames(
         "scroll-mt-16 overflow-clip rounded-lg border bg-surface outline-none",
-        isActive && "border-accent",
+        isActive && "border-line-strong",
       )}
       onKeyDown={onKeyDown}
-      {...handlers}
     >
       <DiffFileHeader
-        file={{
-          path,
-          isNew: file.new,
-          isDeleted: file.deleted,
-          ...(!file.new && !file.deleted && file.from !== file.to && { movedFrom: file.from }),
-          modes: changedModes(file),
-          counts: file,
-        }}
+        path={path}
+        movedFrom={!file.new && !file.deleted && file.from !== file.to ? file.from : undefined}
+        isNew={file.new}
+        isDeleted={file.deleted}
+        modes={file.oldMode && file.newMode && `${file.oldMode} → ${file.newMode}`}
+        counts={file}
         open={open}
         onToggle={toggle}
         wrapping={wrappable ? { on: wrap, onToggle: () => setWrap(!wrap) } : undefined}
@@ -125,37 +101,85 @@ export const FileDiff = memo(function FileDiff({
       {open && file.chunks.length === 0 && (
         <p className="px-4 py-6 text-center text-muted">{changeWithoutLines(file)}</p>
       )}
-      {rows.blocks.length > 0 && (
-        <DiffTable
-          filePath={path}
-          rows={rows}
-          tokens={tokens}
-          wrap={wrap}
-          selected={selected}
-          linkedLine={linkedLine}
-        >
-          <CopyLinesButton getText={selectedText} />
-          <DiffPermalinkButton filePath={path} selected={selected} />
-        </DiffTable>
+      {wasShown && (
+        <FileDiffLines file={file} path={path} shown={shown} wrap={wrap} linked={linked} card={card} />
       )}
     </section>
   );
 });
-
-const FLASH_MS = 2000;
-
-function flash(row: HTMLElement): void {
-  const marked = { boxShadow: "inset 0 0 0 2px var(--accent)" };
-  row.animate([marked, { ...marked, offset: 0.7 }, { boxShadow: "inset 0 0 0 2px transparent" }], FLASH_MS);
-}
-
-function changedModes({ oldMode, newMode }: ParsedFileDiff): { from: string; to: string } | undefined {
-  return oldMode !== undefined && newMode !== undefined ? { from: oldMode, to: newMode } : undefined;
-}
 
 function changeWithoutLines(file: ParsedFileDiff): string {
   if (file.deleted) return "File deleted";
   if (file.new) return file.binary ? "Binary file added" : "Empty file added";
   if (file.binary) return "Binary file changed";
   return file.from === file.to ? "Only the file's mode changed" : "File moved without changes";
+}
+
+/** Keeps its selection and its colours while the card is closed. */
+function FileDiffLines({
+  file,
+  path,
+  shown,
+  wrap,
+  linked,
+  card,
+}: {
+  file: ParsedFileDiff;
+  path: string;
+  shown: boolean;
+  wrap: boolean;
+  linked: DiffLineAnchor | undefined;
+  card: RefObject<HTMLElement | null>;
+}) {
+  const rows = shown ? diffRows(file) : NO_ROWS;
+  const tokens = useDiffTokens(rows.blocks, languageForFilename(path.slice(path.lastIndexOf("/") + 1)));
+  const { selected, followsText, handlers } = useDiffSelection(card, rows.lineOrder, linked);
+
+  const selectedText = () =>
+    file.chunks
+      .flatMap(({ changes }) => changes)
+      .filter((line) => selected.has(keyOfLine(line)))
+      .map(lineText)
+      .join("\n");
+  const copy = useCopyWithRecovery();
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (!(event.ctrlKey || event.metaKey) || event.key !== "c" || selected.size === 0 || followsText) return;
+    event.preventDefault();
+    copy(selectedText());
+  };
+
+  const linkedLine = linked && linkedSelection(linked, rows.lineOrder)?.anchor;
+  const followed = useRef<DiffLineAnchor>(undefined);
+  useEffect(() => {
+    if (!linkedLine || followed.current === linked) return;
+    return scrollToAnchor(lineAnchorOfKey(path, linkedLine), (row) => {
+      followed.current = linked;
+      flash(row);
+    });
+  }, [linked, linkedLine, path]);
+
+  if (!shown) return null;
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: lines are selected by mouse; the keyboard copies them
+    <div tabIndex={-1} className="outline-none" onKeyDown={onKeyDown} {...handlers}>
+      <DiffTable
+        filePath={path}
+        rows={rows}
+        tokens={tokens}
+        wrap={wrap}
+        selected={selected}
+        linkedLine={linkedLine}
+      >
+        <CopyLinesButton getText={selectedText} />
+        <DiffPermalinkButton filePath={path} selected={selected} />
+      </DiffTable>
+    </div>
+  );
+}
+
+const FLASH_MS = 2000;
+
+function flash(row: HTMLElement): void {
+  const marked = { boxShadow: "inset 0 0 0 2px var(--accent)" };
+  row.animate([marked, { ...marked, offset: 0.7 }, { boxShadow: "inset 0 0 0 2px transparent" }], FLASH_MS);
 }

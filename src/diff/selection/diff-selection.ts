@@ -22,7 +22,7 @@ export function diffLineKeyType(key: DiffLineKey): LineType {
   return key.startsWith("add:") ? "add" : key.startsWith("del:") ? "del" : "normal";
 }
 
-export const lineOfKey = (key: DiffLineKey) => Number(key.slice(key.indexOf(":") + 1));
+const lineOfKey = (key: DiffLineKey) => Number(key.slice(key.indexOf(":") + 1));
 
 /** A selection lies in one of the two texts: what only the other one has is left out. */
 export function lineSideMatches(anchor: LineType, line: LineType): boolean {
