@@ -73,7 +73,7 @@ export async function measure(): Promise<Figure[]> {
   try {
     const world = await slot.enter();
     const relay = world.relay("wss://anthill.example");
-    relay.conduct.maxPage = Number.POSITIVE_INFINITY;
+    relay.conduct.maxPage = 500;
     relay.stored.load(repositoryEvents("wss://anthill.example"));
     const isOpen = (_: unknown, i: number) => i % 3 !== 0;
     const roots = Array.from({ length: issueCount + prCount }, isOpen);

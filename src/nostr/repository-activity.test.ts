@@ -1,9 +1,10 @@
 import "fake-indexeddb/auto";
 import { BehaviorSubject, of } from "rxjs";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeAll, beforeEach, expect, it } from "vitest";
 import { relayCurationModeSetting } from "@/device/settings";
 import { repoCoordinate } from "@/events/coordinates";
 import { person } from "../../world/people";
+import { loadCompiledSignatureCheck } from "./compiled-signature-check";
 import { eventStore } from "./event-store";
 import { subscribeRepoActivity, subscribeRepoItems } from "./repository-activity";
 import { addRelayUrlsToGroup, createRelayGroup } from "./repository-relay-group";
@@ -31,6 +32,7 @@ function open(coordinates: BehaviorSubject<string[]>, ...relayUrls: string[]) {
   stop = () => following.unsubscribe();
   return { group, seen };
 }
+beforeAll(loadCompiledSignatureCheck);
 beforeEach(() => relayCurationModeSetting.next("repo"));
 afterEach(() => stop());
 
@@ -66,6 +68,19 @@ it("shows all older issues of a maintainer who was found while the relay was awa
   const both = () => [missed, theirs].every(({ id }) => eventStore.hasEvent(id));
   await expect.poll(both, { timeout: 8000 }).toBe(true);
 });
+
+it("finds all items and all that was said about them, though the relay gives them out in pages", async () => {
+  const items = Array.from({ length: 700 }, () => issue(garden));
+  const closings = Array.from({ length: 1200 }, (_, i) =>
+    ada.sign({ kind: 1632, created_at: 2_000_000 + i, tags: [["e", items[i % 150]?.id ?? "", "", "root"]] }),
+  );
+  const relay = await startRelay(...items, ...closings);
+  relay.relay.conduct.maxPage = 500;
+  const { seen } = open(new BehaviorSubject([garden]), relay.url);
+  const missing = () => [...items, ...closings].filter(({ id }) => !eventStore.hasEvent(id)).length;
+  await expect.poll(missing, { timeout: 15_000 }).toBe(0);
+  expect(seen.length).toBe(closings.length);
+}, 20_000);
 
 it("looks where the authors of items read, unless only the repository's relays are wanted", async () => {
   const item = issue(garden);

@@ -34,6 +34,7 @@ import { sameStringSet, sortedUnique } from "@/lib/sets";
 import { eventStore } from "./event-store";
 import { ItemActivityFeed } from "./loaders/item-activity-feed";
 import { findMailboxes } from "./loaders/mailboxes";
+import { withOlderItems } from "./older-items";
 import { relayPool } from "./relay-pool";
 import { type LiveRelayGroup, observeRelayGroupUrls } from "./repository-relay-group";
 import { resilientAdditiveSubscription } from "./subscriptions/additive-subscription";
@@ -167,13 +168,13 @@ function followItems(
         for (const coordinate of filters.flatMap((filter) => filter["#a"] ?? [])) coordinates.add(coordinate);
       }),
     );
-    const newItems = resilientAdditiveSubscription(
+    const fromRelays = resilientAdditiveSubscription(
       relayPool,
       relayUrls,
       { initial: [], additions$ },
       { settle: false, onRelaySettle: onRelayAnswer, onRelayError: onRelayAnswer },
-    ).pipe(
-      filter((event): event is NostrEvent => event !== "EOSE"),
+    ).pipe(filter((event): event is NostrEvent => event !== "EOSE"));
+    const newItems = withOlderItems(fromRelays, coordinates).pipe(
       filter((event) => {
         const isItem = GIT_ROOT_KINDS.includes(event.kind);
         // A mention of the repository doesn't make it one of its items.

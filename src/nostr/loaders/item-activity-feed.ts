@@ -69,9 +69,10 @@ class RelayActivity {
   readonly events$: Observable<NostrEvent>;
 
   constructor(url: string) {
-    const essentials = new RelayTagReader(relayPool, url, essentialsOf, {});
-    const comments = new RelayTagReader(relayPool, url, commentsOf, {});
-    const deletions = new RelayTagReader(relayPool, url, deletionsOf, {});
+    // Two hundred items have more statuses and comments than relays give for one request.
+    const essentials = new RelayTagReader(relayPool, url, essentialsOf, { allPages: true });
+    const comments = new RelayTagReader(relayPool, url, commentsOf, { allPages: true });
+    const deletions = new RelayTagReader(relayPool, url, deletionsOf, { allPages: true });
     const ofItems = this.#items$.pipe(
       gather(ITEMS_GATHERED_MS, BATCH_SIZE),
       mergeMap((ids) => {

@@ -20,6 +20,8 @@ export type RelayProgress = "extend" | "settle" | "error";
 export interface RelayTagReaderOptions {
   /** The size of a page: when the relay fills one, it is asked for the next older one. */
   limit?: number;
+  /** Load older pages until one isn't full; otherwise it is one at most. */
+  allPages?: boolean;
   /** Load older pages at these triggers instead of by itself. */
   manualPaginate$?: Observable<unknown>;
   retryCount?: number;
@@ -57,11 +59,12 @@ export class RelayTagReader {
       const isKnown = values.every((value) => this.#finished.has(value));
       if (isKnown) progress$.next("settle");
       let answered = false;
+      const { allPages, ...subscriptionOptions } = this.#options;
       const options = oneRelayOptions(
         {
-          ...this.#options,
+          ...subscriptionOptions,
           autoClose: this.#options.manualPaginate$ === undefined,
-          paginate: !isKnown,
+          paginate: !isKnown && (allPages ? "all" : true),
           onRelayEose: () => {
             answered = true;
           },
