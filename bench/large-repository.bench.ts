@@ -79,16 +79,19 @@ export async function measure(): Promise<Figure[]> {
     const roots = Array.from({ length: issueCount + prCount }, isOpen);
     const counts = [roots.slice(0, issueCount), roots.slice(issueCount)].map((o) => o.filter(Boolean).length);
     const path = `/${owner.npub}/anthill.example/anthill/issues`;
-    const longest = await timeLongestTask(await slot.visitor(), path, counts);
-    await slot.leave();
-    return [
-      {
-        name: `longest task while ${issueCount} issues and ${prCount} pull requests load`,
-        ms: longest,
+    const page = await slot.visitor();
+    const visits = ["first", "second"];
+    const figures: Figure[] = [];
+    for (const visit of visits) {
+      figures.push({
+        name: `longest task while ${issueCount} issues and ${prCount} pull requests load, ${visit} visit`,
+        ms: await timeLongestTask(page, path, counts),
         peer: { name: "what nobody notices", ms: 100 },
         atMost: 1,
-      },
-    ];
+      });
+    }
+    await slot.leave();
+    return figures;
   } finally {
     await slot.close();
   }

@@ -10,6 +10,7 @@ import { type Filter, matchFilter } from "applesauce-core/helpers/filter";
 import type { DBSchema, IDBPObjectStore } from "idb";
 import { DELETION_KIND } from "@/events/event-kinds";
 import { copyEvent } from "@/events/verify-event-copy";
+import { handBackThread } from "@/lib/hand-back-thread";
 import { isNewerEvent } from "@/lib/newest-first";
 import { sharedObjectDatabase } from "./object-database";
 import { isPrivateEvent, isPrivateEventId } from "./private-repository-registry";
@@ -123,15 +124,22 @@ export async function addEventsToLocalCache(events: readonly NostrEvent[]): Prom
 
 // Reading
 
+const MANY = 500;
+
 /** What the device holds for these filters, newest first; never what has become known as private. */
 export async function localCacheRequest(filters: readonly Filter[]): Promise<NostrEvent[]> {
   await writing.catch(() => {});
   const { store } = (await openEventCache()).transaction("events");
   const answers = await Promise.all(
     filters.map(async (filter) => {
-      const candidates = new Map((await readIndex(store, filter)).map((entry) => [entry.key, entry]));
+      const entries = await readIndex(store, filter);
+      if (entries.length > MANY) await handBackThread(); // reading them took long enough
+      const candidates = new Map(entries.map((entry) => [entry.key, entry]));
+      const untested = { ...filter };
+      const pointer = narrowestPointer(filter);
+      if (pointer) delete untested[pointer.field]; // that was the index
       return [...candidates.values()]
-        .filter(({ event }) => !isPrivateEventId(event.id) && matchFilter(filter, event))
+        .filter(({ event }) => !isPrivateEventId(event.id) && matchFilter(untested, event))
         .sort((a, b) => a.age - b.age)
         .slice(0, filter.limit);
     }),
@@ -142,25 +150,37 @@ export async function localCacheRequest(filters: readonly Filter[]): Promise<Nos
 
 type EventEntries = IDBPObjectStore<EventCacheSchema, ["events"], "events", "readonly">;
 
+interface TagQuery {
+  field: `#${string}`;
+  keys: string[];
+}
+
+function tagQueries(filter: Filter): TagQuery[] {
+  return Object.entries(filter).flatMap(([name, values]) =>
+    /^#[a-zA-Z]$/.test(name) && Array.isArray(values)
+      ? { field: `#${name.slice(1)}` as const, keys: values.map((value) => `${name.slice(1)}:${value}`) }
+      : [],
+  );
+}
+
+/** Many events share an identifier, a kind or a topic; the other tags point at one thing. */
+function narrowestPointer(filter: Filter): TagQuery | undefined {
+  const [narrowest] = tagQueries(filter)
+    .filter(({ field }) => !["#d", "#k", "#t"].includes(field))
+    .sort((a, b) => a.keys.length - b.keys.length);
+  return filter.ids ? undefined : narrowest;
+}
+
 /** Reads through the index that narrows the filter down most; the caller tests whatever else it asks. */
 async function readIndex(store: EventEntries, filter: Filter): Promise<StoredEvent[]> {
   const { ids, authors, kinds, limit } = filter;
   if (filter.search !== undefined) return []; // only relays can search
   if (ids) return readAll(ids.map((id) => store.index("id").getAll(id)));
-
-  const tags = Object.entries(filter).flatMap(([name, values]) =>
-    /^#[a-zA-Z]$/.test(name) && Array.isArray(values)
-      ? { name: name.slice(1), keys: values.map((value) => `${name.slice(1)}:${value}`) }
-      : [],
-  );
-  const readTag = ({ keys }: { keys: string[] }) =>
-    readAll(keys.map((key) => store.index("tag").getAll(key)));
-  // Many events share an identifier, a kind or a topic; the other tags point at one thing.
-  const [pointer] = tags
-    .filter(({ name }) => !"dkt".includes(name))
-    .sort((a, b) => a.keys.length - b.keys.length);
+  const readTag = ({ keys }: TagQuery) => readAll(keys.map((key) => store.index("tag").getAll(key)));
+  const pointer = narrowestPointer(filter);
   if (pointer) return readTag(pointer);
 
+  const tags = tagQueries(filter);
   // Indexes run from the newest on: without tags left to test, no more is read than was asked for.
   const most = tags.length === 0 ? limit : undefined;
   const times = [-(filter.until ?? Infinity), -(filter.since ?? -Infinity)] as const;

@@ -1,6 +1,5 @@
 import { EventStore } from "applesauce-core/event-store";
 import {
-  getEventHash,
   getReplaceableIdentifier,
   isFromCache,
   isReplaceable,
@@ -8,6 +7,7 @@ import {
   verifiedSymbol,
   verifyEvent,
 } from "applesauce-core/helpers/event";
+import { addSeenRelay } from "applesauce-core/helpers/relays";
 import { validateEvent } from "nostr-tools/pure";
 import { asyncScheduler, type Observable, throttleTime } from "rxjs";
 import { DeletionTombstoneManager } from "@/device/deletion-tombstones";
@@ -20,6 +20,7 @@ import {
 import { setRelayHintEventStore } from "@/events/relay-hints";
 import { idleTime } from "@/lib/hand-back-thread";
 import { isNewerEvent } from "@/lib/newest-first";
+import { sameTagLists } from "@/lib/sets";
 import { hasProvenSignature, loadCompiledSignatureCheck } from "./compiled-signature-check";
 
 /** Id and signature are right. The verdict is kept on the object, so that asking again costs nothing. */
@@ -44,6 +45,18 @@ export const deletionEvidenceStream: Observable<NostrEvent[]> = deletionTombston
   throttleTime(50, asyncScheduler, { leading: true, trailing: true }),
 );
 
+/** Compares all that is signed: much cheaper than the hash, and most events come from several relays. */
+function isExactCopy(a: NostrEvent, b: NostrEvent): boolean {
+  return (
+    a.sig === b.sig &&
+    a.created_at === b.created_at &&
+    a.kind === b.kind &&
+    a.pubkey === b.pubkey &&
+    a.content === b.content &&
+    sameTagLists(a.tags, b.tags)
+  );
+}
+
 class ClientEventStore extends EventStore {
   override add(event: NostrEvent, fromRelay?: string): NostrEvent | null {
     if (!validateEvent(event)) return null; // the toolkit reads tags before it verifies
@@ -53,8 +66,11 @@ class ClientEventStore extends EventStore {
       if (current && isNewerEvent(current, event)) return current;
     }
     const held = this.getEvent(event.id);
-    if (held?.sig === event.sig && getEventHash(event) === event.id) {
+    if (held && isExactCopy(event, held)) {
       event[verifiedSymbol] = true; // the same event from another relay: its signature was checked before
+      if (fromRelay) addSeenRelay(held, fromRelay);
+      if (EventStore.copySymbolsToDuplicateEvent(event, held)) this.update(held);
+      return held;
     }
     return super.add(event, fromRelay);
   }

@@ -1,6 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import {
   auditTime,
+  concat,
   connect,
   defer,
   distinctUntilChanged,
@@ -11,8 +12,10 @@ import {
   merge,
   mergeMap,
   type Observable,
+  Subject,
   shareReplay,
   switchMap,
+  take,
   tap,
 } from "rxjs";
 import { relayCurationModeSetting } from "@/device/settings";
@@ -30,9 +33,9 @@ import {
 } from "@/events/event-kinds";
 import { referencesAnyRepo } from "@/events/threads/item-authority";
 import { getPrMergeBases, prUpdatesByMergeBaseFilter } from "@/events/threads/pull-request-stacks";
-import { sameStringSet, sortedUnique } from "@/lib/sets";
+import { sameStringSet, sortedUnique, unique } from "@/lib/sets";
 import { eventStore } from "./event-store";
-import { ItemActivityFeed } from "./loaders/item-activity-feed";
+import { ItemActivityFeed, readDevice } from "./loaders/item-activity-feed";
 import { findMailboxes } from "./loaders/mailboxes";
 import { withOlderItems } from "./older-items";
 import { relayPool } from "./relay-pool";
@@ -163,18 +166,33 @@ function followItems(
         for (const item of items) feed.load(item, joining);
       }),
     );
-    const additions$ = chunks$.pipe(
-      tap(({ filters }) => {
-        for (const coordinate of filters.flatMap((filter) => filter["#a"] ?? [])) coordinates.add(coordinate);
+    const additions$ = new Subject<AdditiveFilterChunk>();
+    // The device's copies come first: they show at once, and the relays' need no second check of their signatures.
+    const fromDevice = chunks$.pipe(
+      mergeMap((chunk) => {
+        const joining = unique(chunk.filters.flatMap((filter) => filter["#a"] ?? [])).filter(
+          (coordinate) => !coordinates.has(coordinate),
+        );
+        for (const coordinate of joining) coordinates.add(coordinate);
+        return concat(
+          readDevice(joining.flatMap((coordinate) => itemRootsChunk(coordinate).filters)),
+          defer(() => {
+            additions$.next(chunk);
+            return EMPTY;
+          }),
+        );
       }),
     );
     const fromRelays = resilientAdditiveSubscription(
       relayPool,
-      relayUrls,
+      additions$.pipe(
+        take(1), // before that, relays would have nothing to answer
+        switchMap(() => relayUrls),
+      ),
       { initial: [], additions$ },
       { settle: false, onRelaySettle: onRelayAnswer, onRelayError: onRelayAnswer },
     ).pipe(filter((event): event is NostrEvent => event !== "EOSE"));
-    const newItems = withOlderItems(fromRelays, coordinates).pipe(
+    const newItems = merge(withOlderItems(fromRelays, coordinates), fromDevice).pipe(
       filter((event) => {
         const isItem = GIT_ROOT_KINDS.includes(event.kind);
         // A mention of the repository doesn't make it one of its items.

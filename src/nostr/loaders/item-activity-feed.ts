@@ -1,11 +1,22 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { Filter } from "applesauce-core/helpers/filter";
-import { EMPTY, merge, mergeAll, mergeMap, Observable, of, Subject, tap } from "rxjs";
+import {
+  concat,
+  concatMap,
+  defer,
+  EMPTY,
+  merge,
+  mergeAll,
+  mergeMap,
+  Observable,
+  of,
+  Subject,
+  tap,
+} from "rxjs";
 import { localCacheRequest } from "@/device/local-event-cache";
 import { DELETION_KIND } from "@/events/event-kinds";
 import { gather } from "@/lib/gather";
 import { handBackThread } from "@/lib/hand-back-thread";
-import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { eventStore } from "../event-store";
 import { relayPool } from "../relay-pool";
 import { ITEM_COMMENT_KINDS, ITEM_ESSENTIAL_KINDS } from "./item-loaders";
@@ -13,6 +24,8 @@ import { RelayTagReader } from "./relay-tag-reader";
 
 const BATCH_SIZE = 200;
 const ITEMS_GATHERED_MS = 100;
+/** The device is asked for each item by itself, which takes a moment of the page's time. */
+const READ_AT_ONCE = 50;
 const DELETIONS_GATHERED_MS = 2000;
 
 const essentialsOf = (ids: string[]): Filter => ({ "#e": ids, kinds: ITEM_ESSENTIAL_KINDS });
@@ -32,24 +45,42 @@ export class ItemActivityFeed {
   #relays = new Map<string, RelayActivity>();
   #added$ = new Subject<Observable<NostrEvent>>();
   #items$ = new Subject<string>();
-  #items = new Set<string>();
+  /** On which relays to look for an item, once the device's copies are in; after that an item has none here. */
+  #waiting = new Map<string, Set<string> | undefined>();
 
   /** Has to be followed before anything is loaded. */
   readonly events$: Observable<NostrEvent> = merge(
     this.#added$.pipe(mergeAll()),
     this.#items$.pipe(
-      gather(ITEMS_GATHERED_MS, BATCH_SIZE),
-      mergeMap((ids) => readDevice([essentialsOf(ids), commentsOf(ids)])),
+      gather(ITEMS_GATHERED_MS, READ_AT_ONCE),
+      concatMap((ids) =>
+        concat(
+          readDevice([essentialsOf(ids), commentsOf(ids)]),
+          defer(() => {
+            for (const id of ids) this.#askRelays(id);
+            return EMPTY;
+          }),
+        ),
+      ),
     ),
   );
 
-  /** Loads what belongs to the item, once on each relay. */
+  /** Loads what belongs to the item, once on each relay; their addresses are in normal form. */
   load(itemId: string, relays: Iterable<string>): void {
-    if (!this.#items.has(itemId)) {
-      this.#items.add(itemId);
+    if (!this.#waiting.has(itemId)) {
+      this.#waiting.set(itemId, new Set(relays));
       this.#items$.next(itemId);
+      return;
     }
-    for (const relay of uniqueWebSocketRelayUrls(relays)) this.#activityOn(relay).load(itemId);
+    const waiting = this.#waiting.get(itemId);
+    for (const relay of relays) waiting ? waiting.add(relay) : this.#activityOn(relay).load(itemId);
+  }
+
+  /** What the device holds already needs no second check of its signature when the relays send it too. */
+  #askRelays(itemId: string): void {
+    const relays = this.#waiting.get(itemId) ?? [];
+    this.#waiting.set(itemId, undefined);
+    for (const relay of relays) this.#activityOn(relay).load(itemId);
   }
 
   #activityOn(relay: string): RelayActivity {
@@ -101,7 +132,7 @@ class RelayActivity {
 }
 
 /** Takes the device's copies into the store by and by: thousands at once would freeze the page. */
-function readDevice(filters: Filter[]): Observable<NostrEvent> {
+export function readDevice(filters: Filter[]): Observable<NostrEvent> {
   return new Observable((subscriber) => {
     void (async () => {
       const events = await localCacheRequest(filters).catch(() => []);

@@ -59,9 +59,7 @@ function createRun(group: LiveRelayGroup, isPrivate: boolean): RepoItemsRun {
   const input$ = new ReplaySubject<RepoActivityInput>(1);
   const inputs$ = input$.pipe(distinctUntilChanged(sameInput));
   const relayAnswers$ = new Subject<void>();
-  const loading = inputs$.pipe(
-    take(1), // before that, relays would have nothing to answer
-    switchMap(() => subscribeRepoActivity(inputs$, group, isPrivate, () => relayAnswers$.next())),
+  const loading = subscribeRepoActivity(inputs$, group, isPrivate, () => relayAnswers$.next()).pipe(
     ignoreElements(),
     onErrorResumeNextWith(EMPTY), // what the store holds is shown all the same
   );
