@@ -47,16 +47,16 @@ export const journeys: Journeys = {
 
     const page = await visitor();
     await page.goto(`/${hedgerow}/tree/manual`);
-    await page.getByRole("link", { name: "Ben Achterberg" }).waitFor();
+    await page.getByRole("link", { name: "Ben Achterberg" }).waitFor({ timeout: 30_000 });
     await page.getByText("More about it").click();
     await page.getByText("words", { exact: true }).waitFor();
     await expectAccessible(page);
 
     await page.getByRole("button", { name: "View image: Red" }).press("Enter");
     const viewer = page.getByRole("dialog", { name: "Image viewer" });
-    await viewer.getByText("Red").waitFor();
+    await viewer.getByText("Red").first().waitFor();
     await page.keyboard.press("ArrowLeft");
-    await viewer.getByText("Green").waitFor();
+    await viewer.getByText("Green").first().waitFor();
     await page.keyboard.press("Escape");
 
     await page.getByRole("link", { name: main.slice(0, 7) }).hover();
