@@ -11,13 +11,17 @@ import type { ReactNode } from "react";
 import { visit } from "unist-util-visit";
 import { mergeClassNames } from "@/ui/class-names";
 
-const ALERTS: Record<string, { title: string; icon: LucideIcon; border: string; text: string }> = {
-  note: { title: "Note", icon: Info, border: "border-info", text: "text-info" },
-  tip: { title: "Tip", icon: Lightbulb, border: "border-open", text: "text-open" },
-  important: { title: "Important", icon: MessageSquareWarning, border: "border-accent", text: "text-accent" },
-  warning: { title: "Warning", icon: TriangleAlert, border: "border-warning", text: "text-warning" },
-  caution: { title: "Caution", icon: CircleAlert, border: "border-danger", text: "text-danger" },
-};
+/** By the word in their first line, which may be any that a stranger thinks of. */
+const ALERTS = new Map<string, { title: string; icon: LucideIcon; border: string; text: string }>([
+  ["note", { title: "Note", icon: Info, border: "border-info", text: "text-info" }],
+  ["tip", { title: "Tip", icon: Lightbulb, border: "border-open", text: "text-open" }],
+  [
+    "important",
+    { title: "Important", icon: MessageSquareWarning, border: "border-accent", text: "text-accent" },
+  ],
+  ["warning", { title: "Warning", icon: TriangleAlert, border: "border-warning", text: "text-warning" }],
+  ["caution", { title: "Caution", icon: CircleAlert, border: "border-danger", text: "text-danger" }],
+]);
 
 /** Quotes that begin with a line like "[!NOTE]" carry that word as their class, without its line. */
 export function rehypeAlertQuotes() {
@@ -28,7 +32,7 @@ export function rehypeAlertQuotes() {
       const text = paragraph?.tagName === "p" ? paragraph.children[0] : undefined;
       if (!paragraph || text?.type !== "text") return;
       const [marker, name = ""] = /^\s*\[!(\w+)\]\s*/.exec(text.value) ?? [""];
-      if (!(name.toLowerCase() in ALERTS)) return;
+      if (!ALERTS.has(name.toLowerCase())) return;
       text.value = text.value.slice(marker.length);
       const next = paragraph.children[1];
       if (text.value === "" && next?.type === "element" && next.tagName === "br")
@@ -38,7 +42,7 @@ export function rehypeAlertQuotes() {
 }
 
 export function Quote({ className = "", children }: { className?: string; children?: ReactNode }) {
-  const alert = ALERTS[className];
+  const alert = ALERTS.get(className);
   if (!alert) return <blockquote>{children}</blockquote>;
   const { title, icon: Icon, border, text } = alert;
   return (

@@ -38,7 +38,7 @@ export function WrappableCodeBlock({
         {children}
       </pre>
       {!isMobile && (
-        <div className="absolute top-2 right-2 flex rounded-md border bg-surface opacity-0 group-hover/block:opacity-100 focus-within:opacity-100">
+        <div className="absolute top-2 right-2 flex rounded-md border bg-surface opacity-0 group-hover/block:opacity-100 focus-within:opacity-100 pointer-coarse:opacity-100">
           {wrappable && (
             <Tooltip>
               <TooltipTrigger asChild>

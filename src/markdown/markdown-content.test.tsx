@@ -48,6 +48,7 @@ test.each([
   "<iframe src=https://evil.example></iframe>",
   "<form action=https://evil.example><button>Sign in</button></form>",
   '<div style="position:fixed;inset:0">over everything</div>',
+  "> [!constructor]",
   "<style>body { display: none }</style>",
   '<math>\n<mtext><table><mglyph><style><img src=x onerror="window.harm=1">',
   '<noscript><p title="</noscript><img src=x onerror=window.harm=1>">',

@@ -39,8 +39,10 @@ const SAFE_HTML: typeof defaultSchema = {
   },
 };
 
+const sanitizeHtml = () => rehypeSanitize(SAFE_HTML);
+
 const COMMENT_TREE_PLUGINS = [rehypeAlertQuotes];
-const FILE_TREE_PLUGINS = [rehypeParseHtml, () => rehypeSanitize(SAFE_HTML), rehypeAlertQuotes];
+const FILE_TREE_PLUGINS = [rehypeParseHtml, sanitizeHtml, rehypeAlertQuotes];
 
 /**
  * Markdown as elements. What people write here is not read as HTML and keeps its lines; files, as everywhere, may
