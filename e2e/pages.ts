@@ -1,3 +1,4 @@
+import { git } from "../world/git";
 import { person } from "../world/people";
 import type { World } from "../world/world";
 
@@ -9,12 +10,22 @@ function eventId(world: World, kind: number, words: string): string {
   return found.id;
 }
 
+/** The page of the commit that a name such as "main~2" stands for. */
+async function commitPath(world: World, repository: string, name: string): Promise<string> {
+  const folder = await world.graspServers[0]?.git.repository(`${repository.slice(1)}.git`);
+  if (!folder) throw new Error(`Nobody hosts ${repository}`);
+  return `${repository}/commit/${await git(folder, ["rev-parse", name])}`;
+}
+
 const hedgerow = `/${person("ada").npub}/hedgerow`;
 const archipelago = `/${person("grace").npub}/archipelago`;
 const thicket = `/${person("hiro").npub}/thicket`;
 
 /** Every page of the client, as `npm run screens` shows it. Add yours; `as` is who is signed in. */
-export const pages: Record<string, { path: string | ((world: World) => string); as?: string }> = {
+export const pages: Record<
+  string,
+  { path: string | ((world: World) => string | Promise<string>); as?: string }
+> = {
   landing: { path: "/" },
   home: { path: "/", as: "ada" },
   search: { path: "/search" },
@@ -33,6 +44,8 @@ export const pages: Record<string, { path: string | ((world: World) => string); 
   commits: { path: `${hedgerow}/commits` },
   branches: { path: `${hedgerow}/branches` },
   tags: { path: `${hedgerow}/tags` },
+  commit: { path: (world) => commitPath(world, hedgerow, "main~5") },
+  "commit that changes files in every way": { path: (world) => commitPath(world, thicket, "every-change") },
   compare: { path: `${hedgerow}/compare/main...feeds` },
   issues: { path: `${hedgerow}/issues` },
   "many issues": { path: `${archipelago}/issues` },

@@ -45,7 +45,7 @@ async function takePictures({ name, path, as, device }: (typeof jobs)[number]): 
   const extension = as === undefined ? undefined : new ExtensionSigner(person(as));
   const page = await slot.visitor({ extension, phone: device === "phone" });
   if (extension) await signIn(page);
-  await page.goto(typeof path === "string" ? path : path(world));
+  await page.goto(typeof path === "string" ? path : await path(world));
   await settled(page);
   for (const theme of ["light", "dark"] as const) {
     await page.emulateMedia({ colorScheme: theme });

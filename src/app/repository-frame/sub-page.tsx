@@ -26,7 +26,7 @@ const toCome = (title: string) => async () => () => <PageToCome title={title} />
 const PAGES: Readonly<Record<PageName, SubPageEntry>> = {
   code: page(async () => (await import("@/code/files/code-page")).CodePage),
   commits: page(toCome("Commits")),
-  commit: page(toCome("Commit")),
+  commit: page(async () => (await import("@/code/history/commit-page")).CommitPage),
   branches: page(toCome("Branches")),
   tags: page(toCome("Tags")),
   compare: page(toCome("Compare")),

@@ -1,0 +1,74 @@
+import assert from "node:assert/strict";
+import type { Page } from "playwright-core";
+import { git } from "../world/git";
+import { person } from "../world/people";
+import type { World } from "../world/world";
+import { expectAccessible } from "./accessibility";
+import { eventually, type Journeys } from "./journey";
+
+const thicket = `${person("hiro").npub}/thicket`;
+
+async function repositoryOf(world: World): Promise<string> {
+  const repository = await world.graspServers[0]?.git.repository(`${thicket}.git`);
+  assert(repository);
+  return repository;
+}
+
+/** What the page says about each file: its name and how many lines came and went. */
+const shownFiles = (page: Page) =>
+  page.locator("main section[id^=diff-]").evaluateAll((cards) =>
+    cards.map((card) => {
+      const [added = "0"] = /(?<=\+)\d+/.exec(card.textContent ?? "") ?? [];
+      const [deleted = "0"] = /(?<=-)\d+$/.exec(card.textContent ?? "") ?? [];
+      return `${added} ${deleted} ${card.getAttribute("aria-label")}`;
+    }),
+  );
+
+/** Without the bytes of file names that are no letters. */
+const readable = (rows: string[]) =>
+  rows
+    .map((row) => row.replace(/[\ud800-\udfff\ufffd]/g, ""))
+    .filter(Boolean)
+    .sort();
+
+export const journeys: Journeys = {
+  "a commit shows what git says changed, and a link to lines of it shows them to others": async ({
+    world,
+    visitor,
+  }) => {
+    const repository = await repositoryOf(world);
+    const commit = await git(repository, ["rev-parse", "every-change"]);
+    const page = await visitor();
+    await page.goto(`/${thicket}/commit/${commit}`);
+    await page.getByText("Showing 17 changed files").waitFor();
+    const asked = ["-c", "core.quotePath=false", "diff", "-M", "--numstat", "-z", `${commit}~`, commit];
+    // A renamed file has its names in fields of their own, and a binary one has no lines.
+    const told = (await git(repository, asked)).replace(/\t\0[^\0]+\0/g, "\t").replaceAll("-\t-", "0\t0");
+    assert.deepEqual(readable(await shownFiles(page)), readable(told.replaceAll("\t", " ").split("\0")));
+
+    const card = page.getByRole("region", { name: "src/Program.cs" });
+    await card.getByRole("button", { name: "src/Program.cs" }).click();
+    const lineOf = (text: string) =>
+      card.locator("[data-line-key]", { hasText: text }).locator("[data-line-number]");
+    await lineOf("// line 22").click();
+    await lineOf("// line 24").click({ modifiers: ["Shift"] });
+    await card.getByRole("button", { name: "Copy permalink" }).click();
+    const link = await page.evaluate(() => navigator.clipboard.readText());
+    await expectAccessible(page);
+
+    const reader = await visitor({ phone: true });
+    await reader.goto(link);
+    const marked = reader.locator("[data-selected]");
+    await marked.first().waitFor();
+    assert.deepEqual(await marked.evaluateAll((rows) => rows.map((row) => row.children[1]?.textContent)), [
+      "// line 22",
+      "// line 23",
+      "// line 24",
+    ]);
+    await eventually(async () => {
+      const box = await marked.first().boundingBox();
+      assert(box && box.y > 56 && box.y < 800, `the line stands at ${box?.y}`);
+    });
+    await expectAccessible(reader);
+  },
+};

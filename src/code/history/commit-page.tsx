@@ -1,0 +1,27 @@
+import { useRepoContext } from "@/repo/repo-context";
+import { GitPageFrame, useGitPage } from "../git-page-frame";
+import { CommitView, CommitViewSkeleton } from "./commit-view";
+
+/** The page of one commit. */
+export function CommitPage() {
+  const { basePath, commitId, resolved } = useRepoContext();
+  const { pool } = useGitPage();
+  const { name } = resolved.repo;
+  return (
+    <GitPageFrame
+      title={`${commitId?.slice(0, 8) ?? "Commit"} - ${name}`}
+      description={`View commit details for ${name}`}
+      context="commit"
+    >
+      {!commitId ? (
+        <p className="rounded-lg border bg-surface px-4 py-12 text-center text-muted">
+          No commit ID specified.
+        </p>
+      ) : pool ? (
+        <CommitView commitId={commitId} pool={pool} basePath={basePath} backTo={`${basePath}/commits`} />
+      ) : (
+        <CommitViewSkeleton />
+      )}
+    </GitPageFrame>
+  );
+}
