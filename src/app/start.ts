@@ -15,11 +15,13 @@ import { relayPool, startRelayLiveness } from "@/nostr/relay-pool";
 import { followActiveAccount } from "./account-sessions";
 import { App } from "./app-root";
 import { ErrorBoundary } from "./error-boundary";
+import { preloadPage } from "./routes/route-table";
 
 /** Reading the saved accounts takes a moment; should it hang, the page comes without them. */
 const ACCOUNTS_WAIT_MS = 1_000;
 
 startTheme();
+preloadPage(window.location.pathname);
 
 const deletionsKnown = startEventStore();
 startLoadingMissingEvents();

@@ -1,5 +1,6 @@
 import { lazy } from "react";
 import { Route, Routes } from "react-router";
+import { LazyPart, useLazyPart } from "@/ui/lazy-part";
 import { PageToCome } from "../page-to-come";
 import { DOCS_REDIRECTS, DocsMovedPage } from "./docs-redirects";
 import { LegacyRedirects } from "./legacy-redirects";
@@ -8,11 +9,23 @@ const OutboxPage = lazy(async () => ({
   default: (await import("@/discovery/about/outbox-page")).OutboxPage,
 }));
 
+const landingPage = new LazyPart(async () => (await import("@/discovery/home/landing-page")).LandingPage);
+
+function LandingRoute() {
+  const LandingPage = useLazyPart(landingPage);
+  return LandingPage ? <LandingPage /> : <div className="min-h-dvh" />;
+}
+
+/** Fetches the page of an address while the client is still starting. */
+export function preloadPage(pathname: string): void {
+  if (pathname === "/" || pathname === "/landing") landingPage.preload();
+}
+
 export function AppRoutes() {
   return (
     <Routes>
-      <Route path="/" element={<PageToCome title="Home" />} />
-      <Route path="/landing" element={<PageToCome title="Landing page" />} />
+      <Route path="/" element={<LandingRoute />} />
+      <Route path="/landing" element={<LandingRoute />} />
       <Route path="/search" element={<PageToCome title="Browse repositories" />} />
       <Route path="/settings" element={<PageToCome title="Settings" />} />
       <Route path="/outbox" element={<OutboxPage />} />
