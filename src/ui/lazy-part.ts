@@ -27,8 +27,9 @@ export class LazyPart<Props> {
  */
 export function useLazyPart<Props>(part: LazyPart<Props>): ComponentType<Props> | undefined {
   const [outcome, setOutcome] = useState<{ part: LazyPart<Props>; error?: unknown }>();
+  const { component } = part; // it may come between this picture and the effect
   useEffect(() => {
-    if (part.component) return;
+    if (component) return;
     let isWanted = true;
     part.load().then(
       () => isWanted && setOutcome({ part }),
@@ -37,7 +38,7 @@ export function useLazyPart<Props>(part: LazyPart<Props>): ComponentType<Props> 
     return () => {
       isWanted = false;
     };
-  }, [part]);
-  if (outcome?.part === part && !part.component) throw outcome.error;
-  return part.component;
+  }, [part, component]);
+  if (outcome?.part === part && !component) throw outcome.error;
+  return component;
 }

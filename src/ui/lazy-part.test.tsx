@@ -1,0 +1,20 @@
+// @vitest-environment jsdom
+import { render, screen } from "@testing-library/react";
+import { useLayoutEffect } from "react";
+import { expect, it } from "vitest";
+import { LazyPart, useLazyPart } from "./lazy-part";
+
+const part = new LazyPart<object>(async () => () => "here");
+
+function Page() {
+  const Part = useLazyPart(part);
+  useLayoutEffect(() => {
+    part.component ??= () => "here";
+  }, []);
+  return Part ? <Part /> : "not yet";
+}
+
+it("shows a part whose code arrives just after the first picture", async () => {
+  render(<Page />);
+  expect(await screen.findByText("here")).toBeTruthy();
+});
