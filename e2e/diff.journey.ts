@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { git } from "../world/git";
 import { person } from "../world/people";
 import type { World } from "../world/world";
@@ -70,5 +70,40 @@ export const journeys: Journeys = {
       assert(box && box.y > 56 && box.y < 800, `the line stands at ${box?.y}`);
     });
     await expectAccessible(reader);
+  },
+
+  "among hundreds of files a link finds its lines, and the tree finds a file": async ({ world, visitor }) => {
+    const commit = await git(await repositoryOf(world), ["rev-parse", "overgrown"]);
+    const page = await visitor();
+    await page.goto(`/${thicket}/commit/${commit}#diff-src_bed-12_plant-250_ts_DL98-L99`);
+    const marked = page.locator("[data-selected]");
+    await marked.nth(1).waitFor();
+    assert.deepEqual(await marked.evaluateAll((rows) => rows.map((row) => row.children[1]?.textContent)), [
+      "  return shoots.slice(24); // as before",
+      "}",
+    ]);
+    const isInView = (line: Locator) =>
+      eventually(async () => {
+        const box = await line.boundingBox();
+        assert(box && box.y > 56 && box.y < 700, `it stands at ${box?.y}`);
+      });
+    await isInView(marked.first());
+
+    // The keys copy the lines as they are in the file.
+    await page.locator("[data-selected] > :nth-child(2)").first().click();
+    await page.keyboard.press("Control+c");
+    await eventually(async () =>
+      assert.equal(
+        await page.evaluate(() => navigator.clipboard.readText()),
+        "  return shoots.slice(24); // as before\n}",
+      ),
+    );
+    await page.keyboard.press("Escape");
+    await marked.first().waitFor({ state: "detached" });
+
+    await page.getByRole("navigation", { name: "Changed files" }).getByText("plant-33.ts").click();
+    const card = page.getByRole("region", { name: "src/bed-1/plant-33.ts" });
+    await card.getByText("export function prune0").waitFor();
+    await isInView(card.getByText("export function prune0"));
   },
 };

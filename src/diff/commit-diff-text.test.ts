@@ -70,6 +70,8 @@ test("a diff is what git says, whatever happened to a file", async () => {
   await write("notes/moved.md", lines(1, 20));
   await write("notes/moved and edited.md", lines(100, 140));
   await write("notes/renamed and edited.md", lines(200, 240));
+  await write("alike/first.md", lines(300, 399));
+  await write("alike/second.md", lines(300, 379) + lines(400, 419));
   await write("data.bin", Uint8Array.of(1, 0, 2));
   await write("picture.PNG", Uint8Array.of(1, 0, 2));
   await write("query.sql", "select 1;\n-- a/query.sql\n++ b/query.sql\n");
@@ -101,6 +103,9 @@ test("a diff is what git says, whatever happened to a file", async () => {
   );
   await rm(join(work, "notes/renamed and edited.md"));
   await write("archive/other name.md", lines(205, 245));
+  await rm(join(work, "alike"), { recursive: true });
+  await write("alike/third.md", lines(300, 398));
+  await write("alike/fourth.md", lines(300, 354) + lines(400, 444));
   await write("data.bin", Uint8Array.of(1, 0, 3));
   await write("picture.PNG", Uint8Array.of(1, 0, 3));
   await write("query.sql", "select 1;\n");

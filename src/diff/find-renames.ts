@@ -1,3 +1,4 @@
+import { groupBy } from "@/lib/group-by";
 import type { TreeFileChange } from "./tree-diff";
 
 /** A file as a diff lists it: one that was moved is a single change, and no longer one added and one deleted. */
@@ -37,19 +38,23 @@ export function* findRenames(
   const targets = new Set(changes.filter(({ status }) => status === "added"));
   const renames = new Map<TreeFileChange, Pair>();
   const take = (pair: Pair) => {
-    if (!sources.delete(pair.source) || !targets.delete(pair.target)) return;
+    if (!sources.has(pair.source) || !targets.has(pair.target)) return;
+    sources.delete(pair.source);
+    targets.delete(pair.target);
     renames.set(pair.target, pair);
   };
 
+  const sourcesByContent = groupBy(sources, ({ baseHash }) => baseHash);
   for (const target of targets) {
-    const same = [...sources].filter(
-      ({ baseHash, mode }) =>
-        baseHash === target.tipHash &&
-        (mode === target.mode || (isRegularFile(mode) && isRegularFile(target.mode))),
+    const same = (sourcesByContent.get(target.tipHash) ?? []).filter(
+      (source) =>
+        sources.has(source) &&
+        (source.mode === target.mode || (isRegularFile(source.mode) && isRegularFile(target.mode))),
     );
     const source = same.find(({ path }) => nameOf(path) === nameOf(target.path)) ?? same[0];
     if (source) take({ source, target, similarity: 1 });
   }
+  yield;
 
   const fingerprints = new Map<string, Fingerprint>();
   const fingerprintOf = ({ tipHash, baseHash, mode }: TreeFileChange) => {

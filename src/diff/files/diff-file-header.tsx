@@ -42,7 +42,7 @@ export function DiffFileHeader({
         open && "border-b",
       )}
     >
-      <h3 className="min-w-0 flex-1">
+      <h2 className="min-w-0 flex-1">
         <button
           type="button"
           aria-expanded={open}
@@ -67,7 +67,7 @@ export function DiffFileHeader({
             {modes && <span className="ml-2 font-sans text-xs whitespace-nowrap text-muted">{modes}</span>}
           </span>
         </button>
-      </h3>
+      </h2>
       {wrapping && <WrapButton {...wrapping} />}
       <DiffStat counts={counts} />
     </div>
