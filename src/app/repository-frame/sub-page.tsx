@@ -3,7 +3,7 @@ import { Navigate } from "react-router";
 import type { RepoSubPage as PageName, RepoSubPageRoute } from "@/links/repository-sub-page";
 import { useRepoContext } from "@/repo/repo-context";
 import { LazyPart, useLazyPart } from "@/ui/lazy-part";
-import { PageToCome } from "../page-to-come";
+import { PageToCome } from "@/ui/page-to-come";
 import { SubPagePlaceholder } from "./sub-page-placeholder";
 
 type Page = ComponentType<{ route: RepoSubPageRoute }>;

@@ -1,7 +1,7 @@
 import { lazy } from "react";
 import { Route, Routes } from "react-router";
 import { LazyPart, useLazyPart } from "@/ui/lazy-part";
-import { PageToCome } from "../page-to-come";
+import { PageToCome } from "@/ui/page-to-come";
 import { DOCS_REDIRECTS, DocsMovedPage } from "./docs-redirects";
 import { LegacyRedirects } from "./legacy-redirects";
 
@@ -14,6 +14,15 @@ const landingPage = new LazyPart(async () => (await import("@/discovery/home/lan
 function LandingRoute() {
   const LandingPage = useLazyPart(landingPage);
   return LandingPage ? <LandingPage /> : <div className="min-h-dvh" />;
+}
+
+const identifierPage = new LazyPart(
+  async () => (await import("@/discovery/identifier-router/nip19-page")).Nip19Page,
+);
+
+function IdentifierRoute() {
+  const IdentifierPage = useLazyPart(identifierPage);
+  return IdentifierPage ? <IdentifierPage /> : <div className="min-h-dvh" />;
 }
 
 /** Fetches the page of an address while the client is still starting. */
@@ -39,7 +48,7 @@ export function AppRoutes() {
       <Route path="/relay/:relaySegment" element={<PageToCome title="Relay" />} />
       <Route path="/coordinator/:coordinatorIdentifier" element={<PageToCome title="CI coordinator" />} />
       <Route path="/provider/:providerIdentifier" element={<PageToCome title="CI provider" />} />
-      <Route path="/:nip19" element={<PageToCome title="Identifier" />} />
+      <Route path="/:nip19" element={<IdentifierRoute />} />
       <Route path="/*" element={<LegacyRedirects />} />
     </Routes>
   );

@@ -1,5 +1,5 @@
 import { Hammer } from "lucide-react";
-import { PageHead } from "@/ui/page-head";
+import { PageHead } from "./page-head";
 
 /** Holds the place of a page that is still to come. */
 export function PageToCome({ title }: { title: string }) {

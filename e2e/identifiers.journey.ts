@@ -1,0 +1,47 @@
+import { naddrEncode, noteEncode } from "nostr-tools/nip19";
+import { person } from "../world/people";
+import { expectAccessible } from "./accessibility";
+import type { Journeys } from "./journey";
+
+const ada = person("ada");
+const hedgerow = { kind: 30617, pubkey: ada.pubkey, identifier: "hedgerow" };
+
+export const journeys: Journeys = {
+  "pasted identifiers lead to the repository that they belong to": async ({ world, visitor }) => {
+    const index = world.relay("wss://index.brambleport.example");
+    const issue = ada.sign({
+      kind: 1621,
+      content: "It rains in",
+      tags: [
+        ["a", `30617:${ada.pubkey}:hedgerow`],
+        ["a", `30617:${person("ben").pubkey}:hedgerow`],
+        ["subject", "A leak"],
+      ],
+    });
+    const comment = ada.sign({ kind: 1111, content: "Still", tags: [["E", issue.id]] });
+    for (const event of [issue, comment]) index.publish(event);
+
+    const page = await visitor();
+    await page.goto(`/${naddrEncode(hedgerow)}`);
+    await page.getByRole("link", { name: "LICENSE" }).waitFor();
+    await page.goto(`/${noteEncode(comment.id)}`);
+    await page.waitForURL(
+      (url) =>
+        /\/hedgerow\/issues\/nevent1\w+$/.test(url.pathname) && url.hash === `#${comment.id.slice(0, 15)}`,
+    );
+  },
+
+  "what leads nowhere says so": async ({ world, visitor }) => {
+    const note = ada.sign({ kind: 1, content: "Good morning" });
+    world.relay("wss://index.brambleport.example").publish(note);
+    const page = await visitor();
+    await page.goto(`/${noteEncode(note.id)}`);
+    await page.getByText("Good morning").waitFor();
+    await page.getByRole("link", { name: "View on njump.me" }).waitFor();
+    await expectAccessible(page);
+    await page.goto(`/${noteEncode("1".repeat(64))}`);
+    await page.getByRole("heading", { name: "Event not found on repository relays" }).waitFor();
+    await page.goto("/no-such-page");
+    await page.getByText("Page not found").waitFor();
+  },
+};

@@ -1,0 +1,89 @@
+import { useEffect, useState } from "react";
+import { of } from "rxjs";
+import { extraRelaysSetting, gitIndexRelaysSetting } from "@/device/settings";
+import { useEventById } from "@/nostr/use-event";
+import { EventNotFoundPanel } from "@/repo/event-search/event-not-found-panel";
+import type { RelaySearchGroup } from "@/repo/event-search/find-event";
+import { useEventSearch } from "@/repo/event-search/use-event-search";
+import { LoadingMessage } from "@/ui/loading-message";
+import { NotFoundPage } from "@/ui/not-found-page";
+import { type EventRoad, eventDestination } from "./event-destination";
+import { CoordinateRedirect, RepositoryCoordinateRedirect } from "./repository-redirects";
+import {
+  ReleaseAssetRedirect,
+  ReleaseEventRedirect,
+  SoftwareApplicationRedirect,
+} from "./software-redirects";
+import { UnsupportedEventPage } from "./unsupported-event-page";
+
+interface EventRouterProps extends EventRoad {
+  eventId: string;
+  authorPubkey?: string | undefined;
+}
+
+/** Finds an event and goes on to the page that shows it, over as many others as that takes. */
+export function EventRouter({ eventId, authorPubkey, ...road }: EventRouterProps) {
+  const event = useEventById(eventId);
+  if (!event)
+    return (
+      <MissingEvent
+        key={eventId}
+        eventId={eventId}
+        authorPubkey={authorPubkey}
+        hintRelays={road.hintRelays}
+      />
+    );
+
+  const destination = eventDestination(event, road);
+  switch (destination.page) {
+    case "event": {
+      const { page, id, ...onwards } = destination;
+      return <EventRouter eventId={id} {...onwards} />;
+    }
+    case "repository": {
+      const { coordinates, hintRelays, subPath, stargazerPubkey } = destination;
+      const [coordinate] = coordinates;
+      const onwards = { hintRelays, subPath, stargazerPubkey };
+      if (subPath === "" && coordinate) return <CoordinateRedirect coord={coordinate} {...onwards} />;
+      return <RepositoryCoordinateRedirect coords={coordinates} {...onwards} />;
+    }
+    case "application":
+      return <SoftwareApplicationRedirect application={event} hintRelays={road.hintRelays} />;
+    case "release":
+      return <ReleaseEventRedirect release={event} hintRelays={road.hintRelays} />;
+    case "asset":
+      return <ReleaseAssetRedirect asset={event} hintRelays={road.hintRelays} />;
+    case "unsupported":
+      return <UnsupportedEventPage event={road.originalEvent ?? event} relayHints={road.hintRelays} />;
+    case "nowhere":
+      return <NotFoundPage />;
+  }
+}
+
+/** A slow relay must not make "not found" flash by. */
+const PATIENCE_MS = 2000;
+
+function MissingEvent({
+  eventId,
+  authorPubkey,
+  hintRelays,
+}: Pick<EventRouterProps, "eventId" | "authorPubkey" | "hintRelays">) {
+  const search = useEventSearch({ type: "event", id: eventId, authorPubkey }, searchGroups(hintRelays));
+  const [isLate, setLate] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setLate(true), PATIENCE_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  const isOver = search && (search.concludedNotFound || search.deleted || search.vanished);
+  if (search && !search.found && (isLate || isOver))
+    return <EventNotFoundPanel search={search} eventId={eventId} itemLabel="Event" />;
+  return <LoadingMessage message="Fetching event…" />;
+}
+
+function searchGroups(hintRelays: readonly string[]): RelaySearchGroup[] {
+  return [
+    ...(hintRelays.length > 0 ? [{ label: "hint relays", relays$: of(hintRelays) }] : []),
+    { label: "git index", relays$: gitIndexRelaysSetting },
+    { label: "fallback relays", relays$: extraRelaysSetting, deferred: true },
+  ];
+}

@@ -1,0 +1,124 @@
+import { naddrEncode, neventEncode, noteEncode, nprofileEncode, npubEncode } from "nostr-tools/nip19";
+import { expect, it, test } from "vitest";
+import { sampleEvent } from "@/events/sample-event";
+import { toNevent } from "@/links/event-reference";
+import { classifyIdentifier } from "./classify-identifier";
+import { eventDestination } from "./event-destination";
+
+const [ada, id, other] = ["a".repeat(64), "1".repeat(64), "2".repeat(64)];
+const hedge = { kind: 30617, pubkey: ada, identifier: "hedge:row" };
+const relay = "wss://relay.example";
+
+test.each([
+  [
+    naddrEncode({ ...hedge, relays: [relay] }),
+    { type: "repository", pointer: { ...hedge, relays: [relay] } },
+  ],
+  [`30617:${ada}:hedge:row`, { type: "repository", pointer: hedge }],
+  [`30023:${ada}:essay`, { type: "address", pointer: { kind: 30023, pubkey: ada, identifier: "essay" } }],
+  [noteEncode(id), { type: "event", id, relays: [] }],
+  [neventEncode({ id, relays: [relay], author: ada }), { type: "event", id, relays: [relay], author: ada }],
+  [npubEncode(ada), { type: "person", pubkey: ada }],
+  [nprofileEncode({ pubkey: ada }), { type: "person", pubkey: ada }],
+  [ada.toUpperCase(), { type: "person", pubkey: ada }],
+  ["people.example", { type: "name", nip05: "_@people.example" }],
+  ["ada@people.example", { type: "name", nip05: "ada@people.example" }],
+  [npubEncode(ada).slice(0, -1), undefined],
+  ["naddr1nonsense", undefined],
+  ["no-such-page", undefined],
+])("%s is recognised", (text, thing) => {
+  expect(classifyIdentifier(text)).toEqual(thing);
+});
+
+const repository = `30617:${ada}:hedgerow`;
+const onRepository = ["a", repository, "wss://Hedge.example/"];
+const road = { hintRelays: [relay] };
+
+test.each([
+  ["an issue", 1621, [onRepository], {}, (own: string) => `/issues/${own}`],
+  [
+    "a comment's issue",
+    1621,
+    [onRepository],
+    { commentId: id },
+    (own: string) => `/issues/${own}#${id.slice(0, 15)}`,
+  ],
+  ["a pull request", 1618, [onRepository], {}, (own: string) => `/prs/${own}`],
+  [
+    "a patch that follows others",
+    1617,
+    [onRepository, ["e", other]],
+    { commentId: id },
+    (own: string) => `/prs/${toNevent(other, [relay])}/commit/${own}`,
+  ],
+])("%s shows on its repository's page", (_, kind, tags, known, subPath) => {
+  const event = sampleEvent({ kind, tags });
+  expect(eventDestination(event, { ...road, ...known })).toEqual({
+    page: "repository",
+    coordinates: [repository],
+    subPath: subPath(toNevent(event.id, [relay])),
+    hintRelays: ["wss://hedge.example", relay],
+  });
+});
+
+test.each([
+  [
+    "a comment",
+    1111,
+    [
+      ["E", id],
+      ["e", other],
+    ],
+    "own",
+  ],
+  ["a change of a pull request", 1619, [["E", id]], "own"],
+  ["a status", 1630, [["e", id, "", "root"]], "own"],
+  [
+    "a reaction to a comment",
+    7,
+    [
+      ["e", other],
+      ["e", id],
+      ["k", "1111"],
+    ],
+    id,
+  ],
+  [
+    "a reaction to an issue",
+    7,
+    [
+      ["e", id],
+      ["k", "1621"],
+    ],
+    undefined,
+  ],
+])("%s leads over the event it is about", (_, kind, tags, comment) => {
+  const event = sampleEvent({ kind, tags });
+  const commentId = comment === "own" ? event.id : comment;
+  expect(eventDestination(event, road)).toMatchObject({ page: "event", id, ...(commentId && { commentId }) });
+});
+
+it("leads from a star to the repository, also when its announcement has been replaced since", () => {
+  const star = sampleEvent({
+    kind: 7,
+    tags: [
+      ["e", id],
+      ["a", repository],
+      ["k", "30617"],
+    ],
+  });
+  const stargazerPubkey = star.pubkey;
+  expect(eventDestination(star, road)).toMatchObject({ page: "repository", subPath: "", stargazerPubkey });
+  const { tags } = star;
+  const older = { ...star, tags: tags.filter(([name]) => name !== "a") };
+  expect(eventDestination(older, road)).toMatchObject({ page: "event", id, stargazerPubkey });
+});
+
+it("shows what has nothing to do with git as what the visitor opened", () => {
+  const note = sampleEvent({ kind: 1 });
+  const reply = sampleEvent({ kind: 1, tags: [["e", note.id, "", "root"]] });
+  const onwards = eventDestination(reply, road);
+  expect(onwards).toMatchObject({ page: "event", id: note.id, originalEvent: reply });
+  expect(eventDestination(note, road)).toEqual({ page: "unsupported" });
+  expect(eventDestination(sampleEvent({ kind: 1621 }), road)).toEqual({ page: "nowhere" });
+});
