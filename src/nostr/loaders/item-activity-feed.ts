@@ -1,16 +1,20 @@
-import type { NostrEvent } from "applesauce-core/helpers/event";
+import { isFromCache, type NostrEvent } from "applesauce-core/helpers/event";
 import type { Filter } from "applesauce-core/helpers/filter";
 import {
   concat,
   concatMap,
   defer,
   EMPTY,
+  filter,
+  finalize,
+  ignoreElements,
   merge,
   mergeAll,
   mergeMap,
   Observable,
   of,
   Subject,
+  take,
   tap,
 } from "rxjs";
 import { localCacheRequest } from "@/device/local-event-cache";
@@ -21,12 +25,15 @@ import { eventStore } from "../event-store";
 import { relayPool } from "../relay-pool";
 import { ITEM_COMMENT_KINDS, ITEM_ESSENTIAL_KINDS } from "./item-loaders";
 import { RelayTagReader } from "./relay-tag-reader";
+import { beginReadingItem, markItemsRead } from "./unread-items";
 
 const BATCH_SIZE = 200;
 const ITEMS_GATHERED_MS = 100;
 /** The device is asked for each item by itself, which takes a moment of the page's time. */
 const READ_AT_ONCE = 50;
 const DELETIONS_GATHERED_MS = 2000;
+/** Items are shown without their statuses when no relay has told those by then. */
+const LONGEST_UNREAD_MS = 4000;
 
 const essentialsOf = (ids: string[]): Filter => ({ "#e": ids, kinds: ITEM_ESSENTIAL_KINDS });
 const commentsOf = (ids: string[]): Filter => ({ "#E": ids, kinds: ITEM_COMMENT_KINDS });
@@ -36,6 +43,12 @@ const intoStore = mergeMap((event: NostrEvent) => {
   const held = eventStore.add(event);
   return held ? of(held) : EMPTY;
 });
+
+/** An earlier visit has seen the item, and with it what was said about it by then. */
+function wasOnDevice(itemId: string): boolean {
+  const item = eventStore.getEvent(itemId);
+  return item !== undefined && isFromCache(item);
+}
 
 /**
  * The activity of all items of a repository, thousands of them, as one stream. Whoever needs one item's takes it from
@@ -58,17 +71,20 @@ export class ItemActivityFeed {
           readDevice([essentialsOf(ids), commentsOf(ids)]),
           defer(() => {
             for (const id of ids) this.#askRelays(id);
+            markItemsRead(ids.filter(wasOnDevice));
+            setTimeout(() => markItemsRead(ids), LONGEST_UNREAD_MS);
             return EMPTY;
           }),
         ),
       ),
     ),
-  );
+  ).pipe(finalize(() => markItemsRead(this.#waiting.keys())));
 
   /** Loads what belongs to the item, once on each relay; their addresses are in normal form. */
   load(itemId: string, relays: Iterable<string>): void {
     if (!this.#waiting.has(itemId)) {
       this.#waiting.set(itemId, new Set(relays));
+      beginReadingItem(itemId);
       this.#items$.next(itemId);
       return;
     }
@@ -107,8 +123,15 @@ class RelayActivity {
     const ofItems = this.#items$.pipe(
       gather(ITEMS_GATHERED_MS, BATCH_SIZE),
       mergeMap((ids) => {
-        const found = essentials.read(ids).events.pipe(intoStore, tap(this.#lookForDeletion));
-        return merge(found, comments.read(ids).events.pipe(intoStore));
+        const { events, progress$ } = essentials.read(ids);
+        const answer = progress$.pipe(
+          filter((progress) => progress === "settle"),
+          take(1),
+          tap(() => markItemsRead(ids)),
+          ignoreElements(),
+        );
+        const found = events.pipe(intoStore, tap(this.#lookForDeletion));
+        return merge(answer, found, comments.read(ids).events.pipe(intoStore));
       }),
     );
     const deletionsFound = this.#found$.pipe(

@@ -1,6 +1,16 @@
 import type { IEventStore, Model } from "applesauce-core/event-store";
 import type { NostrEvent } from "nostr-tools/pure";
-import { combineLatest, distinctUntilChanged, filter, map, Observable, of, startWith, switchMap } from "rxjs";
+import {
+  combineLatest,
+  distinctUntilChanged,
+  filter,
+  map,
+  merge,
+  Observable,
+  of,
+  startWith,
+  switchMap,
+} from "rxjs";
 import { type RoleHistory, roleHistoryKey } from "@/events/authority/role-history";
 import { coordinatePubkey, parseRepoCoordinateParts } from "@/events/coordinates";
 import {
@@ -29,6 +39,7 @@ import {
 import { workInSlices } from "@/lib/hand-back-thread";
 import { compareEventsByTime } from "@/lib/newest-first";
 import { sameStringList } from "@/lib/sets";
+import { isItemUnread, itemsRead$ } from "@/nostr/loaders/unread-items";
 import { deletionsBy } from "../finding/deletions-by-author";
 import { RepositoryModel } from "../finding/repository-model";
 import { synchronous } from "../synchronous-store";
@@ -105,7 +116,8 @@ function watchItems<Summary extends ItemSummary>(
         while (ids.length > 0 && !subscriber.closed) {
           const batch = ids.splice(-SUMMARIZED_AT_ONCE);
           for (const id of batch) if (!roots.has(id)) summaries.delete(id);
-          const present = batch.flatMap((id) => roots.get(id) ?? []);
+          const readable = batch.filter((id) => summaries.has(id) || !isItemUnread(id));
+          const present = readable.flatMap((id) => roots.get(id) ?? []);
           for (const summary of summarize(present, relatedEvents(store, present), authorised))
             if (roots.has(summary.id)) summaries.set(summary.id, summary);
           yield;
@@ -118,7 +130,8 @@ function watchItems<Summary extends ItemSummary>(
         await workInSlices(summarizeOutdated());
         isRunning = false;
         if (subscriber.closed) return;
-        subscriber.next([...summaries.values()].sort((a, b) => b.lastActivityAt - a.lastActivityAt));
+        if (summaries.size > 0 || roots.size === 0)
+          subscriber.next([...summaries.values()].sort((a, b) => b.lastActivityAt - a.lastActivityAt));
         if (outdated.size > 0) nextRun = setTimeout(run, CHANGES_GATHERED_MS);
       }
 
@@ -135,7 +148,8 @@ function watchItems<Summary extends ItemSummary>(
         }),
       );
       subscriber.add(store.remove$.subscribe(({ id }) => roots.delete(id) && update(id)));
-      subscriber.add(itemEventsOf(store).changed$.subscribe((id) => roots.has(id) && update(id)));
+      const changed$ = merge(itemEventsOf(store).changed$, itemsRead$);
+      subscriber.add(changed$.subscribe((id) => roots.has(id) && update(id)));
       subscriber.add(() => clearTimeout(nextRun));
       void run();
     });
