@@ -174,8 +174,9 @@ function followItems(
           (coordinate) => !coordinates.has(coordinate),
         );
         for (const coordinate of joining) coordinates.add(coordinate);
+        const items = joining.flatMap((coordinate) => itemRootsChunk(coordinate).filters);
         return concat(
-          readDevice(joining.flatMap((coordinate) => itemRootsChunk(coordinate).filters)),
+          items.length > 0 ? readDevice(items) : EMPTY,
           defer(() => {
             additions$.next(chunk);
             return EMPTY;

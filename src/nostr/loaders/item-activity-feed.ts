@@ -6,7 +6,6 @@ import {
   defer,
   EMPTY,
   filter,
-  finalize,
   ignoreElements,
   merge,
   mergeAll,
@@ -78,7 +77,7 @@ export class ItemActivityFeed {
         ),
       ),
     ),
-  ).pipe(finalize(() => markItemsRead(this.#waiting.keys())));
+  );
 
   /** Loads what belongs to the item, once on each relay; their addresses are in normal form. */
   load(itemId: string, relays: Iterable<string>): void {
