@@ -31,6 +31,15 @@ export const journeys: Journeys = {
     );
   },
 
+  "a name on the Namecoin chain leads to its holder's repository": async ({ world, visitor }) => {
+    world.namecoin.register("d/hedges", { nostr: { names: { ada: ada.pubkey } } });
+    const page = await visitor();
+    await page.goto("/ada@hedges.bit/hedgerow");
+    await page.getByRole("link", { name: "LICENSE" }).waitFor();
+    await page.goto("/ada@fences.bit/hedgerow");
+    await page.getByRole("heading", { name: "Identity not found" }).waitFor();
+  },
+
   "what leads nowhere says so": async ({ world, visitor }) => {
     const note = ada.sign({ kind: 1, content: "Good morning" });
     world.relay("wss://index.brambleport.example").publish(note);

@@ -4,6 +4,7 @@ import type * as shippedServices from "../src/device/built-in-services";
 import { BlossomServer } from "./blossom-server";
 import { CorsProxy } from "./cors-proxy";
 import type { Door } from "./doors";
+import { ElectrumxServer } from "./electrumx-server";
 import { GitHost } from "./git-host";
 import { GraspServer } from "./grasp-server";
 import type { Host } from "./host";
@@ -32,6 +33,8 @@ export class World {
   readonly gitHost: GitHost;
   readonly blossomServers: readonly BlossomServer[];
   readonly names = new NameServer();
+  /** What every server that the client asks for ".bit" names says. */
+  readonly namecoin = new ElectrumxServer();
   readonly corsProxy: CorsProxy;
   private readonly reach: Reach;
 
@@ -50,6 +53,7 @@ export class World {
       this.add(origin, new BlossomServer(origin, this.reach)),
     );
     this.add(this.origin("people"), this.names);
+    for (const { host } of services.DEFAULT_ELECTRUMX_SERVERS) this.add(host, this.namecoin);
     const scheme = door.kind === "tls" ? "https" : "http";
     this.corsProxy = this.add(services.CORS_PROXY_URL, new CorsProxy(scheme, this.reach));
     const relays = [

@@ -1,6 +1,7 @@
 import { useEffect, useReducer, useState } from "react";
 import { type RecoveryState, type RetryPolicy, useAutoRetry } from "@/ui/feedback/use-auto-retry";
-import { isNamecoinIdentifier, type NamecoinLookupResult, resolveNamecoinLazily } from "./namecoin-look-up";
+import { isNamecoinIdentifier, type NamecoinLookupResult } from "./namecoin-identifier";
+import { resolveNamecoinLazily } from "./namecoin-look-up";
 
 export interface NamecoinQueryState {
   isNamecoinQuery: boolean;

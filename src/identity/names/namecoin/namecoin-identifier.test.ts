@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { isNamecoinIdentifier, parseIdentifier } from "./namecoin-look-up";
+import { isNamecoinIdentifier, parseIdentifier } from "./namecoin-identifier";
 
 test.each([
   [" Shop.BIT ", "d/shop", "_", true],
