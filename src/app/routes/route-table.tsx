@@ -1,28 +1,21 @@
-import { lazy } from "react";
 import { Route, Routes } from "react-router";
 import { LazyPart, useLazyPart } from "@/ui/lazy-part";
 import { PageToCome } from "@/ui/page-to-come";
 import { DOCS_REDIRECTS, DocsMovedPage } from "./docs-redirects";
 import { LegacyRedirects } from "./legacy-redirects";
 
-const OutboxPage = lazy(async () => ({
-  default: (await import("@/discovery/about/outbox-page")).OutboxPage,
-}));
-
 const landingPage = new LazyPart(async () => (await import("@/discovery/home/landing-page")).LandingPage);
-
-function LandingRoute() {
-  const LandingPage = useLazyPart(landingPage);
-  return LandingPage ? <LandingPage /> : <div className="min-h-dvh" />;
-}
-
+const settingsPage = new LazyPart(
+  async () => (await import("@/discovery/settings/settings-page")).SettingsPage,
+);
+const outboxPage = new LazyPart(async () => (await import("@/discovery/about/outbox-page")).OutboxPage);
 const identifierPage = new LazyPart(
   async () => (await import("@/discovery/identifier-router/nip19-page")).Nip19Page,
 );
 
-function IdentifierRoute() {
-  const IdentifierPage = useLazyPart(identifierPage);
-  return IdentifierPage ? <IdentifierPage /> : <div className="min-h-dvh" />;
+function LazyPage({ part }: { part: LazyPart<object> }) {
+  const Page = useLazyPart(part);
+  return Page ? <Page /> : <div className="min-h-dvh" />;
 }
 
 /** Fetches the page of an address while the client is still starting. */
@@ -33,11 +26,11 @@ export function preloadPage(pathname: string): void {
 export function AppRoutes() {
   return (
     <Routes>
-      <Route path="/" element={<LandingRoute />} />
-      <Route path="/landing" element={<LandingRoute />} />
+      <Route path="/" element={<LazyPage part={landingPage} />} />
+      <Route path="/landing" element={<LazyPage part={landingPage} />} />
       <Route path="/search" element={<PageToCome title="Browse repositories" />} />
-      <Route path="/settings" element={<PageToCome title="Settings" />} />
-      <Route path="/outbox" element={<OutboxPage />} />
+      <Route path="/settings" element={<LazyPage part={settingsPage} />} />
+      <Route path="/outbox" element={<LazyPage part={outboxPage} />} />
       <Route path="/notifications/diagnostics" element={<PageToCome title="Notification versions" />} />
       <Route path="/notifications" element={<PageToCome title="Notifications" />} />
       {DOCS_REDIRECTS.map(({ path, ...redirect }) => (
@@ -48,7 +41,7 @@ export function AppRoutes() {
       <Route path="/relay/:relaySegment" element={<PageToCome title="Relay" />} />
       <Route path="/coordinator/:coordinatorIdentifier" element={<PageToCome title="CI coordinator" />} />
       <Route path="/provider/:providerIdentifier" element={<PageToCome title="CI provider" />} />
-      <Route path="/:nip19" element={<IdentifierRoute />} />
+      <Route path="/:nip19" element={<LazyPage part={identifierPage} />} />
       <Route path="/*" element={<LegacyRedirects />} />
     </Routes>
   );

@@ -11,63 +11,55 @@ import { WalletPairingPanel } from "@/identity/wallet/wallet-pairing-panel";
 import { hasWebLnProvider } from "@/identity/wallet/web-ln";
 import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
-import { Card, CardContent, CardDescription, CardHeader, CardTitle } from "@/ui/controls/card";
 import { Textarea } from "@/ui/controls/textarea";
 import { ToggleGroup, ToggleGroupItem } from "@/ui/controls/toggle-group";
+import { SettingsSection } from "./settings-section";
 
 export function LightningWalletSection() {
   const stored = use$(nwcConnectionSetting);
   const wallet = use$(walletConnection);
   const [isEditing, setEditing] = useState(false);
   return (
-    <Card>
-      <CardHeader>
-        <CardTitle className="flex items-center gap-2">
-          <Zap aria-hidden className="size-4 text-accent" />
-          Lightning Wallet
-        </CardTitle>
-        <CardDescription>
-          Configure a wallet to zap PRs, issues, and other users. WebLN is detected automatically; Nostr
-          Wallet Connect (NIP-47) requires a connection string from your wallet.
-        </CardDescription>
-      </CardHeader>
-      <CardContent className="space-y-6">
-        <WebLnBox />
-        <div className="space-y-3">
-          <div className="flex flex-wrap items-center gap-2">
-            <h4 className="mr-auto font-semibold">Nostr Wallet Connect</h4>
-            {stored && !isEditing && (
-              <>
-                <Button variant="outline" onClick={() => setEditing(true)}>
-                  Edit
-                </Button>
-                <Button variant="outline" onClick={clearNwcConnection}>
-                  Disconnect
-                </Button>
-              </>
-            )}
-            {stored && isEditing && (
-              <Button variant="outline" onClick={() => setEditing(false)}>
-                Cancel
+    <SettingsSection
+      icon={Zap}
+      title="Lightning Wallet"
+      description="Configure a wallet to zap PRs, issues, and other users. WebLN is detected automatically; Nostr Wallet Connect (NIP-47) requires a connection string from your wallet."
+    >
+      <WebLnBox />
+      <div className="space-y-3">
+        <div className="flex flex-wrap items-center gap-2">
+          <h3 className="mr-auto font-semibold">Nostr Wallet Connect</h3>
+          {stored && !isEditing && (
+            <>
+              <Button variant="outline" onClick={() => setEditing(true)}>
+                Edit
               </Button>
-            )}
-          </div>
-          {stored && !isEditing ? (
-            <div className="rounded-md border p-3">
-              <p className="flex items-center gap-2">
-                <Badge variant="secondary">Connected</Badge>
-                {wallet?.service && <code className="font-mono text-xs">{wallet.service.slice(0, 12)}…</code>}
-              </p>
-              <p className="mt-2 text-sm text-muted">
-                A wallet connection string is saved. Click Edit to replace it or Disconnect to remove it.
-              </p>
-            </div>
-          ) : (
-            <WalletEntry onSaved={() => setEditing(false)} />
+              <Button variant="outline" onClick={clearNwcConnection}>
+                Disconnect
+              </Button>
+            </>
+          )}
+          {stored && isEditing && (
+            <Button variant="outline" onClick={() => setEditing(false)}>
+              Cancel
+            </Button>
           )}
         </div>
-      </CardContent>
-    </Card>
+        {stored && !isEditing ? (
+          <div className="rounded-md border p-3">
+            <p className="flex items-center gap-2">
+              <Badge variant="secondary">Connected</Badge>
+              {wallet?.service && <code className="font-mono text-xs">{wallet.service.slice(0, 12)}…</code>}
+            </p>
+            <p className="mt-2 text-sm text-muted">
+              A wallet connection string is saved. Click Edit to replace it or Disconnect to remove it.
+            </p>
+          </div>
+        ) : (
+          <WalletEntry onSaved={() => setEditing(false)} />
+        )}
+      </div>
+    </SettingsSection>
   );
 }
 

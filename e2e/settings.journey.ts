@@ -1,0 +1,67 @@
+import assert from "node:assert/strict";
+import { person } from "../world/people";
+import { Wallet } from "../world/wallet";
+import { expectAccessible } from "./accessibility";
+import { ExtensionSigner } from "./extension-signer";
+import { eventually, type Journeys } from "./journey";
+import { signIn } from "./sign-in";
+
+const walletRelay = "wss://relay.getalby.com/v1";
+
+export const journeys: Journeys = {
+  "a wallet pairs by code or by string, stays connected, and its secret can't be read": async ({
+    world,
+    visitor,
+  }) => {
+    const wallet = new Wallet("of ada", world.relay(walletRelay), walletRelay);
+    const page = await visitor();
+    await page.goto("/settings");
+    await expectAccessible(page);
+    const offer = page.getByRole("link", { name: "Open in wallet app" }).last();
+    wallet.accept((await offer.getAttribute("href")) ?? "");
+    await page.getByText("Connected", { exact: true }).waitFor();
+    await page.getByText(wallet.pubkey.slice(0, 12)).waitFor();
+
+    await page.reload();
+    await page.getByText(wallet.pubkey.slice(0, 12)).waitFor();
+    const stored = await page.evaluate(() => JSON.stringify({ ...localStorage }));
+    assert(stored.includes("nwcConnection") && !stored.includes("walletconnect"));
+    await page.getByRole("button", { name: "Disconnect" }).click();
+    await page.getByRole("radio", { name: "Paste URI" }).click();
+    const field = page.getByRole("textbox", { name: "Connection string" });
+    await field.fill("nostr+walletconnect://nobody");
+    await page.getByRole("button", { name: "Save" }).click();
+    await page.getByRole("alert").waitFor();
+    await field.fill(wallet.connectionString);
+    await page.getByRole("button", { name: "Save" }).click();
+    await page.getByText(wallet.pubkey.slice(0, 12)).waitFor();
+  },
+
+  "relays of the device and of the person's own list change at once and stay": async ({ world, visitor }) => {
+    const ada = person("ada");
+    const page = await visitor({ extension: new ExtensionSigner(ada), phone: true });
+    await signIn(page);
+    await page.goto("/settings");
+    const fallback = page.getByRole("region", { name: "Fallback Relays" });
+    await fallback.getByRole("textbox").fill("relay.new.example");
+    await fallback.getByRole("button", { name: "Add" }).click();
+    await fallback.getByText("wss://relay.new.example", { exact: true }).waitFor();
+
+    const outbox = page.getByRole("region", { name: "Outbox Relays" });
+    await outbox.getByRole("textbox").fill("https://outbox.new.example/");
+    await outbox.getByRole("button", { name: "Add" }).click();
+    await outbox.getByText("wss://outbox.new.example", { exact: true }).waitFor();
+    await eventually(() => {
+      const [list] = world
+        .relay("wss://purplepag.es")
+        .stored.query([{ kinds: [10002], authors: [ada.pubkey] }]);
+      assert(list?.tags.some(([name, url]) => name === "r" && url?.startsWith("wss://outbox.new.example")));
+    });
+
+    await page.reload();
+    await fallback.getByText("wss://relay.new.example", { exact: true }).waitFor();
+    await fallback.getByRole("button", { name: "Reset" }).click();
+    await fallback.getByText("wss://relay.new.example", { exact: true }).waitFor({ state: "detached" });
+    await expectAccessible(page);
+  },
+};

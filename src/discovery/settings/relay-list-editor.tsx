@@ -1,0 +1,138 @@
+import { use$ } from "applesauce-react/hooks";
+import { Server, Trash2, Wifi, WifiOff } from "lucide-react";
+import { type FormEvent, useId, useState } from "react";
+import { isHttpUrl } from "@/lib/safe-url";
+import { relayPool } from "@/nostr/relay-pool";
+import { Button } from "@/ui/controls/button";
+import { Input } from "@/ui/controls/input";
+import { relayUrlFromText, relayWebAddress } from "./relay-address";
+
+interface RelayListEditorProps {
+  /** What the list is, for those who can't see where it stands. */
+  label: string;
+  relays: readonly string[];
+  onAdd: (relay: string) => Promise<void> | void;
+  onRemove: (relay: string) => Promise<void> | void;
+}
+
+export function RelayListEditor({ label, relays, onAdd, onRemove }: RelayListEditorProps) {
+  return (
+    <div className="space-y-3">
+      {relays.length > 0 && (
+        <ul aria-label={label} className="divide-y rounded-md border">
+          {relays.map((relay) => (
+            <RelayListRow key={relay} relay={relay} onRemove={() => onRemove(relay)} />
+          ))}
+        </ul>
+      )}
+      <AddRelayForm label={`Add to ${label}`} onAdd={onAdd} />
+    </div>
+  );
+}
+
+interface RelayListRowProps {
+  relay: string;
+  onRemove: () => Promise<void> | void;
+}
+
+function RelayListRow({ relay, onRemove }: RelayListRowProps) {
+  const isConnected = use$(relayPool.relay(relay).connected$);
+  const [isRemoving, setRemoving] = useState(false);
+  const connection = isConnected ? "Connected" : "Disconnected";
+  const remove = async () => {
+    setRemoving(true);
+    await onRemove();
+    setRemoving(false);
+  };
+  return (
+    <li className="flex min-h-10 items-center gap-3 px-3 py-1">
+      <a
+        href={relayWebAddress(relay)}
+        target="_blank"
+        rel="noreferrer"
+        title="Open in new tab"
+        aria-label={`Open ${relay} in a new tab`}
+        className="touch-target shrink-0"
+      >
+        <RelayIcon relay={relay} />
+      </a>
+      <code title={relay} className="min-w-0 flex-1 truncate font-mono text-sm">
+        {relay}
+      </code>
+      <span title={connection} className="max-md:hidden">
+        {isConnected ? (
+          <Wifi aria-hidden className="size-4 text-open" />
+        ) : (
+          <WifiOff aria-hidden className="size-4 text-muted" />
+        )}
+        <span className="sr-only">{connection}</span>
+      </span>
+      <Button
+        variant="ghost"
+        size="sm"
+        aria-label={`Remove ${relay}`}
+        busy={isRemoving}
+        onClick={remove}
+        className="text-danger"
+      >
+        <Trash2 aria-hidden />
+        <span className="max-md:hidden">Remove</span>
+      </Button>
+    </li>
+  );
+}
+
+function RelayIcon({ relay }: { relay: string }) {
+  const icon = use$(relayPool.relay(relay).icon$);
+  const [broken, setBroken] = useState<string>();
+  if (!icon || icon === broken || !isHttpUrl(icon))
+    return <Server aria-hidden className="size-5 text-muted" />;
+  return (
+    <img src={icon} alt="" loading="lazy" className="size-5 rounded-sm" onError={() => setBroken(icon)} />
+  );
+}
+
+function AddRelayForm({ label, onAdd }: { label: string; onAdd: (relay: string) => Promise<void> | void }) {
+  const errorId = useId();
+  const [text, setText] = useState("");
+  const [isAdding, setAdding] = useState(false);
+  const [isNoRelay, setNoRelay] = useState(false);
+  const add = async (event: FormEvent) => {
+    event.preventDefault();
+    const relay = relayUrlFromText(text);
+    setNoRelay(!relay);
+    if (!relay) return;
+    setAdding(true);
+    await onAdd(relay);
+    setAdding(false);
+    setText("");
+  };
+  return (
+    <form onSubmit={add}>
+      <div className="flex gap-2">
+        <Input
+          aria-label={label}
+          aria-invalid={isNoRelay}
+          aria-describedby={isNoRelay ? errorId : undefined}
+          placeholder="wss://relay.example.com"
+          autoCapitalize="off"
+          spellCheck={false}
+          disabled={isAdding}
+          value={text}
+          onChange={(event) => {
+            setText(event.target.value);
+            setNoRelay(false);
+          }}
+        />
+        <Button type="submit" variant="outline" busy={isAdding} disabled={text.trim() === ""}>
+          Add
+        </Button>
+      </div>
+      {isNoRelay && (
+        <p id={errorId} role="alert" className="mt-1 text-sm text-danger">
+          That is no relay address.
+        </p>
+      )}
+    </form>
+  );
+}

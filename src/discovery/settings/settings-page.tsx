@@ -1,0 +1,28 @@
+import { PageHead } from "@/ui/page-head";
+import {
+  FallbackRelaysSection,
+  LookupRelaysSection,
+  RemoteSignerRelaysSection,
+} from "./device-relay-sections";
+import { EventFetchingStrategySection } from "./event-fetching-strategy-section";
+import { LightningWalletSection } from "./lightning-wallet-section";
+import { InboxRelaysSection, OutboxRelaysSection } from "./personal-relay-sections";
+
+export function SettingsPage() {
+  return (
+    <div className="mx-auto flex max-w-3xl flex-col gap-4 px-4 py-6">
+      <PageHead title="Settings" description="Manage relay configurations and application settings." />
+      <div>
+        <h1 className="text-xl font-semibold">Settings</h1>
+        <p className="text-muted">Manage your relay configurations for the application.</p>
+      </div>
+      <EventFetchingStrategySection />
+      <LightningWalletSection />
+      <LookupRelaysSection />
+      <RemoteSignerRelaysSection />
+      <OutboxRelaysSection />
+      <InboxRelaysSection />
+      <FallbackRelaysSection />
+    </div>
+  );
+}
