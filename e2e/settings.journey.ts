@@ -64,4 +64,35 @@ export const journeys: Journeys = {
     await fallback.getByText("wss://relay.new.example", { exact: true }).waitFor({ state: "detached" });
     await expectAccessible(page);
   },
+
+  "the servers for public and private repositories are kept in lists of their own": async ({
+    world,
+    visitor,
+  }) => {
+    const grace = person("grace");
+    const index = world.relay("wss://index.brambleport.example");
+    const listOf = (kind: number) => index.stored.query([{ kinds: [kind], authors: [grace.pubkey] }])[0];
+    const page = await visitor({ extension: new ExtensionSigner(grace) });
+    await signIn(page);
+    await page.goto("/settings#private-git-services");
+
+    const grasp = page.getByRole("region", { name: "GRASP servers" });
+    await grasp.getByRole("textbox").fill("members-only.example");
+    await grasp.getByText("Server supports GRASP-01").waitFor();
+    await grasp.getByRole("button", { name: "Add GRASP server" }).click();
+    await grasp.getByText("new", { exact: true }).waitFor();
+    await grasp.getByRole("button", { name: "Save", exact: true }).click();
+    await eventually(() =>
+      assert(listOf(10317)?.tags.some(([name, url]) => name === "g" && url === "wss://members-only.example")),
+    );
+
+    const services = page.getByRole("region", { name: "Private Git services" });
+    await services.getByRole("textbox").fill("https://members-only.example");
+    await services.getByRole("button", { name: "Add private Git service" }).click();
+    await services.getByRole("button", { name: "Save encrypted list" }).click();
+    await page.getByText("Private Git service list updated").first().waitFor();
+    await page.reload();
+    await services.getByText("wss://members-only.example").waitFor();
+    await expectAccessible(page);
+  },
 };

@@ -1,3 +1,5 @@
+import { useEffect } from "react";
+import { useLocation } from "react-router";
 import { PageHead } from "@/ui/page-head";
 import {
   FallbackRelaysSection,
@@ -5,10 +7,16 @@ import {
   RemoteSignerRelaysSection,
 } from "./device-relay-sections";
 import { EventFetchingStrategySection } from "./event-fetching-strategy-section";
+import { GraspServersSection } from "./grasp-servers-section";
 import { LightningWalletSection } from "./lightning-wallet-section";
 import { InboxRelaysSection, OutboxRelaysSection } from "./personal-relay-sections";
+import { PrivateGitServicesSection } from "./private-git-services-section";
 
 export function SettingsPage() {
+  const { hash } = useLocation();
+  useEffect(() => {
+    if (hash === "#private-git-services") document.getElementById(hash.slice(1))?.scrollIntoView();
+  }, [hash]);
   return (
     <div className="mx-auto flex max-w-3xl flex-col gap-4 px-4 py-6">
       <PageHead title="Settings" description="Manage relay configurations and application settings." />
@@ -18,6 +26,8 @@ export function SettingsPage() {
       </div>
       <EventFetchingStrategySection />
       <LightningWalletSection />
+      <GraspServersSection />
+      <PrivateGitServicesSection />
       <LookupRelaysSection />
       <RemoteSignerRelaysSection />
       <OutboxRelaysSection />
