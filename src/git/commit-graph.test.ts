@@ -92,10 +92,20 @@ test("an ancestor of a common commit is no merge base, however near it is", () =
 });
 
 test("histories that are too short give no comparison instead of a wrong one", () => {
-  const line = Array.from({ length: 30 }, (_, i) => commit(`c${i}`, `c${i + 1}`));
-  const side = Array.from({ length: 30 }, (_, i) => commit(`d${i}`, i === 29 ? "c25" : `d${i + 1}`));
-  expect(buildCommitComparison("c0", "d0", line.slice(0, 15), side.slice(0, 15))).toBeUndefined();
-  expect(buildCommitComparison("c0", "d0", line, side)).toMatchObject({ mergeBaseId: "c25" });
+  // The names hold the times: "c99" is the newest.
+  const line = Array.from({ length: 30 }, (_, i) => commit(`c${99 - i}`, `c${98 - i}`));
+  const side = Array.from({ length: 30 }, (_, i) => commit(`d${99 - i}`, i === 29 ? "c74" : `d${98 - i}`));
+  expect(buildCommitComparison("c99", "d99", line.slice(0, 15), side.slice(0, 15))).toBeUndefined();
+  expect(buildCommitComparison("c99", "d99", line, side)).toMatchObject({ mergeBaseId: "c74" });
+
+  // "c1" seems to be on one side only, until "c2" turns out to stand on it.
+  const [base, head] = [[commit("c8", "c5", "c1"), commit("c1")], [commit("c9", "c5")]];
+  const shared = [commit("c5", "c2")];
+  expect(buildCommitComparison("c8", "c9", [...base, ...shared], [...head, ...shared])).toBeUndefined();
+  shared.push(commit("c2", "c1"));
+  expect(
+    buildCommitComparison("c8", "c9", [...base, ...shared], [...head, ...shared])?.baseOnlyCommits,
+  ).toEqual([base[0]]);
   expect([200, 5000, 10].map(compareHistoryDepths)).toEqual([[15, 60, 200], [15, 60, 240, 960, 5000], [10]]);
 });
 

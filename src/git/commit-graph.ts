@@ -59,53 +59,49 @@ export function findMergeBaseInHistories(
   return nearest;
 }
 
-/** The commits that only the first side has, newest first; undefined when the histories are too short to tell. */
-export function collectExclusiveCommits(
-  start: string,
-  mergeBase: string,
-  ownHistory: readonly GitCommit[],
-  otherHistory: readonly GitCommit[],
-): GitCommit[] | undefined {
-  if (start === mergeBase) return [];
-  const commits = byHash(ownHistory, otherHistory);
-  const others = byHash(otherHistory);
-  const stops = new Set(ownHistory.map(({ hash }) => hash).filter((hash) => others.has(hash))).add(mergeBase);
-  const visited = new Map<string, GitCommit>();
-  const stack = [start];
-  for (let id = stack.pop(); id !== undefined; id = stack.pop()) {
-    if (stops.has(id) || visited.has(id)) continue;
-    const commit = commits.get(id);
-    if (!commit) return undefined;
-    visited.set(id, commit);
-    stack.push(...commit.parents);
-  }
-  return [...visited.values()].sort((a, b) => commitTimestamp(b) - commitTimestamp(a));
+/**
+ * Whether commits that none of the histories holds could still change what they say: one of them may lead back to a
+ * commit that only one side seems to have, or to the merge base. A commit is never newer than those that stand on it.
+ */
+function mayBeChangedByOlderHistory(
+  commits: ReadonlyMap<string, GitCommit>,
+  decided: readonly (GitCommit | undefined)[],
+): boolean {
+  const oldestDecided = Math.min(...decided.map((commit) => (commit ? commitTimestamp(commit) : 0)));
+  return [...commits.values()].some(
+    (commit) =>
+      commitTimestamp(commit) >= oldestDecided && commit.parents.some((parent) => !commits.has(parent)),
+  );
 }
 
-/** Undefined when the histories are too short to compare the two commits. */
+/**
+ * Undefined when the histories are too short to compare the two commits. With `acceptDoubt` they may also be too
+ * short to be sure that a commit of one side is not in the other one too.
+ */
 export function buildCommitComparison(
   base: string,
   head: string,
   baseHistory: readonly GitCommit[],
   headHistory: readonly GitCommit[],
+  acceptDoubt = false,
 ): CommitComparison | undefined {
   const mergeBaseId = findMergeBaseInHistories(base, head, baseHistory, headHistory);
   const commits = byHash(baseHistory, headHistory);
   const baseCommit = commits.get(base);
   const headCommit = commits.get(head);
   if (!mergeBaseId || !baseCommit || !headCommit) return undefined;
-  const baseSide = collectExclusiveCommits(base, mergeBaseId, baseHistory, headHistory);
-  const headSide = collectExclusiveCommits(head, mergeBaseId, headHistory, baseHistory);
-  if (!baseSide || !headSide) return undefined;
-  const onBase = byHash(baseSide);
-  const onHead = byHash(headSide);
-  return {
-    mergeBaseId,
-    baseCommit,
-    headCommit,
-    baseOnlyCommits: baseSide.filter(({ hash }) => !onHead.has(hash)),
-    headOnlyCommits: headSide.filter(({ hash }) => !onBase.has(hash)),
-  };
+  const inBase = commitDistances(base, commits);
+  const inHead = commitDistances(head, commits);
+  const baseOnly = [...inBase.keys()].filter((id) => !inHead.has(id));
+  const headOnly = [...inHead.keys()].filter((id) => !inBase.has(id));
+  const commitsOf = (ids: readonly string[]) =>
+    ids.flatMap((id) => commits.get(id) ?? []).sort((a, b) => commitTimestamp(b) - commitTimestamp(a));
+  const baseOnlyCommits = commitsOf(baseOnly);
+  const headOnlyCommits = commitsOf(headOnly);
+  if (baseOnlyCommits.length < baseOnly.length || headOnlyCommits.length < headOnly.length) return undefined;
+  const decided = [...baseOnlyCommits, ...headOnlyCommits, commits.get(mergeBaseId)];
+  if (!acceptDoubt && mayBeChangedByOlderHistory(commits, decided)) return undefined;
+  return { mergeBaseId, baseCommit, headCommit, baseOnlyCommits, headOnlyCommits };
 }
 
 const COMPARE_HISTORY_DEPTHS = [15, 60, 240, 960];

@@ -1,10 +1,5 @@
 import { expect, it } from "vitest";
-import {
-  aheadBehindText,
-  refMatchesSelection,
-  refSelectorValue,
-  sortBranchesForCompare,
-} from "./compare-refs";
+import { aheadBehindText, refMatchesSelection, refSelectorValue } from "./compare-refs";
 
 it.each([
   [0, 0, "These refs point to the same commit."],
@@ -32,28 +27,4 @@ it("names a ref in full only where its short name means another one", () => {
   expect(meant("refs/tags/stable")).toEqual([tag]);
   expect(meant("refs/tags/v1")).toEqual([release]);
   expect(meant("HEAD")).toEqual([]);
-});
-
-it("lists branches by what is left to do with them", () => {
-  const branches = ["unrelated", "unknown", "diverged", "ahead", "same", "merged", "main", "also-merged"].map(
-    (name) => ({ name, isDefault: name === "main" }),
-  );
-  const divergences = new Map([
-    ["refs/heads/unrelated", { noMergeBase: true }],
-    ["refs/heads/diverged", { ahead: 2, behind: 1 }],
-    ["refs/heads/ahead", { ahead: 2, behind: 0 }],
-    ["refs/heads/same", { ahead: 0, behind: 0 }],
-    ["refs/heads/merged", { ahead: 0, behind: 3 }],
-    ["refs/heads/also-merged", { ahead: 0, behind: 9 }],
-  ]);
-  expect(sortBranchesForCompare(branches, divergences).map(({ name }) => name)).toEqual([
-    "main",
-    "also-merged",
-    "merged",
-    "same",
-    "ahead",
-    "diverged",
-    "unknown",
-    "unrelated",
-  ]);
 });

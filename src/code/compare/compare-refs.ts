@@ -1,37 +1,5 @@
 import type { RefListItem } from "../refs/ref-list";
 
-const inLocalOrder = new Intl.Collator();
-
-/** How far a branch and the default branch have moved apart, as far as that is known. */
-interface Divergence {
-  ahead?: number | undefined;
-  behind?: number | undefined;
-  noMergeBase?: boolean;
-}
-
-/** Branches that can be deleted come before those that can be merged, and those before the ones that need work. */
-function divergenceRank(divergence: Divergence | undefined): number {
-  if (divergence?.noMergeBase) return 5;
-  const { ahead, behind } = divergence ?? {};
-  if (ahead === undefined || behind === undefined) return 4;
-  if (ahead === 0) return behind > 0 ? 0 : 1;
-  return behind === 0 ? 2 : 3;
-}
-
-/** The default branch first. The divergences are keyed by full names: "refs/heads/main". */
-export function sortBranchesForCompare<Branch extends Pick<RefListItem, "name" | "isDefault">>(
-  branches: readonly Branch[],
-  divergences: ReadonlyMap<string, Divergence>,
-): Branch[] {
-  const rankOf = ({ name }: Branch) => divergenceRank(divergences.get(`refs/heads/${name}`));
-  return [...branches].sort(
-    (a, b) =>
-      Number(b.isDefault) - Number(a.isDefault) ||
-      rankOf(a) - rankOf(b) ||
-      inLocalOrder.compare(a.name, b.name),
-  );
-}
-
 const countCommits = (count: number) => `${count} ${count === 1 ? "commit" : "commits"}`;
 
 export function aheadBehindText(base: string, head: string, ahead: number, behind: number): string {

@@ -72,7 +72,7 @@ export async function compareCommits(
   for (const depth of compareHistoryDepths(limit)) {
     const histories = await readBoth(pool, [base, head], depth, signal, fallbackUrls);
     if (!histories) return undefined;
-    const comparison = buildCommitComparison(base, head, ...histories);
+    const comparison = buildCommitComparison(base, head, ...histories, depth === limit);
     if (comparison) return comparison;
   }
   return undefined;
