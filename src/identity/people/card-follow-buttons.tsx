@@ -23,7 +23,29 @@ function pressOnly(action: () => void) {
   };
 }
 
-export function SocialFollowButton({
+export interface CardFollowButtonsProps {
+  pubkey: string;
+  /** Undefined while the signed-in person's list isn't known. */
+  followsSocially: boolean | undefined;
+  followsForGit: boolean | undefined;
+  attempt: Attempt;
+}
+
+export function CardFollowButtons({
+  pubkey,
+  followsSocially,
+  followsForGit,
+  attempt,
+}: CardFollowButtonsProps) {
+  return (
+    <div className="flex gap-2 *:flex-1">
+      <SocialFollowButton pubkey={pubkey} follows={followsSocially} attempt={attempt} />
+      <GitFollowButton pubkey={pubkey} follows={followsForGit ?? false} attempt={attempt} />
+    </div>
+  );
+}
+
+function SocialFollowButton({
   pubkey,
   follows,
   attempt,
@@ -74,7 +96,7 @@ export function SocialFollowButton({
   );
 }
 
-export function GitFollowButton({
+function GitFollowButton({
   pubkey,
   follows,
   attempt,

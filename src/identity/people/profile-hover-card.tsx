@@ -1,9 +1,10 @@
 import type { ReactNode } from "react";
 import { Link } from "react-router";
 import { HoverCard, HoverCardContent, HoverCardTrigger } from "@/ui/controls/hover-card";
+import { LazyPart, useLazyPart } from "@/ui/lazy-part";
 import { useActivePubkey } from "../accounts/use-signer-account";
 import { useUserPath } from "../names/use-verified-nip05";
-import { GitFollowButton, SocialFollowButton } from "./card-follow-buttons";
+import type { CardFollowButtonsProps } from "./card-follow-buttons";
 import { useIsFollowing, useIsGitAuthorFollowed } from "./follow-checks";
 import { AvatarFollowBadges, ProfilePicture } from "./profile-picture";
 import { useDisplayName } from "./use-display-name";
@@ -79,12 +80,24 @@ function ProfileHoverCardContent({
         {profile?.nip05 && <p className="truncate text-sm text-muted">{profile.nip05.replace(/^_@/, "")}</p>}
         {profile?.about && <p className="line-clamp-3 text-sm whitespace-pre-line">{profile.about}</p>}
         {activePubkey !== undefined && activePubkey !== pubkey && (
-          <div className="mt-2 flex gap-2 *:flex-1">
-            <SocialFollowButton pubkey={pubkey} follows={followsSocially} attempt={attempt} />
-            <GitFollowButton pubkey={pubkey} follows={followsForGit ?? false} attempt={attempt} />
+          <div className="mt-2 min-h-7 max-md:min-h-9">
+            <FollowButtons
+              pubkey={pubkey}
+              followsSocially={followsSocially}
+              followsForGit={followsForGit}
+              attempt={attempt}
+            />
           </div>
         )}
       </div>
     </>
   );
+}
+
+/** People stand on every page, and most who read them aren't about to follow anybody. */
+const cardFollowButtons = new LazyPart(async () => (await import("./card-follow-buttons")).CardFollowButtons);
+
+function FollowButtons(props: CardFollowButtonsProps) {
+  const Buttons = useLazyPart(cardFollowButtons);
+  return Buttons && <Buttons {...props} />;
 }
