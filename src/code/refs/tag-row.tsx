@@ -88,14 +88,12 @@ export function TagRow({
   href,
   tagOid,
   pool,
-  checks,
   children,
 }: {
   name: string;
   href: string;
   tagOid: string | undefined;
   pool: GitServerPool | undefined;
-  checks?: ReactNode;
   children: ReactNode;
 }) {
   const [open, setOpen] = useState(false);
@@ -106,7 +104,6 @@ export function TagRow({
         <Link to={href} className="min-w-0 flex-1">
           {children}
         </Link>
-        {checks}
         {hasMessage && (
           <CollapsibleTrigger asChild>
             <Button

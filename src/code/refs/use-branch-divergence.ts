@@ -2,7 +2,7 @@ import { useEffect, useMemo, useState } from "react";
 import { from, lastValueFrom, mergeMap, toArray } from "rxjs";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
-import { countCommitsBehind, findMergeBaseBetween } from "@/git/pool/history-queries";
+import { compareCommits, findMergeBaseBetween } from "@/git/pool/history-queries";
 import { useEffectiveInfoRefs } from "@/git/pool/use-effective-info-refs";
 
 /** How a branch stands to the default branch, in commits since they parted. */
@@ -33,7 +33,8 @@ type Reader = Pick<
 
 /** Each branch reads histories of its own: more at once would only queue at the servers. */
 const BRANCHES_AT_A_TIME = 6;
-const AHEAD_WINDOW = 200;
+const SHARED_WINDOW = 200;
+const MOST_COMMITS_APART = 5_000;
 const NOT_TOLD: BranchDivergence = { ahead: undefined, behind: undefined, latestCommit: undefined };
 const NONE: ReadonlyMap<string, BranchDivergence> = new Map();
 
@@ -41,13 +42,6 @@ async function tipOf(pool: Reader, { name, hash }: Branch): Promise<string> {
   const fullName = `refs/heads/${name}`;
   await pool.resolveRef(fullName);
   return pool.getState().effectiveRefs.get(fullName)?.commitId ?? hash;
-}
-
-async function countAhead(pool: Reader, tip: string, base: string, signal: AbortSignal) {
-  if (tip === base) return 0;
-  const history = await pool.getCommitHistory(tip, AHEAD_WINDOW, signal);
-  const position = history?.findIndex(({ hash }) => hash === base) ?? -1;
-  return position < 0 ? undefined : position;
 }
 
 export async function measureBranch(
@@ -66,11 +60,13 @@ export async function measureBranch(
     pool.getSingleCommit(tip, signal),
   ]);
   if (base === undefined) return { ...NOT_TOLD, latestCommit, noMergeBase: true };
-  const [ahead, behind] = await Promise.all([
-    countAhead(pool, tip, base, signal),
-    countCommitsBehind(pool, base, signal, defaultTip),
-  ]);
-  return { ahead, behind, latestCommit, noMergeBase: false };
+  const comparison = await compareCommits(pool, defaultTip, tip, signal, undefined, MOST_COMMITS_APART);
+  return {
+    ahead: comparison?.headOnlyCommits.length,
+    behind: comparison?.baseOnlyCommits.length,
+    latestCommit,
+    noMergeBase: false,
+  };
 }
 
 async function measureBranches(
@@ -80,7 +76,7 @@ async function measureBranches(
   signal: AbortSignal,
 ): Promise<Map<string, BranchDivergence>> {
   // Every branch is held against this history: the first read puts it into the pool's cache.
-  await pool.getCommitHistory(await tipOf(pool, defaultBranch), AHEAD_WINDOW, signal);
+  await pool.getCommitHistory(await tipOf(pool, defaultBranch), SHARED_WINDOW, signal);
   const measure = async (branch: Branch): Promise<[string, BranchDivergence]> => [
     `refs/heads/${branch.name}`,
     signal.aborted

@@ -1,0 +1,110 @@
+import type { LucideIcon } from "lucide-react";
+import type { ReactNode } from "react";
+import { useReadRecovery } from "@/git/pool/use-read-recovery";
+import { useRepoContext } from "@/repo/repo-context";
+import { Alert, AlertDescription } from "@/ui/controls/alert";
+import { Badge } from "@/ui/controls/badge";
+import { Skeleton } from "@/ui/controls/skeleton";
+import { RetryControls } from "@/ui/feedback/retry-controls";
+import { useCodeView } from "../files/use-code-view";
+import { type GitPage, GitPageFrame } from "../git-page-frame";
+import { ExplorerSourceTrigger } from "../servers/explorer-source-chooser";
+import type { RefWithStatus } from "./ref-verification";
+import { useRefVerification } from "./use-ref-verification";
+
+/** The refs of a page that lists them, as far as they are known. */
+export function useRefList(page: GitPage) {
+  const { pool, poolState, selectedSource } = page;
+  const { repoState } = useRepoContext();
+  const view = useCodeView(pool, { stateRefs: repoState?.refs });
+  const verified = useRefVerification(view.refs, page);
+  const recovery = useReadRecovery(pool, {
+    subject: selectedSource,
+    failed: view.error !== undefined,
+    busy: view.loading || poolState.loading || poolState.pulling,
+    context: "connection",
+    reload: view.reload,
+  });
+  return { verified, loading: view.loading, error: view.error, recovery };
+}
+
+/** What the pages of branches and of tags have in common: all but the rows. */
+export function RefListPage({
+  page,
+  list: { verified, loading, error, recovery },
+  items,
+  title,
+  one,
+  icon: Icon,
+  children,
+}: {
+  page: GitPage;
+  list: ReturnType<typeof useRefList>;
+  items: readonly RefWithStatus[];
+  title: "Branches" | "Tags";
+  one: "branch" | "tag";
+  icon: LucideIcon;
+  children: ReactNode;
+}) {
+  const { repoId, resolved } = useRepoContext();
+  const many = title.toLowerCase();
+  const differing = items.filter(({ status }) => status === "mismatch").length;
+  return (
+    <GitPageFrame
+      title={`${title} - ${resolved.repo.name || repoId}`}
+      description={resolved.repo.description || `Browse repository ${many}`}
+      context={many}
+    >
+      {error && (
+        <Alert variant="destructive">
+          <AlertDescription className="flex flex-col gap-2">
+            <span>{error}</span>
+            <RetryControls recovery={recovery} />
+          </AlertDescription>
+        </Alert>
+      )}
+      <div className="flex min-w-0 items-center gap-2">
+        <Icon aria-hidden className="size-5 shrink-0 text-muted" />
+        <h1 className="text-lg font-semibold">{title}</h1>
+        {items.length > 0 && <Badge variant="secondary">{items.length}</Badge>}
+        {differing > 0 && (
+          <Badge
+            variant="outline"
+            className="border-warning text-warning"
+            title={`${differing} ${differing === 1 ? one : many} differ from Nostr state`}
+          >
+            {differing} differ
+          </Badge>
+        )}
+        <span className="ml-auto flex min-w-0">
+          <ExplorerSourceTrigger page={page} effectiveSource={verified.effectiveSource} />
+        </span>
+      </div>
+      {items.length > 0 ? (
+        <div className="divide-y overflow-clip rounded-lg border bg-surface">{children}</div>
+      ) : loading || page.poolState.loading ? (
+        <RefListSkeleton label={`Loading ${many}`} />
+      ) : (
+        !error && (
+          <p className="rounded-lg border border-dashed px-4 py-12 text-center text-muted">
+            No {many} found on the selected source.
+          </p>
+        )
+      )}
+    </GitPageFrame>
+  );
+}
+
+function RefListSkeleton({ label }: { label: string }) {
+  return (
+    <div role="status" aria-label={label} className="divide-y rounded-lg border bg-surface">
+      {Array.from({ length: 6 }, (_, row) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: placeholders have nothing else to tell them apart
+        <div key={row} className="flex flex-col gap-2 px-4 py-3">
+          <Skeleton className="h-4 w-48 max-w-2/3" />
+          <Skeleton className="ml-6 h-3.5 w-80 max-w-[80%]" />
+        </div>
+      ))}
+    </div>
+  );
+}

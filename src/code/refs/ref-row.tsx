@@ -1,0 +1,141 @@
+import { Check, GitBranch, Tag } from "lucide-react";
+import { commitTimestamp, firstMessageLine } from "@/git/objects/commit-text";
+import type { GitServerPool } from "@/git/pool/git-server-pool";
+import type { GitPoolState } from "@/git/pool/pool-state";
+import { peeledRef } from "@/git/wire/ref-advertisement";
+import { formatRelativeTime } from "@/lib/time-text";
+import { mergeClassNames } from "@/ui/class-names";
+import { Badge } from "@/ui/controls/badge";
+import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
+import { useNearViewport } from "@/ui/use-near-viewport";
+import { useSingleCommit } from "../history/use-commit-history";
+import { AheadBehindBadges, RefStatusIcon, refStatusText, ServerAvailabilityBadge } from "./ref-status";
+import { fullRefName, type RefWithStatus } from "./ref-verification";
+import type { BranchDivergence } from "./use-branch-divergence";
+
+interface RefRowProps {
+  item: RefWithStatus;
+  pool: GitServerPool | undefined;
+  urls: GitPoolState["urls"];
+}
+
+function serversWith(item: RefWithStatus, urls: GitPoolState["urls"]): string[] {
+  const name = fullRefName(item);
+  return [...urls.values()].flatMap(({ url, infoRefs }) =>
+    infoRefs && peeledRef(infoRefs.refs, name) !== undefined ? [url] : [],
+  );
+}
+
+/** What is shown doesn't have the ref. */
+function isDimmed({ status, effectiveSource }: RefWithStatus): boolean {
+  return status === "not-on-server" || (status === "git-server-only" && effectiveSource === "nostr");
+}
+
+function nameTone(item: RefWithStatus): string | undefined {
+  if (item.status === "mismatch") return "text-warning";
+  if (item.status === "old-state") return "text-info";
+  return isDimmed(item) ? "text-muted" : undefined;
+}
+
+/** One ref in the selector's list. */
+export function CompactRefRow({
+  item,
+  pool,
+  urls,
+  isSelected,
+  onSelect,
+}: RefRowProps & { isSelected: boolean; onSelect: () => void }) {
+  const { ref, isNear } = useNearViewport<HTMLButtonElement>();
+  const time = commitTimestamp(useSingleCommit(pool, item.hash, !isNear));
+  const explanation = isNear && item.status !== "loading" && refStatusText(item, serversWith(item, urls));
+  const row = (
+    <button
+      ref={ref}
+      type="button"
+      aria-pressed={isSelected}
+      onClick={onSelect}
+      className={mergeClassNames(
+        "flex h-8 w-full items-center gap-2 rounded-sm px-2 text-left hover:bg-raised max-md:h-11",
+        isSelected && "bg-accent-soft",
+      )}
+    >
+      <Check aria-hidden className={mergeClassNames("size-4 shrink-0", !isSelected && "invisible")} />
+      <span
+        title={item.name}
+        className={mergeClassNames("min-w-0 flex-1 truncate font-mono text-xs", nameTone(item))}
+      >
+        {item.name}
+      </span>
+      {time !== undefined && (
+        <span className="shrink-0 text-xs text-muted tabular-nums">
+          {formatRelativeTime(time, { addSuffix: true })}
+        </span>
+      )}
+      {item.isDefault && <Badge variant="outline">default</Badge>}
+      <RefStatusIcon status={item.status} />
+    </button>
+  );
+  if (!explanation) return row;
+  return (
+    <Tooltip>
+      <TooltipTrigger asChild>{row}</TooltipTrigger>
+      <TooltipContent side="right">{explanation}</TooltipContent>
+    </Tooltip>
+  );
+}
+
+/** One ref in the lists of branches and tags. */
+export function FullRefRow({
+  item,
+  pool,
+  urls,
+  divergence,
+}: RefRowProps & { divergence?: BranchDivergence }) {
+  const { ref, isNear } = useNearViewport<HTMLSpanElement>();
+  const fetched = useSingleCommit(pool, item.hash, !isNear || divergence?.latestCommit !== undefined);
+  const commit = divergence?.latestCommit ?? fetched;
+  const subject = firstMessageLine(commit?.message);
+  const time = commitTimestamp(commit);
+  const dimmed = isDimmed(item);
+  const servers = serversWith(item, urls);
+  const explanation = item.status !== "loading" && refStatusText(item, servers);
+  const Icon = item.isBranch ? GitBranch : Tag;
+  return (
+    <span ref={ref} className="flex min-w-0 flex-col gap-0.5 px-4 py-2.5">
+      <span className="flex min-w-0 items-center gap-2">
+        <Icon aria-hidden className="size-4 shrink-0 text-muted" />
+        <span className={mergeClassNames("truncate font-mono font-medium", nameTone(item))}>{item.name}</span>
+        {item.isDefault && <Badge variant="outline">default</Badge>}
+        {explanation ? (
+          <Tooltip>
+            <TooltipTrigger asChild>
+              <span className="shrink-0">
+                <RefStatusIcon status={item.status} />
+              </span>
+            </TooltipTrigger>
+            <TooltipContent>{explanation}</TooltipContent>
+          </Tooltip>
+        ) : (
+          <RefStatusIcon status={item.status} />
+        )}
+        {dimmed && <ServerAvailabilityBadge status={item.status} serversWithRef={servers} />}
+        {divergence && (
+          <span className="ml-auto shrink-0">
+            <AheadBehindBadges {...divergence} isDefault={item.isDefault} />
+          </span>
+        )}
+      </span>
+      <span className="flex min-w-0 items-baseline gap-1.5 pl-6 text-sm text-muted">
+        <span className="shrink-0 font-mono text-xs">{item.hash.slice(0, 8)}</span>
+        {subject && (
+          <span title={subject} className="truncate">
+            · {subject}
+          </span>
+        )}
+        {time !== undefined && (
+          <span className="shrink-0">· {formatRelativeTime(time, { addSuffix: true })}</span>
+        )}
+      </span>
+    </span>
+  );
+}

@@ -1,0 +1,181 @@
+import type { ReactNode } from "react";
+import { formatRelativeTime } from "@/lib/time-text";
+import { urlHostname } from "@/lib/url-text";
+import { Badge } from "@/ui/controls/badge";
+import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
+import { AbsentIcon, AgreementIcon, AheadIcon, DifferenceIcon, ServerIcon } from "../servers/server-icons";
+import type { RefVerificationStatus, RefWithStatus } from "./ref-verification";
+import type { BranchDivergence } from "./use-branch-divergence";
+
+const STATUS_ICONS = {
+  verified: { Icon: AgreementIcon, look: "text-open" },
+  mismatch: { Icon: DifferenceIcon, look: "text-warning" },
+  "old-state": { Icon: DifferenceIcon, look: "text-info" },
+  "state-behind": { Icon: AheadIcon, look: "text-warning" },
+  "git-server-only": { Icon: ServerIcon, look: "text-muted" },
+  "not-on-server": { Icon: AbsentIcon, look: "text-muted/60" },
+  "no-state": undefined,
+  loading: undefined,
+} as const satisfies Record<RefVerificationStatus, { Icon: typeof AheadIcon; look: string } | undefined>;
+
+export function RefStatusIcon({ status }: { status: RefVerificationStatus }) {
+  const drawing = STATUS_ICONS[status];
+  return drawing ? <drawing.Icon aria-hidden className={`size-3.5 shrink-0 ${drawing.look}`} /> : null;
+}
+
+const shortId = (commitId: string) => commitId.slice(0, 8);
+
+/** What the icon of a ref means, in words. */
+export function refStatusText(ref: RefWithStatus, serversWithRef: readonly string[]): ReactNode {
+  const host = ref.effectiveSource === "nostr" ? undefined : urlHostname(ref.effectiveSource);
+  const availableOn = serversWithRef.length > 0 && (
+    <p>Available on: {serversWithRef.map(urlHostname).join(", ")}</p>
+  );
+  switch (ref.status) {
+    case "verified":
+      return host
+        ? `${host} matches the Nostr state for this ref`
+        : "Matches Nostr state — the maintainer's published state matches this git server";
+    case "mismatch": {
+      const server = host ?? "the git server";
+      return (
+        <>
+          <p className="font-medium">Differs from Nostr state</p>
+          <p>
+            Nostr state has {shortId(ref.stateCommit)} but {server} has{" "}
+            {shortId(ref.serverCommit ?? ref.hash)}
+          </p>
+          <p>The maintainer likely pushed directly to {server} without publishing a Nostr state update.</p>
+        </>
+      );
+    }
+    case "old-state": {
+      const since = formatRelativeTime(ref.oldStateCreatedAt, { addSuffix: true });
+      return (
+        <>
+          <p className="font-medium">Matches an older Nostr state</p>
+          <p>
+            {host ?? "This server"} has {shortId(ref.serverCommit)} which matches a previously published state
+            {since && ` from ${since}`}. The latest Nostr state has {shortId(ref.stateCommit)}.
+          </p>
+          <p>This server hasn't synced to the latest Nostr state yet.</p>
+        </>
+      );
+    }
+    case "state-behind":
+      return "The git server has newer commits than the maintainer's last Nostr state — the maintainer hasn't re-published yet";
+    case "git-server-only":
+      return (
+        <>
+          <p>This ref exists on the git server but isn't in the maintainer's Nostr state</p>
+          {availableOn}
+        </>
+      );
+    case "not-on-server":
+      return (
+        <>
+          <p>This ref is not available on {host ?? "the selected server"}</p>
+          {availableOn || <p>Not found on any configured git server</p>}
+        </>
+      );
+    case "loading":
+      return "Checking Nostr state…";
+    case "no-state":
+      return undefined;
+  }
+}
+
+/** Where a ref is, when what is shown lacks it. */
+export function ServerAvailabilityBadge({
+  status,
+  serversWithRef,
+}: {
+  status: RefVerificationStatus;
+  serversWithRef: readonly string[];
+}) {
+  const hosts = serversWithRef.map(urlHostname);
+  const [host] = hosts;
+  if (host === undefined || (status !== "not-on-server" && status !== "git-server-only")) return null;
+  const isMissing = status === "not-on-server";
+  const where = hosts.length === 1 ? host : `${hosts.length} servers`;
+  const names = hosts.join(", ");
+  const text = isMissing
+    ? hosts.length === 1
+      ? `This ref is only available on ${host}`
+      : `Available on: ${names}`
+    : `${hosts.length === 1 ? "Only on" : "On"} ${names} — not in the Nostr state`;
+  return (
+    <Tooltip>
+      <TooltipTrigger asChild>
+        <Badge variant="outline">{isMissing ? `on ${where}` : `${where} only`}</Badge>
+      </TooltipTrigger>
+      <TooltipContent>{text}</TooltipContent>
+    </Tooltip>
+  );
+}
+
+const commits = (count: number) => `${count} commit${count === 1 ? "" : "s"}`;
+
+/** How far a branch is from the default branch. */
+export function AheadBehindBadges({
+  ahead,
+  behind,
+  noMergeBase,
+  isDefault = false,
+}: Pick<BranchDivergence, "ahead" | "behind" | "noMergeBase"> & { isDefault?: boolean }) {
+  if (noMergeBase) {
+    return (
+      <Tooltip>
+        <TooltipTrigger asChild>
+          <Badge variant="outline">orphaned</Badge>
+        </TooltipTrigger>
+        <TooltipContent>
+          No shared commit with the default branch within the recent history — this branch has unrelated
+          history (e.g. a separate root) or its merge base is too deep to detect.
+        </TooltipContent>
+      </Tooltip>
+    );
+  }
+  if (ahead === undefined || behind === undefined || isDefault) return null;
+  if (ahead === 0 && behind === 0) {
+    return (
+      <Badge variant="secondary" title="Branch tip matches the default branch">
+        up to date
+      </Badge>
+    );
+  }
+  return (
+    <span className="flex shrink-0 items-center gap-1">
+      {ahead === 0 && (
+        <Badge
+          className="bg-resolved-soft text-resolved"
+          title="All commits on this branch are reachable from the default branch"
+        >
+          merged
+        </Badge>
+      )}
+      {ahead > 0 && (
+        <Badge className="bg-open-soft text-open" title={`${commits(ahead)} ahead of default`}>
+          <CountWithWord count={ahead} word="ahead" mark="↑" />
+        </Badge>
+      )}
+      {behind > 0 && (
+        <Badge variant="secondary" title={`${commits(behind)} behind default`}>
+          <CountWithWord count={behind} word="behind" mark="↓" />
+        </Badge>
+      )}
+    </span>
+  );
+}
+
+/** On a phone a mark stands for the word. */
+function CountWithWord({ count, word, mark }: { count: number; word: string; mark: string }) {
+  return (
+    <>
+      <span aria-hidden className="sm:hidden">
+        {mark}
+      </span>
+      {count} <span className="max-sm:sr-only">{word}</span>
+    </>
+  );
+}

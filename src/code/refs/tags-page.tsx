@@ -1,0 +1,38 @@
+import { Tag } from "lucide-react";
+import { useMemo } from "react";
+import { compareVersions } from "@/lib/version-order";
+import { treeUrl } from "@/links/code-path";
+import { useRepoContext } from "@/repo/repo-context";
+import { useGrowingCount } from "@/ui/use-growing-count";
+import { sourceQuery } from "../explorer-source";
+import { useGitPage } from "../git-page-frame";
+import { RefListPage, useRefList } from "./ref-list-page";
+import { FullRefRow } from "./ref-row";
+import { TagRow } from "./tag-row";
+
+const ROWS = { first: 40, step: 60 };
+
+/** Every tag of the repository, the newest version first. */
+export function TagsPage() {
+  const { basePath } = useRepoContext();
+  const page = useGitPage();
+  const list = useRefList(page);
+  const { tags } = list.verified;
+  const sorted = useMemo(() => tags.toSorted((a, b) => compareVersions(a.name, b.name)), [tags]);
+  const drawn = useGrowingCount(sorted.length, page.selectedSource, ROWS);
+  return (
+    <RefListPage page={page} list={list} items={sorted} title="Tags" one="tag" icon={Tag}>
+      {sorted.slice(0, drawn).map((tag) => (
+        <TagRow
+          key={`${tag.name} ${tag.rawTagOid ?? tag.hash}`}
+          name={tag.name}
+          href={treeUrl(basePath, tag.name) + sourceQuery(page.selectedSource)}
+          tagOid={tag.rawTagOid}
+          pool={page.pool}
+        >
+          <FullRefRow item={tag} pool={page.pool} urls={page.poolState.urls} />
+        </TagRow>
+      ))}
+    </RefListPage>
+  );
+}

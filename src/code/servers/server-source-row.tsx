@@ -1,0 +1,202 @@
+import { Check, Copy } from "lucide-react";
+import type { NostrEvent } from "nostr-tools/pure";
+import { useEffect, useState } from "react";
+import { commitTimestamp } from "@/git/objects/commit-text";
+import type { CloneUrlState, ServerRefStatus } from "@/git/pool/clone-url-tracker";
+import type { GitServerPool } from "@/git/pool/git-server-pool";
+import { peeledRef } from "@/git/wire/ref-advertisement";
+import { formatRelativeTime } from "@/lib/time-text";
+import { shortenGraspUrlNpub } from "@/links/clone-url-text";
+import { mergeClassNames } from "@/ui/class-names";
+import { Button } from "@/ui/controls/button";
+import { useCopyWithRecovery } from "@/ui/feedback/use-copy-with-recovery";
+import { useSingleCommit } from "../history/use-commit-history";
+import {
+  GraspOwnerChip,
+  ProxyBadge,
+  type ServerStanding,
+  ServerStatusIcon,
+  serverErrorReason,
+} from "./server-labels";
+import { hasFailed, overallServerStatus } from "./server-status";
+import { type SourceNote, servesPreviousState, sourceNotes } from "./source-notes";
+
+const COPIED_MS = 1_500;
+
+/** Copies a text and says so for a moment. */
+export function useCopyMark(text: string): { copied: boolean; copy: () => void } {
+  const [copied, setCopied] = useState(false);
+  const copyText = useCopyWithRecovery();
+  useEffect(() => {
+    if (!copied) return;
+    const timer = setTimeout(() => setCopied(false), COPIED_MS);
+    return () => clearTimeout(timer);
+  }, [copied]);
+  return { copied, copy: () => copyText(text, () => setCopied(true)) };
+}
+
+function statusLabel({ status, gitIsAhead, servesOlderState }: ServerStanding, hasState: boolean): string {
+  if (gitIsAhead && hasState && status === "match") return "Nostr state";
+  if (gitIsAhead && hasState && status === "behind") return "ahead";
+  if (servesOlderState && status === "behind") return "old state";
+  const labels: Record<ServerRefStatus, string> = {
+    match: hasState ? "matches nostr" : "in sync",
+    behind: "differs",
+    error: "error",
+    connected: "checking…",
+    unknown: "…",
+  };
+  return labels[status];
+}
+
+/** The ref that the page shows. */
+export interface ShownRef {
+  fullName: string;
+  isDefault: boolean;
+}
+
+/** Whether a server has the shown ref; undefined without one, or while the server hasn't told its refs. */
+export function serverHasShownRef(
+  state: CloneUrlState | undefined,
+  ref: ShownRef | undefined,
+): boolean | undefined {
+  return ref && state?.infoRefs && peeledRef(state.infoRefs.refs, ref.fullName) !== undefined;
+}
+
+/** One server in the choice of sources: how it stands against the signed state, and the way to read from it. */
+export function ServerSourceRow({
+  url,
+  state,
+  isSelected,
+  isGrasp,
+  hasState,
+  gitIsAhead,
+  stateCreatedAt,
+  gitCommitterDate,
+  previousState,
+  currentRef,
+  currentRefIsSigned,
+  pool,
+  onSelect,
+}: {
+  url: string;
+  state: CloneUrlState | undefined;
+  isSelected: boolean;
+  isGrasp: boolean;
+  hasState: boolean;
+  gitIsAhead: boolean;
+  stateCreatedAt: number | undefined;
+  gitCommitterDate: number | undefined;
+  previousState: NostrEvent | undefined;
+  currentRef: ShownRef | undefined;
+  currentRefIsSigned: boolean | undefined;
+  pool: GitServerPool | undefined;
+  onSelect: () => void;
+}) {
+  const failed = hasFailed(state);
+  const isSelectable = state?.infoRefs !== undefined && !failed;
+  const status = overallServerStatus(state);
+  const differs = status === "behind" && hasState && !gitIsAhead;
+  const servesOlderState = differs && state !== undefined && servesPreviousState(state, previousState);
+
+  const behindRef =
+    state && [...state.refCommits.keys()].find((name) => state.refStatus.get(name) === "behind");
+  const behindCommit = useSingleCommit(
+    pool,
+    behindRef && state.refCommits.get(behindRef),
+    !differs || stateCreatedAt === undefined,
+  );
+  const behindTime = commitTimestamp(behindCommit);
+  const difference =
+    behindTime === undefined || stateCreatedAt === undefined
+      ? "plain"
+      : behindTime < stateCreatedAt
+        ? "older"
+        : "diverged";
+  const refCommit = useSingleCommit(
+    pool,
+    currentRef && state?.infoRefs && peeledRef(state.infoRefs.refs, currentRef.fullName),
+  );
+
+  const times: Record<NonNullable<SourceNote["time"]>, number | undefined> = {
+    "unannounced-commits": gitCommitterDate,
+    "current-ref": commitTimestamp(refCommit),
+    "older-state": previousState?.created_at,
+  };
+  const notes = sourceNotes({
+    status,
+    hasState,
+    gitIsAhead,
+    servesOlderState,
+    difference,
+    showsOtherRef: currentRef !== undefined && !currentRef.isDefault,
+    hasCurrentRef: serverHasShownRef(state, currentRef),
+    currentRefIsSigned,
+    currentRefStatus: currentRef && state?.refStatus.get(currentRef.fullName),
+  }).map(({ text, time }) => {
+    const since = time && formatRelativeTime(times[time] ?? 0, { addSuffix: true });
+    if (!since) return text;
+    return time === "older-state" ? `${text} ${since}` : `${text} (${since})`;
+  });
+  if (failed) notes.push(serverErrorReason(state?.lastErrorKind, state?.usesProxy ?? false));
+  else if (!state?.infoRefs) notes.push("fetching…");
+  else if (status === "connected") notes.push("reachable — waiting for state…");
+
+  const { copied, copy } = useCopyMark(url);
+  const standing = { status, gitIsAhead, servesOlderState };
+  return (
+    <div
+      className={mergeClassNames(
+        "group flex items-center rounded-md border border-transparent",
+        isSelectable && "hover:bg-raised",
+        isSelected &&
+          (gitIsAhead
+            ? "border-warning bg-warning-soft"
+            : servesOlderState
+              ? "border-info bg-info-soft"
+              : "border-open bg-open-soft"),
+      )}
+    >
+      <button
+        type="button"
+        disabled={!isSelectable}
+        aria-pressed={isSelected}
+        onClick={onSelect}
+        className="flex min-w-0 flex-1 items-start gap-2 rounded-md px-2 py-1.5 text-left disabled:cursor-default max-md:min-h-11"
+      >
+        <span className="pt-0.5">
+          <ServerStatusIcon {...standing} />
+        </span>
+        <span className="min-w-0 flex-1">
+          <span className="flex flex-wrap items-center gap-x-2">
+            <span
+              title={url}
+              className={mergeClassNames("truncate font-mono text-xs leading-5", failed && "text-muted")}
+            >
+              {isGrasp ? shortenGraspUrlNpub(url) : url}
+            </span>
+            {isGrasp && <GraspOwnerChip url={url} faded={failed} />}
+          </span>
+          {notes.map((note) => (
+            <span key={note} className="block text-xs text-muted">
+              {note}
+            </span>
+          ))}
+        </span>
+        <span className="shrink-0 text-xs leading-5 text-muted">{statusLabel(standing, hasState)}</span>
+      </button>
+      {state?.usesProxy && <ProxyBadge />}
+      {isSelectable && (
+        <Button
+          variant="ghost"
+          size="sm"
+          aria-label="Copy URL"
+          onClick={copy}
+          className="mr-1 text-muted md:opacity-0 md:group-focus-within:opacity-100 md:group-hover:opacity-100"
+        >
+          {copied ? <Check className="text-open" /> : <Copy />}
+        </Button>
+      )}
+    </div>
+  );
+}

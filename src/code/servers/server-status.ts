@@ -1,0 +1,81 @@
+import type { CloneUrlState, ServerRefStatus } from "@/git/pool/clone-url-tracker";
+
+export type ServerTone = "success" | "warning" | "error" | "connected" | "loading";
+
+const TONES: Partial<Record<ServerRefStatus, ServerTone>> = {
+  match: "success",
+  behind: "warning",
+  error: "error",
+  connected: "connected",
+};
+
+export function serverStatusTone(status: ServerRefStatus): ServerTone {
+  return TONES[status] ?? "loading";
+}
+
+export const SERVER_TONE_FILLS: Readonly<Record<ServerTone, string>> = {
+  success: "fill-open",
+  warning: "fill-warning",
+  error: "fill-muted/50",
+  connected: "fill-muted/30",
+  loading: "fill-muted/50",
+};
+
+export function hasFailed(state: Pick<CloneUrlState, "status"> | undefined): boolean {
+  return state?.status === "error" || state?.status === "permanent-failure";
+}
+
+/** How a server stands on all its refs together. */
+export function overallServerStatus(state: CloneUrlState | undefined): ServerRefStatus {
+  if (hasFailed(state)) return "error";
+  if (!state?.infoRefs) return "unknown";
+  const verdicts = new Set(state.refStatus.values());
+  if (verdicts.has("behind")) return "behind";
+  return verdicts.has("match") && !verdicts.has("unknown") ? "match" : "connected";
+}
+
+/** How one server stands on the ref that is shown. */
+export interface ServerRefReport {
+  url: string;
+  status: ServerRefStatus;
+  serverCommit?: string | undefined;
+  usesProxy: boolean;
+  errorKind?: CloneUrlState["lastErrorKind"];
+  /** The server told its refs, and no default branch among them. */
+  missingHead?: boolean;
+}
+
+export function buildServerRefStatuses(
+  fullRefName: string | undefined,
+  urls: ReadonlyMap<string, CloneUrlState>,
+  cloneUrls: readonly string[],
+): ServerRefReport[] {
+  return cloneUrls.map((url) => {
+    const state = urls.get(url);
+    const usesProxy = state?.usesProxy ?? false;
+    if (!state || state.status === "untested") return { url, usesProxy, status: "unknown" };
+    if (hasFailed(state)) return { url, usesProxy, status: "error", errorKind: state.lastErrorKind };
+    return {
+      url,
+      usesProxy,
+      status: (fullRefName && state.refStatus.get(fullRefName)) || "connected",
+      serverCommit: fullRefName ? state.refCommits.get(fullRefName) : undefined,
+      missingHead: state.infoRefs !== undefined && state.headRef === undefined,
+    };
+  });
+}
+
+const TONE_ORDER: readonly ServerTone[] = ["success", "warning", "connected", "error", "loading"];
+const HEALTH_LIGHTS = 3;
+
+/** The three lights that stand for any number of servers: what needs attention is kept longest. */
+export function healthTones(statuses: readonly ServerRefStatus[]): ServerTone[] {
+  const tones = statuses.map(serverStatusTone).sort((a, b) => TONE_ORDER.indexOf(a) - TONE_ORDER.indexOf(b));
+  const isRepeated = (tone: ServerTone) => tones.indexOf(tone) !== tones.lastIndexOf(tone);
+  while (tones.length > HEALTH_LIGHTS) {
+    const spare = isRepeated("error") ? "error" : isRepeated("warning") ? "warning" : "success";
+    const position = tones.lastIndexOf(spare);
+    tones.splice(position < 0 ? -1 : position, 1);
+  }
+  return tones;
+}
