@@ -1,3 +1,4 @@
+import { noteEncode } from "nostr-tools/nip19";
 import { git } from "../world/git";
 import { person } from "../world/people";
 import type { World } from "../world/world";
@@ -31,6 +32,7 @@ export const pages: Record<
   search: { path: "/search" },
   "not found": { path: "/no/such/page/here" },
   profile: { path: `/${person("ada").npub}` },
+  "event of another kind": { path: (world) => `/${noteEncode(eventId(world, 0, "Ada Quill"))}` },
   settings: { path: "/settings", as: "ada" },
   outbox: { path: "/outbox", as: "ada" },
   notifications: { path: "/notifications", as: "ada" },
