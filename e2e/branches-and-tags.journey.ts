@@ -1,0 +1,78 @@
+import assert from "node:assert/strict";
+import { git } from "../world/git";
+import { person } from "../world/people";
+import { expectAccessible } from "./accessibility";
+import type { Journeys } from "./journey";
+
+const thicket = `${person("hiro").npub}/thicket`;
+
+/** What real git says of each branch: its name, its commit, and how far it is from main. */
+async function describeBranches(repository: string): Promise<string[][]> {
+  const refs = await git(repository, ["for-each-ref", "--format=%(refname) %(objectname)", "refs/heads"]);
+  return Promise.all(
+    refs.split("\n").map(async (line) => {
+      const [ref = "", commit = ""] = line.split(" ");
+      const counts = await git(repository, [
+        "rev-list",
+        "--left-right",
+        "--count",
+        `refs/heads/main...${ref}`,
+      ]);
+      const [behind, ahead] = counts.split("\t").map(Number);
+      return [
+        ref.slice("refs/heads/".length),
+        commit.slice(0, 8),
+        ...(ahead ? [`${ahead} ahead`] : []),
+        ...(behind ? [`${behind} behind`] : []),
+        ...(behind && !ahead ? ["merged"] : []),
+      ];
+    }),
+  );
+}
+
+export const journeys: Journeys = {
+  "branches and tags are those that git has, and a signed tag shows its message": async ({
+    world,
+    visitor,
+  }) => {
+    const repository = await world.graspServers[0]?.git.repository(`${thicket}.git`);
+    assert(repository);
+    const page = await visitor();
+    await page.goto(`/${thicket}/branches`);
+    await page.getByText("Compared with main", { exact: true }).waitFor({ timeout: 30_000 });
+    await page
+      .getByText(/\d ahead/)
+      .first()
+      .waitFor({ timeout: 30_000 });
+    const branches = await describeBranches(repository);
+    const rows = await page.getByRole("link").filter({ hasText: "·" }).allInnerTexts();
+    assert.equal(rows.length, branches.length);
+    for (const words of branches) {
+      const [name = ""] = words;
+      const row = rows.find((text) => text.split("\n")[0]?.trim() === name)?.replace(/\s+/g, " ");
+      assert(row, `no row for ${name}`);
+      for (const word of words) assert(row.includes(word), `"${row}" doesn't say "${word}"`);
+      assert.equal(/ahead|behind/.test(row), words.length > 2, row);
+    }
+    await expectAccessible(page);
+
+    await page.goto(`/${thicket}/tags`);
+    const tags = await git(repository, ["for-each-ref", "--format=%(refname:lstrip=2)", "refs/tags"]);
+    await page.getByRole("link", { name: "v1.0" }).waitFor({ timeout: 30_000 });
+    const names = (await page.getByRole("link").filter({ hasText: "·" }).allInnerTexts()).map(
+      (text) => text.split("\n")[0]?.trim() ?? "",
+    );
+    assert.deepEqual(names.toSorted(), tags.split("\n").toSorted());
+
+    const [annotated = ""] = (
+      await git(repository, ["for-each-ref", "--format=%(objecttype) %(refname:lstrip=2)", "refs/tags"])
+    )
+      .split("\n")
+      .filter((line) => line.startsWith("tag "))
+      .map((line) => line.slice("tag ".length));
+    const subject = await git(repository, ["tag", "--list", "--format=%(contents:subject)", annotated]);
+    await page.getByRole("button", { name: `Show message for ${annotated}` }).click();
+    await page.getByText(subject).waitFor();
+    await expectAccessible(page);
+  },
+};
