@@ -1,5 +1,5 @@
 import { Search, X } from "lucide-react";
-import { type FormEvent, useEffect, useRef, useState } from "react";
+import { type ChangeEvent, type FormEvent, useEffect, useRef, useState } from "react";
 import { useLocation, useNavigate } from "react-router";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
@@ -23,12 +23,20 @@ function useSearchField(onSubmitted?: () => void) {
     navigate(query === "" ? "/search" : `/search?q=${encodeURIComponent(query)}`);
     onSubmitted?.();
   };
-  return { text, setText, onSubmit };
+  return {
+    onSubmit,
+    field: {
+      type: "search",
+      "aria-label": "Search repositories",
+      value: text,
+      onChange: (event: ChangeEvent<HTMLInputElement>) => setText(event.target.value),
+    },
+  };
 }
 
 /** The search box of screens 640 px wide and more. */
 export function HeaderSearch() {
-  const { text, setText, onSubmit } = useSearchField();
+  const { onSubmit, field } = useSearchField();
   return (
     <search className="hidden sm:block">
       <form onSubmit={onSubmit} className="relative">
@@ -36,41 +44,26 @@ export function HeaderSearch() {
           aria-hidden
           className="pointer-events-none absolute top-1/2 left-2.5 size-4 -translate-y-1/2 text-muted"
         />
-        <Input
-          type="search"
-          aria-label="Search repositories"
-          placeholder="Search repositories…"
-          value={text}
-          onChange={(event) => setText(event.target.value)}
-          className="w-56 pl-8 lg:w-72"
-        />
+        <Input {...field} placeholder="Search repositories…" className="w-56 pl-8 lg:w-72" />
       </form>
     </search>
   );
 }
 
 function OpenMobileSearch({ onClose }: { onClose: () => void }) {
-  const { text, setText, onSubmit } = useSearchField(onClose);
-  const field = useRef<HTMLInputElement>(null);
+  const { onSubmit, field } = useSearchField(onClose);
+  const input = useRef<HTMLInputElement>(null);
 
   useEffect(() => {
     // The button that opened the form still holds the focus while its click is handled.
-    const timer = window.setTimeout(() => field.current?.focus(), 50);
+    const timer = window.setTimeout(() => input.current?.focus(), 50);
     return () => window.clearTimeout(timer);
   }, []);
 
   return (
     <search className="flex items-center gap-1 sm:hidden">
       <form onSubmit={onSubmit}>
-        <Input
-          ref={field}
-          type="search"
-          aria-label="Search repositories"
-          placeholder="Search…"
-          value={text}
-          onChange={(event) => setText(event.target.value)}
-          className="w-44"
-        />
+        <Input {...field} ref={input} placeholder="Search…" className="w-44" />
       </form>
       <Button variant="ghost" size="icon" aria-label="Close search" onClick={onClose}>
         <X />

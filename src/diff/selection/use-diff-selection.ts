@@ -1,5 +1,6 @@
-import { type MouseEvent, type RefObject, useEffect, useMemo, useState } from "react";
+import { type MouseEvent, type RefObject, useCallback, useEffect, useMemo, useState } from "react";
 import type { DiffLineAnchor } from "@/ui/source-text/line-anchors";
+import { useDragging, useSelectionEnd } from "@/ui/source-text/use-selection-end";
 import {
   type DiffLineKey,
   diffLineKeyType,
@@ -46,7 +47,7 @@ export function useDiffSelection(
 ) {
   /** Undefined until something was selected or cleared here: so long the link's lines are. */
   const [own, setOwn] = useState<Selection | null>();
-  const [dragging, setDragging] = useState(false);
+  const [dragging, beginDragging] = useDragging();
 
   const ofLink = useMemo(() => (linked && linkedSelection(linked, lineOrder)) ?? null, [linked, lineOrder]);
   const selection: Selection | null = own === undefined ? ofLink : own;
@@ -54,13 +55,6 @@ export function useDiffSelection(
     () => (selection ? selectedDiffLineKeys(selection.anchor, selection.head, lineOrder) : NONE),
     [selection, lineOrder],
   );
-
-  useEffect(() => {
-    if (!dragging) return;
-    const end = () => setDragging(false);
-    document.addEventListener("mouseup", end);
-    return () => document.removeEventListener("mouseup", end);
-  }, [dragging]);
 
   const isShown = lineOrder.length > 0;
   useEffect(() => {
@@ -79,26 +73,8 @@ export function useDiffSelection(
     return () => document.removeEventListener("selectionchange", follow);
   }, [isShown, card, lineOrder]);
 
-  const hasSelection = selection !== null;
-  useEffect(() => {
-    if (!hasSelection) return;
-    const leaving = new AbortController();
-    document.addEventListener(
-      "mousedown",
-      ({ target }) => {
-        if (!(target instanceof Node && card.current?.contains(target))) setOwn(null);
-      },
-      leaving,
-    );
-    document.addEventListener(
-      "keydown",
-      ({ key }) => {
-        if (key === "Escape") setOwn(null);
-      },
-      leaving,
-    );
-    return () => leaving.abort();
-  }, [hasSelection, card]);
+  const clear = useCallback(() => setOwn(null), []);
+  useSelectionEnd(selection !== null, card, clear);
 
   /** Moves the end of the selection, unless the line belongs to the other text. */
   const extendTo = (head: DiffLineKey) => {
@@ -115,7 +91,7 @@ export function useDiffSelection(
       setOwn(null);
     } else {
       setOwn({ anchor: key, head: key });
-      setDragging(true);
+      beginDragging();
     }
   };
   const onMouseOver = (event: MouseEvent) => {

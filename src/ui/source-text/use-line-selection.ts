@@ -1,6 +1,7 @@
-import { type MouseEvent, type RefObject, useEffect, useState } from "react";
+import { type MouseEvent, type RefObject, useCallback, useEffect, useState } from "react";
 import { useLocation } from "react-router";
 import { anchorNamesPath, codeLineAnchorId, parseCodeLineAnchor } from "./line-anchors";
+import { useDragging, useSelectionEnd } from "./use-selection-end";
 
 /** The selection reaches from the line where it began to the one where it ends, in either direction. */
 type Selection = { anchor: number; focus: number };
@@ -41,7 +42,7 @@ function lineAt(target: EventTarget, part: "[data-line]" | "[data-line-number]")
 export function useLineSelection(block: RefObject<HTMLElement | null>, filePath: string | undefined) {
   const { hash } = useLocation();
   const [selection, setSelection] = useState<Selection | null>(() => linkedSelection(hash, filePath));
-  const [dragging, setDragging] = useState(false);
+  const [dragging, beginDragging] = useDragging();
 
   useEffect(() => {
     const linked = linkedSelection(hash, filePath);
@@ -55,33 +56,8 @@ export function useLineSelection(block: RefObject<HTMLElement | null>, filePath:
     }
   }, [anchor, filePath]);
 
-  useEffect(() => {
-    if (!dragging) return;
-    const end = () => setDragging(false);
-    document.addEventListener("mouseup", end);
-    return () => document.removeEventListener("mouseup", end);
-  }, [dragging]);
-
-  const selected = selection !== null;
-  useEffect(() => {
-    if (!selected) return;
-    const leaving = new AbortController();
-    document.addEventListener(
-      "mousedown",
-      ({ target }) => {
-        if (!(target instanceof Node && block.current?.contains(target))) setSelection(null);
-      },
-      leaving,
-    );
-    document.addEventListener(
-      "keydown",
-      ({ key }) => {
-        if (key === "Escape") setSelection(null);
-      },
-      leaving,
-    );
-    return () => leaving.abort();
-  }, [selected, block]);
+  const clear = useCallback(() => setSelection(null), []);
+  useSelectionEnd(selection !== null, block, clear);
 
   const onMouseDown = (event: MouseEvent) => {
     const line = event.button === 0 ? lineAt(event.target, "[data-line-number]") : null;
@@ -93,7 +69,7 @@ export function useLineSelection(block: RefObject<HTMLElement | null>, filePath:
       setSelection(null);
     } else {
       setSelection({ anchor: line, focus: line });
-      setDragging(true);
+      beginDragging();
     }
   };
   const onMouseOver = (event: MouseEvent) => {
