@@ -1,0 +1,103 @@
+import { ChevronDown } from "lucide-react";
+import type { CrossRefDiscrepancy, GitPoolState } from "@/git/pool/pool-state";
+import { formatRelativeTime } from "@/lib/time-text";
+import { urlHostAndPath } from "@/lib/url-text";
+import { Collapsible, CollapsibleContent, CollapsibleTrigger } from "@/ui/controls/collapsible";
+import { AgreementIcon, AheadIcon, DifferenceIcon } from "./server-icons";
+
+const TOGGLE =
+  "group flex w-full items-center gap-1.5 rounded-sm py-1 text-left text-xs hover:underline max-md:min-h-11";
+
+function Chevron() {
+  return (
+    <ChevronDown
+      aria-hidden
+      className="size-3.5 shrink-0 text-muted transition-transform group-data-[state=open]:rotate-180"
+    />
+  );
+}
+
+function displayName(refName: string): string {
+  return refName.startsWith("refs/tags/")
+    ? refName.replace("refs/tags/", "tag: ")
+    : refName.replace(/^refs\/(heads\/)?/, "");
+}
+
+/** The other refs on which the servers disagree among themselves. */
+export function CrossRefDiscrepancyList({
+  discrepancies,
+  urls,
+}: {
+  discrepancies: readonly CrossRefDiscrepancy[];
+  urls: GitPoolState["urls"];
+}) {
+  const count = discrepancies.length;
+  if (count === 0) return null;
+  return (
+    <Collapsible className="border-t pt-2">
+      <CollapsibleTrigger className={`${TOGGLE} text-warning`}>
+        <AheadIcon aria-hidden className="size-4 shrink-0" />
+        {count === 1 ? "1 other ref differs across servers" : `${count} other refs differ across servers`}
+        <Chevron />
+      </CollapsibleTrigger>
+      <CollapsibleContent>
+        <ul className="max-h-60 overflow-y-auto pl-5.5">
+          {discrepancies.map((discrepancy) => (
+            <li key={discrepancy.refName}>
+              <DiscrepancyEntry discrepancy={discrepancy} urls={urls} />
+            </li>
+          ))}
+        </ul>
+      </CollapsibleContent>
+    </Collapsible>
+  );
+}
+
+function DiscrepancyEntry({
+  discrepancy: { refName, disagreeCount, totalServers, expectedCommit, servers },
+  urls,
+}: {
+  discrepancy: CrossRefDiscrepancy;
+  urls: GitPoolState["urls"];
+}) {
+  return (
+    <Collapsible>
+      <CollapsibleTrigger className={TOGGLE}>
+        <span className="min-w-0 truncate font-mono">{displayName(refName)}</span>
+        <span className="shrink-0 text-muted tabular-nums">
+          {disagreeCount}/{totalServers} {disagreeCount === 1 ? "server" : "servers"} differ
+        </span>
+        <Chevron />
+      </CollapsibleTrigger>
+      <CollapsibleContent className="pb-1 text-xs text-muted">
+        {expectedCommit && (
+          <p>
+            expected: <span className="font-mono">{expectedCommit.slice(0, 8)}</span>
+          </p>
+        )}
+        <ul>
+          {servers.map(({ url, commit, matches }) => {
+            const checkedAt = urls.get(url)?.lastSuccessAt;
+            const checked =
+              checkedAt !== undefined &&
+              formatRelativeTime(Math.floor(checkedAt / 1000), { addSuffix: true });
+            return (
+              <li key={url} className="flex min-w-0 flex-wrap items-center gap-x-1.5 py-0.5">
+                {matches ? (
+                  <AgreementIcon aria-label="as expected" className="size-3.5 shrink-0 text-open" />
+                ) : (
+                  <DifferenceIcon aria-label="differs" className="size-3.5 shrink-0 text-warning" />
+                )}
+                <span title={url} className="min-w-0 truncate">
+                  {urlHostAndPath(url)}
+                </span>
+                <span className="font-mono">{commit.slice(0, 8)}</span>
+                {checked && <span>· checked {checked}</span>}
+              </li>
+            );
+          })}
+        </ul>
+      </CollapsibleContent>
+    </Collapsible>
+  );
+}

@@ -1,0 +1,222 @@
+import { Check, Copy } from "lucide-react";
+import type { ReactNode } from "react";
+import { commitTimestamp } from "@/git/objects/commit-text";
+import type { GitServerPool } from "@/git/pool/git-server-pool";
+import type { GitPoolState, StateWarning } from "@/git/pool/pool-state";
+import { shortenGraspUrlNpub } from "@/links/clone-url-text";
+import { useRepoContext } from "@/repo/repo-context";
+import { mergeClassNames } from "@/ui/class-names";
+import { GraspIcon } from "@/ui/pictures/grasp-icon";
+import { useSingleCommit } from "../history/use-commit-history";
+import { CrossRefDiscrepancyList } from "./cross-ref-discrepancy-list";
+import { ServerRetryControls } from "./explorer-source-chooser";
+import { ServerIcon } from "./server-icons";
+import { GraspOwnerChip, ProxyBadge, ServerStatusIcon } from "./server-labels";
+import { type SignedStateFacts, serverRefLabel, serverRefNote } from "./server-ref-report";
+import { useCopyMark } from "./server-source-row";
+import type { ServerRefReport } from "./server-status";
+
+const servers = (count: number) => (count === 1 ? "server" : "servers");
+
+/** What each server has of one ref, beside what the maintainers signed. */
+export function GitServerStatusPanel({
+  pool,
+  poolState,
+  reports,
+  refName,
+  warning,
+}: {
+  pool: GitServerPool | undefined;
+  poolState: GitPoolState;
+  reports: readonly ServerRefReport[];
+  refName: string | undefined;
+  warning: StateWarning | undefined;
+}) {
+  const { repoState, repoRelayEose, resolved } = useRepoContext();
+  const { graspCloneUrls, additionalGitServerUrls } = resolved.repo;
+  const unannounced = warning?.kind === "state-behind-git" ? warning : undefined;
+  const signed: SignedStateFacts = {
+    hasState: repoRelayEose && Boolean(repoState),
+    gitIsAhead: unannounced !== undefined,
+    stateCreatedAt: repoState?.event.created_at,
+    gitCommitterDate: unannounced?.gitCommitterDate,
+  };
+  const noState = repoRelayEose && repoState === null;
+
+  const graspReports = reports.filter(({ url }) => graspCloneUrls.includes(url));
+  const otherReports = reports.filter(({ url }) => additionalGitServerUrls.includes(url));
+  const rows = (group: readonly ServerRefReport[], isGrasp: boolean) => (
+    <ul>
+      {group.map((report) => (
+        <GitServerStatusRow key={report.url} report={report} signed={signed} isGrasp={isGrasp} pool={pool} />
+      ))}
+    </ul>
+  );
+
+  return (
+    <div className="flex flex-col gap-3">
+      <ServerRetryControls pool={pool} poolState={poolState} />
+      <div>
+        <h2 className="flex items-center gap-1.5 font-medium">
+          {graspCloneUrls.length > 0 && <GraspIcon className="size-4 text-muted" />}
+          {graspCloneUrls.length === 0
+            ? "Git Servers"
+            : additionalGitServerUrls.length === 0
+              ? "Grasp Servers"
+              : "Grasp & Git Servers"}
+        </h2>
+        <PanelSummary reports={reports} signed={signed} noState={noState} refName={refName} />
+      </div>
+      <div className="-mx-3 flex max-h-100 flex-col gap-3 overflow-y-auto px-3">
+        {graspReports.length > 0 && (
+          <section>
+            <GroupHeading icon={<GraspIcon className="size-3.5" />}>Grasp Servers</GroupHeading>
+            {rows(graspReports, true)}
+          </section>
+        )}
+        {otherReports.length > 0 && (
+          <section className={graspReports.length > 0 ? "border-t pt-3" : undefined}>
+            <GroupHeading icon={<ServerIcon className="size-3.5" aria-hidden />}>
+              Other Git Servers
+            </GroupHeading>
+            {rows(otherReports, false)}
+          </section>
+        )}
+      </div>
+      <CrossRefDiscrepancyList discrepancies={poolState.crossRefDiscrepancies} urls={poolState.urls} />
+      {noState && (
+        <p className="border-t pt-3 text-xs text-muted">
+          No Nostr state — comparing git servers to each other
+        </p>
+      )}
+    </div>
+  );
+}
+
+function GroupHeading({ icon, children }: { icon: ReactNode; children: string }) {
+  return (
+    <h3 className="flex items-center gap-1.5 pb-1 text-xs font-medium text-muted">
+      {icon}
+      {children}
+    </h3>
+  );
+}
+
+function PanelSummary({
+  reports,
+  signed: { hasState, gitIsAhead },
+  noState,
+  refName,
+}: {
+  reports: readonly ServerRefReport[];
+  signed: SignedStateFacts;
+  noState: boolean;
+  refName: string | undefined;
+}) {
+  const total = reports.length;
+  const forRef = refName !== undefined && (
+    <>
+      {" "}
+      for <code className="font-mono text-xs">{refName}</code>
+    </>
+  );
+  if (hasState && gitIsAhead) {
+    return (
+      <p className="text-sm text-warning">
+        At least one server has commits not yet announced on Nostr{forRef}
+      </p>
+    );
+  }
+  if (hasState) {
+    const matching = reports.filter(({ status }) => status === "match").length;
+    return (
+      <p className="text-sm text-muted tabular-nums">
+        {matching}/{total} {servers(total)} serving the Nostr state{forRef}
+      </p>
+    );
+  }
+  return (
+    <p className="text-sm text-muted tabular-nums">
+      {noState ? `Comparing ${total} ${servers(total)}` : `Checking ${total} ${servers(total)}…`}
+    </p>
+  );
+}
+
+/** One server; pressing it copies its clone URL. */
+function GitServerStatusRow({
+  report,
+  signed,
+  isGrasp,
+  pool,
+}: {
+  report: ServerRefReport;
+  signed: SignedStateFacts;
+  isGrasp: boolean;
+  pool: GitServerPool | undefined;
+}) {
+  const { url, status, serverCommit, usesProxy, missingHead } = report;
+  const { hasState, gitIsAhead, stateCreatedAt } = signed;
+  const { copied, copy } = useCopyMark(url);
+  const differs = status === "behind" && hasState && !gitIsAhead && stateCreatedAt !== undefined;
+  const commitTime = commitTimestamp(useSingleCommit(pool, serverCommit, !differs));
+  const note = serverRefNote(report, signed);
+  /** Supplies what the page shows. */
+  const isServing = status === (gitIsAhead ? "behind" : "match");
+  const CopyIcon = copied ? Check : Copy;
+  return (
+    <li
+      className={mergeClassNames(
+        "group relative flex items-start gap-2 border-l-2 border-transparent px-2 py-1.5 hover:bg-raised max-md:min-h-11",
+        isServing && (gitIsAhead ? "border-warning" : "border-open"),
+      )}
+    >
+      <span className="pt-0.5">
+        <ServerStatusIcon status={status} gitIsAhead={gitIsAhead} />
+      </span>
+      <div className="min-w-0 flex-1">
+        <div className="flex min-w-0 flex-wrap items-center gap-x-2">
+          <span
+            className={mergeClassNames(
+              "min-w-0 font-mono text-xs leading-5 break-all",
+              !isServing && "text-muted",
+              status === "error" && "opacity-80",
+            )}
+          >
+            {isGrasp ? shortenGraspUrlNpub(url) : url}
+          </span>
+          {isGrasp && <GraspOwnerChip url={url} faded={status === "error"} />}
+          {usesProxy && (
+            <span className="relative z-1">
+              <ProxyBadge />
+            </span>
+          )}
+        </div>
+        {note && <p className="text-xs text-muted">{note}</p>}
+        {missingHead && (
+          <p className="text-xs text-warning">
+            no HEAD — partial mirror, excluded from default branch comparison
+          </p>
+        )}
+      </div>
+      <span className="shrink-0 text-xs leading-5 text-muted">
+        {serverRefLabel(report, signed, commitTime)}
+      </span>
+      <CopyIcon
+        aria-hidden
+        className={mergeClassNames(
+          "mt-0.5 size-4 shrink-0",
+          copied
+            ? "text-open"
+            : "text-muted md:opacity-0 md:group-focus-within:opacity-100 md:group-hover:opacity-100",
+        )}
+      />
+      <button
+        type="button"
+        title={url}
+        aria-label={`Copy clone URL: ${url}`}
+        onClick={copy}
+        className="absolute inset-0"
+      />
+    </li>
+  );
+}

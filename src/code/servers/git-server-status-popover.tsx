@@ -1,0 +1,59 @@
+import type { GitServerPool } from "@/git/pool/git-server-pool";
+import type { GitPoolState, StateWarning } from "@/git/pool/pool-state";
+import { useRepoContext } from "@/repo/repo-context";
+import { mergeClassNames } from "@/ui/class-names";
+import { Button } from "@/ui/controls/button";
+import { Popover, PopoverContent, PopoverTrigger } from "@/ui/controls/popover";
+import type { RefListItem } from "../refs/ref-list";
+import { fullRefName } from "../refs/ref-verification";
+import { GitServerStatusPanel } from "./git-server-status-panel";
+import { ServerHealthIcon } from "./server-health-icon";
+import { buildServerRefStatuses } from "./server-status";
+
+/** How many servers have what the maintainers signed for the shown ref; opens what each of them says. */
+export function GitServerStatusPopover({
+  pool,
+  poolState,
+  currentRef,
+  warning,
+}: {
+  pool: GitServerPool | undefined;
+  poolState: GitPoolState;
+  /** Missing while a commit is shown. */
+  currentRef: RefListItem | undefined;
+  /** Only for pages that tell of commits not yet announced. */
+  warning?: StateWarning | undefined;
+}) {
+  const { cloneUrls } = useRepoContext();
+  if (cloneUrls.length === 0) return null;
+  const reports = buildServerRefStatuses(currentRef && fullRefName(currentRef), poolState.urls, cloneUrls);
+  const statuses = reports.map(({ status }) => status);
+  const matching = statuses.filter((status) => status === "match").length;
+  const needsAttention = statuses.some((status) => status === "behind" || status === "error");
+  return (
+    <Popover>
+      <PopoverTrigger asChild>
+        <Button
+          variant="ghost"
+          aria-label="Git server status"
+          className={mergeClassNames(
+            "px-2 tabular-nums",
+            needsAttention ? "text-warning" : matching > 0 ? "text-open" : "text-muted",
+          )}
+        >
+          <ServerHealthIcon statuses={statuses} />
+          {matching}/{reports.length}
+        </Button>
+      </PopoverTrigger>
+      <PopoverContent align="end" sideOffset={6} className="w-[calc(100vw-2rem)] max-w-140">
+        <GitServerStatusPanel
+          pool={pool}
+          poolState={poolState}
+          reports={reports}
+          refName={currentRef?.name}
+          warning={warning}
+        />
+      </PopoverContent>
+    </Popover>
+  );
+}

@@ -1,0 +1,40 @@
+import { expect, it } from "vitest";
+import type { ServerRefStatus } from "@/git/pool/clone-url-tracker";
+import { type SignedStateFacts, serverRefLabel, serverRefNote } from "./server-ref-report";
+
+const signed = { hasState: true, stateCreatedAt: 1000 };
+const ahead = { ...signed, gitIsAhead: true };
+
+it.each<[ServerRefStatus, Partial<SignedStateFacts>, number | undefined, string, string | undefined]>([
+  ["match", ahead, undefined, "signed, behind", "serving Nostr commit 12345678"],
+  ["behind", ahead, undefined, "unsigned ahead", "has unannounced commit 12345678"],
+  ["match", signed, undefined, "signed", undefined],
+  ["match", {}, undefined, "in sync", undefined],
+  ["behind", signed, undefined, "differs", "has 12345678"],
+  ["behind", signed, 999, "behind signed", "has 12345678"],
+  ["behind", signed, 1000, "diverged", "has 12345678"],
+  ["behind", {}, 999, "differs", "has 12345678"],
+  ["error", ahead, undefined, "error", "no git data via proxy — wrong path or 404"],
+  ["connected", signed, undefined, "checking…", "reachable — waiting for state…"],
+  ["unknown", {}, undefined, "…", "fetching…"],
+])(
+  "tells of a server with status %s, beside %o and its commit of %s: %s",
+  (status, given, time, label, note) => {
+    const facts: SignedStateFacts = {
+      hasState: false,
+      gitIsAhead: false,
+      stateCreatedAt: undefined,
+      gitCommitterDate: undefined,
+      ...given,
+    };
+    const report = {
+      url: "",
+      status,
+      serverCommit: "1234567890",
+      usesProxy: true,
+      errorKind: "not-git",
+    } as const;
+    expect(serverRefLabel(report, facts, time)).toBe(label);
+    expect(serverRefNote(report, facts)?.replace(/ \(.*/, "")).toBe(note);
+  },
+);

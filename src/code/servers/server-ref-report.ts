@@ -1,0 +1,56 @@
+import { formatRelativeTime } from "@/lib/time-text";
+import { serverErrorReason } from "./server-labels";
+import type { ServerRefReport } from "./server-status";
+
+/** The signed state that servers are compared with. */
+export interface SignedStateFacts {
+  /** False while it is being looked for, too. */
+  hasState: boolean;
+  /** A server has commits that are not announced yet. */
+  gitIsAhead: boolean;
+  /** In Unix seconds, like the other time. */
+  stateCreatedAt: number | undefined;
+  /** Of the newest commit that is not announced. */
+  gitCommitterDate: number | undefined;
+}
+
+function since(seconds = 0): string {
+  const time = formatRelativeTime(seconds, { addSuffix: true });
+  return time ? ` (${time})` : "";
+}
+
+/** What to say of a server's word on a ref, below its address. */
+export function serverRefNote(report: ServerRefReport, signed: SignedStateFacts): string | undefined {
+  const { status, serverCommit } = report;
+  if (status === "error") return serverErrorReason(report.errorKind, report.usesProxy);
+  if (status === "connected") return "reachable — waiting for state…";
+  if (status === "unknown") return "fetching…";
+  if (!serverCommit) return undefined;
+  const commit = serverCommit.slice(0, 8);
+  const isAheadOfState = signed.hasState && signed.gitIsAhead;
+  if (status === "behind") {
+    return isAheadOfState
+      ? `has unannounced commit ${commit}${since(signed.gitCommitterDate)}`
+      : `has ${commit}`;
+  }
+  return isAheadOfState
+    ? `serving Nostr commit ${commit}${since(signed.stateCreatedAt)} · another server has unannounced commits`
+    : undefined;
+}
+
+/** The same in a word or two. The first answer that applies holds. */
+export function serverRefLabel(
+  { status }: Pick<ServerRefReport, "status">,
+  { hasState, gitIsAhead, stateCreatedAt }: SignedStateFacts,
+  /** Of the server's commit, once known. */
+  commitTime: number | undefined,
+): string {
+  if (status === "error") return "error";
+  if (status === "connected") return "checking…";
+  if (status === "unknown") return "…";
+  if (!hasState) return status === "match" ? "in sync" : "differs";
+  if (gitIsAhead) return status === "match" ? "signed, behind" : "unsigned ahead";
+  if (status === "match") return "signed";
+  if (commitTime === undefined || stateCreatedAt === undefined) return "differs";
+  return commitTime < stateCreatedAt ? "behind signed" : "diverged";
+}
