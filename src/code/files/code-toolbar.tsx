@@ -11,6 +11,8 @@ import { buttonVariants } from "@/ui/controls/button";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { sourceQuery } from "../explorer-source";
 import type { GitPage } from "../git-page-frame";
+import { RefSelector } from "../refs/ref-selector";
+import { GitServerStatusPopover } from "../servers/git-server-status-popover";
 import type { CodeViewState } from "./code-view-state";
 import { GoToFileFinder } from "./go-to-file-finder";
 import { PathBreadcrumbs } from "./path-breadcrumbs";
@@ -48,6 +50,17 @@ export function CodeToolbar({
           page.isChecking && "checking-sweep",
         )}
       >
+        {view.refs.length > 0 ? (
+          <RefSelector
+            page={page}
+            refs={view.refs}
+            currentRef={currentRef}
+            loading={loading}
+            onRefChange={(ref, source) => page.openPage(urlOf(ref), source)}
+          />
+        ) : (
+          loading && <Skeleton className="h-8 w-28 shrink-0 max-md:h-11" />
+        )}
         <PathBreadcrumbs
           repoId={repoId}
           pathSegments={pathSegments}
@@ -65,6 +78,14 @@ export function CodeToolbar({
           pool={page.pool}
           compact={searchCompact}
         />
+        <div className="-mx-1 shrink-0 max-sm:hidden">
+          <GitServerStatusPopover
+            pool={page.pool}
+            poolState={page.poolState}
+            currentRef={view.refs.find(({ name }) => name === currentRef)}
+            warning={page.poolState.warning}
+          />
+        </div>
       </div>
       {headCommit ? (
         <HeadCommitRow commit={headCommit} currentRef={currentRef} query={sourceQuery(page.selectedSource)} />

@@ -41,7 +41,7 @@ export function GitServerStatusPopover({
             needsAttention ? "text-warning" : matching > 0 ? "text-open" : "text-muted",
           )}
         >
-          <ServerHealthIcon statuses={statuses} />
+          <ServerHealthIcon statuses={statuses} className="size-5" />
           {matching}/{reports.length}
         </Button>
       </PopoverTrigger>

@@ -11,11 +11,12 @@ export function ServerHealthIcon({
   className,
 }: {
   statuses: readonly ServerRefStatus[];
-  className?: string;
+  /** For its size. */
+  className: string;
 }) {
   const tones = healthTones(statuses);
   return (
-    <svg viewBox="0 0 20 20" className={mergeClassNames("size-4", className)} aria-hidden>
+    <svg viewBox="0 0 20 20" className={className} aria-hidden>
       {SLOTS.map((top, slot) => {
         const tone = tones[slot];
         return (

@@ -1,0 +1,212 @@
+import { ChevronDown, GitBranch, Search, Tag } from "lucide-react";
+import { useMemo, useRef, useState } from "react";
+import { peeledRef } from "@/git/wire/ref-advertisement";
+import { urlHostname } from "@/lib/url-text";
+import { compareVersions } from "@/lib/version-order";
+import { useRepoContext } from "@/repo/repo-context";
+import { mergeClassNames } from "@/ui/class-names";
+import { Button } from "@/ui/controls/button";
+import { Input } from "@/ui/controls/input";
+import { Popover, PopoverContent, PopoverTrigger } from "@/ui/controls/popover";
+import { useMobilePopoverPlacement } from "@/ui/mobile-layout";
+import { useGrowingCount } from "@/ui/use-growing-count";
+import type { ExplorerSource } from "../explorer-source";
+import type { GitPage } from "../git-page-frame";
+import { isManualSource } from "../servers/explorer-source-chooser";
+import { AheadIcon } from "../servers/server-icons";
+import type { RefListItem } from "./ref-list";
+import { CompactRefRow } from "./ref-row";
+import { RefStatusIcon } from "./ref-status";
+import { fullRefName, type RefWithStatus } from "./ref-verification";
+import { StateDiscrepancySummary } from "./state-discrepancy-summary";
+import { StateStatusPopover } from "./state-status-popover";
+import { useRefVerification } from "./use-ref-verification";
+
+/** A list this short is read faster than it is searched. */
+const MOST_WITHOUT_SEARCH = 8;
+const ROWS = { first: 30, step: 60 };
+
+/** Which source to show a ref from that the chosen server lacks. */
+export function sourceWithRef(
+  ref: RefWithStatus,
+  selectedSource: ExplorerSource,
+  { urls }: Pick<GitPage["poolState"], "urls">,
+  isSigned: boolean,
+): ExplorerSource {
+  const name = fullRefName(ref);
+  const isOnServer = [...urls.values()].some(
+    ({ infoRefs }) => infoRefs && peeledRef(infoRefs.refs, name) !== undefined,
+  );
+  return !isOnServer && selectedSource !== "default" && isSigned ? "nostr" : "default";
+}
+
+/** Picks the branch or tag that a page shows, and tells how it stands to the signed state. */
+export function RefSelector({
+  page,
+  refs,
+  currentRef,
+  loading,
+  onRefChange,
+}: {
+  page: GitPage;
+  refs: readonly RefListItem[];
+  /** Its short name, or a commit id. */
+  currentRef: string;
+  loading: boolean;
+  /** Shows another ref, from another source when one is given. */
+  onRefChange: (name: string, source?: ExplorerSource) => void;
+}) {
+  const { pool, poolState, selectedSource, stateBehindGit } = page;
+  const { repoState, repoRelayEose } = useRepoContext();
+  const [open, setOpen] = useState(false);
+  const [query, setQuery] = useState("");
+  const searchField = useRef<HTMLInputElement>(null);
+  const { triggerRef, popoverStyle, avoidCollisions } = useMobilePopoverPlacement({ open, margin: 8 });
+
+  const verified = useRefVerification(
+    refs,
+    page,
+    refs.find(({ name }) => name === currentRef),
+  );
+  const { effectiveSource, mismatchCount, branches } = verified;
+  const tags = useMemo(
+    () => verified.tags.toSorted((a, b) => compareVersions(a.name, b.name)),
+    [verified.tags],
+  );
+  const wanted = query.toLowerCase();
+  const [shownBranches, shownTags] = useMemo(() => {
+    const matches = ({ name }: RefWithStatus) => name.toLowerCase().includes(wanted);
+    return wanted === "" ? [branches, tags] : [branches.filter(matches), tags.filter(matches)];
+  }, [branches, tags, wanted]);
+  const drawn = useGrowingCount(open ? shownBranches.length + shownTags.length : 0, `${open}${wanted}`, ROWS);
+
+  if (loading && refs.length === 0) return null;
+
+  const current = verified.refs.find(({ name }) => name === currentRef);
+  const defaultBranch = verified.refs.find(({ isDefault, isBranch }) => isDefault && isBranch);
+  const status = current?.status ?? "loading";
+  const isManual = isManualSource(selectedSource);
+  const needsAttention = (mismatchCount > 0 || stateBehindGit) && !isManual;
+
+  const close = () => {
+    setOpen(false);
+    setQuery("");
+  };
+  const choose = (ref: RefWithStatus) => {
+    const isSigned = repoState?.refs.some(({ name }) => name === fullRefName(ref)) ?? false;
+    onRefChange(
+      ref.name,
+      ref.status === "not-on-server" ? sourceWithRef(ref, selectedSource, poolState, isSigned) : undefined,
+    );
+    close();
+  };
+  const showDefaultBranch = (source: ExplorerSource) =>
+    defaultBranch ? onRefChange(defaultBranch.name, source) : page.onSourceChange(source);
+
+  const rows = (list: readonly RefWithStatus[], most: number) =>
+    list
+      .slice(0, Math.max(most, 0))
+      .map((ref) => (
+        <CompactRefRow
+          key={fullRefName(ref)}
+          item={ref}
+          pool={pool}
+          urls={poolState.urls}
+          isSelected={ref.name === currentRef}
+          onSelect={() => choose(ref)}
+        />
+      ));
+
+  return (
+    <Popover open={open} onOpenChange={(isOpen) => (isOpen ? setOpen(true) : close())}>
+      <PopoverTrigger asChild>
+        <Button
+          ref={triggerRef}
+          variant="outline"
+          aria-label={`Branch or tag: ${currentRef}`}
+          className={mergeClassNames(
+            "max-w-72 min-w-0 shrink",
+            needsAttention && "border-warning bg-warning-soft hover:bg-warning-soft",
+            isManual && "border-info bg-info-soft hover:bg-info-soft",
+          )}
+        >
+          {effectiveSource !== "nostr" && (
+            <span className="truncate text-muted max-md:hidden">{urlHostname(effectiveSource)} /</span>
+          )}
+          {current?.isTag ? <Tag aria-hidden /> : <GitBranch aria-hidden />}
+          <span className="truncate font-mono text-xs">{currentRef}</span>
+          {status !== "loading" && status !== "no-state" && status !== "not-on-server" ? (
+            <RefStatusIcon status={status} />
+          ) : (
+            mismatchCount > 0 && !isManual && <AheadIcon aria-hidden className="text-warning" />
+          )}
+          <ChevronDown
+            aria-hidden
+            className={mergeClassNames("transition-transform", open && "rotate-180")}
+          />
+        </Button>
+      </PopoverTrigger>
+      <PopoverContent
+        align="start"
+        sideOffset={6}
+        avoidCollisions={avoidCollisions}
+        style={popoverStyle}
+        aria-label="Branches and tags"
+        className="flex max-h-[min(70dvh,34rem)] w-105 flex-col p-0"
+        onOpenAutoFocus={(event) => {
+          event.preventDefault();
+          searchField.current?.focus();
+        }}
+      >
+        <div className="border-b p-1">
+          <StateStatusPopover
+            page={page}
+            verified={verified}
+            currentRef={current && { fullName: fullRefName(current), isDefault: current.isDefault }}
+            onSelectSource={page.onSourceChange}
+            onRefRevertToDefault={showDefaultBranch}
+          />
+        </div>
+        <div className="min-h-0 flex-1 overflow-y-auto p-2">
+          {needsAttention && repoState !== undefined && repoRelayEose && (
+            <StateDiscrepancySummary
+              page={page}
+              refs={verified.refs}
+              sourceIsNostr={effectiveSource === "nostr"}
+            />
+          )}
+          {branches.length + tags.length > MOST_WITHOUT_SEARCH && (
+            <div className="relative mb-2">
+              <Search
+                aria-hidden
+                className="pointer-events-none absolute top-1/2 left-2.5 size-4 -translate-y-1/2 text-muted"
+              />
+              <Input
+                ref={searchField}
+                type="search"
+                aria-label="Find a branch or tag"
+                placeholder="Find a branch or tag…"
+                value={query}
+                onChange={(event) => setQuery(event.target.value)}
+                className="pl-8"
+              />
+            </div>
+          )}
+          {wanted !== "" && shownBranches.length + shownTags.length === 0 && (
+            <p className="px-2 py-4 text-center text-sm text-muted">No refs matching "{query}"</p>
+          )}
+          {shownBranches.length > 0 && (
+            <section className="mb-2 border-b pb-2">
+              <h3 className="px-2 py-1 text-xs font-medium text-muted">Branches ({shownBranches.length})</h3>
+              {rows(shownBranches, drawn)}
+            </section>
+          )}
+          <section>
+            <h3 className="px-2 py-1 text-xs font-medium text-muted">Tags ({shownTags.length})</h3>
+            {rows(shownTags, drawn - shownBranches.length)}
+          </section>
+        </div>
+      </PopoverContent>
+    </Popover>
+  );
+}
