@@ -25,7 +25,7 @@ const toCome = (title: string) => async () => () => <PageToCome title={title} />
  */
 const PAGES: Readonly<Record<PageName, SubPageEntry>> = {
   code: page(async () => (await import("@/code/files/code-page")).CodePage),
-  commits: page(toCome("Commits")),
+  commits: page(async () => (await import("@/code/history/commits-page")).CommitsPage),
   commit: page(async () => (await import("@/code/history/commit-page")).CommitPage),
   branches: page(async () => (await import("@/code/refs/branches-page")).BranchesPage),
   tags: page(async () => (await import("@/code/refs/tags-page")).TagsPage),

@@ -1,0 +1,87 @@
+import { History, LoaderCircle } from "lucide-react";
+import { useMemo } from "react";
+import { useReadRecovery } from "@/git/pool/use-read-recovery";
+import { groupBy } from "@/lib/group-by";
+import { useRepoContext } from "@/repo/repo-context";
+import { Skeleton } from "@/ui/controls/skeleton";
+import { useRelativeTime } from "@/ui/ticking-time";
+import { useCodeView } from "../files/use-code-view";
+import { type GitPage, GitPageFrame, useGitPage } from "../git-page-frame";
+import { CommitHistoryList } from "./commit-history-list";
+import { CommitListError, CommitListSkeleton, NoCommitsCard } from "./commit-list-states";
+import { usePagedCommitHistory } from "./use-commit-history";
+
+/** The commits that led to a branch, tag or commit, newest first. */
+export function CommitsPage() {
+  const { basePath, commitsRef, repoId, repoState, resolved } = useRepoContext();
+  const { repo } = resolved;
+  const page = useGitPage();
+  const { pool, poolState } = page;
+  const view = useCodeView(pool, { refAndPath: commitsRef, stateRefs: repoState?.refs });
+  const { refs, resolvedRef, commitHash } = view;
+  const history = usePagedCommitHistory(pool, commitHash);
+  const refLabels = useMemo(() => groupBy(refs, ({ hash }) => hash), [refs]);
+
+  const recovery = useReadRecovery(pool, {
+    subject: commitHash ?? "",
+    failed: history.error !== undefined,
+    busy: history.loading || history.loadingMore || poolState.loading || poolState.pulling,
+    context: "availability",
+    reload: history.reload,
+  });
+
+  const name = repo.name || repoId;
+  const isResolving = view.loading && !commitHash;
+  return (
+    <GitPageFrame
+      title={resolvedRef ? `Commits on ${resolvedRef} - ${name}` : `Commits - ${name}`}
+      description={repo.description || "Browse commit history"}
+      context="commit history"
+    >
+      <div className="flex min-h-8 flex-wrap items-center gap-x-3 gap-y-2">
+        <h1 className="flex items-center gap-2 text-lg font-semibold">
+          <History className="size-4 text-muted" aria-hidden /> Commits on
+        </h1>
+        {resolvedRef ? (
+          <span className="font-mono">{resolvedRef}</span>
+        ) : (
+          view.loading && <Skeleton className="h-8 w-32" />
+        )}
+        <div className="ml-auto flex items-center gap-2 text-sm text-muted">
+          <LastChecked page={page} />
+        </div>
+      </div>
+      {history.error !== undefined ? (
+        <CommitListError message={history.error} recovery={recovery} />
+      ) : history.loading || isResolving ? (
+        <CommitListSkeleton count={8} />
+      ) : history.commits.length > 0 ? (
+        <CommitHistoryList
+          commits={history.commits}
+          basePath={basePath}
+          refLabels={refLabels}
+          hasMore={history.hasMore}
+          loadingMore={history.loadingMore}
+          onLoadMore={history.loadMore}
+        />
+      ) : (
+        <NoCommitsCard />
+      )}
+    </GitPageFrame>
+  );
+}
+
+/** How fresh the refs are that the page shows. */
+function LastChecked({ page: { isChecking, poolState } }: { page: GitPage }) {
+  const { repoState } = useRepoContext();
+  const time = useRelativeTime(poolState.lastCheckedAt ?? 0);
+  if (isChecking) {
+    return (
+      <span role="status" className="flex items-center gap-1.5">
+        <LoaderCircle className="size-3.5 animate-spin" aria-hidden /> Checking…
+      </span>
+    );
+  }
+  if (repoState) return <span>checked just now</span>;
+  return time && <span>checked {time}</span>;
+}

@@ -1,0 +1,80 @@
+import { Fragment, useMemo } from "react";
+import type { GitCommit } from "@/git/objects/commit-objects";
+import { findMergedInGroups, layoutCommitGraph } from "./commit-graph-layout";
+import { CommitGraphRow, graphColumnStyle } from "./commit-graph-row";
+import { type CommitDisplayRow, CompactMergedInGroup, useExpandedMerges } from "./merged-in-group";
+
+/** The small list within cards, oldest commit first. Commits without a row still shape the graph. */
+export function CompactCommitGraphList({
+  rows,
+  graphCommits,
+  continuesAbove,
+  continuesBelow,
+  collapseMergedCommits = false,
+  mergeSourceNames,
+}: {
+  rows: readonly CommitDisplayRow[];
+  graphCommits: readonly GitCommit[];
+  /** There are newer commits than these. */
+  continuesAbove?: boolean;
+  /** There are older commits than these. */
+  continuesBelow?: boolean;
+  /** Fold what merges brought in from other branches. */
+  collapseMergedCommits?: boolean;
+  /** Where merges took their commits from, by hash. */
+  mergeSourceNames?: ReadonlyMap<string, string>;
+}) {
+  const merged = useMemo(
+    () => (collapseMergedCommits ? findMergedInGroups(graphCommits) : undefined),
+    [graphCommits, collapseMergedCommits],
+  );
+  const graph = useMemo(
+    () => layoutCommitGraph(merged?.spine ?? graphCommits, { continuesAbove, continuesBelow }),
+    [merged, graphCommits, continuesAbove, continuesBelow],
+  );
+  const rowsByHash = useMemo(() => new Map(rows.map((row) => [row.hash, row])), [rows]);
+  const { expanded, toggle } = useExpandedMerges();
+  return (
+    <ol
+      aria-label="Commits"
+      style={graphColumnStyle(graph.laneCount)}
+      className="overflow-hidden rounded-md border"
+    >
+      {graph.rows.toReversed().map((graphRow) => {
+        const { hash } = graphRow.commit;
+        const row = rowsByHash.get(hash);
+        if (!row) return null;
+        const members = merged?.groups
+          .get(hash)
+          ?.toReversed()
+          .flatMap((commit) => rowsByHash.get(commit.hash) ?? []);
+        return (
+          <Fragment key={row.key}>
+            {members && members.length > 0 && (
+              <li>
+                <CompactMergedInGroup
+                  merge={graphRow}
+                  rows={members}
+                  sourceName={mergeSourceNames?.get(hash)}
+                  isOpen={expanded.has(hash)}
+                  onToggle={toggle}
+                />
+              </li>
+            )}
+            <li>
+              <CommitGraphRow
+                graphRow={graphRow}
+                flip
+                compact
+                subject={row.subject}
+                href={row.href}
+                shortHash={row.shortHash}
+                superseded={row.superseded}
+              />
+            </li>
+          </Fragment>
+        );
+      })}
+    </ol>
+  );
+}
