@@ -1,0 +1,126 @@
+import assert from "node:assert/strict";
+import type { Page } from "playwright-core";
+import { git } from "../world/git";
+import { person } from "../world/people";
+import type { World } from "../world/world";
+import { eventually, type Journeys } from "./journey";
+
+const thicket = `${person("hiro").npub}/thicket`;
+const kettle = `${person("chioma").npub}/kettle`;
+
+const fileRow = (page: Page, name: string) =>
+  page.getByRole("list", { name: "Files" }).getByRole("link", { name, exact: true });
+const headCommit = (page: Page, id: string) => page.getByRole("link", { name: `Commit ${id.slice(0, 8)}` });
+
+/** The first look at a repository waits for git, which may have much to do on a busy machine. */
+async function open(page: Page, path: string, firstSight: string): Promise<void> {
+  await page.goto(path);
+  await page.getByText(firstSight).first().waitFor({ timeout: 30_000 });
+}
+
+function twoServers({ graspServers: [first, second] }: World) {
+  assert(first && second);
+  return { first, second };
+}
+
+/** Adds a commit with one new file to main as real git does, without a word to any relay. */
+async function commitBehindRelays(
+  folder: string,
+  parent: string,
+  file: string,
+  time: number,
+): Promise<string> {
+  const commit = [
+    "commit refs/heads/main",
+    `committer Chioma <chioma@example.org> ${time} +0000`,
+    `data ${file.length}`,
+    file,
+    `from ${parent}`,
+    `M 100644 inline ${file}`,
+    "data 3",
+    "new",
+    "",
+  ];
+  await git(folder, ["fast-import", "--quiet", "--force"], { input: commit.join("\n") });
+  return git(folder, ["rev-parse", "main"]);
+}
+
+export const journeys: Journeys = {
+  "reading goes on when the faster server stops, and a reload shows the code before any server has answered":
+    async ({ world, visitor }) => {
+      const { first, second } = twoServers(world);
+      second.git.conduct.delay = 300;
+      const page = await visitor();
+      await open(page, `/${thicket}`, "A repository of everything that trips up programs");
+      await fileRow(page, "docs").click();
+      await fileRow(page, "C#").click();
+      await fileRow(page, "notes.md").click();
+      await page.getByText("A number sign in a folder's name").waitFor();
+      await open(page, `/${thicket}/tree/v1.0`, "Graft on a tree with other roots");
+
+      first.down = true;
+      const asked = second.git.requests.length;
+      await fileRow(page, "proposals").click();
+      await fileRow(page, "issues.md").click();
+      await page.getByText("A folder named like a page.").waitFor();
+      assert(second.git.requests.length > asked);
+
+      const head = await git(await second.git.repository(`${thicket}.git`), ["rev-parse", "main"]);
+      second.git.conduct.delay = 3_600_000;
+      const requestCount = second.git.requests.length;
+      await page.goto(`/${thicket}`);
+      await headCommit(page, head).waitFor();
+      await fileRow(page, "constructor").waitFor();
+      await page.getByText("A repository of everything that trips up programs").waitFor();
+      const sinceReload = second.git.requests.slice(requestCount);
+      assert.deepEqual(
+        sinceReload.filter(({ url }) => !url.includes("/info/refs")),
+        [],
+      );
+    },
+
+  "servers that no web page may read are read through the proxy, which learns no secret": async ({
+    world,
+    visitor,
+  }) => {
+    for (const server of world.graspServers) server.git.conduct.allowsOtherOrigins = false;
+    const page = await visitor();
+    await open(page, `/${kettle}`, "A timer for the terminal. It counts down");
+    await fileRow(page, "Cargo.toml").click();
+    await page.getByText('edition = "2021"').waitFor();
+    assert(world.corsProxy.requests.some(({ url }) => url.endsWith("/git-upload-pack")));
+    assert(world.corsProxy.requests.every(({ authorization }) => authorization === undefined));
+  },
+
+  "commits that nobody has signed yet show once they are known to follow the signed one": async ({
+    world,
+    visitor,
+  }) => {
+    const { first, second } = twoServers(world);
+    const own = await first.git.repository(`${kettle}.git`);
+    const other = await second.git.repository(`${kettle}.git`);
+    const signed = await git(own, ["rev-parse", "main"]);
+    const now = Math.floor(Date.now() / 1000);
+    const child = await commitBehindRelays(own, signed, "child.txt", now - 60);
+    const stranger = await commitBehindRelays(other, `${signed}~1`, "stranger.txt", now);
+
+    const page = await visitor();
+    await open(page, `/${kettle}`, "has commits not yet announced on Nostr");
+    await headCommit(page, child).waitFor();
+    await fileRow(page, "child.txt").waitFor();
+    await eventually(() => assert(second.git.requests.some(({ method }) => method === "POST")));
+
+    const state = person("chioma").sign({
+      kind: 30618,
+      tags: [
+        ["d", "kettle"],
+        ["refs/heads/main", child],
+        ["HEAD", "ref: refs/heads/main"],
+      ],
+    });
+    assert.deepEqual(await first.relay.take(state), { accepted: true, message: "" });
+    await page.getByText("has commits not yet announced on Nostr").waitFor({ state: "detached" });
+    await headCommit(page, child).waitFor();
+    assert.equal(await page.getByText(stranger.slice(0, 8)).count(), 0);
+  },
+};
