@@ -29,7 +29,7 @@ const PAGES: Readonly<Record<PageName, SubPageEntry>> = {
   commit: page(async () => (await import("@/code/history/commit-page")).CommitPage),
   branches: page(async () => (await import("@/code/refs/branches-page")).BranchesPage),
   tags: page(async () => (await import("@/code/refs/tags-page")).TagsPage),
-  compare: page(toCome("Compare")),
+  compare: page(async () => (await import("@/code/compare/compare-page")).ComparePage),
   issues: page(toCome("Issues")),
   issue: page(toCome("Issue")),
   prs: page(toCome("Pull requests")),

@@ -1,0 +1,99 @@
+import { useEffect, useState } from "react";
+import type { GitCommit } from "@/git/objects/commit-objects";
+import type { GitServerPool } from "@/git/pool/git-server-pool";
+import { compareCommits } from "@/git/pool/history-queries";
+import { type CompareRefResolution, resolveCompareRef } from "../refs/ref-resolution";
+
+/** How many commits of each history may be read. */
+const COMPARE_DEPTH_LIMIT = 5_000;
+/** How many commits are listed. */
+const COMPARE_COMMIT_LIMIT = 200;
+
+export type CompareState =
+  | { kind: "idle" }
+  | { kind: "loading" }
+  | {
+      kind: "ready";
+      mergeBaseId: string;
+      headCommit: GitCommit;
+      /** The newest of those that only the head has. */
+      commits: readonly GitCommit[];
+      /** Counts all commits that only the head has. */
+      ahead: number;
+      behind: number;
+    }
+  | { kind: "error"; message: string };
+
+const IDLE: CompareState = { kind: "idle" };
+const LOADING: CompareState = { kind: "loading" };
+
+type Pool = Pick<
+  GitServerPool,
+  "resolveRef" | "getEffectiveInfoRefs" | "getCommitHistory" | "getSingleCommit"
+>;
+
+/** What one commit has that the other has not. The refs are checked first: they may have moved meanwhile. */
+export async function compareRefs(
+  pool: Pool,
+  sides: readonly [base: CompareRefResolution, head: CompareRefResolution],
+  signal: AbortSignal,
+): Promise<CompareState> {
+  await Promise.all(
+    sides.map(
+      ({ kind, fullName }) => (kind === "branch" || kind === "tag") && fullName && pool.resolveRef(fullName),
+    ),
+  );
+  const infoRefs = pool.getEffectiveInfoRefs();
+  const [base, head] = sides.map(({ requested, kind, commitId }) =>
+    resolveCompareRef(requested, infoRefs, kind === "head" ? commitId : undefined),
+  );
+  if (!base || !head) return { kind: "error", message: "One of the selected refs is no longer available." };
+  const comparison = await compareCommits(
+    pool,
+    base.commitId,
+    head.commitId,
+    signal,
+    undefined,
+    COMPARE_DEPTH_LIMIT,
+  );
+  if (!comparison) {
+    const limit = COMPARE_DEPTH_LIMIT.toLocaleString();
+    return { kind: "error", message: `No common ancestor was found within ${limit} commits.` };
+  }
+  const { mergeBaseId, headCommit, baseOnlyCommits, headOnlyCommits } = comparison;
+  return {
+    kind: "ready",
+    mergeBaseId,
+    headCommit,
+    commits: headOnlyCommits.slice(0, COMPARE_COMMIT_LIMIT),
+    ahead: headOnlyCommits.length,
+    behind: baseOnlyCommits.length,
+  };
+}
+
+/** Compares anew whenever one of the refs has moved, and with each attempt. */
+export function useCompare(
+  pool: GitServerPool | undefined,
+  base: CompareRefResolution | undefined,
+  head: CompareRefResolution | undefined,
+  attempt: number,
+): CompareState {
+  // Refs are resolved on every render: only what they stand for makes another comparison.
+  const subject = pool && base && head && JSON.stringify([base, head, attempt]);
+  const [compared, setCompared] = useState<{ pool: GitServerPool; subject: string; state: CompareState }>();
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the subject says what is compared
+  useEffect(() => {
+    if (!pool || !base || !head || !subject) return;
+    const leaving = new AbortController();
+    const show = (state: CompareState) => !leaving.signal.aborted && setCompared({ pool, subject, state });
+    compareRefs(pool, [base, head], leaving.signal).then(show, (failure) => {
+      const message = failure instanceof Error && failure.message;
+      show({ kind: "error", message: message || "Could not compare these refs." });
+    });
+    return () => leaving.abort();
+  }, [pool, subject]);
+
+  if (!subject) return IDLE;
+  return compared?.subject === subject && compared.pool === pool ? compared.state : LOADING;
+}
