@@ -2,6 +2,7 @@ import { readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import type { AxeResults, Result } from "axe-core";
 import type { Page } from "playwright-core";
+import { eventually } from "./journey";
 
 declare global {
   interface Window {
@@ -18,6 +19,13 @@ function describe(finding: Result): string {
   return [`${finding.help} (${finding.id}, ${finding.nodes.length}x)`, ...places].join("\n");
 }
 
+async function findProblems(page: Page): Promise<string[]> {
+  const { violations } = await page.evaluate(() => window.axe.run({ resultTypes: ["violations"] }));
+  return violations
+    .filter(({ impact }) => impact === "serious" || impact === "critical")
+    .map((finding) => describe(finding));
+}
+
 /** Fails when the page, as it stands, shuts someone out; looks at it light and dark. */
 export async function expectAccessible(page: Page): Promise<void> {
   await page.evaluate(axeSource);
@@ -26,15 +34,12 @@ export async function expectAccessible(page: Page): Promise<void> {
   const findings: string[] = [];
   for (const theme of ["light", "dark"] as const) {
     await page.emulateMedia({ colorScheme: theme });
-    const results = await page.evaluate((dark) => {
-      document.documentElement.classList.toggle("dark", dark);
-      return window.axe.run({ resultTypes: ["violations"] });
-    }, theme === "dark");
-    for (const finding of results.violations) {
-      if (finding.impact === "serious" || finding.impact === "critical") {
-        findings.push(`${theme}: ${describe(finding)}`);
-      }
-    }
+    await page.evaluate((dark) => document.documentElement.classList.toggle("dark", dark), theme === "dark");
+    // Code is coloured anew a moment after the theme has changed.
+    await eventually(async () => {
+      const problems = await findProblems(page);
+      if (problems.length > 0) throw new Error(problems.join(`\n${theme}: `));
+    }, 2_000).catch((error: Error) => findings.push(`${theme}: ${error.message}`));
   }
   if (findings.length > 0) throw new Error(`Not accessible: ${page.url()}\n${findings.join("\n")}`);
 }

@@ -1,6 +1,7 @@
 import { TriangleAlert } from "lucide-react";
 import { type ReactNode, useCallback, useMemo } from "react";
 import { Link } from "react-router";
+import { commitTimestamp } from "@/git/objects/commit-text";
 import { useReadRecovery } from "@/git/pool/use-read-recovery";
 import { treeUrl } from "@/links/code-path";
 import { useRepoContext } from "@/repo/repo-context";
@@ -92,6 +93,7 @@ function ShownStateWarnings({ page: { poolState }, view }: { page: GitPage; view
       urls={poolState.urls}
       stateRefs={repoRelayEose ? repoState?.refs : undefined}
       displayedCommit={view.commitHash}
+      displayedTime={commitTimestamp(view.headCommit)}
       effectiveSource={effectiveSource(poolState, currentRef)}
     />
   );

@@ -84,6 +84,7 @@ describe("notices on signed state", () => {
     urls: urlsWith("behind"),
     stateRefs: [{ name: main }],
     displayedCommit: "b".repeat(40),
+    displayedTime: 1_700_100_000,
     effectiveSource: server,
   };
 
@@ -93,6 +94,11 @@ describe("notices on signed state", () => {
     ["there is no signed state", { stateRefs: undefined }, undefined],
     ["the ref is not signed", { currentRef: "refs/heads/new" }, "This ref isn't tracked on Nostr"],
     ["another branch is ahead", { urls: urlsWith("match") }, undefined],
+    [
+      "the chosen server lags behind",
+      { displayedCommit: "d".repeat(40), displayedTime: 1_600_000_000 },
+      undefined,
+    ],
     ["the signed state is shown", { effectiveSource: "nostr" }, undefined],
     [
       "a commit is shown",

@@ -123,13 +123,13 @@ export function RefSelector({
         <Button
           ref={triggerRef}
           variant="outline"
-          aria-label={`Branch or tag: ${currentRef}`}
           className={mergeClassNames(
             "max-w-72 min-w-0 shrink",
             needsAttention && "border-warning bg-warning-soft hover:bg-warning-soft",
             isManual && "border-info bg-info-soft hover:bg-info-soft",
           )}
         >
+          <span className="sr-only">Branch or tag:</span>
           {effectiveSource !== "nostr" && (
             <span className="truncate text-muted max-md:hidden">{urlHostname(effectiveSource)} /</span>
           )}

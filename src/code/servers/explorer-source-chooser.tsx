@@ -16,7 +16,7 @@ import type { GitPage } from "../git-page-frame";
 import { previousStateEvent } from "../refs/ref-verification";
 import { AheadIcon, NostrIcon, ServerIcon } from "./server-icons";
 import { ServerSourceRow, type ShownRef, serverHasShownRef } from "./server-source-row";
-import { hasFailed } from "./server-status";
+import { hasFailed, unannouncedCommits } from "./server-status";
 import { LACKS_REF } from "./source-notes";
 
 /** By how much the servers are ahead of the signed state, in words. */
@@ -114,7 +114,7 @@ export function ExplorerSourceChooser({
   const { graspCloneUrls, additionalGitServerUrls } = resolved.repo;
 
   const isLoading = repoState === undefined || !repoRelayEose;
-  const warning = poolState.warning?.kind === "state-behind-git" ? poolState.warning : undefined;
+  const warning = unannouncedCommits(poolState.warning);
   const stateCreatedAt = repoState?.event.created_at;
   const showsOtherRef = currentRef !== undefined && !currentRef.isDefault;
   const currentRefIsSigned = !showsOtherRef
@@ -148,9 +148,8 @@ export function ExplorerSourceChooser({
           isGrasp={isGrasp}
           isSelected={selectedSource === url}
           hasState={repoRelayEose && Boolean(repoState)}
-          gitIsAhead={warning !== undefined}
           stateCreatedAt={stateCreatedAt}
-          gitCommitterDate={warning?.gitCommitterDate}
+          unannounced={warning}
           previousState={previousState}
           currentRef={currentRef}
           currentRefIsSigned={currentRef && currentRefIsSigned}
@@ -171,7 +170,7 @@ export function ExplorerSourceChooser({
           Choose which server to explore when git and Nostr are out of sync
         </p>
       </div>
-      <div className="-mx-2 flex max-h-96 flex-col gap-2 overflow-y-auto px-2">
+      <div className="-mx-2 flex max-h-[min(55dvh,34rem)] flex-col gap-2 overflow-y-auto px-2">
         <div>
           <SignedRow
             title={

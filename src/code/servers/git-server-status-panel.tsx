@@ -12,9 +12,20 @@ import { CrossRefDiscrepancyList } from "./cross-ref-discrepancy-list";
 import { ServerRetryControls } from "./explorer-source-chooser";
 import { ServerIcon } from "./server-icons";
 import { GraspOwnerChip, ProxyBadge, ServerStatusIcon } from "./server-labels";
-import { type SignedStateFacts, serverRefLabel, serverRefNote } from "./server-ref-report";
+import { serverRefLabel, serverRefNote } from "./server-ref-report";
 import { useCopyMark } from "./server-source-row";
-import type { ServerRefReport } from "./server-status";
+import {
+  isUnannounced,
+  type ServerRefReport,
+  type UnannouncedCommits,
+  unannouncedCommits,
+} from "./server-status";
+
+interface SignedState {
+  hasState: boolean;
+  stateCreatedAt: number | undefined;
+  unannounced: UnannouncedCommits | undefined;
+}
 
 const servers = (count: number) => (count === 1 ? "server" : "servers");
 
@@ -34,12 +45,11 @@ export function GitServerStatusPanel({
 }) {
   const { repoState, repoRelayEose, resolved } = useRepoContext();
   const { graspCloneUrls, additionalGitServerUrls } = resolved.repo;
-  const unannounced = warning?.kind === "state-behind-git" ? warning : undefined;
-  const signed: SignedStateFacts = {
+  const signed: SignedState = {
     hasState: repoRelayEose && Boolean(repoState),
-    gitIsAhead: unannounced !== undefined,
     stateCreatedAt: repoState?.event.created_at,
-    gitCommitterDate: unannounced?.gitCommitterDate,
+    // While all agree on the shown ref, it is another one whose commits are not announced.
+    unannounced: reports.some(({ status }) => status === "behind") ? unannouncedCommits(warning) : undefined,
   };
   const noState = repoRelayEose && repoState === null;
 
@@ -104,12 +114,12 @@ function GroupHeading({ icon, children }: { icon: ReactNode; children: string })
 
 function PanelSummary({
   reports,
-  signed: { hasState, gitIsAhead },
+  signed: { hasState, unannounced },
   noState,
   refName,
 }: {
   reports: readonly ServerRefReport[];
-  signed: SignedStateFacts;
+  signed: SignedState;
   noState: boolean;
   refName: string | undefined;
 }) {
@@ -120,7 +130,7 @@ function PanelSummary({
       for <code className="font-mono text-xs">{refName}</code>
     </>
   );
-  if (hasState && gitIsAhead) {
+  if (hasState && unannounced) {
     return (
       <p className="text-sm text-warning">
         At least one server has commits not yet announced on Nostr{forRef}
@@ -150,18 +160,22 @@ function GitServerStatusRow({
   pool,
 }: {
   report: ServerRefReport;
-  signed: SignedStateFacts;
+  signed: SignedState;
   isGrasp: boolean;
   pool: GitServerPool | undefined;
 }) {
   const { url, status, serverCommit, usesProxy, missingHead } = report;
-  const { hasState, gitIsAhead, stateCreatedAt } = signed;
+  const { hasState, stateCreatedAt, unannounced } = signed;
   const { copied, copy } = useCopyMark(url);
-  const differs = status === "behind" && hasState && !gitIsAhead && stateCreatedAt !== undefined;
+  const differs = status === "behind" && hasState;
   const commitTime = commitTimestamp(useSingleCommit(pool, serverCommit, !differs));
-  const note = serverRefNote(report, signed);
+  const gitIsAhead = differs
+    ? isUnannounced(unannounced, serverCommit, commitTime)
+    : unannounced !== undefined;
+  const comparison = { hasState, gitIsAhead, stateCreatedAt, commitTime };
+  const note = serverRefNote(report, comparison);
   /** Supplies what the page shows. */
-  const isServing = status === (gitIsAhead ? "behind" : "match");
+  const isServing = unannounced ? status === "behind" && gitIsAhead : status === "match";
   const CopyIcon = copied ? Check : Copy;
   return (
     <li
@@ -173,43 +187,39 @@ function GitServerStatusRow({
       <span className="pt-0.5">
         <ServerStatusIcon status={status} gitIsAhead={gitIsAhead} />
       </span>
-      <div className="min-w-0 flex-1">
-        <div className="flex min-w-0 flex-wrap items-center gap-x-2">
+      <div className="min-w-0 flex-1 text-xs text-muted">
+        <div className="flex items-center gap-2 leading-5">
           <span
             className={mergeClassNames(
-              "min-w-0 font-mono text-xs leading-5 break-all",
-              !isServing && "text-muted",
+              "min-w-0 flex-1 truncate font-mono",
+              isServing && "text-ink",
               status === "error" && "opacity-80",
             )}
           >
             {isGrasp ? shortenGraspUrlNpub(url) : url}
           </span>
-          {isGrasp && <GraspOwnerChip url={url} faded={status === "error"} />}
           {usesProxy && (
             <span className="relative z-1">
               <ProxyBadge />
             </span>
           )}
+          <span className="shrink-0">{serverRefLabel(report, comparison)}</span>
+          <CopyIcon
+            aria-hidden
+            className={mergeClassNames(
+              "size-4 shrink-0",
+              copied
+                ? "text-open"
+                : "md:opacity-0 md:group-focus-within:opacity-100 md:group-hover:opacity-100",
+            )}
+          />
         </div>
-        {note && <p className="text-xs text-muted">{note}</p>}
+        {isGrasp && <GraspOwnerChip url={url} faded={status === "error"} />}
+        {note && <p>{note}</p>}
         {missingHead && (
-          <p className="text-xs text-warning">
-            no HEAD — partial mirror, excluded from default branch comparison
-          </p>
+          <p className="text-warning">no HEAD — partial mirror, excluded from default branch comparison</p>
         )}
       </div>
-      <span className="shrink-0 text-xs leading-5 text-muted">
-        {serverRefLabel(report, signed, commitTime)}
-      </span>
-      <CopyIcon
-        aria-hidden
-        className={mergeClassNames(
-          "mt-0.5 size-4 shrink-0",
-          copied
-            ? "text-open"
-            : "text-muted md:opacity-0 md:group-focus-within:opacity-100 md:group-hover:opacity-100",
-        )}
-      />
       <button
         type="button"
         title={url}

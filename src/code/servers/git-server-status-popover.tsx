@@ -35,7 +35,7 @@ export function GitServerStatusPopover({
       <PopoverTrigger asChild>
         <Button
           variant="ghost"
-          aria-label="Git server status"
+          aria-label={`Git server status: ${matching}/${reports.length}`}
           className={mergeClassNames(
             "px-2 tabular-nums",
             needsAttention ? "text-warning" : matching > 0 ? "text-open" : "text-muted",

@@ -1,11 +1,11 @@
 import { expect, it } from "vitest";
 import type { ServerRefStatus } from "@/git/pool/clone-url-tracker";
-import { type SignedStateFacts, serverRefLabel, serverRefNote } from "./server-ref-report";
+import { type RefComparison, serverRefLabel, serverRefNote } from "./server-ref-report";
 
 const signed = { hasState: true, stateCreatedAt: 1000 };
 const ahead = { ...signed, gitIsAhead: true };
 
-it.each<[ServerRefStatus, Partial<SignedStateFacts>, number | undefined, string, string | undefined]>([
+it.each<[ServerRefStatus, Partial<RefComparison>, number | undefined, string, string | undefined]>([
   ["match", ahead, undefined, "signed, behind", "serving Nostr commit 12345678"],
   ["behind", ahead, undefined, "unsigned ahead", "has unannounced commit 12345678"],
   ["match", signed, undefined, "signed", undefined],
@@ -20,11 +20,11 @@ it.each<[ServerRefStatus, Partial<SignedStateFacts>, number | undefined, string,
 ])(
   "tells of a server with status %s, beside %o and its commit of %s: %s",
   (status, given, time, label, note) => {
-    const facts: SignedStateFacts = {
+    const facts: RefComparison = {
       hasState: false,
       gitIsAhead: false,
       stateCreatedAt: undefined,
-      gitCommitterDate: undefined,
+      commitTime: time,
       ...given,
     };
     const report = {
@@ -34,7 +34,7 @@ it.each<[ServerRefStatus, Partial<SignedStateFacts>, number | undefined, string,
       usesProxy: true,
       errorKind: "not-git",
     } as const;
-    expect(serverRefLabel(report, facts, time)).toBe(label);
+    expect(serverRefLabel(report, facts)).toBe(label);
     expect(serverRefNote(report, facts)?.replace(/ \(.*/, "")).toBe(note);
   },
 );

@@ -2,16 +2,16 @@ import { formatRelativeTime } from "@/lib/time-text";
 import { serverErrorReason } from "./server-labels";
 import type { ServerRefReport } from "./server-status";
 
-/** The signed state that servers are compared with. */
-export interface SignedStateFacts {
+/** The signed state, and how the server's commit stands to it. */
+export interface RefComparison {
   /** False while it is being looked for, too. */
   hasState: boolean;
-  /** A server has commits that are not announced yet. */
+  /** Commits are not announced yet: those of this server when its commit differs, else those of another. */
   gitIsAhead: boolean;
   /** In Unix seconds, like the other time. */
   stateCreatedAt: number | undefined;
-  /** Of the newest commit that is not announced. */
-  gitCommitterDate: number | undefined;
+  /** Of the server's commit, once known. */
+  commitTime: number | undefined;
 }
 
 function since(seconds = 0): string {
@@ -20,32 +20,30 @@ function since(seconds = 0): string {
 }
 
 /** What to say of a server's word on a ref, below its address. */
-export function serverRefNote(report: ServerRefReport, signed: SignedStateFacts): string | undefined {
+export function serverRefNote(report: ServerRefReport, compared: RefComparison): string | undefined {
   const { status, serverCommit } = report;
   if (status === "error") return serverErrorReason(report.errorKind, report.usesProxy);
+  if (report.missingRef) return "doesn't have this ref";
   if (status === "connected") return "reachable — waiting for state…";
   if (status === "unknown") return "fetching…";
   if (!serverCommit) return undefined;
   const commit = serverCommit.slice(0, 8);
-  const isAheadOfState = signed.hasState && signed.gitIsAhead;
+  const isAheadOfState = compared.hasState && compared.gitIsAhead;
   if (status === "behind") {
-    return isAheadOfState
-      ? `has unannounced commit ${commit}${since(signed.gitCommitterDate)}`
-      : `has ${commit}`;
+    return isAheadOfState ? `has unannounced commit ${commit}${since(compared.commitTime)}` : `has ${commit}`;
   }
   return isAheadOfState
-    ? `serving Nostr commit ${commit}${since(signed.stateCreatedAt)} · another server has unannounced commits`
+    ? `serving Nostr commit ${commit}${since(compared.stateCreatedAt)} · another server has unannounced commits`
     : undefined;
 }
 
 /** The same in a word or two. The first answer that applies holds. */
 export function serverRefLabel(
-  { status }: Pick<ServerRefReport, "status">,
-  { hasState, gitIsAhead, stateCreatedAt }: SignedStateFacts,
-  /** Of the server's commit, once known. */
-  commitTime: number | undefined,
+  { status, missingRef }: Pick<ServerRefReport, "status" | "missingRef">,
+  { hasState, gitIsAhead, stateCreatedAt, commitTime }: RefComparison,
 ): string {
   if (status === "error") return "error";
+  if (missingRef) return "missing";
   if (status === "connected") return "checking…";
   if (status === "unknown") return "…";
   if (!hasState) return status === "match" ? "in sync" : "differs";

@@ -18,7 +18,7 @@ import {
   ServerStatusIcon,
   serverErrorReason,
 } from "./server-labels";
-import { hasFailed, overallServerStatus } from "./server-status";
+import { hasFailed, isUnannounced, overallServerStatus, type UnannouncedCommits } from "./server-status";
 import { type SourceNote, servesPreviousState, sourceNotes } from "./source-notes";
 
 const COPIED_MS = 1_500;
@@ -70,9 +70,8 @@ export function ServerSourceRow({
   isSelected,
   isGrasp,
   hasState,
-  gitIsAhead,
   stateCreatedAt,
-  gitCommitterDate,
+  unannounced,
   previousState,
   currentRef,
   currentRefIsSigned,
@@ -84,9 +83,8 @@ export function ServerSourceRow({
   isSelected: boolean;
   isGrasp: boolean;
   hasState: boolean;
-  gitIsAhead: boolean;
   stateCreatedAt: number | undefined;
-  gitCommitterDate: number | undefined;
+  unannounced: UnannouncedCommits | undefined;
   previousState: NostrEvent | undefined;
   currentRef: ShownRef | undefined;
   currentRefIsSigned: boolean | undefined;
@@ -96,21 +94,23 @@ export function ServerSourceRow({
   const failed = hasFailed(state);
   const isSelectable = state?.infoRefs !== undefined && !failed;
   const status = overallServerStatus(state);
-  const differs = status === "behind" && hasState && !gitIsAhead;
-  const servesOlderState = differs && state !== undefined && servesPreviousState(state, previousState);
-
-  const behindRef =
-    state && [...state.refCommits.keys()].find((name) => state.refStatus.get(name) === "behind");
-  const behindCommit = useSingleCommit(
-    pool,
-    behindRef && state.refCommits.get(behindRef),
-    !differs || stateCreatedAt === undefined,
+  const differs = state !== undefined && status === "behind" && hasState;
+  const commits = state ? [...state.refCommits] : [];
+  /** The newest of all when the server has it, else the first that isn't the signed one. */
+  const differing =
+    commits.find(([, commit]) => commit === unannounced?.gitCommitId) ??
+    commits.find(([name]) => state?.refStatus.get(name) === "behind");
+  const differingTime = commitTimestamp(
+    useSingleCommit(pool, differing?.[1], !differs || stateCreatedAt === undefined),
   );
-  const behindTime = commitTimestamp(behindCommit);
+  const servesOlderState = differs && servesPreviousState(state, previousState);
+  const gitIsAhead = differs
+    ? !servesOlderState && isUnannounced(unannounced, differing?.[1], differingTime)
+    : unannounced !== undefined;
   const difference =
-    behindTime === undefined || stateCreatedAt === undefined
+    differingTime === undefined || stateCreatedAt === undefined
       ? "plain"
-      : behindTime < stateCreatedAt
+      : differingTime < stateCreatedAt
         ? "older"
         : "diverged";
   const refCommit = useSingleCommit(
@@ -119,7 +119,7 @@ export function ServerSourceRow({
   );
 
   const times: Record<NonNullable<SourceNote["time"]>, number | undefined> = {
-    "unannounced-commits": gitCommitterDate,
+    "unannounced-commits": unannounced?.gitCommitterDate,
     "current-ref": commitTimestamp(refCommit),
     "older-state": previousState?.created_at,
   };

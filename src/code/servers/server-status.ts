@@ -1,4 +1,5 @@
 import type { CloneUrlState, ServerRefStatus } from "@/git/pool/clone-url-tracker";
+import type { StateWarning } from "@/git/pool/pool-state";
 
 export type ServerTone = "success" | "warning" | "error" | "connected" | "loading";
 
@@ -25,6 +26,23 @@ export function hasFailed(state: Pick<CloneUrlState, "status"> | undefined): boo
   return state?.status === "error" || state?.status === "permanent-failure";
 }
 
+/** Some server has newer commits of the default branch than the maintainers signed. */
+export type UnannouncedCommits = Extract<StateWarning, { kind: "state-behind-git" }>;
+
+export function unannouncedCommits(warning: StateWarning | undefined): UnannouncedCommits | undefined {
+  return warning?.kind === "state-behind-git" ? warning : undefined;
+}
+
+/** Whether a commit that isn't the signed one is newer. While one server is ahead, others may still lag behind. */
+export function isUnannounced(
+  unannounced: UnannouncedCommits | undefined,
+  commitId: string | undefined,
+  commitTime: number | undefined,
+): boolean {
+  if (!unannounced) return false;
+  return commitId === unannounced.gitCommitId || (commitTime ?? 0) >= unannounced.stateCreatedAt;
+}
+
 /** How a server stands on all its refs together. */
 export function overallServerStatus(state: CloneUrlState | undefined): ServerRefStatus {
   if (hasFailed(state)) return "error";
@@ -43,6 +61,8 @@ export interface ServerRefReport {
   errorKind?: CloneUrlState["lastErrorKind"];
   /** The server told its refs, and no default branch among them. */
   missingHead?: boolean;
+  /** The server told its refs, and the shown one isn't among them. */
+  missingRef?: boolean;
 }
 
 export function buildServerRefStatuses(
@@ -61,6 +81,8 @@ export function buildServerRefStatuses(
       status: (fullRefName && state.refStatus.get(fullRefName)) || "connected",
       serverCommit: fullRefName ? state.refCommits.get(fullRefName) : undefined,
       missingHead: state.infoRefs !== undefined && state.headRef === undefined,
+      missingRef:
+        state.infoRefs !== undefined && fullRefName !== undefined && !state.refCommits.has(fullRefName),
     };
   });
 }
