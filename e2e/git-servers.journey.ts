@@ -59,6 +59,9 @@ export const journeys: Journeys = {
       await open(page, `/${thicket}/tree/v1.0`, "Graft on a tree with other roots");
 
       first.down = true;
+      await page.getByRole("navigation", { name: "History" }).getByRole("link", { name: "Commits" }).click();
+      await page.getByRole("link", { name: "Bind what issue #42 shook loose" }).waitFor();
+      await page.goBack();
       const asked = second.git.requests.length;
       await fileRow(page, "proposals").click();
       await fileRow(page, "issues.md").click();
@@ -88,6 +91,9 @@ export const journeys: Journeys = {
     await open(page, `/${kettle}`, "A timer for the terminal. It counts down");
     await fileRow(page, "Cargo.toml").click();
     await page.getByText('edition = "2021"').waitFor();
+    await page.getByRole("button", { name: "Git server status" }).click();
+    const marks = page.getByRole("dialog").getByText("proxy", { exact: true });
+    await eventually(async () => assert.equal(await marks.count(), 2));
     assert(world.corsProxy.requests.some(({ url }) => url.endsWith("/git-upload-pack")));
     assert(world.corsProxy.requests.every(({ authorization }) => authorization === undefined));
   },
