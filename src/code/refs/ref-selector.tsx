@@ -131,7 +131,9 @@ export function RefSelector({
         >
           <span className="sr-only">Branch or tag:</span>
           {effectiveSource !== "nostr" && (
-            <span className="truncate text-muted max-md:hidden">{urlHostname(effectiveSource)} /</span>
+            <span className="min-w-8 shrink-99 truncate text-muted max-md:hidden">
+              {urlHostname(effectiveSource)} /
+            </span>
           )}
           {current?.isTag ? <Tag aria-hidden /> : <GitBranch aria-hidden />}
           <span className="truncate font-mono text-xs">{currentRef}</span>

@@ -3,7 +3,7 @@ import { type ReactNode, useState } from "react";
 import { commitIdsMatch } from "@/git/objects/commit-ids";
 import { commitTimestamp } from "@/git/objects/commit-text";
 import { formatRelativeTime } from "@/lib/time-text";
-import { urlHostAndPath, urlHostname } from "@/lib/url-text";
+import { urlHostname } from "@/lib/url-text";
 import { useRepoContext } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from "@/ui/controls/collapsible";
@@ -11,6 +11,7 @@ import type { GitPage } from "../git-page-frame";
 import { useSingleCommit } from "../history/use-commit-history";
 import { gitAheadDistance } from "../servers/explorer-source-chooser";
 import { AgreementIcon, DifferenceIcon, NostrIcon, ServerIcon } from "../servers/server-icons";
+import { serverAddress } from "../servers/server-labels";
 import {
   findDiscrepancies,
   type ServerCommit,
@@ -152,7 +153,7 @@ export function DifferingRefRow({ item, page: { pool, poolState } }: RefRowProps
           <ServerCommitLine
             key={entry.url}
             entry={entry}
-            label={urlHostAndPath(entry.url)}
+            label={serverAddress(entry.url)}
             stateCommit={stateCommit}
             pool={pool}
           />
@@ -206,19 +207,21 @@ function ServerCommitLine({
   const agrees = stateCommit !== undefined && commitIdsMatch(commit, stateCommit);
   const Icon = stateCommit === undefined ? ServerIcon : agrees ? AgreementIcon : DifferenceIcon;
   return (
-    <p className="flex min-w-0 flex-wrap items-center gap-x-1.5 py-0.5">
+    <div className="flex items-start gap-1.5 py-0.5">
       <Icon
         aria-hidden
         className={mergeClassNames(
-          "size-3.5 shrink-0",
+          "mt-0.25 size-3.5 shrink-0",
           stateCommit !== undefined && (agrees ? "text-open" : "text-warning"),
         )}
       />
-      <span title={url} className="min-w-0 truncate">
-        {label}
-      </span>
-      <span className="font-mono">{shortId(commit)}</span>
-      {since && <span>· {since}</span>}
-    </p>
+      <p className="flex min-w-0 flex-wrap gap-x-1.5">
+        <span title={url} className="min-w-0 truncate">
+          {label}
+        </span>
+        <span className="font-mono">{shortId(commit)}</span>
+        {since && <span>· {since}</span>}
+      </p>
+    </div>
   );
 }

@@ -68,7 +68,7 @@ export function StateStatusPopover({
               )}
             />
           )}
-          <span className="text-muted">Source</span>
+          <span className="shrink-0 text-muted">Source</span>
           <span className="min-w-0 truncate font-medium">
             {sourceLabel(page.selectedSource, effectiveSource)}
           </span>

@@ -1,9 +1,9 @@
 import { ChevronDown } from "lucide-react";
 import type { CrossRefDiscrepancy, GitPoolState } from "@/git/pool/pool-state";
 import { formatRelativeTime } from "@/lib/time-text";
-import { urlHostAndPath } from "@/lib/url-text";
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from "@/ui/controls/collapsible";
 import { AgreementIcon, AheadIcon, DifferenceIcon } from "./server-icons";
+import { serverAddress } from "./server-labels";
 
 const TOGGLE =
   "group flex w-full items-center gap-1.5 rounded-sm py-1 text-left text-xs hover:underline max-md:min-h-11";
@@ -82,17 +82,19 @@ function DiscrepancyEntry({
               checkedAt !== undefined &&
               formatRelativeTime(Math.floor(checkedAt / 1000), { addSuffix: true });
             return (
-              <li key={url} className="flex min-w-0 flex-wrap items-center gap-x-1.5 py-0.5">
+              <li key={url} className="flex items-start gap-1.5 py-0.5">
                 {matches ? (
-                  <AgreementIcon aria-label="as expected" className="size-3.5 shrink-0 text-open" />
+                  <AgreementIcon aria-label="as expected" className="mt-0.25 size-3.5 shrink-0 text-open" />
                 ) : (
-                  <DifferenceIcon aria-label="differs" className="size-3.5 shrink-0 text-warning" />
+                  <DifferenceIcon aria-label="differs" className="mt-0.25 size-3.5 shrink-0 text-warning" />
                 )}
-                <span title={url} className="min-w-0 truncate">
-                  {urlHostAndPath(url)}
-                </span>
-                <span className="font-mono">{commit.slice(0, 8)}</span>
-                {checked && <span>· checked {checked}</span>}
+                <p className="flex min-w-0 flex-wrap gap-x-1.5">
+                  <span title={url} className="min-w-0 truncate">
+                    {serverAddress(url)}
+                  </span>
+                  <span className="font-mono">{commit.slice(0, 8)}</span>
+                  {checked && <span>· checked {checked}</span>}
+                </p>
               </li>
             );
           })}

@@ -3,7 +3,7 @@ import { type ReactNode, useState } from "react";
 import type { GitPoolState } from "@/git/pool/pool-state";
 import { useReadRecovery } from "@/git/pool/use-read-recovery";
 import { formatRelativeTime, formatTimeBetween } from "@/lib/time-text";
-import { urlHostAndPath, urlHostname } from "@/lib/url-text";
+import { urlHostname } from "@/lib/url-text";
 import { useRepoContext } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
@@ -15,6 +15,7 @@ import type { ExplorerSource } from "../explorer-source";
 import type { GitPage } from "../git-page-frame";
 import { previousStateEvent } from "../refs/ref-verification";
 import { AheadIcon, NostrIcon, ServerIcon } from "./server-icons";
+import { serverAddress } from "./server-labels";
 import { ServerSourceRow, type ShownRef, serverHasShownRef } from "./server-source-row";
 import { hasFailed, unannouncedCommits } from "./server-status";
 import { LACKS_REF } from "./source-notes";
@@ -28,7 +29,7 @@ export function gitAheadDistance({ warning }: Pick<GitPoolState, "warning">): st
 /** What to call the source whose commits are shown. */
 export function sourceLabel(selected: ExplorerSource, effective: string): string {
   if (effective === "nostr") return "nostr";
-  return selected === "default" ? `default (${urlHostname(effective)})` : urlHostAndPath(effective);
+  return selected === "default" ? `default (${urlHostname(effective)})` : serverAddress(effective);
 }
 
 export function isManualSource(source: ExplorerSource): boolean {

@@ -8,6 +8,8 @@ import { useRepoContext } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { GraspIcon } from "@/ui/pictures/grasp-icon";
 import { useSingleCommit } from "../history/use-commit-history";
+import type { RefListItem } from "../refs/ref-list";
+import { fullRefName } from "../refs/ref-verification";
 import { CrossRefDiscrepancyList } from "./cross-ref-discrepancy-list";
 import { ServerRetryControls } from "./explorer-source-chooser";
 import { ServerIcon } from "./server-icons";
@@ -34,13 +36,13 @@ export function GitServerStatusPanel({
   pool,
   poolState,
   reports,
-  refName,
+  currentRef,
   warning,
 }: {
   pool: GitServerPool | undefined;
   poolState: GitPoolState;
   reports: readonly ServerRefReport[];
-  refName: string | undefined;
+  currentRef: RefListItem | undefined;
   warning: StateWarning | undefined;
 }) {
   const { repoState, repoRelayEose, resolved } = useRepoContext();
@@ -51,6 +53,7 @@ export function GitServerStatusPanel({
     // While all agree on the shown ref, it is another one whose commits are not announced.
     unannounced: reports.some(({ status }) => status === "behind") ? unannouncedCommits(warning) : undefined,
   };
+  const shownRef = currentRef && fullRefName(currentRef);
   const noState = repoRelayEose && repoState === null;
 
   const graspReports = reports.filter(({ url }) => graspCloneUrls.includes(url));
@@ -75,7 +78,7 @@ export function GitServerStatusPanel({
               ? "Grasp Servers"
               : "Grasp & Git Servers"}
         </h2>
-        <PanelSummary reports={reports} signed={signed} noState={noState} refName={refName} />
+        <PanelSummary reports={reports} signed={signed} noState={noState} refName={currentRef?.name} />
       </div>
       <div className="-mx-3 flex max-h-100 flex-col gap-3 overflow-y-auto px-3">
         {graspReports.length > 0 && (
@@ -93,7 +96,10 @@ export function GitServerStatusPanel({
           </section>
         )}
       </div>
-      <CrossRefDiscrepancyList discrepancies={poolState.crossRefDiscrepancies} urls={poolState.urls} />
+      <CrossRefDiscrepancyList
+        discrepancies={poolState.crossRefDiscrepancies.filter(({ refName }) => refName !== shownRef)}
+        urls={poolState.urls}
+      />
       {noState && (
         <p className="border-t pt-3 text-xs text-muted">
           No Nostr state — comparing git servers to each other

@@ -45,12 +45,16 @@ export function GitServerStatusPopover({
           {matching}/{reports.length}
         </Button>
       </PopoverTrigger>
-      <PopoverContent align="end" sideOffset={6} className="w-[calc(100vw-2rem)] max-w-140">
+      <PopoverContent
+        align="end"
+        sideOffset={6}
+        className="max-h-(--radix-popover-content-available-height) w-[calc(100vw-2rem)] max-w-140 overflow-y-auto"
+      >
         <GitServerStatusPanel
           pool={pool}
           poolState={poolState}
           reports={reports}
-          refName={currentRef?.name}
+          currentRef={currentRef}
           warning={warning}
         />
       </PopoverContent>

@@ -3,7 +3,7 @@ import type { CloneUrlState, ServerRefStatus } from "@/git/pool/clone-url-tracke
 import { UserAvatar } from "@/identity/people/user-avatar";
 import { UserName } from "@/identity/people/user-link";
 import { getGraspCloneUrlNpub } from "@/lib/grasp-clone-url";
-import { urlHostname } from "@/lib/url-text";
+import { urlHostAndPath, urlHostname } from "@/lib/url-text";
 import { npubToPubkey, shortenNpub } from "@/links/clone-url-text";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
@@ -53,6 +53,13 @@ export function ProxyBadge() {
       </TooltipContent>
     </Tooltip>
   );
+}
+
+/** Host and path of a clone URL, as short as they can be told apart. */
+export function serverAddress(url: string): string {
+  const npub = getGraspCloneUrlNpub(url);
+  const address = urlHostAndPath(url);
+  return npub ? address.replace(npub, shortenNpub(npub)) : address;
 }
 
 /** Whose copy a GRASP clone URL names. */

@@ -167,23 +167,23 @@ export function ServerSourceRow({
         <span className="pt-0.5">
           <ServerStatusIcon {...standing} />
         </span>
-        <span className="min-w-0 flex-1">
-          <span className="flex flex-wrap items-center gap-x-2">
+        <span className="min-w-0 flex-1 text-xs text-muted">
+          <span className="flex items-center gap-2 leading-5">
             <span
               title={url}
-              className={mergeClassNames("truncate font-mono text-xs leading-5", failed && "text-muted")}
+              className={mergeClassNames("min-w-0 flex-1 truncate font-mono", !failed && "text-ink")}
             >
               {isGrasp ? shortenGraspUrlNpub(url) : url}
             </span>
-            {isGrasp && <GraspOwnerChip url={url} faded={failed} />}
+            <span className="shrink-0">{statusLabel(standing, hasState)}</span>
           </span>
+          {isGrasp && <GraspOwnerChip url={url} faded={failed} />}
           {notes.map((note) => (
-            <span key={note} className="block text-xs text-muted">
+            <span key={note} className="block">
               {note}
             </span>
           ))}
         </span>
-        <span className="shrink-0 text-xs leading-5 text-muted">{statusLabel(standing, hasState)}</span>
       </button>
       {state?.usesProxy && <ProxyBadge />}
       {isSelectable && (
