@@ -1,6 +1,5 @@
 import { ChevronDown, GitBranch, Search, Tag } from "lucide-react";
 import { useMemo, useRef, useState } from "react";
-import { peeledRef } from "@/git/wire/ref-advertisement";
 import { urlHostname } from "@/lib/url-text";
 import { compareVersions } from "@/lib/version-order";
 import { useRepoContext } from "@/repo/repo-context";
@@ -17,7 +16,7 @@ import { AheadIcon } from "../servers/server-icons";
 import type { RefListItem } from "./ref-list";
 import { CompactRefRow } from "./ref-row";
 import { RefStatusIcon } from "./ref-status";
-import { fullRefName, type RefWithStatus } from "./ref-verification";
+import { fullRefName, type RefWithStatus, sourceWithRef } from "./ref-verification";
 import { StateDiscrepancySummary } from "./state-discrepancy-summary";
 import { StateStatusPopover } from "./state-status-popover";
 import { useRefVerification } from "./use-ref-verification";
@@ -25,20 +24,6 @@ import { useRefVerification } from "./use-ref-verification";
 /** A list this short is read faster than it is searched. */
 const MOST_WITHOUT_SEARCH = 8;
 const ROWS = { first: 30, step: 60 };
-
-/** Which source to show a ref from that the chosen server lacks. */
-export function sourceWithRef(
-  ref: RefWithStatus,
-  selectedSource: ExplorerSource,
-  { urls }: Pick<GitPage["poolState"], "urls">,
-  isSigned: boolean,
-): ExplorerSource {
-  const name = fullRefName(ref);
-  const isOnServer = [...urls.values()].some(
-    ({ infoRefs }) => infoRefs && peeledRef(infoRefs.refs, name) !== undefined,
-  );
-  return !isOnServer && selectedSource !== "default" && isSigned ? "nostr" : "default";
-}
 
 /** Picks the branch or tag that a page shows, and tells how it stands to the signed state. */
 export function RefSelector({
@@ -93,10 +78,9 @@ export function RefSelector({
     setQuery("");
   };
   const choose = (ref: RefWithStatus) => {
-    const isSigned = repoState?.refs.some(({ name }) => name === fullRefName(ref)) ?? false;
     onRefChange(
       ref.name,
-      ref.status === "not-on-server" ? sourceWithRef(ref, selectedSource, poolState, isSigned) : undefined,
+      ref.status === "not-on-server" ? sourceWithRef(ref, selectedSource, poolState, repoState) : undefined,
     );
     close();
   };

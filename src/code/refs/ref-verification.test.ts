@@ -3,7 +3,13 @@ import { RepositoryState } from "@/events/repository/state-event";
 import { sampleEvent } from "@/events/sample-event";
 import type { CloneUrlState, ServerRefStatus } from "@/git/pool/clone-url-tracker";
 import type { RefListItem } from "./ref-list";
-import { previousStateEvent, verifyRefAgainstState, verifyRefOnServer, verifyRefs } from "./ref-verification";
+import {
+  previousStateEvent,
+  sourceWithRef,
+  verifyRefAgainstState,
+  verifyRefOnServer,
+  verifyRefs,
+} from "./ref-verification";
 
 const [A, B, C, TAG] = ["a", "b", "c", "d"].map((digit) => digit.repeat(40)) as [
   string,
@@ -149,4 +155,14 @@ it("lists what only the state names, and what each view shows", () => {
     status: "old-state",
     effectiveSource: "https://0.example",
   });
+});
+
+it.each([
+  ["another server has it", "main", A, "https://1.example", "default"],
+  ["only the state names it", "main", undefined, "https://1.example", "nostr"],
+  ["only the state names it, which is shown", "main", undefined, "default", "default"],
+  ["nobody has it", "gone", undefined, "https://1.example", "default"],
+])("finds the source of a ref that the chosen server lacks: %s", (_, name, commit, chosen, source) => {
+  const urls = new Map([["https://0.example", server("https://0.example", commit)]]);
+  expect(sourceWithRef(main(A, { name }), chosen, { urls }, state(A))).toBe(source);
 });

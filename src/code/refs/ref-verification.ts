@@ -5,7 +5,7 @@ import type { CloneUrlState } from "@/git/pool/clone-url-tracker";
 import type { AuthoritativeRef, GitPoolState } from "@/git/pool/pool-state";
 import { peeledRef } from "@/git/wire/ref-advertisement";
 import { isNewerEvent } from "@/lib/newest-first";
-import { effectiveSource } from "../explorer-source";
+import { type ExplorerSource, effectiveSource } from "../explorer-source";
 import { type RefListItem, shortRefName } from "./ref-list";
 
 /** How the commit that is shown for a ref stands to what the maintainers signed. */
@@ -177,4 +177,19 @@ export function verifyRefs(
         : verifyRefAgainstState(ref, signed, isAhead, urls)),
     };
   });
+}
+
+/** Which source to show a ref from that the chosen server lacks. */
+export function sourceWithRef(
+  ref: RefListItem,
+  selectedSource: ExplorerSource,
+  { urls }: Pick<GitPoolState, "urls">,
+  repoState: RepositoryState | null | undefined,
+): ExplorerSource {
+  const name = fullRefName(ref);
+  const isOnServer = [...urls.values()].some(
+    ({ infoRefs }) => infoRefs && peeledRef(infoRefs.refs, name) !== undefined,
+  );
+  if (isOnServer || selectedSource === "default") return "default";
+  return repoState && signedCommitOf(repoState, name) !== undefined ? "nostr" : "default";
 }
