@@ -101,12 +101,14 @@ export function useCommitHistory(
 }
 
 interface PagedList extends CommitHistory {
+  /** How many of the commits are listed. More are read ahead. */
+  shown: number;
   loadingMore: boolean;
-  /** Where the next page begins; missing when there is none. */
-  next: string | undefined;
+  /** Nothing older is to be had. */
+  isWhole: boolean;
 }
 
-const EMPTY_LIST: PagedList = { ...EMPTY, loadingMore: false, next: undefined };
+const EMPTY_LIST: PagedList = { ...EMPTY, shown: 0, loadingMore: false, isWhole: true };
 
 export interface PagedCommitHistory extends CommitHistory {
   loadingMore: boolean;
@@ -114,15 +116,6 @@ export interface PagedCommitHistory extends CommitHistory {
   /** Appends the next page. When that fails there still is more, and the next call tries again. */
   loadMore: () => void;
   reload: () => void;
-}
-
-function startOfNextPage(
-  pool: GitServerPool,
-  page: readonly GitCommit[],
-  pageSize: number,
-): string | undefined {
-  const isLast = page.length < pageSize && pool.isWholeHistory(page, pageSize);
-  return isLast ? undefined : page.at(-1)?.parents[0];
 }
 
 /** The history of a branch, tag or commit id, page by page. */
@@ -146,30 +139,40 @@ export function usePagedCommitHistory(
     run.current = { signal, isLoadingMore: false };
     const request = { pool, ref, commitId, maximum: pageSize, fallbackUrls: urls };
     loadHistory({ ...request, unavailableText: "No commits found" }, signal, (history) => {
-      setList({ ...EMPTY_LIST, ...history, next: startOfNextPage(pool, history.commits, pageSize) });
+      const isWhole = pool.isWholeHistory(history.commits, Number.POSITIVE_INFINITY);
+      setList({ ...EMPTY_LIST, ...history, shown: pageSize, isWhole });
     });
     return () => controller.abort();
   }, [pool, ref, commitId, pageSize, urls, reloads]);
 
-  const { next, ...shown } = list;
+  const { commits: read, shown, isWhole, loading, loadingMore, error } = list;
   const loadMore = useCallback(async () => {
     const current = run.current;
-    if (!pool || !next || current.isLoadingMore) return;
+    const [tip] = read;
+    if (!pool || !tip || current.isLoadingMore) return;
+    const wanted = shown + pageSize;
+    if (isWhole || read.length >= wanted) return setList((before) => ({ ...before, shown: wanted }));
     current.isLoadingMore = true;
     setList((before) => ({ ...before, loadingMore: true }));
-    const page = await pool.getCommitHistory(next, pageSize, current.signal, urls).catch(() => undefined);
+    // A longer history begins with the shorter one. Each is kept on the device, so they grow fast.
+    const maximum = Math.max(wanted, 2 * read.length);
+    const longer = await pool
+      .getCommitHistory(tip.hash, maximum, current.signal, urls)
+      .catch(() => undefined);
     current.isLoadingMore = false;
     if (current.signal.aborted) return;
-    setList((before) => {
-      if (!page) return { ...before, loadingMore: false };
-      // Side branches that were merged between two pages stand in both.
-      const listed = new Set(before.commits.map(({ hash }) => hash));
-      const commits = [...before.commits, ...page.filter(({ hash }) => !listed.has(hash))];
-      return { ...before, commits, loadingMore: false, next: startOfNextPage(pool, page, pageSize) };
-    });
-  }, [pool, next, pageSize, urls]);
+    const grown = longer &&
+      longer.length > read.length && {
+        commits: longer,
+        shown: wanted,
+        isWhole: pool.isWholeHistory(longer, Number.POSITIVE_INFINITY),
+      };
+    setList((before) => ({ ...before, ...grown, loadingMore: false }));
+  }, [pool, read, shown, isWhole, pageSize, urls]);
   const reload = useCallback(() => setReloads((count) => count + 1), []);
-  return { ...shown, hasMore: next !== undefined, loadMore, reload };
+  const commits = useMemo(() => read.slice(0, shown), [read, shown]);
+  const hasMore = !isWhole || read.length > shown;
+  return { loading, error, commits, loadingMore, hasMore, loadMore, reload };
 }
 
 /** One commit for a row of a list; nothing while it is unknown or `skip` is set. */

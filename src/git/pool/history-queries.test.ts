@@ -52,7 +52,7 @@ test("compares two commits with as little history as it takes", async () => {
   expect(await findMergeBaseBetween(pool, "400", "x")).toBe("300");
 });
 
-test("finds commits by their place and their time, page by page", async () => {
+test("finds commits by their place and by their time", async () => {
   expect(await countCommitsBehind(pool, tip)).toBe(0);
   expect(await countCommitsBehind(pool, "249")).toBe(200);
   expect(await countCommitsBehind(pool, "249", undefined, "250")).toBe(1);

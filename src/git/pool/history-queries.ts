@@ -14,7 +14,6 @@ import type { GitServerPool } from "./git-server-pool";
 
 const HISTORY_DEPTH = 200;
 const COMPARE_LIMIT = 200;
-const PAGE_SIZE = 200;
 const MOST_COMMITS_BEHIND = 5_000;
 const MOST_COMMITS_BY_TIME = 2_000;
 
@@ -78,27 +77,9 @@ export async function compareCommits(
   return undefined;
 }
 
-/** Reads the history of a tip page by page, along first parents from one page to the next. */
-async function* pagesOf(
-  pool: HistoryReader,
-  tip: string,
-  mostCommits: number,
-  signal: AbortSignal | undefined,
-): AsyncGenerator<GitCommit[]> {
-  let next: string | undefined = tip;
-  let count = 0;
-  while (next !== undefined && count < mostCommits) {
-    const page: GitCommit[] | undefined = await pool.getCommitHistory(next, PAGE_SIZE, signal);
-    if (!page || signal?.aborted) return;
-    yield page;
-    count += page.length;
-    next = page.at(-1)?.parents[0];
-  }
-}
-
-/** How many commits the history of a head lists before the target; those of merged side branches count too. */
+/** How many commits a head has beyond the target; undefined when the target is not in its history. */
 export async function countCommitsBehind(
-  pool: HistoryReader & Pick<GitServerPool, "getEffectiveInfoRefs">,
+  pool: HistoryReader & Pick<GitServerPool, "getEffectiveInfoRefs" | "getSingleCommit">,
   target: string,
   signal?: AbortSignal,
   head?: string,
@@ -107,13 +88,8 @@ export async function countCommitsBehind(
   const start = head ?? (infoRefs && headCommitOf(infoRefs));
   if (start === undefined) return undefined;
   if (start === target) return 0;
-  let count = 0;
-  for await (const page of pagesOf(pool, start, MOST_COMMITS_BEHIND, signal)) {
-    const position = page.findIndex(({ hash }) => hash === target);
-    if (position >= 0) return count + position;
-    count += page.length;
-  }
-  return undefined;
+  const comparison = await compareCommits(pool, target, start, signal, undefined, MOST_COMMITS_BEHIND);
+  return comparison?.mergeBaseId === target ? comparison.headOnlyCommits.length : undefined;
 }
 
 /** The commit that was the newest at that time (Unix seconds); for times before the first commit, that one. */
@@ -125,11 +101,13 @@ export async function findCommitBeforeTimestamp(
   const infoRefs = pool.getInfoRefs();
   const head = infoRefs && headCommitOf(infoRefs);
   if (head === undefined) return undefined;
-  for await (const page of pagesOf(pool, head, MOST_COMMITS_BY_TIME, signal)) {
-    const current = page.find((commit) => commitTimestamp(commit) <= time);
+  for (const depth of [HISTORY_DEPTH, MOST_COMMITS_BY_TIME]) {
+    const history = await pool.getCommitHistory(head, depth, signal);
+    if (!history || signal?.aborted) return undefined;
+    const current = history.find((commit) => commitTimestamp(commit) <= time);
     if (current) return current.hash;
-    const oldest = page.at(-1);
-    if (oldest?.parents.length === 0) return oldest.hash;
+    const oldest = history.at(-1);
+    if (oldest && history.length < depth && oldest.parents.length === 0) return oldest.hash;
   }
   return undefined;
 }

@@ -75,6 +75,20 @@ test("asks for all side branches at once and lists each commit once", async () =
   expect(requests.length).toBeLessThan(5);
 });
 
+test("lists the newest first, whichever branch they come from, so that a list only grows at its end", async () => {
+  // Three branches, each older than the one before.
+  const branch = (name: string) =>
+    Array.from({ length: 20 }, (_, i): [string, string[]] => [
+      `${name}${i}`,
+      [i < 19 ? `${name}${i + 1}` : "root"],
+    ]);
+  const commits = [["m", ["a0", "b0", "c0"]], ...["a", "b", "c"].flatMap(branch), ["root", []]];
+  const { walk } = play(Object.fromEntries(commits));
+  const whole = commits.map(([name]) => name);
+  expect(await walk("m", 100)).toEqual(whole);
+  expect(await walk("m", 30)).toEqual(whole.slice(0, 30));
+});
+
 test("does not go beyond the stop commit", async () => {
   const { walk } = play(line(50));
   expect(await walk("c0", 40, "c4")).toEqual(["c0", "c1", "c2", "c3", "c4"]);

@@ -35,8 +35,9 @@ export interface HistorySource {
 }
 
 /**
- * Walks breadth-first from the tip over parents and gives at most `maximum` commits, newest first. Parents of
- * the stop commit are not followed. A failure after the first commits ends the walk with those that were found.
+ * Walks from the tip over parents and gives at most `maximum` commits in the order of git's log: always the newest
+ * that a commit before it leads to. So a longer walk begins with all that a shorter one gave. Parents of the stop
+ * commit are not followed. A failure after the first commits ends the walk with those that were found.
  */
 export async function walkCommitHistory(
   source: HistorySource,
@@ -45,26 +46,38 @@ export async function walkCommitHistory(
   stopCommit?: string,
 ): Promise<GitCommit[]> {
   const found: GitCommit[] = [];
-  const queue = [tip];
-  const queued = new Set(queue);
+  const seen = new Set([tip]);
+  /** The commits that come into question as the next one, the newest last. */
+  const candidates: GitCommit[] = [];
+  let unread = [tip];
   const load = makeLoader(source, Math.min(HISTORY_BATCH_SIZE, maximum));
   // A tip that was missing may have been pushed since; a parent beyond a shallow copy stays away.
-  const isUnknown = (id: string) => !source.peek(id) && (id === tip || !source.isMissing(id));
-  for (let next = 0; next < queue.length && found.length < maximum; next++) {
-    const id = queue[next] ?? tip;
-    if (isUnknown(id) && !(await load(queue.slice(next).filter(isUnknown), maximum - found.length))) break;
-    const commit = source.peek(id);
-    if (!commit) continue;
-    found.push(commit);
-    if (id === stopCommit) continue;
-    for (const parent of commit.parents) {
-      if (queued.has(parent)) continue;
-      queued.add(parent);
-      queue.push(parent);
+  if (!source.peek(tip) && !(await load(unread, maximum))) return found;
+  const isUnknown = (id: string) => !source.peek(id) && !source.isMissing(id);
+  while (found.length < maximum) {
+    for (;;) {
+      for (const commit of unread.flatMap((id) => source.peek(id) ?? [])) insertByTime(candidates, commit);
+      unread = unread.filter(isUnknown);
+      if (unread.length === 0) break;
+      // Any of them may be the next one.
+      if (!(await load(unread, maximum - found.length))) return found;
     }
+    const commit = candidates.pop();
+    if (!commit) break;
+    found.push(commit);
+    if (commit.hash === stopCommit) continue;
+    unread = commit.parents.filter((parent) => !seen.has(parent));
+    for (const parent of unread) seen.add(parent);
   }
-  const time = (commit: GitCommit) => commitTimestamp(commit) || 0;
-  return found.sort((a, b) => time(b) - time(a));
+  return found;
+}
+
+/** Of equally old commits, the one that was inserted first stays nearer to the end. */
+function insertByTime(commits: GitCommit[], commit: GitCommit): void {
+  const time = (of: GitCommit | undefined) => (of && commitTimestamp(of)) || 0;
+  let place = commits.length;
+  while (place > 0 && time(commits[place - 1]) >= time(commit)) place--;
+  commits.splice(place, 0, commit);
 }
 
 /** Gives a function that fetches the first of the wanted commits with others; false when the server failed. */
