@@ -103,7 +103,7 @@ export function GitPageFrame({
   const picture = useProfile(pubkey)?.picture;
   const isBlocked = cloneUrls.every(isNonHttpCloneUrl);
   return (
-    <div className="mx-auto w-full max-w-[1280px] px-4 py-4 max-sm:px-3">
+    <div className="mx-auto w-full max-w-[1280px] px-4 py-4">
       <PageHead title={title} description={description} image={picture} imageText={resolved.repo.name} />
       <div className={aside ? "grid gap-6 lg:grid-cols-[minmax(0,1fr)_320px]" : undefined}>
         <div className="flex min-w-0 flex-col gap-4">

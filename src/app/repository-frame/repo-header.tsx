@@ -91,7 +91,7 @@ interface RepoTab {
   readonly count?: number | "loading";
 }
 
-/** A tab of the bar. The room for its count is always there, so that its neighbours stay in place. */
+/** A tab of the bar. A count that is being looked up has its room, so that the tabs after it stay in place. */
 export function RepoTabLink({ tab, basePath }: { tab: RepoTab; basePath: string }) {
   const { icon: Icon, label, active, count } = tab;
   const preload = () => preloadSubPage(tab.subPage);
@@ -108,13 +108,12 @@ export function RepoTabLink({ tab, basePath }: { tab: RepoTab; basePath: string 
     >
       <Icon className="size-4 max-sm:hidden" aria-hidden />
       {label}
-      {count !== undefined && (
+      {count === "loading" && <span className="w-7" />}
+      {typeof count === "number" && count > 0 && (
         <span className="inline-flex min-w-7">
-          {typeof count === "number" && count > 0 && (
-            <Badge variant="secondary" className="px-1.5">
-              {count}
-            </Badge>
-          )}
+          <Badge variant="secondary" className="px-1.5">
+            {count}
+          </Badge>
         </span>
       )}
     </Link>

@@ -137,7 +137,10 @@ function HeadCommitRow({
       >
         {commit.hash.slice(0, 8)}
       </Link>
-      <nav aria-label="History" className="flex shrink-0 items-center gap-1">
+      <nav
+        aria-label="History"
+        className="flex shrink-0 items-center gap-1 max-sm:-mr-2 max-sm:ml-auto max-sm:gap-0"
+      >
         <HistoryLink to={commitsUrl(basePath, currentRef) + query} label="View commit history" icon={History}>
           Commits
         </HistoryLink>

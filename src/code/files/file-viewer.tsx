@@ -80,10 +80,10 @@ export function FileViewer({
               }}
             >
               <ToggleGroupItem value="rendered">
-                <Eye aria-hidden /> Preview
+                <Eye aria-hidden /> <span className="max-sm:sr-only">Preview</span>
               </ToggleGroupItem>
               <ToggleGroupItem value="text">
-                <Code aria-hidden /> Source
+                <Code aria-hidden /> <span className="max-sm:sr-only">Source</span>
               </ToggleGroupItem>
             </ToggleGroup>
           )}
