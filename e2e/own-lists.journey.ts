@@ -1,10 +1,11 @@
 import assert from "node:assert/strict";
 import type { Locator, Page } from "playwright-core";
-import { DEFAULT_EXTRA_RELAYS } from "../src/device/built-in-services";
+import { DEFAULT_EXTRA_RELAYS, DEFAULT_NOSTR_CONNECT_RELAYS } from "../src/device/built-in-services";
 import { type Person, person } from "../world/people";
+import { RemoteSigner } from "../world/remote-signer";
 import { ExtensionSigner } from "./extension-signer";
 import { eventually, type Journeys } from "./journey";
-import { signIn } from "./sign-in";
+import { signIn, signInRemotely } from "./sign-in";
 
 /** Where everybody in the sample publishes. */
 const outboxes = DEFAULT_EXTRA_RELAYS.slice(0, 2);
@@ -61,5 +62,31 @@ export const journeys: Journeys = {
       .filter({ hasText: /^Failed to follow.*None of your 2 outbox relay/ })
       .waitFor({ timeout: patience });
     assert(!outboxes.some((url) => world.relay(url).heard('"kind":3,')));
+  },
+
+  "a list signed on another device is waited for and keeps who was on it": async ({ world, visitor }) => {
+    const [outbox = ""] = outboxes;
+    const followed = () => {
+      const [list] = world.relay(outbox).stored.query([{ kinds: [3], authors: [ada.pubkey] }]);
+      return list?.tags.map((tag) => tag[1]) ?? [];
+    };
+    const before = followed();
+    assert(before.length > 0);
+    const signer = new RemoteSigner(ada, world, DEFAULT_NOSTR_CONNECT_RELAYS.slice(0, 2));
+    const page = await visitor();
+    await signInRemotely(page, signer);
+
+    await page.goto(`/${grace.npub}/tidewater`);
+    signer.delay = 6000;
+    await follow(page, "Grace Pentland");
+    await page.getByText("Approve contact list update", { exact: true }).waitFor({ timeout: patience });
+    await eventually(() => assert.deepEqual(followed(), [...before, grace.pubkey]), patience);
+
+    await page.reload();
+    signer.delay = 0;
+    signer.asked.length = 0;
+    await follow(page, "Jonas Lindqvist");
+    await eventually(() => assert.deepEqual(followed(), [...before, grace.pubkey, jonas.pubkey]), patience);
+    assert(!signer.asked.includes("connect"));
   },
 };

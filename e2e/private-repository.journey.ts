@@ -66,6 +66,18 @@ export const journeys: Journeys = {
     const issues = page.getByRole("link", { name: /^Issues/ });
     await issues.filter({ hasText: "1" }).waitFor();
     await expectAccessible(page);
+    const issue = person("ada").sign({
+      kind: 1621,
+      content: "They are in seed",
+      tags: [["a", `30617:${person("ada").pubkey}:field-notes`]],
+    });
+    privateGraspServer.relay.publish(issue);
+    await issues.filter({ hasText: "2" }).waitFor();
+    await page.getByRole("link", { name: "places.md", exact: true }).first().click();
+    await page.getByText("An owl that doesn't mind us").waitFor();
+    await page.getByRole("navigation", { name: "History" }).getByRole("link", { name: "Commits" }).click();
+    await page.getByRole("link", { name: "Plan the next walk" }).click();
+    await page.getByRole("heading", { name: "Plan the next walk" }).waitFor();
 
     const [probe, ...reads] = privateGraspServer.git.requests;
     assert(probe && reads.length > 0);
@@ -73,7 +85,7 @@ export const journeys: Journeys = {
     assert(!world.corsProxy.requests.some(({ url }) => url.includes("members-only")));
     assertNobodyElseHeard(world);
 
-    const trail = ["field-notes", "members-only", "next walk"];
+    const trail = ["field-notes", "members-only", "next walk", "An owl", "in seed"];
     const meanwhile = await storedText(page);
     assert(meanwhile.includes("private_git_relay_list") && meanwhile.includes("Ben Achterberg"));
     assert.deepEqual(
@@ -89,11 +101,13 @@ export const journeys: Journeys = {
       assert(![...trail, "private_git_relay_list"].some((trace) => left.includes(trace)));
     });
 
+    const requestCount = privateGraspServer.git.requests.length;
     await logInWithKey(page, person("chioma").nsec);
     await page.getByText("Log in to open this private repository.").waitFor({ state: "hidden" });
     await page.getByRole("heading", { name: /unavailable|not found/ }).waitFor();
     assert.equal(await issues.innerText(), "Issues");
     assert.equal(await page.getByText(firstWords).count(), 0);
+    assert.equal(privateGraspServer.git.requests.length, requestCount);
   },
 
   "a private repository stays closed to an account that its service doesn't know": async ({
@@ -105,5 +119,17 @@ export const journeys: Journeys = {
     await page.goto(fieldNotes.replace("/field", "/members-only.example/field"));
     await page.getByText("Private repository unavailable").waitFor();
     assertNobodyElseHeard(world);
+  },
+
+  "a private repository is read from its own service or not at all": async ({ world, visitor }) => {
+    world.privateGraspServer.git.conduct.allowsOtherOrigins = false;
+    const page = await visitor({ extension: new ExtensionSigner(person("ben")) });
+    await signIn(page);
+    await page.goto(fieldNotes);
+    await page.getByText("Private Git access failed").waitFor();
+    assert.deepEqual(world.corsProxy.requests, []);
+    world.privateGraspServer.git.conduct.allowsOtherOrigins = true;
+    await page.getByRole("button", { name: "Retry now" }).click();
+    await page.getByText(firstWords).waitFor();
   },
 };
