@@ -1,14 +1,13 @@
 // The rooms of src/ stand in the order of ARCHITECTURE.md's table. A file imports only from its own room and
-// from rooms above it, and within a room no two files import each other in a circle.
+// from rooms above it, and within a room no two files import each other in a circle. Files that the document names exist.
 import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { dirname, join, relative } from "node:path";
 import { fileURLToPath } from "node:url";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 const source = join(root, "src");
-const rooms = [...readFileSync(join(root, "ARCHITECTURE.md"), "utf8").matchAll(/^\| `([a-z]+)\/` +\|/gm)].map(
-  (match) => match[1],
-);
+const architecture = readFileSync(join(root, "ARCHITECTURE.md"), "utf8");
+const rooms = [...architecture.matchAll(/^\| `([a-z]+)\/` +\|/gm)].map((match) => match[1]);
 
 const files = readdirSync(source, { recursive: true, encoding: "utf8" })
   .filter((name) => /\.tsx?$/.test(name) && !name.endsWith(".d.ts"))
@@ -29,6 +28,11 @@ const roomOf = (file) => relative(source, file).split("/")[0];
 const nameOf = (file) => relative(root, file);
 const complaints = [];
 const importsOf = new Map();
+
+for (const [, path] of architecture.matchAll(/`([\w-]+\/[\w/.-]+\.\w+)`/g)) {
+  if (!existsSync(join(source, path)) && !existsSync(join(root, path)))
+    complaints.push(`ARCHITECTURE.md names ${path}, which is not there`);
+}
 
 for (const file of files) {
   const text = readFileSync(file, "utf8");
