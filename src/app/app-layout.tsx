@@ -17,13 +17,12 @@ export function AppLayout() {
       <AndroidBackButtonHandler />
       <ScrollToTopOnNavigate />
       <RepoLayoutPrefetcher />
-      <div className="flex min-h-dvh flex-col">
-        <SiteHeader />
-        <main className="flex-1">
-          <AppRoutes />
-        </main>
-        <SiteFooter />
-      </div>
+      <SiteHeader />
+      {/* The footer begins below the window, so that it doesn't jump about while pages load. */}
+      <main className="min-h-[calc(100dvh-3.5rem)]">
+        <AppRoutes />
+      </main>
+      <SiteFooter />
     </BrowserRouter>
   );
 }

@@ -29,8 +29,8 @@ import {
   DropdownMenuItem,
   DropdownMenuTrigger,
 } from "@/ui/controls/dropdown-menu";
-import { Skeleton } from "@/ui/controls/skeleton";
 import { RepoFollowButton } from "./follow-button";
+import { BreadcrumbPlaceholder, SocialButtonsPlaceholder } from "./repo-header-placeholder";
 import { RepoStarButton } from "./star-button";
 import { preloadSubPage } from "./sub-page";
 import { RepoZapButton } from "./zap-button";
@@ -67,17 +67,6 @@ export function RepoBreadcrumb({ pubkey, repoName, basePath, nip05 }: RepoBreadc
         {repoName}
       </Link>
     </nav>
-  );
-}
-
-function BreadcrumbPlaceholder() {
-  return (
-    <div className="flex h-6 items-center gap-2">
-      <Skeleton className="size-6 rounded-full" />
-      <Skeleton className="h-4 w-20" />
-      <span className="text-muted">/</span>
-      <Skeleton className="h-4 w-28" />
-    </div>
   );
 }
 
@@ -233,6 +222,7 @@ export const RepoHeader = memo(function RepoHeader(props: RepoHeaderProps) {
             )}
             {repo?.isBuzz && <Badge variant="outline">Basic Buzz support</Badge>}
           </div>
+          {!repo && repoName === undefined && showsTopPage && <SocialButtonsPlaceholder />}
           {repo && !isPrivate && (
             // On a phone the row is left to the pages where people arrive.
             <div className={mergeClassNames("flex gap-2", !showsTopPage && "max-md:hidden")}>

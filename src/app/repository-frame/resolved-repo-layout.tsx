@@ -187,5 +187,5 @@ function PageBody({ page, searchOutcome }: { page: RepositoryPage; searchOutcome
       />
     );
   }
-  return <SubPagePlaceholder subPage={route.subPage} />;
+  return <SubPagePlaceholder route={route} />;
 }

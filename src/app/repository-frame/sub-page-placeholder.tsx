@@ -1,4 +1,5 @@
-import type { RepoSubPage } from "@/links/repository-sub-page";
+import { CodePageSkeleton } from "@/code/files/code-skeletons";
+import type { RepoSubPage, RepoSubPageRoute } from "@/links/repository-sub-page";
 import { ListRowSkeleton, Skeleton } from "@/ui/controls/skeleton";
 
 const ITEM_PAGES: readonly RepoSubPage[] = ["issue", "pr", "pr-commit"];
@@ -43,13 +44,26 @@ function ListPlaceholder() {
 }
 
 /** Holds the place of a page while the repository or the page's code is being loaded. */
-export function SubPagePlaceholder({ subPage }: { subPage: RepoSubPage }) {
-  const isItem = ITEM_PAGES.includes(subPage);
-  const isText = TEXT_PAGES.includes(subPage);
+export function SubPagePlaceholder({ route }: { route: RepoSubPageRoute }) {
   return (
-    <div role="status" className="mx-auto w-full max-w-[1280px] px-4 py-4">
+    <div role="status">
       <span className="sr-only">Loading…</span>
-      {isItem ? <ItemHeaderPlaceholder /> : isText ? <TextPlaceholder /> : <ListPlaceholder />}
+      <SubPageSkeleton route={route} />
     </div>
   );
+}
+
+export function SubPageSkeleton({ route }: { route: RepoSubPageRoute }) {
+  return (
+    <div className="mx-auto w-full max-w-[1280px] px-4 py-4">
+      <SkeletonOf {...route} />
+    </div>
+  );
+}
+
+function SkeletonOf({ subPage, treeRefAndPath }: RepoSubPageRoute) {
+  if (subPage === "code") return <CodePageSkeleton hasSidebar={!treeRefAndPath?.includes("/")} />;
+  if (ITEM_PAGES.includes(subPage)) return <ItemHeaderPlaceholder />;
+  if (TEXT_PAGES.includes(subPage)) return <TextPlaceholder />;
+  return <ListPlaceholder />;
 }

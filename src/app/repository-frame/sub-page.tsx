@@ -70,7 +70,7 @@ export function RepoSubPage({ route }: { route: RepoSubPageRoute }) {
   const { part, publicOnly } = PAGES[route.subPage];
   const Page = useLazyPart(part);
   if (publicOnly && privateRepository) return <PrivateRepoFeatureUnavailable />;
-  const placeholder = <SubPagePlaceholder subPage={route.subPage} />;
+  const placeholder = <SubPagePlaceholder route={route} />;
   if (!Page) return placeholder;
   return (
     <Suspense fallback={placeholder}>

@@ -1,7 +1,10 @@
 import { useEffect } from "react";
-import { parseRepositoryPath } from "@/links/repository-path";
+import { useLocation } from "react-router";
+import { RepoHeaderPlaceholder } from "@/app/repository-frame/repo-header-placeholder";
+import { SubPageSkeleton } from "@/app/repository-frame/sub-page-placeholder";
+import { parseRepositoryPath, repositoryPageSuffix } from "@/links/repository-path";
+import { parseRepoSubPage } from "@/links/repository-sub-page";
 import { preloadMarkdownContent } from "@/markdown/lazy-markdown-content";
-import { Skeleton } from "@/ui/controls/skeleton";
 import { LazyPart, useLazyPart } from "@/ui/lazy-part";
 
 /** The repository pages, with the Markdown renderer they nearly always need. */
@@ -11,19 +14,12 @@ const repositoryLayout = new LazyPart(async () => {
 });
 
 export function RepositoryLoadingSkeleton() {
+  const route = parseRepoSubPage(repositoryPageSuffix(useLocation().pathname));
   return (
-    <div
-      role="status"
-      aria-label="Loading repository"
-      className="mx-auto flex max-w-[1280px] flex-col gap-4 px-4 py-6"
-    >
+    <div role="status" aria-label="Loading repository">
       <span className="sr-only">Loading repository…</span>
-      <Skeleton className="h-8 w-64 max-w-full" />
-      <Skeleton className="h-10 w-full" />
-      <div className="grid gap-6 lg:grid-cols-[minmax(0,1fr)_280px]">
-        <Skeleton className="h-96" />
-        <Skeleton className="hidden h-64 lg:block" />
-      </div>
+      <RepoHeaderPlaceholder hasSocialButtons={route.subPage === "code" || route.subPage === "about"} />
+      <SubPageSkeleton route={route} />
     </div>
   );
 }

@@ -41,13 +41,15 @@ export function CodePage() {
     reload: view.reload,
   });
 
+  // Until it is known where the ref ends and the path begins, more than one segment is taken for a path.
+  const isRoot = view.resolvedPath === undefined ? !treeRefAndPath?.includes("/") : resolvedPath === "";
   const name = repo.name || repoId;
   const place = resolvedPath ? `${name}/${resolvedPath}` : name;
   return (
     <GitPageFrame
       title={resolvedRef ? `${place} at ${resolvedRef}` : name}
       description={repo.description || `Browse the source code of ${name}`}
-      aside={!treeRefAndPath || pathSegments.length === 0 ? <RepoCodeSidebar repo={repo} /> : undefined}
+      aside={isRoot ? <RepoCodeSidebar repo={repo} /> : undefined}
     >
       <CodeToolbar page={page} view={view} pathSegments={pathSegments} fullFileTree={fullFileTree} />
       {selectedSource !== "nostr" && <ShownStateWarnings page={page} view={view} />}

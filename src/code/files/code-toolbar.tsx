@@ -8,11 +8,11 @@ import { commitsUrl, treeUrl } from "@/links/code-path";
 import { useRepoContext } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { buttonVariants } from "@/ui/controls/button";
-import { Skeleton } from "@/ui/controls/skeleton";
 import { sourceQuery } from "../explorer-source";
 import type { GitPage } from "../git-page-frame";
 import { RefSelector } from "../refs/ref-selector";
 import { GitServerStatusPopover } from "../servers/git-server-status-popover";
+import { HeadCommitSkeleton, RefSelectorSkeleton } from "./code-skeletons";
 import type { CodeViewState } from "./code-view-state";
 import { GoToFileFinder } from "./go-to-file-finder";
 import { PathBreadcrumbs } from "./path-breadcrumbs";
@@ -59,7 +59,7 @@ export function CodeToolbar({
             onRefChange={(ref, source) => page.openPage(urlOf(ref), source)}
           />
         ) : (
-          loading && <Skeleton className="h-8 w-28 shrink-0 max-md:h-11" />
+          loading && <RefSelectorSkeleton />
         )}
         <PathBreadcrumbs
           repoId={repoId}
@@ -90,14 +90,7 @@ export function CodeToolbar({
       {headCommit ? (
         <HeadCommitRow commit={headCommit} currentRef={currentRef} query={sourceQuery(page.selectedSource)} />
       ) : (
-        !error &&
-        (loading || commitHash) && (
-          <div className="flex h-11 items-center gap-3 border-t px-3">
-            <Skeleton className="size-4" />
-            <Skeleton className="h-3.5 w-64 max-w-1/2" />
-            <Skeleton className="ml-auto h-3.5 w-24" />
-          </div>
-        )
+        !error && (loading || commitHash) && <HeadCommitSkeleton />
       )}
     </div>
   );

@@ -4,15 +4,16 @@ import { Link, useNavigate } from "react-router";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
-import { Skeleton } from "@/ui/controls/skeleton";
 import { useGrowingCount } from "@/ui/use-growing-count";
+import { FILE_ROW_CLASSES, FileRowsSkeleton } from "./code-skeletons";
 import { downloadBlobIfBinary } from "./download-blob";
 import type { TreeListingEntry } from "./tree-listing";
 
-const ROW_CLASSES =
-  "flex h-9 items-center gap-2.5 px-4 text-base hover:bg-raised focus-visible:-outline-offset-2 active:bg-pressed max-md:h-11 max-sm:px-3";
+const ROW_CLASSES = mergeClassNames(
+  FILE_ROW_CLASSES,
+  "hover:bg-raised focus-visible:-outline-offset-2 active:bg-pressed",
+);
 const ACTIVE_ROW_CLASSES = mergeClassNames(ROW_CLASSES, "bg-accent-soft hover:bg-accent-soft");
-const PLACEHOLDER_WIDTHS = ["w-24", "w-32", "w-20", "w-40", "w-28", "w-36"];
 const ROWS_AT_ONCE = 150;
 
 /** One directory, with the way up. */
@@ -56,18 +57,12 @@ export function FileTreeRows({
     if (top < 0 || top + row.offsetHeight > box.clientHeight) box.scrollTop += top - box.clientHeight / 2;
   }, [activeIndex]);
 
-  const classes = mergeClassNames("divide-y overflow-hidden rounded-lg border bg-surface", className);
   if (!entries) {
     if (!loading) return null;
     return (
-      <div role="status" className={classes}>
+      <div role="status">
         <span className="sr-only">Loading files…</span>
-        {PLACEHOLDER_WIDTHS.map((width) => (
-          <div key={width} className={mergeClassNames(ROW_CLASSES, "pointer-events-none")}>
-            <Skeleton className="size-4" />
-            <Skeleton className={mergeClassNames("h-3.5", width)} />
-          </div>
-        ))}
+        <FileRowsSkeleton className={className} />
       </div>
     );
   }
@@ -79,7 +74,12 @@ export function FileTreeRows({
   return (
     // One listener for all: a directory may hold thousands of entries.
     // biome-ignore lint/a11y/useKeyWithClickEvents: links turn keys into clicks
-    <ul ref={list} aria-label="Files" className={classes} onClick={onClick}>
+    <ul
+      ref={list}
+      aria-label="Files"
+      className={mergeClassNames("divide-y overflow-hidden rounded-lg border bg-surface", className)}
+      onClick={onClick}
+    >
       {currentPath !== "" && (
         <li>
           <Link
