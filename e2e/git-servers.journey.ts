@@ -1,5 +1,8 @@
 import assert from "node:assert/strict";
+import { dirname } from "node:path";
 import type { Page } from "playwright-core";
+import { DEFAULT_EXTRA_RELAYS } from "../src/device/built-in-services";
+import { openDoor } from "../world/doors";
 import { git } from "../world/git";
 import { person } from "../world/people";
 import type { World } from "../world/world";
@@ -44,6 +47,17 @@ async function commitBehindRelays(
   await git(folder, ["fast-import", "--quiet", "--force"], { input: commit.join("\n") });
   return git(folder, ["rev-parse", "main"]);
 }
+
+/** What its maintainer signs when main moves. */
+const stateOfKettle = (main: string) =>
+  person("chioma").sign({
+    kind: 30618,
+    tags: [
+      ["d", "kettle"],
+      ["refs/heads/main", main],
+      ["HEAD", "ref: refs/heads/main"],
+    ],
+  });
 
 export const journeys: Journeys = {
   "reading goes on when the faster server stops, and a reload shows the code before any server has answered":
@@ -116,17 +130,33 @@ export const journeys: Journeys = {
     await fileRow(page, "child.txt").waitFor();
     await eventually(() => assert(second.git.requests.some(({ method }) => method === "POST")));
 
-    const state = person("chioma").sign({
-      kind: 30618,
-      tags: [
-        ["d", "kettle"],
-        ["refs/heads/main", child],
-        ["HEAD", "ref: refs/heads/main"],
-      ],
-    });
-    assert.deepEqual(await first.relay.take(state), { accepted: true, message: "" });
+    assert.deepEqual(await first.relay.take(stateOfKettle(child)), { accepted: true, message: "" });
     await page.getByText("has commits not yet announced on Nostr").waitFor({ state: "detached" });
     await headCommit(page, child).waitFor();
     assert.equal(await page.getByText(stranger.slice(0, 8)).count(), 0);
+  },
+
+  "what a maintainer pushes shows on the open page": async ({ world, visitor }) => {
+    const { first, second } = twoServers(world);
+    const page = await visitor();
+    await open(page, `/${kettle}`, "A timer for the terminal. It counts down");
+
+    const work = `${await first.git.repository(`${kettle}.git`)}-work`; // goes with this world
+    await git(dirname(work), ["clone", "-q", "--bare", `${kettle.split("/")[1]}.git`, work]);
+    const pushed = await commitBehindRelays(work, "main", "pushed.txt", Math.floor(Date.now() / 1000));
+    const state = stateOfKettle(pushed);
+    const asked = first.git.requests.length;
+    world.relay(DEFAULT_EXTRA_RELAYS[0] ?? "").publish(state);
+    for (const server of [first, second]) {
+      assert.match(JSON.stringify(await server.relay.take(state)), /purgatory/);
+    }
+    await eventually(() => assert(first.git.requests.length > asked)); // the page looks for it too early
+    for (const server of [first, second]) {
+      const door = await openDoor("plain", () => server);
+      await git(work, ["push", "-q", `http://localhost:${door.port}/${kettle}.git`, "main"]);
+      await door.close();
+    }
+    await headCommit(page, pushed).waitFor({ timeout: 30_000 });
+    await fileRow(page, "pushed.txt").waitFor();
   },
 };
