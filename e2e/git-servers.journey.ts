@@ -96,6 +96,20 @@ export const journeys: Journeys = {
       );
     },
 
+  "a server that no longer says anything holds nobody up for long": async ({ world, visitor }) => {
+    const { first, second } = twoServers(world);
+    second.git.conduct.delay = 200;
+    const page = await visitor();
+    await open(page, `/${thicket}`, "A repository of everything that trips up programs");
+    first.git.conduct.delay = 3_600_000;
+    await fileRow(page, "constructor").click();
+    await page.getByText("Every JavaScript object already has one.").waitFor();
+    const asked = first.git.requests.length;
+    await fileRow(page, "ruler.txt").click();
+    await page.getByText("----+----|").first().waitFor();
+    assert.equal(first.git.requests.length, asked);
+  },
+
   "servers that no web page may read are read through the proxy, which learns no secret": async ({
     world,
     visitor,

@@ -114,6 +114,12 @@ export class CloneUrlTracker {
     this.succeed({ latencyMs: this.latencies.reduce((sum, next) => sum + next, 0) / this.latencies.length });
   }
 
+  /** It kept a reader waiting, so how fast it was before says nothing any more. */
+  recordSilence(latencyMs: number): void {
+    this.latencies = [latencyMs];
+    this.change({ latencyMs });
+  }
+
   recordObjectFetch(lastObjectFetch: ObjectFetchOutcome): void {
     this.change({ lastObjectFetch });
   }

@@ -7,9 +7,13 @@ import type { GitTree } from "../objects/tree-objects";
 import { isWholeHistory } from "../wire/commit-history-walk";
 import { classifyGitError, classifyObjectFetchFailure, failureMessage } from "../wire/git-errors";
 import type { GitHttpFetcher } from "../wire/git-http-fetcher";
+import { askInTurn } from "./ask-in-turn";
 import type { CloneUrlManager, CloneUrlTracker, ObjectFetchOutcome } from "./clone-url-tracker";
 import type { LivePoolState } from "./live-pool-state";
 import { SharedBatch } from "./shared-batch";
+
+/** After this long without a byte, the next server is asked as well. */
+const PATIENCE_MS = 3_000;
 
 export interface CommitRange {
   tipCommit: GitCommit;
@@ -96,22 +100,33 @@ export class PoolReads {
     const refused =
       authorizationProvider && otherUrls.find((url) => !authorizationProvider.canAuthorize(url));
     if (refused) throw new UnverifiedPrivateGitRootError(refused);
-    for (const url of [...ownUrls, ...otherUrls]) {
+    const ask = async (url: string, hurry: () => void): Promise<T | undefined> => {
+      if (signal?.aborted || lifecycleSignal.aborted) return undefined;
       const tracker = ownUrls.includes(url) ? this.servers.get(url) : undefined;
+      const start = performance.now();
+      // A signed read may only be waiting for the person who signs it.
+      const patience = authorizationProvider
+        ? undefined
+        : setTimeout(() => {
+            if (!this.http.hasHeardSince(url, start)) hurry();
+          }, PATIENCE_MS);
       try {
-        const answer = await read(url);
-        if (answer === undefined) continue;
-        if (tracker) this.reconsiderWinner(url);
-        return answer;
+        return await read(url);
       } catch (failure) {
         if (tracker && !signal?.aborted && !lifecycleSignal.aborted) {
           recordFailure(tracker, failure);
           this.live.publish();
         }
+        return undefined;
+      } finally {
+        clearTimeout(patience);
       }
-      if (signal?.aborted || lifecycleSignal.aborted) return undefined;
-    }
-    return undefined;
+    };
+    const found = await askInTurn([...ownUrls, ...otherUrls], ask);
+    if (!found) return undefined;
+    for (const url of found.overtaken) this.servers.get(url)?.recordSilence(PATIENCE_MS);
+    if (ownUrls.includes(found.url)) this.reconsiderWinner(found.url);
+    return found.answer;
   }
 
   private reconsiderWinner(answeredUrl: string): void {

@@ -77,6 +77,8 @@ export class GitHttpFetcher {
   private readonly permanentFailures = new Map<string, GitFetchError>();
   /** Commits that a server was found to lack, by its clone URL: shallow copies end somewhere. */
   private readonly missingCommits = new Map<string, Set<string>>();
+  /** When each server last began to answer, by clone URL. */
+  private readonly responses = new Map<string, number>();
   private readonly pendingBackgroundParse = new Set<string>();
 
   constructor(
@@ -238,8 +240,18 @@ export class GitHttpFetcher {
     run: (server: UploadPackServer) => Promise<T>,
   ): Promise<T> {
     return this.withAuthorizationRetry(url, signal, (headers) =>
-      run({ url: this.cors.resolveUrl(url), capabilities, headers }),
+      run({
+        url: this.cors.resolveUrl(url),
+        capabilities,
+        headers,
+        onResponse: () => this.responses.set(url, performance.now()),
+      }),
     );
+  }
+
+  /** Whether a server has begun to answer any request since then, in the clock of `performance`. */
+  hasHeardSince(url: string, time: number): boolean {
+    return (this.responses.get(url) ?? 0) >= time;
   }
 
   /** The same for small answers, whose time tells how fast the server is rather than how big the repository. */

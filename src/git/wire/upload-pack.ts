@@ -26,6 +26,8 @@ export interface UploadPackServer {
   url: string;
   capabilities: readonly string[];
   headers?: RequestHeaders;
+  /** Called as soon as the server begins to answer. */
+  onResponse?: () => void;
 }
 
 /** The capabilities to ask for; raises when the server lacks one that this client can't do without. */
@@ -74,7 +76,7 @@ export function buildWantRequest(
 
 /** Asks for objects and reads the pack that comes back. */
 export async function postUploadPack(
-  { url, headers }: UploadPackServer,
+  { url, headers, onResponse }: UploadPackServer,
   body: string,
   signal?: AbortSignal,
 ): Promise<PackContents> {
@@ -89,6 +91,7 @@ export async function postUploadPack(
     signal,
   };
   const answer = await askGitServer(`${url}/git-upload-pack`, init, async (response, heard) => {
+    onResponse?.();
     const { status, statusText } = response;
     if (status === 200) return readAnswer(response, MAX_PACK_BYTES, "the answer", heard);
     const reason = (await readErrorBody(response)) ?? statusText;
