@@ -13,18 +13,16 @@ type NamedRef = Pick<RefListItem, "name" | "isBranch">;
 
 const fullNameOf = ({ name, isBranch }: NamedRef) => `refs/${isBranch ? "heads" : "tags"}/${name}`;
 
+const isAmbiguous = (ref: NamedRef, refs: readonly NamedRef[]) =>
+  ref.name === "HEAD" || refs.some(({ name, isBranch }) => name === ref.name && isBranch !== ref.isBranch);
+
 /** How an address names a ref: in full where the short name would mean another one. */
 export function refSelectorValue(ref: NamedRef, refs: readonly NamedRef[]): string {
-  const isAmbiguous =
-    ref.name === "HEAD" || refs.some(({ name, isBranch }) => name === ref.name && isBranch !== ref.isBranch);
-  return isAmbiguous ? fullNameOf(ref) : ref.name;
+  return isAmbiguous(ref, refs) ? fullNameOf(ref) : ref.name;
 }
 
-/** Whether an address that names `value` means this ref. */
+/** Whether an address that names `value` means this ref. A branch goes before a tag of the same name. */
 export function refMatchesSelection(ref: NamedRef, refs: readonly NamedRef[], value: string): boolean {
-  return (
-    value === refSelectorValue(ref, refs) ||
-    value === fullNameOf(ref) ||
-    (value !== "HEAD" && ref.isBranch && ref.name === value)
-  );
+  if (value === fullNameOf(ref)) return true;
+  return value !== "HEAD" && value === ref.name && (ref.isBranch || !isAmbiguous(ref, refs));
 }

@@ -1,5 +1,5 @@
 import { Check, ChevronDown, GitBranch, GitCommitHorizontal, Tag } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
@@ -10,9 +10,9 @@ import {
   CommandMenuInput,
   CommandMenuItem,
   CommandMenuList,
-  CommandMenuSeparator,
 } from "@/ui/controls/command-menu";
 import { Popover, PopoverContent, PopoverTrigger } from "@/ui/controls/popover";
+import { useNearViewport } from "@/ui/use-near-viewport";
 import type { RefListItem } from "../refs/ref-list";
 import { refMatchesSelection, refSelectorValue } from "./compare-refs";
 
@@ -60,6 +60,14 @@ export function RefPicker({ label, value, refs, defaultBranch, loading, onChange
 }
 
 const searchTextOf = ({ isTag, name }: RefListItem) => `${isTag ? "tag" : "branch"} ${name}`;
+const HEAD_SEARCH_TEXT = "HEAD default";
+
+const GROUPS = [
+  { heading: "Branches", icon: GitBranch, holds: ({ isBranch }: RefListItem) => isBranch },
+  { heading: "Tags", icon: Tag, holds: ({ isTag }: RefListItem) => isTag },
+];
+/** Some repositories have thousands of tags: so many are drawn at first, and again whenever their end is reached. */
+const ROWS_AT_A_TIME = 60;
 
 function RefMenu({
   value,
@@ -67,29 +75,44 @@ function RefMenu({
   defaultBranch,
   onChoose,
 }: Pick<RefPickerProps, "value" | "refs" | "defaultBranch"> & { onChoose: (value: string) => void }) {
-  const groups = [
-    { heading: "Branches", icon: GitBranch, items: refs.filter(({ isBranch }) => isBranch) },
-    { heading: "Tags", icon: Tag, items: refs.filter(({ isTag }) => isTag) },
-  ];
+  const [query, setQuery] = useState("");
+  const words = query.toLowerCase().split(/\s+/);
+  const matches = (text: string) => words.every((word) => text.toLowerCase().includes(word));
+  const found = refs.filter((ref) => matches(searchTextOf(ref)));
+  const [most, setMost] = useState(ROWS_AT_A_TIME);
+  const drawn = found.slice(0, most);
   const selected = refs.find((ref) => refMatchesSelection(ref, refs, value));
   return (
-    <CommandMenu label="Branches and tags" defaultValue={selected && searchTextOf(selected)}>
-      <CommandMenuInput placeholder="Find a branch or tag…" />
+    <CommandMenu
+      label="Branches and tags"
+      shouldFilter={false}
+      defaultValue={selected && drawn.includes(selected) ? searchTextOf(selected) : undefined}
+    >
+      <CommandMenuInput
+        placeholder="Find a branch or tag…"
+        value={query}
+        onValueChange={(text) => {
+          setQuery(text);
+          setMost(ROWS_AT_A_TIME);
+        }}
+      />
       <CommandMenuList>
         <CommandMenuEmpty>No matching refs found.</CommandMenuEmpty>
-        <CommandMenuGroup heading="Default">
-          <CommandMenuItem value="HEAD default" onSelect={() => onChoose("HEAD")}>
-            <GitBranch aria-hidden className="text-muted" />
-            HEAD
-            {defaultBranch && <span className="truncate text-muted">{defaultBranch}</span>}
-            <SelectedMark shown={value === "HEAD"} />
-          </CommandMenuItem>
-        </CommandMenuGroup>
-        {groups.map(({ heading, icon: Icon, items }) => {
+        {matches(HEAD_SEARCH_TEXT) && (
+          <CommandMenuGroup heading="Default">
+            <CommandMenuItem value={HEAD_SEARCH_TEXT} onSelect={() => onChoose("HEAD")}>
+              <GitBranch aria-hidden className="text-muted" />
+              HEAD
+              {defaultBranch && <span className="truncate text-muted">{defaultBranch}</span>}
+              <SelectedMark shown={value === "HEAD"} />
+            </CommandMenuItem>
+          </CommandMenuGroup>
+        )}
+        {GROUPS.map(({ heading, icon: Icon, holds }) => {
+          const items = drawn.filter(holds);
           if (items.length === 0) return null;
-          return [
-            <CommandMenuSeparator key="separator" />,
-            <CommandMenuGroup key="refs" heading={heading}>
+          return (
+            <CommandMenuGroup key={heading} heading={heading} className="border-t first:border-t-0">
               {items.map((ref) => (
                 <CommandMenuItem
                   key={ref.name}
@@ -99,15 +122,25 @@ function RefMenu({
                   <Icon aria-hidden className="text-muted" />
                   <span className="truncate">{ref.name}</span>
                   {ref.isDefault && <Badge variant="outline">default</Badge>}
-                  <SelectedMark shown={refMatchesSelection(ref, refs, value)} />
+                  <SelectedMark shown={ref === selected} />
                 </CommandMenuItem>
               ))}
-            </CommandMenuGroup>,
-          ];
+            </CommandMenuGroup>
+          );
         })}
+        {most < found.length && <EndOfRows key={most} onReached={() => setMost(most + ROWS_AT_A_TIME)} />}
       </CommandMenuList>
     </CommandMenu>
   );
+}
+
+function EndOfRows({ onReached }: { onReached: () => void }) {
+  const { ref, isNear } = useNearViewport<HTMLDivElement>();
+  useEffect(() => {
+    if (isNear) onReached();
+  }, [isNear, onReached]);
+  // It reaches up behind the last rows: the next ones are there before the end is seen.
+  return <div ref={ref} className="pointer-events-none -mt-40 h-40" />;
 }
 
 function SelectedMark({ shown }: { shown: boolean }) {
