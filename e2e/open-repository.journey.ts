@@ -104,4 +104,18 @@ export const journeys: Journeys = {
     const shown = await page.evaluate(() => [...shownTabs]);
     assert(shown.includes("Issues1") && !shown.includes("Issues2"), shown.join());
   },
+
+  "a repository that was read before opens without a network": async ({ world, visitor }) => {
+    const page = await visitor();
+    const isComplete = async () => {
+      await page.getByRole("link", { name: "LICENSE", exact: true }).waitFor({ timeout: 30_000 });
+      await issuesTab(page, 11).waitFor();
+      await page.getByRole("button", { name: "Stargazers: 6" }).waitFor();
+    };
+    await page.goto(`/${ada.npub}/hedgerow`);
+    await isComplete();
+    for (const [name, host] of world.hosts) host.down = name !== new URL(page.url()).hostname;
+    await page.reload();
+    await isComplete();
+  },
 };

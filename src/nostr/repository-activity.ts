@@ -52,10 +52,12 @@ export function itemRootsChunk(coordinate: string): AdditiveFilterChunk {
   };
 }
 
+const REPO_META_KINDS = [REACTION_KIND, FOLLOWED_REPOSITORIES_KIND, ZAP_RECEIPT_KIND, CI_RUN_KIND];
+
 /** Its stars, followers, zaps and CI runs. */
 export function repoMetaChunk(coordinate: string): AdditiveFilterChunk {
-  const kinds = [REACTION_KIND, FOLLOWED_REPOSITORIES_KIND, ZAP_RECEIPT_KIND, CI_RUN_KIND];
-  return { key: `meta:${coordinate}`, filters: [{ kinds, "#a": [coordinate] }], deltaSafe: true };
+  const filters = [{ kinds: REPO_META_KINDS, "#a": [coordinate] }];
+  return { key: `meta:${coordinate}`, filters, deltaSafe: true };
 }
 
 /** The applications that a person publishes for it. */
@@ -80,7 +82,7 @@ export function subscribeRepoItems(
   group: LiveRelayGroup,
 ): Observable<NostrEvent> {
   const chunks$ = coordinates$.pipe(mergeMap((coordinates) => coordinates.map(itemRootsChunk)));
-  return followItems(group, chunks$, relayCurationModeSetting.value === "outbox");
+  return followItems(group, chunks$, GIT_ROOT_KINDS, relayCurationModeSetting.value === "outbox");
 }
 
 export interface RepoActivityInput {
@@ -113,7 +115,8 @@ export function subscribeRepoActivity(
     connect((inputs$) => merge(inputs$.pipe(queries), inputs$.pipe(stackParentQueries))),
   );
   const asksAuthors = !skipMeta && relayCurationModeSetting.value === "outbox";
-  return followItems(group, chunks$, asksAuthors, onRelayAnswer);
+  const kinds = skipMeta ? GIT_ROOT_KINDS : [...GIT_ROOT_KINDS, ...REPO_META_KINDS];
+  return followItems(group, chunks$, kinds, asksAuthors, onRelayAnswer);
 }
 
 /** Pull requests come in bursts, and each may bring another commit to look for. */
@@ -146,10 +149,14 @@ function stackParentChunk(coordinate: string, mergeBase: string): AdditiveFilter
   return parents ? [{ key: `${coordinate}|${mergeBase}`, filters: [parents], deltaSafe: true }] : [];
 }
 
-/** Sends the chunks to the relays of the group, and loads the activity of every item they find. */
+/**
+ * Sends the chunks to the relays of the group, and loads the activity of every item they find. What the device holds
+ * of these kinds comes first.
+ */
 function followItems(
   group: LiveRelayGroup,
   chunks$: Observable<AdditiveFilterChunk>,
+  kinds: number[],
   asksAuthors: boolean,
   onRelayAnswer?: () => void,
 ): Observable<NostrEvent> {
@@ -174,9 +181,10 @@ function followItems(
           (coordinate) => !coordinates.has(coordinate),
         );
         for (const coordinate of joining) coordinates.add(coordinate);
-        const items = joining.flatMap((coordinate) => itemRootsChunk(coordinate).filters);
         return concat(
-          items.length > 0 ? readDevice(items) : EMPTY,
+          joining.length > 0
+            ? readDevice(joining.map((coordinate) => ({ kinds, "#a": [coordinate] })))
+            : EMPTY,
           defer(() => {
             additions$.next(chunk);
             return EMPTY;
