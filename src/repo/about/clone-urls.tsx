@@ -70,8 +70,8 @@ function CloneUrlCopyRow({ url, sourceLabel }: { url: string; sourceLabel: strin
   const npub = getGraspCloneUrlNpub(url);
   return (
     <div className={mergeClassNames(ROW, "relative", copied && "border-open text-open")}>
-      <span className="flex min-w-0 flex-1 items-center gap-x-2 gap-y-1 max-sm:flex-wrap max-sm:py-1.5">
-        <span className="min-w-0 flex-1 truncate font-mono text-xs max-sm:basis-full">
+      <span className="flex min-w-0 flex-1 items-center gap-x-2 gap-y-1 @max-md:flex-wrap @max-md:py-1.5">
+        <span className="min-w-0 flex-1 truncate font-mono text-xs @max-md:basis-full">
           {shortenGraspUrlNpub(url)}
         </span>
         {sourceLabel && <Badge variant="outline">{sourceLabel}</Badge>}
@@ -128,7 +128,7 @@ export function RawGitUrlList({ repo, contributorOf }: RawGitUrlListProps) {
       </div>
     );
   return (
-    <div className="space-y-2">
+    <div className="@container space-y-2">
       {group("Grasp Servers", repo.graspCloneUrls)}
       {group("Other Git Servers", repo.additionalGitServerUrls)}
     </div>
