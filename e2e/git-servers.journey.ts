@@ -49,15 +49,18 @@ async function commitBehindRelays(
 }
 
 /** What its maintainer signs when main moves. */
-const stateOfKettle = (main: string) =>
-  person("chioma").sign({
+const stateOfKettle = (main: string, { author = person("chioma"), created_at = unixNow() } = {}) =>
+  author.sign({
     kind: 30618,
+    created_at,
     tags: [
       ["d", "kettle"],
       ["refs/heads/main", main],
       ["HEAD", "ref: refs/heads/main"],
     ],
   });
+
+const unixNow = () => Math.floor(Date.now() / 1000);
 
 export const journeys: Journeys = {
   "reading goes on when the faster server stops, and a reload shows the code before any server has answered":
@@ -126,7 +129,7 @@ export const journeys: Journeys = {
     assert(world.corsProxy.requests.every(({ authorization }) => authorization === undefined));
   },
 
-  "commits that nobody has signed yet show once they are known to follow the signed one": async ({
+  "main moves to what follows the signed commit, whatever impostors and other servers say": async ({
     world,
     visitor,
   }) => {
@@ -134,15 +137,24 @@ export const journeys: Journeys = {
     const own = await first.git.repository(`${kettle}.git`);
     const other = await second.git.repository(`${kettle}.git`);
     const signed = await git(own, ["rev-parse", "main"]);
-    const now = Math.floor(Date.now() / 1000);
+    const now = unixNow();
     const child = await commitBehindRelays(own, signed, "child.txt", now - 60);
     const stranger = await commitBehindRelays(other, `${signed}~1`, "stranger.txt", now);
+    const later = { created_at: now + 60 };
+    const impostors = [
+      stateOfKettle(stranger, { ...later, author: person("elif") }),
+      { ...stateOfKettle(child, later), tags: stateOfKettle(stranger).tags },
+    ];
+    first.relay.conduct.alterAnswer = (events, filters) =>
+      filters.some(({ kinds }) => kinds?.includes(30618)) ? [...events, ...impostors] : events;
 
     const page = await visitor();
     await open(page, `/${kettle}`, "has commits not yet announced on Nostr");
     await headCommit(page, child).waitFor();
     await fileRow(page, "child.txt").waitFor();
     await eventually(() => assert(second.git.requests.some(({ method }) => method === "POST")));
+    const isTold = (id: string) => first.relay.frames.some(({ text }) => text.includes(id));
+    assert(impostors.every(({ id }) => isTold(id)));
 
     assert.deepEqual(await first.relay.take(stateOfKettle(child)), { accepted: true, message: "" });
     await page.getByText("has commits not yet announced on Nostr").waitFor({ state: "detached" });
@@ -157,7 +169,7 @@ export const journeys: Journeys = {
 
     const work = `${await first.git.repository(`${kettle}.git`)}-work`; // goes with this world
     await git(dirname(work), ["clone", "-q", "--bare", `${kettle.split("/")[1]}.git`, work]);
-    const pushed = await commitBehindRelays(work, "main", "pushed.txt", Math.floor(Date.now() / 1000));
+    const pushed = await commitBehindRelays(work, "main", "pushed.txt", unixNow());
     const state = stateOfKettle(pushed);
     const asked = first.git.requests.length;
     world.relay(DEFAULT_EXTRA_RELAYS[0] ?? "").publish(state);
