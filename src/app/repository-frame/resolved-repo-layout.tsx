@@ -62,8 +62,8 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
         isMaintainer={isMaintainer}
         hasCi={false} // nothing reads CI runs yet: the tab shows while its page is open
         hasReleases={context?.releaseSummary.hasReleases ?? false}
-        openIssues={openIssues}
-        openPrs={openPrs}
+        openIssues={isMissing ? 0 : openIssues}
+        openPrs={isMissing ? 0 : openPrs}
       />
       {repo && announcementsSettled && <RepoLifecycleBanner repo={repo} />}
       {repo && announcementsSettled && (

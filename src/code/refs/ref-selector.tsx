@@ -120,6 +120,7 @@ export function RefSelector({
             </span>
           )}
           {current?.isTag ? <Tag aria-hidden /> : <GitBranch aria-hidden />}
+          {currentRef === "" && !loading && <span className="truncate text-muted">Choose a ref</span>}
           <span className="truncate font-mono text-xs">{currentRef}</span>
           {status !== "loading" && status !== "no-state" && status !== "not-on-server" ? (
             <RefStatusIcon status={status} />

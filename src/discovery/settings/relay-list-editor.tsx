@@ -3,6 +3,7 @@ import { Server, Trash2, Wifi, WifiOff } from "lucide-react";
 import { type FormEvent, useId, useState } from "react";
 import { isHttpUrl } from "@/lib/safe-url";
 import { relayPool } from "@/nostr/relay-pool";
+import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { Input } from "@/ui/controls/input";
 import { relayUrlFromText, relayWebAddress } from "./relay-address";
@@ -84,11 +85,21 @@ function RelayListRow({ relay, onRemove }: RelayListRowProps) {
 
 function RelayIcon({ relay }: { relay: string }) {
   const icon = use$(relayPool.relay(relay).icon$);
-  const [broken, setBroken] = useState<string>();
-  if (!icon || icon === broken || !isHttpUrl(icon))
-    return <Server aria-hidden className="size-5 text-muted" />;
+  const [shown, setShown] = useState<string>();
+  const isShown = icon !== undefined && shown === icon;
   return (
-    <img src={icon} alt="" loading="lazy" className="size-5 rounded-sm" onError={() => setBroken(icon)} />
+    <span className="relative block size-5">
+      {!isShown && <Server aria-hidden className="size-5 text-muted" />}
+      {icon && isHttpUrl(icon) && (
+        <img
+          src={icon}
+          alt=""
+          loading="lazy"
+          className={mergeClassNames("absolute inset-0 size-5 rounded-sm", !isShown && "opacity-0")}
+          onLoad={() => setShown(icon)}
+        />
+      )}
+    </span>
   );
 }
 

@@ -1,4 +1,4 @@
-import { useEffect, useReducer, useRef } from "react";
+import { useEffect, useReducer } from "react";
 import { createPortal } from "react-dom";
 import { mergeClassNames } from "../class-names";
 import {
@@ -11,18 +11,16 @@ import {
 } from "../controls/toast";
 import { useToast } from "./toast-store";
 
+/** A dialog may be scrolled elsewhere. The list is asked, since the toast itself is still sliding in. */
+function scrollToToasts(toast: HTMLLIElement | null): void {
+  toast?.parentElement?.scrollIntoView({ block: "nearest" });
+}
+
 /** Draws the toasts: in the corner of the window, or inside the dialog that is open. Mounted once. */
 export function Toaster() {
   const { toasts } = useToast();
-  const first = toasts[0];
-  const container = first?.container;
-  const viewport = useRef<HTMLOListElement>(null);
+  const container = toasts[0]?.container;
   const [, redraw] = useReducer((count: number) => count + 1, 0);
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each new toast is brought into view
-  useEffect(() => {
-    if (container?.isConnected) viewport.current?.scrollIntoView({ block: "nearest" });
-  }, [container, first?.id]);
 
   useEffect(() => {
     const parent = container?.parentNode;
@@ -40,7 +38,12 @@ export function Toaster() {
   const list = (
     <ToastProvider>
       {toasts.map(({ id, title, description, action, container: _, ...rest }) => (
-        <Toast key={id} {...rest} className={mergeClassNames(inside && "flex-col items-start")}>
+        <Toast
+          key={id}
+          ref={inside ? scrollToToasts : undefined}
+          {...rest}
+          className={mergeClassNames(inside && "flex-col items-start")}
+        >
           <div className="grid min-w-0 gap-0.5">
             {title && <ToastTitle>{title}</ToastTitle>}
             {description && <ToastDescription>{description}</ToastDescription>}
@@ -49,7 +52,7 @@ export function Toaster() {
           <ToastClose />
         </Toast>
       ))}
-      <ToastViewport ref={viewport} className={mergeClassNames(inside && "static p-0 sm:max-w-none")} />
+      <ToastViewport className={mergeClassNames(inside && "static p-0 sm:max-w-none")} />
     </ToastProvider>
   );
   return inside && container ? createPortal(list, container) : list;

@@ -100,6 +100,20 @@ it("keeps a recovery toast until its retry works, and says why it did not", asyn
   await waitFor(() => expect(screen.queryByText("Could not save")).toBeNull());
 });
 
+it("scrolls a dialog to its toast once the toast is there", async () => {
+  const scrolledTo: (string | null)[] = [];
+  Element.prototype.scrollIntoView = function () {
+    scrolledTo.push(this.textContent);
+  };
+  render(
+    <Page>
+      <Editor save={() => {}} />
+    </Page>,
+  );
+  await press("Fail");
+  expect(scrolledTo.at(-1)).toContain("Could not save");
+});
+
 it("retries nothing for another account or on another page", async () => {
   const save = vi.fn();
   const page = (account: string) => (
