@@ -2,11 +2,14 @@ import { History, LoaderCircle } from "lucide-react";
 import { useMemo } from "react";
 import { useReadRecovery } from "@/git/pool/use-read-recovery";
 import { groupBy } from "@/lib/group-by";
+import { commitsUrl } from "@/links/code-path";
 import { useRepoContext } from "@/repo/repo-context";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { useRelativeTime } from "@/ui/ticking-time";
 import { useCodeView } from "../files/use-code-view";
 import { type GitPage, GitPageFrame, useGitPage } from "../git-page-frame";
+import { RefSelector } from "../refs/ref-selector";
+import { GitServerStatusPopover } from "../servers/git-server-status-popover";
 import { CommitHistoryList } from "./commit-history-list";
 import { CommitListError, CommitListSkeleton, NoCommitsCard } from "./commit-list-states";
 import { usePagedCommitHistory } from "./use-commit-history";
@@ -42,13 +45,24 @@ export function CommitsPage() {
         <h1 className="flex items-center gap-2 text-lg font-semibold">
           <History className="size-4 text-muted" aria-hidden /> Commits on
         </h1>
-        {resolvedRef ? (
-          <span className="font-mono">{resolvedRef}</span>
+        {refs.length > 0 ? (
+          <RefSelector
+            page={page}
+            refs={refs}
+            currentRef={resolvedRef ?? ""}
+            loading={view.loading}
+            onRefChange={(ref, source) => page.openPage(commitsUrl(basePath, ref), source)}
+          />
         ) : (
-          view.loading && <Skeleton className="h-8 w-32" />
+          view.loading && <Skeleton className="h-8 w-28 max-md:h-11" />
         )}
-        <div className="ml-auto flex items-center gap-2 text-sm text-muted">
+        <div className="ml-auto flex items-center gap-2 text-sm text-muted max-sm:w-full max-sm:justify-between">
           <LastChecked page={page} />
+          <GitServerStatusPopover
+            pool={pool}
+            poolState={poolState}
+            currentRef={refs.find(({ name }) => name === resolvedRef)}
+          />
         </div>
       </div>
       {history.error !== undefined ? (
