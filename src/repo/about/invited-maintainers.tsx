@@ -74,11 +74,12 @@ function InvitedMaintainersList({
   );
 }
 
+/** Stands behind the name, or under it on a phone. */
 function MaintainerListsLine({ pubkeys }: { pubkeys: readonly string[] }) {
-  if (pubkeys.length === 0) return <span className="text-xs text-muted">· lists none</span>;
   return (
-    <span className="text-xs text-muted">
-      · lists{" "}
+    <span className="text-xs text-muted max-sm:basis-full max-sm:pl-9.5">
+      <span className="max-sm:hidden">· </span>
+      lists {pubkeys.length === 0 && "none"}
       {pubkeys.map((pubkey, position) => (
         <Fragment key={pubkey}>
           {position > 0 && ", "}
