@@ -111,6 +111,11 @@ export const journeys: Journeys = {
     await fileRow(page, "ruler.txt").click();
     await page.getByText("----+----|").first().waitFor();
     assert.equal(first.git.requests.length, asked);
+
+    const folder = await second.git.repository(`${kettle}.git`);
+    await commitBehindRelays(folder, "refs/heads/main^0", "child.txt", unixNow() - 60);
+    await page.goto(`/${kettle}`);
+    await page.getByText("has commits not yet announced on Nostr").waitFor({ timeout: 15_000 });
   },
 
   "servers that no web page may read are read through the proxy, which learns no secret": async ({

@@ -145,19 +145,38 @@ export class FetchCycle {
   }
 
   private async askAll(usable: readonly CloneUrlTracker[]): Promise<void> {
-    await Promise.all(
-      usable.map(async (tracker) => {
-        const headCommit = await this.askForRefs(tracker);
-        if (this.isCancelled) return;
-        this.tools.live.publish(this.chooseServer());
-        if (headCommit !== undefined) await this.obtain(headCommit, tracker.url);
-      }),
-    );
+    const answers = usable.map(async (tracker) => {
+      const headCommit = await this.askForRefs(tracker);
+      if (this.isCancelled) return;
+      this.tools.live.publish(this.chooseServer());
+      if (headCommit !== undefined) await this.obtain(headCommit, tracker.url);
+    });
+    const all = Promise.all(answers).then(() => true);
+    const isComplete = await Promise.race([all, this.hearEnough(answers).then(() => false)]);
     await this.settle();
+    if (isComplete) return;
+    await all;
+    await this.settle();
+  }
+
+  /**
+   * Completes when some servers keep everybody waiting, and the others suffice to tell how what is shown relates to
+   * what was signed.
+   */
+  private async hearEnough(answers: readonly Promise<void>[]): Promise<void> {
+    await pause(PATIENCE_MS);
+    const judge = async (answer: Promise<void>) => {
+      await answer;
+      if (this.isFinished || this.offers.size === 0) throw new Error("nothing to compare");
+      if (!this.isSignedCommitKnown()) await this.findSignedCommit();
+      if (!this.isSignedCommitKnown()) throw new Error("the signed commit may be on a server that is late");
+    };
+    await Promise.any(answers.map(judge)).catch(() => Promise.allSettled(answers));
   }
 
   /** Concludes the cycle, and concludes it anew when another signed state becomes known later. */
   async settle(): Promise<void> {
+    if (this.isCancelled) return;
     const { live, signed } = this.tools;
     const { currentState } = signed;
     if (!this.isSignedCommitKnown()) {
