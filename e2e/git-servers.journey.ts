@@ -1,9 +1,10 @@
 import assert from "node:assert/strict";
 import { dirname } from "node:path";
 import type { Page } from "playwright-core";
-import { DEFAULT_EXTRA_RELAYS } from "../src/device/built-in-services";
+import { DEFAULT_EXTRA_RELAYS, DEFAULT_GIT_INDEX_RELAYS } from "../src/device/built-in-services";
 import { openDoor } from "../world/doors";
 import { git } from "../world/git";
+import type { GraspServer } from "../world/grasp-server";
 import { person } from "../world/people";
 import type { World } from "../world/world";
 import { eventually, type Journeys } from "./journey";
@@ -29,7 +30,7 @@ function twoServers({ graspServers: [first, second] }: World) {
 /** Adds a commit with one new file to main as real git does, without a word to any relay. */
 async function commitBehindRelays(
   folder: string,
-  parent: string,
+  parent: string | undefined,
   file: string,
   time: number,
 ): Promise<string> {
@@ -38,7 +39,7 @@ async function commitBehindRelays(
     `committer Chioma <chioma@example.org> ${time} +0000`,
     `data ${file.length}`,
     file,
-    `from ${parent}`,
+    ...(parent ? [`from ${parent}`] : []),
     `M 100644 inline ${file}`,
     "data 3",
     "new",
@@ -49,18 +50,28 @@ async function commitBehindRelays(
 }
 
 /** What its maintainer signs when main moves. */
-const stateOfKettle = (main: string, { author = person("chioma"), created_at = unixNow() } = {}) =>
+const stateOf = (
+  repository: string,
+  main: string,
+  { author = person("chioma"), created_at = unixNow() } = {},
+) =>
   author.sign({
     kind: 30618,
     created_at,
     tags: [
-      ["d", "kettle"],
+      ["d", repository],
       ["refs/heads/main", main],
       ["HEAD", "ref: refs/heads/main"],
     ],
   });
 
 const unixNow = () => Math.floor(Date.now() / 1000);
+
+async function push(server: GraspServer, work: string, path: string): Promise<void> {
+  const door = await openDoor("plain", () => server);
+  await git(work, ["push", "-q", `http://localhost:${door.port}/${path}.git`, "main"]);
+  await door.close();
+}
 
 export const journeys: Journeys = {
   "reading goes on when the faster server stops, and a reload shows the code before any server has answered":
@@ -147,8 +158,8 @@ export const journeys: Journeys = {
     const stranger = await commitBehindRelays(other, `${signed}~1`, "stranger.txt", now);
     const later = { created_at: now + 60 };
     const impostors = [
-      stateOfKettle(stranger, { ...later, author: person("elif") }),
-      { ...stateOfKettle(child, later), tags: stateOfKettle(stranger).tags },
+      stateOf("kettle", stranger, { ...later, author: person("elif") }),
+      { ...stateOf("kettle", child, later), tags: stateOf("kettle", stranger).tags },
     ];
     first.relay.conduct.alterAnswer = (events, filters) =>
       filters.some(({ kinds }) => kinds?.includes(30618)) ? [...events, ...impostors] : events;
@@ -161,7 +172,7 @@ export const journeys: Journeys = {
     const isTold = (id: string) => first.relay.frames.some(({ text }) => text.includes(id));
     assert(impostors.every(({ id }) => isTold(id)));
 
-    assert.deepEqual(await first.relay.take(stateOfKettle(child)), { accepted: true, message: "" });
+    assert.deepEqual(await first.relay.take(stateOf("kettle", child)), { accepted: true, message: "" });
     await page.getByText("has commits not yet announced on Nostr").waitFor({ state: "detached" });
     await headCommit(page, child).waitFor();
     assert.equal(await page.getByText(stranger.slice(0, 8)).count(), 0);
@@ -175,19 +186,41 @@ export const journeys: Journeys = {
     const work = `${await first.git.repository(`${kettle}.git`)}-work`; // goes with this world
     await git(dirname(work), ["clone", "-q", "--bare", `${kettle.split("/")[1]}.git`, work]);
     const pushed = await commitBehindRelays(work, "main", "pushed.txt", unixNow());
-    const state = stateOfKettle(pushed);
+    const state = stateOf("kettle", pushed);
     const asked = first.git.requests.length;
     world.relay(DEFAULT_EXTRA_RELAYS[0] ?? "").publish(state);
     for (const server of [first, second]) {
       assert.match(JSON.stringify(await server.relay.take(state)), /purgatory/);
     }
     await eventually(() => assert(first.git.requests.length > asked)); // the page looks for it too early
-    for (const server of [first, second]) {
-      const door = await openDoor("plain", () => server);
-      await git(work, ["push", "-q", `http://localhost:${door.port}/${kettle}.git`, "main"]);
-      await door.close();
-    }
+    for (const server of [first, second]) await push(server, work, kettle);
     await headCommit(page, pushed).waitFor({ timeout: 30_000 });
     await fileRow(page, "pushed.txt").waitFor();
+  },
+
+  "a new repository says that it has no code yet, and shows the first push": async ({ world, visitor }) => {
+    const { first } = twoServers(world);
+    const path = `${person("ada").npub}/lighthouse`;
+    const origin = `https://${first.relay.name}`;
+    const announcement = person("ada").sign({
+      kind: 30617,
+      tags: [
+        ["d", "lighthouse"],
+        ["clone", `${origin}/${path}.git`],
+        ["relays", origin.replace("https", "wss")],
+      ],
+    });
+    for (const url of DEFAULT_GIT_INDEX_RELAYS) world.relay(url).publish(announcement);
+    assert.deepEqual(await first.relay.take(announcement), { accepted: true, message: "" });
+    const page = await visitor();
+    await open(page, `/${path}`, "This repository has no code yet");
+    await page.getByText("no branches have been pushed yet").waitFor();
+
+    const work = `${await first.git.repository(`${path}.git`)}-work`;
+    await git(dirname(work), ["init", "-q", "--bare", "--initial-branch=main", work]);
+    const main = await commitBehindRelays(work, undefined, "lamp.txt", unixNow());
+    await first.relay.take(stateOf("lighthouse", main, { author: person("ada") }));
+    await push(first, work, path);
+    await fileRow(page, "lamp.txt").waitFor({ timeout: 30_000 });
   },
 };

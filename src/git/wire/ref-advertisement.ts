@@ -1,5 +1,6 @@
 import { throwIfAborted } from "@/lib/abort-signals";
 import { GitDataError } from "../objects/git-data-error";
+import { ZERO_OBJECT_ID } from "../objects/git-objects";
 import { GitNaturalHttpError } from "./git-errors";
 import { askGitServer, gitHttpErrorFromResponse, readAnswer } from "./http-answer";
 import { readPktLineLength } from "./pkt-lines";
@@ -68,17 +69,24 @@ function* readLines(bytes: Uint8Array): Generator<string, void> {
   if (!endsWithFlush) throw new GitDataError("the list of refs is cut short");
 }
 
+/** What git names in place of refs when it has none, to have a line for its capabilities. */
+const NO_REFS = "capabilities^{}";
+
 export function parseRefAdvertisement(bytes: Uint8Array): InfoRefs {
   const refs = new Map<string, string>();
   const symrefs = new Map<string, string>();
   let capabilities: string[] = [];
+  let isFromGit = false;
   for (const line of readLines(bytes)) {
     const idEnd = line.indexOf(" ");
+    isFromGit ||= line.startsWith("# service=");
     if (line.startsWith("# service=") || idEnd < 0) continue;
     const [name = "", offered] = line.slice(idEnd + 1).split("\0");
     if (offered !== undefined) capabilities = offered.split(/\s+/).filter((token) => token !== "");
     if (name.trim() !== "") refs.set(name.trim(), line.slice(0, idEnd));
   }
+  // Many versions of git leave that line out for an empty repository, and would look like no git server at all.
+  if (isFromGit && refs.size === 0) refs.set(NO_REFS, ZERO_OBJECT_ID);
   for (const capability of capabilities) {
     const symref = /^symref=([^:]+):(.+)$/.exec(capability);
     if (symref?.[1] && symref[2]) symrefs.set(symref[1], symref[2]);
