@@ -1,5 +1,5 @@
 import { LoaderCircle } from "lucide-react";
-import { memo, useCallback, useMemo, useState } from "react";
+import { memo, type ReactNode, useCallback, useMemo, useState } from "react";
 import { useLocation } from "react-router";
 import { type DiffLineAnchor, diffFileAnchorId, parseDiffLineAnchor } from "@/ui/source-text/line-anchors";
 import { useGrowingCount } from "@/ui/use-growing-count";
@@ -27,8 +27,34 @@ function useLink(files: readonly ParsedFileDiff[]): Link | undefined {
 
 const CARDS_AT_A_TIME = { first: 20, step: 20 };
 
-/** As high as a closed card. */
-const CardPlace = () => <div className="h-[46px] shrink-0" />;
+const CLOSED_CARD_HEIGHT = 46;
+const GAP = 8;
+
+/** One card for each file that is built; as much room as closed cards take for those between them. */
+function cardsAndPlaces<File>(
+  files: readonly File[],
+  cardOf: (file: File, index: number) => ReactNode | undefined,
+): ReactNode[] {
+  const elements: ReactNode[] = [];
+  let waiting = 0;
+  const leaveRoom = () => {
+    if (waiting === 0) return;
+    const height = waiting * (CLOSED_CARD_HEIGHT + GAP) - GAP;
+    elements.push(<div key={`before ${elements.length}`} className="shrink-0" style={{ height }} />);
+    waiting = 0;
+  };
+  files.forEach((file, index) => {
+    const card = cardOf(file, index);
+    if (card === undefined) {
+      waiting += 1;
+    } else {
+      leaveRoom();
+      elements.push(card);
+    }
+  });
+  leaveRoom();
+  return elements;
+}
 
 const NO_FILES: readonly ChangedFile[] = [];
 
@@ -74,7 +100,7 @@ export const DiffFileList = memo(function DiffFileList({
   const built = useGrowingCount(count, diff, CARDS_AT_A_TIME);
   if (count === 0) return <p className="py-8 text-center text-muted">No changes found in this diff.</p>;
   const activePath = expandedFile?.path ?? link?.path;
-  /** Others hold the place of a closed card until their turn. */
+  /** Others have their room kept until it is their turn. */
   const isBuilt = (path: string, index: number) => index < built || path === activePath;
   return (
     <div className="flex min-w-0 flex-col gap-2">
@@ -86,12 +112,11 @@ export const DiffFileList = memo(function DiffFileList({
           <LineTotals files={files} />
         )}
       </p>
-      {files.map((file, index) => {
+      {cardsAndPlaces(files, (file, index) => {
         const path = diffFilePath(file);
-        if (!isBuilt(path, index)) return <CardPlace key={path} />;
+        if (!isBuilt(path, index)) return undefined;
         return (
           <FileDiff
-            // biome-ignore lint/suspicious/noArrayIndexKey: a patch may change a file twice
             key={`${file.from}\0${file.to}\0${index}`}
             file={file}
             open={isOpen(path)}
@@ -101,12 +126,8 @@ export const DiffFileList = memo(function DiffFileList({
           />
         );
       })}
-      {loadingFiles.map((change, index) =>
-        isBuilt(change.path, index) ? (
-          <DeferredFileDiff key={change.path} change={change} />
-        ) : (
-          <CardPlace key={change.path} />
-        ),
+      {cardsAndPlaces(loadingFiles, (change, index) =>
+        isBuilt(change.path, index) ? <DeferredFileDiff key={change.path} change={change} /> : undefined,
       )}
     </div>
   );
