@@ -114,6 +114,7 @@ test.each([
   ["quotes", ">".repeat(10_000)],
   ["lists", "> - ".repeat(10_000)],
   ["asterisks", "a*_ ".repeat(10_000)],
+  ["data", `const a = "b"; // c\n`.repeat(100_000)],
 ])("%s by the thousand don't hold the page up", (_, content) => {
   vi.spyOn(console, "warn").mockReturnValue();
   const start = performance.now();

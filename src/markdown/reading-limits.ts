@@ -8,7 +8,11 @@ import type { Processor } from "unified";
 /** No text that people read has quotes and lists a hundred deep. */
 const TOO_DEEP = /^(?:[ \t]*(?:>|(?:[-+*]|\d{1,9}[.)])[ \t])){100}/m;
 
+/** Long texts are read part by part, from heading to heading. A part this long is data: reading it takes a minute. */
+const TOO_LONG = 1_000_000;
+
 export function assertReadable(text: string): void {
+  if (text.length > TOO_LONG) throw new Error("There is too much text without a heading.");
   if (TOO_DEEP.test(text)) throw new Error("Quotes and lists are nested too deep.");
 }
 
