@@ -20,8 +20,8 @@ interface GitCacheSchema extends DBSchema {
   commitHistory: { key: string; value: { key: string; commits: GitCommit[] } };
 }
 
-type StoreName = "commits" | "blobs" | "infoRefs" | "trees" | "commitHistory";
-type StoredRecord<Store extends StoreName> = GitCacheSchema[Store]["value"];
+export type StoreName = "commits" | "blobs" | "infoRefs" | "trees" | "commitHistory";
+export type StoredRecord<Store extends StoreName> = GitCacheSchema[Store]["value"];
 
 const KEY_FIELDS: Record<StoreName, string> = {
   commits: "hash",

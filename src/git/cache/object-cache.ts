@@ -17,6 +17,8 @@ import {
   invalidatedInfoRefs,
   missingCommits,
   rawObjectsMemo,
+  type StoredRecord,
+  type StoreName,
   type TreeDepth,
   textMemo,
   treeKey,
@@ -25,8 +27,8 @@ import {
 
 const INFO_REFS_TTL_MS = 60_000;
 const PUBLIC_SCOPE = "public";
-/** Histories bring thousands; so many are handed to the database before the page gets a turn. */
-const COMMITS_PER_WRITE = 250;
+/** Histories and comparisons bring thousands; so many are handed to the database before the page gets a turn. */
+const RECORDS_PER_WRITE = 250;
 
 /**
  * What was read from git servers, as one access scope may see it. "peek" looks at memory and answers at once;
@@ -55,6 +57,18 @@ export class GitObjectCache {
     if (this.persistent) write().catch(() => {});
   }
 
+  private writeInBatches<Store extends StoreName>(
+    store: Store,
+    records: readonly StoredRecord<Store>[],
+  ): void {
+    this.write(async () => {
+      for (let start = 0; start < records.length; start += RECORDS_PER_WRITE) {
+        if (start > 0) await idleTime();
+        await gitCachePut(store, records.slice(start, start + RECORDS_PER_WRITE));
+      }
+    });
+  }
+
   peekCommit(id: string): GitCommit | undefined {
     return commitMemo.get(this.key(id));
   }
@@ -71,14 +85,10 @@ export class GitObjectCache {
 
   putCommits(commits: readonly GitCommit[]): void {
     for (const commit of commits) commitMemo.set(this.key(commit.hash), commit);
-    this.write(async () => {
-      for (let start = 0; start < commits.length; start += COMMITS_PER_WRITE) {
-        if (start > 0) await idleTime();
-        const batch = commits.slice(start, start + COMMITS_PER_WRITE);
-        const records = batch.map((commit) => ({ hash: commit.hash, commit }));
-        await gitCachePut("commits", records);
-      }
-    });
+    this.writeInBatches(
+      "commits",
+      commits.map((commit) => ({ hash: commit.hash, commit })),
+    );
   }
 
   /** Remembers that a server lacks a parent: shallow copies end before the first commit. */
@@ -107,11 +117,9 @@ export class GitObjectCache {
 
   putBlobs(blobs: readonly { hash: string; data: Uint8Array }[]): void {
     for (const { hash, data } of blobs) blobMemo.set(this.key(hash), data);
-    this.write(() =>
-      gitCachePut(
-        "blobs",
-        blobs.map(({ hash, data }) => ({ hash, data })),
-      ),
+    this.writeInBatches(
+      "blobs",
+      blobs.map(({ hash, data }) => ({ hash, data })),
     );
   }
 

@@ -14,6 +14,8 @@ import { SharedBatch } from "./shared-batch";
 
 /** After this long without a byte, the next server is asked as well. */
 const PATIENCE_MS = 3_000;
+/** A comparison may ask the device for tens of thousands. */
+const BLOBS_READ_AT_ONCE = 250;
 
 export interface CommitRange {
   tipCommit: GitCommit;
@@ -200,12 +202,14 @@ export class PoolReads {
   ): Promise<Map<string, Uint8Array>> {
     const found = new Map<string, Uint8Array>();
     const collect = async (ids: readonly string[], read: (id: string) => Promise<Uint8Array | undefined>) => {
-      await Promise.all(
-        ids.map(async (id) => {
-          const data = await read(id);
-          if (data) found.set(id, data);
-        }),
-      );
+      for (let start = 0; start < ids.length; start += BLOBS_READ_AT_ONCE) {
+        await Promise.all(
+          ids.slice(start, start + BLOBS_READ_AT_ONCE).map(async (id) => {
+            const data = await read(id);
+            if (data) found.set(id, data);
+          }),
+        );
+      }
       return ids.filter((id) => !found.has(id));
     };
     const missing = await collect([...new Set(blobIds)], (id) => this.cache.getBlob(id));
