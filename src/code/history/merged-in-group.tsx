@@ -130,7 +130,7 @@ export function FullMergedInGroup({
         (oldestFirst ? commits.toReversed() : commits).map((commit) => (
           <div
             key={commit.hash}
-            className="flex h-7 items-center gap-2 px-3 text-sm hover:bg-raised max-md:h-11"
+            className="flex h-7 items-center gap-2 px-3 text-sm hover:bg-raised max-md:h-11 md:pr-12"
           >
             <LaneSegment lane={merge.lane} color={merge.color} />
             <a
