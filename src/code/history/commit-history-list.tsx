@@ -60,8 +60,20 @@ export function CommitHistoryList({
       >
         {(oldestFirst ? rows.toReversed() : rows).map((row) => {
           const { hash } = row.commit;
+          const item = (
+            <CommitHistoryRow
+              key={hash}
+              commit={row.commit}
+              basePath={basePath}
+              graphRow={row}
+              graphFlip={oldestFirst}
+              height={height}
+              refLabels={refLabels?.get(hash)}
+            />
+          );
           const members = merged?.groups.get(hash);
-          const group = members && (
+          if (!members) return item;
+          const group = (
             <li>
               <FullMergedInGroup
                 merge={row}
@@ -77,16 +89,7 @@ export function CommitHistoryList({
           return (
             <Fragment key={hash}>
               {oldestFirst && group}
-              <li>
-                <CommitHistoryRow
-                  commit={row.commit}
-                  basePath={basePath}
-                  graphRow={row}
-                  graphFlip={oldestFirst}
-                  height={height}
-                  refLabels={refLabels?.get(hash)}
-                />
-              </li>
+              {item}
               {!oldestFirst && group}
             </Fragment>
           );
@@ -102,17 +105,22 @@ function EndOfPage({ loading, onReached }: { loading: boolean; onReached: () => 
   const lastCalled = useRef<() => void>(undefined);
   useEffect(() => {
     if (loading) return;
+    let pause: ReturnType<typeof setTimeout>;
+    const watchAfter = (ms: number) => {
+      pause = setTimeout(() => end.current && observer.observe(end.current), ms);
+    };
     const observer = new IntersectionObserver(
       ([entry]) => {
         if (!entry?.isIntersecting) return;
         observer.disconnect();
         lastCalled.current = onReached;
+        // Ends with this effect, unless the page fails so fast that nothing is drawn anew.
+        watchAfter(PAUSE_AFTER_FAILURE_MS);
         onReached();
       },
       { rootMargin: "200px" },
     );
-    const watch = () => end.current && observer.observe(end.current);
-    const pause = setTimeout(watch, lastCalled.current === onReached ? PAUSE_AFTER_FAILURE_MS : 0);
+    watchAfter(lastCalled.current === onReached ? PAUSE_AFTER_FAILURE_MS : 0);
     return () => {
       clearTimeout(pause);
       observer.disconnect();

@@ -53,7 +53,7 @@ export const CommitHistoryRow = memo(
     const { hash, message, parents, author } = commit;
     const href = `${basePath}/commit/${hash}`;
     return (
-      <div
+      <li
         style={{ height }}
         className="group relative flex items-center gap-2 px-3 [content-visibility:auto] hover:bg-raised max-md:active:bg-pressed"
       >
@@ -80,7 +80,7 @@ export const CommitHistoryRow = memo(
           {hash.slice(0, 8)}
         </a>
         <CopyHashButton hash={hash} />
-      </div>
+      </li>
     );
   },
   ({ graphRow: before, ...others }, { graphRow: now, ...otherNow }) =>

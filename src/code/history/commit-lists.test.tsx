@@ -95,12 +95,17 @@ test("the next page is asked for at once, and one that failed only after a pause
   const { rerender } = render(list(false, loadSecond));
   vi.advanceTimersByTime(1);
   expect(loadSecond).toHaveBeenCalledTimes(1);
+  // It may fail before anything is drawn, or later.
+  vi.advanceTimersByTime(4_000);
+  expect(loadSecond).toHaveBeenCalledTimes(1);
+  vi.advanceTimersByTime(1_000);
+  expect(loadSecond).toHaveBeenCalledTimes(2);
   rerender(list(true, loadSecond));
   rerender(list(false, loadSecond));
   vi.advanceTimersByTime(4_000);
-  expect(loadSecond).toHaveBeenCalledTimes(1);
-  vi.advanceTimersByTime(4_000);
   expect(loadSecond).toHaveBeenCalledTimes(2);
+  vi.advanceTimersByTime(1_000);
+  expect(loadSecond).toHaveBeenCalledTimes(3);
   rerender(list(true, loadSecond));
   rerender(list(false, loadThird));
   vi.advanceTimersByTime(1);
