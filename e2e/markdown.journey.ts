@@ -47,7 +47,8 @@ export const journeys: Journeys = {
 
     const page = await visitor();
     await page.goto(`/${hedgerow}/tree/manual`);
-    await page.getByRole("link", { name: "Ben Achterberg" }).waitFor({ timeout: 30_000 });
+    const text = page.getByRole("region", { name: "README.md" });
+    await text.getByRole("link", { name: "Ben Achterberg" }).waitFor({ timeout: 30_000 });
     await page.getByText("More about it").click();
     await page.getByText("words", { exact: true }).waitFor();
     await expectAccessible(page);
@@ -59,7 +60,7 @@ export const journeys: Journeys = {
     await viewer.getByText("Green").first().waitFor();
     await page.keyboard.press("Escape");
 
-    await page.getByRole("link", { name: main.slice(0, 7) }).hover();
+    await text.getByRole("link", { name: main.slice(0, 7) }).hover();
     await page.getByRole("button", { name: "Copy full hash" }).waitFor();
 
     await page.getByRole("link", { name: "the end", exact: true }).click();
