@@ -11,7 +11,7 @@ function setUp(stored: NostrEvent[] = []) {
   const saved: NostrEvent[] = [];
   const onError = vi.fn();
   const deletions = new DeletionTombstoneManager({
-    load: async () => stored,
+    load: async () => () => stored,
     save: async (deletion) => void saved.push(deletion),
     verify: verifyEvent,
     onError,

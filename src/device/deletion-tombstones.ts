@@ -5,7 +5,8 @@ import { DELETION_KIND } from "@/events/event-kinds";
 import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
 
 export interface DeletionTombstoneOptions {
-  load: () => Promise<NostrEvent[]>;
+  /** Gives what takes the stored deletions apart: thousands of them take a while. */
+  load: () => Promise<() => NostrEvent[]>;
   save: (deletion: NostrEvent) => Promise<void>;
   verify: (event: NostrEvent) => boolean;
   onError?: (operation: "load" | "save", error: unknown) => void;
@@ -29,7 +30,7 @@ export class DeletionTombstoneManager implements IDeleteManager {
   /** When the latest deletion of each address was made: newer versions are not meant by it. */
   private readonly addressDeletedAt = new Map<string, number>();
   private hydration: Promise<void> | undefined;
-  private stored: NostrEvent[] = [];
+  private readStored: (() => NostrEvent[]) | undefined;
 
   constructor(private readonly options: DeletionTombstoneOptions) {}
 
@@ -40,7 +41,7 @@ export class DeletionTombstoneManager implements IDeleteManager {
   }
 
   private async loadStored(): Promise<void> {
-    this.stored = await this.options.load();
+    this.readStored = await this.options.load();
     setTimeout(() => this.takeInStored(), 100);
   }
 
@@ -49,14 +50,25 @@ export class DeletionTombstoneManager implements IDeleteManager {
    * after the first picture.
    */
   private takeInStored(): void {
-    if (this.stored.length === 0) return;
+    const read = this.readStored;
+    if (!read) return;
+    this.readStored = undefined;
     // Not through add(), which would store them all again.
-    for (const deletion of this.stored.splice(0)) {
+    for (const deletion of this.parseStored(read)) {
       if (this.isValidDeletion(deletion) && this.apply(deletion).length > 0) {
         this.evidenceById.set(deletion.id, deletion);
       }
     }
-    this.evidence.next([...this.evidenceById.values()]);
+    if (this.evidenceById.size > 0) this.evidence.next([...this.evidenceById.values()]);
+  }
+
+  private parseStored(read: () => NostrEvent[]): NostrEvent[] {
+    try {
+      return read();
+    } catch (error) {
+      this.options.onError?.("load", error);
+      return [];
+    }
   }
 
   add(deletion: NostrEvent): DeleteEventNotification[] {

@@ -121,7 +121,7 @@ test("checked deletions are there at every later start, and need no second check
   await addEventsToLocalCache([unchecked]);
   for (let visit = 0; visit < 2; visit++) {
     const { loadStoredDeletions, localCacheRequest } = await start();
-    const stored = await loadStoredDeletions();
+    const stored = (await loadStoredDeletions())();
     expect(ids(stored).sort()).toEqual(ids(deletions).sort());
     expect(stored.every((event) => event[verifiedSymbol])).toBe(true);
     expect(await localCacheRequest([{ kinds: [5], "#e": ["7".padStart(64, "0")] }])).toHaveLength(1);

@@ -217,13 +217,15 @@ const TOMBSTONE_DURABILITY_TIMEOUT_MS = 5000;
 
 const MAX_DELETION_TEXTS = 50;
 
-/** Every deletion that this device has checked. */
-export async function loadStoredDeletions(): Promise<NostrEvent[]> {
+/** Every deletion that this device has checked: read now, and taken apart when somebody asks for them. */
+export async function loadStoredDeletions(): Promise<() => NostrEvent[]> {
   const texts = await (await openEventCache()).getAll("deletions");
   if (texts.length > MAX_DELETION_TEXTS) joinDeletionTexts().catch(() => {}); // the next start tries again
-  const deletions: NostrEvent[] = JSON.parse(`[${texts.join()}]`);
-  for (const deletion of deletions) deletion[verifiedSymbol] = true;
-  return deletions;
+  return () => {
+    const deletions: NostrEvent[] = JSON.parse(`[${texts.join()}]`);
+    for (const deletion of deletions) deletion[verifiedSymbol] = true;
+    return deletions;
+  };
 }
 
 async function joinDeletionTexts(): Promise<void> {
