@@ -1,5 +1,5 @@
 import { GitBranch } from "lucide-react";
-import { useMemo } from "react";
+import { type ComponentProps, memo, useMemo } from "react";
 import { Link } from "react-router";
 import { treeUrl } from "@/links/code-path";
 import { useRepoContext } from "@/repo/repo-context";
@@ -13,12 +13,23 @@ import { useBranchDivergence } from "./use-branch-divergence";
 
 const ROWS = { first: 40, step: 60 };
 
+const BranchRow = memo(function BranchRow({
+  href,
+  ...row
+}: ComponentProps<typeof FullRefRow> & { href: string }) {
+  return (
+    <Link to={href} className="block hover:bg-raised">
+      <FullRefRow {...row} />
+    </Link>
+  );
+});
+
 /** Every branch of the repository, and how it stands to the default branch. */
 export function BranchesPage() {
   const { basePath } = useRepoContext();
   const page = useGitPage();
   const list = useRefList(page);
-  const { branches } = list.verified;
+  const { branches, servers } = list.verified;
   const defaultBranch = branches.find(({ isDefault }) => isDefault);
   const { loading, divergence } = useBranchDivergence(page.pool, branches, defaultBranch);
   const sorted = useMemo(() => sortBranchesForCompare(branches, divergence), [branches, divergence]);
@@ -32,18 +43,14 @@ export function BranchesPage() {
         </p>
       )}
       {sorted.slice(0, drawn).map((branch) => (
-        <Link
+        <BranchRow
           key={branch.name}
-          to={treeUrl(basePath, branch.name) + sourceQuery(page.selectedSource)}
-          className="block hover:bg-raised"
-        >
-          <FullRefRow
-            item={branch}
-            pool={page.pool}
-            urls={page.poolState.urls}
-            divergence={divergence.get(`refs/heads/${branch.name}`)}
-          />
-        </Link>
+          href={treeUrl(basePath, branch.name) + sourceQuery(page.selectedSource)}
+          item={branch}
+          pool={page.pool}
+          servers={servers}
+          divergence={divergence.get(`refs/heads/${branch.name}`)}
+        />
       ))}
     </RefListPage>
   );

@@ -1,7 +1,7 @@
 import { Check, GitBranch, Tag } from "lucide-react";
+import { memo } from "react";
 import { commitTimestamp, firstMessageLine } from "@/git/objects/commit-text";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
-import type { GitPoolState } from "@/git/pool/pool-state";
 import { peeledRef } from "@/git/wire/ref-advertisement";
 import { formatRelativeTime } from "@/lib/time-text";
 import { mergeClassNames } from "@/ui/class-names";
@@ -12,16 +12,17 @@ import { useSingleCommit } from "../history/use-commit-history";
 import { AheadBehindBadges, RefStatusIcon, refStatusText, ServerAvailabilityBadge } from "./ref-status";
 import { fullRefName, type RefWithStatus } from "./ref-verification";
 import type { BranchDivergence } from "./use-branch-divergence";
+import type { VerifiedRefs } from "./use-ref-verification";
 
 interface RefRowProps {
   item: RefWithStatus;
   pool: GitServerPool | undefined;
-  urls: GitPoolState["urls"];
+  servers: VerifiedRefs["servers"];
 }
 
-function serversWith(item: RefWithStatus, urls: GitPoolState["urls"]): string[] {
+function serversWith(item: RefWithStatus, servers: VerifiedRefs["servers"]): string[] {
   const name = fullRefName(item);
-  return [...urls.values()].flatMap(({ url, infoRefs }) =>
+  return [...servers].flatMap(([url, { infoRefs }]) =>
     infoRefs && peeledRef(infoRefs.refs, name) !== undefined ? [url] : [],
   );
 }
@@ -38,22 +39,22 @@ function nameTone(item: RefWithStatus): string | undefined {
 }
 
 /** One ref in the selector's list. */
-export function CompactRefRow({
+export const CompactRefRow = memo(function CompactRefRow({
   item,
   pool,
-  urls,
+  servers,
   isSelected,
   onSelect,
-}: RefRowProps & { isSelected: boolean; onSelect: () => void }) {
+}: RefRowProps & { isSelected: boolean; onSelect: (item: RefWithStatus) => void }) {
   const { ref, isNear } = useNearViewport<HTMLButtonElement>();
   const time = commitTimestamp(useSingleCommit(pool, item.hash, !isNear));
-  const explanation = isNear && item.status !== "loading" && refStatusText(item, serversWith(item, urls));
+  const explanation = isNear && item.status !== "loading" && refStatusText(item, serversWith(item, servers));
   const row = (
     <button
       ref={ref}
       type="button"
       aria-pressed={isSelected}
-      onClick={onSelect}
+      onClick={() => onSelect(item)}
       className={mergeClassNames(
         "flex h-8 w-full items-center gap-2 rounded-sm px-2 text-left hover:bg-raised max-md:h-11",
         isSelected && "bg-accent-soft",
@@ -82,13 +83,13 @@ export function CompactRefRow({
       <TooltipContent side="right">{explanation}</TooltipContent>
     </Tooltip>
   );
-}
+});
 
 /** One ref in the lists of branches and tags. */
 export function FullRefRow({
   item,
   pool,
-  urls,
+  servers,
   divergence,
 }: RefRowProps & { divergence?: BranchDivergence }) {
   const { ref, isNear } = useNearViewport<HTMLSpanElement>();
@@ -97,8 +98,8 @@ export function FullRefRow({
   const subject = firstMessageLine(commit?.message);
   const time = commitTimestamp(commit);
   const dimmed = isDimmed(item);
-  const servers = serversWith(item, urls);
-  const explanation = item.status !== "loading" && refStatusText(item, servers);
+  const serversWithRef = serversWith(item, servers);
+  const explanation = item.status !== "loading" && refStatusText(item, serversWithRef);
   const Icon = item.isBranch ? GitBranch : Tag;
   return (
     <span ref={ref} className="flex min-w-0 flex-col gap-0.5 px-4 py-2.5">
@@ -118,7 +119,7 @@ export function FullRefRow({
         ) : (
           <RefStatusIcon status={item.status} />
         )}
-        {dimmed && <ServerAvailabilityBadge status={item.status} serversWithRef={servers} />}
+        {dimmed && <ServerAvailabilityBadge status={item.status} serversWithRef={serversWithRef} />}
         {divergence && (
           <span className="ml-auto shrink-0">
             <AheadBehindBadges {...divergence} isDefault={item.isDefault} />

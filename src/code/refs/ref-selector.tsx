@@ -1,5 +1,5 @@
 import { ChevronDown, GitBranch, Search, Tag } from "lucide-react";
-import { useMemo, useRef, useState } from "react";
+import { useCallback, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { urlHostname } from "@/lib/url-text";
 import { compareVersions } from "@/lib/version-order";
 import { useRepoContext } from "@/repo/repo-context";
@@ -41,7 +41,7 @@ export function RefSelector({
   /** Shows another ref, from another source when one is given. */
   onRefChange: (name: string, source?: ExplorerSource) => void;
 }) {
-  const { pool, poolState, selectedSource, stateBehindGit } = page;
+  const { pool, selectedSource, stateBehindGit } = page;
   const { repoState, repoRelayEose } = useRepoContext();
   const [open, setOpen] = useState(false);
   const [query, setQuery] = useState("");
@@ -53,7 +53,7 @@ export function RefSelector({
     page,
     refs.find(({ name }) => name === currentRef),
   );
-  const { effectiveSource, mismatchCount, branches } = verified;
+  const { effectiveSource, mismatchCount, branches, servers } = verified;
   const tags = useMemo(
     () => verified.tags.toSorted((a, b) => compareVersions(a.name, b.name)),
     [verified.tags],
@@ -65,6 +65,24 @@ export function RefSelector({
   }, [branches, tags, wanted]);
   const drawn = useGrowingCount(open ? shownBranches.length + shownTags.length : 0, `${open}${wanted}`, ROWS);
 
+  const close = () => {
+    setOpen(false);
+    setQuery("");
+  };
+  const choose = (ref: RefWithStatus) => {
+    onRefChange(
+      ref.name,
+      ref.status === "not-on-server" ? sourceWithRef(ref, selectedSource, servers, repoState) : undefined,
+    );
+    close();
+  };
+  // The rows of a long list are drawn anew only when they change: they keep one function for good.
+  const latestChoose = useRef(choose);
+  useLayoutEffect(() => {
+    latestChoose.current = choose;
+  });
+  const onSelect = useCallback((ref: RefWithStatus) => latestChoose.current(ref), []);
+
   if (loading && refs.length === 0) return null;
 
   const current = verified.refs.find(({ name }) => name === currentRef);
@@ -73,17 +91,6 @@ export function RefSelector({
   const isManual = isManualSource(selectedSource);
   const needsAttention = (mismatchCount > 0 || stateBehindGit) && !isManual;
 
-  const close = () => {
-    setOpen(false);
-    setQuery("");
-  };
-  const choose = (ref: RefWithStatus) => {
-    onRefChange(
-      ref.name,
-      ref.status === "not-on-server" ? sourceWithRef(ref, selectedSource, poolState, repoState) : undefined,
-    );
-    close();
-  };
   const showDefaultBranch = (source: ExplorerSource) =>
     defaultBranch ? onRefChange(defaultBranch.name, source) : page.onSourceChange(source);
 
@@ -95,9 +102,9 @@ export function RefSelector({
           key={fullRefName(ref)}
           item={ref}
           pool={pool}
-          urls={poolState.urls}
+          servers={servers}
           isSelected={ref.name === currentRef}
-          onSelect={() => choose(ref)}
+          onSelect={onSelect}
         />
       ));
 

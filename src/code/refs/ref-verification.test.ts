@@ -143,7 +143,7 @@ it("lists what only the state names, and what each view shows", () => {
     [MAIN, { commitId: B, source: "git" as const, sourceUrl: "https://0.example" }],
   ]);
   const view = (viewSource: string) =>
-    verifyRefs([], signed, { viewSource, effectiveRefs, winnerUrl: undefined, urls }, false)[0];
+    verifyRefs([], signed, { viewSource, effectiveRefs, winnerUrl: undefined, servers: urls }, false)[0];
   expect(view("authoritative")).toMatchObject({
     name: "main",
     hash: B,
@@ -164,5 +164,5 @@ it.each([
   ["nobody has it", "gone", undefined, "https://1.example", "default"],
 ])("finds the source of a ref that the chosen server lacks: %s", (_, name, commit, chosen, source) => {
   const urls = new Map([["https://0.example", server("https://0.example", commit)]]);
-  expect(sourceWithRef(main(A, { name }), chosen, { urls }, state(A))).toBe(source);
+  expect(sourceWithRef(main(A, { name }), chosen, urls, state(A))).toBe(source);
 });

@@ -31,6 +31,9 @@ export type RefWithStatus = RefListItem &
     effectiveSource: string;
   };
 
+/** What a server tells of its refs. */
+export type ServerRefs = Pick<CloneUrlState, "infoRefs" | "refStatus">;
+
 /** What is known of the signed state. */
 export interface SignedState {
   /** Undefined while loading, null when there is none. */
@@ -92,7 +95,7 @@ export function verifyRefAgainstState(
   ref: RefListItem,
   { repoState, repoRelayEose }: Omit<SignedState, "relayStateMap">,
   stateBehindGit: boolean,
-  urls: ReadonlyMap<string, CloneUrlState>,
+  servers: ReadonlyMap<string, Pick<ServerRefs, "refStatus">>,
 ): RefVerification {
   if (repoState === undefined || !repoRelayEose) return { status: "loading" };
   if (repoState === null) return { status: "no-state" };
@@ -100,7 +103,7 @@ export function verifyRefAgainstState(
   const stateCommit = signedCommitOf(repoState, fullName);
   if (stateCommit === undefined) return { status: "git-server-only" };
   if (stateBehindGit && ref.isDefault) return { status: "state-behind", stateCommit };
-  const verdicts = new Set([...urls.values()].flatMap(({ refStatus }) => refStatus.get(fullName) ?? []));
+  const verdicts = new Set([...servers.values()].flatMap(({ refStatus }) => refStatus.get(fullName) ?? []));
   const differs: RefVerification = { status: stateBehindGit ? "state-behind" : "mismatch", stateCommit };
   if (verdicts.has("behind")) return differs;
   if (verdicts.has("match") && !verdicts.has("unknown")) return { status: "verified" };
@@ -110,7 +113,7 @@ export function verifyRefAgainstState(
 /** For what is shown from one server alone. The first answer that applies holds. */
 export function verifyRefOnServer(
   ref: RefListItem,
-  { infoRefs, refStatus }: Pick<CloneUrlState, "infoRefs" | "refStatus">,
+  { infoRefs, refStatus }: ServerRefs,
   { repoState, repoRelayEose, relayStateMap }: SignedState,
 ): RefVerification {
   const fullName = fullRefName(ref);
@@ -132,7 +135,9 @@ export function verifyRefOnServer(
     : { status: "mismatch", stateCommit, serverCommit };
 }
 
-type ShownRefs = Pick<GitPoolState, "viewSource" | "effectiveRefs" | "winnerUrl" | "urls">;
+export interface ShownRefs extends Pick<GitPoolState, "viewSource" | "effectiveRefs" | "winnerUrl"> {
+  servers: ReadonlyMap<string, ServerRefs>;
+}
 
 /** The refs of the servers and of the state, each with the commit that is shown. */
 function listShownRefs(
@@ -161,8 +166,8 @@ export function verifyRefs(
   shown: ShownRefs,
   stateBehindGit: boolean,
 ): RefWithStatus[] {
-  const { viewSource, effectiveRefs, urls } = shown;
-  const server = urls.get(viewSource);
+  const { viewSource, effectiveRefs, servers } = shown;
+  const server = servers.get(viewSource);
   return listShownRefs(refs, signed.repoState, effectiveRefs).map((ref) => {
     const fullName = fullRefName(ref);
     const isAhead =
@@ -174,7 +179,7 @@ export function verifyRefs(
       effectiveSource: effectiveSource(shown, fullName),
       ...(server?.infoRefs
         ? verifyRefOnServer(ref, server, signed)
-        : verifyRefAgainstState(ref, signed, isAhead, urls)),
+        : verifyRefAgainstState(ref, signed, isAhead, servers)),
     };
   });
 }
@@ -183,11 +188,11 @@ export function verifyRefs(
 export function sourceWithRef(
   ref: RefListItem,
   selectedSource: ExplorerSource,
-  { urls }: Pick<GitPoolState, "urls">,
+  servers: ReadonlyMap<string, ServerRefs>,
   repoState: RepositoryState | null | undefined,
 ): ExplorerSource {
   const name = fullRefName(ref);
-  const isOnServer = [...urls.values()].some(
+  const isOnServer = [...servers.values()].some(
     ({ infoRefs }) => infoRefs && peeledRef(infoRefs.refs, name) !== undefined,
   );
   if (isOnServer || selectedSource === "default") return "default";

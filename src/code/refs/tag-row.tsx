@@ -1,5 +1,5 @@
 import { ChevronDown, MessageSquareText } from "lucide-react";
-import { type ReactNode, useEffect, useState } from "react";
+import { memo, useEffect, useState } from "react";
 import { Link } from "react-router";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { useReadRecovery } from "@/git/pool/use-read-recovery";
@@ -8,7 +8,10 @@ import { Button } from "@/ui/controls/button";
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from "@/ui/controls/collapsible";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { RetryControls } from "@/ui/feedback/retry-controls";
+import { FullRefRow } from "./ref-row";
+import type { RefWithStatus } from "./ref-verification";
 import { splitTagSignature } from "./tag-signature";
+import type { VerifiedRefs } from "./use-ref-verification";
 
 type TagMessage =
   { status: "loading" } | { status: "failed"; reason: string } | { status: "ready"; text: string };
@@ -83,26 +86,25 @@ function TagText({ text }: { text: string }) {
 }
 
 /** One tag; an annotated one opens in place to show its message. */
-export function TagRow({
-  name,
+export const TagRow = memo(function TagRow({
+  tag,
   href,
-  tagOid,
   pool,
-  children,
+  servers,
 }: {
-  name: string;
+  tag: RefWithStatus;
   href: string;
-  tagOid: string | undefined;
   pool: GitServerPool | undefined;
-  children: ReactNode;
+  servers: VerifiedRefs["servers"];
 }) {
+  const { name, rawTagOid: tagOid } = tag;
   const [open, setOpen] = useState(false);
   const hasMessage = tagOid !== undefined && pool !== undefined;
   return (
     <Collapsible open={open} onOpenChange={setOpen}>
       <div className="flex items-center gap-2 pr-3 hover:bg-raised">
         <Link to={href} className="min-w-0 flex-1">
-          {children}
+          <FullRefRow item={tag} pool={pool} servers={servers} />
         </Link>
         {hasMessage && (
           <CollapsibleTrigger asChild>
@@ -129,4 +131,4 @@ export function TagRow({
       )}
     </Collapsible>
   );
-}
+});

@@ -7,7 +7,6 @@ import { useGrowingCount } from "@/ui/use-growing-count";
 import { sourceQuery } from "../explorer-source";
 import { useGitPage } from "../git-page-frame";
 import { RefListPage, useRefList } from "./ref-list-page";
-import { FullRefRow } from "./ref-row";
 import { TagRow } from "./tag-row";
 
 const ROWS = { first: 40, step: 60 };
@@ -17,7 +16,7 @@ export function TagsPage() {
   const { basePath } = useRepoContext();
   const page = useGitPage();
   const list = useRefList(page);
-  const { tags } = list.verified;
+  const { tags, servers } = list.verified;
   const sorted = useMemo(() => tags.toSorted((a, b) => compareVersions(a.name, b.name)), [tags]);
   const drawn = useGrowingCount(sorted.length, page.selectedSource, ROWS);
   return (
@@ -25,13 +24,11 @@ export function TagsPage() {
       {sorted.slice(0, drawn).map((tag) => (
         <TagRow
           key={`${tag.name} ${tag.rawTagOid ?? tag.hash}`}
-          name={tag.name}
+          tag={tag}
           href={treeUrl(basePath, tag.name) + sourceQuery(page.selectedSource)}
-          tagOid={tag.rawTagOid}
           pool={page.pool}
-        >
-          <FullRefRow item={tag} pool={page.pool} urls={page.poolState.urls} />
-        </TagRow>
+          servers={servers}
+        />
       ))}
     </RefListPage>
   );

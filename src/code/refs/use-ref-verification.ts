@@ -1,9 +1,10 @@
-import { useMemo } from "react";
+import { useMemo, useState } from "react";
+import type { GitPoolState } from "@/git/pool/pool-state";
 import { useRepoContext } from "@/repo/repo-context";
 import { effectiveSource } from "../explorer-source";
 import type { GitPage } from "../git-page-frame";
 import type { RefListItem } from "./ref-list";
-import { fullRefName, type RefWithStatus, verifyRefs } from "./ref-verification";
+import { fullRefName, type RefWithStatus, type ServerRefs, verifyRefs } from "./ref-verification";
 
 export interface VerifiedRefs {
   /** Who supplies the commit that the page shows: "nostr", or a clone URL. */
@@ -12,6 +13,25 @@ export interface VerifiedRefs {
   branches: readonly RefWithStatus[];
   tags: readonly RefWithStatus[];
   mismatchCount: number;
+  /** By clone URL. */
+  servers: ReadonlyMap<string, ServerRefs>;
+}
+
+/**
+ * What the servers tell of their refs: the same object until one tells something else. Each commit that a row reads
+ * changes the servers' times, and would have every ref verified and drawn anew.
+ */
+function useServerRefs({ urls }: Pick<GitPoolState, "urls">): VerifiedRefs["servers"] {
+  const [known, setKnown] = useState<VerifiedRefs["servers"]>(urls);
+  const isKnown =
+    known.size === urls.size &&
+    [...urls].every(([url, { infoRefs, refStatus }]) => {
+      const server = known.get(url);
+      return server && server.infoRefs === infoRefs && server.refStatus === refStatus;
+    });
+  if (isKnown) return known;
+  setKnown(urls);
+  return urls;
 }
 
 /** The refs of a git page, each checked against the signed state. */
@@ -22,15 +42,17 @@ export function useRefVerification(
   currentRef?: RefListItem,
 ): VerifiedRefs {
   const { repoState, repoRelayEose, relayStateMap } = useRepoContext();
-  const { viewSource, effectiveRefs, winnerUrl, urls } = poolState;
+  const { viewSource, effectiveRefs, winnerUrl } = poolState;
+  const servers = useServerRefs(poolState);
   const verified = useMemo(() => {
-    const shown = { viewSource, effectiveRefs, winnerUrl, urls };
+    const shown = { viewSource, effectiveRefs, winnerUrl, servers };
     const list = verifyRefs(refs, { repoState, repoRelayEose, relayStateMap }, shown, stateBehindGit);
     return {
       refs: list,
       branches: list.filter(({ isBranch }) => isBranch),
       tags: list.filter(({ isTag }) => isTag),
       mismatchCount: list.filter(({ status }) => status === "mismatch").length,
+      servers,
     };
   }, [
     refs,
@@ -40,7 +62,7 @@ export function useRefVerification(
     viewSource,
     effectiveRefs,
     winnerUrl,
-    urls,
+    servers,
     stateBehindGit,
   ]);
 
