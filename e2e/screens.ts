@@ -2,32 +2,14 @@
 // phone and a desktop, light and dark. They land in screens/.
 import { mkdir } from "node:fs/promises";
 import { fileURLToPath } from "node:url";
-import type { Page } from "playwright-core";
 import { person } from "../world/people";
 import { BrowserSlot } from "./browser-slot";
 import { ExtensionSigner } from "./extension-signer";
 import { pages } from "./pages";
+import { settled } from "./settled";
 import { signIn } from "./sign-in";
 
 const folder = fileURLToPath(new URL("../screens", import.meta.url));
-
-/** Waits until nothing has changed on the page for a while; some pages never rest, so not for ever. */
-async function settled(page: Page): Promise<void> {
-  await page.evaluate(
-    () =>
-      new Promise<void>((resolve) => {
-        const limit = setTimeout(resolve, 10_000);
-        let quiet = setTimeout(resolve, 1500);
-        new MutationObserver(() => {
-          clearTimeout(quiet);
-          quiet = setTimeout(() => {
-            clearTimeout(limit);
-            resolve();
-          }, 1500);
-        }).observe(document, { subtree: true, childList: true, attributes: true, characterData: true });
-      }),
-  );
-}
 
 const words = process.argv.slice(2).map((word) => word.toLowerCase());
 const wanted = Object.entries(pages).filter(
