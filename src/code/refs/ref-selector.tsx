@@ -148,8 +148,9 @@ export function RefSelector({
         aria-label="Branches and tags"
         className="flex max-h-[min(70dvh,34rem)] w-105 flex-col p-0"
         onOpenAutoFocus={(event) => {
+          if (!searchField.current) return; // a short list has none, and its first button takes the focus
           event.preventDefault();
-          searchField.current?.focus();
+          searchField.current.focus();
         }}
       >
         <div className="border-b p-1">

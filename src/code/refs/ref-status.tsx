@@ -8,19 +8,24 @@ import type { RefVerificationStatus, RefWithStatus } from "./ref-verification";
 import type { BranchDivergence } from "./use-branch-divergence";
 
 const STATUS_ICONS = {
-  verified: { Icon: AgreementIcon, look: "text-open" },
-  mismatch: { Icon: DifferenceIcon, look: "text-warning" },
-  "old-state": { Icon: DifferenceIcon, look: "text-info" },
-  "state-behind": { Icon: AheadIcon, look: "text-warning" },
-  "git-server-only": { Icon: ServerIcon, look: "text-muted" },
-  "not-on-server": { Icon: AbsentIcon, look: "text-muted/60" },
+  verified: { Icon: AgreementIcon, look: "text-open", label: "matches the Nostr state" },
+  mismatch: { Icon: DifferenceIcon, look: "text-warning", label: "differs from the Nostr state" },
+  "old-state": { Icon: DifferenceIcon, look: "text-info", label: "has an older Nostr state" },
+  "state-behind": { Icon: AheadIcon, look: "text-warning", label: "is ahead of the Nostr state" },
+  "git-server-only": { Icon: ServerIcon, look: "text-muted", label: "is not in the Nostr state" },
+  "not-on-server": { Icon: AbsentIcon, look: "text-muted/60", label: "is not on this server" },
   "no-state": undefined,
   loading: undefined,
-} as const satisfies Record<RefVerificationStatus, { Icon: typeof AheadIcon; look: string } | undefined>;
+} as const satisfies Record<
+  RefVerificationStatus,
+  { Icon: typeof AheadIcon; look: string; label: string } | undefined
+>;
 
 export function RefStatusIcon({ status }: { status: RefVerificationStatus }) {
   const drawing = STATUS_ICONS[status];
-  return drawing ? <drawing.Icon aria-hidden className={`size-3.5 shrink-0 ${drawing.look}`} /> : null;
+  return drawing ? (
+    <drawing.Icon role="img" aria-label={drawing.label} className={`size-3.5 shrink-0 ${drawing.look}`} />
+  ) : null;
 }
 
 const shortId = (commitId: string) => commitId.slice(0, 8);

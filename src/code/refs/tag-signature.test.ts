@@ -26,3 +26,10 @@ it.each<[string, string, string, string | undefined]>([
 ])("splits a tag message with %s", (_, text, message, signature) => {
   expect(splitTagSignature(text)).toEqual({ message, signature });
 });
+
+it("splits a hostile message in good time", () => {
+  const text = `${"-----BEGIN PGP SIGNATURE-----\n".repeat(100_000)}no end`;
+  const start = performance.now();
+  expect(splitTagSignature(text).signature).toBeUndefined();
+  expect(performance.now() - start).toBeLessThan(200);
+});
