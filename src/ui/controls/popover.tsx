@@ -9,7 +9,6 @@ export const FLOATING_CLASSES =
 export const Popover = Kit.Root;
 export const PopoverTrigger = Kit.Trigger;
 export const PopoverAnchor = Kit.Anchor;
-export const PopoverClose = Kit.Close;
 
 /** A popover is a dialog, and a dialog needs a name: unless the caller gives one, it is that of the trigger. */
 function nameByTrigger(content: HTMLElement | null): void {
