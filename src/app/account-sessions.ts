@@ -6,7 +6,7 @@ import { accounts } from "@/identity/accounts/accounts";
 import { sameStringList } from "@/lib/sets";
 import { startUserIdentitySubscription } from "@/nostr/coverage/own-lists-subscription";
 import { eventStore } from "@/nostr/event-store";
-import { watchOutboxRelays } from "@/nostr/loaders/mailboxes";
+import { watchOutboxRelays } from "@/nostr/loaders/find-mailboxes";
 import { watchOutboxesForReResolution } from "@/nostr/outbox/resolve-relay-group";
 import { outboxStore } from "@/nostr/publish-event";
 

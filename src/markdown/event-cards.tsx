@@ -19,8 +19,8 @@ import { UserLink } from "@/identity/people/user-link";
 import { eventPath, toNevent } from "@/links/event-reference";
 import { useEventByPointer } from "@/nostr/use-event";
 import { RepoCoordinateChip } from "@/repo/chips/repository-chip";
+import { type ItemStatusVariant, StatusIcon } from "@/repo/items/item-status";
 import { useActivityItemStatus } from "@/repo/items/use-item-status";
-import { type ItemStatusVariant, StatusIcon } from "@/ui/item-status";
 import { useRelativeTime } from "@/ui/ticking-time";
 
 const EXCERPT_LENGTH = 120;

@@ -27,7 +27,7 @@ import type { SoftwareApplication } from "@/events/software/software-records";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { sameStringList, unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
-import { findMailboxes } from "@/nostr/loaders/mailboxes";
+import { findMailboxes } from "@/nostr/loaders/find-mailboxes";
 import { relayPool } from "@/nostr/relay-pool";
 import type { LiveRelayGroup } from "@/nostr/repository-relay-group";
 import { loadCachedEvents } from "@/nostr/subscriptions/relay-settlement";

@@ -13,7 +13,7 @@ import {
   UserRound,
 } from "lucide-react";
 import { Link, useNavigate } from "react-router";
-import { OutboxPendingBadge } from "@/conversation/delivery/outbox-pending-badge";
+import { OutboxPendingBadge } from "@/delivery/outbox-pending-badge";
 import { accounts } from "@/identity/accounts/accounts";
 import { useUserPath } from "@/identity/names/use-verified-nip05";
 import { useDisplayName } from "@/identity/people/use-display-name";

@@ -1,10 +1,10 @@
 import { Heart } from "lucide-react";
 import { useMemo } from "react";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { useFollowRepo, useIsFollowingRepo } from "@/identity/own-lists/use-follow-repo";
 import { useRecoverableAction } from "@/identity/people/use-recoverable-action";
 import { useAuthModal } from "@/identity/sign-in/auth-modal-context";
 import { useRepoFollowers } from "@/repo/social/social-counts";
-import { useFollowRepo, useIsFollowingRepo } from "@/repo/social/use-follow-repo";
 import { SocialButton } from "./social-button";
 
 export function RepoFollowButton({ repoCoord }: { repoCoord: string }) {

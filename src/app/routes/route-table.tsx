@@ -5,10 +5,8 @@ import { DOCS_REDIRECTS, DocsMovedPage } from "./docs-redirects";
 import { LegacyRedirects } from "./legacy-redirects";
 
 const landingPage = new LazyPart(async () => (await import("@/discovery/home/landing-page")).LandingPage);
-const settingsPage = new LazyPart(
-  async () => (await import("@/discovery/settings/settings-page")).SettingsPage,
-);
-const outboxPage = new LazyPart(async () => (await import("@/discovery/about/outbox-page")).OutboxPage);
+const settingsPage = new LazyPart(async () => (await import("@/settings/settings-page")).SettingsPage);
+const outboxPage = new LazyPart(async () => (await import("@/delivery/outbox-page")).OutboxPage);
 const identifierPage = new LazyPart(
   async () => (await import("@/discovery/identifier-router/nip19-page")).Nip19Page,
 );

@@ -11,7 +11,7 @@ import {
   AlertDialogTitle,
 } from "@/ui/controls/alert-dialog";
 import { Button } from "@/ui/controls/button";
-import { useFollowActions, useGitAuthorActions } from "./use-follow-actions";
+import { useFollowActions, useGitAuthorActions } from "../own-lists/use-follow-actions";
 import type { Attempt } from "./use-recoverable-action";
 
 /** The card may stand in a link. */

@@ -9,7 +9,7 @@ import { normalizeRelayUrlList, sortedRelayUrlSet } from "@/lib/relay-url";
 import { type Assessment, waitUntil } from "@/lib/wait-until";
 import { eventStore } from "../event-store";
 import { fetchReplaceableIfMissing } from "../loaders/current-replaceable";
-import { outboxRelaysOf } from "../loaders/mailboxes";
+import { outboxRelaysOf } from "../loaders/find-mailboxes";
 import { type DeletionCoverage, deletionCoverage, identityCoverage } from "./own-lists-coverage";
 import { COVERAGE_SETTLEMENT_MS, type RelayCoverageTracker } from "./relay-coverage";
 import {

@@ -12,7 +12,7 @@ import { person } from "../../../world/people";
 import { eventStore } from "../event-store";
 import { startRelay, type TestRelay } from "../test-relays";
 import { eventLoader, holdBackLoading, startLoadingMissingEvents } from "./event-loaders";
-import { waitForMailboxes } from "./mailboxes";
+import { waitForMailboxes } from "./find-mailboxes";
 
 // No test asks the relays that the product ships with.
 vi.mock("@/device/built-in-services", async (original) => ({

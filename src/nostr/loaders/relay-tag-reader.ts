@@ -6,7 +6,7 @@ import { subscribeOneRelay } from "../subscriptions/one-relay-subscription";
 import { oneRelayOptions } from "../subscriptions/resilient-subscription";
 import { NO_SETTLE_TRACKER } from "../subscriptions/settle-tracker";
 import { LiveTail } from "./live-tail";
-import { inTurn } from "./relay-turns";
+import { inTurn } from "./read-turns";
 
 /**
  * Relays allow about twenty requests on a connection. Of what doesn't fit here, thousands of items in, news come with

@@ -22,7 +22,7 @@ import {
 } from "./outbox-item";
 import { classifyPublishFailure } from "./publish-failure";
 import type { RelayGroupId } from "./relay-group-id";
-import { RelayTurns } from "./relay-turns";
+import { RelayTurns } from "./send-turns";
 
 export interface OutboxConnections {
   /** Sends the event to one relay and gives its answer, once; never fails. */

@@ -8,7 +8,7 @@ import { parseRepoCoordinateParts } from "@/events/coordinates";
 import { RELAY_LIST_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
 import { eventStore } from "../event-store";
-import { waitForMailboxes, watchOutboxRelays } from "../loaders/mailboxes";
+import { waitForMailboxes, watchOutboxRelays } from "../loaders/find-mailboxes";
 import type { OutboxStore } from "./outbox-store";
 import { fixedRelayGroupUrls, type RelayGroupId, unwrapRelayGroupId } from "./relay-group-id";
 

@@ -7,7 +7,7 @@ import type { RelayCoverageTracker } from "@/nostr/coverage/relay-coverage";
 import { summarizeRelayCoverage } from "@/nostr/coverage/relay-readiness";
 import { eventStore } from "@/nostr/event-store";
 import { currentReplaceableEvent, fetchReplaceableIfMissing } from "@/nostr/loaders/current-replaceable";
-import { outboxRelaysOf } from "@/nostr/loaders/mailboxes";
+import { outboxRelaysOf } from "@/nostr/loaders/find-mailboxes";
 import type { ResolvedRepository } from "../finding/repository-resolution";
 import { checkRepositoryCollisions } from "./repository-collisions";
 

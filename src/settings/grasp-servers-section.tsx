@@ -1,12 +1,12 @@
 import { LoaderCircle, Plus, RotateCcw, ServerCog } from "lucide-react";
 import { type FormEvent, useEffect, useId, useRef, useState } from "react";
-import { graspServerListWrite } from "@/admin/grasp-servers/grasp-server-list-actions";
-import { useGraspServerList } from "@/admin/grasp-servers/use-grasp-server-list";
 import { DEFAULT_GRASP_SERVERS } from "@/device/built-in-services";
 import { GRASP_SERVER_LIST_KIND } from "@/events/event-kinds";
 import { validateGraspServer } from "@/git/access/grasp-server-information";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { graspServerListWrite } from "@/identity/own-lists/grasp-server-list-actions";
+import { useGraspServerList } from "@/identity/own-lists/use-grasp-server-list";
 import { useRecoverableAction } from "@/identity/people/use-recoverable-action";
 import {
   canonicalGraspServiceAddress,

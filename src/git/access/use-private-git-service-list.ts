@@ -1,14 +1,30 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
 import { use$ } from "applesauce-react/hooks";
+import type { ISigner } from "applesauce-signers";
 import { PRIVATE_GIT_RELAY_LIST_KIND } from "@/events/event-kinds";
+import { privateGitRelayListCreatedAt } from "@/events/lists/private-git-relay-list";
+import { type Action, actionRunner } from "@/identity/accounts/action-runner";
+import { useSignerAccount } from "@/identity/accounts/use-signer-account";
+import { usePersonalReplaceablePreflight } from "@/nostr/coverage/use-personal-list-preflight";
+import { signPrivateGitRelayList } from "./private-relay-list";
 import {
   type PrivateGitRelayListState,
   privateGitRelayListState,
   retryPrivateGitRelayList,
-} from "@/git/access/private-relay-session";
-import { actionRunner } from "@/identity/accounts/action-runner";
-import { useSignerAccount } from "@/identity/accounts/use-signer-account";
-import { usePersonalReplaceablePreflight } from "@/nostr/coverage/use-personal-list-preflight";
-import { privateGitServiceListWrite } from "./grasp-server-list-actions";
+} from "./private-relay-session";
+
+/** Makes these the services of somebody's private repositories, in a list that only its owner can read. */
+function privateGitServiceListWrite(
+  signer: ISigner,
+  current: NostrEvent | undefined,
+  outboxes: string[],
+  relayUrls: readonly string[],
+): Action {
+  return async ({ self, publish }) => {
+    const previous = privateGitRelayListCreatedAt(current, self);
+    await publish(await signPrivateGitRelayList(self, signer, relayUrls, previous), outboxes);
+  };
+}
 
 interface PrivateGitServiceList {
   state: PrivateGitRelayListState;

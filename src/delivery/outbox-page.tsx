@@ -1,5 +1,5 @@
-import { OutboxPanel } from "@/conversation/delivery/outbox-panel";
 import { PageHead } from "@/ui/page-head";
+import { OutboxPanel } from "./outbox-panel";
 
 export function OutboxPage() {
   return (

@@ -1,8 +1,8 @@
 import { LoaderCircle, LockKeyhole, Plus } from "lucide-react";
 import { type FormEvent, useState } from "react";
-import { usePrivateGitServiceList } from "@/admin/grasp-servers/use-private-git-service-list";
 import { normalizePrivateGitServiceAddress } from "@/events/lists/private-git-relay-list";
 import type { PrivateGitRelayListState } from "@/git/access/private-relay-session";
+import { usePrivateGitServiceList } from "@/git/access/use-private-git-service-list";
 import { useRecoverableAction } from "@/identity/people/use-recoverable-action";
 import { sameStringList, sortedUnique } from "@/lib/sets";
 import { Alert, AlertDescription, AlertTitle } from "@/ui/controls/alert";

@@ -9,10 +9,9 @@ import {
   type LucideIcon,
   Trash2,
 } from "lucide-react";
-import { mergeClassNames } from "./class-names";
-import { Badge } from "./controls/badge";
-
-export type ItemStatus = "open" | "draft" | "resolved" | "closed" | "deleted";
+import type { ItemStatus } from "@/events/threads/item-summaries";
+import { mergeClassNames } from "@/ui/class-names";
+import { Badge } from "@/ui/controls/badge";
 
 /** Whose status it is: issues and pull requests name and draw some of them differently. */
 export type ItemStatusVariant = "issue" | "pr" | "patch";

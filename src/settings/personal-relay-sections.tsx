@@ -8,7 +8,7 @@ import {
   addOutboxRelaysAction,
   removeInboxRelaysAction,
   removeOutboxRelaysAction,
-} from "@/identity/people/relay-list-actions";
+} from "@/identity/own-lists/relay-list-actions";
 import { useRecoverableAction } from "@/identity/people/use-recoverable-action";
 import { usePersonalReplaceablePreflight } from "@/nostr/coverage/use-personal-list-preflight";
 import { useReplaceableEvent } from "@/nostr/use-replaceable-event";
