@@ -74,14 +74,11 @@ export function AuthDialogs({
   );
 }
 
-/** Greets who has just signed in; it goes by itself. */
-export function WelcomeDialog() {
+/** Greets who has just signed in; it goes by itself, and earlier for who presses Escape. */
+export function WelcomeDialog({ onClose }: { onClose: () => void }) {
   return (
-    <AlertDialog open>
-      <AlertDialogContent
-        className="max-w-xs items-center text-center"
-        onEscapeKeyDown={(event) => event.preventDefault()}
-      >
+    <AlertDialog open onOpenChange={onClose}>
+      <AlertDialogContent className="max-w-xs items-center text-center">
         <Welcome />
       </AlertDialogContent>
     </AlertDialog>

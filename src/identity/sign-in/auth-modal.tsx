@@ -1,4 +1,4 @@
-import { lazy, Suspense, useEffect, useState } from "react";
+import { lazy, Suspense, useCallback, useEffect, useState } from "react";
 import { useAuthModal } from "./auth-modal-context";
 
 const GREETING_SHOWN_MS = 2_000;
@@ -13,7 +13,8 @@ const WelcomeDialog = lazy(async () => ({ default: (await loadDialogs()).Welcome
 /** The dialogs behind `useAuthModal`. Mounted once. */
 export function AuthModal() {
   const { isOpen, initialView, onAuthSuccess, closeAuthModal } = useAuthModal();
-  const [welcome, setWelcome] = useState(false);
+  /** Set while somebody is greeted: what they signed in for. */
+  const [welcome, setWelcome] = useState<{ next: (() => void) | undefined }>();
 
   useEffect(() => {
     const timer = setTimeout(() => loadDialogs().catch(() => {}), PRELOAD_AFTER_MS);
@@ -27,12 +28,17 @@ export function AuthModal() {
   };
   const loggedIn = () => {
     closeAuthModal();
-    setWelcome(true);
-    setTimeout(() => {
-      setWelcome(false);
-      onAuthSuccess?.();
-    }, GREETING_SHOWN_MS);
+    setWelcome({ next: onAuthSuccess });
   };
+  const goOn = useCallback(() => {
+    setWelcome(undefined);
+    welcome?.next?.();
+  }, [welcome]);
+  useEffect(() => {
+    if (!welcome) return;
+    const timer = setTimeout(goOn, GREETING_SHOWN_MS);
+    return () => clearTimeout(timer);
+  }, [welcome, goOn]);
 
   return (
     <Suspense>
@@ -46,7 +52,7 @@ export function AuthModal() {
           onCreated={created}
         />
       )}
-      {welcome && <WelcomeDialog />}
+      {welcome && <WelcomeDialog onClose={goOn} />}
     </Suspense>
   );
 }

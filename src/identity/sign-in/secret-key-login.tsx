@@ -87,7 +87,7 @@ export function SecretKeyLogin({ onSignedIn }: { onSignedIn: () => void }) {
           <p id="nsec-error" role="alert" className="text-danger">
             {login.error}
           </p>
-          <RetryButton onRetry={submit} busy={login.busy} />
+          {isValidNsec(key) && <RetryButton onRetry={submit} busy={login.busy} />}
         </div>
       )}
       <div className="flex gap-2">

@@ -10,6 +10,7 @@ import {
   DIALOG_PANEL_CLASSES,
   DIALOG_TITLE_CLASSES,
 } from "./dialog";
+import { OpenerNote, useReturnedFocus } from "./returned-focus";
 
 export const AlertDialog = Kit.Root;
 export const AlertDialogTrigger = Kit.Trigger;
@@ -20,11 +21,19 @@ export function AlertDialogOverlay({ className, ...rest }: ComponentProps<typeof
 }
 
 /** A question that must be answered: it has no close button and a click beside it does nothing. */
-export function AlertDialogContent({ className, ...rest }: ComponentProps<typeof Kit.Content>) {
+export function AlertDialogContent({ className, children, ...rest }: ComponentProps<typeof Kit.Content>) {
+  const { opener, onCloseAutoFocus } = useReturnedFocus(rest.onCloseAutoFocus);
   return (
     <AlertDialogPortal>
       <AlertDialogOverlay />
-      <Kit.Content className={mergeClassNames(DIALOG_PANEL_CLASSES, className)} {...rest} />
+      <Kit.Content
+        className={mergeClassNames(DIALOG_PANEL_CLASSES, className)}
+        {...rest}
+        onCloseAutoFocus={onCloseAutoFocus}
+      >
+        <OpenerNote opener={opener} />
+        {children}
+      </Kit.Content>
     </AlertDialogPortal>
   );
 }

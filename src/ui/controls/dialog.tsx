@@ -2,6 +2,7 @@ import { X } from "lucide-react";
 import { Dialog as Kit } from "radix-ui";
 import type { ComponentProps } from "react";
 import { mergeClassNames } from "../class-names";
+import { OpenerNote, useReturnedFocus } from "./returned-focus";
 
 export const DIALOG_OVERLAY_CLASSES = "fixed inset-0 z-50 animate-fade-in bg-black/60";
 export const DIALOG_PANEL_CLASSES =
@@ -19,10 +20,16 @@ export function DialogOverlay({ className, ...rest }: ComponentProps<typeof Kit.
 }
 
 export function DialogContent({ className, children, ...rest }: ComponentProps<typeof Kit.Content>) {
+  const { opener, onCloseAutoFocus } = useReturnedFocus(rest.onCloseAutoFocus);
   return (
     <DialogPortal>
       <DialogOverlay />
-      <Kit.Content className={mergeClassNames(DIALOG_PANEL_CLASSES, className)} {...rest}>
+      <Kit.Content
+        className={mergeClassNames(DIALOG_PANEL_CLASSES, className)}
+        {...rest}
+        onCloseAutoFocus={onCloseAutoFocus}
+      >
+        <OpenerNote opener={opener} />
         {children}
         {/* Last in the document, so that a dialog opens with the focus on its content; drawn first, and in reach while it scrolls. */}
         <div className="sticky top-0 z-10 order-first -mb-4 h-0 self-end">

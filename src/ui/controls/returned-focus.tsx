@@ -1,0 +1,35 @@
+import { type RefObject, useRef, useState } from "react";
+
+/** Who chose an entry of a menu gets back to the button that opened it: the menu itself is gone by then. */
+function lastingElement(focused: Element | null): HTMLElement | null {
+  const menuTrigger = focused?.closest('[role="menu"]')?.getAttribute("aria-labelledby");
+  const element = menuTrigger ? document.getElementById(menuTrigger) : focused;
+  return element instanceof HTMLElement && element !== document.body ? element : null;
+}
+
+type Opener = RefObject<HTMLElement | null>;
+
+/**
+ * Gives the focus back to what had it when a dialog opened. The kit does so only for triggers that are part of the
+ * dialog; without one, whoever works by keyboard would begin at the top of the page again.
+ */
+export function useReturnedFocus(onCloseAutoFocus: ((event: Event) => void) | undefined) {
+  const opener: Opener = useRef(null);
+  return {
+    opener,
+    onCloseAutoFocus(event: Event) {
+      onCloseAutoFocus?.(event);
+      if (event.defaultPrevented || !opener.current?.isConnected) return;
+      event.preventDefault();
+      opener.current.focus();
+    },
+  };
+}
+
+/** Stands in the content of a dialog. It looks while that is first drawn, before a field there takes the focus. */
+export function OpenerNote({ opener }: { opener: Opener }) {
+  useState(() => {
+    opener.current = lastingElement(document.activeElement);
+  });
+  return null;
+}
