@@ -12,4 +12,37 @@ export const journeys: Journeys = {
     await expectAccessible(page);
     assert.deepEqual(errors, []);
   },
+
+  "the client opens where site data is blocked, and where databases never answer": async ({ visitor }) => {
+    const blocked = await visitor();
+    await blocked.addInitScript(() => {
+      Object.defineProperty(window, "localStorage", {
+        get: () => {
+          throw new DOMException("Access is denied for this document.", "SecurityError");
+        },
+      });
+    });
+    await blocked.goto("/");
+    await blocked.getByRole("heading", { level: 1 }).waitFor();
+
+    const silent = await visitor();
+    await silent.addInitScript(() => {
+      IDBFactory.prototype.open = () => new EventTarget() as IDBOpenDBRequest;
+    });
+    await silent.goto("/");
+    await silent.getByRole("heading", { level: 1 }).waitFor();
+  },
+
+  "who works by keyboard gets back to where a dialog was opened": async ({ visitor }) => {
+    const page = await visitor();
+    const focused = () => page.evaluate(() => document.activeElement?.textContent ?? "");
+    await page.goto("/");
+    const signUp = page.getByRole("banner").getByRole("button", { name: "Sign up" });
+    await signUp.focus();
+    await page.keyboard.press("Enter");
+    await page.getByRole("dialog").waitFor();
+    await page.keyboard.press("Escape");
+    await page.getByRole("dialog").waitFor({ state: "detached" });
+    assert.equal(await focused(), "Sign up");
+  },
 };

@@ -11,6 +11,7 @@ test("a build reloads the page once, keeping the rest of the address", () => {
 test.each([
   [new TypeError("Failed to fetch dynamically imported module: https://a.example/x.js"), true],
   [new Error("LOADING CHUNK 7 failed"), true],
+  [new Error("Unable to preload CSS for /assets/lightbox-x1.css"), true],
   [new Error("x is undefined"), false],
   [new Error(), false],
   ["loading chunk", false],

@@ -9,6 +9,7 @@ const CHUNK_LOAD_MESSAGES = [
   "importing a module script failed",
   "chunkloaderror",
   "loading chunk",
+  "unable to preload css",
 ];
 
 export function isChunkLoadError(error: unknown): boolean {

@@ -19,6 +19,8 @@ import { preloadPage } from "./routes/route-table";
 
 /** Reading the saved accounts takes a moment; should it hang, the page comes without them. */
 const ACCOUNTS_WAIT_MS = 1_000;
+/** In some browsers the databases never answer: then deleted events may show, but something does. */
+const DELETIONS_WAIT_MS = 3_000;
 
 startTheme();
 preloadPage(window.location.pathname);
@@ -44,9 +46,23 @@ void startApp();
  * should see the page of those who aren't.
  */
 async function startApp(): Promise<void> {
-  const tooLong = new Promise((resolve) => setTimeout(resolve, ACCOUNTS_WAIT_MS));
-  await Promise.all([deletionsKnown, Promise.race([accountsListed, tooLong])]);
+  await Promise.all([
+    doneOrLate(deletionsKnown, DELETIONS_WAIT_MS, "The stored deletions are still not read."),
+    doneOrLate(accountsListed, ACCOUNTS_WAIT_MS, "The saved accounts are still not read."),
+  ]);
   const container = document.getElementById("root");
   if (container === null) throw new Error("The page has no element to render into.");
   createRoot(container).render(createElement(ErrorBoundary, null, createElement(App)));
+}
+
+async function doneOrLate(task: Promise<unknown>, limit: number, warning: string): Promise<void> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const late = new Promise<void>((resolve) => {
+    timer = setTimeout(() => {
+      console.warn(warning);
+      resolve();
+    }, limit);
+  });
+  await Promise.race([task, late]);
+  clearTimeout(timer);
 }

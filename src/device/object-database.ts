@@ -9,6 +9,9 @@ export interface ObjectDatabaseOptions<Schema extends DBSchema> {
   blockedMessage?: string;
 }
 
+/** Some browsers leave an opening without any answer; whoever waits for it must go on. */
+const LONGEST_OPENING_MS = 10_000;
+
 /** Opens an object database; the caller closes it. */
 export function openObjectDatabase<Schema extends DBSchema>({
   name,
@@ -18,13 +21,13 @@ export function openObjectDatabase<Schema extends DBSchema>({
 }: ObjectDatabaseOptions<Schema>): Promise<IDBPDatabase<Schema>> {
   return new Promise((resolve, reject) => {
     let refused = false;
-    const opening = openDB<Schema>(name, version, {
-      upgrade,
-      blocked() {
-        refused = true;
-        reject(new Error(blockedMessage));
-      },
-    });
+    const refuse = (message: string) => {
+      refused = true;
+      reject(new Error(message));
+    };
+    const tooLate = setTimeout(() => refuse(`The database "${name}" does not answer.`), LONGEST_OPENING_MS);
+    const opening = openDB<Schema>(name, version, { upgrade, blocked: () => refuse(blockedMessage) });
+    opening.finally(() => clearTimeout(tooLate)).catch(() => {});
     opening.then((database) => {
       // A window with a newer build wants to upgrade; it must not wait until this one is closed.
       database.addEventListener("versionchange", () => database.close());

@@ -32,7 +32,8 @@ export function persist<T>(
   key: string,
   options: PersistOptions<T> = {},
 ): Subscription | undefined {
-  if (typeof localStorage === "undefined") return undefined; // outside a browser
+  // Even `typeof localStorage` throws where people have blocked the data of websites.
+  if (!("localStorage" in globalThis)) return undefined; // outside a browser
   const serialize = options.serialize ?? ((value: T) => JSON.stringify(value));
   const deserialize = options.deserialize ?? ((text: string): T => JSON.parse(text));
   const defaultText = options.defaultValue === undefined ? undefined : serialize(options.defaultValue);
