@@ -2,6 +2,7 @@
 import { fileURLToPath } from "node:url";
 import { createServer } from "vite";
 import { type Door, openDoor } from "./doors";
+import { answer } from "./host";
 import { inhabitants } from "./sample/inhabitants";
 import { addSample } from "./sample/sample";
 import { World } from "./world";
@@ -28,10 +29,19 @@ console.log(
 );
 world = new World(services, door, at(`../.cache/worlds/start-${door.port}`));
 await addSample(world);
+world.add(services.DOCUMENTATION_SITE_URL, {
+  request: (_, response) => answer(response, 200, "The documentation is not part of the sample world.\n"),
+});
 
 const hasScreen = process.platform !== "linux" || Boolean(process.env.DISPLAY ?? process.env.WAYLAND_DISPLAY);
 const client = await createServer({ root: at(".."), mode: "world", server: { open: hasScreen } });
 await client.listen();
+// Links that people share name the product's own address.
+const clientAddress = client.resolvedUrls?.local[0] ?? "/";
+world.add(services.PRODUCT_WEB_URL, {
+  request: ({ url = "/" }, response) =>
+    answer(response, 302, "", { location: new URL(url.replace(/^\/+/, "/"), clientAddress).href }),
+});
 client.printUrls();
 console.log("\n  Sign in with the secret key of anyone in the sample world:\n");
 for (const { person, fullName } of inhabitants) console.log(`  ${fullName.padEnd(18)}${person.nsec}`);
