@@ -1,6 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { sampleEvent } from "@/events/sample-event";
-import { summarizeItems } from "@/events/threads/item-summaries";
+import { summarizeItems } from "../src/events/threads/current-item-state";
 import { type Figure, timesOf } from "./figure";
 
 interface Repository {

@@ -9,7 +9,7 @@ import { followActiveAccount } from "./account-sessions";
 /** The sessions that run, in the words of the test. */
 const running = vi.hoisted(() => new Set<string>());
 const started = vi.hoisted(() => [] as string[]);
-vi.mock("@/nostr/coverage/own-lists-subscription", () => ({
+vi.mock("@/nostr/read-before-write/own-lists-subscription", () => ({
   startUserIdentitySubscription: (pubkey: string, outboxes: string[]) => {
     const session = [pubkey, ...outboxes].join(" ");
     running.add(session);

@@ -4,11 +4,11 @@ import { forgetCachedPrivateGitRelayList } from "@/git/access/private-relay-list
 import { startPrivateGitRelayListSession } from "@/git/access/private-relay-session";
 import { accounts } from "@/identity/accounts/accounts";
 import { sameStringList } from "@/lib/sets";
-import { startUserIdentitySubscription } from "@/nostr/coverage/own-lists-subscription";
 import { eventStore } from "@/nostr/event-store";
 import { watchOutboxRelays } from "@/nostr/loaders/find-mailboxes";
 import { watchOutboxesForReResolution } from "@/nostr/outbox/resolve-relay-group";
 import { outboxStore } from "@/nostr/publish-event";
+import { startUserIdentitySubscription } from "@/nostr/read-before-write/own-lists-subscription";
 
 interface AccountSession {
   account: IAccount;

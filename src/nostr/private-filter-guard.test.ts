@@ -9,7 +9,7 @@ import { repoCoordinate } from "@/events/coordinates";
 import { person } from "../../world/people";
 import { eventStore } from "./event-store";
 import { withoutPrivateFilters } from "./private-filter-guard";
-import { resilientRequest } from "./subscriptions/resilient-subscription";
+import { resilientRequest } from "./subscriptions/many-relays-subscription";
 import { startPool, startRelay } from "./test-relays";
 
 const [ada, ben] = [person("ada"), person("ben")];

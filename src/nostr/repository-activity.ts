@@ -31,8 +31,8 @@ import {
   SOFTWARE_APPLICATION_KIND,
   ZAP_RECEIPT_KIND,
 } from "@/events/event-kinds";
-import { referencesAnyRepo } from "@/events/threads/item-authority";
 import { getPrMergeBases, prUpdatesByMergeBaseFilter } from "@/events/threads/pull-request-stacks";
+import { referencesAnyRepo } from "@/events/threads/who-may-change-items";
 import { sameStringSet, sortedUnique, unique } from "@/lib/sets";
 import { eventStore } from "./event-store";
 import { findMailboxes } from "./loaders/find-mailboxes";
@@ -40,8 +40,8 @@ import { ItemActivityFeed, readDevice } from "./loaders/item-activity-feed";
 import { withOlderItems } from "./older-items";
 import { relayPool } from "./relay-pool";
 import { type LiveRelayGroup, observeRelayGroupUrls } from "./repository-relay-group";
-import { resilientAdditiveSubscription } from "./subscriptions/additive-subscription";
 import type { AdditiveFilterChunk } from "./subscriptions/filter-chunks";
+import { resilientAdditiveSubscription } from "./subscriptions/growing-subscription";
 
 /** The issues, patches and pull requests of a repository. */
 export function itemRootsChunk(coordinate: string): AdditiveFilterChunk {

@@ -2,7 +2,7 @@ import type { NostrEvent } from "nostr-tools/pure";
 import { createContext, useContext } from "react";
 import type { RepositoryState } from "@/events/repository/state-event";
 import type { SoftwareApplication, SoftwareRelease } from "@/events/software/software-records";
-import type { ItemSummary, PatchPrSummary } from "@/events/threads/item-summaries";
+import type { ItemSummary, PatchPrSummary } from "@/events/threads/current-item-state";
 import type { RepoSubPageRoute } from "@/links/repository-sub-page";
 import type { EventSearch } from "./event-search/event-search-state";
 import type { ResolvedRepository } from "./finding/repository-resolution";

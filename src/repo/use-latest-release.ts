@@ -30,8 +30,8 @@ import { eventStore } from "@/nostr/event-store";
 import { findMailboxes } from "@/nostr/loaders/find-mailboxes";
 import { relayPool } from "@/nostr/relay-pool";
 import type { LiveRelayGroup } from "@/nostr/repository-relay-group";
+import { resilientSubscription } from "@/nostr/subscriptions/many-relays-subscription";
 import { loadCachedEvents } from "@/nostr/subscriptions/relay-settlement";
-import { resilientSubscription } from "@/nostr/subscriptions/resilient-subscription";
 import type { ReleaseSummary } from "./repo-context";
 
 interface ReleaseSource {

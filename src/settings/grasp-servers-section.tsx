@@ -14,7 +14,7 @@ import {
   isValidGraspServiceAddress,
 } from "@/lib/grasp-service-address";
 import { sameStringList } from "@/lib/sets";
-import { usePersonalReplaceablePreflight } from "@/nostr/coverage/use-personal-list-preflight";
+import { usePersonalReplaceablePreflight } from "@/nostr/read-before-write/use-personal-list-preflight";
 import { Button } from "@/ui/controls/button";
 import { Input } from "@/ui/controls/input";
 import { ServerList } from "./server-list";

@@ -10,7 +10,7 @@ import {
   removeOutboxRelaysAction,
 } from "@/identity/own-lists/relay-list-actions";
 import { useRecoverableAction } from "@/identity/people/use-recoverable-action";
-import { usePersonalReplaceablePreflight } from "@/nostr/coverage/use-personal-list-preflight";
+import { usePersonalReplaceablePreflight } from "@/nostr/read-before-write/use-personal-list-preflight";
 import { useReplaceableEvent } from "@/nostr/use-replaceable-event";
 import { RelayListEditor } from "./relay-list-editor";
 import { SettingsSection } from "./settings-section";

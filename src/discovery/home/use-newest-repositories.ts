@@ -5,7 +5,7 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
-import { resilientSubscription } from "@/nostr/subscriptions/resilient-subscription";
+import { resilientSubscription } from "@/nostr/subscriptions/many-relays-subscription";
 import { repositoriesByAuthorModel } from "@/repo/lists/repository-list-models";
 
 const ASKED_FOR = 20;

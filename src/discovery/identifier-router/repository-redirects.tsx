@@ -21,7 +21,7 @@ import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { unique } from "@/lib/sets";
 import { deletionEvidenceStream, eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
-import { resilientRequest } from "@/nostr/subscriptions/resilient-subscription";
+import { resilientRequest } from "@/nostr/subscriptions/many-relays-subscription";
 import { RepositoryModel } from "@/repo/finding/repository-model";
 import { LoadingMessage } from "@/ui/loading-message";
 import { NotFoundPage } from "@/ui/not-found-page";

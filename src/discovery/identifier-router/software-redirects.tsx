@@ -16,7 +16,7 @@ import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { toNevent } from "@/links/event-reference";
 import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
-import { resilientRequest } from "@/nostr/subscriptions/resilient-subscription";
+import { resilientRequest } from "@/nostr/subscriptions/many-relays-subscription";
 import { useStoredEventByAddress } from "@/nostr/use-event";
 import { EventNotFoundPanel } from "@/repo/event-search/event-not-found-panel";
 import { useEventSearch } from "@/repo/event-search/use-event-search";

@@ -2,7 +2,7 @@ import { EventStore } from "applesauce-core/event-store";
 import { afterEach, expect, it } from "vitest";
 import { setRelayHintEventStore } from "@/events/relay-hints";
 import { sampleEvent } from "@/events/sample-event";
-import { isValidStatusEvent } from "@/events/threads/item-authority";
+import { isValidStatusEvent } from "@/events/threads/who-may-change-items";
 import { GitIssueFactory } from "./issue-event";
 import { IssueResolutionFactory, parseIssueResolutionCommits } from "./issue-resolution-event";
 import { getItemSubject, repositoryCoordinatesOf } from "./item-readers";

@@ -7,9 +7,9 @@ import { getItemSubject } from "@/events/items/item-readers";
 import { type StatusName, statusNameFromKind } from "@/events/items/status-event";
 import { tagValue } from "@/events/tag-values";
 import { groupBy } from "@/lib/group-by";
-import { isAuthorisedForItem, isValidStatusEvent } from "./item-authority";
-import { buildSubjectRenames } from "./item-summaries";
+import { buildSubjectRenames } from "./current-item-state";
 import { buildThreadFor, getNip10Root, type ReplyTreeNode } from "./reply-tree";
+import { isAuthorisedForItem, isValidStatusEvent } from "./who-may-change-items";
 
 /** What the timeline needs to know of a version of a patch or pull request. */
 export interface TimelineRevision {

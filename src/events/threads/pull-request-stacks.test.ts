@@ -1,7 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { describe, expect, it } from "vitest";
 import { sampleEvent } from "@/events/sample-event";
-import { summarizePatchPrItems } from "./item-summaries";
+import { summarizePatchPrItems } from "./current-item-state";
 import {
   applyStackSubjects,
   buildPrStackMap,

@@ -7,8 +7,8 @@ import { tagValue } from "@/events/tag-values";
 import { groupBy } from "@/lib/group-by";
 import { newestEventOf } from "@/lib/newest-first";
 import { sortedUnique } from "@/lib/sets";
-import { isAuthorisedForItem, referencesAnyRepo } from "./item-authority";
-import type { ItemSummary, PatchPrSummary } from "./item-summaries";
+import type { ItemSummary, PatchPrSummary } from "./current-item-state";
+import { isAuthorisedForItem, referencesAnyRepo } from "./who-may-change-items";
 
 // Pull requests don't say that they build on one another. It shows in git: one that was branched off at the tip of
 // another stands on it.

@@ -14,8 +14,8 @@ import { PrivateGitRelayListDecodeError } from "@/events/lists/private-git-relay
 import { isPrivateRepoAnnouncement } from "@/events/repository/announcement";
 import { verifyEventCopy } from "@/events/verify-event-copy";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
-import { identityCoverage } from "@/nostr/coverage/own-lists-coverage";
 import { eventStore } from "@/nostr/event-store";
+import { identityCoverage } from "@/nostr/read-before-write/own-lists-read-progress";
 import { relayPool } from "@/nostr/relay-pool";
 import { clearPrivateGitMemos } from "../cache/object-cache-storage";
 import { disposePrivateGitServerPools } from "../pool/registered-pools";

@@ -5,7 +5,7 @@ import { PRIVATE_GIT_RELAY_LIST_KIND } from "@/events/event-kinds";
 import { privateGitRelayListCreatedAt } from "@/events/lists/private-git-relay-list";
 import { type Action, actionRunner } from "@/identity/accounts/action-runner";
 import { useSignerAccount } from "@/identity/accounts/use-signer-account";
-import { usePersonalReplaceablePreflight } from "@/nostr/coverage/use-personal-list-preflight";
+import { usePersonalReplaceablePreflight } from "@/nostr/read-before-write/use-personal-list-preflight";
 import { signPrivateGitRelayList } from "./private-relay-list";
 import {
   type PrivateGitRelayListState,

@@ -1,7 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { FOLLOW_LIST_KIND, GIT_AUTHORS_LIST_KIND } from "@/events/event-kinds";
 import { nextListVersion, type TagsEdit, withoutPerson, withPerson } from "@/events/lists/own-list";
-import { usePersonalReplaceablePreflight } from "@/nostr/coverage/use-personal-list-preflight";
+import { usePersonalReplaceablePreflight } from "@/nostr/read-before-write/use-personal-list-preflight";
 import { type Action, actionRunner } from "../accounts/action-runner";
 
 type PeopleListAction = (current: NostrEvent | undefined, outboxes: string[], pubkey: string) => Action;

@@ -4,7 +4,7 @@ import { nextListVersion, type TagsEdit } from "@/events/lists/own-list";
 import { listedRepositories, withoutRepository, withRepository } from "@/events/lists/repository-list-edits";
 import { type Action, actionRunner } from "@/identity/accounts/action-runner";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
-import { usePersonalReplaceablePreflight } from "@/nostr/coverage/use-personal-list-preflight";
+import { usePersonalReplaceablePreflight } from "@/nostr/read-before-write/use-personal-list-preflight";
 import { useReplaceableEvent } from "@/nostr/use-replaceable-event";
 
 function changeList(

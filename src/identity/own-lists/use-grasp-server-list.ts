@@ -7,8 +7,8 @@ import { lookupRelaysSetting } from "@/device/settings";
 import { GRASP_SERVER_LIST_KIND } from "@/events/event-kinds";
 import { parseGraspServerList } from "@/events/lists/grasp-server-list";
 import { type GraspServiceEndpoint, graspServiceEndpoint } from "@/lib/grasp-service-address";
-import { identityCoverage } from "@/nostr/coverage/own-lists-coverage";
-import { mailboxDiscoveryStatus } from "@/nostr/coverage/relay-readiness";
+import { identityCoverage } from "@/nostr/read-before-write/own-lists-read-progress";
+import { mailboxDiscoveryStatus } from "@/nostr/read-before-write/relay-readiness";
 import { useReplaceableEvent } from "@/nostr/use-replaceable-event";
 
 export interface GraspServerList {

@@ -7,7 +7,7 @@ import { concat, filter, firstValueFrom, NEVER } from "rxjs";
 import { isHex64 } from "@/lib/identifier-patterns";
 import { isValidEvent } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
-import { resilientSubscription } from "@/nostr/subscriptions/resilient-subscription";
+import { resilientSubscription } from "@/nostr/subscriptions/many-relays-subscription";
 
 interface WalletAddress {
   relays: string[];

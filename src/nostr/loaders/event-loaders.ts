@@ -23,7 +23,7 @@ import { repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { eventStore } from "../event-store";
 import { relayPool } from "../relay-pool";
-import { resilientRequest } from "../subscriptions/resilient-subscription";
+import { resilientRequest } from "../subscriptions/many-relays-subscription";
 
 // Look-ups of single events, gathered for a moment and sent together. What they find goes into the event store.
 

@@ -5,7 +5,7 @@ import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import {
   type ResilientSubscriptionOptions,
   resilientSubscription,
-} from "../subscriptions/resilient-subscription";
+} from "../subscriptions/many-relays-subscription";
 import { batchLookUps } from "./batch-look-ups";
 
 export interface IdBatchLoaderOptions {

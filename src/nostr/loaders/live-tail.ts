@@ -3,8 +3,8 @@ import type { Filter } from "applesauce-core/helpers/filter";
 import type { RelayPool } from "applesauce-relay";
 import { defer, finalize, Observable, Subject, share } from "rxjs";
 import { unixNow } from "@/lib/newest-first";
+import { oneRelayOptions } from "../subscriptions/many-relays-subscription";
 import { subscribeOneRelay } from "../subscriptions/one-relay-subscription";
-import { oneRelayOptions } from "../subscriptions/resilient-subscription";
 import { NO_SETTLE_TRACKER } from "../subscriptions/settle-tracker";
 
 /** Relays refuse messages beyond some 128 KB, which is a few hundred ids more. */

@@ -26,6 +26,7 @@ import { unixNow } from "@/lib/newest-first";
 import { appResumeSignal } from "./app-resume-signal";
 import { OlderPages } from "./older-pages";
 import { cooledDown, queryRelay, resilientSingleRelayRequest, timeToRetry } from "./relay-query";
+import { NO_SETTLE_TRACKER, type SettleTracker } from "./settle-tracker";
 import {
   ClosedByRelayError,
   finalRefusal,
@@ -33,8 +34,7 @@ import {
   rateLimitCooldownRemaining,
   type UnavailableReason,
   unavailableReason,
-} from "./relay-refusals";
-import { NO_SETTLE_TRACKER, type SettleTracker } from "./settle-tracker";
+} from "./when-to-ask-again";
 
 /** How a subscription fares on one relay. Of two reports the one with the higher generation is the later. */
 export interface RelayLifecycleEvent {

@@ -2,7 +2,7 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { Filter } from "applesauce-core/helpers/filter";
 import type { RelayPool } from "applesauce-relay";
 import { filter, firstValueFrom, timeout, toArray } from "rxjs";
-import { resilientRequest } from "./resilient-subscription";
+import { resilientRequest } from "./many-relays-subscription";
 
 /**
  * All that one relay holds for the filters. Unless it said so itself in time, the answer is not complete, and then it

@@ -36,7 +36,7 @@ import {
   rateLimitCooldownRemaining,
   TransportError,
   unavailableReason,
-} from "./relay-refusals";
+} from "./when-to-ask-again";
 
 /**
  * One REQ on one relay: its events, and "EOSE" only where the relay said so. Ends when the relay closes it without

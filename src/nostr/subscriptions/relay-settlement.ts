@@ -16,8 +16,8 @@ import {
 } from "rxjs";
 import { localCacheRequest } from "@/device/local-event-cache";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
-import { type AdditiveQuery, resilientAdditiveSubscription } from "./additive-subscription";
-import { resilientSubscription } from "./resilient-subscription";
+import { type AdditiveQuery, resilientAdditiveSubscription } from "./growing-subscription";
+import { resilientSubscription } from "./many-relays-subscription";
 
 /**
  * How complete an answer is. The events themselves go into the event store; this tells whether "nothing there" means

@@ -19,7 +19,7 @@ import { tagValues } from "@/events/tag-values";
 import { normalizeRelayUrl, uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { deletionTombstones, eventStore, isValidEvent } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
-import { resilientRequest } from "@/nostr/subscriptions/resilient-subscription";
+import { resilientRequest } from "@/nostr/subscriptions/many-relays-subscription";
 import {
   EVENT_FINDER_INITIAL_STATE,
   type EventSearch,

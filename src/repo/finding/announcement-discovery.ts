@@ -7,8 +7,8 @@ import { repoCoordinate } from "@/events/coordinates";
 import { DELETION_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { sortedUnique } from "@/lib/sets";
+import { resilientRequest } from "@/nostr/subscriptions/many-relays-subscription";
 import type { RelaySettlement } from "@/nostr/subscriptions/relay-settlement";
-import { resilientRequest } from "@/nostr/subscriptions/resilient-subscription";
 import { storedAnnouncements } from "./stored-announcements";
 
 export interface AnnouncementDiscovery {

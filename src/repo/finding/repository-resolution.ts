@@ -1,7 +1,7 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import type { Observable } from "rxjs";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import type { RelayCoverageTracker } from "@/nostr/coverage/relay-coverage";
+import type { RelayCoverageTracker } from "@/nostr/read-before-write/read-progress";
 import type { LiveRelayGroup } from "@/nostr/repository-relay-group";
 import type { RelaySettlement } from "@/nostr/subscriptions/relay-settlement";
 import type { EventSearch } from "../event-search/event-search-state";

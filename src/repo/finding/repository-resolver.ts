@@ -29,14 +29,14 @@ import {
   type LiveRelayGroup,
   RepoRelayGroupModel,
 } from "@/nostr/repository-relay-group";
+import { resilientRequest } from "@/nostr/subscriptions/many-relays-subscription";
 import { loadCachedEvents } from "@/nostr/subscriptions/relay-settlement";
-import { resilientRequest } from "@/nostr/subscriptions/resilient-subscription";
 import type { EventSearch } from "../event-search/event-search-state";
 import { type RelaySearchGroup, searchForEvent } from "../event-search/find-event";
 import { type AnnouncementDiscovery, discoverRepositoryAnnouncements } from "./announcement-discovery";
-import { addMailboxCoverageRelays } from "./mailbox-coverage";
+import { followReplaceables } from "./follow-announcements-and-states";
+import { addMailboxCoverageRelays } from "./members-relays";
 import { probePrivateRepository } from "./private-repository-probe";
-import { followReplaceables } from "./replaceable-coverage";
 import { RepositoryModel } from "./repository-model";
 import type {
   PrivateRepositoryProbe,

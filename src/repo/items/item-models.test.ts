@@ -4,7 +4,7 @@ import type { NostrEvent } from "nostr-tools/pure";
 import { BehaviorSubject, type Observable, type Subscription } from "rxjs";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { sampleEvent } from "@/events/sample-event";
-import type { ItemSummary } from "@/events/threads/item-summaries";
+import type { ItemSummary } from "@/events/threads/current-item-state";
 import { IssueListModel, ItemStatusModel, PrListModel, ValidStatusEventIdsModel } from "./item-models";
 
 const [ADA, BEN, CLEO, DAN] = ["a", "b", "c", "d"].map((letter) => letter.repeat(64)) as [

@@ -28,14 +28,14 @@ import {
 } from "@/events/event-kinds";
 import { repositoryCoordinatesOf } from "@/events/items/item-readers";
 import { tagValues } from "@/events/tag-values";
-import { referencesAnyRepo } from "@/events/threads/item-authority";
 import {
   type ItemSummary,
   type PatchPrSummary,
   summarizeItem,
   summarizeItems,
   summarizePatchPrItems,
-} from "@/events/threads/item-summaries";
+} from "@/events/threads/current-item-state";
+import { referencesAnyRepo } from "@/events/threads/who-may-change-items";
 import { workInSlices } from "@/lib/hand-back-thread";
 import { compareEventsByTime } from "@/lib/newest-first";
 import { sameStringList } from "@/lib/sets";

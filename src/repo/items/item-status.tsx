@@ -9,7 +9,7 @@ import {
   type LucideIcon,
   Trash2,
 } from "lucide-react";
-import type { ItemStatus } from "@/events/threads/item-summaries";
+import type { ItemStatus } from "@/events/threads/current-item-state";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
 

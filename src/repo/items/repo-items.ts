@@ -18,7 +18,7 @@ import {
   timer,
 } from "rxjs";
 import { type RoleHistory, roleHistoryKey } from "@/events/authority/role-history";
-import type { ItemSummary, PatchPrSummary } from "@/events/threads/item-summaries";
+import type { ItemSummary, PatchPrSummary } from "@/events/threads/current-item-state";
 import { sameStringList } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { type RepoActivityInput, subscribeRepoActivity } from "@/nostr/repository-activity";

@@ -5,7 +5,7 @@ import { combineLatest, distinctUntilChanged, map, type Observable, of, switchMa
 import { gitIndexRelaysSetting } from "@/device/settings";
 import { parseRepoCoordinateParts } from "@/events/coordinates";
 import { getItemRepoCoordinates } from "@/events/items/item-readers";
-import type { ItemSummary } from "@/events/threads/item-summaries";
+import type { ItemSummary } from "@/events/threads/current-item-state";
 import { sortedRelayUrlSet } from "@/lib/relay-url";
 import { sameStringList } from "@/lib/sets";
 import { deletionEvidenceStream, eventStore } from "@/nostr/event-store";

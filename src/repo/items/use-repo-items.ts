@@ -1,6 +1,6 @@
 import { use$ } from "applesauce-react/hooks";
 import { useEffect, useMemo } from "react";
-import { repoQueryCoordinates } from "@/events/threads/item-authority";
+import { repoQueryCoordinates } from "@/events/threads/who-may-change-items";
 import type { ResolvedRepository } from "../finding/repository-resolution";
 import { type RepoItems, repoItemsRun } from "./repo-items";
 

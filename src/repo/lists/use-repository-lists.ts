@@ -14,7 +14,7 @@ import { accounts } from "@/identity/accounts/accounts";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
-import { resilientSubscription } from "@/nostr/subscriptions/resilient-subscription";
+import { resilientSubscription } from "@/nostr/subscriptions/many-relays-subscription";
 import { repositoriesByAuthorModel } from "./repository-list-models";
 
 const NO_RELAYS: readonly string[] = [];

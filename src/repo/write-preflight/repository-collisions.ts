@@ -6,7 +6,7 @@ import { normalizeRelayUrl, uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { eventStore } from "@/nostr/event-store";
 import { storedAnnouncementMatching } from "@/nostr/loaders/current-replaceable";
 import { relayPool } from "@/nostr/relay-pool";
-import { resilientRequest } from "@/nostr/subscriptions/resilient-subscription";
+import { resilientRequest } from "@/nostr/subscriptions/many-relays-subscription";
 
 const COLLISION_CHECK_TIMEOUT_MS = 10_000;
 

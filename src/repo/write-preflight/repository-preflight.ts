@@ -3,11 +3,11 @@ import { type BehaviorSubject, merge, skip } from "rxjs";
 import { REPO_STATE_KIND } from "@/events/event-kinds";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { type Assessment, waitUntil } from "@/lib/wait-until";
-import type { RelayCoverageTracker } from "@/nostr/coverage/relay-coverage";
-import { summarizeRelayCoverage } from "@/nostr/coverage/relay-readiness";
 import { eventStore } from "@/nostr/event-store";
 import { currentReplaceableEvent, fetchReplaceableIfMissing } from "@/nostr/loaders/current-replaceable";
 import { outboxRelaysOf } from "@/nostr/loaders/find-mailboxes";
+import type { RelayCoverageTracker } from "@/nostr/read-before-write/read-progress";
+import { summarizeRelayCoverage } from "@/nostr/read-before-write/relay-readiness";
 import type { ResolvedRepository } from "../finding/repository-resolution";
 import { checkRepositoryCollisions } from "./repository-collisions";
 

@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import { buildMaintainerGraph } from "@/events/authority/maintainer-graph";
 import { buildRepositoryView } from "@/events/authority/repository-view";
 import { A, announcement, B } from "@/events/authority/test-announcements";
-import { coordinatesBelongToRepo, repoQueryCoordinates } from "./item-authority";
+import { coordinatesBelongToRepo, repoQueryCoordinates } from "./who-may-change-items";
 
 const at = (pubkey: string) => `30617:${pubkey}:docs`;
 function viewOf(tags: string, deletedAt?: number) {

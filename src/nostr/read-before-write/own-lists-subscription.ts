@@ -27,13 +27,13 @@ import { normalizeRelayUrlList, sortedRelayUrlSet } from "@/lib/relay-url";
 import { sameStringList } from "@/lib/sets";
 import { eventStore } from "../event-store";
 import { relayPool } from "../relay-pool";
-import { resilientSubscription } from "../subscriptions/resilient-subscription";
-import { deletionCoverage, identityCoverage } from "./own-lists-coverage";
+import { resilientSubscription } from "../subscriptions/many-relays-subscription";
+import { deletionCoverage, identityCoverage } from "./own-lists-read-progress";
 import {
   COVERAGE_SETTLEMENT_MS,
   createRelayCoverageTracker,
   type RelayCoverageTracker,
-} from "./relay-coverage";
+} from "./read-progress";
 
 /** Follows the filters into the event store for good, and lets the tracker know how far each relay is. */
 function followIntoStore(

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { createRelayCoverageTracker, type RelayCoverage } from "./relay-coverage";
+import { createRelayCoverageTracker, type RelayCoverage } from "./read-progress";
 import {
   canCreateNotificationKey,
   canReadNotificationState,

@@ -1,5 +1,5 @@
 import { type Observable, Subject, type Subscription } from "rxjs";
-import type { RelayCoverageTracker } from "./relay-coverage";
+import type { RelayCoverageTracker } from "./read-progress";
 
 interface Registration {
   pubkey: string;

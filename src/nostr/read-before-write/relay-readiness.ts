@@ -1,7 +1,7 @@
 import { sortedRelayUrlSet } from "@/lib/relay-url";
 import { relayLiveness, relayPool } from "../relay-pool";
-import { rateLimitCooldownRemaining } from "../subscriptions/relay-refusals";
-import type { RelayCoverage, RelayCoverageTracker } from "./relay-coverage";
+import { rateLimitCooldownRemaining } from "../subscriptions/when-to-ask-again";
+import type { RelayCoverage, RelayCoverageTracker } from "./read-progress";
 import { meetsRelayQuorum } from "./relay-quorum";
 
 /** Each state with its words, in the order in which summaries name them. */

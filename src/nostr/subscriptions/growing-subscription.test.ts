@@ -1,10 +1,10 @@
 import { BehaviorSubject, of, Subject } from "rxjs";
 import { expect, it, vi } from "vitest";
+import { person } from "@/../world/people";
 import { unixNow } from "@/lib/newest-first";
-import { person } from "../../../world/people";
 import { startPool, startRelay, type TestRelay } from "../test-relays";
-import { type AdditiveSubscriptionOptions, resilientAdditiveSubscription } from "./additive-subscription";
 import type { AdditiveFilterChunk } from "./filter-chunks";
+import { type AdditiveSubscriptionOptions, resilientAdditiveSubscription } from "./growing-subscription";
 
 const [ada, ben] = [person("ada"), person("ben")];
 const now = unixNow();

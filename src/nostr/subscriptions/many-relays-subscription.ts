@@ -4,8 +4,8 @@ import type { RelayPool } from "applesauce-relay";
 import { defer, EMPTY, isObservable, merge, NEVER, Observable, of, Subscription } from "rxjs";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { type OneRelayOptions, subscribeOneRelay } from "./one-relay-subscription";
-import { DEFAULT_RETRY_COUNT, defaultRetryDelay } from "./relay-refusals";
 import { createSettleTracker, NO_SETTLE_TRACKER, type SettleTracker } from "./settle-tracker";
+import { DEFAULT_RETRY_COUNT, defaultRetryDelay } from "./when-to-ask-again";
 
 export interface ResilientSubscriptionOptions
   extends Partial<Omit<OneRelayOptions, "tracker" | "nextLifecycleGeneration" | "onCycleRestart">> {

@@ -1,7 +1,7 @@
 import "fake-indexeddb/auto";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { type Person, person } from "@/../world/people";
 import { extraRelaysSetting, lookupRelaysSetting } from "@/device/settings";
-import { type Person, person } from "../../../world/people";
 import { eventStore } from "../event-store";
 import { startRelay, type TestRelay } from "../test-relays";
 import { startUserIdentitySubscription } from "./own-lists-subscription";

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { IdentityCoverageRegistry } from "./own-lists-coverage";
-import { createRelayCoverageTracker } from "./relay-coverage";
+import { IdentityCoverageRegistry } from "./own-lists-read-progress";
+import { createRelayCoverageTracker } from "./read-progress";
 
 beforeEach(() => vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());

@@ -21,13 +21,13 @@ import { gather } from "@/lib/gather";
 import { unixNow } from "@/lib/newest-first";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { type AdditiveFilterChunk, FilterChunks, joinCommitFilters } from "./filter-chunks";
-import { type NextQuery, subscribeOneRelay } from "./one-relay-subscription";
 import {
   filtersSince,
   onEachRelay,
   oneRelayOptions,
   type ResilientSubscriptionOptions,
-} from "./resilient-subscription";
+} from "./many-relays-subscription";
+import { type NextQuery, subscribeOneRelay } from "./one-relay-subscription";
 import { createSettleTracker, NO_SETTLE_TRACKER } from "./settle-tracker";
 
 export interface AdditiveQuery {

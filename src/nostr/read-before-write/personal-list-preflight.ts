@@ -10,8 +10,8 @@ import { type Assessment, waitUntil } from "@/lib/wait-until";
 import { eventStore } from "../event-store";
 import { fetchReplaceableIfMissing } from "../loaders/current-replaceable";
 import { outboxRelaysOf } from "../loaders/find-mailboxes";
-import { type DeletionCoverage, deletionCoverage, identityCoverage } from "./own-lists-coverage";
-import { COVERAGE_SETTLEMENT_MS, type RelayCoverageTracker } from "./relay-coverage";
+import { type DeletionCoverage, deletionCoverage, identityCoverage } from "./own-lists-read-progress";
+import { COVERAGE_SETTLEMENT_MS, type RelayCoverageTracker } from "./read-progress";
 import {
   hasPreflightQuorum,
   PREFLIGHT_MIN_LOOKUP_RELAYS,

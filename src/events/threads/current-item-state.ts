@@ -20,8 +20,8 @@ import {
 import { type StatusName, statusNameFromKind } from "@/events/items/status-event";
 import { tagValue, tagValues } from "@/events/tag-values";
 import { sortedUnique } from "@/lib/sets";
-import { isAuthorisedForItem, selfDeletedEssentialIds } from "./item-authority";
 import { getNip10Root } from "./reply-tree";
+import { isAuthorisedForItem, selfDeletedEssentialIds } from "./who-may-change-items";
 
 /** A new title that counts, as the value of a "#subject" label. */
 export interface CountedRename {

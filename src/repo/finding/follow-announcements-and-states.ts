@@ -23,11 +23,14 @@ import { tagValue } from "@/events/tag-values";
 import { isNewerEvent } from "@/lib/newest-first";
 import { normalizeRelayUrl } from "@/lib/relay-url";
 import { sameStringList, sortedUnique } from "@/lib/sets";
-import { createRelayCoverageTracker, type RelayCoverageTracker } from "@/nostr/coverage/relay-coverage";
 import { eventStore, isValidEvent } from "@/nostr/event-store";
+import {
+  createRelayCoverageTracker,
+  type RelayCoverageTracker,
+} from "@/nostr/read-before-write/read-progress";
 import { relayPool } from "@/nostr/relay-pool";
+import { resilientSubscription } from "@/nostr/subscriptions/many-relays-subscription";
 import { loadCachedEvents } from "@/nostr/subscriptions/relay-settlement";
-import { resilientSubscription } from "@/nostr/subscriptions/resilient-subscription";
 import { createReplaceableWriteWindow } from "../write-preflight/replaceable-write-window";
 import type { ReplaceableCoverage } from "./repository-resolution";
 import { watchStoredStates } from "./stored-states";

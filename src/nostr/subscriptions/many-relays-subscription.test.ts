@@ -2,17 +2,17 @@ import { EventStore } from "applesauce-core/event-store";
 import type { EventTemplate } from "applesauce-core/helpers/event";
 import { BehaviorSubject, of, Subject } from "rxjs";
 import { describe, expect, it, vi } from "vitest";
+import { person } from "@/../world/people";
 import { unixNow } from "@/lib/newest-first";
-import { person } from "../../../world/people";
 import { authenticateRelays } from "../relay-authentication";
 import { startPool, startRelay, type TestRelay } from "../test-relays";
-import type { RelayLifecycleEvent } from "./one-relay-subscription";
-import { rateLimitCooldownRemaining } from "./relay-refusals";
 import {
   type ResilientSubscriptionOptions,
   resilientRequest,
   resilientSubscription,
-} from "./resilient-subscription";
+} from "./many-relays-subscription";
+import type { RelayLifecycleEvent } from "./one-relay-subscription";
+import { rateLimitCooldownRemaining } from "./when-to-ask-again";
 
 const ada = person("ada");
 const now = unixNow();

@@ -1,11 +1,11 @@
 import "fake-indexeddb/auto";
 import { expect, it, vi } from "vitest";
+import { person } from "@/../world/people";
 import { addEventsToLocalCache } from "@/device/local-event-cache";
 import { extraRelaysSetting, lookupRelaysSetting } from "@/device/settings";
-import { person } from "../../../world/people";
 import { eventStore } from "../event-store";
 import { startRelay } from "../test-relays";
-import { deletionCoverage, identityCoverage } from "./own-lists-coverage";
+import { deletionCoverage, identityCoverage } from "./own-lists-read-progress";
 import { startUserIdentitySubscription } from "./own-lists-subscription";
 
 it("keeps one's own lists current, and looks for the deletion of the versions at hand", async () => {

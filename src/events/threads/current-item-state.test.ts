@@ -12,7 +12,7 @@ import {
   summarizeItem,
   summarizeItems,
   summarizePatchPrItems,
-} from "./item-summaries";
+} from "./current-item-state";
 
 const [author, maintainer, stranger] = ["a".repeat(64), "b".repeat(64), "c".repeat(64)];
 const issue = sampleEvent({
