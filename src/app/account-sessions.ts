@@ -6,8 +6,8 @@ import { accounts } from "@/identity/accounts/accounts";
 import { sameStringList } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { watchOutboxRelays } from "@/nostr/loaders/find-mailboxes";
+import { outboxStore } from "@/nostr/outbox/outbox";
 import { watchOutboxesForReResolution } from "@/nostr/outbox/resolve-relay-group";
-import { outboxStore } from "@/nostr/publish-event";
 import { startUserIdentitySubscription } from "@/nostr/read-before-write/own-lists-subscription";
 
 interface AccountSession {

@@ -9,7 +9,7 @@ import { reachRemoteSignersThrough } from "@/identity/accounts/remote-signer";
 import { restoreAndPersistAccounts } from "@/identity/accounts/saved-accounts";
 import { eventStore, startEventStore } from "@/nostr/event-store";
 import { startLoadingMissingEvents } from "@/nostr/loaders/event-loaders";
-import { startOutbox } from "@/nostr/publish-event";
+import { startOutbox } from "@/nostr/outbox/outbox";
 import { authenticateRelays } from "@/nostr/relay-authentication";
 import { relayPool, startRelayLiveness } from "@/nostr/relay-pool";
 import { followActiveAccount } from "./account-sessions";

@@ -1,8 +1,8 @@
 import { ChevronDown, ChevronUp, CircleAlert, CircleCheck, CircleX, Clock, Link2, X } from "lucide-react";
 import { memo, useState } from "react";
 import { Link } from "react-router";
+import { outboxStore } from "@/nostr/outbox/outbox";
 import { type OutboxItem, outboxItemStatus } from "@/nostr/outbox/outbox-item";
-import { outboxStore } from "@/nostr/publish-event";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";

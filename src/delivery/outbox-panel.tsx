@@ -1,8 +1,8 @@
 import { use$ } from "applesauce-react/hooks";
 import { Inbox } from "lucide-react";
 import { useState } from "react";
+import { outboxStore } from "@/nostr/outbox/outbox";
 import type { OutboxItem } from "@/nostr/outbox/outbox-item";
-import { outboxStore } from "@/nostr/publish-event";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
 import { ToggleGroup, ToggleGroupItem } from "@/ui/controls/toggle-group";

@@ -1,5 +1,5 @@
 import { use$ } from "applesauce-react/hooks";
-import { outboxStore } from "@/nostr/publish-event";
+import { outboxStore } from "@/nostr/outbox/outbox";
 import { Badge } from "@/ui/controls/badge";
 
 /** How many events have not reached the relays that must have them. */

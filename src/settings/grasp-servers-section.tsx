@@ -59,8 +59,7 @@ export function GraspServersSection() {
     attempt("Failed to update grasp server list", async () => {
       await execute(
         GRASP_SERVER_LIST_KIND,
-        ({ event, outboxes }) =>
-          actionRunner.run(graspServerListWrite, event, outboxes, addresses.map(graspServiceWsUrl)),
+        (list) => actionRunner.run(graspServerListWrite, list, addresses.map(graspServiceWsUrl)),
         { expectedEventId },
       );
       setStaged(undefined);

@@ -62,7 +62,7 @@ function PersonalRelaysSection({ use, add, remove, ...heading }: PersonalRelaysS
 
   const change = (action: RelayListAction) => (relay: string) =>
     attempt("Failed to update relay list", () =>
-      execute(RELAY_LIST_KIND, ({ event }) => actionRunner.run(action, event, relay)),
+      execute(RELAY_LIST_KIND, (current) => actionRunner.run(action, current, relay)),
     );
   return (
     <SettingsSection {...heading}>

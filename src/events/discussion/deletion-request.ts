@@ -1,7 +1,19 @@
 import type { EventFactory } from "applesauce-core/factories";
-import type { NostrEvent } from "applesauce-core/helpers/event";
+import { createReplaceableAddress, type NostrEvent } from "applesauce-core/helpers/event";
 import { DELETION_KIND } from "@/events/event-kinds";
 import { newTemplate } from "@/events/event-template";
+import { tagValue } from "@/events/tag-values";
+import { unixNow } from "@/lib/newest-first";
+
+/** Relays keep what is newer than its deletion, and the event may come from a device whose clock runs ahead. */
+function deletionOf(
+  events: readonly NostrEvent[],
+  tags: string[][],
+  reason: string,
+): EventFactory<typeof DELETION_KIND> {
+  const time = Math.max(unixNow(), ...events.map((event) => event.created_at));
+  return newTemplate(DELETION_KIND, tags, reason).created(time);
+}
 
 export const DeletionRequestFactory = {
   forEvents(events: readonly NostrEvent[], reason = ""): EventFactory<typeof DELETION_KIND> {
@@ -18,16 +30,17 @@ export const DeletionRequestFactory = {
     });
     const [first] = events;
     const what = first && events.length === 1 ? `event ${first.id.slice(0, 8)}…` : `${events.length} events`;
-    return newTemplate(DELETION_KIND, [...tags, ["alt", `Deletion request for ${what}`]], reason);
+    return deletionOf(events, [...tags, ["alt", `Deletion request for ${what}`]], reason);
   },
 
-  /** Deletes every version of an addressable event, up to now. */
-  forAddressable(coordinate: string, kind: number, reason = ""): EventFactory<typeof DELETION_KIND> {
+  /** Deletes this version of an addressable event and all before it. */
+  forAddressable(event: NostrEvent, reason = ""): EventFactory<typeof DELETION_KIND> {
+    const coordinate = createReplaceableAddress(event.kind, event.pubkey, tagValue(event, "d"));
     const tags = [
       ["a", coordinate],
-      ["k", String(kind)],
+      ["k", String(event.kind)],
       ["alt", `Deletion request for ${coordinate}`],
     ];
-    return newTemplate(DELETION_KIND, tags, reason);
+    return deletionOf([event], tags, reason);
   },
 };

@@ -17,12 +17,11 @@ import {
 function privateGitServiceListWrite(
   signer: ISigner,
   current: NostrEvent | undefined,
-  outboxes: string[],
   relayUrls: readonly string[],
 ): Action {
   return async ({ self, publish }) => {
     const previous = privateGitRelayListCreatedAt(current, self);
-    await publish(await signPrivateGitRelayList(self, signer, relayUrls, previous), outboxes);
+    await publish(await signPrivateGitRelayList(self, signer, relayUrls, previous));
   };
 }
 
@@ -44,8 +43,7 @@ export function usePrivateGitServiceList(): PrivateGitServiceList {
       if (!account) throw new Error("Not logged in.");
       await execute(
         PRIVATE_GIT_RELAY_LIST_KIND,
-        ({ event, outboxes }) =>
-          actionRunner.run(privateGitServiceListWrite, account.signer, event, outboxes, relayUrls),
+        (current) => actionRunner.run(privateGitServiceListWrite, account.signer, current, relayUrls),
         { expectedEventId: expectedEventId ?? null },
       );
     },

@@ -2,13 +2,14 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { DeletionRequestFactory } from "@/events/discussion/deletion-request";
 import { ReactionFactory } from "@/events/discussion/reaction-event";
 import type { Action } from "@/identity/accounts/action-runner";
-import { buildPublishGroups, peopleToNotify, publishItemEvent } from "@/nostr/outbox/publish-item-event";
+import { buildPublishGroups } from "@/nostr/outbox/publish-groups";
 
 export function reactAction(target: NostrEvent, reaction: string, repoCoords: readonly string[]): Action {
-  return async ({ self, sign }) => {
-    const event = await sign(await ReactionFactory.create(target, reaction));
-    publishItemEvent(event, buildPublishGroups(self, repoCoords, peopleToNotify(self, [target.pubkey])));
-  };
+  return async ({ self, sign, publish }) =>
+    publish(
+      await sign(await ReactionFactory.create(target, reaction)),
+      buildPublishGroups(self, repoCoords, [target.pubkey]),
+    );
 }
 
 /** Asks everybody to forget events of one's own. */
@@ -17,14 +18,36 @@ export function deleteEventsAction(
   repoCoords?: readonly string[],
   reason?: string,
 ): Action {
-  return async ({ self, sign }) => {
-    const foreign = events.find(({ pubkey }) => pubkey !== self);
-    if (foreign)
-      throw new Error(`Cannot delete event ${foreign.id.slice(0, 8)}: not authored by current account`);
-    const named = events.flatMap(({ tags }) =>
+  return async ({ self, sign, publish }) => {
+    for (const event of events) refuseForeign(event, self, "event");
+    const concerned = events.flatMap(({ tags }) =>
       tags.filter(([name]) => name === "p" || name === "P").map(([, pubkey]) => pubkey),
     );
     const request = await sign(await DeletionRequestFactory.forEvents(events, reason));
-    publishItemEvent(request, buildPublishGroups(self, repoCoords, peopleToNotify(self, named)));
+    await publish(request, buildPublishGroups(self, repoCoords, concerned));
   };
+}
+
+/** "version" deletes this one announcement, "repo" all that its author ever published for the repository. */
+export type AnnouncementDeletion = "version" | "repo";
+
+export function deleteRepoAnnouncementAction(
+  announcement: NostrEvent,
+  mode: AnnouncementDeletion,
+  repoCoords?: readonly string[],
+  reason?: string,
+): Action {
+  return async ({ self, sign, publish }) => {
+    refuseForeign(announcement, self, "repo announcement");
+    const request =
+      mode === "version"
+        ? DeletionRequestFactory.forEvents([announcement], reason)
+        : DeletionRequestFactory.forAddressable(announcement, reason);
+    await publish(await sign(await request), [...buildPublishGroups(self, repoCoords), "git-index"]);
+  };
+}
+
+function refuseForeign({ id, pubkey }: NostrEvent, self: string, what: string): void {
+  if (pubkey !== self)
+    throw new Error(`Cannot delete ${what} ${id.slice(0, 8)}: not authored by current account`);
 }

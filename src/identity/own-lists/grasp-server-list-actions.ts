@@ -5,13 +5,7 @@ import { nextListVersion } from "@/events/lists/own-list";
 import type { Action } from "@/identity/accounts/action-runner";
 
 /** Makes these, by their relay URLs, the servers on which somebody keeps their repositories. */
-export function graspServerListWrite(
-  current: NostrEvent | undefined,
-  outboxes: string[],
-  relayUrls: readonly string[],
-): Action {
-  return async ({ sign, publish }) => {
-    const list = await sign(nextListVersion(GRASP_SERVER_LIST_KIND, current, withGraspServers(relayUrls)));
-    await publish(list, outboxes);
-  };
+export function graspServerListWrite(current: NostrEvent | undefined, relayUrls: readonly string[]): Action {
+  return async ({ sign, publish }) =>
+    publish(await sign(nextListVersion(GRASP_SERVER_LIST_KIND, current, withGraspServers(relayUrls))));
 }

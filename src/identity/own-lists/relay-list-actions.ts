@@ -3,6 +3,8 @@ import { RELAY_LIST_KIND } from "@/events/event-kinds";
 import { readMailboxes } from "@/events/lists/mailboxes";
 import { nextListVersion, type TagsEdit } from "@/events/lists/own-list";
 import { type MailboxUse, withoutRelay, withRelay } from "@/events/lists/relay-list-edits";
+import { publicationGroups } from "@/nostr/outbox/publish-groups";
+import { bestEffortRelayGroupId, fixedRelayGroupId, type RelayGroupId } from "@/nostr/outbox/relay-group-id";
 import type { Action } from "../accounts/action-runner";
 
 type RelayListAction = (current: NostrEvent | undefined, relays: string | string[]) => Action;
@@ -15,9 +17,17 @@ function relayListAction(use: MailboxUse, edit: (url: string, use: MailboxUse) =
       const next = nextListVersion(RELAY_LIST_KIND, current, (tags) =>
         edits.reduce<string[][]>((edited, apply) => apply(edited), [...tags]),
       );
-      // The relays written to so far must hear that this changes.
-      await publish(await sign(next), current && readMailboxes(current).outboxes);
+      const list = await sign(next);
+      await publish(list, publicationGroups(list, relaysToTell(list, current)));
     };
+}
+
+/** The list must reach the relays it names. Those named before are told, but may be the very ones that no longer answer. */
+function relaysToTell(list: NostrEvent, previous: NostrEvent | undefined): RelayGroupId[] {
+  const [before, now] = [previous, list].map((event) =>
+    fixedRelayGroupId(event ? readMailboxes(event).outboxes : []),
+  );
+  return [before && bestEffortRelayGroupId(before), now].filter((group) => group !== undefined);
 }
 
 export const addInboxRelaysAction = relayListAction("read", withRelay);

@@ -4,12 +4,12 @@ import { nextListVersion, type TagsEdit, withoutPerson, withPerson } from "@/eve
 import { usePersonalReplaceablePreflight } from "@/nostr/read-before-write/use-personal-list-preflight";
 import { type Action, actionRunner } from "../accounts/action-runner";
 
-type PeopleListAction = (current: NostrEvent | undefined, outboxes: string[], pubkey: string) => Action;
+type PeopleListAction = (current: NostrEvent | undefined, pubkey: string) => Action;
 
 function peopleListAction(kind: number, edit: (pubkey: string) => TagsEdit): PeopleListAction {
-  return (current, outboxes, pubkey) =>
+  return (current, pubkey) =>
     async ({ sign, publish }) =>
-      publish(await sign(nextListVersion(kind, current, edit(pubkey))), outboxes);
+      publish(await sign(nextListVersion(kind, current, edit(pubkey))));
 }
 
 export const followAction = peopleListAction(FOLLOW_LIST_KIND, withPerson);
@@ -21,7 +21,7 @@ export const removeGitAuthorAction = peopleListAction(GIT_AUTHORS_LIST_KIND, wit
 function usePeopleList(kind: number) {
   const { execute, pending } = usePersonalReplaceablePreflight();
   const run = (action: PeopleListAction, pubkey: string) =>
-    execute(kind, ({ event, outboxes }) => actionRunner.run(action, event, outboxes, pubkey));
+    execute(kind, (current) => actionRunner.run(action, current, pubkey));
   return { run, pending };
 }
 

@@ -22,8 +22,8 @@ function changeList(
 export function useFollowRepo() {
   const { execute, pending } = usePersonalReplaceablePreflight();
   const change = (editFor: (coordinate: string) => TagsEdit, coordinates: readonly string[]) =>
-    execute(FOLLOWED_REPOSITORIES_KIND, ({ event }) =>
-      actionRunner.run(changeList, event, editFor, coordinates),
+    execute(FOLLOWED_REPOSITORIES_KIND, (current) =>
+      actionRunner.run(changeList, current, editFor, coordinates),
     );
   return {
     followRepo: (...coordinates: string[]) => change(withRepository, coordinates),

@@ -33,6 +33,11 @@ async function openPage(groups: Record<string, string[] | Promise<string[]>>) {
     online$,
     publishPrivately,
     sentTo: () => sent.map(({ url }) => url),
+    /** Done when the relays are known. */
+    async publish(event: NostrEvent, groupIds: string[]) {
+      await outbox.publish(event, groupIds);
+      await vi.waitUntil(() => outbox.items$.value.every((item) => !item.resolving));
+    },
     async answer(url: string, answer: Answer) {
       const send = sent.find((one) => one.url === url && one.answer.observed);
       send?.answer.next(answer);
@@ -57,8 +62,7 @@ afterEach(() => {
 
 test("an event whose page closes while its relays are looked up leaves with the next visit", async () => {
   const closed = await openPage({ "index-relays": new Promise(() => {}) });
-  closed.outbox.publish(note(), ["index-relays"]);
-  await vi.waitFor(() => expect(closed.outbox.items$.value).toMatchObject([{ relays: [], resolving: true }]));
+  await closed.outbox.publish(note(), ["index-relays"]);
   const next = await openPage({ "index-relays": [A] });
   await next.outbox.start();
   expect(next.sentTo()).toEqual([A]);
@@ -76,8 +80,8 @@ test("what can't be stored is neither sent nor listed", async () => {
 test("answers that come at once are all kept, and change no other item", async () => {
   const page = await openPage({ "index-relays": [A, `${A}/`, B, "not a relay"] });
   const other = note();
-  await page.outbox.publish(other, []);
-  await page.outbox.publish(note(), ["index-relays"]);
+  await page.publish(other, []);
+  await page.publish(note(), ["index-relays"]);
   const before = page.outbox.items$.value.find((item) => item.id === other.id);
   await Promise.all([page.answer(A, { ok: true }), page.answer(B, { ok: false, message: "blocked: no" })]);
   expect([A, B].map((url) => rowOf(page.outbox.items$.value, url)?.status)).toEqual(["success", "permanent"]);
@@ -93,7 +97,7 @@ test("answers that come at once are all kept, and change no other item", async (
 test("a relay list that arrives later brings in its relays, for those who wait for it", async () => {
   const groups: Record<string, string[]> = { "fallback-relays": [A], [`inbox:${ada.pubkey}`]: [] };
   const page = await openPage(groups);
-  await page.outbox.publish(note(), Object.keys(groups));
+  await page.publish(note(), Object.keys(groups));
   groups[`inbox:${ada.pubkey}`] = [A, B];
   await page.outbox.reResolveRelayGroups("b".repeat(64));
   expect(page.sentTo()).toEqual([A]);
@@ -107,11 +111,11 @@ test("the next visit sends what is due, waits for what is not, and lets old item
   const groups = { one: [A], two: [B], three: [C] };
   const start = Date.now();
   const first = await openPage(groups);
-  await first.outbox.publish(note(), ["one"]);
+  await first.publish(note(), ["one"]);
   await first.answer(A, { ok: true });
-  await first.outbox.publish(note(), ["two"]);
+  await first.publish(note(), ["two"]);
   await first.answer(B, { ok: false, message: "odd" });
-  await first.outbox.publish(note(), ["three"]);
+  await first.publish(note(), ["three"]);
   await first.answer(C, { ok: false, message: "Timeout" });
 
   const second = await openPage(groups);
@@ -140,7 +144,7 @@ test("the next visit sends what is due, waits for what is not, and lets old item
 test("a network that comes back and a person who asks need not wait for the next retry", async () => {
   const page = await openPage({ one: [A, B] });
   await page.outbox.start();
-  await page.outbox.publish(note(), ["one"]);
+  await page.publish(note(), ["one"]);
   await page.answer(A, { ok: false, message: "WebSocket connection failed" });
   await page.answer(B, { ok: false, message: "rate-limited: slow down" });
   page.online$.next();

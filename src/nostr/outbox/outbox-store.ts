@@ -82,9 +82,9 @@ export class OutboxStore {
   }
 
   /**
-   * Queues the event for the relays of these groups. Done when it is stored and on its way; what the relays
-   * answer shows in `items$`. Events of private repositories are not queued: they reach all their relays, or
-   * this fails.
+   * Queues the event for the relays of these groups. Done when it is stored: its relays are looked up after that, and
+   * what they answer shows in `items$`. Events of private repositories are not queued: they reach all their relays,
+   * or this fails.
    */
   async publish(
     event: NostrEvent,
@@ -116,7 +116,9 @@ export class OutboxStore {
       await saveOutboxItem(item);
       this.show(item);
     });
-    await this.resolve([item]);
+    this.resolve([item]).catch((error) =>
+      console.warn(`[outbox] Could not note the relays of ${item.id}:`, error),
+    );
   }
 
   /** Looks up the groups of what is not broadly sent again: of all items, or of those that name this person. */

@@ -44,7 +44,10 @@ export async function publishPrivateRepositoryEvent(
   const destinations = privateDestinations(event, coordinates);
   markEventPrivate(event);
   const answers = await publishToEachRelay(event, destinations);
-  const unconfirmed = answers.filter(({ ok }) => !ok).map(({ from }) => from);
+  const unconfirmed = answers.flatMap(({ from, ok, message }) => {
+    if (ok) return [];
+    return message ? `${from} (${message})` : from;
+  });
   if (unconfirmed.length > 0) {
     throw new Error(
       `The private event may have reached some repository relays, but these relays did not confirm it: ${unconfirmed.join(", ")}`,

@@ -116,5 +116,5 @@ test("a private event goes to every relay of its repository or fails, and only i
   expect([a, b].map(({ relay }) => relay.heard(issue.id))).toEqual([true, true]);
   expect(isPrivateEventId(issue.id)).toBe(true);
   b.relay.conduct.answerEvent = () => ({ accepted: false, message: "restricted: full" });
-  await expect(publish()).rejects.toThrow(`these relays did not confirm it: ${b.url}`);
+  await expect(publish()).rejects.toThrow(`these relays did not confirm it: ${b.url} (restricted: full)`);
 });

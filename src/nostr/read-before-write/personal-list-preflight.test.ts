@@ -1,4 +1,5 @@
 import "fake-indexeddb/auto";
+import type { NostrEvent } from "applesauce-core/helpers/event";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { type Person, person } from "@/../world/people";
 import { extraRelaysSetting, lookupRelaysSetting } from "@/device/settings";
@@ -28,7 +29,7 @@ function signIn() {
 }
 
 function rewrite(kind: number, options: Partial<PersonalListPreflight> = {}) {
-  const write = vi.fn(async ({ event }) => event?.content);
+  const write = vi.fn(async (current?: NostrEvent) => current?.content);
   const result = runPersonalListPreflight(
     { kind, pubkey: ada.pubkey, isActive: () => true, ...options },
     write,

@@ -23,13 +23,6 @@ import { mailboxDiscoveryStatus, relayReadiness, summarizeRelayPhases } from "./
 /** A second for the deletion query to follow a change of the lists, and the time relays have to answer it. */
 const DELETION_CHECK_TIMEOUT_MS = 1000 + COVERAGE_SETTLEMENT_MS;
 
-export interface PersonalListWrite {
-  /** The version to replace; nothing when there is none. */
-  event: NostrEvent | undefined;
-  /** Where the person publishes. */
-  outboxes: string[];
-}
-
 export interface PersonalListPreflight {
   kind: number;
   pubkey: string;
@@ -39,13 +32,16 @@ export interface PersonalListPreflight {
   expectedEventId?: string | null;
 }
 
+/** Publishes the next version; it is given the one to replace, if there is any. */
+export type PersonalListWrite<Result> = (current: NostrEvent | undefined) => Promise<Result>;
+
 /**
  * Lets a personal list be rewritten once enough relays have shown their latest version of it. A list is written whole,
  * so a rewrite of an older version would drop what other devices have added.
  */
 export async function runPersonalListPreflight<Result>(
   { kind, pubkey, isActive, expectedEventId }: PersonalListPreflight,
-  write: (current: PersonalListWrite) => Promise<Result>,
+  write: PersonalListWrite<Result>,
 ): Promise<Result> {
   if (!PERSONAL_REPLACEABLE_KINDS.includes(kind)) {
     throw new Error(`Cannot use personal replaceable preflight for uncovered kind:${kind}.`);
@@ -76,7 +72,7 @@ export async function runPersonalListPreflight<Result>(
     throw new Error(`Your ${name} changed after you began editing. Review the latest value before saving.`);
   }
   if (!isActive()) throw new Error("The active account changed. Please try again.");
-  return write({ event, outboxes: outboxes() });
+  return write(event);
 }
 
 interface Verdict extends Assessment {

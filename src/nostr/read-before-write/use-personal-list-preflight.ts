@@ -14,7 +14,7 @@ export function usePersonalReplaceablePreflight() {
   const execute = useCallback(
     async <Result>(
       kind: number,
-      write: (current: PersonalListWrite) => Promise<Result>,
+      write: PersonalListWrite<Result>,
       options: Pick<PersonalListPreflight, "expectedEventId"> = {},
     ): Promise<Result> => {
       const account = accounts.active;

@@ -2,6 +2,10 @@ import type { NostrEvent } from "nostr-tools/pure";
 import { type ReactNode, useId, useState } from "react";
 import { useNavigate } from "react-router";
 import { actionRunner } from "@/identity/accounts/action-runner";
+import {
+  type AnnouncementDeletion,
+  deleteRepoAnnouncementAction,
+} from "@/identity/actions/react-and-delete-actions";
 import { useUserPath } from "@/identity/names/use-verified-nip05";
 import { trimToOptional } from "@/lib/text-lists";
 import {
@@ -20,7 +24,6 @@ import { Textarea } from "@/ui/controls/textarea";
 import { toast } from "@/ui/feedback/toast-store";
 import { useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
 import { announcementTime } from "./about-text";
-import { type AnnouncementDeletion, deleteRepoAnnouncementAction } from "./delete-announcement";
 
 const DELETED: Record<AnnouncementDeletion, { title: string; description: string }> = {
   repo: {
@@ -84,7 +87,7 @@ function DeletionForm({
       console.error("[DeleteRepoModal] failed to delete:", error);
       recoveryToast({
         title: "Delete failed",
-        description: "Could not publish the deletion request. Please try again.",
+        description: `Could not publish the deletion request. Please try again. ${error instanceof Error ? error.message : ""}`,
         variant: "destructive",
         recovery: { action: remove },
       });

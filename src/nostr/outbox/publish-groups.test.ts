@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { publicationGroups } from "./publish-event";
+import { publicationGroups } from "./publish-groups";
 
 const pubkey = "a".repeat(64);
 test.each<[number, string[], string[]]>([

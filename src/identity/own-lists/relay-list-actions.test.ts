@@ -1,0 +1,28 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { expect, test } from "vitest";
+import { bestEffortRelayGroupId, fixedRelayGroupId } from "@/nostr/outbox/relay-group-id";
+import { person } from "../../../world/people";
+import { addOutboxRelaysAction, removeOutboxRelaysAction } from "./relay-list-actions";
+
+const ada = person("ada");
+
+test("a changed relay list must reach the relays it names, and is offered to those it named before", async () => {
+  const published: { event: NostrEvent; groups: readonly string[] | undefined }[] = [];
+  const context = {
+    self: ada.pubkey,
+    sign: async (template: { kind: number }) => ada.sign(template),
+    publish: async (event: NostrEvent, groups?: readonly string[]) => void published.push({ event, groups }),
+  };
+  await addOutboxRelaysAction(undefined, "wss://old.example")(context);
+  await addOutboxRelaysAction(published[0]?.event, "wss://new.example")(context);
+  await removeOutboxRelaysAction(published[1]?.event, ["wss://old.example", "wss://new.example"])(context);
+  const [old, both] = [["old"], ["old", "new"]].map(
+    (names) => fixedRelayGroupId(names.map((name) => `wss://${name}.example`)) ?? "",
+  );
+  const always = [`outbox:${ada.pubkey}`, "fallback-relays"];
+  expect(published.map(({ groups }) => groups)).toEqual([
+    [...always, old, "index-relays"],
+    [...always, bestEffortRelayGroupId(old ?? ""), both, "index-relays"],
+    [...always, bestEffortRelayGroupId(both ?? ""), "index-relays"],
+  ]);
+});

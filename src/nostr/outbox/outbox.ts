@@ -1,0 +1,18 @@
+import { fromEvent, NEVER } from "rxjs";
+import { OutboxStore } from "./outbox-store";
+import { publishPrivateRepositoryEvent } from "./private-publication";
+import { sendToRelay } from "./publish-to-each-relay";
+import { resolveRelayGroup, startOutboxReResolution } from "./resolve-relay-group";
+
+/** The one queue of events on their way to their relays. */
+export const outboxStore = new OutboxStore({
+  send: sendToRelay,
+  publishPrivately: publishPrivateRepositoryEvent,
+  resolveGroup: resolveRelayGroup,
+  online$: typeof window === "undefined" ? NEVER : fromEvent(window, "online"),
+});
+
+export function startOutbox(): void {
+  startOutboxReResolution(outboxStore);
+  outboxStore.start();
+}
