@@ -1,4 +1,5 @@
 import { Relay, RelayLiveness, RelayPool } from "applesauce-relay";
+import { validateEvent } from "nostr-tools/pure";
 import {
   filter,
   from,
@@ -70,11 +71,13 @@ export class ClientRelay extends Relay {
   }
 
   /**
-   * Every event received comes through here. It is marked before anyone sees it, since the event store writes
-   * whatever is not private to the device at once.
+   * Every event received comes through here. What has not even the form of one is dropped: it would throw wherever its
+   * tags are read. The others are marked before anyone sees them, since the event store writes whatever is not private
+   * to the device at once.
    */
   override req(...args: Parameters<Relay["req"]>): ReturnType<Relay["req"]> {
     return super.req(...args).pipe(
+      filter((message) => message.type !== "EVENT" || validateEvent(message.event)),
       tap((message) => {
         if (message.type === "EVENT") markIfPrivate(message.event, this.url);
       }),

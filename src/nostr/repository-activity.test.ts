@@ -41,6 +41,7 @@ it("finds the items of a repository and what happened to them, also on relays th
   const closing = close(known);
   const deletion = ada.sign({ kind: 5, tags: [["e", closing.id]] });
   const [first, second] = [await startRelay(known, mentioned), await startRelay(closing)];
+  first.relay.conduct.alterAnswer = (events) => [JSON.parse('{ "kind": 1621 }'), ...events];
   const { group, seen } = open(new BehaviorSubject([garden]), first.url);
   await expect.poll(() => eventStore.hasEvent(known.id)).toBe(true);
   expect(eventStore.hasEvent(mentioned.id)).toBe(false);
