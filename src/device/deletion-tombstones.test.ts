@@ -14,9 +14,11 @@ function setUp(stored: NostrEvent[] = []) {
     load: async () => () => stored,
     save: async (deletion) => void saved.push(deletion),
     verify: verifyEvent,
+    authorOf: (id) => store.getEvent(id)?.pubkey,
     onError,
   });
-  return { deletions, saved, onError, store: new EventStore({ deleteManager: deletions }) };
+  const store: EventStore = new EventStore({ deleteManager: deletions });
+  return { deletions, saved, onError, store };
 }
 
 function evidenceOf(deletions: DeletionTombstoneManager): NostrEvent[] {
@@ -38,6 +40,21 @@ test("a signed deletion removes what its author wrote, and is kept once", () => 
   expect(notes.map((note) => store.hasEvent(note.id))).toEqual([false, false, true]);
   expect(evidenceOf(deletions)).toEqual([deletion]);
   expect(saved).toEqual([deletion]);
+});
+
+test("a deletion that names only what others wrote takes no room on the device", () => {
+  const { deletions, saved, store } = setUp();
+  const note = ada.sign({ kind: 1 });
+  const byBen = (...ids: string[]) => ben.sign({ kind: 5, tags: ids.map((id) => ["e", id]) });
+  const early = byBen(note.id);
+  const withOneUnknown = byBen(note.id, "f".repeat(64));
+  store.add(early); // whose the note is shows only when it arrives
+  store.add(note);
+  store.add(byBen(note.id, note.id));
+  store.add(withOneUnknown);
+  expect(store.hasEvent(note.id)).toBe(true);
+  expect(saved).toEqual([early, withOneUnknown]);
+  expect(evidenceOf(deletions)).toEqual(saved);
 });
 
 test("deletions of earlier visits hold before anything arrives, and are not stored again", async () => {
@@ -91,7 +108,13 @@ test("only well-formed names of the author's own events count", () => {
 test("a device that can't be read or written costs a report, never the start", async () => {
   const onError = vi.fn();
   const fails = () => Promise.reject(new Error("no storage"));
-  const deletions = new DeletionTombstoneManager({ load: fails, save: fails, verify: () => true, onError });
+  const deletions = new DeletionTombstoneManager({
+    load: fails,
+    save: fails,
+    verify: () => true,
+    authorOf: () => undefined,
+    onError,
+  });
   await deletions.hydrate();
   deletions.add(ada.sign({ kind: 5, tags: [["e", "f".repeat(64)]] }));
   await vi.waitFor(() =>

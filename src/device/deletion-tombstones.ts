@@ -9,6 +9,8 @@ export interface DeletionTombstoneOptions {
   load: () => Promise<() => NostrEvent[]>;
   save: (deletion: NostrEvent) => Promise<void>;
   verify: (event: NostrEvent) => boolean;
+  /** Who wrote the event of this id, as far as that is known. */
+  authorOf: (eventId: string) => string | undefined;
   onError?: (operation: "load" | "save", error: unknown) => void;
 }
 
@@ -117,11 +119,12 @@ export class DeletionTombstoneManager implements IDeleteManager {
     }
   }
 
-  /** Notes what the deletion names, as far as it is its author's own. */
+  /** Notes what the deletion names, as far as it is its author's own. Strangers may name whatever they like. */
   private apply({ pubkey, created_at: until, tags }: NostrEvent): DeleteEventNotification[] {
     const deleted: DeleteEventNotification[] = [];
     for (const [name, value = ""] of tags) {
       if (name === "e" && LOWER_HEX64_PATTERN.test(value)) {
+        if ((this.options.authorOf(value) ?? pubkey) !== pubkey) continue;
         this.deletedIds.add(`${pubkey} ${value}`);
         deleted.push({ pointer: { id: value, author: pubkey }, until });
       } else if (name === "a") {

@@ -33,10 +33,11 @@ export function isValidEvent(event: NostrEvent): boolean {
   return true;
 }
 
-export const deletionTombstones = new DeletionTombstoneManager({
+export const deletionTombstones: DeletionTombstoneManager = new DeletionTombstoneManager({
   load: loadStoredDeletions,
   save: saveDeletionTombstone,
   verify: isValidEvent,
+  authorOf: (eventId) => eventStore.getEvent(eventId)?.pubkey,
   onError: (operation, error) => console.warn(`[cache] Failed to ${operation} deletion tombstones:`, error),
 });
 
