@@ -44,6 +44,7 @@ function followIntoStore(
 ): Subscription {
   return resilientSubscription(relayPool, relays, filters, {
     settle: false,
+    reconnect: false, // a list may have been signed long before it reached the relay
     retryCount: Number.POSITIVE_INFINITY,
     onRelayLifecycle: coverage.onLifecycle,
   }).subscribe({

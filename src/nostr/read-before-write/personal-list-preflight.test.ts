@@ -3,6 +3,7 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { type Person, person } from "@/../world/people";
 import { extraRelaysSetting, lookupRelaysSetting } from "@/device/settings";
+import { unixNow } from "@/lib/newest-first";
 import { eventStore } from "../event-store";
 import { startRelay, type TestRelay } from "../test-relays";
 import { startUserIdentitySubscription } from "./own-lists-subscription";
@@ -43,6 +44,22 @@ it("hands over the newest version that any relay knows, not the one at hand", as
   signIn();
   expect(await rewrite(3).result).toBe("from another device");
 });
+
+it("knows a list that was signed long ago and delivered only while the connection was lost", async () => {
+  const signedAgo = (minutes: number, kind: number, content = "") =>
+    ada.sign({ kind, created_at: unixNow() - 60 * minutes, content });
+  const [old, fromPhone] = [signedAgo(120, 3, "old"), signedAgo(60, 3, "from the phone")];
+  for (const { relay } of outboxes) for (const event of [signedAgo(1, 0), old]) relay.publish(event);
+  signIn();
+  expect(await rewrite(3).result).toBe("old");
+
+  const asked = () =>
+    outboxes.map((outbox) => outbox.requests().filter(([lists]) => lists?.kinds?.includes(3)));
+  for (const { relay } of outboxes) relay.dropConnections();
+  for (const { relay } of outboxes) relay.stored.add(fromPhone);
+  await expect.poll(() => asked().every((requests) => requests.length === 2), { timeout: 5000 }).toBe(true);
+  expect(await rewrite(3).result).toBe("from the phone");
+}, 10_000);
 
 it("looks for a deletion of the list before it takes it up again", async () => {
   const pins = ada.sign({ kind: 10617, content: "pins" });

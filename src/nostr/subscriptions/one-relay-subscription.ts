@@ -49,7 +49,7 @@ export interface RelayLifecycleEvent {
 export interface OneRelayOptions {
   /** End at the end of stored events. */
   autoClose: boolean;
-  /** Ask only for what is new when the relay is back. */
+  /** After a gap, ask only for what is new since; otherwise for everything again. */
   reconnect: boolean;
   /** Catch up when the app returns to the foreground. */
   gapFill: boolean;
@@ -155,10 +155,10 @@ class OneRelaySubscription {
   }
 
   #runCycle(): Observable<NostrEvent> {
-    const { reconnect, paginate, manualPaginate$, autoClose, onCycleRestart } = this.#options;
+    const { paginate, manualPaginate$, autoClose, onCycleRestart } = this.#options;
     const url = this.#url;
     if (this.#cycles++ > 0) onCycleRestart?.(url);
-    const { filters, onAnswered } = this.#nextQuery(reconnect ? this.#gapStart() : undefined);
+    const { filters, onAnswered } = this.#nextQuery(this.#gapStart());
     if (paginate || manualPaginate$) this.#olderPages ??= new OlderPages(filters);
     if (rateLimitCooldownRemaining(url) > 0) {
       this.#report("unavailable", "rate-limited");
@@ -316,7 +316,7 @@ class OneRelaySubscription {
   }
 
   #gapStart(): number | undefined {
-    if (!this.#covered || this.#newestSeen === undefined) return undefined;
+    if (!this.#options.reconnect || !this.#covered || this.#newestSeen === undefined) return undefined;
     return this.#newestSeen - this.#options.gapFillBuffer;
   }
 

@@ -123,6 +123,7 @@ export function followReplaceables(
         trackers.add(
           resilientSubscription(relayPool, filters.length > 0 ? relays$ : [], filters, {
             settle: false,
+            reconnect: false, // one may have been signed long before it reached the relay
             retryCount: Number.POSITIVE_INFINITY,
             onRelayLifecycle: tracker.onLifecycle,
           }).subscribe((item) => {
