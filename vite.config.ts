@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { readFileSync } from "node:fs";
+import { copyFileSync, readFileSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
@@ -32,8 +32,17 @@ function worldServices(): Plugin {
   };
 }
 
+/** Hosts that serve files only answer deep links with this document, and the client then finds the page. */
+function notFoundDocument(): Plugin {
+  return {
+    name: "not-found-document",
+    apply: "build",
+    writeBundle: ({ dir = "dist" }) => copyFileSync(`${dir}/index.html`, `${dir}/404.html`),
+  };
+}
+
 export default defineConfig(({ mode }) => ({
-  plugins: [mode === "world" && worldServices(), react(), tailwindcss()],
+  plugins: [mode === "world" && worldServices(), react(), tailwindcss(), notFoundDocument()],
   resolve: {
     alias: [
       { find: "@", replacement: at("./src") },
