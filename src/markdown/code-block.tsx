@@ -1,11 +1,10 @@
-import { Copy, WrapText } from "lucide-react";
+import { WrapText } from "lucide-react";
 import { Fragment, type ReactNode, useMemo, useState } from "react";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
 import { useIsMobile } from "@/ui/mobile-layout";
 import { nodeToText } from "@/ui/node-text";
-import { CopyButton } from "@/ui/source-text/copy-selection-buttons";
 import { hasLongLine } from "@/ui/source-text/source-lines";
 import { useSourceTokens } from "@/ui/source-text/use-source-tokens";
 import { useScrollsSideways } from "./use-scrolls-sideways";
@@ -37,25 +36,22 @@ export function WrappableCodeBlock({
       >
         {children}
       </pre>
-      {!isMobile && (
+      {!isMobile && wrappable && (
         <div className="absolute top-2 right-2 flex rounded-md border bg-surface opacity-0 group-hover/block:opacity-100 focus-within:opacity-100 pointer-coarse:opacity-100">
-          {wrappable && (
-            <Tooltip>
-              <TooltipTrigger asChild>
-                <Button
-                  variant="ghost"
-                  size="icon"
-                  aria-label={change}
-                  className="size-7 text-muted"
-                  onClick={() => setWrap(!wrap)}
-                >
-                  <WrapText aria-hidden />
-                </Button>
-              </TooltipTrigger>
-              <TooltipContent side="left">{change}</TooltipContent>
-            </Tooltip>
-          )}
-          <CopyButton icon={Copy} label="Copy code" tooltip="Copy" getText={() => rawText.trimEnd()} />
+          <Tooltip>
+            <TooltipTrigger asChild>
+              <Button
+                variant="ghost"
+                size="icon"
+                aria-label={change}
+                className="size-7 text-muted"
+                onClick={() => setWrap(!wrap)}
+              >
+                <WrapText aria-hidden />
+              </Button>
+            </TooltipTrigger>
+            <TooltipContent side="left">{change}</TooltipContent>
+          </Tooltip>
         </div>
       )}
     </div>

@@ -71,7 +71,7 @@ test.each([
 
 test("a file's links lead to other files, to places in it, and elsewhere in a window of their own", () => {
   const text = show(
-    "[a](my%20setup.md#install) [b](#install) [c](/search) [d](https://x.example) [e](commit:abc1234)",
+    "[no](javascript:alert) [way](ftp://x.example) [a](my%20setup.md#install) [b](#install) [c](/search) [d](https://x.example) [e](commit:abc1234)",
     {
       repository: { cloneUrls: [], basePath: "/npub1/hedge", pool: undefined, privateRepository: false },
       cloneUrls: ["https://git.example/hedge.git"],
@@ -114,6 +114,12 @@ test.each([
   ["quotes", ">".repeat(10_000)],
   ["lists", "> - ".repeat(10_000)],
   ["asterisks", "a*_ ".repeat(10_000)],
+  ["closing brackets", "](".repeat(30_000)],
+  ["tildes", "~ a~".repeat(15_000)],
+  ["lists within lists", "- - a\n".repeat(10_000)],
+  ["underlined headings", "a\n=\n".repeat(15_000)],
+  ["lines of one quote", `> a\n${"b\n".repeat(30_000)}`],
+  ["cells of short rows", `${"|a".repeat(1_000)}\n${"|-".repeat(1_000)}\n${"|\n".repeat(1_000)}`],
   ["data", `const a = "b"; // c\n`.repeat(100_000)],
 ])("%s by the thousand don't hold the page up", (_, content) => {
   vi.spyOn(console, "warn").mockReturnValue();

@@ -9,12 +9,12 @@ import remarkGfm from "remark-gfm";
 import { sanitizeLinkUrl } from "@/lib/safe-url";
 import { rehypeAlertQuotes } from "./alert-quote";
 import { remarkBareMediaLinks, remarkCommitHashes, remarkNostrLinks } from "./link-plugins";
-import { assertReadable, remarkLimitEmphasis } from "./reading-limits";
+import { assertReadable, remarkLimitSigns } from "./reading-limits";
 
 // Identifiers are linked before commits: the digits within them are none.
 const MARKDOWN_PLUGINS = [
-  remarkLimitEmphasis,
   remarkGfm,
+  remarkLimitSigns, // after what adds more signs with a meaning
   remarkNostrLinks,
   remarkBareMediaLinks,
   remarkCommitHashes,

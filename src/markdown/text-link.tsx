@@ -21,6 +21,7 @@ export function TextLink({
   title,
   children,
 }: Pick<ComponentProps<"a">, "title" | "children"> & { href: string }) {
+  if (href === "") return children; // an address that is not opened from here
   if (href.startsWith("commit:")) return <CommitChip hash={href.slice("commit:".length)} />;
   if (href.startsWith("nostr:")) return <NostrReference identifier={href.slice("nostr:".length)} />;
   if (href.startsWith("#")) {
