@@ -15,9 +15,13 @@ export function eventIdFromNoteOrNevent(text: string): string | undefined {
   return undefined;
 }
 
-/** NIP-19 has one byte for the length of a relay address. */
-function encodableRelays(relays: readonly string[]): string[] {
-  return relays.filter((relay) => new TextEncoder().encode(relay).length <= 255);
+/** NIP-19 has one byte for the length of each text. */
+export function isEncodable(text: string): boolean {
+  return new TextEncoder().encode(text).length <= 255;
+}
+
+export function encodableRelays(relays: readonly string[]): string[] {
+  return relays.filter(isEncodable);
 }
 
 export function toNevent(id: string, relays: readonly string[] = []): string {

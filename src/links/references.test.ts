@@ -1,3 +1,4 @@
+import { addSeenRelay } from "applesauce-core/helpers/relays";
 import { decode, neventEncode, nprofileEncode, npubEncode } from "nostr-tools/nip19";
 import { describe, expect, it } from "vitest";
 import {
@@ -82,6 +83,11 @@ describe("events", () => {
     };
     expect(decode(encodeEventShareLink(event)).data).toMatchObject({ identifier: "run", kind: 39842 });
     expect(decode(encodeEventShareLink({ ...event, kind: 9841 })).data).toMatchObject({ id, author: ALICE });
+    const [far, near] = [`wss://h.example/${"x".repeat(300)}`, "wss://near.example"];
+    for (const relay of [far, near]) addSeenRelay(event, relay);
+    expect(decode(encodeEventShareLink(event)).data).toMatchObject({ relays: [near] });
+    const longNamed = { ...event, tags: [["d", "x".repeat(300)]] };
+    expect(decode(encodeEventShareLink(longNamed)).data).toMatchObject({ id });
   });
 });
 

@@ -3,6 +3,7 @@ import { ExternalLink } from "lucide-react";
 import { neventEncode } from "nostr-tools/nip19";
 import { EVENT_VIEWER_URL } from "@/device/built-in-services";
 import { UserLink } from "@/identity/people/user-link";
+import { encodableRelays } from "@/links/event-reference";
 import { NoteContent } from "@/markdown/note-content";
 import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
@@ -37,7 +38,7 @@ export function UnsupportedEventPage({ event, relayHints }: UnsupportedEventPage
   const { id, kind, pubkey, created_at } = event;
   const content = event.content.trim();
   const viewer = new URL(EVENT_VIEWER_URL).host;
-  const nevent = neventEncode({ id, kind, author: pubkey, relays: relayHints.slice(0, 2) });
+  const nevent = neventEncode({ id, kind, author: pubkey, relays: encodableRelays(relayHints).slice(0, 2) });
   return (
     <div className="mx-auto flex max-w-2xl flex-col gap-4 px-4 py-10 max-md:py-6">
       <PageHead title={eventKindDisplayName(kind)} />
