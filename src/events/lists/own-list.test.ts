@@ -60,6 +60,21 @@ test.each<[string, string[][], TagsEdit, string[][]]>([
     [["r", "wss://b.example/"]],
   ],
   [
+    "a relay whose address ends with a slash, by the name that pages show",
+    [
+      ["r", "wss://b.example/mail/"],
+      ["r", "wss://b.example/mail/", "write"],
+    ],
+    withoutRelay("wss://b.example/mail", "write"),
+    [["r", "wss://b.example/mail/", "read"]],
+  ],
+  [
+    "the same relay added for another use",
+    [["r", "wss://b.example/mail/", "write"]],
+    withRelay("wss://b.example/mail", "read"),
+    [["r", "wss://b.example/mail/"]],
+  ],
+  [
     "a use that the relay does not have",
     [["r", relay, "write"]],
     withoutRelay(relay, "read"),

@@ -128,6 +128,12 @@ test.each<[string, OutboxItem, string, string]>([
   ["looking up relays", { ...itemWith([]), resolving: true }, "pending", "publishing"],
   ["no relay found", itemWith([]), "permanent", "publishing"],
   ["sent to some", itemWith([{ groups: [], status: "success" }, {}]), "partial", "partial"],
+  [
+    "taken by all, but a group has no relay yet",
+    itemWith([{ groups: [], status: "success" }]),
+    "partial",
+    "partial",
+  ],
   ["waiting to retry", itemWith([{ status: "retrying" }, { status: "failed" }]), "pending", "publishing"],
   ["refused by all", itemWith([{ status: "permanent" }]), "permanent", "failed"],
   ["refused and failed", itemWith([{ status: "permanent" }, { status: "failed" }]), "failed", "failed"],

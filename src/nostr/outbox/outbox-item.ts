@@ -149,7 +149,9 @@ export function outboxItemStatus(
   const has = (...statuses: OutboxRelayEntry["status"][]) =>
     item.relays.some((relay) => statuses.includes(relay.status));
   if (has("pending", "retrying")) return has("success") ? "partial" : "pending";
-  return item.relays.every((relay) => relay.status === "permanent") ? "permanent" : "failed";
+  if (item.relays.every((relay) => relay.status === "permanent")) return "permanent";
+  // All took it, and yet somebody's relays aren't known: nothing has failed.
+  return item.relays.every((relay) => relay.status === "success") ? "partial" : "failed";
 }
 
 export type DeliveryStatus = "broadly-published" | "publishing" | "partial" | "failed";
