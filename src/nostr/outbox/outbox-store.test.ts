@@ -68,6 +68,16 @@ test("an event whose page closes while its relays are looked up leaves with the 
   expect(next.sentTo()).toEqual([A]);
 });
 
+test("the last send goes to relays that nobody knew when the event was published", async () => {
+  const first = await openPage({ "fallback-relays": [A] });
+  await first.publish(note(), ["fallback-relays", "30617:ada:docs"]);
+  await first.answer(A, { ok: true });
+  vi.setSystemTime(Date.now() + 8 * 24 * 3_600_000);
+  const last = await openPage({ "fallback-relays": [A], "30617:ada:docs": [B] });
+  void last.outbox.start();
+  await vi.waitFor(() => expect(last.sentTo()).toEqual([B]));
+});
+
 test("what can't be stored is neither sent nor listed", async () => {
   const page = await openPage({ "index-relays": [A] });
   vi.spyOn(indexedDB, "open").mockImplementation(() => {
@@ -99,9 +109,9 @@ test("a relay list that arrives later brings in its relays, for those who wait f
   const page = await openPage(groups);
   await page.publish(note(), Object.keys(groups));
   groups[`inbox:${ada.pubkey}`] = [A, B];
-  await page.outbox.reResolveRelayGroups("b".repeat(64));
+  await page.outbox.reResolveRelayGroups([`inbox:${"b".repeat(64)}`]);
   expect(page.sentTo()).toEqual([A]);
-  await page.outbox.reResolveRelayGroups(ada.pubkey);
+  await page.outbox.reResolveRelayGroups([`inbox:${ada.pubkey}`]);
   expect(page.sentTo()).toEqual([A, B]);
   await page.answer(A, { ok: true });
   expect(page.outbox.items$.value[0]?.broadlySent).toBe(true);

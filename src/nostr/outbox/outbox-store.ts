@@ -11,6 +11,7 @@ import {
 import { isPrivateCoordinate, isPrivateEvent } from "@/device/private-repository-registry";
 import { unixNow } from "@/lib/newest-first";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
+import { unique } from "@/lib/sets";
 import { deleteOutboxItem, loadOutboxItems, saveOutboxItem } from "./outbox-database";
 import {
   type OutboxItem,
@@ -76,7 +77,7 @@ export class OutboxStore {
     const current = items.filter((item) => !isExpired(item));
     for (const item of current) this.resume(item);
     await Promise.all([
-      this.resolve(current.filter((item) => item.resolving)),
+      this.resolve(current.filter((item) => !item.broadlySent)), // more may be known by now
       ...items.filter(isExpired).map((item) => this.sendLastTime(item)),
     ]);
   }
@@ -91,7 +92,7 @@ export class OutboxStore {
     groupIds: readonly RelayGroupId[],
     options?: { hidden?: true },
   ): Promise<void> {
-    const relayGroupDefs = [...new Set(groupIds)];
+    const relayGroupDefs = unique(groupIds);
     const coordinates = relayGroupDefs.filter((id) => id.startsWith("30617:"));
     if (coordinates.some(isPrivateCoordinate) || isPrivateEvent(event)) {
       if (coordinates.length === 0) {
@@ -121,13 +122,11 @@ export class OutboxStore {
     );
   }
 
-  /** Looks up the groups of what is not broadly sent again: of all items, or of those that name this person. */
-  async reResolveRelayGroups(pubkey?: string): Promise<void> {
-    const names = (id: RelayGroupId) =>
-      id === `outbox:${pubkey}` || id === `inbox:${pubkey}` || id.startsWith(`30617:${pubkey}:`);
+  /** Looks for the relays of what is not broadly sent again, where it names one of the groups that have changed. */
+  async reResolveRelayGroups(changed: readonly RelayGroupId[]): Promise<void> {
     await this.resolve(
       this.items$.value.filter(
-        (item) => !item.broadlySent && (pubkey === undefined || item.relayGroupDefs.some(names)),
+        (item) => !item.broadlySent && item.relayGroupDefs.some((id) => changed.includes(id)),
       ),
     );
   }
@@ -151,14 +150,7 @@ export class OutboxStore {
 
   private async resolve(items: readonly OutboxItem[]): Promise<void> {
     if (items.length === 0) return;
-    const groups = [...new Set(items.flatMap((item) => item.relayGroupDefs))];
-    const resolved = await Promise.all(
-      groups.map(async (group): Promise<[RelayGroupId, string[]]> => {
-        const urls = await this.connections.resolveGroup(group).catch(() => []);
-        return [group, uniqueWebSocketRelayUrls(urls)];
-      }),
-    );
-    const urlsByGroup = new Map(resolved);
+    const urlsByGroup = await this.findRelays(items.flatMap((item) => item.relayGroupDefs));
     await Promise.all(
       items.map(async ({ id }) => {
         let known: OutboxRelayEntry[] = [];
@@ -170,6 +162,14 @@ export class OutboxStore {
         for (const { url } of item?.relays ?? []) if (!urls.has(url)) this.send(id, url);
       }),
     );
+  }
+
+  private async findRelays(groups: readonly RelayGroupId[]): Promise<Map<RelayGroupId, string[]>> {
+    const found = unique(groups).map(async (group): Promise<[RelayGroupId, string[]]> => {
+      const urls = await this.connections.resolveGroup(group).catch(() => []);
+      return [group, uniqueWebSocketRelayUrls(urls)];
+    });
+    return new Map(await Promise.all(found));
   }
 
   /** Goes on where the last visit stopped. */
@@ -226,8 +226,9 @@ export class OutboxStore {
   }
 
   private async sendLastTime(item: OutboxItem): Promise<void> {
-    const unanswered = item.relays.filter(({ status }) => status !== "success" && status !== "permanent");
     if (!item.broadlySent) {
+      const { relays } = withResolvedGroups(item, await this.findRelays(item.relayGroupDefs));
+      const unanswered = relays.filter(({ status }) => status !== "success" && status !== "permanent");
       await Promise.all(
         unanswered.map(({ url }) =>
           firstValueFrom(this.turns.take(url).pipe(switchMap(() => this.connections.send(url, item.event)))),

@@ -1,5 +1,7 @@
+import "fake-indexeddb/auto";
 import { afterEach, expect, test, vi } from "vitest";
 import { WebSocket } from "ws";
+import { addEventsToLocalCache } from "@/device/local-event-cache";
 import { clearPrivateRegistry, setPrivateCoordinateRelays } from "@/device/private-repository-registry";
 import { extraRelaysSetting } from "@/device/settings";
 import { person } from "../../../world/people";
@@ -34,12 +36,18 @@ test("each kind of group gives its relays, and what can't be read gives none", a
       ],
     }),
   );
+  const fromLastVisit = [
+    ["d", "met before"],
+    ["relays", "wss://b.example"],
+  ];
+  await addEventsToLocalCache([ada.sign({ kind: 30617, tags: fromLastVisit })]);
   setPrivateCoordinateRelays([`30617:${ada.pubkey}:vault`], ["wss://private.example"]);
   const table: [string, readonly string[]][] = [
     [`outbox:${ada.pubkey}`, relays(..."abcde")],
     [`inbox:${ada.pubkey}`, ["wss://in.example", ...relays(..."abcd")]],
     [`outbox:${ada.pubkey.toUpperCase()}`, []],
     [`30617:${ada.pubkey}:odd:name`, ["wss://repo.example"]],
+    [`30617:${ada.pubkey}:met before`, ["wss://b.example"]],
     [`30617:${ada.pubkey}:unknown`, []],
     [`30617:${ada.pubkey}:vault`, ["wss://private.example"]],
     ["30617::", []],
@@ -52,18 +60,22 @@ test("each kind of group gives its relays, and what can't be read gives none", a
   }
 });
 
-test("a relay list that is met makes the outbox look again, once for each change of its outboxes", () => {
+test("a relay list or repository that is met makes the outbox look again, once for each change of its outboxes", () => {
   const reResolveRelayGroups = vi.fn(async () => {});
   const outbox = { reResolveRelayGroups };
   const everybody = startOutboxReResolution(outbox);
   eventStore.add(relayList(1, ["r", "wss://a.example"]));
-  expect(reResolveRelayGroups.mock.calls).toEqual([[ada.pubkey]]);
+  eventStore.add(ada.sign({ kind: 30617, tags: [["d", "odd:name"]] }));
+  expect(reResolveRelayGroups.mock.calls).toEqual([
+    [[`outbox:${ada.pubkey}`, `inbox:${ada.pubkey}`]],
+    [[`30617:${ada.pubkey}:odd:name`]],
+  ]);
   everybody.unsubscribe();
 
   const own = watchOutboxesForReResolution(outbox, ada.pubkey);
   eventStore.add(relayList(2, ["r", "wss://a.example"], ["r", "wss://in.example", "read"]));
-  expect(reResolveRelayGroups).toHaveBeenCalledTimes(2);
-  eventStore.add(relayList(3, ["r", "wss://b.example"]));
   expect(reResolveRelayGroups).toHaveBeenCalledTimes(3);
+  eventStore.add(relayList(3, ["r", "wss://b.example"]));
+  expect(reResolveRelayGroups).toHaveBeenCalledTimes(4);
   own.unsubscribe();
 });

@@ -1,13 +1,15 @@
 import type { Subscription } from "rxjs";
-import { distinctUntilChanged, filter, map } from "rxjs";
+import { distinctUntilChanged, map } from "rxjs";
 import { ACCOUNT_BOOTSTRAP_RELAYS } from "@/device/built-in-services";
 import { getPrivateCoordinateRelays, isPrivateCoordinate } from "@/device/private-repository-registry";
 import { extraRelaysSetting, gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
 import { resolveRepositoryView } from "@/events/authority/repository-components";
-import { parseRepoCoordinateParts } from "@/events/coordinates";
+import { parseRepoCoordinateParts, repoCoordinate } from "@/events/coordinates";
 import { RELAY_LIST_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import { tagValue } from "@/events/tag-values";
 import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
 import { eventStore } from "../event-store";
+import { fetchReplaceableIfMissing } from "../loaders/current-replaceable";
 import { waitForMailboxes, watchOutboxRelays } from "../loaders/find-mailboxes";
 import type { OutboxStore } from "./outbox-store";
 import { fixedRelayGroupUrls, type RelayGroupId, unwrapRelayGroupId } from "./relay-group-id";
@@ -41,29 +43,35 @@ async function mailboxRelays(pubkey: string, box: "inboxes" | "outboxes"): Promi
   return mailboxes?.[box].slice(0, MAILBOX_RELAYS_PER_GROUP) ?? [];
 }
 
-/** What the repository's maintainers announce, as far as the store knows them. */
-function repositoryRelays(coordinate: string): readonly string[] {
+/** What the repository's maintainers announce, as far as this device knows them. */
+async function repositoryRelays(coordinate: string): Promise<readonly string[]> {
   if (isPrivateCoordinate(coordinate)) return getPrivateCoordinateRelays(coordinate) ?? [];
   const repository = parseRepoCoordinateParts(coordinate);
   if (!repository) return [];
   const { pubkey, dTag } = repository;
+  await fetchReplaceableIfMissing(REPO_ANNOUNCEMENT_KIND, pubkey, dTag);
   const announcements = eventStore.getByFilters({ kinds: [REPO_ANNOUNCEMENT_KIND], "#d": [dTag] });
   return resolveRepositoryView(announcements, pubkey, dTag)?.relays ?? [];
 }
 
 type ReResolving = Pick<OutboxStore, "reResolveRelayGroups">;
 
-function reResolve(outbox: ReResolving, pubkey: string): void {
+function reResolve(outbox: ReResolving, changed: readonly RelayGroupId[]): void {
   outbox
-    .reResolveRelayGroups(pubkey)
+    .reResolveRelayGroups(changed)
     .catch((error) => console.warn("[outbox] reResolveRelayGroups failed:", error));
 }
 
-/** Events that were published before somebody's relay list was known go out when the list is met. */
+const mailboxGroups = (pubkey: string): RelayGroupId[] => [`outbox:${pubkey}`, `inbox:${pubkey}`];
+
+/** Events that were published before somebody's relay list or a repository was known go out when it is met. */
 export function startOutboxReResolution(outbox: ReResolving): Subscription {
-  return eventStore.insert$
-    .pipe(filter((event) => event.kind === RELAY_LIST_KIND))
-    .subscribe((event) => reResolve(outbox, event.pubkey));
+  return eventStore.insert$.subscribe((event) => {
+    if (event.kind === RELAY_LIST_KIND) reResolve(outbox, mailboxGroups(event.pubkey));
+    if (event.kind === REPO_ANNOUNCEMENT_KIND) {
+      reResolve(outbox, [repoCoordinate(event.pubkey, tagValue(event, "d") ?? "")]);
+    }
+  });
 }
 
 /** The same for the signed-in person, whose list may also be known from before. */
@@ -73,5 +81,5 @@ export function watchOutboxesForReResolution(outbox: ReResolving, pubkey: string
       map((urls = []) => urls.join()),
       distinctUntilChanged(),
     )
-    .subscribe(() => reResolve(outbox, pubkey));
+    .subscribe(() => reResolve(outbox, mailboxGroups(pubkey)));
 }
