@@ -1,4 +1,3 @@
-import type { EventStore } from "applesauce-core/event-store";
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { localCacheRequest } from "@/device/local-event-cache";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
@@ -20,9 +19,18 @@ export async function fetchReplaceableIfMissing(
   kind: number,
   pubkey: string,
   identifier?: string,
-  store: EventStore = eventStore,
 ): Promise<void> {
-  if (store.hasReplaceable(kind, pubkey, identifier)) return;
+  if (!eventStore.hasReplaceable(kind, pubkey, identifier)) {
+    await fetchStoredReplaceable(kind, pubkey, identifier);
+  }
+}
+
+/** The same whatever the store has: another window may have written a newer version. */
+export async function fetchStoredReplaceable(
+  kind: number,
+  pubkey: string,
+  identifier?: string,
+): Promise<void> {
   const filter = {
     kinds: [kind],
     authors: [pubkey],
@@ -34,7 +42,7 @@ export async function fetchReplaceableIfMissing(
   });
   const found = await Promise.race([localCacheRequest([filter]).catch(() => []), tooLate]);
   clearTimeout(timer);
-  for (const event of found) store.add(event);
+  for (const event of found) eventStore.add(event);
 }
 
 /**

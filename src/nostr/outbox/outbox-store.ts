@@ -9,6 +9,7 @@ import {
   timer,
 } from "rxjs";
 import { isPrivateCoordinate, isPrivateEvent } from "@/device/private-repository-registry";
+import { InOrder } from "@/lib/in-order";
 import { unixNow } from "@/lib/newest-first";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { unique } from "@/lib/sets";
@@ -48,8 +49,8 @@ export class OutboxStore {
   private readonly turns = new RelayTurns();
   /** By item and relay: the running send, or the timer of the next. */
   private readonly sends = new Map<string, Map<string, Subscription>>();
-  /** By item: the last change under way. */
-  private readonly changes = new Map<string, Promise<unknown>>();
+  /** Changes of one item, so that none is computed from an outdated state. */
+  private readonly changes = new InOrder();
 
   constructor(private readonly connections: OutboxConnections) {}
 
@@ -113,7 +114,7 @@ export class OutboxStore {
     };
     this.stopSends(item.id);
     // Stored before its relays are known: looking them up takes seconds, and the page may be gone by then.
-    await this.inOrder(item.id, async () => {
+    await this.changes.run(item.id, async () => {
       await saveOutboxItem(item);
       this.show(item);
     });
@@ -141,7 +142,7 @@ export class OutboxStore {
 
   /** Stops sending and forgets the item; relays that have the event keep it. */
   async dismiss(id: string): Promise<void> {
-    await this.inOrder(id, async () => {
+    await this.changes.run(id, async () => {
       await deleteOutboxItem(id);
       this.items$.next(this.items$.value.filter((item) => item.id !== id));
       this.stopSends(id);
@@ -249,7 +250,7 @@ export class OutboxStore {
     apply: (item: OutboxItem) => OutboxItem,
     { stored = true } = {},
   ): Promise<OutboxItem | undefined> {
-    return this.inOrder(id, async () => {
+    return this.changes.run(id, async () => {
       const current = this.items$.value.find((item) => item.id === id);
       if (!current) return undefined;
       const next = apply(current);
@@ -258,20 +259,6 @@ export class OutboxStore {
       this.show(next);
       return next;
     });
-  }
-
-  /** The changes of one item happen one after another, so that none is computed from an outdated state. */
-  private inOrder<T>(id: string, work: () => Promise<T>): Promise<T> {
-    const result = (this.changes.get(id) ?? Promise.resolve()).then(work);
-    const settled = result.then(
-      () => {},
-      () => {},
-    );
-    this.changes.set(id, settled);
-    settled.then(() => {
-      if (this.changes.get(id) === settled) this.changes.delete(id);
-    });
-    return result;
   }
 
   private show(item: OutboxItem): void {

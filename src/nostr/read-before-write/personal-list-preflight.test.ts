@@ -1,13 +1,17 @@
 import "fake-indexeddb/auto";
-import type { NostrEvent } from "applesauce-core/helpers/event";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { type Person, person } from "@/../world/people";
+import { addEventsToLocalCache } from "@/device/local-event-cache";
 import { extraRelaysSetting, lookupRelaysSetting } from "@/device/settings";
 import { unixNow } from "@/lib/newest-first";
 import { eventStore } from "../event-store";
 import { startRelay, type TestRelay } from "../test-relays";
 import { startUserIdentitySubscription } from "./own-lists-subscription";
-import { type PersonalListPreflight, runPersonalListPreflight } from "./personal-list-preflight";
+import {
+  type PersonalListPreflight,
+  type PersonalListWrite,
+  runPersonalListPreflight,
+} from "./personal-list-preflight";
 
 let ada: Person;
 let outboxes: TestRelay[];
@@ -29,8 +33,12 @@ function signIn() {
   );
 }
 
-function rewrite(kind: number, options: Partial<PersonalListPreflight> = {}) {
-  const write = vi.fn(async (current?: NostrEvent) => current?.content);
+function rewrite(
+  kind: number,
+  options: Partial<PersonalListPreflight> = {},
+  publish: PersonalListWrite<unknown> = async (current) => current?.content,
+) {
+  const write = vi.fn(publish);
   const result = runPersonalListPreflight(
     { kind, pubkey: ada.pubkey, isActive: () => true, ...options },
     write,
@@ -60,6 +68,19 @@ it("knows a list that was signed long ago and delivered only while the connectio
   await expect.poll(() => asked().every((requests) => requests.length === 2), { timeout: 5000 }).toBe(true);
   expect(await rewrite(3).result).toBe("from the phone");
 }, 10_000);
+
+it("lets two rewrites of one list follow each other, and starts from what another window wrote", async () => {
+  signIn();
+  await addEventsToLocalCache([ada.sign({ kind: 3, created_at: 100, content: "ben" })]);
+  const follow = (name: string) =>
+    rewrite(3, {}, async (current) => {
+      await new Promise((signed) => setTimeout(signed, 20));
+      const created_at = (current?.created_at ?? 0) + 1;
+      eventStore.add(ada.sign({ kind: 3, created_at, content: `${current?.content}, ${name}` }));
+    }).result;
+  await Promise.all([follow("chioma"), follow("dmitri")]);
+  expect(eventStore.getReplaceable(3, ada.pubkey)?.content).toBe("ben, chioma, dmitri");
+});
 
 it("looks for a deletion of the list before it takes it up again", async () => {
   const pins = ada.sign({ kind: 10617, content: "pins" });

@@ -1,14 +1,16 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import { addEventsToLocalCache } from "@/device/local-event-cache";
 import { lookupRelaysSetting } from "@/device/settings";
 import {
   DELETABLE_PERSONAL_LIST_KINDS,
   PERSONAL_REPLACEABLE_KINDS,
   personalListName,
 } from "@/events/event-kinds";
+import { inOrderAcrossWindows } from "@/lib/in-order";
 import { normalizeRelayUrlList, sortedRelayUrlSet } from "@/lib/relay-url";
 import { type Assessment, waitUntil } from "@/lib/wait-until";
 import { eventStore } from "../event-store";
-import { fetchReplaceableIfMissing } from "../loaders/current-replaceable";
+import { fetchStoredReplaceable } from "../loaders/current-replaceable";
 import { outboxRelaysOf } from "../loaders/find-mailboxes";
 import { type DeletionCoverage, deletionCoverage, identityCoverage } from "./own-lists-read-progress";
 import { COVERAGE_SETTLEMENT_MS, type RelayCoverageTracker } from "./read-progress";
@@ -37,15 +39,32 @@ export type PersonalListWrite<Result> = (current: NostrEvent | undefined) => Pro
 
 /**
  * Lets a personal list be rewritten once enough relays have shown their latest version of it. A list is written whole,
- * so a rewrite of an older version would drop what other devices have added.
+ * so a rewrite of an older version would drop what other devices have added, or what was pressed just before.
  */
 export async function runPersonalListPreflight<Result>(
-  { kind, pubkey, isActive, expectedEventId }: PersonalListPreflight,
+  preflight: PersonalListPreflight,
   write: PersonalListWrite<Result>,
 ): Promise<Result> {
+  const { kind, pubkey } = preflight;
   if (!PERSONAL_REPLACEABLE_KINDS.includes(kind)) {
     throw new Error(`Cannot use personal replaceable preflight for uncovered kind:${kind}.`);
   }
+  return inOrderAcrossWindows(`list ${kind} of ${pubkey}`, async () => {
+    const current = await latestVersion(preflight);
+    if (!preflight.isActive()) throw new Error("The active account changed. Please try again.");
+    const result = await write(current);
+    // Another window that waits for its turn starts from what lies on the device.
+    const written = eventStore.getReplaceable(kind, pubkey);
+    if (written) await addEventsToLocalCache([written]);
+    return result;
+  });
+}
+
+async function latestVersion({
+  kind,
+  pubkey,
+  expectedEventId,
+}: PersonalListPreflight): Promise<NostrEvent | undefined> {
   const name = personalListName(kind);
   const current = () => eventStore.getReplaceable(kind, pubkey);
   const outboxes = () => sortedRelayUrlSet(outboxRelaysOf(pubkey));
@@ -53,7 +72,7 @@ export async function runPersonalListPreflight<Result>(
     assessCoverage(coverage, outboxes(), name, what);
 
   await waitForLists(pubkey, (coverage) => assess(coverage, "query coverage"));
-  await fetchReplaceableIfMissing(kind, pubkey);
+  await fetchStoredReplaceable(kind, pubkey);
   if (DELETABLE_PERSONAL_LIST_KINDS.includes(kind)) {
     const checkedId = current()?.id;
     await waitForDeletions(pubkey, kind, checkedId, (coverage) =>
@@ -71,8 +90,7 @@ export async function runPersonalListPreflight<Result>(
   if (expectedEventId !== undefined && expectedEventId !== (event?.id ?? null)) {
     throw new Error(`Your ${name} changed after you began editing. Review the latest value before saving.`);
   }
-  if (!isActive()) throw new Error("The active account changed. Please try again.");
-  return write(event);
+  return event;
 }
 
 interface Verdict extends Assessment {

@@ -1,0 +1,48 @@
+import "fake-indexeddb/auto";
+import { afterEach, expect, test, vi } from "vitest";
+import {
+  addPrivateHintRelay,
+  clearPrivateRegistry,
+  setPrivateCoordinateRelays,
+  setPrivateRelayAccountContext,
+} from "@/device/private-repository-registry";
+import { person } from "../../world/people";
+import { eventStore } from "./event-store";
+import { publishEvent } from "./publish-event";
+import { relayPool } from "./relay-pool";
+import { startRelay } from "./test-relays";
+
+const ada = person("ada");
+const vault = `30617:${ada.pubkey}:vault`;
+
+afterEach(() => {
+  vi.restoreAllMocks();
+  relayPool.close();
+  clearPrivateRegistry();
+});
+
+test("a private event shows once its relays have confirmed it, and fails with their words until then", async () => {
+  const { relay, url } = await startRelay();
+  setPrivateCoordinateRelays([vault], [url]);
+  setPrivateRelayAccountContext("ada", ada.pubkey, 1);
+  addPrivateHintRelay("ada", ada.pubkey, 1, url);
+  const issue = ada.sign({ kind: 1621, tags: [["a", vault]] });
+
+  relay.conduct.answerEvent = () => ({ accepted: false, message: "error: disk full" });
+  await expect(publishEvent(issue, [vault])).rejects.toThrow("error: disk full");
+  expect(eventStore.hasEvent(issue.id)).toBe(false);
+  relay.conduct.answerEvent = undefined;
+  await publishEvent(issue, [vault]);
+  expect(eventStore.hasEvent(issue.id)).toBe(true);
+});
+
+test("a deletion that the device can't take deletes nothing here either", async () => {
+  const repository = ada.sign({ kind: 30617, tags: [["d", "docs"]] });
+  eventStore.add(repository);
+  const deletion = ada.sign({ kind: 5, tags: [["e", repository.id]] });
+  vi.spyOn(indexedDB, "open").mockImplementation(() => {
+    throw new Error("no room left");
+  });
+  await expect(publishEvent(deletion, ["fallback-relays"])).rejects.toThrow("no room left");
+  expect(eventStore.hasEvent(repository.id)).toBe(true);
+});
