@@ -1,14 +1,13 @@
 import { Copy, GitCommitHorizontal } from "lucide-react";
-import { type ReactNode, useContext, useEffect, useMemo, useState } from "react";
+import { type ReactNode, useContext } from "react";
 import { Link } from "react-router";
-import type { GitCommit } from "@/git/objects/commit-objects";
 import { commitSubject } from "@/git/objects/commit-text";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
+import { useCommit, useSingleCommit } from "@/git/pool/use-commit";
 import { formatRelativeTime, formatUnixTime } from "@/lib/time-text";
 import { HoverCard, HoverCardContent, HoverCardTrigger } from "@/ui/controls/hover-card";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { RetryControls } from "@/ui/feedback/retry-controls";
-import { useAutoRetry } from "@/ui/feedback/use-auto-retry";
 import { CopyButton } from "@/ui/source-text/copy-selection-buttons";
 import { InsideLinkContext } from "./blossom-media";
 import { useRepoMarkdownContext } from "./repository-markdown-context";
@@ -19,7 +18,7 @@ const SHORT_HASH_LENGTH = 7;
 export function CommitChip({ hash, displayHash }: { hash: string; displayHash?: string }) {
   const repository = useRepoMarkdownContext();
   const insideLink = useContext(InsideLinkContext);
-  const { commit } = useCommit(repository?.pool, hash);
+  const commit = useSingleCommit(repository?.pool, hash);
   if (!repository?.pool || !commit || insideLink) {
     return (
       <span className="font-mono text-[0.9em]" title={displayHash === undefined ? undefined : hash}>
@@ -38,38 +37,6 @@ export function CommitChip({ hash, displayHash }: { hash: string; displayHash?: 
       </Link>
     </CommitHoverCard>
   );
-}
-
-interface CommitLookUp {
-  commit: GitCommit | undefined;
-  loading: boolean;
-  retry: () => void;
-}
-
-/** Commits that are in memory are there at once. Only whole ids are looked for. */
-function useCommit(pool: GitServerPool | undefined, hash: string): CommitLookUp {
-  const [attempt, setAttempt] = useState(0);
-  const request = useMemo(() => ({ pool, hash, attempt }), [pool, hash, attempt]);
-  const [answer, setAnswer] = useState<{ request: typeof request; commit: GitCommit | undefined }>();
-  const inMemory = pool?.cache.peekCommit(hash);
-  const isAnswered = answer?.request === request;
-  const isMissing = pool !== undefined && !inMemory && !isAnswered;
-
-  useEffect(() => {
-    if (!isMissing) return;
-    const leaving = new AbortController();
-    const end = (commit?: GitCommit) => {
-      if (!leaving.signal.aborted) setAnswer({ request, commit });
-    };
-    request.pool?.getSingleCommit(request.hash, leaving.signal).then(end, () => end());
-    return () => leaving.abort();
-  }, [request, isMissing]);
-
-  return {
-    commit: inMemory ?? (isAnswered ? answer.commit : undefined),
-    loading: isMissing,
-    retry: () => setAttempt((count) => count + 1),
-  };
 }
 
 /** Tells about a commit while the pointer rests on what it holds. */
@@ -101,18 +68,8 @@ export function CommitHoverCard({
 }
 
 function CommitSummary({ hash, pool }: { hash: string; pool: GitServerPool }) {
-  const { commit, loading, retry } = useCommit(pool, hash);
-  const recovery = useAutoRetry({
-    resourceKey: useMemo(() => ({ pool, hash }), [pool, hash]),
-    failed: !loading && !commit,
-    busy: loading,
-    onRetry: async (signal) => {
-      await pool.retryReads({ refreshRefs: false });
-      if (!signal.aborted) retry();
-    },
-  });
-
-  if (loading) {
+  const { state, recovery } = useCommit(pool, hash);
+  if (state.status === "reading") {
     return (
       <div className="space-y-2">
         <Skeleton className="h-7 w-24" />
@@ -121,7 +78,7 @@ function CommitSummary({ hash, pool }: { hash: string; pool: GitServerPool }) {
       </div>
     );
   }
-  if (!commit) {
+  if (state.status === "failed") {
     return (
       <div className="space-y-2">
         <p>Could not load this commit.</p>
@@ -129,17 +86,17 @@ function CommitSummary({ hash, pool }: { hash: string; pool: GitServerPool }) {
       </div>
     );
   }
-  const { author, parents, message } = commit;
+  const { hash: id, author, parents, message } = state.value;
   return (
     <>
       <div className="flex items-center gap-1.5 font-mono text-muted">
         <GitCommitHorizontal className="size-4" aria-hidden />
-        {commit.hash.slice(0, SHORT_HASH_LENGTH)}
+        {id.slice(0, SHORT_HASH_LENGTH)}
         <CopyButton
           icon={Copy}
           label="Copy full hash"
           tooltip="Copy full hash"
-          getText={() => commit.hash}
+          getText={() => id}
           copiedMs={2000}
         />
       </div>

@@ -1,14 +1,12 @@
-import { type ComponentProps, useContext, useEffect, useMemo, useState } from "react";
+import { type ComponentProps, useContext, useEffect, useMemo } from "react";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { getOrCreateGitServerPool } from "@/git/pool/pool-registry";
+import { useGitRead } from "@/git/pool/use-git-read";
 import { bytesToDataUrl, fileKindFromPath } from "@/lib/file-kind";
 import { RetryControls } from "@/ui/feedback/retry-controls";
-import { useAutoRetry } from "@/ui/feedback/use-auto-retry";
 import { InsideLinkContext, imageSizeStyle, viewerImageProps } from "./blossom-media";
 import { useRepoMarkdownContext } from "./repository-markdown-context";
 import { resolveRepoRelativePath } from "./repository-relative-path";
-
-type ImageRead = { status: "loading" } | { status: "failed" } | { status: "loaded"; dataUrl: string };
 
 const BADGE_CLASSES =
   "inline-flex max-w-full items-center gap-2 rounded-sm bg-raised px-2 py-0.5 text-muted text-sm";
@@ -31,34 +29,15 @@ export function RepoRelativeImage({
 }) {
   const pool = useReadingPool(cloneUrls);
   const insideLink = useContext(InsideLinkContext);
-  const [image, setImage] = useState<ImageRead>({ status: "loading" });
-  const [attempt, setAttempt] = useState(0);
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: every attempt reads anew
-  useEffect(() => {
-    const leaving = new AbortController();
-    setImage({ status: "loading" });
-    readImage(pool, commitHash, resolveRepoRelativePath(filePath, src), leaving.signal).then(
-      (dataUrl) => !leaving.signal.aborted && setImage({ status: "loaded", dataUrl }),
-      () => !leaving.signal.aborted && setImage({ status: "failed" }),
-    );
-    return () => leaving.abort();
-  }, [pool, commitHash, filePath, src, attempt]);
-
-  const recovery = useAutoRetry({
-    resourceKey: useMemo(() => ({ pool, commitHash, filePath, src }), [pool, commitHash, filePath, src]),
-    failed: image.status === "failed",
-    busy: image.status === "loading",
-    onRetry: async (signal) => {
-      await pool?.retryReads({ refreshRefs: false });
-      if (!signal.aborted) setAttempt((count) => count + 1);
-    },
+  const path = resolveRepoRelativePath(filePath, src);
+  const { state, recovery } = useGitRead(pool, `${commitHash}:${path}`, {
+    read: (pool, signal) => readImage(pool, commitHash, path, signal),
   });
 
-  if (image.status === "loading") {
+  if (state.status === "reading") {
     return <span className={`${BADGE_CLASSES} animate-pulse`}>Loading {src}…</span>;
   }
-  if (image.status === "failed") {
+  if (state.status === "failed") {
     return (
       <span className={BADGE_CLASSES}>
         Failed to load: {src}
@@ -68,7 +47,7 @@ export function RepoRelativeImage({
   }
   return (
     <img
-      src={image.dataUrl}
+      src={state.value}
       alt={alt}
       title={title}
       loading="lazy"
@@ -92,13 +71,13 @@ function useReadingPool(cloneUrls: readonly string[]): GitServerPool | undefined
 }
 
 async function readImage(
-  pool: GitServerPool | undefined,
+  pool: GitServerPool,
   commitHash: string,
   path: string,
   signal: AbortSignal,
-): Promise<string> {
-  const found = await pool?.getObjectByPath(commitHash, path, signal);
-  if (!found?.data || found.isDir) throw new Error(`No image at ${path}`);
+): Promise<string | undefined> {
+  const found = await pool.getObjectByPath(commitHash, path, signal);
+  if (!found?.data) return undefined;
   const kind = fileKindFromPath(path);
   const svg = kind?.kind === "svg" ? "image/svg+xml" : undefined;
   const mime = kind?.kind === "image" ? kind.mime : svg;

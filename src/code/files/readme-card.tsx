@@ -1,20 +1,15 @@
 import { BookOpen } from "lucide-react";
-import { type ReactNode, Suspense, useLayoutEffect, useState } from "react";
+import { type ReactNode, Suspense } from "react";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
-import { useReadRecovery } from "@/git/pool/use-read-recovery";
+import { useGitRead } from "@/git/pool/use-git-read";
 import { isMarkdownFilename } from "@/lib/file-kind";
 import { LazyMarkdownContent } from "@/markdown/lazy-markdown-content";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import { MarkdownPlaceholder } from "./file-preview";
 import type { TreeListingEntry } from "./tree-listing";
 
-type Readme = { status: "loading" } | { status: "failed" } | { status: "ready"; text: string };
-
-const LOADING: Readme = { status: "loading" };
-
-async function readText(pool: GitServerPool, blobId: string, signal: AbortSignal): Promise<Readme> {
-  const bytes = await pool.getBlob(blobId, signal).catch(() => undefined);
-  return bytes ? { status: "ready", text: new TextDecoder().decode(bytes) } : { status: "failed" };
+function decode(bytes: Uint8Array | undefined): string | undefined {
+  return bytes && new TextDecoder().decode(bytes);
 }
 
 /** The text that a directory introduces itself with. */
@@ -31,30 +26,13 @@ export function ReadmeCard({
   gitRef: string;
   cloneUrls: readonly string[];
 }) {
-  const [readme, setReadme] = useState<Readme>(LOADING);
-  const [attempts, setAttempts] = useState(0);
-  // Before the page is drawn, so that a text in memory shows without a placeholder.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt reads again
-  useLayoutEffect(() => {
-    const known = pool.cache.peekBlob(hash);
-    if (known) return setReadme({ status: "ready", text: new TextDecoder().decode(known) });
-    setReadme(LOADING);
-    const run = new AbortController();
-    readText(pool, hash, run.signal).then((read) => {
-      if (!run.signal.aborted) setReadme(read);
-    });
-    return () => run.abort();
-  }, [pool, hash, attempts]);
-  const recovery = useReadRecovery(pool, {
-    subject: `${commitHash}:${path}`,
-    failed: readme.status === "failed",
-    busy: readme.status === "loading",
+  const { state, recovery } = useGitRead(pool, hash, {
+    peek: (pool) => decode(pool.cache.peekBlob(hash)),
+    read: async (pool, signal) => decode(await pool.getBlob(hash, signal)),
     context: "connection",
-    refreshRefs: false,
-    reload: () => setAttempts((count) => count + 1),
   });
 
-  if (readme.status === "failed") {
+  if (state.status === "failed") {
     return (
       <ReadmeFrame name={name}>
         <div className="flex flex-col items-center gap-3 py-6 text-center text-muted">
@@ -64,7 +42,7 @@ export function ReadmeCard({
       </ReadmeFrame>
     );
   }
-  if (readme.status === "loading") {
+  if (state.status === "reading") {
     return (
       <ReadmeFrame name={name}>
         <MarkdownPlaceholder />
@@ -76,7 +54,7 @@ export function ReadmeCard({
       {isMarkdownFilename(name) ? (
         <Suspense fallback={<MarkdownPlaceholder />}>
           <LazyMarkdownContent
-            content={readme.text}
+            content={state.value}
             cloneUrls={cloneUrls}
             commitHash={commitHash}
             gitRef={gitRef}
@@ -85,7 +63,7 @@ export function ReadmeCard({
           />
         </Suspense>
       ) : (
-        <pre className="font-mono text-sm whitespace-pre-wrap">{readme.text}</pre>
+        <pre className="font-mono text-sm whitespace-pre-wrap">{state.value}</pre>
       )}
     </ReadmeFrame>
   );

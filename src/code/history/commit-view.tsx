@@ -1,11 +1,11 @@
 import { Check, Copy, GitCommitHorizontal, TriangleAlert } from "lucide-react";
-import { type ReactNode, useLayoutEffect, useState } from "react";
+import type { ReactNode } from "react";
 import { Link } from "react-router";
 import { CommitRangeDiff } from "@/diff/commit-range-diff";
 import type { GitCommit, GitIdentity } from "@/git/objects/commit-objects";
 import { firstMessageLine } from "@/git/objects/commit-text";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
-import { useReadRecovery } from "@/git/pool/use-read-recovery";
+import { useCommit } from "@/git/pool/use-commit";
 import { formatUnixTime } from "@/lib/time-text";
 import { CommitMessageBody } from "@/markdown/commit-message-body";
 import { BackLink } from "@/ui/back-link";
@@ -16,43 +16,6 @@ import { RetryControls } from "@/ui/feedback/retry-controls";
 import { useRelativeTime } from "@/ui/ticking-time";
 
 const CARD_CLASSES = "rounded-lg border bg-surface";
-
-type Reading =
-  { status: "loading" } | { status: "ready"; commit: GitCommit } | { status: "failed"; error: string };
-
-function useCommit(pool: GitServerPool, commitId: string, fallbackUrls: readonly string[] | undefined) {
-  const [reading, setReading] = useState<Reading>({ status: "loading" });
-  const [retries, setRetries] = useState(0);
-  const servers = fallbackUrls?.join("\n");
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the servers count by their addresses, and a retry reads again
-  useLayoutEffect(() => {
-    const known = pool.cache.peekCommit(commitId.toLowerCase());
-    if (known) return setReading({ status: "ready", commit: known });
-    const leaving = new AbortController();
-    setReading({ status: "loading" });
-    pool.getSingleCommit(commitId, leaving.signal, fallbackUrls).then(
-      (commit) => {
-        if (leaving.signal.aborted) return;
-        setReading(commit ? { status: "ready", commit } : { status: "failed", error: "Commit not found" });
-      },
-      (error) => {
-        if (leaving.signal.aborted) return;
-        setReading({ status: "failed", error: error instanceof Error ? error.message : String(error) });
-      },
-    );
-    return () => leaving.abort();
-  }, [pool, commitId, servers, retries]);
-
-  const recovery = useReadRecovery(pool, {
-    subject: commitId,
-    failed: reading.status === "failed",
-    busy: reading.status === "loading",
-    context: "availability",
-    refreshRefs: false,
-    reload: () => setRetries((count) => count + 1),
-  });
-  return { reading, recovery };
-}
 
 /** One commit: who made it and why, and what it changed. */
 export function CommitView({
@@ -75,23 +38,23 @@ export function CommitView({
   /** Stands between the commit and its diff. */
   headerExtra?: ReactNode;
 }) {
-  const { reading, recovery } = useCommit(pool, commitId, fallbackUrls);
+  const { state, recovery } = useCommit(pool, commitId, { fallbackUrls, context: "availability" });
   return (
     <div className="flex min-w-0 flex-col gap-4">
       <BackLink to={backTo} label={backLabel} />
-      {reading.status === "loading" && <CommitViewSkeleton />}
-      {reading.status === "failed" && (
+      {state.status === "reading" && <CommitViewSkeleton />}
+      {state.status === "failed" && (
         <div className={`${CARD_CLASSES} flex flex-col items-center gap-3 px-4 py-12 text-muted`}>
           <TriangleAlert className="size-6" aria-hidden />
-          <p role="alert">Failed to load commit: {reading.error}</p>
+          <p role="alert">Failed to load commit: {state.reason ?? "Commit not found"}</p>
           <RetryControls recovery={recovery} />
         </div>
       )}
-      {reading.status === "ready" && (
+      {state.status === "read" && (
         <>
-          <CommitHeader commit={reading.commit} basePath={basePath} />
+          <CommitHeader commit={state.value} basePath={basePath} />
           {headerExtra}
-          <CommitDiff commit={reading.commit} pool={pool} fallbackUrls={fallbackUrls} />
+          <CommitDiff commit={state.value} pool={pool} fallbackUrls={fallbackUrls} />
         </>
       )}
     </div>

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { useCallback, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { isFullCommitId } from "@/git/objects/commit-ids";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
@@ -173,24 +173,4 @@ export function usePagedCommitHistory(
   const commits = useMemo(() => read.slice(0, shown), [read, shown]);
   const hasMore = !isWhole || read.length > shown;
   return { loading, error, commits, loadingMore, hasMore, loadMore, reload };
-}
-
-/** One commit for a row of a list; nothing while it is unknown or `skip` is set. */
-export function useSingleCommit(
-  pool: GitServerPool | undefined,
-  commitId: string | undefined,
-  skip = false,
-): GitCommit | undefined {
-  const [found, setFound] = useState<GitCommit>();
-  useEffect(() => {
-    if (!pool || !commitId || skip) return;
-    const run = new AbortController();
-    pool.getSingleCommit(commitId, run.signal).then(
-      (commit) => !run.signal.aborted && setFound(commit),
-      () => {}, // an abbreviated id: the row does without the commit
-    );
-    return () => run.abort();
-  }, [pool, commitId, skip]);
-  if (!commitId || skip) return undefined;
-  return found?.hash === commitId ? found : pool?.cache.peekCommit(commitId);
 }

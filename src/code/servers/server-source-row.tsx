@@ -4,13 +4,13 @@ import { useEffect, useState } from "react";
 import { commitTimestamp } from "@/git/objects/commit-text";
 import type { CloneUrlState, ServerRefStatus } from "@/git/pool/clone-url-tracker";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
+import { useSingleCommit } from "@/git/pool/use-commit";
 import { peeledRef } from "@/git/wire/ref-advertisement";
 import { formatRelativeTime } from "@/lib/time-text";
 import { shortenGraspUrlNpub } from "@/links/clone-url-text";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { useCopyWithRecovery } from "@/ui/feedback/use-copy-with-recovery";
-import { useSingleCommit } from "../history/use-commit-history";
 import {
   GraspOwnerChip,
   ProxyBadge,
