@@ -95,6 +95,12 @@ export const journeys: Journeys = {
     assert(await create.isDisabled(), "the key was not saved yet");
     await tabTo(page, "Copy key");
     await page.keyboard.press("Enter");
+    // A look at the other way in must not cost the key that was just saved.
+    await tabTo(page, "Sign in");
+    await page.keyboard.press("Enter");
+    await page.getByRole("heading", { name: "Log in" }).waitFor();
+    await page.keyboard.press("Escape");
+    assert.equal(await page.getByLabel("Your secret key").inputValue(), secretKey);
     await tabTo(page, "Create account");
     await page.keyboard.press("Enter");
     await page.getByText("Account created", { exact: true }).waitFor();

@@ -45,14 +45,21 @@ test("writes land in the order they were asked for", async () => {
   expect(await storage.read("accounts")).toBe("latest");
 });
 
-test("what can't be opened is refused, not taken for nothing", async () => {
+test.each([
+  ["a text that was moved to another name", (sealed: string) => sealed],
+  ["a plain text", () => "[]"],
+  ["a damaged text", (sealed: string) => `${sealed.slice(0, -4)}AAA=`],
+])("%s is set aside, and makes room for a new one", async (_, damage) => {
+  vi.spyOn(console, "warn").mockReturnValue();
   const storage = await openWindow();
   await storage.write("accounts", "mine");
-  const sealed = stored.get("accounts") ?? "";
-  stored.set("nwcConnection", sealed); // a text moved to another name
-  await expect(storage.read("nwcConnection")).rejects.toThrow();
-  stored.set("accounts", "[]");
-  await expect(storage.read("accounts")).rejects.toThrow("no sealed text");
+  const unreadable = damage(stored.get("accounts") ?? "");
+  stored.set("nwcConnection", unreadable);
+  expect(await storage.read("nwcConnection")).toBeNull();
+  expect([...stored].find(([key]) => key.startsWith("nwcConnection:"))?.[1]).toBe(unreadable);
+  await storage.write("nwcConnection", "new");
+  expect(await storage.read("nwcConnection")).toBe("new");
+  expect(await storage.read("accounts")).toBe("mine");
 });
 
 test("without a database nothing is written in the clear", async () => {

@@ -9,7 +9,10 @@ import { sharedObjectDatabase } from "./object-database";
  * never read.
  */
 export interface SecretStorage {
-  /** Nothing when none is stored. Fails when something is stored but can't be opened: don't overwrite it then. */
+  /**
+   * Nothing when none is stored. Fails while what is stored can't be read: don't overwrite it then. A text that nobody
+   * can ever open again is set aside, and counts as none.
+   */
   read(key: string): Promise<string | null>;
   write(key: string, text: string): Promise<void>;
   remove(key: string): Promise<void>;
@@ -69,22 +72,38 @@ async function seal(key: string, text: string): Promise<string> {
   return `${id}.${base64.encode(sealed)}`;
 }
 
+/** Null for a text that nobody can ever open again; fails while the keys can't be read. */
 async function open(key: string, stored: string): Promise<string | null> {
-  const [, keyId, sealedText] = /^([\w-]+)\.(.+)$/.exec(stored) ?? [];
-  if (keyId === undefined || sealedText === undefined) throw new Error(`"${key}" holds no sealed text`);
+  const [, keyId, sealedText] = /^([\w-]+)\.([\w+/]+=*)$/.exec(stored) ?? [];
+  if (keyId === undefined || sealedText === undefined) {
+    console.warn(`[secrets] "${key}" holds no sealed text.`);
+    return null;
+  }
   const sealing = await (await openSealingKeys()).get("keys", keyId);
   if (sealing === undefined) {
-    // The browser dropped its databases but not its local storage. Nothing can ever open this text again.
+    // The browser dropped its databases but not its local storage.
     console.warn(`[secrets] The key that opens "${key}" is gone from this device; its text is lost.`);
     return null;
   }
-  const sealed = new Uint8Array(base64.decode(sealedText));
-  const text = await crypto.subtle.decrypt(
-    { name: CIPHER, iv: sealed.subarray(0, NONCE_BYTES), additionalData: new TextEncoder().encode(key) },
-    sealing.key,
-    sealed.subarray(NONCE_BYTES),
-  );
-  return new TextDecoder().decode(text);
+  try {
+    const sealed = new Uint8Array(base64.decode(sealedText));
+    const text = await crypto.subtle.decrypt(
+      { name: CIPHER, iv: sealed.subarray(0, NONCE_BYTES), additionalData: new TextEncoder().encode(key) },
+      sealing.key,
+      sealed.subarray(NONCE_BYTES),
+    );
+    return new TextDecoder().decode(text);
+  } catch (error) {
+    console.warn(`[secrets] The text of "${key}" was damaged or changed:`, error);
+    return null;
+  }
+}
+
+/** Out of the way of what is written next, for whoever may still make sense of it. */
+function setAside(key: string, stored: string): void {
+  if (localStorage.getItem(key) !== stored) return; // another window wrote meanwhile
+  localStorage.setItem(`${key}:unreadable:${Date.now()}`, stored);
+  localStorage.removeItem(key);
 }
 
 /** Every operation waits for those asked for before it, or an older text could land last. */
@@ -101,7 +120,10 @@ export const secretStorage: SecretStorage = {
       const keyStore = nativeShell()?.keyStore;
       if (keyStore) return keyStore.read(key);
       const stored = localStorage.getItem(key);
-      return stored === null ? null : open(key, stored);
+      if (stored === null) return null;
+      const text = await open(key, stored);
+      if (text === null) setAside(key, stored);
+      return text;
     }),
 
   write: (key, text) =>

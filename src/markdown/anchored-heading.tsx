@@ -2,7 +2,7 @@ import { Check, Link } from "lucide-react";
 import { type ComponentProps, type MouseEvent, useState } from "react";
 import { mergeClassNames } from "@/ui/class-names";
 import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
-import { useCopiedMark } from "@/ui/copy-field";
+import { useCopiedMark } from "@/ui/feedback/use-copied-mark";
 import { useCopyWithRecovery } from "@/ui/feedback/use-copy-with-recovery";
 import { nodeToText } from "@/ui/node-text";
 

@@ -1,31 +1,7 @@
 import { Check, Copy } from "lucide-react";
-import { useCallback, useEffect, useRef, useState } from "react";
 import { mergeClassNames } from "./class-names";
+import { useCopiedMark } from "./feedback/use-copied-mark";
 import { useRecoveryToast } from "./feedback/use-recovery-toast";
-
-const COPIED_MS = 2000;
-
-/** True for two seconds after `markCopied`; copying again meanwhile does not prolong them. */
-export function useCopiedMark() {
-  const [copied, setCopied] = useState(false);
-  const timer = useRef<ReturnType<typeof setTimeout> | undefined>(undefined);
-  useEffect(
-    () => () => {
-      clearTimeout(timer.current);
-      timer.current = undefined;
-    },
-    [],
-  );
-  const markCopied = useCallback(() => {
-    if (timer.current !== undefined) return;
-    setCopied(true);
-    timer.current = setTimeout(() => {
-      timer.current = undefined;
-      setCopied(false);
-    }, COPIED_MS);
-  }, []);
-  return { copied, markCopied };
-}
 
 /** Copies a value that is shown; a refusal is told with a way to try again. */
 export function useCopyValue(value: string) {

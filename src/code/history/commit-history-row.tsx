@@ -6,7 +6,7 @@ import { formatRelativeTime, formatUnixTime } from "@/lib/time-text";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
-import { useCopiedMark } from "@/ui/copy-field";
+import { useCopiedMark } from "@/ui/feedback/use-copied-mark";
 import { useCopyWithRecovery } from "@/ui/feedback/use-copy-with-recovery";
 import type { RefListItem } from "../refs/ref-list";
 import type { GraphRow } from "./commit-graph-layout";

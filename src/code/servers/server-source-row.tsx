@@ -1,6 +1,5 @@
 import { Check, Copy } from "lucide-react";
 import type { NostrEvent } from "nostr-tools/pure";
-import { useEffect, useState } from "react";
 import { commitTimestamp } from "@/git/objects/commit-text";
 import type { CloneUrlState, ServerRefStatus } from "@/git/pool/clone-url-tracker";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
@@ -10,6 +9,7 @@ import { formatRelativeTime } from "@/lib/time-text";
 import { shortenGraspUrlNpub } from "@/links/clone-url-text";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
+import { useCopiedMark } from "@/ui/feedback/use-copied-mark";
 import { useCopyWithRecovery } from "@/ui/feedback/use-copy-with-recovery";
 import {
   GraspOwnerChip,
@@ -25,14 +25,9 @@ const COPIED_MS = 1_500;
 
 /** Copies a text and says so for a moment. */
 export function useCopyMark(text: string): { copied: boolean; copy: () => void } {
-  const [copied, setCopied] = useState(false);
+  const { copied, markCopied } = useCopiedMark(COPIED_MS);
   const copyText = useCopyWithRecovery();
-  useEffect(() => {
-    if (!copied) return;
-    const timer = setTimeout(() => setCopied(false), COPIED_MS);
-    return () => clearTimeout(timer);
-  }, [copied]);
-  return { copied, copy: () => copyText(text, () => setCopied(true)) };
+  return { copied, copy: () => copyText(text, markCopied) };
 }
 
 function statusLabel({ status, gitIsAhead, servesOlderState }: ServerStanding, hasState: boolean): string {

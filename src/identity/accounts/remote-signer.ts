@@ -1,7 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { RelayPool } from "applesauce-relay";
 import { NostrConnectSigner, type NostrConnectSignerOptions } from "applesauce-signers";
-import { merge, repeat, retry } from "rxjs";
+import { merge, NEVER, repeat, retry } from "rxjs";
 import { isHttpUrl } from "@/lib/safe-url";
 
 const LISTEN_AGAIN_MS = 5_000;
@@ -13,6 +13,7 @@ const LISTEN_AGAIN_MS = 5_000;
 export function reachRemoteSignersThrough(pool: RelayPool): void {
   NostrConnectSigner.subscriptionMethod = (relays, filters) =>
     merge(
+      NEVER, // the toolkit listens again at once when this ends, as it would without any relay
       ...relays.map((url) =>
         pool
           .relay(url)

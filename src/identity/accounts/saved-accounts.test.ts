@@ -4,8 +4,11 @@ import { ExtensionSigner, NostrConnectSigner, PrivateKeySigner } from "applesauc
 import { NEVER } from "rxjs";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { SecretStorage } from "@/device/secret-storage";
+import { toast } from "@/ui/feedback/toast-store";
 import { registerAccountTypes } from "./accounts";
 import { restoreAndPersistAccounts } from "./saved-accounts";
+
+vi.mock("@/ui/feedback/toast-store", () => ({ toast: vi.fn() }));
 
 /** One device's storage, seen from several windows: each hears of the others' writes. */
 class Device {
@@ -50,6 +53,7 @@ class Device {
   }
 }
 
+const toasts = () => vi.mocked(toast).mock.calls.map(([{ title }]) => title);
 const settled = () => new Promise((resolve) => setTimeout(resolve, 5));
 
 function logIn(manager: AccountManager, account: IAccount = PrivateKeyAccount.generateNew()): string {
@@ -72,7 +76,10 @@ beforeEach(() => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   vi.spyOn(console, "log").mockImplementation(() => {});
 });
-afterEach(() => vi.unstubAllGlobals());
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.mocked(toast).mockClear();
+});
 
 test("who signed in is there again after a reload, and their key never lies in local storage", async () => {
   const account = PrivateKeyAccount.generateNew();
@@ -105,8 +112,11 @@ test("a remote signer listens again after a reload and signs without a new conne
   expect(JSON.parse(await client.nip44.decrypt(remote.pubkey, request?.content ?? ""))).toMatchObject({
     method: "sign_event",
   });
+  // Its address for a confirmation may hold a script, which the toolkit would open.
+  if (!(restored instanceof NostrConnectAccount)) throw new Error("It was not restored");
+  await expect(restored.signer.onAuth("javascript:alert(1)")).rejects.toThrow("no web page");
   // Saving must see through the prompts around the signer.
-  expect(restored?.toJSON().signer).toMatchObject({ remote: remote.pubkey, relays: ["wss://relay.example"] });
+  expect(restored.toJSON().signer).toMatchObject({ remote: remote.pubkey, relays: ["wss://relay.example"] });
 });
 
 test("a saved list that cannot be read is never overwritten", async () => {
@@ -171,6 +181,50 @@ test("an account that is replaced by a newer connection of the same id stays sav
   logIn(manager, renewed);
   await settled();
   expect((await device.openWindow()).active?.pubkey).toBe(renewed.pubkey);
+});
+
+test("a remote signer that was connected anew in one window is the one that all others use and save", async () => {
+  NostrConnectSigner.subscriptionMethod = () => NEVER;
+  NostrConnectSigner.publishMethod = async () => {};
+  const remote = PrivateKeyAccount.generateNew();
+  const connect = () =>
+    new NostrConnectAccount(
+      remote.pubkey,
+      new NostrConnectSigner({ relays: ["wss://relay.example"], remote: remote.pubkey }),
+    );
+  const [one, other] = [await device.openWindow(), await device.openWindow()];
+  const first = connect();
+  logIn(one, first);
+  await settled();
+  const renewed = connect();
+  renewed.id = first.id;
+  one.removeAccount(first);
+  logIn(one, renewed);
+  await settled();
+  expect(other.getAccount(first.id)?.toJSON()).toEqual(renewed.toJSON());
+
+  logIn(other);
+  await settled();
+  expect(JSON.parse(device.texts.get("accounts") ?? "")[0]).toEqual(
+    JSON.parse(JSON.stringify(renewed.toJSON())),
+  );
+});
+
+test("an account that another window's older list leaves out right after it was saved is saved again", async () => {
+  const [one, other] = [await device.openWindow(), {}];
+  const id = logIn(one);
+  await settled();
+  await device.storageOf(other).write("accounts", "[]");
+  await settled();
+  expect(device.savedIds).toEqual([id]);
+});
+
+test("who signs in reads that this device can't keep it", async () => {
+  const manager = await device.openWindow();
+  device.readable = false;
+  logIn(manager);
+  await settled();
+  expect(toasts()).toContain("This device can't keep who is signed in");
 });
 
 test("an active account that is gone leaves nobody active", async () => {

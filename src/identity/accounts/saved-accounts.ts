@@ -1,7 +1,10 @@
 import type { AccountManager, IAccount, SerializedAccount } from "applesauce-accounts";
 import { AmberClipboardAccount, NostrConnectAccount } from "applesauce-accounts/accounts";
-import { skip } from "rxjs";
+import { skip, take } from "rxjs";
 import type { SecretStorage } from "@/device/secret-storage";
+import { toast } from "@/ui/feedback/toast-store";
+import { isAccountRecord, mergeRecords, parseRecords, type RecordWish } from "./account-records";
+import { openSignerPage } from "./remote-signer";
 import { attachSignerNudges } from "./signer-prompts";
 
 const ACCOUNTS_KEY = "accounts";
@@ -27,17 +30,27 @@ export async function restoreAndPersistAccounts(
     await new SavedAccounts(manager, secrets).start();
   } catch (error) {
     console.warn("This browser keeps nothing, so accounts last until the page closes:", error);
+    manager.accounts$.pipe(skip(1), take(1)).subscribe(tellNotKept);
   }
   settleRestoration();
 }
 
+function tellNotKept(): void {
+  toast({
+    title: "This device can't keep who is signed in",
+    description: "You will have to sign in again after closing or reloading the page.",
+    variant: "destructive",
+  });
+}
+
+/** Some browsers show what one window wrote to another a little late, which then writes its own list over it. */
+const LATE_LIST_MS = 2_000;
+
 class SavedAccounts {
-  /**
-   * What this window changed since its last write. Only that is merged into the stored list: an account that another
-   * window removed stays removed, and a record that cannot be restored here stays stored.
-   */
-  private readonly added = new Set<string>();
-  private readonly removed = new Set<string>();
+  /** What this window changed since its last write, by account. */
+  private readonly wishes = new Map<string, { wish: RecordWish }>();
+  /** When this window last saved an account for good. */
+  private readonly savedAt = new Map<string, number>();
   private listed: readonly IAccount[] = [];
   private loaded = false;
   private applyingOtherWindow = false;
@@ -51,7 +64,7 @@ class SavedAccounts {
   ) {}
 
   async start(): Promise<void> {
-    for (const id of readRemovedIds()) this.removed.add(id);
+    for (const id of readRemovedIds()) this.wishes.set(id, { wish: "removed" });
     try {
       const stored = parseRecords(await this.secrets.read(ACCOUNTS_KEY));
       this.load(stored, "Failed to re-open NostrConnect session:");
@@ -59,7 +72,7 @@ class SavedAccounts {
     } catch (error) {
       console.warn("Failed to restore accounts from localStorage:", error);
     }
-    if (this.removed.size > 0) this.save();
+    if (this.wishes.size > 0) this.save();
     this.listed = this.manager.accounts;
     this.manager.accounts$.subscribe((accounts) => this.onListChange(accounts));
     // While the saved list is unread, nobody being active says nothing about who was.
@@ -74,13 +87,16 @@ class SavedAccounts {
 
   private load(records: readonly unknown[], reopenFailure: string): void {
     const before = new Set(this.manager.accounts);
-    const unlisted = records
-      .filter(isAccountRecord)
-      .filter(({ id }) => this.manager.getAccount(id) === undefined && !this.removed.has(id));
-    this.manager.fromJSON(unlisted, true);
+    // What this window is about to write is newer than what is stored.
+    const news = records.filter(isAccountRecord).filter(({ id }) => !this.wishes.has(id));
+    this.manager.fromJSON(
+      news.filter(({ id }) => this.manager.getAccount(id) === undefined),
+      true,
+    );
     for (const account of this.manager.accounts) {
       if (!before.has(account)) reopenSigner(account, reopenFailure);
     }
+    for (const record of news) renewConnection(this.manager.getAccount(record.id), record, reopenFailure);
     this.loaded = true;
   }
 
@@ -100,13 +116,9 @@ class SavedAccounts {
     if (this.applyingOtherWindow) return;
     const added = accounts.filter((account) => !before.includes(account));
     const removed = before.filter((account) => !accounts.includes(account));
-    for (const { id } of added) {
-      this.added.add(id);
-      this.removed.delete(id);
-    }
+    for (const { id } of added) this.wishes.set(id, { wish: "saved" });
     for (const account of removed) {
-      this.removed.add(account.id);
-      this.added.delete(account.id);
+      this.wishes.set(account.id, { wish: "removed" });
       closeSigner(account);
     }
     updateRemovedIds(removed, added);
@@ -119,14 +131,17 @@ class SavedAccounts {
     localStorage.setItem(ACTIVE_ACCOUNT_KEY, account?.id ?? "");
     if (account === undefined) return;
     // Should another window have removed it, being used again brings it back.
-    this.added.add(account.id);
+    if (!this.wishes.has(account.id)) this.wishes.set(account.id, { wish: "listed" });
     this.save();
   }
 
   private save(): void {
     this.writes = this.writes
-      .then(() => this.writeChanges())
-      .catch((error: unknown) => console.warn("Failed to persist accounts:", error));
+      .then(() => inAccountsLock(() => this.writeChanges()))
+      .catch((error: unknown) => {
+        console.warn("Failed to persist accounts:", error);
+        if ([...this.wishes.values()].some(({ wish }) => wish === "saved")) tellNotKept();
+      });
   }
 
   private async writeChanges(): Promise<void> {
@@ -142,33 +157,42 @@ class SavedAccounts {
     if (!this.loaded)
       this.applyOtherWindow(() => this.load(stored, "Failed to re-open NostrConnect session:"));
 
-    const added = [...this.added];
-    const removed = [...this.removed];
-    const current = new Map(this.manager.toJSON(true).map((record) => [record.id, record]));
-    const kept = stored.flatMap((record) => {
-      if (!isAccountRecord(record)) return [record];
-      return removed.includes(record.id) ? [] : [current.get(record.id) ?? record];
-    });
-    const storedIds = new Set(stored.filter(isAccountRecord).map(({ id }) => id));
-    const news = added.filter((id) => !storedIds.has(id)).flatMap((id) => current.get(id) ?? []);
-    const next = JSON.stringify([...kept, ...news]);
+    const written = [...this.wishes];
+    const own = new Map(this.manager.toJSON(true).map((record) => [record.id, record]));
+    const merged = mergeRecords(stored, new Map(written.map(([id, { wish }]) => [id, wish])), own);
+    const next = JSON.stringify(merged);
     if (next !== text) await this.secrets.write(ACCOUNTS_KEY, next);
-    for (const id of added) this.added.delete(id);
-    for (const id of removed) this.removed.delete(id);
-    updateRemovedIds(
-      [],
-      removed.map((id) => ({ id })),
-    );
+    const removed: { id: string }[] = [];
+    for (const [id, change] of written) {
+      if (this.wishes.get(id) === change) this.wishes.delete(id);
+      if (change.wish === "removed") removed.push({ id });
+      else if (change.wish === "saved") this.savedAt.set(id, Date.now());
+    }
+    updateRemovedIds([], removed);
   }
 
   private onStoredListChange(text: string | null): void {
     this.applyOtherWindow(() => {
-      this.load(parseRecords(text), "Cross-tab sync: failed to open NostrConnect session:");
+      const records = parseRecords(text);
+      this.load(records, "Cross-tab sync: failed to open NostrConnect session:");
+      this.saveAgainIfLost(records);
       if (this.awaitedActiveId !== undefined && this.manager.getAccount(this.awaitedActiveId)) {
         this.manager.setActive(this.awaitedActiveId);
         this.awaitedActiveId = undefined;
       }
     });
+  }
+
+  private saveAgainIfLost(records: readonly unknown[]): void {
+    const storedIds = new Set(records.filter(isAccountRecord).map(({ id }) => id));
+    const lost = [...this.savedAt].filter(
+      ([id, time]) =>
+        Date.now() - time < LATE_LIST_MS && !storedIds.has(id) && this.manager.getAccount(id) !== undefined,
+    );
+    this.savedAt.clear();
+    if (lost.length === 0) return;
+    for (const [id] of lost) this.wishes.set(id, { wish: "saved" });
+    this.save();
   }
 
   private onStoredActiveChange(id: string): void {
@@ -204,25 +228,34 @@ function updateRemovedIds(removed: readonly { id: string }[], settled: readonly 
   else localStorage.setItem(REMOVED_ACCOUNTS_KEY, [...ids].join(" "));
 }
 
-function parseRecords(text: string | null): unknown[] {
-  if (text === null) return [];
-  const records: unknown = JSON.parse(text);
-  if (!Array.isArray(records)) throw new Error("The stored value is not a list of accounts");
-  return records;
-}
-
-function isAccountRecord(value: unknown): value is SerializedAccount {
-  if (typeof value !== "object" || value === null) return false;
-  return ["id", "type", "pubkey"].every((field) => typeof Reflect.get(value, field) === "string");
+/** Windows read, merge and write the list one after another. */
+function inAccountsLock(task: () => Promise<void>): Promise<void> {
+  const locks: LockManager | undefined = globalThis.navigator?.locks; // only on secure pages
+  return locks ? locks.request("brambleport:accounts", task) : task();
 }
 
 /** A remote signer knows this client from its first log-in: listening is enough, no new connect request. */
 function reopenSigner(account: IAccount, failureText: string): void {
   if (account instanceof NostrConnectAccount) {
+    account.signer.onAuth = openSignerPage;
     account.signer.open().catch((error: unknown) => console.warn(failureText, error));
     account.signer.isConnected = true;
   }
   attachSignerNudges(account);
+}
+
+/** Another window connected this remote signer anew, often because it had forgotten the earlier connection. */
+function renewConnection(
+  account: IAccount | undefined,
+  record: SerializedAccount,
+  reopenFailure: string,
+): void {
+  if (!(account instanceof NostrConnectAccount) || record.type !== account.type) return;
+  if (JSON.stringify(account.toJSON().signer) === JSON.stringify(record.signer)) return;
+  const renewed = NostrConnectAccount.fromJSON(record);
+  closeSigner(account);
+  account.signer = renewed.signer;
+  reopenSigner(account, reopenFailure);
 }
 
 function closeSigner(account: IAccount): void {

@@ -94,6 +94,16 @@ test("coming back to the app asks again, three times in all", async () => {
   expect(request).toHaveBeenCalledTimes(3);
 });
 
+test("an approval that arrives just after coming back counts", async () => {
+  const { signer, answer } = slowSigner();
+  const signing = wrapSignerWithNudges(signer).signEvent(event(1));
+  await pass(5_000);
+  resumes.current?.next({ backgroundDurationMs: 5_000 });
+  await pass(60);
+  answer(); // to the first request
+  await expect(signing).resolves.toMatchObject(event(1));
+});
+
 describe("decryption", () => {
   test("of one text in several places needs one approval", async () => {
     const { signer, request, answer } = slowSigner();

@@ -37,8 +37,10 @@ export async function runWithSignerNudge<T>(
   request: SignerRequest,
 ): Promise<{ value: T; nudgeFired: boolean }> {
   let nudgeFired = false;
+  /** Each asks the same, so the answer to an earlier one is as good: people approve what their signer shows first. */
+  const earlierRequests: Promise<T>[] = [];
   for (let attempt = 0; attempt <= SIGNER_RESUME_RETRIES; attempt++) {
-    const outcome = await runAttempt(operation, request, attempt > 0, () => {
+    const outcome = await runAttempt(operation, earlierRequests, request, () => {
       nudgeFired = true;
     });
     switch (outcome.ended) {
@@ -59,10 +61,11 @@ export async function runWithSignerNudge<T>(
 
 async function runAttempt<T>(
   operation: () => Promise<T>,
+  earlierRequests: Promise<T>[],
   request: SignerRequest,
-  afterForegroundResume: boolean,
   onNudge: () => void,
 ): Promise<Outcome<T>> {
+  const afterForegroundResume = earlierRequests.length > 0;
   const cleanUps: (() => void)[] = [];
   try {
     return await new Promise<Outcome<T>>((resolve, reject) => {
@@ -89,7 +92,12 @@ async function runAttempt<T>(
         });
         cleanUps.push(() => resumes.unsubscribe());
       }
-      operation().then((value) => resolve({ ended: "answered", value }), reject);
+      const answered = (value: T) => resolve({ ended: "answered", value });
+      // Their failures tell of connections that were lost while the signer app was in front.
+      for (const earlier of earlierRequests) earlier.then(answered, () => {});
+      const latest = operation();
+      latest.then(answered, reject);
+      earlierRequests.push(latest);
     });
   } finally {
     for (const cleanUp of cleanUps) cleanUp();

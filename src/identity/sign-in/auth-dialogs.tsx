@@ -12,7 +12,7 @@ import { Dialog, DialogContent } from "@/ui/controls/dialog";
 import { useActivePubkey } from "../accounts/use-signer-account";
 import { useProfile } from "../people/use-profile";
 import type { AuthModalView } from "./auth-modal-context";
-import { CreateAccountSteps } from "./create-account-steps";
+import { CreateAccountSteps, EMPTY_ACCOUNT_DRAFT } from "./create-account-steps";
 import { DialogHeading, DialogSymbol } from "./dialog-parts";
 import { LoginDialog } from "./login-dialog";
 
@@ -31,6 +31,8 @@ export function AuthDialogs({
 }) {
   const [view, setView] = useState(initialView);
   const [loginOpen, setLoginOpen] = useState(initialView === "sign-in");
+  /** Outlasts a look at the ways to sign in: its key may be saved already. */
+  const [draft, setDraft] = useState(EMPTY_ACCOUNT_DRAFT);
 
   if (loginOpen) {
     return (
@@ -50,9 +52,15 @@ export function AuthDialogs({
   }
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>
-      <DialogContent className="max-w-sm" aria-describedby={undefined}>
+      <DialogContent
+        className="max-w-sm"
+        aria-describedby={undefined}
+        onInteractOutside={(event) => draft.backup.saved && event.preventDefault()}
+      >
         {view === "create-account" ? (
           <CreateAccountSteps
+            draft={draft}
+            onDraft={setDraft}
             onBack={() => setView("landing")}
             onSignIn={() => setLoginOpen(true)}
             onCreated={onCreated}

@@ -1,7 +1,7 @@
 import { Check, Copy, Download, Eye, EyeOff, LoaderCircle, TriangleAlert, UserRound } from "lucide-react";
 import { npubEncode, nsecEncode } from "nostr-tools/nip19";
 import { generateSecretKey, getPublicKey } from "nostr-tools/pure";
-import { type FormEvent, useEffect, useId, useState } from "react";
+import { type FormEvent, useId, useState } from "react";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { Checkbox } from "@/ui/controls/checkbox";
@@ -9,14 +9,13 @@ import { Input } from "@/ui/controls/input";
 import { Label } from "@/ui/controls/label";
 import { downloadFile } from "@/ui/download-file";
 import { toast } from "@/ui/feedback/toast-store";
+import { useCopiedMark } from "@/ui/feedback/use-copied-mark";
 import { useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
 import { actionRunner } from "../accounts/action-runner";
 import { loginActions } from "../accounts/login-actions";
 import { CreateAccount } from "./create-account-action";
 import { DialogHeading, DialogSymbol } from "./dialog-parts";
 import { messageOf } from "./use-login";
-
-const COPIED_SHOWN_MS = 2_000;
 
 /** The key exists only here until the account is made. */
 interface NewKey {
@@ -29,21 +28,30 @@ function newKey(): NewKey {
   return { nsec: nsecEncode(secret), npub: npubEncode(getPublicKey(secret)) };
 }
 
+/** What a new account has so far. */
+export interface AccountDraft {
+  name: string;
+  /** Made once there is a name. */
+  key?: NewKey;
+  backup: Backup;
+}
+
+export const EMPTY_ACCOUNT_DRAFT: AccountDraft = {
+  name: "",
+  backup: { saved: false, lossAcknowledged: false, exposureAcknowledged: false },
+};
+
 interface CreateAccountStepsProps {
+  draft: AccountDraft;
+  onDraft: (draft: AccountDraft) => void;
   onBack: () => void;
   onSignIn: () => void;
   onCreated: () => void;
 }
 
 /** A name, then a key that is sure to be kept, then the account. */
-export function CreateAccountSteps({ onBack, onSignIn, onCreated }: CreateAccountStepsProps) {
-  const [name, setName] = useState("");
-  const [key, setKey] = useState<NewKey>();
-  const [backup, setBackup] = useState<Backup>({
-    saved: false,
-    lossAcknowledged: false,
-    exposureAcknowledged: false,
-  });
+export function CreateAccountSteps({ draft, onDraft, onBack, onSignIn, onCreated }: CreateAccountStepsProps) {
+  const { name, key, backup } = draft;
   const [publishing, setPublishing] = useState(false);
   const recoveryToast = useRecoveryToast();
 
@@ -82,7 +90,11 @@ export function CreateAccountSteps({ onBack, onSignIn, onCreated }: CreateAccoun
       {key === undefined ? (
         <>
           <DialogHeading title="Create account" onBack={onBack} />
-          <NameStep name={name} onChange={setName} onContinue={() => setKey(newKey())} />
+          <NameStep
+            name={name}
+            onChange={(changed) => onDraft({ ...draft, name: changed })}
+            onContinue={() => onDraft({ ...draft, key: newKey() })}
+          />
         </>
       ) : (
         <>
@@ -90,7 +102,7 @@ export function CreateAccountSteps({ onBack, onSignIn, onCreated }: CreateAccoun
           <SecureStep
             newKey={key}
             backup={backup}
-            onBackup={setBackup}
+            onBackup={(changed) => onDraft({ ...draft, backup: changed })}
             onCreate={() => createAccount(key.nsec)}
           />
         </>
@@ -171,15 +183,9 @@ function SecureStep({
   onCreate: () => void;
 }) {
   const [visible, setVisible] = useState(false);
-  const [copied, setCopied] = useState(false);
+  const { copied, markCopied } = useCopiedMark();
   const recoveryToast = useRecoveryToast();
   const acknowledged = backup.lossAcknowledged && backup.exposureAcknowledged;
-
-  useEffect(() => {
-    if (!copied) return;
-    const timer = setTimeout(() => setCopied(false), COPIED_SHOWN_MS);
-    return () => clearTimeout(timer);
-  }, [copied]);
 
   const copyKey = async () => {
     try {
@@ -193,7 +199,7 @@ function SecureStep({
       });
       return;
     }
-    setCopied(true);
+    markCopied();
     onBackup({ ...backup, saved: true });
     toast({ title: "Key copied", description: "Paste it into your password manager now." });
   };

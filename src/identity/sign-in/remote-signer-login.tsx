@@ -6,14 +6,13 @@ import { Collapsible, CollapsibleContent, CollapsibleTrigger } from "@/ui/contro
 import { Input } from "@/ui/controls/input";
 import { Label } from "@/ui/controls/label";
 import { RetryButton } from "@/ui/feedback/retry-controls";
+import { useCopiedMark } from "@/ui/feedback/use-copied-mark";
 import { useCopyWithRecovery } from "@/ui/feedback/use-copy-with-recovery";
 import { useIsMobile } from "@/ui/mobile-layout";
 import { QrCode } from "@/ui/pictures/qr-code";
 import { APP_CLIENT_NAME, createNostrConnectSigner, loginActions } from "../accounts/login-actions";
 import { isBunkerUri, nostrConnectUriRelays } from "./login-input-checks";
 import { messageOf, useLogin } from "./use-login";
-
-const COPIED_SHOWN_MS = 2_000;
 
 export function RemoteSignerLogin({ onSignedIn }: { onSignedIn: () => void }) {
   return (
@@ -78,12 +77,7 @@ function SignerInvitation({ onSignedIn }: { onSignedIn: () => void }) {
 function SignerAddress({ uri }: { uri: string }) {
   const isNarrow = useIsMobile();
   const copy = useCopyWithRecovery();
-  const [copied, setCopied] = useState(false);
-  useEffect(() => {
-    if (!copied) return;
-    const timer = setTimeout(() => setCopied(false), COPIED_SHOWN_MS);
-    return () => clearTimeout(timer);
-  }, [copied]);
+  const { copied, markCopied } = useCopiedMark();
 
   return (
     <>
@@ -103,7 +97,7 @@ function SignerAddress({ uri }: { uri: string }) {
             Open Signer App
           </Button>
         )}
-        <Button variant="outline" onClick={() => copy(uri, () => setCopied(true))}>
+        <Button variant="outline" onClick={() => copy(uri, markCopied)}>
           {copied ? <Check aria-hidden /> : <Copy aria-hidden />}
           {copied ? "Copied!" : "Copy URI"}
         </Button>
@@ -141,6 +135,7 @@ function RelayEditor({ relays, onChange }: { relays: string[]; onChange: (relays
               <Button
                 variant="ghost"
                 size="sm"
+                disabled={relays.length === 1} // the signer has to answer somewhere
                 aria-label={`Remove ${relay}`}
                 onClick={() => onChange(relays.filter((_, other) => other !== index))}
               >

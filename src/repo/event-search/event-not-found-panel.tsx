@@ -4,9 +4,9 @@ import { Link } from "react-router";
 import { toNevent } from "@/links/event-reference";
 import { Button } from "@/ui/controls/button";
 import { Card } from "@/ui/controls/card";
-import { useCopiedMark } from "@/ui/copy-field";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import { useAutoRetry } from "@/ui/feedback/use-auto-retry";
+import { useCopiedMark } from "@/ui/feedback/use-copied-mark";
 import { useCopyWithRecovery } from "@/ui/feedback/use-copy-with-recovery";
 import type { EventSearch, EventSearchState, RelaySearchStatus } from "./event-search-state";
 

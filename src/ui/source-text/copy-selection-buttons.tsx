@@ -1,7 +1,8 @@
 import { Check, Copy, Link } from "lucide-react";
-import { type SyntheticEvent, useEffect, useRef, useState } from "react";
+import { type SyntheticEvent, useState } from "react";
 import { Button } from "../controls/button";
 import { Tooltip, TooltipContent, TooltipTrigger } from "../controls/tooltip";
+import { useCopiedMark } from "../feedback/use-copied-mark";
 import { useCopyWithRecovery } from "../feedback/use-copy-with-recovery";
 import { codeLineRangeHash } from "./line-anchors";
 
@@ -25,16 +26,8 @@ export function CopyButton({
   copiedMs?: number;
 }) {
   const copy = useCopyWithRecovery();
-  const [copied, setCopied] = useState(false);
+  const { copied, markCopied } = useCopiedMark(copiedMs);
   const [pointedAt, setPointedAt] = useState(false);
-  const timer = useRef<ReturnType<typeof setTimeout> | undefined>(undefined);
-  useEffect(() => () => clearTimeout(timer.current), []);
-
-  const showCopied = () => {
-    setCopied(true);
-    clearTimeout(timer.current);
-    timer.current = setTimeout(() => setCopied(false), copiedMs);
-  };
   return (
     <Tooltip open={copied || pointedAt} onOpenChange={setPointedAt}>
       <TooltipTrigger asChild>
@@ -46,7 +39,7 @@ export function CopyButton({
           onMouseDown={stop}
           onClick={(event) => {
             stop(event);
-            copy(getText(), showCopied);
+            copy(getText(), markCopied);
           }}
         >
           {copied ? <Check className="text-open" aria-hidden /> : <Icon aria-hidden />}
