@@ -1,7 +1,7 @@
 import { ArrowLeftRight, GitCompareArrows, TriangleAlert } from "lucide-react";
-import { useMemo, useState } from "react";
+import { useState } from "react";
 import { useLocation, useNavigate } from "react-router";
-import { useEffectiveInfoRefs } from "@/git/pool/use-effective-info-refs";
+import { areRefsKnown } from "@/git/pool/pool-state";
 import { useReadRecovery } from "@/git/pool/use-read-recovery";
 import { comparePath } from "@/links/code-path";
 import { useRepoContext } from "@/repo/repo-context";
@@ -11,7 +11,7 @@ import { RetryControls } from "@/ui/feedback/retry-controls";
 import type { RecoveryState } from "@/ui/feedback/use-auto-retry";
 import { type GitPage, GitPageFrame, useGitPage } from "../git-page-frame";
 import { CommitListSkeleton } from "../history/commit-list-states";
-import { refsFromInfoRefs } from "../refs/ref-list";
+import { listRefs } from "../refs/ref-list";
 import { resolveCompareRef } from "../refs/ref-resolution";
 import { ComparisonResult, useDiffProgress } from "./comparison-result";
 import { RefPicker } from "./ref-picker";
@@ -40,16 +40,13 @@ function Comparison({ page, base, head }: { page: GitPage; base: string; head: s
   const { pool, poolState, selectedSource } = page;
   const { defaultBranch, authoritativeHead, error: poolError, loading, pulling } = poolState;
 
-  const infoRefs = useEffectiveInfoRefs(pool);
-  const refs = useMemo(
-    () => (infoRefs ? refsFromInfoRefs(infoRefs, defaultBranch) : []),
-    [infoRefs, defaultBranch],
-  );
-  const baseRef = resolveCompareRef(base, infoRefs, authoritativeHead?.commitId);
-  const headRef = resolveCompareRef(head, infoRefs, authoritativeHead?.commitId);
+  const hasRefs = areRefsKnown(poolState);
+  const refs = listRefs(poolState);
+  const baseRef = resolveCompareRef(base, poolState, authoritativeHead?.commitId);
+  const headRef = resolveCompareRef(head, poolState, authoritativeHead?.commitId);
   const [attempt, setAttempt] = useState(0);
   const comparison = useCompare(pool, baseRef, headRef, attempt);
-  const unknownRef = infoRefs && (!baseRef ? base : !headRef ? head : undefined);
+  const unknownRef = hasRefs && (!baseRef ? base : !headRef ? head : undefined);
 
   const recovery = useReadRecovery(pool, {
     subject: [base, head, selectedSource].join("\n"),
@@ -61,16 +58,16 @@ function Comparison({ page, base, head }: { page: GitPage; base: string; head: s
   });
 
   const diff = useDiffProgress(`${baseRef?.commitId}...${headRef?.commitId}`);
-  const hasFailed = (!infoRefs && poolError) || unknownRef || comparison.kind === "error";
+  const hasFailed = (!hasRefs && poolError) || unknownRef || comparison.kind === "error";
   const openPair = (newBase: string, newHead: string) =>
     navigate(comparePath(basePath, newBase, newHead) + search);
-  const picker = { refs, defaultBranch, loading: !infoRefs };
+  const picker = { refs, defaultBranch, loading: !hasRefs };
 
   return (
     <>
       <PageHeading isPreparingDiff={!hasFailed && diff.loading} />
       <div className="flex items-center gap-2 rounded-lg border bg-surface p-3 max-sm:grid max-sm:grid-cols-[minmax(0,1fr)_auto]">
-        {!infoRefs && !poolError ? (
+        {!hasRefs && !poolError ? (
           <RefsPlaceholder />
         ) : (
           <>
@@ -89,7 +86,7 @@ function Comparison({ page, base, head }: { page: GitPage; base: string; head: s
           </>
         )}
       </div>
-      {!infoRefs && poolError ? (
+      {!hasRefs && poolError ? (
         <Failure title="Git sources unavailable" text={poolError} recovery={recovery} />
       ) : unknownRef && !loading && !pulling ? (
         <Failure

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from "vitest";
 import type { GitCommit } from "@/git/objects/commit-objects";
-import type { InfoRefs } from "@/git/wire/ref-advertisement";
+import { createInitialGitPoolState, type GitPoolState } from "@/git/pool/pool-state";
 import { resolveCompareRef } from "../refs/ref-resolution";
 import { compareRefs } from "./use-compare";
 
@@ -27,17 +27,17 @@ beforeEach(() => {
   onAsked = () => {};
 });
 
-const infoRefs = (): InfoRefs => ({
-  refs,
-  symrefs: new Map([["HEAD", "refs/heads/main"]]),
-  capabilities: [],
+const state = (): GitPoolState => ({
+  ...createInitialGitPoolState(),
+  defaultBranch: "main",
+  effectiveRefs: new Map([...refs].map(([name, commitId]) => [name, { commitId, source: "git" }])),
 });
 const pool = {
   resolveRef: async () => {
     onAsked();
     return undefined;
   },
-  getEffectiveInfoRefs: infoRefs,
+  getState: state,
   getSingleCommit: async (id: string) => commits.get(id),
   getCommitHistory: async (tip: string, most: number) => {
     const found: GitCommit[] = [];
@@ -53,7 +53,7 @@ const pool = {
 };
 
 function compare(base: string, head: string) {
-  const sides = [resolveCompareRef(base, infoRefs()), resolveCompareRef(head, infoRefs())] as const;
+  const sides = [resolveCompareRef(base, state()), resolveCompareRef(head, state())] as const;
   if (!sides[0] || !sides[1]) throw new Error(`${base} or ${head} is unknown`);
   return compareRefs(pool, [sides[0], sides[1]], new AbortController().signal);
 }

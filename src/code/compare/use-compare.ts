@@ -27,10 +27,7 @@ export type CompareState =
 const IDLE: CompareState = { kind: "idle" };
 const LOADING: CompareState = { kind: "loading" };
 
-type Pool = Pick<
-  GitServerPool,
-  "resolveRef" | "getEffectiveInfoRefs" | "getCommitHistory" | "getSingleCommit"
->;
+type Pool = Pick<GitServerPool, "resolveRef" | "getState" | "getCommitHistory" | "getSingleCommit">;
 
 /** What one commit has that the other has not. The refs are checked first: they may have moved meanwhile. */
 export async function compareRefs(
@@ -43,9 +40,9 @@ export async function compareRefs(
       ({ kind, fullName }) => (kind === "branch" || kind === "tag") && fullName && pool.resolveRef(fullName),
     ),
   );
-  const infoRefs = pool.getEffectiveInfoRefs();
+  const state = pool.getState();
   const [base, head] = sides.map(({ requested, kind, commitId }) =>
-    resolveCompareRef(requested, infoRefs, kind === "head" ? commitId : undefined),
+    resolveCompareRef(requested, state, kind === "head" ? commitId : undefined),
   );
   if (!base || !head) return { kind: "error", message: "One of the selected refs is no longer available." };
   const comparison = await compareCommits(

@@ -1,6 +1,7 @@
 import { TriangleAlert } from "lucide-react";
 import { type ReactNode, useCallback, useMemo } from "react";
 import { Link } from "react-router";
+import type { GitCommit } from "@/git/objects/commit-objects";
 import { commitTimestamp } from "@/git/objects/commit-text";
 import { useReadRecovery } from "@/git/pool/use-read-recovery";
 import { treeUrl } from "@/links/code-path";
@@ -10,6 +11,8 @@ import { RetryControls } from "@/ui/feedback/retry-controls";
 import type { RecoveryState } from "@/ui/feedback/use-auto-retry";
 import { effectiveSource } from "../explorer-source";
 import { type GitPage, GitPageFrame, useGitPage } from "../git-page-frame";
+import { fullRefName } from "../refs/ref-list";
+import { placeLabel, type ShownPlace } from "../refs/use-shown-refs";
 import { CodeUnavailablePanel } from "../servers/code-unavailable-panel";
 import { RepoCodeSidebar } from "./code-sidebar";
 import { CodeToolbar } from "./code-toolbar";
@@ -24,37 +27,53 @@ import { useFullTreeListing } from "./use-full-tree-listing";
 
 /** The files of a repository: a directory or a file, at any branch, tag or commit. */
 export function CodePage() {
-  const { repoId, resolved, repoState, treeRefAndPath } = useRepoContext();
+  const { repoId, resolved, treeRefAndPath } = useRepoContext();
   const { repo } = resolved;
   const page = useGitPage();
   const { pool, poolState, selectedSource } = page;
-  const view = useCodeView(pool, { refAndPath: treeRefAndPath, stateRefs: repoState?.refs });
-  const { resolvedRef, resolvedPath = "", error, errorDetail, contentUnavailable } = view;
-  const fullFileTree = useFullTreeListing(pool, view.commitHash);
-  const pathSegments = useMemo(() => resolvedPath.split("/").filter(Boolean), [resolvedPath]);
+  const { shown, reload, ...view } = useCodeView(pool, poolState, treeRefAndPath);
+  const { error, errorDetail, contentUnavailable } = view;
+  const { place } = shown;
+  const path = place?.path ?? "";
+  const fullFileTree = useFullTreeListing(pool, place?.commitId);
+  const pathSegments = useMemo(() => path.split("/").filter(Boolean), [path]);
 
   const recovery = useReadRecovery(pool, {
     subject: `${selectedSource} ${treeRefAndPath}`,
     failed: error !== undefined || contentUnavailable,
     busy: view.loading || poolState.loading || poolState.pulling,
     context: retryContext(view),
-    reload: view.reload,
+    reload,
   });
 
   // Until it is known where the ref ends and the path begins, more than one segment is taken for a path.
-  const isRoot = view.resolvedPath === undefined ? !treeRefAndPath?.includes("/") : resolvedPath === "";
+  const isRoot = place ? path === "" : !treeRefAndPath?.includes("/");
   const name = repo.name || repoId;
-  const place = resolvedPath ? `${name}/${resolvedPath}` : name;
+  const subject = path ? `${name}/${path}` : name;
   return (
     <GitPageFrame
-      title={resolvedRef ? `${place} at ${resolvedRef}` : name}
+      title={place ? `${subject} at ${placeLabel(place)}` : name}
       description={repo.description || `Browse the source code of ${name}`}
       aside={isRoot ? <RepoCodeSidebar repo={repo} /> : undefined}
     >
-      <CodeToolbar page={page} view={view} pathSegments={pathSegments} fullFileTree={fullFileTree} />
-      {selectedSource !== "nostr" && <ShownStateWarnings page={page} view={view} />}
+      <CodeToolbar
+        page={page}
+        shown={shown}
+        view={view}
+        pathSegments={pathSegments}
+        fullFileTree={fullFileTree}
+      />
+      {selectedSource !== "nostr" && (
+        <ShownStateWarnings page={page} place={place} headCommit={view.headCommit} />
+      )}
       {error === undefined ? (
-        <CodeViewContent page={page} view={view} pathSegments={pathSegments} recovery={recovery} />
+        <CodeViewContent
+          page={page}
+          place={place}
+          view={view}
+          pathSegments={pathSegments}
+          recovery={recovery}
+        />
       ) : errorDetail ? (
         <CodeUnavailablePanel
           detail={errorDetail}
@@ -83,10 +102,17 @@ function retryContext({ errorDetail, contentUnavailable }: CodeViewState) {
     : "availability";
 }
 
-function ShownStateWarnings({ page: { poolState }, view }: { page: GitPage; view: CodeViewState }) {
+function ShownStateWarnings({
+  page: { poolState },
+  place,
+  headCommit,
+}: {
+  page: GitPage;
+  place: ShownPlace | undefined;
+  headCommit: GitCommit | undefined;
+}) {
   const { repoState, repoRelayEose } = useRepoContext();
-  const ref = view.refs.find(({ name }) => name === view.resolvedRef);
-  const currentRef = ref && `refs/${ref.isBranch ? "heads" : "tags"}/${ref.name}`;
+  const currentRef = place?.ref && fullRefName(place.ref);
   return (
     <StateWarnings
       warning={poolState.warning}
@@ -94,8 +120,8 @@ function ShownStateWarnings({ page: { poolState }, view }: { page: GitPage; view
       currentRef={currentRef}
       urls={poolState.urls}
       stateRefs={repoRelayEose ? repoState?.refs : undefined}
-      displayedCommit={view.commitHash}
-      displayedTime={commitTimestamp(view.headCommit)}
+      displayedCommit={place?.commitId}
+      displayedTime={commitTimestamp(headCommit)}
       effectiveSource={effectiveSource(poolState, currentRef)}
     />
   );
@@ -103,17 +129,20 @@ function ShownStateWarnings({ page: { poolState }, view }: { page: GitPage; view
 
 function CodeViewContent({
   page: { pool },
+  place,
   view,
   pathSegments,
   recovery,
 }: {
   page: GitPage;
+  place: ShownPlace | undefined;
   view: CodeViewState;
   pathSegments: readonly string[];
   recovery: RecoveryState;
 }) {
   const { basePath, cloneUrls } = useRepoContext();
-  const { resolvedRef: currentRef = "", resolvedPath = "", commitHash, loading, fileTree } = view;
+  const { loading, fileTree } = view;
+  const { linkName: currentRef = "", path = "", commitId: commitHash } = place ?? {};
   const urlOf = useCallback((ref: string, path?: string) => treeUrl(basePath, ref, path), [basePath]);
 
   if (!view.pathExists) {
@@ -121,8 +150,8 @@ function CodeViewContent({
       <Notice>
         <h2 className="text-lg font-semibold">Path not found</h2>
         <p className="text-muted">
-          <code className="font-mono text-ink">{resolvedPath || "/"}</code> does not exist at ref{" "}
-          <code className="font-mono text-ink">{currentRef}</code>
+          <code className="font-mono text-ink">{path || "/"}</code> does not exist at ref{" "}
+          <code className="font-mono text-ink">{place && placeLabel(place)}</code>
         </p>
         <Link to={urlOf(currentRef)} className={buttonVariants({ variant: "outline" })}>
           Back to root
@@ -138,7 +167,7 @@ function CodeViewContent({
         <FileTreeRows
           loading={loading}
           entries={fileTree}
-          currentPath={resolvedPath}
+          currentPath={path}
           currentRef={currentRef}
           treeUrl={urlOf}
           pool={pool}
@@ -172,9 +201,9 @@ function CodeViewContent({
         />
       )}
       <FileViewer
-        key={resolvedPath}
+        key={path}
         filename={filename}
-        filePath={resolvedPath}
+        filePath={path}
         content={view.fileContent}
         fileBytes={view.fileBytes}
         cloneUrls={cloneUrls}

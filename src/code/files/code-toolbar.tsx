@@ -11,6 +11,7 @@ import { buttonVariants } from "@/ui/controls/button";
 import { sourceQuery } from "../explorer-source";
 import type { GitPage } from "../git-page-frame";
 import { RefSelector } from "../refs/ref-selector";
+import type { ShownRefs } from "../refs/use-shown-refs";
 import { GitServerStatusPopover } from "../servers/git-server-status-popover";
 import { HeadCommitSkeleton, RefSelectorSkeleton } from "./code-skeletons";
 import type { CodeViewState } from "./code-view-state";
@@ -21,17 +22,20 @@ import type { FullTreeListing } from "./use-full-tree-listing";
 /** Where one is in the repository, the ways to elsewhere, and the newest commit there. */
 export function CodeToolbar({
   page,
+  shown: { refs, place },
   view,
   pathSegments,
   fullFileTree,
 }: {
   page: GitPage;
+  shown: ShownRefs;
   view: CodeViewState;
   pathSegments: readonly string[];
   fullFileTree: FullTreeListing;
 }) {
   const { basePath, repoId } = useRepoContext();
-  const { loading, error, resolvedRef: currentRef = "", headCommit, commitHash } = view;
+  const { loading, error, headCommit } = view;
+  const currentRef = place?.linkName ?? "";
   const urlOf = useCallback((ref: string, path?: string) => treeUrl(basePath, ref, path), [basePath]);
 
   const path = pathSegments.join("/");
@@ -50,11 +54,11 @@ export function CodeToolbar({
           page.isChecking && "checking-sweep",
         )}
       >
-        {view.refs.length > 0 ? (
+        {refs.length > 0 ? (
           <RefSelector
             page={page}
-            refs={view.refs}
-            currentRef={currentRef}
+            refs={refs}
+            place={place}
             loading={loading}
             onRefChange={(ref, source) => page.openPage(urlOf(ref), source)}
           />
@@ -82,7 +86,7 @@ export function CodeToolbar({
           <GitServerStatusPopover
             pool={page.pool}
             poolState={page.poolState}
-            currentRef={view.refs.find(({ name }) => name === currentRef)}
+            currentRef={place?.ref}
             warning={page.poolState.warning}
           />
         </div>
@@ -90,7 +94,7 @@ export function CodeToolbar({
       {headCommit ? (
         <HeadCommitRow commit={headCommit} currentRef={currentRef} query={sourceQuery(page.selectedSource)} />
       ) : (
-        !error && (loading || commitHash) && <HeadCommitSkeleton />
+        !error && (loading || place) && <HeadCommitSkeleton />
       )}
     </div>
   );

@@ -1,20 +1,13 @@
 import type { GitCommit } from "@/git/objects/commit-objects";
-import type { RefListItem } from "../refs/ref-list";
 import type { CodeUnavailableDetail } from "../servers/code-unavailable";
 import type { TreeListingEntry } from "./tree-listing";
 
-/** What the code page shows of one path at one ref. */
+/** What the code page shows of one path at one commit. */
 export interface CodeViewState {
   loading: boolean;
   error: string | undefined;
   /** Tells more of some errors. */
   errorDetail: CodeUnavailableDetail | undefined;
-  refs: readonly RefListItem[];
-  /** The short name of a branch or tag, or a commit id. */
-  resolvedRef: string | undefined;
-  /** Empty for the root. */
-  resolvedPath: string | undefined;
-  commitHash: string | undefined;
   headCommit: GitCommit | undefined;
   /** The directory that is shown. */
   fileTree: readonly TreeListingEntry[] | undefined;
@@ -33,10 +26,6 @@ export const EMPTY_CODE_VIEW: CodeViewState = {
   loading: false,
   error: undefined,
   errorDetail: undefined,
-  refs: [],
-  resolvedRef: undefined,
-  resolvedPath: undefined,
-  commitHash: undefined,
   headCommit: undefined,
   fileTree: undefined,
   parentFileTree: undefined,

@@ -56,8 +56,8 @@ function open(refAndPath?: string) {
   const drawn: CodeViewState[] = [];
   const hook = renderHook(
     ({ refAndPath }) => {
-      const { pool } = useRepositoryGitPool([url], { repository: "garden" });
-      const view = useCodeView(pool, { refAndPath });
+      const { pool, poolState } = useRepositoryGitPool([url], { repository: "garden" });
+      const view = useCodeView(pool, poolState, refAndPath);
       drawn.push(view);
       return view;
     },
@@ -70,12 +70,12 @@ test("shows directories and files, and what was read before at once", async () =
   const { view, rerender, drawn } = open();
   await waitFor(() => expect(view().fileTree?.map(({ path }) => path)).toEqual(["src", "README.md"]));
   await waitFor(() => expect(view().headCommit?.message).toBe("x"));
-  expect(view()).toMatchObject({ loading: false, resolvedRef: "main", resolvedPath: "" });
-  expect(view().refs.map(({ name }) => name)).toEqual(["main", "feature/x"]);
+  expect(view()).toMatchObject({ loading: false, shown: { place: { linkName: "main", path: "" } } });
+  expect(view().shown.refs.map(({ name }) => name)).toEqual(["main", "feature/x"]);
 
   rerender({ refAndPath: "main/src/beds/rose.txt" });
   await waitFor(() => expect(view().fileContent).toBe("red\n"));
-  expect(view()).toMatchObject({ isDirectory: false, resolvedPath: "src/beds/rose.txt" });
+  expect(view()).toMatchObject({ isDirectory: false, shown: { place: { path: "src/beds/rose.txt" } } });
   expect(view().parentFileTree?.map(({ path }) => path)).toEqual(["src/beds/rose.txt"]);
   rerender({ refAndPath: "feature/x/src" });
   await waitFor(() => expect(view().fileTree?.map(({ path }) => path)).toEqual(["src/new.txt"]));
@@ -106,12 +106,12 @@ test("shows what there is while a signed commit or a file is missing", async () 
   const { result, rerender } = renderHook(
     ({ refAndPath }) => {
       const { pool, poolState } = useRepositoryGitPool([lateUrl], { repository: "late", stateEvent });
-      return { ...useCodeView(pool, { refAndPath }), warning: poolState.warning?.kind };
+      return { ...useCodeView(pool, poolState, refAndPath), warning: poolState.warning?.kind };
     },
     { initialProps: { refAndPath: undefined as string | undefined } },
   );
   await waitFor(() => expect(result.current.fileTree).toHaveLength(1));
-  expect(result.current).toMatchObject({ commitHash: tip, resolvedRef: "main" });
+  expect(result.current).toMatchObject({ shown: { place: { commitId: tip, linkName: "main" } } });
   await waitFor(() => expect(result.current.warning).toBe("state-commit-unavailable"));
 
   rerender({ refAndPath: `${tip}/README.md` });
@@ -129,10 +129,13 @@ test("needs no server for what is signed and on the device", async () => {
   const soFar = host.requests.length;
   host.conduct.delay = 500;
   const { result } = renderHook(() => {
-    const { pool } = useRepositoryGitPool([`${url}?other`], { repository: "mirror", stateEvent });
-    return useCodeView(pool);
+    const { pool, poolState } = useRepositoryGitPool([`${url}?other`], { repository: "mirror", stateEvent });
+    return useCodeView(pool, poolState);
   });
-  expect(result.current).toMatchObject({ loading: false, commitHash: tip, resolvedRef: "main" });
+  expect(result.current).toMatchObject({
+    loading: false,
+    shown: { place: { commitId: tip, linkName: "main" } },
+  });
   expect(result.current.fileTree).toHaveLength(2);
   host.conduct.delay = 0;
   expect(host.requests.length).toBe(soFar);

@@ -6,9 +6,9 @@ import { commitsUrl } from "@/links/code-path";
 import { useRepoContext } from "@/repo/repo-context";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { useRelativeTime } from "@/ui/ticking-time";
-import { useCodeView } from "../files/use-code-view";
 import { type GitPage, GitPageFrame, useGitPage } from "../git-page-frame";
 import { RefSelector } from "../refs/ref-selector";
+import { placeLabel, useShownRefs } from "../refs/use-shown-refs";
 import { GitServerStatusPopover } from "../servers/git-server-status-popover";
 import { CommitHistoryList } from "./commit-history-list";
 import { CommitListError, CommitListSkeleton, NoCommitsCard } from "./commit-list-states";
@@ -16,12 +16,12 @@ import { usePagedCommitHistory } from "./use-commit-history";
 
 /** The commits that led to a branch, tag or commit, newest first. */
 export function CommitsPage() {
-  const { basePath, commitsRef, repoId, repoState, resolved } = useRepoContext();
+  const { basePath, commitsRef, repoId, resolved } = useRepoContext();
   const { repo } = resolved;
   const page = useGitPage();
   const { pool, poolState } = page;
-  const view = useCodeView(pool, { refAndPath: commitsRef, stateRefs: repoState?.refs });
-  const { refs, resolvedRef, commitHash } = view;
+  const { refs, status, place } = useShownRefs(pool, poolState, commitsRef);
+  const commitHash = place?.isPending ? undefined : place?.commitId;
   const history = usePagedCommitHistory(pool, commitHash);
   const refLabels = useMemo(() => groupBy(refs, ({ hash }) => hash), [refs]);
 
@@ -34,10 +34,10 @@ export function CommitsPage() {
   });
 
   const name = repo.name || repoId;
-  const isResolving = view.loading && !commitHash;
+  const isResolving = status === "loading" || place?.isPending === true;
   return (
     <GitPageFrame
-      title={resolvedRef ? `Commits on ${resolvedRef} - ${name}` : `Commits - ${name}`}
+      title={place ? `Commits on ${placeLabel(place)} - ${name}` : `Commits - ${name}`}
       description={repo.description || "Browse commit history"}
       context="commit history"
     >
@@ -49,20 +49,16 @@ export function CommitsPage() {
           <RefSelector
             page={page}
             refs={refs}
-            currentRef={resolvedRef ?? ""}
-            loading={view.loading}
+            place={place}
+            loading={isResolving}
             onRefChange={(ref, source) => page.openPage(commitsUrl(basePath, ref), source)}
           />
         ) : (
-          view.loading && <Skeleton className="h-8 w-28 max-md:h-11" />
+          isResolving && <Skeleton className="h-8 w-28 max-md:h-11" />
         )}
         <div className="ml-auto flex items-center gap-2 text-sm text-muted max-sm:w-full max-sm:justify-between">
           <LastChecked page={page} />
-          <GitServerStatusPopover
-            pool={pool}
-            poolState={poolState}
-            currentRef={refs.find(({ name }) => name === resolvedRef)}
-          />
+          <GitServerStatusPopover pool={pool} poolState={poolState} currentRef={place?.ref} />
         </div>
       </div>
       {history.error !== undefined ? (

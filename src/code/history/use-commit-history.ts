@@ -3,9 +3,9 @@ import { isFullCommitId } from "@/git/objects/commit-ids";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import type { GitPoolState } from "@/git/pool/pool-state";
-import { useEffectiveInfoRefs } from "@/git/pool/use-effective-info-refs";
+import { useEffectiveRefs } from "@/git/pool/use-effective-refs";
 import { useReadRecovery } from "@/git/pool/use-read-recovery";
-import { waitForInfoRefs } from "@/git/pool/wait-for-pool";
+import { waitForRefs } from "@/git/pool/wait-for-pool";
 import type { RecoveryState } from "@/ui/feedback/use-auto-retry";
 import { resolveHistoryRef } from "../refs/ref-resolution";
 
@@ -34,9 +34,9 @@ interface HistoryRequest {
 
 /** The commit that a ref stands for. Another one only when the ref has moved, whatever else servers say. */
 function useHistoryStart(pool: GitServerPool | undefined, ref: string | undefined): string | undefined {
-  const infoRefs = useEffectiveInfoRefs(pool);
+  const refs = useEffectiveRefs(pool);
   if (!ref) return undefined;
-  if (infoRefs) return resolveHistoryRef(ref, infoRefs);
+  if (refs) return resolveHistoryRef(ref, refs);
   return isFullCommitId(ref) ? ref : undefined;
 }
 
@@ -55,10 +55,10 @@ async function loadHistory(
   const cached = commitId && pool.cache.peekCommitHistory(commitId, maximum);
   if (cached) return show({ ...EMPTY, commits: cached });
   show({ ...EMPTY, loading: true });
-  const infoRefs = await waitForInfoRefs(pool, signal);
+  const refs = await waitForRefs(pool, signal);
   if (signal.aborted) return;
-  if (!infoRefs) return show({ ...EMPTY, error: "Could not reach any clone URL" });
-  const start = resolveHistoryRef(ref, infoRefs);
+  if (!refs) return show({ ...EMPTY, error: "Could not reach any clone URL" });
+  const start = resolveHistoryRef(ref, refs);
   if (!start) return show({ ...EMPTY, error: `Ref "${ref}" not found` });
   const commits = await pool.getCommitHistory(start, maximum, signal, fallbackUrls, stopCommit);
   if (signal.aborted) return;

@@ -45,7 +45,7 @@ export function BranchesPage() {
       {sorted.slice(0, drawn).map((branch) => (
         <BranchRow
           key={branch.name}
-          href={treeUrl(basePath, branch.name) + sourceQuery(page.selectedSource)}
+          href={treeUrl(basePath, branch.linkName) + sourceQuery(page.selectedSource)}
           item={branch}
           pool={page.pool}
           servers={servers}

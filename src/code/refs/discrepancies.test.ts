@@ -10,6 +10,7 @@ function ref(name: string, status: RefVerificationStatus): RefWithStatus {
       : { status: status === "old-state" ? ("verified" as const) : status };
   return {
     name,
+    linkName: name,
     hash: "b",
     isBranch: true,
     isTag: false,

@@ -1,5 +1,6 @@
 import type { GitPoolState } from "@/git/pool/pool-state";
-import { fullRefName, type RefWithStatus } from "./ref-verification";
+import { fullRefName } from "./ref-list";
+import type { RefWithStatus } from "./ref-verification";
 
 export interface RefDiscrepancies {
   /** The signed state names another commit for them. */

@@ -6,26 +6,30 @@ import { Alert, AlertDescription } from "@/ui/controls/alert";
 import { Badge } from "@/ui/controls/badge";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { RetryControls } from "@/ui/feedback/retry-controls";
-import { useCodeView } from "../files/use-code-view";
 import { type GitPage, GitPageFrame } from "../git-page-frame";
+import { describeCodeUnavailable } from "../servers/code-unavailable";
 import { ExplorerSourceTrigger } from "../servers/explorer-source-chooser";
 import type { RefWithStatus } from "./ref-verification";
 import { useRefVerification } from "./use-ref-verification";
+import { useShownRefs } from "./use-shown-refs";
 
 /** The refs of a page that lists them, as far as they are known. */
 export function useRefList(page: GitPage) {
   const { pool, poolState, selectedSource } = page;
-  const { repoState } = useRepoContext();
-  const view = useCodeView(pool, { stateRefs: repoState?.refs });
-  const verified = useRefVerification(view.refs, page);
+  const { refs, status } = useShownRefs(pool, poolState);
+  const verified = useRefVerification(refs, page);
+  const error =
+    status === "not-found" && refs.length === 0
+      ? describeCodeUnavailable(poolState, refs).message
+      : undefined;
   const recovery = useReadRecovery(pool, {
     subject: selectedSource,
-    failed: view.error !== undefined,
-    busy: view.loading || poolState.loading || poolState.pulling,
+    failed: error !== undefined,
+    busy: status === "loading" || poolState.loading || poolState.pulling,
     context: "connection",
-    reload: view.reload,
+    reload: () => {},
   });
-  return { verified, loading: view.loading, error: view.error, recovery };
+  return { verified, loading: status === "loading", error, recovery };
 }
 
 /** What the pages of branches and of tags have in common: all but the rows. */

@@ -1,8 +1,13 @@
-import { type InfoRefs, PEELED, peeledRef } from "@/git/wire/ref-advertisement";
+import type { AuthoritativeRef, GitPoolState } from "@/git/pool/pool-state";
+import type { SignedRef } from "@/git/pool/signed-refs";
+import { resolveRefAndPath } from "./ref-resolution";
 
+/** A branch or tag, with the commit that it is shown at. */
 export interface RefListItem {
   /** Without "refs/heads/" or "refs/tags/". */
   name: string;
+  /** How addresses name it: in full where its short name means another ref. */
+  linkName: string;
   /** The commit, also for an annotated tag. */
   hash: string;
   isBranch: boolean;
@@ -10,7 +15,11 @@ export interface RefListItem {
   isDefault: boolean;
   /** The id of the annotated tag itself. */
   rawTagOid?: string;
+  /** What the maintainers signed for it, if they did. */
+  signed?: SignedRef;
 }
+
+type EffectiveRefs = GitPoolState["effectiveRefs"];
 
 const byName = new Intl.Collator();
 
@@ -18,45 +27,52 @@ export function shortRefName(name: string): string {
   return name.replace(/^refs\/(heads|tags)\//, "");
 }
 
-/**
- * The branches and tags: the default branch first, then branches before tags. The default branch is the one
- * that HEAD names, unless the caller knows better.
- */
-export function refsFromInfoRefs({ refs, symrefs }: InfoRefs, defaultBranch?: string): RefListItem[] {
-  const defaultRef = defaultBranch === undefined ? symrefs.get("HEAD") : `refs/heads/${defaultBranch}`;
-  const items: RefListItem[] = [];
-  for (const [fullName, value] of refs) {
-    const isBranch = fullName.startsWith("refs/heads/");
-    const isTag = fullName.startsWith("refs/tags/");
-    if (fullName.endsWith(PEELED) || !(isBranch || isTag)) continue;
-    const hash = isTag ? (peeledRef(refs, fullName) ?? value) : value;
-    items.push({
-      name: shortRefName(fullName),
-      hash,
-      isBranch,
-      isTag,
-      isDefault: fullName === defaultRef,
-      ...(hash !== value && { rawTagOid: value }),
-    });
-  }
-  return items.sort(
-    (a, b) =>
-      Number(b.isDefault) - Number(a.isDefault) ||
-      Number(b.isBranch) - Number(a.isBranch) ||
-      byName.compare(a.name, b.name),
-  );
+export function fullRefName({ name, isBranch }: Pick<RefListItem, "name" | "isBranch">): string {
+  return `refs/${isBranch ? "heads" : "tags"}/${name}`;
 }
 
-/** Adds the branches and tags that only the signed state knows. */
-export function mergeStateRefsIntoInfoRefs(
-  infoRefs: InfoRefs,
-  stateRefs: readonly { name: string; commitId: string }[] = [],
-): InfoRefs {
-  const missing = stateRefs.filter(
-    ({ name, commitId }) => /^refs\/(heads|tags)\//.test(name) && commitId !== "" && !infoRefs.refs.has(name),
-  );
-  if (missing.length === 0) return infoRefs;
-  const refs = new Map(infoRefs.refs);
-  for (const { name, commitId } of missing) refs.set(name, commitId);
-  return { ...infoRefs, refs };
+function itemOf(
+  fullName: string,
+  ref: AuthoritativeRef,
+  refs: EffectiveRefs,
+  defaultBranch?: string,
+): RefListItem {
+  const name = shortRefName(fullName);
+  const isBranch = fullName.startsWith("refs/heads/");
+  const { commitId, tagId, signed } = ref;
+  return {
+    name,
+    linkName: resolveRefAndPath(name, refs)?.fullName === fullName ? name : fullName,
+    hash: commitId,
+    isBranch,
+    isTag: !isBranch,
+    isDefault: isBranch && name === defaultBranch,
+    rawTagOid: tagId,
+    signed,
+  };
+}
+
+const lists = new WeakMap<
+  EffectiveRefs,
+  { defaultBranch: string | undefined; items: readonly RefListItem[] }
+>();
+
+/** The branches and tags: the default branch first, then branches before tags. Made once: many have thousands. */
+export function listRefs({
+  effectiveRefs,
+  defaultBranch,
+}: Pick<GitPoolState, "effectiveRefs" | "defaultBranch">): readonly RefListItem[] {
+  const known = lists.get(effectiveRefs);
+  if (known?.defaultBranch === defaultBranch && known) return known.items;
+  const items = [...effectiveRefs]
+    .filter(([name]) => /^refs\/(heads|tags)\//.test(name))
+    .map(([name, ref]) => itemOf(name, ref, effectiveRefs, defaultBranch))
+    .sort(
+      (a, b) =>
+        Number(b.isDefault) - Number(a.isDefault) ||
+        Number(b.isBranch) - Number(a.isBranch) ||
+        byName.compare(a.name, b.name),
+    );
+  lists.set(effectiveRefs, { defaultBranch, items });
+  return items;
 }

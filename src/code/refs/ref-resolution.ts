@@ -1,44 +1,64 @@
 import { isFullCommitId } from "@/git/objects/commit-ids";
-import { type InfoRefs, peeledRef } from "@/git/wire/ref-advertisement";
+import type { AuthoritativeRef, GitPoolState } from "@/git/pool/pool-state";
+
+type EffectiveRefs = GitPoolState["effectiveRefs"];
 
 export interface RefAndPath {
-  /** The full name of the ref, or a commit id. */
-  refPath: string;
-  hash: string;
+  /** Missing for a commit id. */
+  fullName?: string;
+  commitId: string;
+  /** Something is still to be read that may change the commit. */
+  isPending: boolean;
   /** Empty for the root. */
   path: string;
 }
 
 /** The branch or tag of that name, in full or short. A branch goes before a tag of the same name. */
-function findRef({ refs }: InfoRefs, text: string): { refPath: string; hash: string } | undefined {
+function findRef(refs: EffectiveRefs, text: string, isWanted: (ref: AuthoritativeRef) => boolean) {
   const names = text.startsWith("refs/") ? [text] : [`refs/heads/${text}`, `refs/tags/${text}`];
-  for (const refPath of names) {
-    const hash = peeledRef(refs, refPath);
-    if (hash !== undefined) return { refPath, hash };
+  for (const fullName of names) {
+    const ref = refs.get(fullName);
+    if (ref && isWanted(ref)) return { fullName, ref };
   }
   return undefined;
 }
+
+/** What was signed goes first: else any server could put a ref of its own where an address means a signed one. */
+const ORDER = [
+  ({ signed }: AuthoritativeRef) => signed !== undefined,
+  ({ signed }: AuthoritativeRef) => signed === undefined,
+];
 
 /**
  * Splits what follows "tree/" in an address. Names of refs may hold slashes, so the longest beginning that
  * names a ref wins; a commit id goes before all of them.
  */
-export function resolveRefAndPath(text: string, infoRefs: InfoRefs): RefAndPath | undefined {
+export function resolveRefAndPath(text: string, refs: EffectiveRefs): RefAndPath | undefined {
   const segments = text.split("/");
   const [first = "", ...afterFirst] = segments;
   if (isFullCommitId(first)) {
-    return { refPath: first, hash: first.toLowerCase(), path: afterFirst.join("/") };
+    return { commitId: first.toLowerCase(), isPending: false, path: afterFirst.join("/") };
   }
-  for (let length = segments.length; length > 0; length--) {
-    const ref = findRef(infoRefs, segments.slice(0, length).join("/"));
-    if (ref) return { ...ref, path: segments.slice(length).join("/") };
+  for (const isWanted of ORDER) {
+    for (let length = segments.length; length > 0; length--) {
+      const found = findRef(refs, segments.slice(0, length).join("/"), isWanted);
+      if (!found) continue;
+      const { commitId, isPending = false } = found.ref;
+      return { fullName: found.fullName, commitId, isPending, path: segments.slice(length).join("/") };
+    }
   }
   return undefined;
 }
 
+/** The ref or commit that a text names, and nothing besides. */
+function resolveRef(text: string, refs: EffectiveRefs): RefAndPath | undefined {
+  const found = resolveRefAndPath(text, refs);
+  return found?.path === "" ? found : undefined;
+}
+
 /** The commit whose history is asked for: a text that names no ref is taken for a commit id. */
-export function resolveHistoryRef(ref: string, infoRefs: InfoRefs): string | undefined {
-  return findRef(infoRefs, ref)?.hash ?? (ref.startsWith("refs/") ? undefined : ref);
+export function resolveHistoryRef(ref: string, refs: EffectiveRefs): string | undefined {
+  return resolveRef(ref, refs)?.commitId ?? (ref.startsWith("refs/") ? undefined : ref);
 }
 
 export interface CompareRefResolution {
@@ -51,18 +71,19 @@ export interface CompareRefResolution {
 
 export function resolveCompareRef(
   requested: string | undefined,
-  infoRefs: InfoRefs | undefined,
+  { effectiveRefs, defaultBranch }: Pick<GitPoolState, "effectiveRefs" | "defaultBranch">,
   headCommit?: string,
 ): CompareRefResolution | undefined {
-  if (!requested || !infoRefs) return undefined;
+  if (!requested) return undefined;
   if (requested === "HEAD") {
-    const fullName = infoRefs.symrefs.get("HEAD");
-    const commitId = (fullName && infoRefs.refs.get(fullName)) ?? headCommit;
+    const fullName = defaultBranch && `refs/heads/${defaultBranch}`;
+    const commitId = effectiveRefs.get(fullName ?? "")?.commitId ?? headCommit;
     return commitId ? { requested, commitId, fullName, kind: "head" } : undefined;
   }
-  if (isFullCommitId(requested)) return { requested, commitId: requested.toLowerCase(), kind: "commit" };
-  const ref = findRef(infoRefs, requested);
-  const kind = /^refs\/(heads|tags)\//.exec(ref?.refPath ?? "")?.[1];
-  if (!ref || !kind) return undefined;
-  return { requested, commitId: ref.hash, fullName: ref.refPath, kind: kind === "heads" ? "branch" : "tag" };
+  const found = resolveRef(requested, effectiveRefs);
+  if (!found) return undefined;
+  const { fullName, commitId } = found;
+  if (fullName === undefined) return { requested, commitId, kind: "commit" };
+  const kind = /^refs\/(heads|tags)\//.exec(fullName)?.[1];
+  return kind ? { requested, commitId, fullName, kind: kind === "heads" ? "branch" : "tag" } : undefined;
 }

@@ -9,8 +9,9 @@ import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
 import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
 import { useNearViewport } from "@/ui/use-near-viewport";
+import { fullRefName } from "./ref-list";
 import { AheadBehindBadges, RefStatusIcon, refStatusText, ServerAvailabilityBadge } from "./ref-status";
-import { fullRefName, type RefWithStatus } from "./ref-verification";
+import type { RefWithStatus } from "./ref-verification";
 import type { BranchDivergence } from "./use-branch-divergence";
 import type { VerifiedRefs } from "./use-ref-verification";
 

@@ -13,13 +13,14 @@ import type { ExplorerSource } from "../explorer-source";
 import type { GitPage } from "../git-page-frame";
 import { isManualSource } from "../servers/explorer-source-chooser";
 import { AheadIcon } from "../servers/server-icons";
-import type { RefListItem } from "./ref-list";
+import { fullRefName, type RefListItem } from "./ref-list";
 import { CompactRefRow } from "./ref-row";
 import { RefStatusIcon } from "./ref-status";
-import { fullRefName, type RefWithStatus, sourceWithRef } from "./ref-verification";
+import { type RefWithStatus, sourceWithRef } from "./ref-verification";
 import { StateDiscrepancySummary } from "./state-discrepancy-summary";
 import { StateStatusPopover } from "./state-status-popover";
 import { useRefVerification } from "./use-ref-verification";
+import { placeLabel, type ShownPlace } from "./use-shown-refs";
 
 /** A list this short is read faster than it is searched. */
 const MOST_WITHOUT_SEARCH = 8;
@@ -29,17 +30,16 @@ const ROWS = { first: 30, step: 60 };
 export function RefSelector({
   page,
   refs,
-  currentRef,
+  place,
   loading,
   onRefChange,
 }: {
   page: GitPage;
   refs: readonly RefListItem[];
-  /** Its short name, or a commit id. */
-  currentRef: string;
+  place: ShownPlace | undefined;
   loading: boolean;
-  /** Shows another ref, from another source when one is given. */
-  onRefChange: (name: string, source?: ExplorerSource) => void;
+  /** Shows another ref, by its `linkName`, from another source when one is given. */
+  onRefChange: (linkName: string, source?: ExplorerSource) => void;
 }) {
   const { pool, selectedSource, stateBehindGit } = page;
   const { repoState, repoRelayEose } = useRepoContext();
@@ -48,11 +48,7 @@ export function RefSelector({
   const searchField = useRef<HTMLInputElement>(null);
   const { triggerRef, popoverStyle, avoidCollisions } = useMobilePopoverPlacement({ open, margin: 8 });
 
-  const verified = useRefVerification(
-    refs,
-    page,
-    refs.find(({ name }) => name === currentRef),
-  );
+  const verified = useRefVerification(refs, page, place?.ref);
   const { effectiveSource, mismatchCount, branches, servers } = verified;
   const tags = useMemo(
     () => verified.tags.toSorted((a, b) => compareVersions(a.name, b.name)),
@@ -71,8 +67,8 @@ export function RefSelector({
   };
   const choose = (ref: RefWithStatus) => {
     onRefChange(
-      ref.name,
-      ref.status === "not-on-server" ? sourceWithRef(ref, selectedSource, servers, repoState) : undefined,
+      ref.linkName,
+      ref.status === "not-on-server" ? sourceWithRef(ref, selectedSource, servers) : undefined,
     );
     close();
   };
@@ -85,14 +81,15 @@ export function RefSelector({
 
   if (loading && refs.length === 0) return null;
 
-  const current = verified.refs.find(({ name }) => name === currentRef);
+  const currentName = place?.ref && fullRefName(place.ref);
+  const current = verified.refs.find((ref) => fullRefName(ref) === currentName);
   const defaultBranch = verified.refs.find(({ isDefault, isBranch }) => isDefault && isBranch);
   const status = current?.status ?? "loading";
   const isManual = isManualSource(selectedSource);
   const needsAttention = (mismatchCount > 0 || stateBehindGit) && !isManual;
 
   const showDefaultBranch = (source: ExplorerSource) =>
-    defaultBranch ? onRefChange(defaultBranch.name, source) : page.onSourceChange(source);
+    defaultBranch ? onRefChange(defaultBranch.linkName, source) : page.onSourceChange(source);
 
   const rows = (list: readonly RefWithStatus[], most: number) =>
     list
@@ -103,7 +100,7 @@ export function RefSelector({
           item={ref}
           pool={pool}
           servers={servers}
-          isSelected={ref.name === currentRef}
+          isSelected={ref === current}
           onSelect={onSelect}
         />
       ));
@@ -127,8 +124,8 @@ export function RefSelector({
             </span>
           )}
           {current?.isTag ? <Tag aria-hidden /> : <GitBranch aria-hidden />}
-          {currentRef === "" && !loading && <span className="truncate text-muted">Choose a ref</span>}
-          <span className="truncate font-mono text-xs">{currentRef}</span>
+          {!place && !loading && <span className="truncate text-muted">Choose a ref</span>}
+          <span className="truncate font-mono text-xs">{place && placeLabel(place)}</span>
           {status !== "loading" && status !== "no-state" && status !== "not-on-server" ? (
             <RefStatusIcon status={status} />
           ) : (

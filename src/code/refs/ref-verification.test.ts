@@ -34,6 +34,8 @@ const state = (commit: string, created_at = 1000, id = "5".repeat(64)) =>
   });
 const main = (hash: string, more: Partial<RefListItem> = {}): RefListItem => ({
   name: "main",
+  linkName: "main",
+  signed: { commitId: A },
   hash,
   isBranch: true,
   isTag: false,
@@ -52,61 +54,25 @@ const servers = (...verdicts: (ServerRefStatus | undefined)[]) =>
   new Map(verdicts.map((verdict, i) => [`https://${i}.example`, server(`https://${i}.example`, A, verdict)]));
 
 it.each<
-  [
-    string,
-    RefListItem,
-    RepositoryState | null | undefined,
-    boolean,
-    boolean,
-    ReturnType<typeof servers>,
-    string,
-  ]
+  [string, RefListItem, RepositoryState | null | undefined, boolean, ReturnType<typeof servers>, string]
 >([
-  ["nobody knows the state yet", main(A), undefined, true, false, servers("match"), "loading"],
-  ["relays are still being asked", main(A), state(A), false, false, servers("match"), "loading"],
-  ["there is none", main(A), null, true, false, servers("match"), "no-state"],
+  ["nobody knows the state yet", main(A), undefined, true, servers("match"), "loading"],
+  ["relays are still being asked", main(A), state(A), false, servers("match"), "loading"],
+  ["there is none", main(A), null, true, servers("match"), "no-state"],
+  ["the state doesn't name it", main(A, { signed: undefined }), state(A), true, servers(), "git-server-only"],
+  ["newer commits are shown", main(B), state(A), true, servers("match", "behind"), "state-behind"],
+  ["one server differs", main(A), state(A), true, servers("match", "behind"), "mismatch"],
+  ["no server differs", main(A), state(A), true, servers("match", "error", "unknown"), "verified"],
   [
-    "the state doesn't name it",
-    main(A, { name: "side" }),
-    state(A),
-    true,
-    false,
-    servers(),
-    "git-server-only",
-  ],
-  [
-    "newer commits of the default branch are shown",
-    main(A, { isDefault: true }),
-    state(A),
-    true,
-    true,
-    servers("match"),
-    "state-behind",
-  ],
-  ["one server differs", main(A), state(A), true, false, servers("match", "behind"), "mismatch"],
-  ["one server is ahead", main(A), state(A), true, true, servers("match", "behind"), "state-behind"],
-  ["one matches and none differs", main(B), state(A), true, false, servers("match", "error"), "verified"],
-  [
-    "one was not compared: the commits decide",
-    main(B),
-    state(A),
-    true,
-    false,
-    servers("match", "unknown"),
-    "mismatch",
-  ],
-  ["the state has an abbreviation", main(A), state(A.slice(0, 10)), true, false, servers(), "verified"],
-  [
-    "the state names the annotated tag",
-    main(A, { rawTagOid: TAG }),
+    "nobody has read the signed tag",
+    main(TAG, { signed: { commitId: TAG, tagId: TAG } }),
     state(TAG),
     true,
-    false,
-    servers(),
-    "verified",
+    servers("connected"),
+    "loading",
   ],
-])("a ref held against the signed state: %s", (_, ref, repoState, repoRelayEose, isAhead, urls, status) => {
-  expect(verifyRefAgainstState(ref, { repoState, repoRelayEose }, isAhead, urls).status).toBe(status);
+])("a ref held against the signed state: %s", (_, ref, repoState, repoRelayEose, urls, status) => {
+  expect(verifyRefAgainstState(ref, { repoState, repoRelayEose }, urls).status).toBe(status);
 });
 
 const older = state(B, 900, "6".repeat(64)).event;
@@ -121,7 +87,7 @@ it.each<[string, CloneUrlState, boolean, string]>([
   ["lacks the ref", server("x"), false, "not-on-server"],
   ["has it, while relays are asked", server("x", A), false, "loading"],
   ["matches", server("x", C, "match"), true, "verified"],
-  ["has the signed commit, not yet compared", server("x", A), true, "verified"],
+  ["has the signed tag, which nobody has read", server("x", A, "connected"), true, "loading"],
   ["has what the state before named", server("x", B, "behind"), true, "old-state"],
   ["has what a still older state named", server("x", C, "behind"), true, "mismatch"],
 ])("a ref held against one server that %s", (_, url, repoRelayEose, status) => {
@@ -136,18 +102,16 @@ it("takes the larger id as the older of two equally old states", () => {
   expect(previousStateEvent(map(smaller, larger), state(A))).toBe(larger);
 });
 
-it("lists what only the state names, and what each view shows", () => {
+it("tells what each view shows", () => {
   const signed = { repoState: state(A), repoRelayEose: true, relayStateMap: relays };
   const urls = new Map([["https://0.example", server("https://0.example", B, "behind")]]);
   const effectiveRefs = new Map([
     [MAIN, { commitId: B, source: "git" as const, sourceUrl: "https://0.example" }],
   ]);
   const view = (viewSource: string) =>
-    verifyRefs([], signed, { viewSource, effectiveRefs, winnerUrl: undefined, servers: urls }, false)[0];
+    verifyRefs([main(B)], signed, { viewSource, effectiveRefs, winnerUrl: undefined, servers: urls })[0];
   expect(view("authoritative")).toMatchObject({
-    name: "main",
     hash: B,
-    isDefault: true,
     status: "state-behind",
     effectiveSource: "https://0.example",
   });
@@ -158,11 +122,12 @@ it("lists what only the state names, and what each view shows", () => {
 });
 
 it.each([
-  ["another server has it", "main", A, "https://1.example", "default"],
-  ["only the state names it", "main", undefined, "https://1.example", "nostr"],
-  ["only the state names it, which is shown", "main", undefined, "default", "default"],
-  ["nobody has it", "gone", undefined, "https://1.example", "default"],
-])("finds the source of a ref that the chosen server lacks: %s", (_, name, commit, chosen, source) => {
+  ["another server has it", A, true, "https://1.example", "default"],
+  ["only the state names it", undefined, true, "https://1.example", "nostr"],
+  ["only the state names it, which is shown", undefined, true, "default", "default"],
+  ["nobody has it", undefined, false, "https://1.example", "default"],
+])("finds the source of a ref that the chosen server lacks: %s", (_, commit, isSigned, chosen, source) => {
   const urls = new Map([["https://0.example", server("https://0.example", commit)]]);
-  expect(sourceWithRef(main(A, { name }), chosen, urls, state(A))).toBe(source);
+  const ref = isSigned ? main(A) : main(A, { signed: undefined });
+  expect(sourceWithRef(ref, chosen, urls)).toBe(source);
 });

@@ -1,35 +1,44 @@
 import { describe, expect, test } from "vitest";
-import type { InfoRefs } from "@/git/wire/ref-advertisement";
-import { mergeStateRefsIntoInfoRefs, refsFromInfoRefs } from "./ref-list";
+import type { AuthoritativeRef } from "@/git/pool/pool-state";
+import { listRefs } from "./ref-list";
 import { resolveCompareRef, resolveHistoryRef, resolveRefAndPath } from "./ref-resolution";
 
 const id = (letter: string) => letter.repeat(40);
-const infoRefs: InfoRefs = {
-  refs: new Map([
-    ["HEAD", id("a")],
-    ["refs/heads/feature", id("b")],
-    ["refs/heads/feature/x", id("c")],
-    ["refs/heads/main", id("a")],
-    [`refs/heads/${id("f")}`, id("b")],
-    ["refs/heads/release", id("a")],
-    ["refs/pull/1/head", id("b")],
-    ["refs/tags/release", id("d")],
-    ["refs/tags/v1", id("e")],
-    ["refs/tags/v1^{}", id("d")],
-  ]),
-  capabilities: [],
-  symrefs: new Map([["HEAD", "refs/heads/main"]]),
-};
+const signed = (commitId: string, tagId?: string): AuthoritativeRef => ({
+  commitId,
+  tagId,
+  signed: { commitId, tagId },
+  source: "state",
+});
+const unsigned = (commitId: string): AuthoritativeRef => ({ commitId, source: "git" });
+const effectiveRefs = new Map([
+  ["HEAD", unsigned(id("a"))],
+  ["refs/heads/feature", signed(id("b"))],
+  ["refs/heads/feature/x", signed(id("c"))],
+  ["refs/heads/main", signed(id("a"))],
+  [`refs/heads/${id("f")}`, signed(id("b"))],
+  ["refs/heads/release", signed(id("a"))],
+  ["refs/pull/1/head", unsigned(id("b"))],
+  ["refs/tags/release", signed(id("d"))],
+  ["refs/tags/v1", signed(id("d"), id("e"))],
+  // Any server may add these.
+  ["refs/heads/main/docs", unsigned(id("9"))],
+  ["refs/heads/v1", unsigned(id("9"))],
+  ["refs/heads/new", unsigned(id("b"))],
+]);
+const table = { effectiveRefs, defaultBranch: "main" };
 
 test.each([
   ["feature/x/src/main.c", "refs/heads/feature/x", id("c"), "src/main.c"],
   ["feature/src", "refs/heads/feature", id("b"), "src"],
   ["release/README", "refs/heads/release", id("a"), "README"],
   ["v1", "refs/tags/v1", id("d"), ""],
-  ["refs/tags/v1/a", "refs/tags/v1", id("d"), "a"], // the commit, not the tag object
-  [`${id("F")}/src`, id("F"), id("f"), "src"],
-])("the address part %s names a ref and a path", (text, refPath, hash, path) => {
-  expect(resolveRefAndPath(text, infoRefs)).toEqual({ refPath, hash, path });
+  ["refs/tags/v1/a", "refs/tags/v1", id("d"), "a"],
+  [`${id("F")}/src`, undefined, id("f"), "src"],
+  ["new/src", "refs/heads/new", id("b"), "src"],
+  ["main/docs", "refs/heads/main", id("a"), "docs"],
+])("the address part %s names a ref and a path", (text, fullName, commitId, path) => {
+  expect(resolveRefAndPath(text, effectiveRefs)).toEqual({ fullName, commitId, path, isPending: false });
 });
 
 describe("other texts that name refs", () => {
@@ -43,30 +52,32 @@ describe("other texts that name refs", () => {
     ["refs/pull/1/head", undefined, undefined],
     ["nowhere", undefined, undefined],
   ])("%s compares as %s", (text, commitId, kind) => {
-    const found = resolveCompareRef(text, infoRefs);
+    const found = resolveCompareRef(text, table);
     expect([found?.commitId, found?.kind]).toEqual([commitId, kind]);
   });
 
   test("a history starts at a ref, or at what is taken for a commit id", () => {
     const starts = ["v1", "refs/tags/v1", "abc123", "refs/heads/nowhere"].map((ref) =>
-      resolveHistoryRef(ref, infoRefs),
+      resolveHistoryRef(ref, effectiveRefs),
     );
     expect(starts).toEqual([id("d"), id("d"), "abc123", undefined]);
   });
 });
 
-test("lists the default branch, then branches, then tags, with those that only the state knows", () => {
-  const merged = mergeStateRefsIntoInfoRefs(infoRefs, [
-    { name: "refs/heads/main", commitId: id("b") },
-    { name: "refs/tags/v2", commitId: id("b") },
-    { name: "refs/notes/x", commitId: id("b") },
+test("lists the default branch, then branches, then tags, each under a name that leads to it", () => {
+  const items = listRefs(table);
+  expect(items.map(({ linkName }) => linkName)).toEqual([
+    "main",
+    "feature",
+    "feature/x",
+    `refs/heads/${id("f")}`,
+    "refs/heads/main/docs",
+    "new",
+    "release",
+    "refs/heads/v1",
+    "refs/tags/release",
+    "v1",
   ]);
-  const names = refsFromInfoRefs(merged).map(({ name, isTag }) => (isTag ? `#${name}` : name));
-  expect(names).toEqual(["main", "feature", "feature/x", id("f"), "release", "#release", "#v1", "#v2"]);
-  expect(refsFromInfoRefs(merged, "release")[0]).toMatchObject({ name: "release", isDefault: true });
-  expect(refsFromInfoRefs(merged).find(({ name }) => name === "v1")).toMatchObject({
-    hash: id("d"),
-    rawTagOid: id("e"),
-  });
-  expect(mergeStateRefsIntoInfoRefs(infoRefs, [])).toBe(infoRefs);
+  expect(items.at(-1)).toMatchObject({ name: "v1", isTag: true, hash: id("d"), rawTagOid: id("e") });
+  expect(listRefs({ effectiveRefs, defaultBranch: "release" })[0]).toMatchObject({ name: "release" });
 });

@@ -1,6 +1,5 @@
 import { ChevronDown, GitBranch, Tag } from "lucide-react";
 import { type ReactNode, useState } from "react";
-import { commitIdsMatch } from "@/git/objects/commit-ids";
 import { commitTimestamp } from "@/git/objects/commit-text";
 import { useSingleCommit } from "@/git/pool/use-commit";
 import { formatRelativeTime } from "@/lib/time-text";
@@ -204,7 +203,7 @@ function ServerCommitLine({
 }) {
   const time = commitTimestamp(useSingleCommit(pool, commit));
   const since = time !== undefined && formatRelativeTime(time, { addSuffix: true });
-  const agrees = stateCommit !== undefined && commitIdsMatch(commit, stateCommit);
+  const agrees = commit === stateCommit;
   const Icon = stateCommit === undefined ? ServerIcon : agrees ? AgreementIcon : DifferenceIcon;
   return (
     <div className="flex items-start gap-1.5 py-0.5">

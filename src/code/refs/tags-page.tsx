@@ -25,7 +25,7 @@ export function TagsPage() {
         <TagRow
           key={`${tag.name} ${tag.rawTagOid ?? tag.hash}`}
           tag={tag}
-          href={treeUrl(basePath, tag.name) + sourceQuery(page.selectedSource)}
+          href={treeUrl(basePath, tag.linkName) + sourceQuery(page.selectedSource)}
           pool={page.pool}
           servers={servers}
         />

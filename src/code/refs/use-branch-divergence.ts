@@ -3,7 +3,7 @@ import { from, lastValueFrom, mergeMap, toArray } from "rxjs";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { compareCommits, findMergeBaseBetween } from "@/git/pool/history-queries";
-import { useEffectiveInfoRefs } from "@/git/pool/use-effective-info-refs";
+import { useEffectiveRefs } from "@/git/pool/use-effective-refs";
 
 /** How a branch stands to the default branch, in commits since they parted. */
 export interface BranchDivergence {
@@ -26,10 +26,7 @@ interface Branch {
   hash: string;
 }
 
-type Reader = Pick<
-  GitServerPool,
-  "getState" | "resolveRef" | "getCommitHistory" | "getSingleCommit" | "getEffectiveInfoRefs"
->;
+type Reader = Pick<GitServerPool, "getState" | "resolveRef" | "getCommitHistory" | "getSingleCommit">;
 
 /** Each branch reads histories of its own: more at once would only queue at the servers. */
 const BRANCHES_AT_A_TIME = 6;
@@ -91,7 +88,7 @@ export function useBranchDivergence(
   branches: readonly Branch[],
   defaultBranch: Branch | undefined,
 ): BranchDivergences {
-  const isReadable = useEffectiveInfoRefs(pool) !== undefined;
+  const isReadable = useEffectiveRefs(pool) !== undefined;
   const key = JSON.stringify([
     defaultBranch && [defaultBranch.name, defaultBranch.hash],
     branches

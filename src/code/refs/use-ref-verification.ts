@@ -3,8 +3,8 @@ import type { GitPoolState } from "@/git/pool/pool-state";
 import { useRepoContext } from "@/repo/repo-context";
 import { effectiveSource } from "../explorer-source";
 import type { GitPage } from "../git-page-frame";
-import type { RefListItem } from "./ref-list";
-import { fullRefName, type RefWithStatus, type ServerRefs, verifyRefs } from "./ref-verification";
+import { fullRefName, type RefListItem } from "./ref-list";
+import { type RefWithStatus, type ServerRefs, verifyRefs } from "./ref-verification";
 
 export interface VerifiedRefs {
   /** Who supplies the commit that the page shows: "nostr", or a clone URL. */
@@ -37,7 +37,7 @@ function useServerRefs({ urls }: Pick<GitPoolState, "urls">): VerifiedRefs["serv
 /** The refs of a git page, each checked against the signed state. */
 export function useRefVerification(
   refs: readonly RefListItem[],
-  { poolState, stateBehindGit }: Pick<GitPage, "poolState" | "stateBehindGit">,
+  { poolState }: Pick<GitPage, "poolState">,
   /** The ref that the page shows; the default branch when missing. */
   currentRef?: RefListItem,
 ): VerifiedRefs {
@@ -46,7 +46,7 @@ export function useRefVerification(
   const servers = useServerRefs(poolState);
   const verified = useMemo(() => {
     const shown = { viewSource, effectiveRefs, winnerUrl, servers };
-    const list = verifyRefs(refs, { repoState, repoRelayEose, relayStateMap }, shown, stateBehindGit);
+    const list = verifyRefs(refs, { repoState, repoRelayEose, relayStateMap }, shown);
     return {
       refs: list,
       branches: list.filter(({ isBranch }) => isBranch),
@@ -54,17 +54,7 @@ export function useRefVerification(
       mismatchCount: list.filter(({ status }) => status === "mismatch").length,
       servers,
     };
-  }, [
-    refs,
-    repoState,
-    repoRelayEose,
-    relayStateMap,
-    viewSource,
-    effectiveRefs,
-    winnerUrl,
-    servers,
-    stateBehindGit,
-  ]);
+  }, [refs, repoState, repoRelayEose, relayStateMap, viewSource, effectiveRefs, winnerUrl, servers]);
 
   const mainRef = currentRef ?? refs.find(({ isDefault, isBranch }) => isDefault && isBranch);
   return { ...verified, effectiveSource: effectiveSource(poolState, mainRef && fullRefName(mainRef)) };

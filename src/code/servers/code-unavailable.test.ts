@@ -40,7 +40,14 @@ test.each<[ServerAvailability, CloneUrlState | undefined, CodeUnavailableDetail?
 });
 
 test("tells why there is no code, from what the servers did", () => {
-  const branch: RefListItem = { name: "main", hash: a, isBranch: true, isTag: false, isDefault: true };
+  const branch: RefListItem = {
+    name: "main",
+    linkName: "main",
+    hash: a,
+    isBranch: true,
+    isTag: false,
+    isDefault: true,
+  };
   const requested = { commitId: a, refLabel: "main" };
   const kindFor = (refs: RefListItem[], ...servers: CloneUrlState[]) =>
     describeCodeUnavailable({ urls: new Map(servers.map((one, i) => [`${i}`, one])) }, refs, requested).detail

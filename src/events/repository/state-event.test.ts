@@ -21,7 +21,7 @@ describe("RepositoryState", () => {
       ],
     });
     expect(state.refs).toEqual([
-      { name: "refs/tags/v1", commitId: "commit1", parentCommitIds: [] },
+      { name: "refs/tags/v1", commitId: "commit1", tagId: "tagobject", parentCommitIds: [] },
       { name: "refs/heads/main", commitId: "commit2", parentCommitIds: ["parent"] },
     ]);
     expect([state.headBranch, state.headCommitId]).toEqual(["main", "commit2"]);

@@ -11,6 +11,8 @@ export interface RepoStateRef {
   name: string;
   /** For an annotated tag the commit it stands for, when the event tells it. */
   commitId: string;
+  /** The annotated tag itself, where the event tells both. */
+  tagId?: string;
   parentCommitIds: string[];
 }
 
@@ -31,7 +33,8 @@ export function getStateRefs(state: NostrEvent): RepoStateRef[] {
     return state.tags.flatMap(([name = "", value = "", ...parents]) => {
       if (!name.startsWith("refs/") || name.endsWith(PEELED)) return [];
       const commitId = peeled.get(name) ?? value;
-      return commitId ? [{ name, commitId, parentCommitIds: parents.filter(Boolean) }] : [];
+      const tagId = value !== "" && value !== commitId ? { tagId: value } : undefined;
+      return commitId ? [{ name, commitId, ...tagId, parentCommitIds: parents.filter(Boolean) }] : [];
     });
   });
 }

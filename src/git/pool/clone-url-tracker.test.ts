@@ -29,7 +29,6 @@ describe("the preferred server", () => {
 describe("servers that lag behind the signed state", () => {
   const state = (secondsAgo: number, ...refs: string[]) => ({
     refs: refs.map((name) => ({ name, commitId: `${name} commit` })),
-    headCommitId: "main commit",
     createdAt: Math.floor(Date.now() / 1000) - secondsAgo,
   });
   beforeEach(() => {
@@ -59,13 +58,7 @@ describe("servers that lag behind the signed state", () => {
     expect(pauses).toHaveLength(6);
   });
 
-  test("are told by their branches and tags", () => {
-    const tracker = new RepositoryStateTracker();
-    tracker.currentState = state(0, "refs/heads/main", "refs/tags/v1");
-    const commits = new Map(["refs/heads/main", "refs/tags/v1"].map((name) => [name, `${name} commit`]));
-    expect(tracker.isReflectedBy(new Map([...commits, ["HEAD", "x"], ["refs/pull/1/head", "x"]]))).toBe(true);
-    expect(tracker.isReflectedBy(new Map([...commits, ["refs/heads/deleted", "x"]]))).toBe(false);
-    expect(tracker.isReflectedBy(new Map([...commits, ["refs/tags/v1", "x"]]))).toBe(false);
+  test("are told by their refs and their time", () => {
     const [first, second] = [state(0, "a", "b"), state(0, "b", "a")];
     expect(repositoryStateSnapshotsEqual(first, second)).toBe(true);
     expect(repositoryStateSnapshotsEqual(first, { ...second, createdAt: 1 })).toBe(false);

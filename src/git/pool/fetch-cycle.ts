@@ -1,15 +1,16 @@
 import { linkAbortSignal } from "@/lib/abort-signals";
 import { isNonHttpCloneUrl } from "@/links/clone-url-text";
-import { commitIdsMatch } from "../objects/commit-ids";
 import { commitTimestamp } from "../objects/commit-text";
 import { GitFetchError } from "../wire/git-errors";
 import { type GitHttpFetcher, README_FILE_NAMES } from "../wire/git-http-fetcher";
-import { type InfoRefs, peeledRefs } from "../wire/ref-advertisement";
+import type { InfoRefs } from "../wire/ref-advertisement";
+import type { AnsweringServer } from "./answering-servers";
 import type { CloneUrlManager, CloneUrlTracker } from "./clone-url-tracker";
+import { reflectsSignedRefs } from "./compare-servers";
 import type { LivePoolState, PoolStateChange } from "./live-pool-state";
 import { recordFailure } from "./pool-reads";
 import type { GitPoolState, StateWarning } from "./pool-state";
-import { computeRefStatuses, headRefOf, isProvenUnrelated } from "./ref-authority";
+import { headRefOf, isProvenUnrelated } from "./ref-authority";
 import type { RepositoryStateTracker } from "./repository-state-tracker";
 import { chooseShownHead, type HeadOffer } from "./shown-head";
 
@@ -38,10 +39,10 @@ function computeHealth(statuses: readonly CloneUrlTracker["status"][]): GitPoolS
   return statuses.includes("permanent-failure") ? "degraded" : "ok";
 }
 
-/** What a server has for the signed default branch; the default branch of its own may be another one. */
-function headOn({ refs, symrefs }: InfoRefs, signedHeadRef: string | undefined): string | undefined {
+/** What a server has for the default branch; that of its own may be another one. */
+function headOn({ refs, symrefs }: InfoRefs, headRef: string | undefined): string | undefined {
   const ownHeadRef = symrefs.get("HEAD");
-  return refs.get(signedHeadRef ?? "") ?? refs.get(ownHeadRef ?? "");
+  return refs.get(headRef ?? "") ?? refs.get(ownHeadRef ?? "");
 }
 
 interface HeadSearch {
@@ -59,7 +60,6 @@ export class FetchCycle {
   private readonly offers = new Map<string, HeadOffer>();
   /** By commit id. */
   private readonly searches = new Map<string, HeadSearch>();
-  private defaultBranch: string | undefined;
   isFinished = false;
 
   constructor(private readonly tools: FetchCycleTools) {}
@@ -70,6 +70,15 @@ export class FetchCycle {
 
   cancel(): void {
     this.abort.abort();
+  }
+
+  private get headRef(): string | undefined {
+    return headRefOf(this.tools.live.evidence);
+  }
+
+  /** Undefined without a signed state, and where it doesn't list the branch. */
+  private get signedHeadCommit(): string | undefined {
+    return this.tools.live.evidence.signed?.get(this.headRef ?? "")?.commitId;
   }
 
   /** Completes once the servers are being asked. */
@@ -95,15 +104,15 @@ export class FetchCycle {
   /** What the signed state and the servers' last answers stand for, as far as it is on the device. */
   private async offerCachedHeads(usable: readonly CloneUrlTracker[]): Promise<void> {
     const { cache } = this.tools.http;
-    const state = this.tools.signed.currentState;
-    if (!state) return;
+    if (!this.tools.signed.currentState) return;
+    const { headRef, signedHeadCommit } = this;
     const heads = await Promise.all(
       usable.map(async ({ url }) => {
         const infoRefs = await cache.getInfoRefs(url);
-        return { url, commitId: infoRefs && headOn(infoRefs, state.headRef) };
+        return { url, commitId: infoRefs && headOn(infoRefs, headRef) };
       }),
     );
-    const known = [{ url: undefined, commitId: state.headCommitId }, ...heads].map(
+    const known = [{ url: undefined, commitId: signedHeadCommit }, ...heads].map(
       async ({ url, commitId }) => {
         const commit = commitId === undefined ? undefined : await cache.getCommit(commitId);
         return commit && { url, commit };
@@ -125,11 +134,10 @@ export class FetchCycle {
 
   private chooseHead(): PoolStateChange {
     const { live, signed } = this.tools;
-    const { currentState } = signed;
-    const headRef = headRefOf(live.value, currentState);
+    const { headRef, signedHeadCommit: commitId } = this;
     const { offer, warning } = chooseShownHead(
       [...this.offers.values()],
-      currentState,
+      commitId === undefined ? undefined : { commitId, createdAt: signed.currentState?.createdAt ?? 0 },
       (commitId) => headRef !== undefined && isProvenUnrelated(headRef, commitId, live.evidence),
     );
     if (!offer) return {};
@@ -181,7 +189,7 @@ export class FetchCycle {
     const { currentState } = signed;
     if (!this.isSignedCommitKnown()) {
       this.isFinished = false;
-      live.publish({ ...this.chooseServer(), ...this.compareServers(), ...this.chooseHead() });
+      live.publish({ ...this.chooseServer(), ...this.chooseHead(), pulling: this.offers.size > 0 });
       await this.findSignedCommit();
     }
     if (this.isCancelled) return;
@@ -192,7 +200,6 @@ export class FetchCycle {
     const hasHead = this.offers.size > 0;
     live.publish({
       ...this.chooseServer(),
-      ...this.compareServers(),
       ...head,
       loading: false,
       pulling: false,
@@ -203,7 +210,7 @@ export class FetchCycle {
 
   /** Gives the commit that the server has for the default branch. */
   private async askForRefs(tracker: CloneUrlTracker): Promise<string | undefined> {
-    const { http, signed } = this.tools;
+    const { http } = this.tools;
     const { url } = tracker;
     try {
       if (isNonHttpCloneUrl(url)) {
@@ -215,8 +222,7 @@ export class FetchCycle {
       const infoRefs = await http.fetchInfoRefs(url, this.abort.signal);
       if (this.isCancelled) return undefined;
       tracker.recordInfoRefsSuccess(infoRefs);
-      this.defaultBranch ??= /^refs\/heads\/(.+)$/.exec(infoRefs.symrefs.get("HEAD") ?? "")?.[1];
-      return headOn(infoRefs, signed.currentState?.headRef);
+      return headOn(infoRefs, this.headRef);
     } catch (failure) {
       if (!this.isCancelled) recordFailure(tracker, failure);
       return undefined;
@@ -250,32 +256,19 @@ export class FetchCycle {
     return {
       winnerUrl: servers.selectBestUrl(live.value.winnerUrl),
       health: computeHealth(servers.getAll().map(({ status }) => status)),
-      defaultBranch: this.defaultBranch ?? live.value.defaultBranch,
     };
   }
 
-  private compareServers(): PoolStateChange {
-    const { servers, signed, live } = this.tools;
-    const trackers = servers.getAll();
-    const { statuses, discrepancies } = computeRefStatuses(
-      trackers.map(({ state }) => state),
-      signed.currentState,
-    );
-    for (const tracker of trackers) tracker.updateRefStatus(statuses.get(tracker.url));
-    const { crossRefDiscrepancies: known } = live.value;
-    return { crossRefDiscrepancies: discrepancies.length + known.length === 0 ? known : discrepancies };
-  }
-
   private isSignedCommitKnown(): boolean {
-    const commitId = this.tools.signed.currentState?.headCommitId;
-    return !commitId || [...this.offers.keys()].some((id) => commitIdsMatch(id, commitId));
+    const { signedHeadCommit } = this;
+    return signedHeadCommit === undefined || this.offers.has(signedHeadCommit);
   }
 
   /** Servers that are ahead name another commit, but have the signed one too. */
   private async findSignedCommit(): Promise<void> {
-    const { http, servers, signed } = this.tools;
+    const { http, servers } = this.tools;
     for (const { url, status } of servers.getAll()) {
-      const commitId = signed.currentState?.headCommitId;
+      const commitId = this.signedHeadCommit;
       if (!commitId || this.isSignedCommitKnown() || this.isCancelled) return;
       if (status !== "ok") continue;
       const commit = await http.fetchSingleCommit(url, commitId, this.abort.signal).catch(() => undefined);
@@ -285,12 +278,12 @@ export class FetchCycle {
 
   /** Servers that don't have yet what was signed a moment ago are asked again soon. */
   private planNextCycle(warning: StateWarning | undefined): void {
-    const { servers, signed, refresh } = this.tools;
+    const { live, signed, refresh } = this.tools;
+    const { servers, signed: signedRefs } = live.evidence;
     const isAhead = warning?.kind === "state-behind-git";
-    const lags = ({ state: { status, infoRefs } }: CloneUrlTracker) =>
-      status === "ok" && infoRefs !== undefined && !signed.isReflectedBy(peeledRefs(infoRefs));
-    const isWaiting = this.offers.size === 0 || servers.getAll().some(lags);
-    if (signed.currentState && isWaiting && !isAhead) signed.scheduleBackoffFetch(refresh);
+    const lags = (server: AnsweringServer) => signedRefs && !reflectsSignedRefs(server, signedRefs);
+    const isWaiting = this.offers.size === 0 || servers.some(lags);
+    if (signedRefs && isWaiting && !isAhead) signed.scheduleBackoffFetch(refresh);
     else signed.resetBackoff();
   }
 }

@@ -58,7 +58,6 @@ function signed(main: string, secondsAgo = 0): RepositoryStateSnapshot {
   return {
     refs: [{ name: "refs/heads/main", commitId: main }],
     headRef: "refs/heads/main",
-    headCommitId: main,
     createdAt: Math.floor(Date.now() / 1000) - secondsAgo,
   };
 }
@@ -114,7 +113,7 @@ test("servers that hold what was signed are read once, and reads go on when the 
     warning: undefined,
     crossRefDiscrepancies: [],
   });
-  expect(main(state)).toEqual({ commitId: first, source: "state" });
+  expect(main(state)).toMatchObject({ commitId: first, source: "state" });
   expect(state.urls.get(two.url)?.refStatus.get("refs/heads/main")).toBe("match");
   // Both list their refs; only one of them sends the tree and the README.
   expect(one.requests() + two.requests()).toBe(4);
@@ -141,7 +140,7 @@ test("shows the newest commit that is proven to follow what was signed, whoever 
   const state = await until(
     (next) => isSettled(next) && main(next)?.source === "git" && next.latestCommit?.hash === ahead,
   );
-  expect(main(state)).toEqual({ commitId: ahead, source: "git", sourceUrl: two.url });
+  expect(main(state)).toMatchObject({ commitId: ahead, source: "git", sourceUrl: two.url });
   expect(state.authoritativeHead).toEqual(main(state));
   expect(state.warning).toMatchObject({
     kind: "state-behind-git",
@@ -155,11 +154,11 @@ test("shows the newest commit that is proven to follow what was signed, whoever 
   ]);
 
   pool.setViewSource("nostr");
-  expect(pool.getEffectiveInfoRefs()?.refs.get("refs/heads/main")).toBe(signedCommit);
+  expect(pool.getState().effectiveRefs.get("refs/heads/main")?.commitId).toBe(signedCommit);
   pool.setViewSource(three.url);
-  expect(pool.getEffectiveInfoRefs()?.refs.get("refs/heads/main")).toBe(aside);
+  expect(pool.getState().effectiveRefs.get("refs/heads/main")?.commitId).toBe(aside);
   pool.setViewSource("default");
-  expect(pool.getEffectiveInfoRefs()?.refs.get("refs/heads/main")).toBe(ahead);
+  expect(pool.getState().effectiveRefs.get("refs/heads/main")?.commitId).toBe(ahead);
 
   // Another look at the servers shows nothing but what is new.
   const later = await commit("Later", 40, ahead);
@@ -175,7 +174,7 @@ test("shows the newest commit that is proven to follow what was signed, whoever 
   pool.setAuthoritativeStateEvent(signed(later));
   const settled = await until(({ urls }) => urls.get(two.url)?.refStatus.get("refs/heads/main") === "match");
   expect(settled.warning).toBeUndefined();
-  expect(main(settled)).toEqual({ commitId: later, source: "state" });
+  expect(main(settled)).toMatchObject({ commitId: later, source: "state" });
   expect(one.requests() + two.requests() + three.requests()).toBe(requests);
 });
 
@@ -190,7 +189,7 @@ test("a signed commit that no server has yet is looked for until a push brings i
 
   pool.setAuthoritativeStateEvent(signed(next));
   const waiting = await until(({ warning }) => warning?.kind === "state-commit-unavailable");
-  expect(main(waiting)).toEqual({ commitId: next, source: "state" });
+  expect(main(waiting)).toMatchObject({ commitId: next, source: "state" });
   expect(waiting.latestCommit?.hash).toBe(old);
   expect(waiting.retryAt).toBeGreaterThan(Date.now());
 
@@ -242,7 +241,7 @@ test("new clone URLs are asked as soon as they are known, and a lost server's re
   pool.refreshAdvertisedRefs();
   const left = await until((state) => isSettled(state) && state.urls.get(two.url)?.status === "error");
   expect(left.health).toBe("ok");
-  expect(pool.getEffectiveInfoRefs()?.refs.get("refs/heads/only-here")).toBe(first);
+  expect(pool.getState().effectiveRefs.get("refs/heads/only-here")?.commitId).toBe(first);
 });
 
 test("reads what one server lacks from the next, and keeps what each said about a tree", async () => {

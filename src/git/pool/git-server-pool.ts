@@ -4,13 +4,13 @@ import { GitObjectCache } from "../cache/object-cache";
 import { CorsProxyResolver } from "../wire/cors-proxy";
 import { GitHttpFetcher } from "../wire/git-http-fetcher";
 import type { InfoRefs } from "../wire/ref-advertisement";
-import { ANCESTRY_HISTORY_DEPTH, AncestryVerifier } from "./ancestry-verification";
 import { CloneUrlManager } from "./clone-url-tracker";
 import { FetchCycle } from "./fetch-cycle";
 import { LivePoolState } from "./live-pool-state";
 import { answersHistory, PoolReads } from "./pool-reads";
 import type { AuthoritativeRef, GitPoolState } from "./pool-state";
 import { headRefOf } from "./ref-authority";
+import { ANCESTRY_HISTORY_DEPTH, RefProofs } from "./ref-proofs";
 import {
   type KnownState,
   type RepositoryStateSnapshot,
@@ -35,7 +35,7 @@ const PROVISIONING_MAX_BACKOFF_MS = 10_000;
  */
 export class GitServerPool extends PoolReads {
   private readonly signed: RepositoryStateTracker;
-  private readonly descent: AncestryVerifier;
+  private readonly proofs: RefProofs;
   private readonly subscriptions = new Set<Subscription>();
   private evictionTimer: ReturnType<typeof setTimeout> | undefined;
   private cycle: FetchCycle | undefined;
@@ -55,18 +55,21 @@ export class GitServerPool extends PoolReads {
     );
     const signed = new RepositoryStateTracker();
     if (expectRepositoryProvisioning) signed.setMaxBackoffMs(PROVISIONING_MAX_BACKOFF_MS);
-    const descent = new AncestryVerifier(async ({ commitId, sourceUrl }, stopCommit) => {
-      const depth = ANCESTRY_HISTORY_DEPTH;
-      const history = await this.getCommitHistory(commitId, depth, undefined, [sourceUrl], stopCommit);
-      return history && answersHistory(history, depth, stopCommit) ? history : undefined;
+    const proofs = new RefProofs({
+      readAncestry: async ({ commitId, sourceUrl }, stopCommit) => {
+        const depth = ANCESTRY_HISTORY_DEPTH;
+        const history = await this.getCommitHistory(commitId, depth, undefined, [sourceUrl], stopCommit);
+        return history && answersHistory(history, depth, stopCommit) ? history : undefined;
+      },
+      readTaggedCommit: (tagId) => this.getTaggedCommit(tagId),
     });
-    super(http, servers, new LivePoolState(servers, signed, descent));
+    super(http, servers, new LivePoolState(servers, signed, proofs));
     this.signed = signed;
-    this.descent = descent;
+    this.proofs = proofs;
     this.observable
       .pipe(
         map(() => this.live.evidence),
-        distinctUntilChanged((a, b) => a.servers === b.servers && a.state === b.state),
+        distinctUntilChanged((a, b) => a.servers === b.servers && a.signed === b.signed),
       )
       .subscribe(() => this.verifyHead());
   }
@@ -204,26 +207,24 @@ export class GitServerPool extends PoolReads {
     this.live.publish({ viewSource: source === "default" ? "authoritative" : source });
   }
 
-  /** The refs of all servers as the view source shows them; the same object while nothing has changed. */
-  getEffectiveInfoRefs(): InfoRefs | undefined {
-    return this.live.getEffectiveInfoRefs();
-  }
-
   /** The advertisement of one server: of the preferred one unless told otherwise. */
   getInfoRefs(url = this.live.value.winnerUrl): InfoRefs | undefined {
     return this.servers.get(url)?.state.infoRefs;
   }
 
-  /** Gives what a ref stands for once it is known which of the servers' commits descend from the signed one. */
+  /** Gives what a ref stands for once all that speaks for another commit has been judged, or could not be read. */
   async resolveRef(ref: string): Promise<AuthoritativeRef | undefined> {
-    const { revision } = this.descent;
-    await this.descent.ensureRefVerification(ref, this.live.evidence);
-    if (revision !== this.descent.revision) this.live.publish();
-    return this.live.value.authoritativeRefs.get(ref);
+    for (;;) {
+      await this.proofs.ensure(ref, this.live.evidence);
+      this.live.publish();
+      const found = this.live.value.authoritativeRefs.get(ref);
+      // Meanwhile another server may have answered.
+      if (!found?.isPending || this.isDisposed) return found;
+    }
   }
 
   private async verifyHead(): Promise<void> {
-    const headRef = headRefOf(this.live.value, this.signed.currentState);
+    const headRef = headRefOf(this.live.evidence);
     if (headRef === undefined) return;
     await this.resolveRef(headRef);
     this.cycle?.review();

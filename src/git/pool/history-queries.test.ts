@@ -6,6 +6,7 @@ import {
   findCommitBeforeTimestamp,
   findMergeBaseBetween,
 } from "./history-queries";
+import { createInitialGitPoolState } from "./pool-state";
 
 /** A line of commits "0" to "n-1", the oldest first, one a second; "x" parts from it at 300. */
 const length = 450;
@@ -21,7 +22,10 @@ const depths: number[] = [];
 const tip = `${length - 1}`;
 const infoRefs = { refs: new Map([["refs/heads/main", tip]]), capabilities: [], symrefs: new Map() };
 const pool = {
-  getEffectiveInfoRefs: () => infoRefs,
+  getState: () => ({
+    ...createInitialGitPoolState(),
+    authoritativeHead: { commitId: tip, source: "git" as const },
+  }),
   getInfoRefs: () => infoRefs,
   getSingleCommit: async (id: string) => commits.get(id),
   getCommitHistory: async (start: string, most: number) => {

@@ -79,13 +79,12 @@ export async function compareCommits(
 
 /** How many commits a head has beyond the target; undefined when the target is not in its history. */
 export async function countCommitsBehind(
-  pool: HistoryReader & Pick<GitServerPool, "getEffectiveInfoRefs" | "getSingleCommit">,
+  pool: HistoryReader & Pick<GitServerPool, "getState" | "getSingleCommit">,
   target: string,
   signal?: AbortSignal,
   head?: string,
 ): Promise<number | undefined> {
-  const infoRefs = pool.getEffectiveInfoRefs();
-  const start = head ?? (infoRefs && headCommitOf(infoRefs));
+  const start = head ?? pool.getState().authoritativeHead?.commitId;
   if (start === undefined) return undefined;
   if (start === target) return 0;
   const comparison = await compareCommits(pool, target, start, signal, undefined, MOST_COMMITS_BEHIND);

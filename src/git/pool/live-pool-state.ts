@@ -1,23 +1,26 @@
 import { BehaviorSubject } from "rxjs";
 import { isSameMap } from "@/lib/same-map";
-import type { InfoRefs } from "../wire/ref-advertisement";
+import { type AnsweringServer, answeringServers } from "./answering-servers";
 import type { CloneUrlManager } from "./clone-url-tracker";
-import { deriveEffectiveInfoRefs } from "./effective-info-refs";
+import { compareServers, type ServerComparison } from "./compare-servers";
 import { type AuthoritativeRef, createInitialGitPoolState, type GitPoolState } from "./pool-state";
-import {
-  type AnsweringServer,
-  answeringServers,
-  type DescentOf,
-  deriveAuthoritativeHead,
-  deriveAuthoritativeRefs,
-  deriveEffectiveRefs,
-  type RefEvidence,
-} from "./ref-authority";
+import { deriveAuthoritativeRefs, deriveEffectiveRefs, headRefOf, type RefEvidence } from "./ref-authority";
+import type { RefProofs } from "./ref-proofs";
 import type { RepositoryStateTracker } from "./repository-state-tracker";
+import { resolveSignedRefs, type SignedRefs } from "./signed-refs";
 
 /** What others decide; the rest of the record follows from it. */
 export type PoolStateChange = Partial<
-  Omit<GitPoolState, "urls" | "retryAt" | "authoritativeRefs" | "authoritativeHead" | "effectiveRefs">
+  Omit<
+    GitPoolState,
+    | "urls"
+    | "retryAt"
+    | "defaultBranch"
+    | "authoritativeRefs"
+    | "authoritativeHead"
+    | "effectiveRefs"
+    | "crossRefDiscrepancies"
+  >
 >;
 
 /**
@@ -43,15 +46,19 @@ class Derived<T> {
 }
 
 function isSameRef(a: AuthoritativeRef | undefined, b: AuthoritativeRef | undefined): boolean {
-  return a?.commitId === b?.commitId && a?.source === b?.source && a?.sourceUrl === b?.sourceUrl;
+  return (
+    a?.commitId === b?.commitId &&
+    a?.tagId === b?.tagId &&
+    a?.source === b?.source &&
+    a?.sourceUrl === b?.sourceUrl &&
+    a?.isPending === b?.isPending &&
+    a?.signed?.commitId === b?.signed?.commitId &&
+    a?.signed?.tagId === b?.signed?.tagId
+  );
 }
 
 const isSameRefMap = (a: GitPoolState["effectiveRefs"], b: GitPoolState["effectiveRefs"]) =>
   isSameMap(a, b, isSameRef);
-
-function isSameInfoRefs(a: InfoRefs | undefined, b: InfoRefs | undefined): boolean {
-  return a !== undefined && b !== undefined && isSameMap(a.refs, b.refs) && isSameMap(a.symrefs, b.symrefs);
-}
 
 function isSameRecord(a: GitPoolState, b: GitPoolState): boolean {
   return (Object.keys(b) as (keyof GitPoolState)[]).every((key) => a[key] === b[key]);
@@ -61,68 +68,81 @@ function isSameRecord(a: GitPoolState, b: GitPoolState): boolean {
 export class LivePoolState {
   readonly changes = new BehaviorSubject(createInitialGitPoolState());
   private readonly answering = new Derived<readonly AnsweringServer[]>([], Object.is);
+  private readonly signedRefs = new Derived<SignedRefs>(undefined, Object.is);
+  private readonly comparison = new Derived<ServerComparison>(
+    { statuses: new Map(), discrepancies: this.value.crossRefDiscrepancies },
+    Object.is,
+  );
   private readonly authoritativeRefs = new Derived(this.value.authoritativeRefs, isSameRefMap);
   private readonly effectiveRefs = new Derived(this.value.effectiveRefs, isSameRefMap);
-  private readonly effectiveInfoRefs = new Derived<InfoRefs | undefined>(undefined, isSameInfoRefs);
 
   constructor(
     private readonly servers: CloneUrlManager,
     private readonly signed: RepositoryStateTracker,
-    private readonly descent: { descentOf: DescentOf; readonly revision: number },
+    private readonly proofs: Pick<RefProofs, "descentOf" | "commitOfTag" | "isUnreadable" | "revision">,
   ) {}
 
   get value(): GitPoolState {
     return this.changes.value;
   }
 
-  /** What the authority of refs rests on; its list of servers stays the same while they say nothing new. */
+  /** What the authority of refs rests on. Its parts stay the same while servers and signed state say nothing new. */
   get evidence(): RefEvidence {
-    return this.evidenceOf(this.value);
+    return this.gatherEvidence(this.value.winnerUrl);
   }
 
-  private evidenceOf({ urls, winnerUrl }: GitPoolState): RefEvidence {
-    const servers = answeringServers(urls.values());
-    return {
-      servers: this.answering.get(
-        servers.flatMap(({ url, infoRefs }) => [url, infoRefs]),
-        () => servers,
-      ),
-      state: this.signed.currentState,
-      winnerUrl,
-      descentOf: this.descent.descentOf,
-    };
+  private gatherEvidence(winnerUrl: string | undefined): RefEvidence {
+    const { currentState } = this.signed;
+    const { descentOf, commitOfTag, isUnreadable, revision } = this.proofs;
+    const answering = answeringServers(this.servers.getAll().map(({ state }) => state));
+    const servers = this.answering.get(
+      answering.flatMap(({ url, infoRefs }) => [url, infoRefs]),
+      () => answering,
+    );
+    const signed = this.signedRefs.get([currentState, servers, revision], () =>
+      resolveSignedRefs(currentState, servers, commitOfTag),
+    );
+    return { servers, signed, signedHeadRef: currentState?.headRef, winnerUrl, descentOf, isUnreadable };
   }
 
   publish(change: PoolStateChange = {}): void {
-    const next = {
-      ...this.value,
-      ...change,
-      urls: this.servers.toStateRecord(),
-      retryAt: this.signed.retryAt,
-    };
-    const evidence = this.evidenceOf(next);
-    const { servers, state, winnerUrl } = evidence;
+    const next = { ...this.value, ...change };
+    const evidence = this.gatherEvidence(next.winnerUrl);
+    const { servers, signed, winnerUrl } = evidence;
+
+    const trackers = this.servers.getAll();
+    const told = trackers.flatMap(({ state: { url, status, infoRefs } }) => [url, status, infoRefs]);
+    const { statuses, discrepancies } = this.comparison.get([signed, ...told], () =>
+      compareServers(
+        trackers.map(({ state }) => state),
+        signed,
+      ),
+    );
+    for (const tracker of trackers) tracker.updateRefStatus(statuses.get(tracker.url));
+    next.urls = this.servers.toStateRecord();
+    next.crossRefDiscrepancies = discrepancies;
+    next.retryAt = this.signed.retryAt;
+
     next.authoritativeRefs = this.authoritativeRefs.get(
-      [servers, state, winnerUrl, this.descent.revision],
+      [servers, signed, winnerUrl, this.proofs.revision],
       () => deriveAuthoritativeRefs(evidence),
     );
-    const head = deriveAuthoritativeHead(next, state);
-    if (!isSameRef(head, next.authoritativeHead)) next.authoritativeHead = head;
     next.effectiveRefs = this.effectiveRefs.get(
-      [next.viewSource, next.authoritativeRefs, servers, state, next.urls.get(next.viewSource)?.infoRefs],
-      () => deriveEffectiveRefs(next.viewSource, next.authoritativeRefs, evidence, next.urls),
+      [next.viewSource, next.authoritativeRefs, signed, ...told],
+      () => deriveEffectiveRefs(next.viewSource, next.authoritativeRefs, signed, next.urls),
     );
+    const headRef = headRefOf(evidence);
+    const head = next.authoritativeRefs.get(headRef ?? "") ?? shownHead(next);
+    if (!isSameRef(head, next.authoritativeHead)) next.authoritativeHead = head;
+    next.defaultBranch =
+      branchName(next.urls.get(next.viewSource)?.headRef ?? headRef) ?? this.value.defaultBranch;
     if (!isSameRecord(this.value, next)) this.changes.next(next);
   }
+}
 
-  /** What the servers have, as it is shown. The same object while nothing has changed. */
-  getEffectiveInfoRefs(): InfoRefs | undefined {
-    const { value, signed } = this;
-    const { urls, winnerUrl, effectiveRefs, viewSource } = value;
-    const advertised = [...urls.values()].map(({ infoRefs }) => infoRefs);
-    return this.effectiveInfoRefs.get(
-      [winnerUrl, effectiveRefs, viewSource, signed.currentState, ...advertised],
-      () => deriveEffectiveInfoRefs(value, signed.currentState),
-    );
-  }
+const branchName = (ref: string | undefined) => /^refs\/heads\/(.+)$/.exec(ref ?? "")?.[1];
+
+/** Without any HEAD, the commit that the servers are read at. */
+function shownHead({ latestCommit, winnerUrl }: GitPoolState): AuthoritativeRef | undefined {
+  return latestCommit && { commitId: latestCommit.hash, source: "git", sourceUrl: winnerUrl };
 }

@@ -183,6 +183,11 @@ export class PoolReads {
     return this.withFallback(signal, (url) => this.http.fetchTagMessage(url, tagId, signal));
   }
 
+  /** The commit that an annotated tag stands for; a commit stands for itself. */
+  getTaggedCommit(objectId: string, signal?: AbortSignal): Promise<string | undefined> {
+    return this.withFallback(signal, (url) => this.http.fetchTaggedCommit(url, objectId, signal));
+  }
+
   async getBlob(
     blobId: string,
     signal?: AbortSignal,

@@ -1,13 +1,16 @@
 import type { GitCommit } from "../objects/commit-objects";
 import type { CloneUrlState } from "./clone-url-tracker";
+import type { SignedRef } from "./signed-refs";
 
 /** The commit that a ref stands for, and who says so. */
-export interface AuthoritativeRef {
-  /** An abbreviation only when a state event holds one that no server completes. */
-  commitId: string;
+export interface AuthoritativeRef extends SignedRef {
+  /** What the maintainers signed under this name, if they did: servers may have gone beyond it. */
+  signed?: SignedRef;
   source: "state" | "git";
   /** The clone URL whose server has the commit, when the source is "git". */
   sourceUrl?: string;
+  /** Something is still to be read that may change it: the signed tag, or the history of a server's commit. */
+  isPending?: boolean;
 }
 
 export type StateWarning =
@@ -56,7 +59,7 @@ export interface GitPoolState {
   latestCommit: GitCommit | undefined;
   readmeContent: string | undefined;
   readmeFilename: string | undefined;
-  /** Its short name. */
+  /** The short name of the branch that HEAD stands for in the chosen source. */
   defaultBranch: string | undefined;
   warning: StateWarning | undefined;
   /** By full ref name: the signed commit, or a newer one that is proven to descend from it. */
@@ -71,6 +74,11 @@ export interface GitPoolState {
   crossRefDiscrepancies: readonly CrossRefDiscrepancy[];
   /** When servers that lag behind the signed state are asked again, in milliseconds since the epoch. */
   retryAt: number | undefined;
+}
+
+/** Whether anybody has told the refs: there may be none. */
+export function areRefsKnown({ effectiveRefs, urls }: Pick<GitPoolState, "effectiveRefs" | "urls">): boolean {
+  return effectiveRefs.size > 0 || [...urls.values()].some(({ infoRefs }) => infoRefs !== undefined);
 }
 
 const NO_REFS: ReadonlyMap<string, never> = new Map<string, never>();

@@ -1,113 +1,121 @@
-import { describe, expect, test } from "vitest";
+import { expect, test } from "vitest";
+import { isAbbreviationOf } from "../objects/commit-ids";
+import { encodePktLine } from "../wire/pkt-lines";
+import { parseRefAdvertisement } from "../wire/ref-advertisement";
+import { answeringServers } from "./answering-servers";
 import type { CloneUrlState } from "./clone-url-tracker";
-import { deriveEffectiveInfoRefs } from "./effective-info-refs";
+import { compareServers, reflectsSignedRefs } from "./compare-servers";
 import {
-  answeringServers,
-  computeRefStatuses,
   type DescentVerdict,
   deriveAuthoritativeRefs,
+  deriveEffectiveRefs,
+  headRefOf,
   type RefEvidence,
 } from "./ref-authority";
 import type { KnownState } from "./repository-state-tracker";
+import { resolveSignedRefs } from "./signed-refs";
 
 const id = (letter: string) => letter.repeat(40);
 const [a, b, c, d, tag] = ["a", "b", "c", "d", "e"].map(id) as [string, string, string, string, string];
+const main = "refs/heads/main";
 
+/** A server that says it has these refs, and whatever follows from how its answer is read. */
 function server(
   url: string,
-  refs: Record<string, string>,
+  refs: Record<string, string> | readonly (readonly [name: string, id: string])[],
   status: CloneUrlState["status"] = "ok",
 ): CloneUrlState {
-  const infoRefs = { refs: new Map(Object.entries(refs)), capabilities: [], symrefs: new Map() };
-  return { url, status, usesProxy: false, infoRefs, refStatus: new Map(), refCommits: new Map() };
+  const lines = (Array.isArray(refs) ? refs : Object.entries(refs)).map(
+    ([name, value]) => `${value} ${name}\n`,
+  );
+  const text = ["# service=git-upload-pack\n", "", ...lines, ""].map(encodePktLine).join("");
+  const infoRefs = parseRefAdvertisement(new TextEncoder().encode(text));
+  const [answering] = answeringServers([
+    { url, status: "ok", usesProxy: false, infoRefs, refStatus: new Map(), refCommits: new Map() },
+  ]);
+  const refCommits = answering?.commits ?? new Map();
+  return { url, status, usesProxy: false, infoRefs, refStatus: new Map(), refCommits };
 }
 
-function state(refs: Record<string, string>): KnownState {
+function state(refs: Record<string, string>, headRef?: string): KnownState {
   const list = Object.entries(refs).map(([name, commitId]) => ({ name, commitId }));
-  return { refs: list, headCommitId: a, createdAt: 1 };
+  return { refs: list, headRef, createdAt: 1 };
 }
 
-function evidence(
-  servers: CloneUrlState[],
-  signed: KnownState,
-  verdicts: Record<string, DescentVerdict> = {},
-) {
+interface Proofs {
+  verdicts?: Record<string, DescentVerdict>;
+  tags?: Record<string, string>;
+}
+
+function evidence(urls: CloneUrlState[], signed: KnownState, { verdicts = {}, tags = {} }: Proofs = {}) {
+  const servers = answeringServers(urls);
   const found: RefEvidence = {
-    servers: answeringServers(servers),
-    state: signed,
+    servers,
+    signed: resolveSignedRefs(signed, servers, (tagId) => tags[tagId]),
+    signedHeadRef: signed?.headRef,
     winnerUrl: "two",
-    descentOf: (_ref, ancestor, commitId) =>
-      ancestor === a ? (verdicts[commitId] ?? "pending") : "unrelated",
+    descentOf: (ancestor, commitId) => {
+      const verdict = verdicts[commitId] ?? "pending";
+      const leadsTo = (ids: ReadonlySet<string>) => [...ids].some((one) => one.startsWith(ancestor));
+      return typeof verdict === "string" || leadsTo(verdict) ? verdict : "unrelated";
+    },
+    isUnreadable: () => false,
   };
   return found;
 }
 
-describe("a signed ref at A", () => {
-  const servers = (...commits: string[]) =>
-    ["one", "two", "three"].flatMap((url, i) => (commits[i] ? [server(url, { main: commits[i] })] : []));
-  test.each<[string, CloneUrlState[], Record<string, DescentVerdict>, string, string?]>([
-    ["stands while all servers have it", servers(a, a), {}, a],
-    ["stands when no server has the ref", [server("one", {})], {}, a],
-    ["stands while a newer commit is being verified", servers(a, b), {}, a],
-    ["gives way to a descendant", servers(a, b), { [b]: new Set([b, a]) }, b, "two"],
-    [
-      "gives way to the newest of one line",
-      servers(b, a, c),
-      { [b]: new Set([b, a]), [c]: new Set([c, b, a]) },
-      c,
-      "three",
-    ],
-    [
-      "stands when two went on in different directions",
-      servers(b, c),
-      { [b]: new Set([b, a]), [c]: new Set([c, a]) },
-      a,
-    ],
-    [
-      "ignores commits that lie aside or can't be read",
-      servers(b, c, d),
-      { [b]: new Set([b, a]), [c]: "unrelated", [d]: "unavailable" },
-      b,
-      "one",
-    ],
-    ["waits for all verdicts", servers(b, c), { [b]: new Set([b, a]) }, a],
-    ["names the preferred server of several", servers(b, b), { [b]: new Set([b, a]) }, b, "two"],
-  ])("%s", (_name, urls, verdicts, commitId, sourceUrl) => {
-    const refs = deriveAuthoritativeRefs(evidence(urls, state({ main: a }), verdicts));
-    expect(refs.get("main")).toEqual(
-      sourceUrl ? { commitId, source: "git", sourceUrl } : { commitId, source: "state" },
-    );
-  });
+const servers = (...commits: string[]) =>
+  ["one", "two", "three"].flatMap((url, i) => (commits[i] ? [server(url, { [main]: commits[i] })] : []));
+
+test.each<[string, CloneUrlState[], Record<string, DescentVerdict>, string, string?]>([
+  ["stands while all servers have it", servers(a, a), {}, a],
+  ["stands when no server has the ref", [server("one", {})], {}, a],
+  ["stands while a newer commit is being verified", servers(a, b), {}, a],
+  ["gives way to a descendant", servers(a, b), { [b]: new Set([b, a]) }, b, "two"],
+  [
+    "gives way to the newest of one line",
+    servers(b, a, c),
+    { [b]: new Set([b, a]), [c]: new Set([c, b, a]) },
+    c,
+    "three",
+  ],
+  [
+    "stands when two went on in different directions",
+    servers(b, c),
+    { [b]: new Set([b, a]), [c]: new Set([c, a]) },
+    a,
+  ],
+  [
+    "ignores commits that lie aside or can't be read",
+    servers(b, c, d),
+    { [b]: new Set([b, a]), [c]: "unrelated", [d]: "unavailable" },
+    b,
+    "one",
+  ],
+  ["waits for all verdicts", servers(b, c), { [b]: new Set([b, a]) }, a],
+  ["names the preferred server of several", servers(b, b), { [b]: new Set([b, a]) }, b, "two"],
+])("a signed branch %s", (_name, urls, verdicts, commitId, sourceUrl) => {
+  const ref = deriveAuthoritativeRefs(evidence(urls, state({ [main]: a }), { verdicts })).get(main);
+  expect([ref?.commitId, ref?.source, ref?.sourceUrl]).toEqual([
+    commitId,
+    sourceUrl ? "git" : "state",
+    sourceUrl,
+  ]);
 });
 
-test("an abbreviated commit or a tag object in the state stands for the whole commit that servers name", () => {
-  const urls = [server("one", { main: a, v1: tag, "v1^{}": b, v2: tag, "v2^{}": b })];
-  const signed = state({ main: a.slice(0, 9), v1: tag, v2: b });
-  const refs = deriveAuthoritativeRefs(evidence(urls, signed));
-  expect([...refs].map(([name, ref]) => [name, ref.commitId, ref.source])).toEqual([
-    ["main", a, "state"],
-    ["v1", b, "state"],
-    ["v2", b, "state"],
-  ]);
-  const table = new Map(urls.map((url) => [url.url, url]));
-  const shown = deriveEffectiveInfoRefs(
-    { urls: table, winnerUrl: "one", effectiveRefs: refs, viewSource: "authoritative" },
-    signed,
-  );
-  expect(Object.fromEntries(shown?.refs ?? [])).toEqual({
-    main: a,
-    v1: tag,
-    "v1^{}": b,
-    v2: tag,
-    "v2^{}": b,
-  });
-  expect(computeRefStatuses(urls, signed).statuses.get("one")).toEqual(
-    new Map([
-      ["main", "match"],
-      ["v1", "match"],
-      ["v2", "match"],
-    ]),
-  );
+test("a signed tag that names the tag object stands for the commit that this object names, once it was read", () => {
+  const v1 = "refs/tags/v1";
+  const urls = [
+    server("liar", { [v1]: tag, [`${v1}^{}`]: c }),
+    server("two", { [v1]: tag, [`${v1}^{}`]: b }),
+  ];
+  const unread = evidence(urls, state({ [v1]: tag }));
+  expect(deriveAuthoritativeRefs(unread).get(v1)).toMatchObject({ commitId: tag, isPending: true });
+  expect(compareServers(urls, unread.signed).statuses.get("liar")?.get(v1)).toBe("connected");
+  const read = evidence(urls, state({ [v1]: tag }), { tags: { [tag]: b } });
+  expect(deriveAuthoritativeRefs(read).get(v1)).toMatchObject({ commitId: b, tagId: tag, source: "state" });
+  const { statuses } = compareServers(urls, read.signed);
+  expect([statuses.get("liar")?.get(v1), statuses.get("two")?.get(v1)]).toEqual(["behind", "match"]);
 });
 
 test("what nobody signed is what most servers have, then what the preferred one has", () => {
@@ -118,14 +126,11 @@ test("what nobody signed is what most servers have, then what the preferred one 
     server("four", { x: c, z: c }, "error"),
   ];
   const refs = deriveAuthoritativeRefs(evidence(urls, null));
-  expect(Object.fromEntries(refs)).toEqual({
-    x: { commitId: b, source: "git", sourceUrl: "two" },
-    y: { commitId: a, source: "git", sourceUrl: "two" },
-  });
-  const { statuses, discrepancies } = computeRefStatuses(
-    [...urls, server("five", {}, "untested")],
-    undefined,
-  );
+  expect([...refs].map(([name, { commitId, sourceUrl }]) => [name, commitId, sourceUrl])).toEqual([
+    ["x", b, "two"],
+    ["y", a, "two"],
+  ]);
+  const { statuses, discrepancies } = compareServers([...urls, server("five", {}, "untested")], undefined);
   expect(["one", "two", "four", "five"].map((url) => statuses.get(url)?.get("x"))).toEqual([
     "match",
     "behind",
@@ -136,4 +141,130 @@ test("what nobody signed is what most servers have, then what the preferred one 
     { refName: "x", expectedCommit: a, disagreeCount: 2, totalServers: 3 },
     { refName: "y", expectedCommit: b, disagreeCount: 1, totalServers: 2 },
   ]);
+  // The fourth server is lost, but what it told stays.
+  const urlMap = new Map(urls.map((url) => [url.url, url]));
+  expect(deriveEffectiveRefs("authoritative", refs, null, urlMap).get("z")?.sourceUrl).toBe("four");
+});
+
+test("a server is up to date when it has the signed branches and tags, and no others", () => {
+  const signed = resolveSignedRefs(state({ [main]: a, "refs/tags/v1": b }), [], () => undefined);
+  const reflects = (more: Record<string, string>) =>
+    answeringServers([server("one", { [main]: a, "refs/tags/v1": b, ...more })]).map(
+      (one) => signed && reflectsSignedRefs(one, signed),
+    );
+  expect(reflects({ HEAD: a, "refs/pull/1/head": c })).toEqual([true]);
+  expect(reflects({ "refs/heads/deleted": a })).toEqual([false]);
+  expect(reflects({ "refs/tags/v1": c })).toEqual([false]);
+});
+
+test.each([
+  ["a signed HEAD", state({ [main]: a, "refs/heads/dev": b }, "refs/heads/dev"), "refs/heads/dev"],
+  ["no signed HEAD", state({ "refs/heads/dev": b, [main]: a }), main],
+  ["a signed HEAD that the state doesn't list", state({ [main]: a }, "refs/heads/evil"), main],
+  ["servers whose HEAD nobody signed", state({ "refs/heads/dev": b }), "refs/heads/dev"],
+  ["no signed state", null, main],
+])("HEAD stands for a signed branch where there is one: %s", (_, signed, headRef) => {
+  const honest = server("one", { [main]: a, "refs/heads/evil": c });
+  honest.infoRefs = {
+    ...honest.infoRefs,
+    refs: new Map(),
+    capabilities: [],
+    symrefs: new Map([["HEAD", main]]),
+  };
+  expect(headRefOf(evidence([honest], signed))).toBe(headRef);
+});
+
+/** A small generator of random numbers, so that a failure can be repeated. */
+function dice(seed: number) {
+  let now = Math.imul(seed, 0x9e3779b1);
+  return (below: number) => {
+    now = Math.imul(now ^ (now >>> 15), 0x2c1b3c6d) + 0x6d2b79f5;
+    return ((now ^ (now >>> 13)) >>> 4) % below;
+  };
+}
+
+/**
+ * One server lies among honest ones. It may put any commit under any name, add peeled lines and cut ids; some of its
+ * commits stand on signed ones, and some begin like them.
+ */
+function makeCase(seed: number) {
+  const roll = dice(seed);
+  const pick = <T>(list: readonly T[]): T => list[roll(list.length)] as T;
+  const hex = (length: number) => Array.from({ length }, () => roll(16).toString(16)).join("");
+  const names = ["refs/heads/main", "refs/heads/dev", "refs/tags/v1", "refs/tags/v2", "refs/tags/v3"];
+  const truth = new Map(names.map((name) => [name, hex(40)]));
+  const tags = new Map(
+    names.map((name) => [name, name.startsWith("refs/tags/") && roll(2) ? hex(40) : undefined]),
+  );
+  const honestLines = names.flatMap((name) => {
+    const tagId = tags.get(name);
+    const commit = truth.get(name) ?? "";
+    return tagId ? [[name, tagId] as const, [`${name}^{}`, commit] as const] : [[name, commit] as const];
+  });
+  const signedText = (name: string) => {
+    const full = (roll(2) && tags.get(name)) || (truth.get(name) ?? "");
+    return roll(4) === 0 ? full.slice(0, 7 + roll(20)) : full;
+  };
+  const signed = Object.fromEntries(names.map((name) => [name, signedText(name)]));
+
+  const children = new Map(names.map((name) => [hex(40), truth.get(name) ?? ""]));
+  const alike = names.map((name) => `${signed[name]?.slice(0, 7 + roll(10))}${hex(40)}`.slice(0, 40));
+  const forged = [...children.keys(), ...alike, hex(40), hex(40), "0", "", hex(7)];
+  const known = [...truth.values(), ...[...tags.values()].flatMap((tagId) => tagId ?? [])];
+  const lies = names.flatMap((name) => {
+    const value = pick([...forged, ...known]);
+    const plain = pick([value, tags.get(name) ?? value, truth.get(name) ?? value]);
+    const lines = [
+      [name, plain] as const,
+      ...(roll(2) ? [[`${name}^{}`, pick(forged)] as const] : []),
+      ...(roll(4) === 0 ? [[`${name}/docs`, pick(forged)] as const] : []),
+    ];
+    return roll(8) === 0 ? lines.toReversed() : lines;
+  });
+  const urls = ["one", "two", "three"].map((url) => server(url, honestLines));
+  urls.splice(roll(4), 0, server("liar", lies));
+
+  // What reading objects proves, whoever sends them: their ids are hashes of their content.
+  const proofs: Proofs = {
+    verdicts: Object.fromEntries([
+      ...forged.map((commit) => [commit, "unrelated"] as const),
+      ...[...children].map(([child, parent]) => [child, new Set([child, parent])] as const),
+    ]),
+    tags: Object.fromEntries([
+      ...[...truth.values()].map((commit) => [commit, commit]),
+      ...names.flatMap((name) => (tags.get(name) ? [[tags.get(name), truth.get(name)]] : [])),
+    ]),
+  };
+  return { names, truth, tags, signed, urls, children, proofs, isRead: roll(2) === 1 };
+}
+
+test("among honest servers, one that lies never has an unsigned commit shown or called signed", () => {
+  for (let seed = 1; seed <= 500; seed++) {
+    const { names, truth, tags, signed, urls, children, proofs, isRead } = makeCase(seed);
+    const found = evidence(urls, state(signed), isRead ? proofs : { verdicts: proofs.verdicts });
+    const refs = deriveAuthoritativeRefs(found);
+    const table = new Map(urls.map((url) => [url.url, url]));
+    const { statuses } = compareServers(urls, found.signed);
+    for (const name of names) {
+      const commit = truth.get(name) ?? "";
+      const about = `seed ${seed}, ${name}, signed as ${signed[name]}`;
+      for (const view of ["authoritative", "nostr"]) {
+        const shown = deriveEffectiveRefs(view, refs, found.signed, table).get(name);
+        const isFollower =
+          view === "authoritative" &&
+          name.startsWith("refs/heads/") &&
+          children.get(shown?.commitId ?? "") === commit;
+        // Until the signed tag was read it stands for itself, and an abbreviation that fits two commits for neither.
+        const isShort = [commit, tags.get(name) ?? ""].some((one) =>
+          isAbbreviationOf(shown?.commitId ?? "", one),
+        );
+        const isUndecided = shown?.commitId === shown?.tagId || isShort;
+        expect(shown?.commitId === commit || isFollower || isUndecided, about).toBe(true);
+        expect(isFollower ? shown?.source : "state", about).toBe(shown?.source);
+      }
+      for (const { url, refCommits } of urls)
+        if (statuses.get(url)?.get(name) === "match")
+          expect([commit, tags.get(name)], about).toContain(refCommits.get(name));
+    }
+  }
 });

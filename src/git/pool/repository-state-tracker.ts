@@ -1,11 +1,8 @@
-import { commitIdsMatch } from "../objects/commit-ids";
-
 /** The branches and tags of a repository as its maintainers last signed them. */
 export interface RepositoryStateSnapshot {
-  refs: readonly { name: string; commitId: string }[];
-  /** The ref that HEAD names, in full. */
+  refs: readonly { name: string; commitId: string; tagId?: string }[];
+  /** The ref that HEAD names, in full. It may be missing from the list. */
   headRef?: string;
-  headCommitId: string;
   /** When the state event was made, in Unix seconds. */
   createdAt: number;
 }
@@ -20,13 +17,14 @@ const RECENT_SECONDS = 300;
 export function repositoryStateSnapshotsEqual(a: KnownState, b: KnownState): boolean {
   if (a === b) return true;
   if (!a || !b) return false;
-  const commits = new Map(a.refs.map(({ name, commitId }) => [name, commitId]));
+  const refs = new Map(a.refs.map((ref) => [ref.name, ref]));
   return (
     a.headRef === b.headRef &&
-    a.headCommitId === b.headCommitId &&
     a.createdAt === b.createdAt &&
     a.refs.length === b.refs.length &&
-    b.refs.every(({ name, commitId }) => commits.get(name) === commitId)
+    b.refs.every(
+      ({ name, commitId, tagId }) => refs.get(name)?.commitId === commitId && refs.get(name)?.tagId === tagId,
+    )
   );
 }
 
@@ -41,20 +39,6 @@ export class RepositoryStateTracker {
   private timer: ReturnType<typeof setTimeout> | undefined;
   private delay = FIRST_DELAY_MS;
   private longestDelay = LONGEST_DELAY_MS;
-
-  /** Whether a server has the branches and tags of the state, and no others. What else it keeps doesn't matter. */
-  isReflectedBy(commits: ReadonlyMap<string, string>): boolean {
-    const refs = this.currentState?.refs;
-    if (!refs) return true;
-    const names = [...commits.keys()].filter((name) => /^refs\/(heads|tags)\//.test(name));
-    return (
-      names.length === refs.length &&
-      refs.every(({ name, commitId }) => {
-        const commit = commits.get(name);
-        return commit !== undefined && commitIdsMatch(commit, commitId);
-      })
-    );
-  }
 
   isRecent(): boolean {
     const { currentState } = this;

@@ -1,8 +1,6 @@
-import { commitIdsMatch } from "../objects/commit-ids";
 import { commitTimestamp } from "../objects/commit-text";
 import type { CommitWithReadme } from "../wire/git-http-fetcher";
 import type { StateWarning } from "./pool-state";
-import type { KnownState, RepositoryStateSnapshot } from "./repository-state-tracker";
 
 /** A commit that HEAD stands for, with the server that says so; the signed one may come from the device. */
 export type HeadOffer = CommitWithReadme & { url?: string };
@@ -12,6 +10,12 @@ export interface ShownHead {
   warning: StateWarning | undefined;
 }
 
+/** What was signed for the default branch, and when, in Unix seconds. */
+export interface SignedHead {
+  commitId: string;
+  createdAt: number;
+}
+
 /**
  * Chooses the commit to show among those that the servers' HEADs and the signed state stand for: the newest; of
  * equals, the one that was offered first. Commits that are known not to descend from the signed one only count
@@ -19,21 +23,20 @@ export interface ShownHead {
  */
 export function chooseShownHead(
   offers: readonly HeadOffer[],
-  state: KnownState,
+  signed: SignedHead | undefined,
   isUnrelated: (commitId: string) => boolean,
 ): ShownHead {
-  const isSigned = ({ commit }: HeadOffer) =>
-    Boolean(state && commitIdsMatch(commit.hash, state.headCommitId));
+  const isSigned = ({ commit }: HeadOffer) => commit.hash === signed?.commitId;
   const hasSigned = offers.some(isSigned);
   const related = offers.filter((offer) => isSigned(offer) || !isUnrelated(offer.commit.hash));
   let shown: HeadOffer | undefined;
   for (const offer of related.length > 0 ? related : offers) {
     if (!shown || commitTimestamp(offer.commit) > commitTimestamp(shown.commit)) shown = offer;
   }
-  return { offer: shown, warning: shown && state && !isSigned(shown) ? warn(shown, state) : undefined };
+  return { offer: shown, warning: shown && signed && !isSigned(shown) ? warn(shown, signed) : undefined };
 
-  function warn({ url, commit }: HeadOffer, signed: RepositoryStateSnapshot): StateWarning | undefined {
-    const stateCommitId = signed.headCommitId;
+  function warn({ url, commit }: HeadOffer, head: SignedHead): StateWarning | undefined {
+    const stateCommitId = head.commitId;
     if (!hasSigned) return { kind: "state-commit-unavailable", stateCommitId };
     if (url === undefined) return undefined;
     return {
@@ -41,7 +44,7 @@ export function chooseShownHead(
       stateCommitId,
       gitCommitId: commit.hash,
       gitServerUrl: url,
-      stateCreatedAt: signed.createdAt,
+      stateCreatedAt: head.createdAt,
       gitCommitterDate: commitTimestamp(commit),
     };
   }

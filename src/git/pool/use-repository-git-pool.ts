@@ -1,6 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { useCallback, useLayoutEffect, useMemo, useState, useSyncExternalStore } from "react";
-import { getStateHeadCommit, getStateHeadRef, getStateRefs } from "@/events/repository/state-event";
+import { getStateHeadRef, getStateRefs } from "@/events/repository/state-event";
 import { usePrivateGitAccess } from "../access/use-private-git-access";
 import type { GitServerPool } from "./git-server-pool";
 import { applyPoolStateEvent, getOrCreateGitServerPool, makePendingGitPoolState } from "./pool-registry";
@@ -28,10 +28,7 @@ export interface RepositoryGitPool {
 
 function snapshotOf(event: NostrEvent | null | undefined): KnownState {
   if (!event) return event;
-  const refs = getStateRefs(event);
-  const headCommitId = getStateHeadCommit(event);
-  if (!headCommitId) return null;
-  return { refs, headRef: getStateHeadRef(event), headCommitId, createdAt: event.created_at };
+  return { refs: getStateRefs(event), headRef: getStateHeadRef(event), createdAt: event.created_at };
 }
 
 /** The servers of a repository, shared with everybody on the page who reads it, and what they say. */

@@ -1,7 +1,6 @@
 import { filter, firstValueFrom, fromEvent, takeUntil } from "rxjs";
-import type { InfoRefs } from "../wire/ref-advertisement";
 import type { GitServerPool } from "./git-server-pool";
-import type { GitPoolState } from "./pool-state";
+import { areRefsKnown, type GitPoolState } from "./pool-state";
 
 /** The first state of its kind, beginning with the present one; when the signal aborts, the state as it is. */
 export async function waitForPool(
@@ -14,17 +13,18 @@ export async function waitForPool(
   return firstValueFrom(states, { defaultValue: pool.getState() });
 }
 
-export function haveAllServersAnswered({ urls, loading }: GitPoolState): boolean {
-  return !loading && urls.size > 0 && [...urls.values()].every(({ status }) => status !== "untested");
+/** Whether the servers were asked, and the signed commit looked for on all that answer. Only then is a thing missing. */
+export function isConcluded({ loading, pulling, lastCheckedAt, error }: GitPoolState): boolean {
+  return !loading && !pulling && (lastCheckedAt !== undefined || error !== undefined);
 }
 
-/** The refs as they are shown, as soon as there are any; undefined when no server can be reached. */
-export async function waitForInfoRefs(
+/** The refs as they are shown, as soon as anybody has told them; undefined when no server can be reached. */
+export async function waitForRefs(
   pool: GitServerPool,
   signal: AbortSignal,
-): Promise<InfoRefs | undefined> {
+): Promise<GitPoolState["effectiveRefs"] | undefined> {
   const hasFailed = ({ loading, health, error }: GitPoolState) =>
     !loading && (health === "all-failed" || error !== undefined);
-  await waitForPool(pool, signal, (state) => pool.getEffectiveInfoRefs() !== undefined || hasFailed(state));
-  return pool.getEffectiveInfoRefs();
+  const state = await waitForPool(pool, signal, (next) => areRefsKnown(next) || hasFailed(next));
+  return areRefsKnown(state) ? state.effectiveRefs : undefined;
 }

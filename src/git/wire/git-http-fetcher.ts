@@ -6,6 +6,7 @@ import { FULL_TREE_DEPTH } from "../cache/object-cache-storage";
 import { type GitCommit, parseCommitObject } from "../objects/commit-objects";
 import type { PackableObject } from "../objects/git-objects";
 import { packObjectType, toPackableObject } from "../objects/packfile-reader";
+import { parseTagObject } from "../objects/tag-objects";
 import {
   findTreeEntryByPath,
   findTreeEntryInObjects,
@@ -55,6 +56,7 @@ interface Readme {
 /** The README is absent when the commit has none or its server didn't supply it. */
 export type CommitWithReadme = { commit: GitCommit } & Partial<Readme>;
 
+const MOST_NESTED_TAGS = 5;
 const SUBMODULE_MODE = "160000";
 
 export interface ObjectAtPath {
@@ -510,12 +512,28 @@ export class GitHttpFetcher {
       this.cache.putBlob(id, tag.data);
       data = tag.data;
     }
-    const text = new TextDecoder().decode(data);
-    const headerEnd = text.indexOf("\n\n");
-    if (!text.startsWith("object ") || headerEnd < 0) {
-      throw new Error("The annotated tag has an invalid header.");
-    }
-    return text.slice(headerEnd + 2);
+    return parseTagObject(data).message;
+  }
+
+  /** The commit that a tag stands for, though other tags may lie between; a commit stands for itself. */
+  fetchTaggedCommit(url: string, objectId: string, signal?: AbortSignal): Promise<string | undefined> {
+    return this.attempt(url, signal, async (capabilities, operationSignal) => {
+      let id = objectId;
+      for (let step = 0; step < MOST_NESTED_TAGS; step++) {
+        const object = await this.request(url, capabilities, operationSignal, (server) =>
+          fetchSingleObject(server, id, operationSignal),
+        );
+        if (!object) return undefined;
+        const type = packObjectType(object);
+        if (type === "commit") return id;
+        if (type !== "tag") return undefined;
+        this.cache.putBlob(id, object.data);
+        const { targetId, targetType } = parseTagObject(object.data);
+        if (targetType === "commit") return targetId;
+        id = targetId;
+      }
+      return undefined;
+    });
   }
 
   async fetchBlob(url: string, blobId: string, signal?: AbortSignal): Promise<Uint8Array | undefined> {

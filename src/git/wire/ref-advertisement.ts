@@ -1,4 +1,5 @@
 import { throwIfAborted } from "@/lib/abort-signals";
+import { isFullCommitId } from "../objects/commit-ids";
 import { GitDataError } from "../objects/git-data-error";
 import { ZERO_OBJECT_ID } from "../objects/git-objects";
 import { GitNaturalHttpError } from "./git-errors";
@@ -9,7 +10,7 @@ import { readPktLineLength } from "./pkt-lines";
 export interface InfoRefs {
   /**
    * Object ids by ref name, in the server's order. An annotated tag has a second entry, its name followed by
-   * "^{}", with the commit that it tags.
+   * "^{}", with the commit that it tags: the server's word, until somebody has read the tag.
    */
   refs: ReadonlyMap<string, string>;
   capabilities: readonly string[];
@@ -32,9 +33,9 @@ export function peeledRefs(infoRefs: InfoRefs): ReadonlyMap<string, string> {
   const known = commitTables.get(infoRefs);
   if (known) return known;
   const table = new Map<string, string>();
-  for (const [name, id] of infoRefs.refs) {
-    if (name.endsWith(PEELED)) table.set(name.slice(0, -PEELED.length), id);
-    else if (!table.has(name)) table.set(name, id);
+  for (const name of infoRefs.refs.keys()) {
+    const commitId = name.endsWith(PEELED) ? undefined : peeledRef(infoRefs.refs, name);
+    if (commitId !== undefined) table.set(name, commitId);
   }
   commitTables.set(infoRefs, table);
   return table;
@@ -72,6 +73,14 @@ function* readLines(bytes: Uint8Array): Generator<string, void> {
 /** What git names in place of refs when it has none, to have a line for its capabilities. */
 const NO_REFS = "capabilities^{}";
 
+const isPlainRef = (name: string) => name !== "" && !name.endsWith(PEELED);
+
+/** Only tags point at something else: for a branch, such a line would pass another commit off as its own. */
+function isPeeledTag(name: string, refs: InfoRefs["refs"]): boolean {
+  const tag = name.slice(0, -PEELED.length);
+  return tag.startsWith("refs/tags/") && isPlainRef(tag) && refs.has(tag);
+}
+
 export function parseRefAdvertisement(bytes: Uint8Array): InfoRefs {
   const refs = new Map<string, string>();
   const symrefs = new Map<string, string>();
@@ -81,9 +90,12 @@ export function parseRefAdvertisement(bytes: Uint8Array): InfoRefs {
     const idEnd = line.indexOf(" ");
     isFromGit ||= line.startsWith("# service=");
     if (line.startsWith("# service=") || idEnd < 0) continue;
-    const [name = "", offered] = line.slice(idEnd + 1).split("\0");
+    const [text = "", offered] = line.slice(idEnd + 1).split("\0");
     if (offered !== undefined) capabilities = offered.split(/\s+/).filter((token) => token !== "");
-    if (name.trim() !== "") refs.set(name.trim(), line.slice(0, idEnd));
+    const name = text.trim();
+    const id = line.slice(0, idEnd).toLowerCase();
+    if (!isFullCommitId(id)) continue; // such as the commits where a shallow copy ends
+    if (name === NO_REFS || isPlainRef(name) || isPeeledTag(name, refs)) refs.set(name, id);
   }
   // Many versions of git leave that line out for an empty repository, and would look like no git server at all.
   if (isFromGit && refs.size === 0) refs.set(NO_REFS, ZERO_OBJECT_ID);
