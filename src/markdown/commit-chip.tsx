@@ -1,7 +1,7 @@
 import { Copy, GitCommitHorizontal } from "lucide-react";
 import { type ReactNode, useContext } from "react";
 import { Link } from "react-router";
-import { commitSubject } from "@/git/objects/commit-text";
+import { commitTitle } from "@/git/objects/commit-text";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { useCommit, useSingleCommit } from "@/git/pool/use-commit";
 import { formatRelativeTime, formatUnixTime } from "@/lib/time-text";
@@ -100,7 +100,7 @@ function CommitSummary({ hash, pool }: { hash: string; pool: GitServerPool }) {
           copiedMs={2000}
         />
       </div>
-      <p className="mt-1 line-clamp-3 font-medium">{commitSubject(message)}</p>
+      <p className="mt-1 line-clamp-3 font-medium">{commitTitle(message)}</p>
       <p className="mt-2 text-muted">
         {author.name}
         {author.email && ` <${author.email}>`}

@@ -14,6 +14,7 @@ import { type GitPage, GitPageFrame, useGitPage } from "../git-page-frame";
 import { fullRefName } from "../refs/ref-list";
 import { placeLabel, type ShownPlace } from "../refs/use-shown-refs";
 import { CodeUnavailablePanel } from "../servers/code-unavailable-panel";
+import { chooseReadme } from "./choose-readme";
 import { RepoCodeSidebar } from "./code-sidebar";
 import { CodeToolbar } from "./code-toolbar";
 import type { CodeViewState } from "./code-view-state";
@@ -21,7 +22,6 @@ import { FileTreeRows } from "./file-tree-rows";
 import { FileViewer } from "./file-viewer";
 import { ReadmeCard } from "./readme-card";
 import { StateWarnings } from "./state-warnings";
-import { findReadme } from "./tree-listing";
 import { useCodeView } from "./use-code-view";
 import { useFullTreeListing } from "./use-full-tree-listing";
 
@@ -161,7 +161,7 @@ function CodeViewContent({
   }
 
   if (view.isDirectory || loading) {
-    const readme = fileTree && findReadme(fileTree);
+    const readme = fileTree && chooseReadme(fileTree);
     return (
       <>
         <FileTreeRows

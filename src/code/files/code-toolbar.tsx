@@ -2,7 +2,7 @@ import { GitBranch, GitCommitHorizontal, History, Tag } from "lucide-react";
 import { useCallback, useState } from "react";
 import { Link } from "react-router";
 import type { GitCommit } from "@/git/objects/commit-objects";
-import { commitTimestamp, firstMessageLine } from "@/git/objects/commit-text";
+import { commitTimestamp, commitTitle } from "@/git/objects/commit-text";
 import { formatRelativeTime } from "@/lib/time-text";
 import { commitsUrl, treeUrl } from "@/links/code-path";
 import { useRepoContext } from "@/repo/repo-context";
@@ -119,7 +119,7 @@ function HeadCommitRow({
         <GitCommitHorizontal className="size-4 shrink-0 text-muted" aria-hidden />
         <span className="min-w-0 md:flex md:items-baseline md:gap-2.5">
           <span className="block truncate font-medium group-hover:text-accent group-hover:underline">
-            {firstMessageLine(commit.message)}
+            {commitTitle(commit.message)}
           </span>
           <span className="flex shrink-0 text-muted">
             <span className="max-w-40 truncate max-sm:max-w-24">{commit.author.name}</span>

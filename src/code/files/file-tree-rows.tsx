@@ -157,13 +157,14 @@ function useOpenEntry(pool: GitServerPool | undefined, entries: readonly TreeLis
   // biome-ignore lint/correctness/useExhaustiveDependencies: other entries are another place
   useEffect(() => () => choose(undefined), [entries, choose]);
 
-  const open = async (event: MouseEvent, { name, path, hash }: TreeListingEntry, address: string) => {
+  const open = async (event: MouseEvent, entry: TreeListingEntry, address: string) => {
+    const { name, path, type } = entry;
     if (event.button !== 0 || event.metaKey || event.ctrlKey || event.shiftKey || event.altKey) return;
     event.preventDefault();
     if (latest.current === path) return;
-    if (pool && hash !== undefined) {
+    if (pool && type === "file") {
       choose(path);
-      const isSaved = await downloadBlobIfBinary(pool, name, hash).catch(() => false);
+      const isSaved = await downloadBlobIfBinary(pool, name, entry.hash).catch(() => false);
       if (latest.current !== path) return;
       choose(undefined);
       if (isSaved) return;

@@ -1,15 +1,18 @@
 import { describe, expect, test } from "vitest";
+import type { GitTree } from "@/git/objects/tree-objects";
 import type { CloneUrlState, ServerRefStatus } from "@/git/pool/clone-url-tracker";
 import type { StateWarning } from "@/git/pool/pool-state";
 import { layoutBreadcrumbs, measureTextWidth } from "./breadcrumb-layout";
-import { makeFileSearch, splitAtMatches } from "./search-files";
+import { chooseReadme } from "./choose-readme";
+import { searchFiles, splitAtMatches } from "./search-files";
 import { chooseStateNotice } from "./state-notice";
-import { findReadme, type TreeListingEntry } from "./tree-listing";
+import { type FileEntry, flattenTreeListing } from "./tree-listing";
 
-const file = (path: string): TreeListingEntry => ({
+const file = (path: string): FileEntry => ({
   name: path.slice(path.lastIndexOf("/") + 1),
   path,
   type: "file",
+  hash: "",
 });
 
 describe("breadcrumbs", () => {
@@ -36,7 +39,9 @@ describe("breadcrumbs", () => {
 
 describe("go to file", () => {
   test("finds parts of paths in any case, counts all and gives the first hundred", () => {
-    const search = makeFileSearch(Array.from({ length: 250 }, (_, i) => file(`src/My Files/${i}.ts`)));
+    const entries = Array.from({ length: 250 }, (_, i) => file(`src/My Files/${i}.ts`));
+    const lowerCasePaths = entries.map(({ path }) => path.toLowerCase());
+    const search = (query: string) => searchFiles({ entries, lowerCasePaths, isCut: false }, query);
     expect(search("my f")).toMatchObject({ total: 250, results: { length: 100, 0: { name: "0.ts" } } });
     expect(search(" files/249").results.map(({ name }) => name)).toEqual(["249.ts"]);
     expect(search("  ").total).toBe(0);
@@ -48,9 +53,31 @@ describe("go to file", () => {
   });
 });
 
-test("a banner is no README, though it comes first", () => {
-  const names = ["readme-banner.png", "README.md", "readme.txt"].map(file);
-  expect(findReadme([{ ...file("readme-assets"), type: "directory" }, ...names])?.name).toBe("README.md");
+test.each([
+  ["a banner is no README", ["readme-banner.png", "README.md", "readme.txt"], "README.md"],
+  ["translations come second", ["README_zh.md", "README-fr.md", "Readme.md"], "Readme.md"],
+  ["a translation is better than nothing", ["README_zh.md", "main.c"], "README_zh.md"],
+])("%s, though it comes first", (_, names, chosen) => {
+  const folder = { type: "directory", name: "readme", path: "readme" } as const;
+  expect(chooseReadme([folder, ...names.map(file)])?.name).toBe(chosen);
+});
+
+test("trees that all name the next one ten times are listed up to a point", () => {
+  let tree: GitTree = { directories: [], files: [] };
+  for (let level = 0; level < 9; level++) {
+    const content = tree;
+    const directories = Array.from({ length: 10 }, (_, i) => ({
+      name: `${i}`,
+      hash: "",
+      mode: "40000",
+      content,
+    }));
+    tree = { directories, files: [] };
+  }
+  const steps = flattenTreeListing(tree);
+  let step = steps.next();
+  while (!step.done) step = steps.next();
+  expect(step.value).toMatchObject({ entries: { length: 500_000 }, isCut: true });
 });
 
 describe("notices on signed state", () => {

@@ -7,7 +7,7 @@ import { FIELD_CLASSES } from "@/ui/controls/input";
 import { Popover, PopoverAnchor, PopoverContent } from "@/ui/controls/popover";
 import { useIsMobile } from "@/ui/mobile-layout";
 import { downloadBlobIfBinary } from "./download-blob";
-import { FILE_FINDER_RESULT_LIMIT, type FileSearch, makeFileSearch, splitAtMatches } from "./search-files";
+import { FILE_FINDER_RESULT_LIMIT, type FileSearch, searchFiles, splitAtMatches } from "./search-files";
 import type { TreeListingEntry } from "./tree-listing";
 import type { FullTreeListing } from "./use-full-tree-listing";
 
@@ -29,7 +29,8 @@ export function GoToFileFinder({
   /** Shows an icon until it is used. */
   compact?: boolean;
 }) {
-  const { entries, complete, triggerFetch } = fullFileTree;
+  const { listing, status, triggerFetch } = fullFileTree;
+  const isEmpty = listing.entries.length === 0;
   const navigate = useNavigate();
   const isMobile = useIsMobile();
   const input = useRef<HTMLInputElement>(null);
@@ -38,25 +39,25 @@ export function GoToFileFinder({
   const [query, setQuery] = useState("");
   const [opening, setOpening] = useState<string>();
 
-  const search = useMemo(() => makeFileSearch(entries), [entries]);
-  const found = useMemo(() => search(query), [search, query]);
+  const found = useMemo(() => searchFiles(listing, query), [listing, query]);
   const [highlight, setHighlight] = useState({ found, index: 0 });
   const highlighted = highlight.found === found ? highlight.index : 0;
 
   const hasQuery = query.trim() !== "";
   const listOpen = open && hasQuery;
-  const disabled = currentRef === "" || (pulling && entries.length === 0);
+  const disabled = currentRef === "" || (pulling && isEmpty);
   const small = (compact || isMobile) && !open;
 
   const close = () => {
     setOpen(false);
     setQuery("");
   };
-  const pick = async ({ name, path, hash }: TreeListingEntry) => {
+  const pick = async (entry: TreeListingEntry) => {
+    const { name, path, type } = entry;
     if (opening !== undefined) return;
-    if (hash !== undefined && pool) {
+    if (type === "file" && pool) {
       setOpening(path);
-      const isSaved = await downloadBlobIfBinary(pool, name, hash).catch(() => false);
+      const isSaved = await downloadBlobIfBinary(pool, name, entry.hash).catch(() => false);
       setOpening(undefined);
       if (isSaved) return close();
     }
@@ -122,7 +123,7 @@ export function GoToFileFinder({
             onKeyDown={onKeyDown}
             className={mergeClassNames(FIELD_CLASSES, "h-7 pr-2 pl-7.5 max-md:h-9", small && "opacity-0")}
           />
-          {open && hasQuery && entries.length === 0 && (
+          {open && hasQuery && isEmpty && status === "reading" && (
             <LoaderCircle className="absolute right-2 size-4 animate-spin text-muted" aria-hidden />
           )}
         </label>
@@ -150,17 +151,23 @@ export function GoToFileFinder({
           onHighlight={(index) => setHighlight({ found, index })}
           onPick={pick}
         />
-        {entries.length === 0 ? (
-          <FinderNote busy>Loading…</FinderNote>
-        ) : (
-          found.total === 0 && <FinderNote>No files matching “{query}”</FinderNote>
+        {found.total === 0 && (!isEmpty || status === "read") && (
+          <FinderNote>No files matching “{query}”</FinderNote>
         )}
         {found.total > FILE_FINDER_RESULT_LIMIT && (
           <FinderNote>
             Showing {FILE_FINDER_RESULT_LIMIT} of {found.total} — type more to narrow
           </FinderNote>
         )}
-        {entries.length > 0 && !complete && <FinderNote busy>Loading full file tree…</FinderNote>}
+        {status === "reading" && (
+          <FinderNote busy>{isEmpty ? "Loading…" : "Loading full file tree…"}</FinderNote>
+        )}
+        {status === "failed" && <FinderNote>Could not load the full file tree.</FinderNote>}
+        {listing.isCut && (
+          <FinderNote>
+            Only the first {listing.entries.length.toLocaleString()} entries are searched.
+          </FinderNote>
+        )}
       </PopoverContent>
     </Popover>
   );

@@ -2,33 +2,35 @@ import { BookOpen } from "lucide-react";
 import { type ReactNode, Suspense } from "react";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { useGitRead } from "@/git/pool/use-git-read";
-import { isMarkdownFilename } from "@/lib/file-kind";
+import { fileKindFromPath, isMarkdownFilename } from "@/lib/file-kind";
 import { LazyMarkdownContent } from "@/markdown/lazy-markdown-content";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import { MarkdownPlaceholder } from "./file-preview";
-import type { TreeListingEntry } from "./tree-listing";
+import type { FileEntry } from "./tree-listing";
 
-function decode(bytes: Uint8Array | undefined): string | undefined {
+/** Null for a file that is no text, such as a PDF. */
+function readmeText(name: string, bytes: Uint8Array | undefined): string | null | undefined {
+  if (bytes && fileKindFromPath(name, bytes)?.kind === "binary") return null;
   return bytes && new TextDecoder().decode(bytes);
 }
 
 /** The text that a directory introduces itself with. */
 export function ReadmeCard({
   pool,
-  entry: { name, path, hash = "" },
+  entry: { name, path, hash },
   commitHash,
   gitRef,
   cloneUrls,
 }: {
   pool: GitServerPool;
-  entry: TreeListingEntry;
+  entry: FileEntry;
   commitHash: string;
   gitRef: string;
   cloneUrls: readonly string[];
 }) {
-  const { state, recovery } = useGitRead(pool, hash, {
-    peek: (pool) => decode(pool.cache.peekBlob(hash)),
-    read: async (pool, signal) => decode(await pool.getBlob(hash, signal)),
+  const { state, recovery } = useGitRead(pool, `${name}:${hash}`, {
+    peek: (pool) => readmeText(name, pool.cache.peekBlob(hash)),
+    read: async (pool, signal) => readmeText(name, await pool.getBlob(hash, signal)),
     context: "connection",
   });
 
@@ -49,12 +51,14 @@ export function ReadmeCard({
       </ReadmeFrame>
     );
   }
+  const text = state.value;
+  if (text === null) return null;
   return (
     <ReadmeFrame name={name}>
       {isMarkdownFilename(name) ? (
         <Suspense fallback={<MarkdownPlaceholder />}>
           <LazyMarkdownContent
-            content={state.value}
+            content={text}
             cloneUrls={cloneUrls}
             commitHash={commitHash}
             gitRef={gitRef}
@@ -63,7 +67,7 @@ export function ReadmeCard({
           />
         </Suspense>
       ) : (
-        <pre className="font-mono text-sm whitespace-pre-wrap">{state.value}</pre>
+        <pre className="font-mono text-sm whitespace-pre-wrap">{text}</pre>
       )}
     </ReadmeFrame>
   );

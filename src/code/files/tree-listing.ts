@@ -1,21 +1,43 @@
 import type { GitTree } from "@/git/objects/tree-objects";
-import { fileKindFromPath } from "@/lib/file-kind";
 
-export interface TreeListingEntry {
+interface Entry<Type extends string> {
+  type: Type;
   name: string;
   /** From the root of the repository. */
   path: string;
-  type: "directory" | "file";
-  /** Files only. */
-  hash?: string;
-  /** With its dot and in lower case; only in the list of all files, and empty for directories. */
-  extension?: string;
+}
+export interface FileEntry extends Entry<"file"> {
+  hash: string;
+}
+interface SubmoduleEntry extends Entry<"submodule"> {
+  /** A commit of another repository. */
+  hash: string;
+}
+export type TreeListingEntry = Entry<"directory"> | FileEntry | SubmoduleEntry;
+
+/** A list of files and directories that can be searched in any case. */
+export interface FlatListing {
+  entries: readonly TreeListingEntry[];
+  lowerCasePaths: readonly string[];
+  /** There are more entries than anybody could use. */
+  isCut: boolean;
 }
 
+/** No repository has as many. Yet a few kilobytes of trees that all name each other unfold into billions. */
+const MOST_ENTRIES = 500_000;
+
+const SUBMODULE_MODE = "160000";
 const byName = new Intl.Collator();
 
 function pathOf(prefix: string, name: string): string {
   return prefix === "" ? name : `${prefix}/${name}`;
+}
+
+function leafEntry(
+  { name, hash, mode }: GitTree["files"][number],
+  prefix: string,
+): FileEntry | SubmoduleEntry {
+  return { name, path: pathOf(prefix, name), type: mode === SUBMODULE_MODE ? "submodule" : "file", hash };
 }
 
 /** One directory as a page lists it. */
@@ -28,35 +50,32 @@ export function treeToListing({ directories, files }: GitTree, prefix = ""): Tre
       path: pathOf(prefix, name),
       type: "directory" as const,
     })),
-    ...sorted(files).map(({ name, hash }) => ({
-      name,
-      path: pathOf(prefix, name),
-      type: "file" as const,
-      hash,
-    })),
+    ...sorted(files).map((file) => leafEntry(file, prefix)),
   ];
 }
 
-function extensionOf(name: string): string {
-  const dot = name.lastIndexOf(".");
-  return dot > 0 ? name.slice(dot).toLowerCase() : "";
-}
-
-/** Every directory and file below a tree, as far as it is loaded, in the tree's own order. */
-export function flattenTreeListing(tree: GitTree, prefix = ""): TreeListingEntry[] {
+/** Every directory and file below a tree, as far as it is loaded, in the tree's own order: directory by directory. */
+export function* flattenTreeListing(tree: GitTree, prefix = ""): Generator<void, FlatListing> {
   const entries: TreeListingEntry[] = [];
-  function add({ directories, files }: GitTree, prefix: string): void {
-    for (const { name, content } of directories) {
-      const path = pathOf(prefix, name);
-      entries.push({ name, path, type: "directory", extension: "" });
-      if (content) add(content, path);
-    }
-    for (const { name, hash } of files) {
-      entries.push({ name, path: pathOf(prefix, name), type: "file", extension: extensionOf(name), hash });
-    }
+  const lowerCasePaths: string[] = [];
+  const isFull = () => entries.length >= MOST_ENTRIES;
+  function add(entry: TreeListingEntry): void {
+    if (isFull()) return;
+    entries.push(entry);
+    lowerCasePaths.push(entry.path.toLowerCase());
   }
-  add(tree, prefix);
-  return entries;
+  function* addAll({ directories, files }: GitTree, prefix: string): Generator<void, void> {
+    for (const { name, content } of directories) {
+      if (isFull()) return;
+      const path = pathOf(prefix, name);
+      add({ name, path, type: "directory" });
+      if (content) yield* addAll(content, path);
+    }
+    for (const file of files) add(leafEntry(file, prefix));
+    yield;
+  }
+  yield* addAll(tree, prefix);
+  return { entries, lowerCasePaths, isCut: isFull() };
 }
 
 /** Undefined also for a directory that is not loaded. */
@@ -72,12 +91,4 @@ export function findFileHashInTree(tree: GitTree, segments: readonly string[]): 
   const name = segments.at(-1);
   const directory = findTreeDirectory(tree, segments.slice(0, -1));
   return name === undefined ? undefined : directory?.files.find((file) => file.name === name)?.hash;
-}
-
-/** The file that introduces a directory. A banner for it may come first in the list, but is no text. */
-export function findReadme(listing: readonly TreeListingEntry[]): TreeListingEntry | undefined {
-  return listing.find(({ name, type }) => {
-    const kind = fileKindFromPath(name)?.kind;
-    return type === "file" && /^readme/i.test(name) && (kind === undefined || kind === "markdown");
-  });
 }

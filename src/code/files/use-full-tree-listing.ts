@@ -1,44 +1,39 @@
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useCallback, useState } from "react";
 import { FULL_TREE_DEPTH } from "@/git/cache/object-cache-storage";
+import type { GitTree } from "@/git/objects/tree-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
-import { flattenTreeListing, type TreeListingEntry } from "./tree-listing";
+import { useGitReadState } from "@/git/pool/use-git-read";
+import { workInSlices } from "@/lib/hand-back-thread";
+import { type FlatListing, flattenTreeListing } from "./tree-listing";
 
 export interface FullTreeListing {
-  entries: readonly TreeListingEntry[];
-  /** The list covers the whole tree, rather than what happens to be known of it. */
-  complete: boolean;
+  /** Until the whole tree is there, what happens to be known of it. */
+  listing: FlatListing;
+  status: "reading" | "read" | "failed";
   triggerFetch: () => void;
 }
 
-const NOTHING = { entries: [] as readonly TreeListingEntry[], complete: false };
+const NOTHING: FlatListing = { entries: [], lowerCasePaths: [], isCut: false };
 
 /** Every file and directory of a commit, once somebody asks for them. */
-export function useFullTreeListing(
-  pool: GitServerPool | undefined,
-  commitId: string | undefined,
-): FullTreeListing {
-  const [listing, setListing] = useState(NOTHING);
-  const request = useRef<AbortController>(undefined);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the list of another commit starts afresh
-  useEffect(
-    () => () => {
-      request.current?.abort();
-      request.current = undefined;
-      setListing(NOTHING);
-    },
-    [pool, commitId],
-  );
-  const triggerFetch = useCallback(async () => {
-    if (!pool || !commitId || request.current) return;
-    const controller = new AbortController();
-    request.current = controller;
-    const known = pool.cache.peekTree(commitId, 1);
-    const whole = pool.cache.peekTree(commitId, FULL_TREE_DEPTH);
-    if (known && !whole) setListing({ entries: flattenTreeListing(known), complete: false });
-    const tree = whole ?? (await pool.getTree(commitId, FULL_TREE_DEPTH, controller.signal));
-    if (controller.signal.aborted) return;
-    if (tree) setListing({ entries: flattenTreeListing(tree), complete: true });
-    else request.current = undefined; // the next time it may work
-  }, [pool, commitId]);
-  return { ...listing, triggerFetch };
+export function useFullTreeListing(pool: GitServerPool | undefined, commitId = ""): FullTreeListing {
+  const [wanted, setWanted] = useState<string>();
+  const key = wanted === commitId ? wanted : undefined;
+  const flatten = async (tree: GitTree | undefined, signal: AbortSignal) =>
+    tree && workInSlices(flattenTreeListing(tree), signal);
+  const known = useGitReadState(pool, key, {
+    read: async (pool, signal) => flatten(pool.cache.peekTree(commitId, 1), signal),
+  });
+  const whole = useGitReadState(pool, key, {
+    read: async (pool, signal) => flatten(await pool.getTree(commitId, FULL_TREE_DEPTH, signal), signal),
+  });
+
+  const { state, reload } = whole;
+  const hasFailed = state.status === "failed";
+  const triggerFetch = useCallback(() => {
+    setWanted(commitId || undefined);
+    if (hasFailed) reload();
+  }, [commitId, hasFailed, reload]);
+  const best = state.status === "read" ? state : known.state;
+  return { listing: best.status === "read" ? best.value : NOTHING, status: state.status, triggerFetch };
 }

@@ -1,7 +1,7 @@
 import { Check, Copy, GitBranch, Tag } from "lucide-react";
 import { memo } from "react";
 import type { GitCommit } from "@/git/objects/commit-objects";
-import { commitTimestamp, firstMessageLine } from "@/git/objects/commit-text";
+import { commitTimestamp, commitTitle } from "@/git/objects/commit-text";
 import { formatRelativeTime, formatUnixTime } from "@/lib/time-text";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
@@ -68,7 +68,7 @@ export const CommitHistoryRow = memo(
               parents.length > 1 ? "text-muted" : "font-medium",
             )}
           >
-            {firstMessageLine(message) || "(no message)"}
+            {commitTitle(message)}
           </a>
           <span className="w-36 shrink-0 truncate text-sm text-muted max-md:hidden">{author.name}</span>
           <CommitTime commit={commit} />

@@ -3,7 +3,7 @@ import type { ReactNode } from "react";
 import { Link } from "react-router";
 import { CommitRangeDiff } from "@/diff/commit-range-diff";
 import type { GitCommit, GitIdentity } from "@/git/objects/commit-objects";
-import { firstMessageLine } from "@/git/objects/commit-text";
+import { commitBody, commitTitle } from "@/git/objects/commit-text";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { useCommit } from "@/git/pool/use-commit";
 import { formatUnixTime } from "@/lib/time-text";
@@ -63,13 +63,13 @@ export function CommitView({
 
 function CommitHeader({ commit, basePath }: { commit: GitCommit; basePath: string }) {
   const { hash, message, author, committer, parents } = commit;
-  const body = message.split(/\r?\n/).slice(2).join("\n").trim();
+  const body = commitBody(message);
   return (
     <header className={CARD_CLASSES}>
       <div className="flex gap-3 px-4 py-3">
         <GitCommitHorizontal className="mt-1 size-4 shrink-0 text-muted" aria-hidden />
         <div className="min-w-0">
-          <h1 className="text-lg font-semibold wrap-anywhere">{firstMessageLine(message)}</h1>
+          <h1 className="text-lg font-semibold wrap-anywhere">{commitTitle(message)}</h1>
           {body && <CommitMessageBody body={body} className="mt-2 text-muted" />}
         </div>
       </div>

@@ -1,7 +1,7 @@
 import { ChevronDown, ChevronRight } from "lucide-react";
 import { useCallback, useState } from "react";
 import type { GitCommit } from "@/git/objects/commit-objects";
-import { firstMessageLine, mergedBranchFromSubject } from "@/git/objects/commit-text";
+import { commitTitle, firstMessageLine, mergedBranchFromSubject } from "@/git/objects/commit-text";
 import { mergeClassNames } from "@/ui/class-names";
 import { COMPACT_COMMIT_ROW_HEIGHT, type GraphRow } from "./commit-graph-layout";
 import { CommitGraphRow, LaneSegment, SUPERSEDED_CLASSES } from "./commit-graph-row";
@@ -138,7 +138,7 @@ export function FullMergedInGroup({
               title={commit.message.trim()}
               className="min-w-0 flex-1 truncate rounded-sm pl-5.5 hover:text-accent hover:underline focus-visible:-outline-offset-2 max-md:leading-11"
             >
-              {firstMessageLine(commit.message)}
+              {commitTitle(commit.message)}
             </a>
             <CommitTime commit={commit} />
             <a

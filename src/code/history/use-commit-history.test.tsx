@@ -75,10 +75,10 @@ test("pages through a history, keeps it when a server fails, and starts afresh w
   act(() => {
     result.current.files.triggerFetch();
   });
-  await waitFor(() => expect(result.current.files.complete).toBe(true));
-  expect(result.current.files.entries).toMatchObject([
-    { path: ".notes", type: "directory", extension: "" },
-    { path: ".notes/N.MD", type: "file", extension: ".md" },
+  await waitFor(() => expect(result.current.files.status).toBe("read"));
+  expect(result.current.files.listing.entries).toMatchObject([
+    { path: ".notes", type: "directory" },
+    { path: ".notes/N.MD", type: "file" },
   ]);
 
   await write(1, 55);

@@ -1,5 +1,12 @@
 import { expect, test } from "vitest";
-import { commitSubject, commitTimestamp, firstMessageLine, mergedBranchFromSubject } from "./commit-text";
+import {
+  commitBody,
+  commitSubject,
+  commitTimestamp,
+  commitTitle,
+  firstMessageLine,
+  mergedBranchFromSubject,
+} from "./commit-text";
 
 test.each([
   ["Merge branch 'feat/x' into main", "feat/x"],
@@ -26,6 +33,14 @@ test("a commit is ordered by its committer's time, else by its author's", () => 
   expect(commitTimestamp({ author, committer: { timestamp: Number.NaN } })).toBe(1);
   expect(commitTimestamp({ author })).toBe(1);
   expect(commitTimestamp(undefined)).toBeUndefined();
+});
+
+test("nothing of a message is lost between its title and its body", () => {
+  expect([commitTitle("Plant\nat once\n\nBody\n"), commitBody("Plant\nat once\n\nBody\n")]).toEqual([
+    "Plant",
+    "at once\n\nBody",
+  ]);
+  expect([commitTitle("\n"), commitBody("\n")]).toEqual(["(no message)", ""]);
 });
 
 test("the first line of a message is its subject", () => {

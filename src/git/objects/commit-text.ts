@@ -21,6 +21,16 @@ export function commitSubject(message: string): string {
   return firstMessageLine(message).trim();
 }
 
+/** What lists and pages call a commit. */
+export function commitTitle(message: string): string {
+  return commitSubject(message) || "(no message)";
+}
+
+/** All that follows the first line, also where no empty line parts them. */
+export function commitBody(message: string): string {
+  return message.slice(firstMessageLine(message).length).trim();
+}
+
 /** How git and the big forges name the merged branch in the subject of a merge commit, in the order tried. */
 const MERGE_SUBJECTS = [
   /^Merge (?:remote-tracking )?branch '([^']+)'/,

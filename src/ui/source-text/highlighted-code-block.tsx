@@ -39,7 +39,7 @@ export const HighlightedCodeBlock = memo(function HighlightedCodeBlock({
   const numberColumns = String(lines.length).length + 2;
   const columns = useTextColumns(block) - numberColumns - 1;
 
-  const { range, anchorLine, handlers } = useLineSelection(block, filePath);
+  const { range, linkedLine, handlers } = useLineSelection(block, filePath);
   const selectedText = () =>
     range
       ? code
@@ -60,7 +60,7 @@ export const HighlightedCodeBlock = memo(function HighlightedCodeBlock({
 
   const blockCount = Math.ceil(lines.length / BLOCK_LINES);
   const built = useGrowingCount(blockCount, lines, BLOCKS_AT_A_TIME);
-  const linkedBlock = anchorLine === undefined ? -1 : Math.floor((anchorLine - 1) / BLOCK_LINES);
+  const linkedBlock = linkedLine === undefined ? -1 : Math.floor((linkedLine - 1) / BLOCK_LINES);
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: lines are selected by mouse; the keyboard copies them

@@ -48,7 +48,7 @@ beforeEach(() => {
 });
 afterEach(cleanup);
 
-it("selects by clicks, with Shift up to another line, and by dragging over the rows", () => {
+it("selects by clicks, with Shift up to another line, and by dragging over rows that stay where they are", async () => {
   open();
   click(7);
   click(3, { shiftKey: true });
@@ -66,6 +66,8 @@ it("selects by clicks, with Shift up to another line, and by dragging over the r
   expect(selected()).toBe("2-5");
   fireEvent.mouseDown(screen.getByTestId("text 7"));
   expect(selected()).toBe("2-5");
+  await act(() => new Promise((resolve) => setTimeout(resolve, 50)));
+  expect(scrolledTo).toEqual([]);
 });
 
 it.each([

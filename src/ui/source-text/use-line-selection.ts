@@ -1,4 +1,4 @@
-import { type MouseEvent, type RefObject, useCallback, useEffect, useState } from "react";
+import { type MouseEvent, type RefObject, useCallback, useEffect, useMemo, useState } from "react";
 import { useLocation } from "react-router";
 import { anchorNamesPath, codeLineAnchorId, parseCodeLineAnchor } from "./line-anchors";
 import { useDragging, useSelectionEnd } from "./use-selection-end";
@@ -41,20 +41,15 @@ function lineAt(target: EventTarget, part: "[data-line]" | "[data-line-number]")
  */
 export function useLineSelection(block: RefObject<HTMLElement | null>, filePath: string | undefined) {
   const { hash } = useLocation();
-  const [selection, setSelection] = useState<Selection | null>(() => linkedSelection(hash, filePath));
+  const linked = useMemo(() => linkedSelection(hash, filePath), [hash, filePath]);
+  const [selection, setSelection] = useState(linked);
   const [dragging, beginDragging] = useDragging();
 
   useEffect(() => {
-    const linked = linkedSelection(hash, filePath);
-    if (linked) setSelection(linked);
-  }, [hash, filePath]);
-
-  const anchor = selection?.anchor;
-  useEffect(() => {
-    if (anchor !== undefined && filePath !== undefined) {
-      return scrollToAnchor(codeLineAnchorId(filePath, anchor));
-    }
-  }, [anchor, filePath]);
+    if (!linked || filePath === undefined) return;
+    setSelection(linked);
+    return scrollToAnchor(codeLineAnchorId(filePath, linked.anchor));
+  }, [linked, filePath]);
 
   const clear = useCallback(() => setSelection(null), []);
   useSelectionEnd(selection !== null, block, clear);
@@ -83,7 +78,7 @@ export function useLineSelection(block: RefObject<HTMLElement | null>, filePath:
       first: Math.min(selection.anchor, selection.focus),
       last: Math.max(selection.anchor, selection.focus),
     },
-    anchorLine: anchor,
+    linkedLine: linked?.anchor,
     handlers: { onMouseDown, onMouseOver },
   };
 }
