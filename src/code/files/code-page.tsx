@@ -1,23 +1,25 @@
 import { TriangleAlert } from "lucide-react";
-import { type ReactNode, useCallback, useMemo } from "react";
+import { type ReactNode, useCallback } from "react";
 import { Link } from "react-router";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import { commitTimestamp } from "@/git/objects/commit-text";
+import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { useReadRecovery } from "@/git/pool/use-read-recovery";
 import { treeUrl } from "@/links/code-path";
 import { useRepoContext } from "@/repo/repo-context";
 import { buttonVariants } from "@/ui/controls/button";
 import { RetryControls } from "@/ui/feedback/retry-controls";
-import type { RecoveryState } from "@/ui/feedback/use-auto-retry";
 import { effectiveSource } from "../explorer-source";
 import { type GitPage, GitPageFrame, useGitPage } from "../git-page-frame";
 import { fullRefName } from "../refs/ref-list";
 import { placeLabel, type ShownPlace } from "../refs/use-shown-refs";
+import type { CodeUnavailableDetail } from "../servers/code-unavailable";
 import { CodeUnavailablePanel } from "../servers/code-unavailable-panel";
 import { chooseReadme } from "./choose-readme";
 import { RepoCodeSidebar } from "./code-sidebar";
+import { FileRowsSkeleton } from "./code-skeletons";
 import { CodeToolbar } from "./code-toolbar";
-import type { CodeViewState } from "./code-view-state";
+import { type CodeView, splitPath } from "./code-view";
 import { FileTreeRows } from "./file-tree-rows";
 import { FileViewer } from "./file-viewer";
 import { ReadmeCard } from "./readme-card";
@@ -31,18 +33,16 @@ export function CodePage() {
   const { repo } = resolved;
   const page = useGitPage();
   const { pool, poolState, selectedSource } = page;
-  const { shown, reload, ...view } = useCodeView(pool, poolState, treeRefAndPath);
-  const { error, errorDetail, contentUnavailable } = view;
+  const { shown, view, headCommit, reload } = useCodeView(pool, poolState, treeRefAndPath);
   const { place } = shown;
   const path = place?.path ?? "";
   const fullFileTree = useFullTreeListing(pool, place?.commitId);
-  const pathSegments = useMemo(() => path.split("/").filter(Boolean), [path]);
 
   const recovery = useReadRecovery(pool, {
     subject: `${selectedSource} ${treeRefAndPath}`,
-    failed: error !== undefined || contentUnavailable,
-    busy: view.loading || poolState.loading || poolState.pulling,
-    context: retryContext(view),
+    failed: view.kind === "unavailable",
+    busy: view.kind === "loading" || poolState.loading || poolState.pulling,
+    context: view.kind === "unavailable" ? retryContext(view.detail) : undefined,
     reload,
   });
 
@@ -60,23 +60,15 @@ export function CodePage() {
         page={page}
         shown={shown}
         view={view}
-        pathSegments={pathSegments}
+        headCommit={headCommit}
         fullFileTree={fullFileTree}
       />
-      {selectedSource !== "nostr" && (
-        <ShownStateWarnings page={page} place={place} headCommit={view.headCommit} />
-      )}
-      {error === undefined ? (
-        <CodeViewContent
-          page={page}
-          place={place}
-          view={view}
-          pathSegments={pathSegments}
-          recovery={recovery}
-        />
-      ) : errorDetail ? (
+      {selectedSource !== "nostr" && <ShownStateWarnings page={page} place={place} headCommit={headCommit} />}
+      {view.kind !== "unavailable" ? (
+        <CodeViewContent pool={pool} place={place} view={view} />
+      ) : view.detail ? (
         <CodeUnavailablePanel
-          detail={errorDetail}
+          detail={view.detail}
           urls={poolState.urls}
           cloneUrls={repo.cloneUrls}
           graspCloneUrls={repo.graspCloneUrls}
@@ -85,7 +77,7 @@ export function CodePage() {
       ) : (
         <Notice>
           <TriangleAlert className="size-6 text-muted" aria-hidden />
-          <p role="alert">{error}</p>
+          <p role="alert">{view.message}</p>
           <RetryControls recovery={recovery} />
         </Notice>
       )}
@@ -94,12 +86,9 @@ export function CodePage() {
 }
 
 /** Why a later attempt may succeed by itself; an address that names no ref has to be mended first. */
-function retryContext({ errorDetail, contentUnavailable }: CodeViewState) {
-  if (contentUnavailable) return "connection";
-  if (!errorDetail) return undefined;
-  return errorDetail.kind === "fetch-failed" || errorDetail.kind === "no-servers"
-    ? "connection"
-    : "availability";
+function retryContext(detail: CodeUnavailableDetail | undefined) {
+  if (!detail) return undefined;
+  return detail.kind === "fetch-failed" || detail.kind === "no-servers" ? "connection" : "availability";
 }
 
 function ShownStateWarnings({
@@ -128,24 +117,21 @@ function ShownStateWarnings({
 }
 
 function CodeViewContent({
-  page: { pool },
+  pool,
   place,
   view,
-  pathSegments,
-  recovery,
 }: {
-  page: GitPage;
+  pool: GitServerPool | undefined;
   place: ShownPlace | undefined;
-  view: CodeViewState;
-  pathSegments: readonly string[];
-  recovery: RecoveryState;
+  view: Exclude<CodeView, { kind: "unavailable" }>;
 }) {
   const { basePath, cloneUrls } = useRepoContext();
-  const { loading, fileTree } = view;
-  const { linkName: currentRef = "", path = "", commitId: commitHash } = place ?? {};
+  const { linkName: currentRef = "", path = "", commitId = "" } = place ?? {};
   const urlOf = useCallback((ref: string, path?: string) => treeUrl(basePath, ref, path), [basePath]);
+  const files = { currentRef, treeUrl: urlOf, pool };
 
-  if (!view.pathExists) {
+  if (view.kind === "loading") return <FilesPlaceholder />;
+  if (view.kind === "nothing") {
     return (
       <Notice>
         <h2 className="text-lg font-semibold">Path not found</h2>
@@ -159,58 +145,46 @@ function CodeViewContent({
       </Notice>
     );
   }
-
-  if (view.isDirectory || loading) {
-    const readme = fileTree && chooseReadme(fileTree);
+  const origin = { pool, commitHash: commitId, gitRef: currentRef, cloneUrls };
+  if (view.kind === "directory") {
+    const readme = chooseReadme(view.entries);
     return (
       <>
-        <FileTreeRows
-          loading={loading}
-          entries={fileTree}
-          currentPath={path}
-          currentRef={currentRef}
-          treeUrl={urlOf}
-          pool={pool}
-        />
-        {readme && commitHash && pool && (
-          <ReadmeCard
-            pool={pool}
-            entry={readme}
-            commitHash={commitHash}
-            gitRef={currentRef}
-            cloneUrls={cloneUrls}
-          />
-        )}
+        <FileTreeRows {...files} entries={view.entries} currentPath={path} />
+        {readme && <ReadmeCard {...origin} entry={readme} />}
       </>
     );
   }
-
-  const filename = pathSegments.at(-1) ?? "";
+  const { entry, siblings } = view;
   return (
     <div className="grid items-start gap-4 lg:grid-cols-[256px_minmax(0,1fr)]">
-      {view.parentFileTree && (
-        <FileTreeRows
-          loading={false}
-          entries={view.parentFileTree}
-          currentPath={pathSegments.slice(0, -1).join("/")}
-          currentRef={currentRef}
-          treeUrl={urlOf}
-          activeFile={filename}
-          pool={pool}
-          className="max-h-56 overflow-y-auto lg:sticky lg:top-18 lg:max-h-[calc(100dvh-17rem)]"
-        />
-      )}
-      <FileViewer
-        key={path}
-        filename={filename}
-        filePath={path}
-        content={view.fileContent}
-        fileBytes={view.fileBytes}
-        cloneUrls={cloneUrls}
-        commitHash={commitHash}
-        gitRef={currentRef}
-        recovery={view.contentUnavailable ? recovery : undefined}
+      <FileTreeRows
+        {...files}
+        entries={siblings}
+        currentPath={splitPath(path).slice(0, -1).join("/")}
+        activeFile={entry.name}
+        className="max-h-56 overflow-y-auto lg:sticky lg:top-18 lg:max-h-[calc(100dvh-17rem)]"
       />
+      {entry.type === "file" ? (
+        <FileViewer key={path} {...origin} entry={entry} />
+      ) : (
+        <Notice>
+          <p className="text-muted">
+            <span className="font-medium text-ink">{entry.name}</span> is a submodule: it stands for the
+            commit <code className="font-mono text-ink wrap-anywhere">{entry.hash}</code> of another
+            repository.
+          </p>
+        </Notice>
+      )}
+    </div>
+  );
+}
+
+function FilesPlaceholder() {
+  return (
+    <div role="status">
+      <span className="sr-only">Loading files…</span>
+      <FileRowsSkeleton />
     </div>
   );
 }

@@ -4,9 +4,9 @@ import { Skeleton } from "@/ui/controls/skeleton";
 export const FILE_ROW_CLASSES = "flex h-9 items-center gap-2.5 px-4 text-base max-md:h-11 max-sm:px-3";
 const NAME_WIDTHS = ["w-24", "w-32", "w-20", "w-40", "w-28", "w-36"];
 
-export function FileRowsSkeleton({ className }: { className?: string }) {
+export function FileRowsSkeleton() {
   return (
-    <div className={mergeClassNames("divide-y overflow-hidden rounded-lg border bg-surface", className)}>
+    <div className="divide-y overflow-hidden rounded-lg border bg-surface">
       {NAME_WIDTHS.map((width) => (
         <div key={width} className={FILE_ROW_CLASSES}>
           <Skeleton className="size-4" />

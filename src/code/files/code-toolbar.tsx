@@ -1,5 +1,5 @@
 import { GitBranch, GitCommitHorizontal, History, Tag } from "lucide-react";
-import { useCallback, useState } from "react";
+import { useCallback, useMemo, useState } from "react";
 import { Link } from "react-router";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import { commitTimestamp, commitTitle } from "@/git/objects/commit-text";
@@ -14,7 +14,7 @@ import { RefSelector } from "../refs/ref-selector";
 import type { ShownRefs } from "../refs/use-shown-refs";
 import { GitServerStatusPopover } from "../servers/git-server-status-popover";
 import { HeadCommitSkeleton, RefSelectorSkeleton } from "./code-skeletons";
-import type { CodeViewState } from "./code-view-state";
+import { type CodeView, splitPath } from "./code-view";
 import { GoToFileFinder } from "./go-to-file-finder";
 import { PathBreadcrumbs } from "./path-breadcrumbs";
 import type { FullTreeListing } from "./use-full-tree-listing";
@@ -24,21 +24,22 @@ export function CodeToolbar({
   page,
   shown: { refs, place },
   view,
-  pathSegments,
+  headCommit,
   fullFileTree,
 }: {
   page: GitPage;
   shown: ShownRefs;
-  view: CodeViewState;
-  pathSegments: readonly string[];
+  view: CodeView;
+  headCommit: GitCommit | undefined;
   fullFileTree: FullTreeListing;
 }) {
   const { basePath, repoId } = useRepoContext();
-  const { loading, error, headCommit } = view;
+  const loading = view.kind === "loading";
   const currentRef = place?.linkName ?? "";
   const urlOf = useCallback((ref: string, path?: string) => treeUrl(basePath, ref, path), [basePath]);
 
-  const path = pathSegments.join("/");
+  const path = place?.path ?? "";
+  const pathSegments = useMemo(() => splitPath(path), [path]);
   const [compactPath, setCompactPath] = useState<string>();
   const searchCompact = compactPath === path;
   const onTruncatedChange = useCallback(
@@ -78,7 +79,7 @@ export function CodeToolbar({
           fullFileTree={fullFileTree}
           currentRef={currentRef}
           treeUrl={urlOf}
-          pulling={page.poolState.pulling || error !== undefined}
+          pulling={page.poolState.pulling || view.kind === "unavailable"}
           pool={page.pool}
           compact={searchCompact}
         />
@@ -94,7 +95,7 @@ export function CodeToolbar({
       {headCommit ? (
         <HeadCommitRow commit={headCommit} currentRef={currentRef} query={sourceQuery(page.selectedSource)} />
       ) : (
-        !error && (loading || place) && <HeadCommitSkeleton />
+        view.kind !== "unavailable" && <HeadCommitSkeleton />
       )}
     </div>
   );

@@ -8,15 +8,20 @@ import { HighlightedCodeBlock } from "@/ui/source-text/highlighted-code-block";
 
 export type FileViewMode = "rendered" | "text";
 
-export interface ShownFile {
+/** Where a file comes from: its links and pictures lead to the same place. */
+export interface FileOrigin {
+  cloneUrls: readonly string[];
+  commitHash: string;
+  gitRef: string;
+}
+
+export interface ShownFile extends FileOrigin {
   filename: string;
   /** In the repository. */
   filePath: string;
+  fileBytes: Uint8Array;
+  /** Missing for what is no text. Characters that are not UTF-8 are replaced. */
   content: string | undefined;
-  fileBytes: Uint8Array | undefined;
-  cloneUrls: readonly string[];
-  commitHash: string | undefined;
-  gitRef: string;
 }
 
 /** A file in the form in which people read, see or hear it. */
@@ -33,29 +38,27 @@ export function FilePreview({
   onDownload,
 }: ShownFile & { mediaType: FileKind | undefined; viewMode: FileViewMode; onDownload: () => void }) {
   const isRendered = viewMode === "rendered";
-  if (fileBytes) {
-    switch (mediaType?.kind) {
-      case "image":
-        return <Picture bytes={fileBytes} mime={mediaType.mime} name={filename} />;
-      case "svg":
-        if (isRendered) return <Picture bytes={fileBytes} mime="image/svg+xml" name={filename} />;
-        break;
-      case "video":
-        return <Player bytes={fileBytes} mime={mediaType.mime} tag="video" />;
-      case "audio":
-        return <Player bytes={fileBytes} mime={mediaType.mime} tag="audio" />;
-      case "binary":
-        return (
-          <div className="flex flex-col items-center gap-2 px-4 py-16 text-center">
-            <Download className="size-7 text-muted" aria-hidden />
-            <p className="font-medium">Binary file</p>
-            <p className="text-muted">This file cannot be previewed in the browser.</p>
-            <Button variant="outline" className="mt-2 max-w-full" onClick={onDownload}>
-              <span className="truncate">Download {filename}</span>
-            </Button>
-          </div>
-        );
-    }
+  switch (mediaType?.kind) {
+    case "image":
+      return <Picture bytes={fileBytes} mime={mediaType.mime} name={filename} />;
+    case "svg":
+      if (isRendered) return <Picture bytes={fileBytes} mime="image/svg+xml" name={filename} />;
+      break;
+    case "video":
+      return <Player bytes={fileBytes} mime={mediaType.mime} tag="video" />;
+    case "audio":
+      return <Player bytes={fileBytes} mime={mediaType.mime} tag="audio" />;
+    case "binary":
+      return (
+        <div className="flex flex-col items-center gap-2 px-4 py-16 text-center">
+          <Download className="size-7 text-muted" aria-hidden />
+          <p className="font-medium">Binary file</p>
+          <p className="text-muted">This file cannot be previewed in the browser.</p>
+          <Button variant="outline" className="mt-2 max-w-full" onClick={onDownload}>
+            <span className="truncate">Download {filename}</span>
+          </Button>
+        </div>
+      );
   }
   if (content === undefined) return null;
   if (mediaType?.kind === "markdown" && isRendered) {

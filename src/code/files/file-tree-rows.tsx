@@ -5,7 +5,7 @@ import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
 import { useGrowingCount } from "@/ui/use-growing-count";
-import { FILE_ROW_CLASSES, FileRowsSkeleton } from "./code-skeletons";
+import { FILE_ROW_CLASSES } from "./code-skeletons";
 import { downloadBlobIfBinary } from "./download-blob";
 import type { TreeListingEntry } from "./tree-listing";
 
@@ -18,7 +18,6 @@ const ROWS_AT_ONCE = 150;
 
 /** One directory, with the way up. */
 export function FileTreeRows({
-  loading,
   entries,
   currentPath,
   currentRef,
@@ -27,8 +26,7 @@ export function FileTreeRows({
   pool,
   className,
 }: {
-  loading: boolean;
-  entries: readonly TreeListingEntry[] | undefined;
+  entries: readonly TreeListingEntry[];
   /** Of the directory; empty for the root. */
   currentPath: string;
   currentRef: string;
@@ -40,9 +38,9 @@ export function FileTreeRows({
 }) {
   const list = useRef<HTMLUListElement>(null);
   const activeIndex = activeFile
-    ? (entries?.findIndex(({ name, type }) => type === "file" && name === activeFile) ?? -1)
+    ? entries.findIndex(({ name, type }) => type !== "directory" && name === activeFile)
     : -1;
-  const builtRows = useGrowingCount(entries?.length ?? 0, entries, {
+  const builtRows = useGrowingCount(entries.length, entries, {
     first: Math.max(ROWS_AT_ONCE, activeIndex + 1),
     step: ROWS_AT_ONCE,
   });
@@ -57,15 +55,6 @@ export function FileTreeRows({
     if (top < 0 || top + row.offsetHeight > box.clientHeight) box.scrollTop += top - box.clientHeight / 2;
   }, [activeIndex]);
 
-  if (!entries) {
-    if (!loading) return null;
-    return (
-      <div role="status">
-        <span className="sr-only">Loading files…</span>
-        <FileRowsSkeleton className={className} />
-      </div>
-    );
-  }
   const onClick = (event: MouseEvent) => {
     const link = event.target instanceof Element ? event.target.closest("a") : null;
     const entry = entries[Number(link?.dataset.entry)];
@@ -145,7 +134,7 @@ const FileTreeRow = memo(function FileTreeRow({
 });
 
 /** Follows a plain click on a row, unless it is a file to save. While that is found out, the row is the busy one. */
-function useOpenEntry(pool: GitServerPool | undefined, entries: readonly TreeListingEntry[] | undefined) {
+function useOpenEntry(pool: GitServerPool | undefined, entries: readonly TreeListingEntry[]) {
   const navigate = useNavigate();
   const [busyPath, setBusyPath] = useState<string>();
   const latest = useRef<string>(undefined);

@@ -1,70 +1,83 @@
 import { Check, Code, Copy, Download, Eye, File, Image, LoaderCircle, TriangleAlert } from "lucide-react";
 import { type ReactNode, type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { useLocation, useNavigationType } from "react-router";
+import type { GitServerPool } from "@/git/pool/git-server-pool";
+import { useGitRead } from "@/git/pool/use-git-read";
 import { fileKindFromPath } from "@/lib/file-kind";
 import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
 import { ToggleGroup, ToggleGroupItem } from "@/ui/controls/toggle-group";
 import { downloadBytes } from "@/ui/download-file";
 import { RetryControls } from "@/ui/feedback/retry-controls";
-import type { RecoveryState } from "@/ui/feedback/use-auto-retry";
 import { useCopyWithRecovery } from "@/ui/feedback/use-copy-with-recovery";
 import { languageForFilename } from "@/ui/source-text/file-language";
-import { FilePreview, type FileViewMode, type ShownFile } from "./file-preview";
+import { type FileOrigin, FilePreview, type FileViewMode, type ShownFile } from "./file-preview";
 import { copyImageAsPng } from "./image-to-png";
+import type { FileEntry } from "./tree-listing";
 
 const COPIED_MS = 2000;
 const RENDERED_KINDS = new Set(["markdown", "svg", "image", "video", "audio"]);
-const CARD_CLASSES = "min-w-0 scroll-mt-18 overflow-clip rounded-lg border bg-surface";
 
 /** One file, with what can be done with it. Give it the path as its key. */
 export function FileViewer({
-  recovery,
-  ...file
-}: ShownFile & {
-  /** The offer to read the file again, when no server supplied it. */
-  recovery: RecoveryState | undefined;
-}) {
-  const { filename, content, fileBytes } = file;
+  pool,
+  entry: { name, path, hash },
+  ...origin
+}: FileOrigin & { pool: GitServerPool | undefined; entry: FileEntry }) {
+  const { state, recovery } = useGitRead(pool, hash, {
+    peek: (pool) => pool.cache.peekBlob(hash),
+    read: (pool, signal) => pool.getBlob(hash, signal),
+    context: "connection",
+  });
+  const card = useRef<HTMLElement>(null);
+  useStartAtTop(card);
+  return (
+    <section
+      ref={card}
+      aria-label={name}
+      className="min-w-0 scroll-mt-18 overflow-clip rounded-lg border bg-surface"
+    >
+      {state.status === "read" ? (
+        <OpenFile {...origin} filename={name} filePath={path} fileBytes={state.value} />
+      ) : (
+        <div className="flex flex-col items-center gap-3 px-4 py-16 text-muted">
+          {state.status === "failed" ? (
+            <>
+              <TriangleAlert className="size-6" aria-hidden />
+              <p role="alert">Could not load {name}.</p>
+              <RetryControls recovery={recovery} />
+            </>
+          ) : (
+            <p role="status" className="flex items-center gap-2">
+              <LoaderCircle className="size-4 animate-spin" aria-hidden /> Loading file content…
+            </p>
+          )}
+        </div>
+      )}
+    </section>
+  );
+}
+
+function OpenFile(file: Omit<ShownFile, "content">) {
+  const { filename, fileBytes } = file;
   const mediaType = useMemo(() => fileKindFromPath(filename, fileBytes), [filename, fileBytes]);
   const kind = mediaType?.kind;
-  const isMedia = kind !== undefined && kind !== "markdown";
+  const isText = kind === undefined || kind === "markdown" || kind === "svg";
+  const content = useMemo(
+    () => (isText ? new TextDecoder().decode(fileBytes) : undefined),
+    [isText, fileBytes],
+  );
   const [viewMode, setViewMode] = useState<FileViewMode>(
     kind !== undefined && RENDERED_KINDS.has(kind) ? "rendered" : "text",
   );
   const copy = useCopyWithRecovery();
   const [copied, showCopied] = useMomentaryMark<"text" | "png">();
-  const card = useRef<HTMLElement>(null);
-  useStartAtTop(card);
 
-  if (isMedia ? !fileBytes : content === undefined) {
-    return (
-      <section
-        ref={card}
-        className={`${CARD_CLASSES} flex flex-col items-center gap-3 px-4 py-16 text-muted`}
-      >
-        {recovery ? (
-          <>
-            <TriangleAlert className="size-6" aria-hidden />
-            <p role="alert">Could not load {filename}.</p>
-            <RetryControls recovery={recovery} />
-          </>
-        ) : (
-          <p role="status" className="flex items-center gap-2">
-            <LoaderCircle className="size-4 animate-spin" aria-hidden /> Loading file content…
-          </p>
-        )}
-      </section>
-    );
-  }
-
-  const download = () => {
-    if (fileBytes) downloadBytes(filename, new Uint8Array(fileBytes), mediaType);
-  };
+  const download = () => downloadBytes(filename, new Uint8Array(fileBytes), mediaType);
   const hasSource = kind === "markdown" || kind === "svg";
   const pictureType = mediaType?.kind === "image" ? mediaType.mime : "image/svg+xml";
   return (
-    <section ref={card} aria-label={filename} className={CARD_CLASSES}>
+    <>
       <header className="sticky top-14 z-20 flex min-h-11 items-center gap-3 border-b bg-surface px-3 py-1.5">
         <File className="size-4 shrink-0 text-muted max-sm:hidden" aria-hidden />
         <h2 className="min-w-0 truncate font-medium">{filename}</h2>
@@ -104,7 +117,7 @@ export function FileViewer({
               TEXT
             </FileAction>
           )}
-          {(kind === "image" || kind === "svg") && fileBytes && (
+          {(kind === "image" || kind === "svg") && (
             <FileAction
               title="Copy as PNG"
               icon={copied === "png" ? <Check className="text-open" /> : <Image />}
@@ -118,18 +131,24 @@ export function FileViewer({
               {kind === "svg" && "PNG"}
             </FileAction>
           )}
-          {!isMedia && content !== undefined && (
+          {kind !== "svg" && content !== undefined && (
             <FileAction
               title="Copy file content"
               icon={copied === "text" ? <Check className="text-open" /> : <Copy />}
               onClick={() => copy(content, () => showCopied("text"))}
             />
           )}
-          {fileBytes && <FileAction title="Download file" icon={<Download />} onClick={download} />}
+          <FileAction title="Download file" icon={<Download />} onClick={download} />
         </div>
       </header>
-      <FilePreview {...file} mediaType={mediaType} viewMode={viewMode} onDownload={download} />
-    </section>
+      <FilePreview
+        {...file}
+        content={content}
+        mediaType={mediaType}
+        viewMode={viewMode}
+        onDownload={download}
+      />
+    </>
   );
 }
 

@@ -5,7 +5,7 @@ import { useGitRead } from "@/git/pool/use-git-read";
 import { fileKindFromPath, isMarkdownFilename } from "@/lib/file-kind";
 import { LazyMarkdownContent } from "@/markdown/lazy-markdown-content";
 import { RetryControls } from "@/ui/feedback/retry-controls";
-import { MarkdownPlaceholder } from "./file-preview";
+import { type FileOrigin, MarkdownPlaceholder } from "./file-preview";
 import type { FileEntry } from "./tree-listing";
 
 /** Null for a file that is no text, such as a PDF. */
@@ -18,16 +18,8 @@ function readmeText(name: string, bytes: Uint8Array | undefined): string | null 
 export function ReadmeCard({
   pool,
   entry: { name, path, hash },
-  commitHash,
-  gitRef,
-  cloneUrls,
-}: {
-  pool: GitServerPool;
-  entry: FileEntry;
-  commitHash: string;
-  gitRef: string;
-  cloneUrls: readonly string[];
-}) {
+  ...origin
+}: FileOrigin & { pool: GitServerPool | undefined; entry: FileEntry }) {
   const { state, recovery } = useGitRead(pool, `${name}:${hash}`, {
     peek: (pool) => readmeText(name, pool.cache.peekBlob(hash)),
     read: async (pool, signal) => readmeText(name, await pool.getBlob(hash, signal)),
@@ -57,14 +49,7 @@ export function ReadmeCard({
     <ReadmeFrame name={name}>
       {isMarkdownFilename(name) ? (
         <Suspense fallback={<MarkdownPlaceholder />}>
-          <LazyMarkdownContent
-            content={text}
-            cloneUrls={cloneUrls}
-            commitHash={commitHash}
-            gitRef={gitRef}
-            filePath={path}
-            allowHtml
-          />
+          <LazyMarkdownContent {...origin} content={text} filePath={path} allowHtml />
         </Suspense>
       ) : (
         <pre className="font-mono text-sm whitespace-pre-wrap">{text}</pre>

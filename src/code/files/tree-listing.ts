@@ -9,7 +9,7 @@ interface Entry<Type extends string> {
 export interface FileEntry extends Entry<"file"> {
   hash: string;
 }
-interface SubmoduleEntry extends Entry<"submodule"> {
+export interface SubmoduleEntry extends Entry<"submodule"> {
   /** A commit of another repository. */
   hash: string;
 }
@@ -85,10 +85,4 @@ export function findTreeDirectory(tree: GitTree, segments: readonly string[]): G
     found = found?.directories.find(({ name }) => name === segment)?.content;
   }
   return found ?? undefined;
-}
-
-export function findFileHashInTree(tree: GitTree, segments: readonly string[]): string | undefined {
-  const name = segments.at(-1);
-  const directory = findTreeDirectory(tree, segments.slice(0, -1));
-  return name === undefined ? undefined : directory?.files.find((file) => file.name === name)?.hash;
 }

@@ -10,7 +10,7 @@ import { type Door, openDoor } from "../../../world/doors";
 import { git } from "../../../world/git";
 import { GitHost } from "../../../world/git-host";
 import { person } from "../../../world/people";
-import type { CodeViewState } from "./code-view-state";
+import type { CodeView } from "./code-view";
 import { useCodeView } from "./use-code-view";
 
 configure({ asyncUtilTimeout: 10_000 });
@@ -21,12 +21,17 @@ let host: GitHost;
 let door: Door;
 let url: string;
 
-async function commit(path: string, ref: string, files: Record<string, string>): Promise<void> {
+async function commit(
+  path: string,
+  ref: string,
+  files: Record<string, string>,
+  more: string[] = [],
+): Promise<void> {
   const changes = Object.entries(files).map(
     ([name, text]) => `M 100644 inline ${name}\ndata ${text.length}\n${text}\n`,
   );
   await git(await host.repository(path), ["fast-import", "--quiet"], {
-    input: `commit ${ref}\ncommitter Ada <ada@example.org> 1700000000 +0000\ndata 1\nx\n${changes.join("")}\n`,
+    input: `commit ${ref}\ncommitter Ada <ada@example.org> 1700000000 +0000\ndata 1\nx\n${[...changes, ...more].join("")}\n`,
   });
 }
 
@@ -35,7 +40,9 @@ beforeAll(async () => {
   host = new GitHost(folder);
   door = await openDoor("plain", () => host);
   url = `http://localhost:${door.port}/garden.git`;
-  await commit("garden.git", "refs/heads/main", { "README.md": "# Garden\n", "src/beds/rose.txt": "red\n" });
+  await commit("garden.git", "refs/heads/main", { "README.md": "# Garden\n", "src/beds/rose.txt": "red\n" }, [
+    `M 160000 ${"5".repeat(40)} src/beds/outer`,
+  ]);
   await commit("garden.git", "refs/heads/feature/x", { "src/new.txt": "new\n" });
 });
 afterAll(async () => {
@@ -52,54 +59,61 @@ function sign(commit: string, ...branches: string[]) {
   });
 }
 
+const namesIn = (view: CodeView) =>
+  view.kind === "directory" ? view.entries.map(({ path }) => path) : view.kind;
+
 function open(refAndPath?: string) {
-  const drawn: CodeViewState[] = [];
+  const drawn: string[] = [];
   const hook = renderHook(
     ({ refAndPath }) => {
       const { pool, poolState } = useRepositoryGitPool([url], { repository: "garden" });
-      const view = useCodeView(pool, poolState, refAndPath);
-      drawn.push(view);
-      return view;
+      const page = useCodeView(pool, poolState, refAndPath);
+      drawn.push(page.view.kind);
+      return page;
     },
     { initialProps: { refAndPath }, wrapper: StrictMode },
   );
-  return { ...hook, drawn, view: () => hook.result.current };
+  return { ...hook, drawn };
 }
 
-test("shows directories and files, and what was read before at once", async () => {
-  const { view, rerender, drawn } = open();
-  await waitFor(() => expect(view().fileTree?.map(({ path }) => path)).toEqual(["src", "README.md"]));
-  await waitFor(() => expect(view().headCommit?.message).toBe("x"));
-  expect(view()).toMatchObject({ loading: false, shown: { place: { linkName: "main", path: "" } } });
-  expect(view().shown.refs.map(({ name }) => name)).toEqual(["main", "feature/x"]);
-
+test("finds directories, files and submodules, and what was read before at once", async () => {
+  const { result, rerender, drawn } = open();
+  await waitFor(() => expect(namesIn(result.current.view)).toEqual(["src", "README.md"]));
+  await waitFor(() => expect(result.current.headCommit?.message).toBe("x"));
+  expect(result.current.shown).toMatchObject({ place: { linkName: "main", path: "" } });
+  expect(result.current.shown.refs.map(({ name }) => name)).toEqual(["main", "feature/x"]);
   rerender({ refAndPath: "main/src/beds/rose.txt" });
-  await waitFor(() => expect(view().fileContent).toBe("red\n"));
-  expect(view()).toMatchObject({ isDirectory: false, shown: { place: { path: "src/beds/rose.txt" } } });
-  expect(view().parentFileTree?.map(({ path }) => path)).toEqual(["src/beds/rose.txt"]);
+  await waitFor(() =>
+    expect(result.current.view).toMatchObject({
+      kind: "file",
+      entry: { name: "rose.txt" },
+      siblings: [{ path: "src/beds/outer", type: "submodule" }, { path: "src/beds/rose.txt" }],
+    }),
+  );
   rerender({ refAndPath: "feature/x/src" });
-  await waitFor(() => expect(view().fileTree?.map(({ path }) => path)).toEqual(["src/new.txt"]));
+  await waitFor(() => expect(namesIn(result.current.view)).toEqual(["src/new.txt"]));
 
   const soFar = host.requests.length;
   drawn.length = 0;
-  rerender({ refAndPath: "main/src/beds/rose.txt" });
-  expect(view().fileContent).toBe("red\n");
-  expect(drawn.some(({ loading }) => loading)).toBe(false);
+  rerender({ refAndPath: "main/src/beds/outer" });
+  expect(result.current.view).toMatchObject({ kind: "submodule", entry: { hash: "5".repeat(40) } });
   rerender({ refAndPath: "main/src/none" });
-  expect(view()).toMatchObject({ loading: false, pathExists: false, error: undefined });
+  expect(result.current.view.kind).toBe("nothing");
+  expect(drawn).not.toContain("loading");
   expect(host.requests.length).toBe(soFar);
 
   rerender({ refAndPath: "nowhere/src" });
-  await waitFor(() => expect(view().error).toBe('No ref found matching "nowhere/src"'));
+  await waitFor(() =>
+    expect(result.current.view).toEqual({
+      kind: "unavailable",
+      message: 'No ref found matching "nowhere/src"',
+    }),
+  );
 });
 
-test("shows what there is while a signed commit or a file is missing", async () => {
+test("shows the newest commit that servers have while the signed one is missing", async () => {
   await commit("late.git", "refs/heads/main", { "README.md": "# Late\n" });
-  const repository = await host.repository("late.git");
-  const [tip = "", readme = ""] = (await git(repository, ["rev-parse", "main", "main:README.md"])).split(
-    "\n",
-  );
-  host.conduct.missingObjects.add(readme);
+  const tip = await git(await host.repository("late.git"), ["rev-parse", "main"]);
   const lateUrl = url.replace("garden", "late");
   const coming = "1".repeat(40);
   const stateEvent = sign(coming, "other");
@@ -110,16 +124,16 @@ test("shows what there is while a signed commit or a file is missing", async () 
     },
     { initialProps: { refAndPath: undefined as string | undefined } },
   );
-  await waitFor(() => expect(result.current.fileTree).toHaveLength(1));
-  expect(result.current).toMatchObject({ shown: { place: { commitId: tip, linkName: "main" } } });
+  await waitFor(() => expect(namesIn(result.current.view)).toEqual(["README.md"]));
+  expect(result.current.shown).toMatchObject({ place: { commitId: tip, linkName: "main" } });
   await waitFor(() => expect(result.current.warning).toBe("state-commit-unavailable"));
 
-  rerender({ refAndPath: `${tip}/README.md` });
-  await waitFor(() => expect(result.current.contentUnavailable).toBe(true));
-  expect(result.current).toMatchObject({ loading: false, pathExists: true, fileContent: undefined });
   rerender({ refAndPath: "other" });
   await waitFor(() =>
-    expect(result.current.errorDetail).toMatchObject({ kind: "commit-missing", requestedCommit: coming }),
+    expect(result.current.view).toMatchObject({
+      kind: "unavailable",
+      detail: { kind: "commit-missing", requestedCommit: coming },
+    }),
   );
 });
 
@@ -132,11 +146,8 @@ test("needs no server for what is signed and on the device", async () => {
     const { pool, poolState } = useRepositoryGitPool([`${url}?other`], { repository: "mirror", stateEvent });
     return useCodeView(pool, poolState);
   });
-  expect(result.current).toMatchObject({
-    loading: false,
-    shown: { place: { commitId: tip, linkName: "main" } },
-  });
-  expect(result.current.fileTree).toHaveLength(2);
+  expect(result.current.shown).toMatchObject({ place: { commitId: tip, linkName: "main" } });
+  expect(namesIn(result.current.view)).toEqual(["src", "README.md"]);
   host.conduct.delay = 0;
   expect(host.requests.length).toBe(soFar);
 });

@@ -1,30 +1,54 @@
-import { useCallback, useLayoutEffect, useState } from "react";
+import { useMemo } from "react";
+import type { GitCommit } from "@/git/objects/commit-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import type { GitPoolState } from "@/git/pool/pool-state";
-import { type ShownRefs, useShownRefs } from "../refs/use-shown-refs";
-import { describeMissingPlace, loadCodeView } from "./code-view-loader";
-import { type CodeViewState, EMPTY_CODE_VIEW } from "./code-view-state";
+import { useSingleCommit } from "@/git/pool/use-commit";
+import { useGitReadState } from "@/git/pool/use-git-read";
+import { isConcluded } from "@/git/pool/wait-for-pool";
+import { listRefs } from "../refs/ref-list";
+import { placeLabel, type ShownRefs, useShownRefs } from "../refs/use-shown-refs";
+import { describeCodeUnavailable } from "../servers/code-unavailable";
+import { type CodeView, findAtPath, splitPath } from "./code-view";
 
-/** What the code page shows, loaded again whenever the address comes to mean another commit. */
+/** What the code page shows for an address. */
 export function useCodeView(
   pool: GitServerPool | undefined,
   state: GitPoolState,
   refAndPath?: string,
-): CodeViewState & { shown: ShownRefs; reload: () => void } {
+): {
+  shown: ShownRefs;
+  view: CodeView;
+  headCommit: GitCommit | undefined;
+  reload: () => void;
+} {
   const shown = useShownRefs(pool, state, refAndPath);
-  const [view, setView] = useState(EMPTY_CODE_VIEW);
-  const [reloads, setReloads] = useState(0);
-  const { commitId, path = "", isPending = false, ref } = shown.place ?? {};
-  const label = ref?.name ?? commitId ?? "";
-  // Before the page is drawn, so that what is in memory shows without a placeholder.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each reload starts a new run
-  useLayoutEffect(() => {
-    if (!pool || commitId === undefined) return;
-    const run = new AbortController();
-    loadCodeView(pool, { commitId, path, isPending, label }, run.signal, setView);
-    return () => run.abort();
-  }, [pool, commitId, path, isPending, label, reloads]);
-  const reload = useCallback(() => setReloads((count) => count + 1), []);
-  const current = shown.place ? view : describeMissingPlace(shown, state, refAndPath);
-  return { ...current, shown, reload };
+  const { commitId = "", path = "", isPending = false } = shown.place ?? {};
+  // The tree must hold the shown directory and the names of what is in its directories.
+  const depth = splitPath(path).length + 1;
+  const { state: tree, reload } = useGitReadState(pool, shown.place && `${commitId}:${depth}:${isPending}`, {
+    peek: (pool) => pool.cache.peekTree(commitId, depth),
+    read: isPending ? undefined : (pool, signal) => pool.getTree(commitId, depth, signal),
+  });
+  const found = useMemo(() => tree.status === "read" && findAtPath(tree.value, path), [tree, path]);
+  // It usually comes with the tree.
+  const headCommit = useSingleCommit(pool, commitId, !found);
+  return { shown, view: found || describeAbsence(shown, state, refAndPath, tree.status), headCommit, reload };
+}
+
+function describeAbsence(
+  { status, place }: ShownRefs,
+  state: GitPoolState,
+  refAndPath: string | undefined,
+  tree: "reading" | "read" | "failed",
+): CodeView {
+  // Once it is certain that nobody has the commit, the page may show another one in its place.
+  if (status === "loading" || (place && (tree !== "failed" || !isConcluded(state))))
+    return { kind: "loading" };
+  const isAnyServerRead = [...state.urls.values()].some(({ infoRefs }) => infoRefs);
+  if (!place && refAndPath && isAnyServerRead) {
+    return { kind: "unavailable", message: `No ref found matching "${refAndPath}"` };
+  }
+  const requested = place && { commitId: place.commitId, refLabel: placeLabel(place) };
+  const refs = isAnyServerRead ? listRefs(state) : [];
+  return { kind: "unavailable", ...describeCodeUnavailable(state, refs, requested) };
 }

@@ -10,8 +10,8 @@ export type GitRead<T> =
 export interface GitReading<T> {
   /** What is in memory: it shows at once, and nothing is asked for. */
   peek?: (pool: GitServerPool) => T | undefined;
-  /** Gives undefined when no server gave it. */
-  read: (pool: GitServerPool, signal: AbortSignal) => Promise<T | undefined>;
+  /** Gives undefined when no server gave it. Without it, only what is in memory shows. */
+  read?: ((pool: GitServerPool, signal: AbortSignal) => Promise<T | undefined>) | undefined;
 }
 
 const READING = { status: "reading" } as const;
@@ -33,7 +33,7 @@ export function useGitReadState<T>(
 
   useEffect(() => {
     const { pool, read, start } = request;
-    if (!pool || start.status === "read") return;
+    if (!pool || !read || start.status === "read") return;
     const leaving = new AbortController();
     const end = (state: GitRead<T>) => !leaving.signal.aborted && setAnswer({ request, state });
     read(pool, leaving.signal).then(

@@ -1,0 +1,42 @@
+import type { GitTree } from "@/git/objects/tree-objects";
+import type { CodeUnavailableDetail } from "../servers/code-unavailable";
+import {
+  type FileEntry,
+  findTreeDirectory,
+  type SubmoduleEntry,
+  type TreeListingEntry,
+  treeToListing,
+} from "./tree-listing";
+
+type Listing = readonly TreeListingEntry[];
+
+/** What a path leads to in the files of a commit; the siblings are all that is in the same directory. */
+export type FoundAtPath =
+  | { kind: "directory"; entries: Listing }
+  | { kind: "file"; entry: FileEntry; siblings: Listing }
+  | { kind: "submodule"; entry: SubmoduleEntry; siblings: Listing }
+  | { kind: "nothing" };
+
+/** What the code page shows below its toolbar. */
+export type CodeView =
+  | FoundAtPath
+  | { kind: "loading" }
+  /** Without a detail when the address names no ref: servers can't help with that. */
+  | { kind: "unavailable"; message: string; detail?: CodeUnavailableDetail };
+
+export function splitPath(path: string): string[] {
+  return path.split("/").filter(Boolean);
+}
+
+export function findAtPath(tree: GitTree, path: string): FoundAtPath {
+  const segments = splitPath(path);
+  const directory = findTreeDirectory(tree, segments);
+  if (directory) return { kind: "directory", entries: treeToListing(directory, path) };
+  const parents = segments.slice(0, -1);
+  const parent = findTreeDirectory(tree, parents);
+  const siblings = parent ? treeToListing(parent, parents.join("/")) : [];
+  const entry = siblings.find((sibling) => sibling.path === path);
+  if (entry?.type === "file") return { kind: "file", entry, siblings };
+  if (entry?.type === "submodule") return { kind: "submodule", entry, siblings };
+  return { kind: "nothing" };
+}
