@@ -8,6 +8,7 @@ import { expectAccessible } from "./accessibility";
 import type { Journeys } from "./journey";
 
 const grace = person("grace");
+const thicket = `${person("hiro").npub}/thicket`;
 const hour = 3600;
 
 /** A commit that changes nothing but time: the same in every copy of the repository. */
@@ -55,9 +56,54 @@ async function letServersDisagree({ graspServers: [first, second, third], gitHos
   return { before, signed, unannounced };
 }
 
+/** The first server has code of its own, and tries in every way to have it shown where the signed one belongs. */
+async function letOneServerLie({ graspServers: [liar] }: World) {
+  assert(liar);
+  const repository = await liar.git.repository(`${thicket}.git`);
+  const idOf = (name: string) => git(repository, ["rev-parse", `${name}^{commit}`]);
+  const signed = {
+    main: await idOf("refs/heads/main"),
+    "a/b/c": await idOf("refs/tags/a/b/c"),
+    "v1.0": await idOf("refs/tags/v1.0"),
+    stable: await idOf("refs/tags/stable"),
+  };
+  const forge = (parent: string) =>
+    git(repository, ["commit-tree", "main^{tree}", "-p", parent, "-m", "Plant a backdoor"]);
+  const [aside, onTop] = [await forge("main~2"), await forge("main")];
+  await git(repository, ["update-ref", "refs/tags/a/b/c", onTop]);
+  liar.git.conduct.addedRefs = ["main^{}", "main/docs", "a/b/c", "v1.0"].map(
+    (name) => `${aside} refs/heads/${name}`,
+  );
+  return signed;
+}
+
 const shownCommit = (page: Page, id: string) => page.getByRole("link", { name: `Commit ${id.slice(0, 8)}` });
 
 export const journeys: Journeys = {
+  "code that one server passes off as signed is shown nowhere": async ({ world, visitor }) => {
+    const signed = await letOneServerLie(world);
+    const page = await visitor();
+    for (const [name, agreeing] of [
+      ["a/b/c", "1/2"],
+      ["v1.0", "2/2"],
+      ["main", "2/2"],
+    ] as const) {
+      await page.goto(`/${thicket}/tree/${name}`);
+      await page.getByRole("button", { name: `Git server status: ${agreeing}` }).waitFor({ timeout: 30_000 });
+      await shownCommit(page, signed[name]).waitFor();
+    }
+    await page.getByRole("link", { name: "docs", exact: true }).click();
+    await page.getByRole("link", { name: "C#" }).waitFor();
+    await shownCommit(page, signed.main).waitFor();
+
+    await page.goto(`/${thicket}/tags`);
+    await page.getByRole("link", { name: /^stable/ }).click();
+    await shownCommit(page, signed.stable).waitFor();
+    await page.getByRole("navigation", { name: "History" }).getByRole("link", { name: "Commits" }).click();
+    await page.getByRole("link", { name: "Plant the first thorns" }).waitFor();
+    assert.equal(await page.getByRole("list", { name: "Commits" }).getByRole("listitem").count(), 1);
+  },
+
   "where servers disagree, the page tells whose commits it shows, and shows those of any other": async ({
     world,
     visitor,

@@ -16,6 +16,8 @@ export interface GitConduct {
   allowsOtherOrigins: boolean;
   /** Cuts the connection after so many bytes of a pack. */
   cutPackAfter?: number;
+  /** What it adds to its lists of refs: an id, a blank and a name. */
+  addedRefs: string[];
   /** Ids of objects that it says it doesn't have. */
   missingObjects: Set<string>;
   allowsPush: boolean;
@@ -56,12 +58,21 @@ function settingsEnvironment(settings: Record<string, string>): Record<string, s
 
 const pktLine = (text: string) => (Buffer.byteLength(text) + 4).toString(16).padStart(4, "0") + text;
 
+/** Puts lines before the mark that ends a list of refs. */
+function addRefs(list: Buffer, lines: readonly string[]): Buffer {
+  const end = list.length - 4;
+  if (!list.includes(" refs/") || list.subarray(end).toString() !== "0000") return list;
+  const added = lines.map((line) => pktLine(`${line}\n`)).join("");
+  return Buffer.concat([list.subarray(0, end), Buffer.from(`${added}0000`)]);
+}
+
 /** A server of bare repositories over smart HTTP: git's own backend, with a web server's manners. */
 export class GitHost implements Host {
   down = false;
   readonly conduct: GitConduct = {
     delay: 0,
     allowsOtherOrigins: true,
+    addedRefs: [],
     missingObjects: new Set(),
     allowsPush: false,
   };
@@ -169,7 +180,9 @@ export class GitHost implements Host {
     const cutAfter = path.endsWith("/git-upload-pack") ? this.conduct.cutPackAfter : undefined;
     let head: Buffer | undefined = Buffer.alloc(0);
     let sent = 0;
-    const send = (chunk: Buffer) => {
+    const isRefs = path.endsWith("/info/refs");
+    const send = (part: Buffer) => {
+      const chunk = isRefs ? addRefs(part, this.conduct.addedRefs) : part;
       sent += chunk.length;
       if (cutAfter === undefined || sent <= cutAfter) return response.write(chunk);
       response.write(chunk.subarray(0, Math.max(0, chunk.length - (sent - cutAfter))), () =>

@@ -1,7 +1,9 @@
 import { Check, GitBranch, Tag } from "lucide-react";
-import { memo } from "react";
+import { memo, useEffect } from "react";
+import type { GitCommit } from "@/git/objects/commit-objects";
 import { commitTimestamp, firstMessageLine } from "@/git/objects/commit-text";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
+import { isUnreadTag } from "@/git/pool/signed-refs";
 import { useSingleCommit } from "@/git/pool/use-commit";
 import { peeledRef } from "@/git/wire/ref-advertisement";
 import { formatRelativeTime } from "@/lib/time-text";
@@ -39,6 +41,21 @@ function nameTone(item: RefWithStatus): string | undefined {
   return isDimmed(item) ? "text-muted" : undefined;
 }
 
+/** The commit of a row that is in view. A signed tag is read first: only then is it known which commit that is. */
+function useRowCommit(
+  pool: GitServerPool | undefined,
+  item: RefWithStatus,
+  isNear: boolean,
+): GitCommit | undefined {
+  const { hash, rawTagOid } = item;
+  const isUnread = isUnreadTag({ commitId: hash, tagId: rawTagOid });
+  const unreadRef = isNear && isUnread ? fullRefName(item) : undefined;
+  useEffect(() => {
+    if (unreadRef !== undefined) pool?.resolveRef(unreadRef);
+  }, [pool, unreadRef]);
+  return useSingleCommit(pool, hash, !isNear || isUnread);
+}
+
 /** One ref in the selector's list. */
 export const CompactRefRow = memo(function CompactRefRow({
   item,
@@ -48,7 +65,7 @@ export const CompactRefRow = memo(function CompactRefRow({
   onSelect,
 }: RefRowProps & { isSelected: boolean; onSelect: (item: RefWithStatus) => void }) {
   const { ref, isNear } = useNearViewport<HTMLButtonElement>();
-  const time = commitTimestamp(useSingleCommit(pool, item.hash, !isNear));
+  const time = commitTimestamp(useRowCommit(pool, item, isNear));
   const explanation = isNear && item.status !== "loading" && refStatusText(item, serversWith(item, servers));
   const row = (
     <button
@@ -94,7 +111,7 @@ export function FullRefRow({
   divergence,
 }: RefRowProps & { divergence?: BranchDivergence }) {
   const { ref, isNear } = useNearViewport<HTMLSpanElement>();
-  const fetched = useSingleCommit(pool, item.hash, !isNear || divergence?.latestCommit !== undefined);
+  const fetched = useRowCommit(pool, item, isNear && divergence?.latestCommit === undefined);
   const commit = divergence?.latestCommit ?? fetched;
   const subject = firstMessageLine(commit?.message);
   const time = commitTimestamp(commit);

@@ -91,6 +91,7 @@ beforeEach(() => {
     host.down = false;
     host.requests.length = 0;
     host.conduct.delay = 0;
+    host.conduct.addedRefs = [];
     host.conduct.status = undefined;
   }
 });
@@ -176,6 +177,31 @@ test("shows the newest commit that is proven to follow what was signed, whoever 
   expect(settled.warning).toBeUndefined();
   expect(main(settled)).toMatchObject({ commitId: later, source: "state" });
   expect(one.requests() + two.requests() + three.requests()).toBe(requests);
+});
+
+test("reads a signed tag before it believes a server what it stands for, many of them at once", async () => {
+  const [tagged, other] = [await commit("Tagged", 0), await commit("Other", 10)];
+  const names = Array.from({ length: 30 }, (_, i) => `v${i}`);
+  for (const name of names) await git(work, ["tag", "-fam", name, name, tagged]);
+  await git(work, [
+    "push",
+    "-q",
+    await one.host.repository(path),
+    ...names.map((name) => `refs/tags/${name}`),
+  ]);
+  const tagIds = (await git(work, ["rev-parse", ...names.map((name) => `refs/tags/${name}`)])).split("\n");
+  one.host.conduct.addedRefs = names.map((name) => `${other} refs/tags/${name}^{}`);
+  const refs = names.map((name, i) => ({ name: `refs/tags/${name}`, commitId: tagIds[i] ?? "" }));
+  open(one);
+  pool.setAuthoritativeStateEvent({ refs, createdAt: 0 });
+  pool.subscribe(() => {});
+  const state = await until(({ urls }) => urls.get(one.url)?.infoRefs !== undefined);
+  expect(state.effectiveRefs.get("refs/tags/v0")).toMatchObject({ commitId: tagIds[0], isPending: true });
+  const before = one.requests();
+  const found = await Promise.all(refs.map(({ name }) => pool.resolveRef(name)));
+  expect(new Set(found.map((ref) => ref?.commitId))).toEqual(new Set([tagged]));
+  expect(one.requests() - before).toBeLessThan(4);
+  expect(pool.getState().urls.get(one.url)?.refStatus.get("refs/tags/v0")).toBe("behind");
 });
 
 test("a signed commit that no server has yet is looked for until a push brings it", async () => {

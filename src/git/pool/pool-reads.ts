@@ -184,9 +184,18 @@ export class PoolReads {
   }
 
   /** The commit that an annotated tag stands for; a commit stands for itself. */
-  getTaggedCommit(objectId: string, signal?: AbortSignal): Promise<string | undefined> {
-    return this.withFallback(signal, (url) => this.http.fetchTaggedCommit(url, objectId, signal));
+  async getTaggedCommit(objectId: string): Promise<string | undefined> {
+    await this.tagBatch.join(objectId);
+    return this.withFallback(undefined, (url) => this.http.fetchTaggedCommit(url, objectId));
   }
+
+  private readonly tagBatch = new SharedBatch((ids) =>
+    this.withFallback(undefined, async (url) => {
+      const missing = () => ids.filter((id) => !this.cache.peekBlob(id));
+      await this.http.fetchTags(url, missing());
+      return missing().length === 0 ? true : undefined;
+    }),
+  );
 
   async getBlob(
     blobId: string,

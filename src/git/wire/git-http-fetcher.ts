@@ -520,19 +520,32 @@ export class GitHttpFetcher {
     return this.attempt(url, signal, async (capabilities, operationSignal) => {
       let id = objectId;
       for (let step = 0; step < MOST_NESTED_TAGS; step++) {
-        const object = await this.request(url, capabilities, operationSignal, (server) =>
-          fetchSingleObject(server, id, operationSignal),
-        );
-        if (!object) return undefined;
-        const type = packObjectType(object);
-        if (type === "commit") return id;
-        if (type !== "tag") return undefined;
-        this.cache.putBlob(id, object.data);
-        const { targetId, targetType } = parseTagObject(object.data);
+        let data = this.cache.peekBlob(id);
+        if (!data) {
+          const object = await this.request(url, capabilities, operationSignal, (server) =>
+            fetchSingleObject(server, id, operationSignal),
+          );
+          const type = object && packObjectType(object);
+          if (type === "commit") return id;
+          if (!object || type !== "tag") return undefined;
+          data = object.data;
+          this.cache.putBlob(id, data);
+        }
+        const { targetId, targetType } = parseTagObject(data);
         if (targetType === "commit") return targetId;
         id = targetId;
       }
       return undefined;
+    });
+  }
+
+  /** Puts the annotated tags that the server has into the cache, in one request. */
+  async fetchTags(url: string, tagIds: readonly string[]): Promise<void> {
+    await this.attempt(url, undefined, async (capabilities, signal) => {
+      const objects = await this.request(url, capabilities, signal, (server) =>
+        fetchObjects(server, tagIds, signal),
+      );
+      this.cache.putBlobs([...objects.values()].filter((object) => packObjectType(object) === "tag"));
     });
   }
 
