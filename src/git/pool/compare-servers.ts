@@ -54,9 +54,10 @@ function firstOfEach(servers: readonly AnsweringServer[]): ReadonlyMap<string, S
 }
 
 function compareRef(server: AnsweringServer, name: string, expected: SignedRef | undefined): ServerRefStatus {
+  if (!expected) return "connected";
+  if (!hasSigned(server, name, expected)) return "behind";
   // What a signed tag stands for is not known before it was read.
-  if (!expected || (isUnreadTag(expected) && hasSigned(server, name, expected))) return "connected";
-  return hasSigned(server, name, expected) ? "match" : "behind";
+  return isUnreadTag(expected) ? "connected" : "match";
 }
 
 function hasSigned({ infoRefs, commits }: AnsweringServer, name: string, signed: SignedRef | undefined) {

@@ -1,4 +1,5 @@
 import { distinctUntilChanged, map, type Observable, type Subscription } from "rxjs";
+import { handBackThread } from "@/lib/hand-back-thread";
 import type { GitAuthorizationProvider } from "../access/git-authorization";
 import { GitObjectCache } from "../cache/object-cache";
 import { CorsProxyResolver } from "../wire/cors-proxy";
@@ -215,7 +216,10 @@ export class GitServerPool extends PoolReads {
   /** Gives what a ref stands for once all that speaks for another commit has been judged, or could not be read. */
   async resolveRef(ref: string): Promise<AuthoritativeRef | undefined> {
     for (;;) {
+      const { revision } = this.proofs;
       await this.proofs.ensure(ref, this.live.evidence);
+      // Proofs for many refs arrive together: what follows from them is worked out once.
+      if (revision !== this.proofs.revision) await handBackThread();
       this.live.publish();
       const found = this.live.value.authoritativeRefs.get(ref);
       // Meanwhile another server may have answered.

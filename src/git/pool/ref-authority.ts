@@ -94,35 +94,46 @@ export function rivalGroups(
 }
 
 /** The signed commit, or the newest of the servers' that is proven to follow it. */
-function judgeSignedRef(
-  ref: string,
-  signed: SignedRef,
-  { servers, winnerUrl, descentOf, isUnreadable }: RefEvidence,
-): AuthoritativeRef {
-  const asSigned: AuthoritativeRef = { ...signed, signed, source: "state" };
-  if (isUnreadTag(signed)) return { ...asSigned, isPending: !isUnreadable(signed.commitId) };
+function judgeSignedRef(ref: string, signed: SignedRef, evidence: RefEvidence): AuthoritativeRef {
+  const { commitId } = signed;
+  if (isUnreadTag(signed)) {
+    return {
+      commitId,
+      tagId: commitId,
+      signed,
+      source: "state",
+      isPending: !evidence.isUnreadable(commitId),
+    };
+  }
+  const rivals = rivalGroups(ref, signed, evidence.servers);
+  const descendant = rivals.length > 0 ? selectVerifiedDescendant(commitId, rivals, evidence) : undefined;
+  if (typeof descendant === "object") return { ...descendant, signed, source: "git" };
+  const tagId = signed.tagId ?? tagIdOf(ref, commitId, evidence.servers);
+  return { commitId, tagId, signed, source: "state", isPending: descendant === "pending" };
+}
+
+/** Undefined when there is none, and when two servers went on from the signed commit in different directions. */
+function selectVerifiedDescendant(
+  signedCommit: string,
+  rivals: readonly ServerRefGroup[],
+  { descentOf, winnerUrl }: RefEvidence,
+): ServerRefCandidate | "pending" | undefined {
   const proven: { group: ServerRefGroup; history: ReadonlySet<string> }[] = [];
-  for (const group of rivalGroups(ref, signed, servers)) {
-    const history = descentOf(signed.commitId, group.commitId);
-    if (history === "pending") return { ...asSigned, isPending: true };
+  for (const group of rivals) {
+    const history = descentOf(signedCommit, group.commitId);
+    if (history === "pending") return history;
     if (typeof history === "object") proven.push({ group, history });
   }
-  // Two servers may have gone on from it in different directions: then there is no newest.
   const newest = proven.filter(({ history }) => proven.every(({ group }) => history.has(group.commitId)));
-  const descendant = selectLargestGroup(
+  return selectLargestGroup(
     newest.map(({ group }) => group),
     winnerUrl,
   );
-  if (descendant) return { ...descendant, signed, source: "git" };
-  return { ...asSigned, tagId: signed.tagId ?? tagIdOf(ref, signed, servers) };
 }
 
 /** The annotated tag of a signed commit. Nothing proves whose message belongs to it: where servers differ, it has none. */
-function tagIdOf(
-  ref: string,
-  { commitId }: SignedRef,
-  servers: readonly AnsweringServer[],
-): string | undefined {
+function tagIdOf(ref: string, commitId: string, servers: readonly AnsweringServer[]): string | undefined {
+  if (isBranch(ref)) return undefined;
   let found: string | undefined;
   for (const server of servers) {
     const tagId = server.commits.get(ref) === commitId ? tagIdOn(server, ref) : undefined;
