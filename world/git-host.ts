@@ -60,10 +60,8 @@ const pktLine = (text: string) => (Buffer.byteLength(text) + 4).toString(16).pad
 
 /** Puts lines before the mark that ends a list of refs. */
 function addRefs(list: Buffer, lines: readonly string[]): Buffer {
-  const end = list.length - 4;
-  if (!list.includes(" refs/") || list.subarray(end).toString() !== "0000") return list;
   const added = lines.map((line) => pktLine(`${line}\n`)).join("");
-  return Buffer.concat([list.subarray(0, end), Buffer.from(`${added}0000`)]);
+  return Buffer.concat([list.subarray(0, -4), Buffer.from(added), list.subarray(-4)]);
 }
 
 /** A server of bare repositories over smart HTTP: git's own backend, with a web server's manners. */
@@ -180,9 +178,10 @@ export class GitHost implements Host {
     const cutAfter = path.endsWith("/git-upload-pack") ? this.conduct.cutPackAfter : undefined;
     let head: Buffer | undefined = Buffer.alloc(0);
     let sent = 0;
-    const isRefs = path.endsWith("/info/refs");
-    const send = (part: Buffer) => {
-      const chunk = isRefs ? addRefs(part, this.conduct.addedRefs) : part;
+    const addedRefs = path.endsWith("/info/refs") ? this.conduct.addedRefs : [];
+    const refs: Buffer[] = [];
+    const send = (chunk: Buffer) => {
+      if (addedRefs.length > 0) return refs.push(chunk);
       sent += chunk.length;
       if (cutAfter === undefined || sent <= cutAfter) return response.write(chunk);
       response.write(chunk.subarray(0, Math.max(0, chunk.length - (sent - cutAfter))), () =>
@@ -209,7 +208,10 @@ export class GitHost implements Host {
     });
     return new Promise((resolve, reject) => {
       backend.on("error", reject);
-      backend.on("close", () => resolve());
+      backend.on("close", () => {
+        if (refs.length > 0) response.write(addRefs(Buffer.concat(refs), addedRefs));
+        resolve();
+      });
       response.on("close", () => {
         backend.kill();
         resolve();
