@@ -1,10 +1,9 @@
 import { TriangleAlert } from "lucide-react";
 import { type ReactNode, useCallback, useLayoutEffect } from "react";
 import { useNavigate, useSearchParams } from "react-router";
-import { repoCoordinate } from "@/events/coordinates";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import type { GitPoolState } from "@/git/pool/pool-state";
-import { useRepositoryGitPool } from "@/git/pool/use-repository-git-pool";
+import { usePoolState } from "@/git/pool/use-repository-git-pool";
 import { useProfile } from "@/identity/people/use-profile";
 import { isNonHttpCloneUrl } from "@/links/clone-url-text";
 import { useRepoContext } from "@/repo/repo-context";
@@ -28,15 +27,13 @@ export interface GitPage {
 }
 
 /**
- * Opens the repository's servers for a page, and keeps the chosen source: the address names it, and where links leave
- * it out, the servers' pool still holds the last choice.
+ * Keeps the chosen source of a page: the address names it, and where links leave it out, the pool of the repository's
+ * servers still holds the last choice.
  */
 export function useGitPage(): GitPage {
-  const { pubkey, repoId, cloneUrls, resolved, repoRelayEose } = useRepoContext();
-  const { pool, poolState } = useRepositoryGitPool(cloneUrls, {
-    repository: repoCoordinate(pubkey, repoId),
-    private: resolved.repo.isPrivate,
-  });
+  const { cloneUrls, git, repoRelayEose } = useRepoContext();
+  const { pool } = git;
+  const poolState = usePoolState(git);
   const navigate = useNavigate();
   const [query, setQuery] = useSearchParams();
 

@@ -14,35 +14,18 @@ import {
   relaySegmentFromUrl,
   relayUrlFromSegment,
 } from "./relay-segment";
+import { REPO_SUBPAGE_SEGMENTS } from "./repository-sub-page";
 
-/** The path words that begin a page of a repository. */
-export const REPO_SUBPAGE_SEGMENTS: ReadonlySet<string> = new Set([
-  "issues",
-  "prs",
-  "pr",
-  "proposals",
-  "about",
-  "edit",
-  "settings",
-  "commits",
-  "commit",
-  "tree",
-  "branches",
-  "tags",
-  "compare",
-  "actions",
-  "releases",
-]);
-
-interface RepositoryAddress {
+/** The name of a repository in a path, and the relays that stand before it. */
+interface HintedRepoId {
   readonly repoId: string;
   readonly relayHints: readonly string[];
 }
 
 /** Which repository a path names. A name has to be looked up before its owner is known. */
 export type RepositoryRoute =
-  | ({ readonly type: "npub"; readonly pubkey: string } & RepositoryAddress)
-  | ({ readonly type: "nip05"; readonly nip05: string } & RepositoryAddress);
+  | ({ readonly type: "npub"; readonly pubkey: string } & HintedRepoId)
+  | ({ readonly type: "nip05"; readonly nip05: string } & HintedRepoId);
 
 /** `nip05` only when it is verified for the owner. */
 export function buildRepositoryPath(
@@ -74,7 +57,7 @@ export function repositoryPageSuffix(path: string): string {
 }
 
 /** Reads the decoded segments after the owner. */
-export function parseRelayHintAndRepoId(segments: readonly string[]): RepositoryAddress | undefined {
+export function parseRelayHintAndRepoId(segments: readonly string[]): HintedRepoId | undefined {
   const [first, second] = segments;
   if (first === undefined) return undefined;
   const read = (relaySegment: string, rest: readonly string[]) => {

@@ -1,7 +1,7 @@
 import { neventEncode, noteEncode } from "nostr-tools/nip19";
 import { expect, it } from "vitest";
 import { comparePath, treeUrl } from "./code-path";
-import { leadMaintainerRedirectPath, parseRepoSubPage } from "./repository-sub-page";
+import { parseRepoSubPage } from "./repository-sub-page";
 
 const ID = "e".repeat(64);
 const OTHER = "f".repeat(64);
@@ -46,33 +46,13 @@ it.each([
   expect(treeUrl("/base", ref, path)).toBe(url);
   // As browsers write it in their address bar
   const { pathname } = new URL(url, "https://app.example");
-  expect(parseRepoSubPage(pathname.slice("/base".length)).treeRefAndPath).toBe(path ? `${ref}/${path}` : ref);
+  expect(parseRepoSubPage(pathname.slice("/base".length))).toEqual({
+    subPage: "code",
+    treeRefAndPath: path ? `${ref}/${path}` : ref,
+  });
 });
 
 it("keeps both refs of a comparison apart", () => {
   const url = comparePath("", "release/1%20", "fix-#12");
   expect(parseRepoSubPage(url)).toMatchObject({ compareBaseRef: "release/1%20", compareHeadRef: "fix-#12" });
-});
-
-it("goes to the same page of the lead's copy, once the lead is certain", () => {
-  const lead = "a".repeat(64);
-  const page = {
-    selectedPubkey: "b".repeat(64),
-    dTag: "docs",
-    relayHints: ["wss://a.example"],
-    pageSuffix: "/issues",
-    search: "?x=1",
-    hash: "#y",
-    leadResolution: { source: "explicit", leadMaintainer: lead, path: [] },
-    announcementsFreshEose: true,
-  } as const;
-  expect(leadMaintainerRedirectPath(page)).toMatch(/^\/npub1[^/]+\/a\.example\/docs\/issues\?x=1#y$/);
-  const { path } = page.leadResolution;
-  const staying = [
-    { announcementsFreshEose: false },
-    { selectedPubkey: lead },
-    { leadResolution: { source: "implicit_sole", leadMaintainer: lead, path } },
-    { leadResolution: { source: "pending", path } },
-  ] as const;
-  for (const change of staying) expect(leadMaintainerRedirectPath({ ...page, ...change })).toBeUndefined();
 });

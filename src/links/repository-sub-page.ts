@@ -1,41 +1,73 @@
-import type { LeadResolution } from "@/events/authority/lead-maintainer";
 import { eventIdFromNoteOrNevent, isNoteOrNeventSegment } from "./event-reference";
 import { decodePathSegment, pathSegments } from "./path-segments";
-import { buildRepositoryPath } from "./repository-path";
 
-export type RepoSubPage =
-  | "code"
-  | "commits"
-  | "commit"
-  | "branches"
-  | "tags"
-  | "compare"
-  | "actions"
-  | "action-coordinators"
-  | "releases"
-  | "issues"
-  | "issue"
-  | "prs"
-  | "pr"
-  | "pr-commit"
-  | "about"
-  | "edit"
-  | "settings";
+/** The pages of a repository, and what the address of each says besides. Event ids are in hex. */
+interface SubPages {
+  code: { readonly treeRefAndPath?: string | undefined };
+  commits: { readonly commitsRef?: string | undefined };
+  commit: { readonly commitId?: string | undefined };
+  branches: object;
+  tags: object;
+  compare: {
+    readonly compareBaseRef?: string | undefined;
+    readonly compareHeadRef?: string | undefined;
+  };
+  actions: object;
+  "action-coordinators": { readonly coordinatorIdentifier?: string | undefined };
+  releases: {
+    readonly releaseView: "releases" | "applications";
+    readonly releaseId?: string | undefined;
+  };
+  issues: object;
+  issue: { readonly issueId?: string | undefined };
+  prs: object;
+  pr: { readonly prId?: string | undefined };
+  "pr-commit": { readonly prId?: string | undefined; readonly prCommitId?: string | undefined };
+  about: object;
+  edit: object;
+  settings: object;
+}
 
-/** Which page of a repository a path asks for, and about what. Event ids are in hex. */
-export interface RepoSubPageRoute {
-  readonly subPage: RepoSubPage;
-  readonly issueId?: string | undefined;
-  readonly prId?: string | undefined;
-  readonly prCommitId?: string | undefined;
-  readonly treeRefAndPath?: string | undefined;
-  readonly commitId?: string | undefined;
-  readonly commitsRef?: string | undefined;
-  readonly compareBaseRef?: string | undefined;
-  readonly compareHeadRef?: string | undefined;
-  readonly coordinatorIdentifier?: string | undefined;
-  readonly releaseId?: string | undefined;
-  readonly releaseView?: "releases" | "applications";
+export type RepoSubPageName = keyof SubPages;
+
+/** Which page of a repository a path asks for, and about what. */
+export type RepoSubPageRoute<Name extends RepoSubPageName = RepoSubPageName> = {
+  [Page in Name]: { readonly subPage: Page } & SubPages[Page];
+}[Name];
+
+/** Reads the segments that follow the word of a page. */
+type SubPageParser = (rest: readonly string[]) => RepoSubPageRoute;
+
+/** Every word that begins a page of a repository. */
+const PARSERS: ReadonlyMap<string, SubPageParser> = new Map<string, SubPageParser>([
+  ["tree", (rest) => ({ subPage: "code", treeRefAndPath: rest.join("/") || undefined })],
+  ["commits", (rest) => ({ subPage: "commits", commitsRef: rest.join("/") || undefined })],
+  ["commit", ([commitId]) => ({ subPage: "commit", commitId })],
+  ["branches", () => ({ subPage: "branches" })],
+  ["tags", () => ({ subPage: "tags" })],
+  ["compare", parseComparePage],
+  ["issues", ([id]) => (id ? { subPage: "issue", issueId: itemId(id) } : { subPage: "issues" })],
+  ["prs", parsePullRequestPage],
+  ["actions", parseActionsPage],
+  ["releases", parseReleasesPage],
+  ["about", () => ({ subPage: "about" })],
+  ["edit", () => ({ subPage: "edit" })],
+  ["settings", () => ({ subPage: "settings" })],
+]);
+
+/** The words under which pull requests once stood. */
+export const FORMER_PULL_REQUEST_WORDS: ReadonlySet<string> = new Set(["pr", "proposals"]);
+
+/** The words that end the name of a repository in a path. */
+export const REPO_SUBPAGE_SEGMENTS: ReadonlySet<string> = new Set([
+  ...PARSERS.keys(),
+  ...FORMER_PULL_REQUEST_WORDS,
+]);
+
+/** Reads the part of a path after the repository. */
+export function parseRepoSubPage(pageSuffix: string): RepoSubPageRoute {
+  const [word = "", ...rest] = pathSegments(pageSuffix).map(decodePathSegment);
+  return PARSERS.get(word)?.(rest) ?? { subPage: "code" };
 }
 
 function itemId(text: string | undefined): string | undefined {
@@ -49,13 +81,19 @@ function parsePullRequestPage([id, ...rest]: readonly string[]): RepoSubPageRout
   return { subPage: "pr-commit", prId: itemId(id), prCommitId: itemId(rest[commit + 1]) };
 }
 
-function parseComparePage(refs: string): RepoSubPageRoute {
-  const [base, ...head] = refs.split("...");
+function parseComparePage(rest: readonly string[]): RepoSubPageRoute {
+  const [base, ...head] = rest.join("/").split("...");
   return {
     subPage: "compare",
     compareBaseRef: base || undefined,
     compareHeadRef: head.join("...") || undefined,
   };
+}
+
+function parseActionsPage([list, coordinatorIdentifier]: readonly string[]): RepoSubPageRoute {
+  return list === "coordinators"
+    ? { subPage: "action-coordinators", coordinatorIdentifier }
+    : { subPage: "actions" };
 }
 
 function parseReleasesPage(rest: readonly string[]): RepoSubPageRoute {
@@ -66,59 +104,4 @@ function parseReleasesPage(rest: readonly string[]): RepoSubPageRoute {
     releaseView: isApplications ? "applications" : "releases",
     releaseId: itemId(id) ?? id,
   };
-}
-
-/** Reads the part of a path after the repository. */
-export function parseRepoSubPage(pageSuffix: string): RepoSubPageRoute {
-  const [page, ...rest] = pathSegments(pageSuffix).map(decodePathSegment);
-  const text = rest.join("/") || undefined;
-  switch (page) {
-    case "compare":
-      return parseComparePage(rest.join("/"));
-    case "tree":
-      return { subPage: "code", treeRefAndPath: text };
-    case "prs":
-      return parsePullRequestPage(rest);
-    case "commit":
-      return { subPage: "commit", commitId: rest[0] };
-    case "commits":
-      return { subPage: "commits", commitsRef: text };
-    case "actions":
-      return rest[0] === "coordinators"
-        ? { subPage: "action-coordinators", coordinatorIdentifier: rest[1] }
-        : { subPage: "actions" };
-    case "releases":
-      return parseReleasesPage(rest);
-    case "issues":
-      return text ? { subPage: "issue", issueId: itemId(rest[0]) } : { subPage: "issues" };
-    case "branches":
-    case "tags":
-    case "edit":
-    case "about":
-    case "settings":
-      return { subPage: page };
-    default:
-      return { subPage: "code" };
-  }
-}
-
-export interface PageOfRepository {
-  readonly selectedPubkey: string;
-  readonly dTag: string;
-  readonly relayHints: readonly string[];
-  readonly pageSuffix: string;
-  readonly search: string;
-  readonly hash: string;
-  readonly leadResolution: LeadResolution;
-  readonly announcementsFreshEose: boolean;
-}
-
-/** The same page in the lead maintainer's copy, once it is certain that it belongs to somebody else. */
-export function leadMaintainerRedirectPath(page: PageOfRepository): string | undefined {
-  const { source, leadMaintainer } = page.leadResolution;
-  if (!page.announcementsFreshEose || (source !== "explicit" && source !== "legacy_inferred"))
-    return undefined;
-  if (!leadMaintainer || leadMaintainer === page.selectedPubkey) return undefined;
-  const root = buildRepositoryPath(leadMaintainer, page.dTag, page.relayHints);
-  return root + page.pageSuffix + page.search + page.hash;
 }

@@ -2,8 +2,7 @@ import type { NostrEvent } from "nostr-tools/pure";
 import { createContext, useContext } from "react";
 import type { RepositoryState } from "@/events/repository/state-event";
 import type { SoftwareApplication, SoftwareRelease } from "@/events/software/software-records";
-import type { ItemSummary, PatchPrSummary } from "@/events/threads/current-item-state";
-import type { RepoSubPageRoute } from "@/links/repository-sub-page";
+import type { RepositoryGitPool } from "@/git/pool/use-repository-git-pool";
 import type { EventSearch } from "./event-search/event-search-state";
 import type { ResolvedRepository } from "./finding/repository-resolution";
 
@@ -24,32 +23,18 @@ export interface ReleaseSummary {
   readonly latestApplication?: SoftwareApplication | undefined;
 }
 
-type PageArguments = Pick<
-  RepoSubPageRoute,
-  | "issueId"
-  | "prId"
-  | "prCommitId"
-  | "treeRefAndPath"
-  | "commitId"
-  | "commitsRef"
-  | "compareBaseRef"
-  | "compareHeadRef"
->;
-
 /** The repository of the current page, as all its sub-pages see it. */
-export interface RepoContextValue extends PageArguments {
+export interface RepoContextValue {
   /** The owner that the page's address names. */
   readonly pubkey: string;
   readonly repoId: string;
   readonly resolved: ResolvedRepository;
   readonly repoSearch?: EventSearch | undefined;
-  /** Undefined while loading, like `prs`. */
-  readonly issues?: readonly ItemSummary[] | undefined;
-  readonly prs?: readonly PatchPrSummary[] | undefined;
   readonly queryOptions: ItemQueryOptions;
   /** The owner's name in the page's address, if it has one there. */
   readonly nip05?: string | undefined;
   readonly cloneUrls: readonly string[];
+  readonly git: RepositoryGitPool;
   /** The newest signed state: undefined while loading, null when there is none. */
   readonly repoState?: RepositoryState | null | undefined;
   /** Every relay of the repository has told its state, or had its time. */

@@ -9,7 +9,7 @@ import {
   RepoPathNotFoundPage,
   ResolvingIdentityPage,
 } from "./status-pages";
-import type { RepositoryAddress } from "./use-repository-page";
+import type { RepositoryPageAddress } from "./use-repository-page";
 
 const NO_RELAYS: readonly string[] = [];
 
@@ -27,7 +27,7 @@ export default function RepoLayout() {
     <RetryableRepoLayout
       key={`${pubkey}:${repoId}`}
       pubkey={pubkey}
-      repoId={repoId}
+      identifier={repoId}
       relayHints={relayHints}
       nip05Relays={NO_RELAYS}
     />
@@ -55,7 +55,7 @@ function Nip05RepoRoute({ nip05, repoId, relayHints }: Nip05RepoRouteProps) {
         <RetryableRepoLayout
           key={`${identity.pubkey}:${repoId}`}
           pubkey={identity.pubkey}
-          repoId={repoId}
+          identifier={repoId}
           relayHints={relayHints}
           nip05Relays={identity.relays}
           nip05={nip05}
@@ -65,7 +65,7 @@ function Nip05RepoRoute({ nip05, repoId, relayHints }: Nip05RepoRouteProps) {
 }
 
 /** Finding the repository and reaching its servers start over with each retry. */
-function RetryableRepoLayout(address: RepositoryAddress) {
+function RetryableRepoLayout(address: RepositoryPageAddress) {
   const [attempt, setAttempt] = useState(0);
   return (
     <ResolvedRepoLayout

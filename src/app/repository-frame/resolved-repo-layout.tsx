@@ -1,15 +1,13 @@
 import { LockKeyhole } from "lucide-react";
 import { useEffect, useMemo, useState } from "react";
 import { Navigate, useLocation } from "react-router";
-import type { RepositoryView } from "@/events/authority/repository-view";
-import type { ItemSummary } from "@/events/threads/current-item-state";
-import { coordinatesBelongToRepo } from "@/events/threads/who-may-change-items";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { type RepoMarkdown, RepoMarkdownContext } from "@/markdown/repository-markdown-context";
 import { useRelayGroupUrls } from "@/nostr/use-relay-group-urls";
 import { JoinRequestsBanner } from "@/repo/attribution/join-requests-banner";
 import { EventNotFoundPanel } from "@/repo/event-search/event-not-found-panel";
 import type { EventSearch } from "@/repo/event-search/event-search-state";
+import { RepoItemsProvider } from "@/repo/items/repo-items-context";
 import { BuzzRepoContext, RepoContext, RepoRelaysContext } from "@/repo/repo-context";
 import { Alert, AlertDescription, AlertTitle } from "@/ui/controls/alert";
 import { RetryControls } from "@/ui/feedback/retry-controls";
@@ -19,12 +17,13 @@ import { MaintainerInvitationBanner } from "./invitation-banner";
 import { RepoLifecycleBanner } from "./lifecycle-banner";
 import { RepoHeader } from "./repo-header";
 import { PrivateRepoUnavailablePage, ReviewPrivateServices } from "./status-pages";
-import { preloadSubPage, RepoSubPage } from "./sub-page";
+import { RepoSubPage } from "./sub-page";
 import { SubPagePlaceholder } from "./sub-page-placeholder";
-import { type RepositoryAddress, type RepositoryPage, useRepositoryPage } from "./use-repository-page";
+import { preloadSubPage } from "./sub-pages";
+import { type RepositoryPage, type RepositoryPageAddress, useRepositoryPage } from "./use-repository-page";
 
 interface ResolvedRepoLayoutProps {
-  address: RepositoryAddress;
+  address: RepositoryPageAddress;
   onRetryAccess: () => void;
 }
 
@@ -44,77 +43,54 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
   const isMaintainer =
     !isPrivate && visitor !== undefined && repo?.confirmedMaintainers.includes(visitor) === true;
   const isStateSettled = context?.repoRelayEose ?? false;
-
-  const openIssues = useOpenCount(context?.issues, repo);
-  const openPrs = useOpenCount(context?.prs, repo);
   if (page.leadPath) return <Navigate replace to={page.leadPath} state={location.state} />;
 
   return (
-    <RepoRelaysContext value={relayUrls}>
-      <RepoHeader
-        pubkey={address.pubkey}
-        repoName={repo?.name ?? (isMissing ? address.repoId : undefined)}
-        nip05={address.nip05}
-        basePath={basePath}
-        pageSuffix={pageSuffix}
-        repo={repo}
-        isPrivate={isPrivate}
-        isMaintainer={isMaintainer}
-        hasCi={false} // nothing reads CI runs yet: the tab shows while its page is open
-        hasReleases={context?.releaseSummary.hasReleases ?? false}
-        openIssues={isMissing ? 0 : openIssues}
-        openPrs={isMissing ? 0 : openPrs}
-      />
-      {repo && announcementsSettled && <RepoLifecycleBanner repo={repo} />}
-      {repo && announcementsSettled && (
-        <AnnouncementRepairBanner
-          repo={repo}
-          accountPubkey={visitor}
+    <RepoItemsProvider resolved={resolved}>
+      <RepoRelaysContext value={relayUrls}>
+        <RepoHeader
+          pubkey={address.pubkey}
+          repoId={address.identifier}
+          nip05={address.nip05}
+          subPage={subPage}
           basePath={basePath}
-          stateSettled={isStateSettled}
-          membership={undefined}
-        />
-      )}
-      {repo && !isPrivate && <JoinRequestsBanner repo={repo} pageSuffix={pageSuffix} />}
-      {repo && !isPrivate && visitor !== undefined && (
-        <MaintainerInvitationBanner
+          pageSuffix={pageSuffix}
           repo={repo}
-          accountPubkey={visitor}
-          isSettled={announcementsSettled && isStateSettled}
-          membership={undefined}
+          isPrivate={isPrivate}
+          isMaintainer={isMaintainer}
+          hasCi={false} // nothing reads CI runs yet: the tab shows while its page is open
+          hasReleases={context?.releaseSummary.hasReleases ?? false}
+          isMissing={isMissing}
         />
-      )}
-      <PrivateAccessAlert page={page} onRetryAccess={onRetryAccess} />
-      <PageBody page={page} searchOutcome={searchOutcome} />
-    </RepoRelaysContext>
+        {repo && announcementsSettled && <RepoLifecycleBanner repo={repo} />}
+        {repo && announcementsSettled && (
+          <AnnouncementRepairBanner
+            repo={repo}
+            accountPubkey={visitor}
+            basePath={basePath}
+            stateSettled={isStateSettled}
+            membership={undefined}
+          />
+        )}
+        {repo && !isPrivate && <JoinRequestsBanner repo={repo} pageSuffix={pageSuffix} />}
+        {repo && !isPrivate && visitor !== undefined && (
+          <MaintainerInvitationBanner
+            repo={repo}
+            accountPubkey={visitor}
+            isSettled={announcementsSettled && isStateSettled}
+            membership={undefined}
+          />
+        )}
+        <PrivateAccessAlert page={page} onRetryAccess={onRetryAccess} />
+        <PageBody page={page} searchOutcome={searchOutcome} />
+      </RepoRelaysContext>
+    </RepoItemsProvider>
   );
-}
-
-const FIRST_COUNT_DELAY_MS = 400;
-
-/** Undefined while loading. Items arrive before the news that they are closed, so the first count waits for a rest. */
-function useOpenCount(
-  items: readonly ItemSummary[] | undefined,
-  repo: RepositoryView | undefined,
-): number | undefined {
-  const count = useMemo(() => {
-    if (!items || !repo) return undefined;
-    const isCounted = ({ status, repoCoords }: ItemSummary) =>
-      status === "open" && coordinatesBelongToRepo(repoCoords, repo);
-    return items.filter(isCounted).length;
-  }, [items, repo]);
-  const [isSettled, setIsSettled] = useState(false);
-  useEffect(() => {
-    if (count === undefined) return;
-    const timer = setTimeout(() => setIsSettled(true), FIRST_COUNT_DELAY_MS);
-    return () => clearTimeout(timer);
-  }, [count]);
-  return isSettled ? count : undefined;
 }
 
 /** The repository was found, but its private servers can't be read. */
 function PrivateAccessAlert({ page, onRetryAccess }: { page: RepositoryPage; onRetryAccess: () => void }) {
-  const error = page.isPrivate ? page.git.privateAccessError : undefined;
+  const error = page.isPrivate ? page.privateAccessError : undefined;
   const recovery = useAutoRetry({
     resourceKey: page.basePath,
     failed: error !== undefined,
@@ -155,15 +131,14 @@ function useSearchOutcome(search: EventSearch | undefined): EventSearch | undefi
 }
 
 function PageBody({ page, searchOutcome }: { page: RepositoryPage; searchOutcome: EventSearch | undefined }) {
-  const { basePath, route, resolution, isPrivate, git, context } = page;
+  const { basePath, route, resolution, isPrivate, context } = page;
   const { privateProbe } = resolution;
-  const { pool } = git;
   const cloneUrls = context?.cloneUrls;
+  const pool = context?.git.pool;
   const markdown = useMemo(
     (): RepoMarkdown => ({ cloneUrls: cloneUrls ?? [], basePath, pool, privateRepository: isPrivate }),
     [cloneUrls, basePath, pool, isPrivate],
   );
-  // The state of the git servers changes often; the page itself listens to what it needs of it.
   const subPage = useMemo(() => <RepoSubPage route={route} />, [route]);
   if (context) {
     return (

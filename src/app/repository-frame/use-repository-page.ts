@@ -4,29 +4,22 @@ import type { Location } from "react-router";
 import { BehaviorSubject } from "rxjs";
 import { relayCurationModeSetting } from "@/device/settings";
 import { repoCoordinate } from "@/events/coordinates";
-import { type RepositoryGitPool, useRepositoryGitPool } from "@/git/pool/use-repository-git-pool";
+import { useRepositoryGitPool } from "@/git/pool/use-repository-git-pool";
 import { usePrefetchNip05Identities } from "@/identity/names/use-prefetch-nip05-identities";
 import { pathSegments } from "@/links/path-segments";
 import { buildRepositoryPath, repositoryPageSuffix } from "@/links/repository-path";
-import {
-  leadMaintainerRedirectPath,
-  parseRepoSubPage,
-  type RepoSubPageRoute,
-} from "@/links/repository-sub-page";
+import { parseRepoSubPage, type RepoSubPageRoute } from "@/links/repository-sub-page";
 import { subscribeRepoItems } from "@/nostr/repository-activity";
 import type { RepositoryResolution, ResolvedRepository } from "@/repo/finding/repository-resolution";
+import type { RepositoryAddress } from "@/repo/finding/repository-resolver";
 import { useRepositoryResolver } from "@/repo/finding/use-repository-resolver";
 import { useRepositoryStateEvents } from "@/repo/finding/use-repository-state-events";
-import { useRepoItems } from "@/repo/items/use-repo-items";
 import type { ItemQueryOptions, RepoContextValue } from "@/repo/repo-context";
 import { useLatestRelease } from "@/repo/use-latest-release";
+import { leadMaintainerRedirectPath } from "./lead-maintainer-page";
 
-/** Which repository an address names, once its owner is known. */
-export interface RepositoryAddress {
-  readonly pubkey: string;
-  readonly repoId: string;
-  readonly relayHints: readonly string[];
-  readonly nip05Relays: readonly string[];
+/** What the address of a page says of its repository, once the owner is known. */
+export interface RepositoryPageAddress extends RepositoryAddress {
   /** The owner's name in the address, if it has one there. */
   readonly nip05?: string;
 }
@@ -38,7 +31,8 @@ export interface RepositoryPage {
   readonly route: RepoSubPageRoute;
   readonly resolution: RepositoryResolution;
   readonly isPrivate: boolean;
-  readonly git: RepositoryGitPool;
+  /** Why the servers of a private repository can't be read. */
+  readonly privateAccessError: string | undefined;
   /** The same page in the lead maintainer's copy, where it belongs. */
   readonly leadPath: string | undefined;
   /** What the page gets; undefined until the repository is found. */
@@ -48,9 +42,9 @@ export interface RepositoryPage {
 const NONE: readonly string[] = [];
 
 /** Everything that the pages of one repository have in common, kept up to date. */
-export function useRepositoryPage(address: RepositoryAddress, location: Location): RepositoryPage {
-  const { pubkey, repoId, relayHints, nip05Relays, nip05 } = address;
-  const resolution = useRepositoryResolver(pubkey, repoId, relayHints, nip05Relays);
+export function useRepositoryPage(address: RepositoryPageAddress, location: Location): RepositoryPage {
+  const { pubkey, identifier: repoId, relayHints, nip05 } = address;
+  const resolution = useRepositoryResolver(address);
   const { resolved, repoSearch, announcementsFreshEose, announcementsSettled, privateProbe } = resolution;
   const repo = resolved?.repo;
   const isPrivate = privateProbe.status === "found" || repo?.isPrivate === true;
@@ -73,7 +67,6 @@ export function useRepositoryPage(address: RepositoryAddress, location: Location
   // Nothing is loaded for a page that is about to be left; without any relay's word it is shown after all.
   const isLeaving = expectedLeadPath !== undefined && (announcementsFreshEose || !announcementsSettled);
 
-  const { issues, prs } = useRepoItems(resolved);
   const { repoState, repoRelayEose, relayStateMap } = useRepositoryStateEvents(resolved);
   const cloneUrls = (!isLeaving && repo?.cloneUrls) || NONE;
   const git = useRepositoryGitPool(cloneUrls, {
@@ -89,8 +82,8 @@ export function useRepositoryPage(address: RepositoryAddress, location: Location
     resolved?.repoRelayGroup,
     route.subPage !== "releases",
   );
-  const [firstSegment, itemSegment] = pathSegments(pageSuffix);
-  const prBasePath = route.prId && firstSegment === "prs" ? `${basePath}/prs/${itemSegment}` : undefined;
+  const prBasePath =
+    "prId" in route && route.prId ? `${basePath}/prs/${pathSegments(pageSuffix)[1]}` : undefined;
 
   const maintainerPubkeys = repo?.confirmedMaintainers ?? NONE;
   const queryOptions = useMemo(
@@ -106,7 +99,6 @@ export function useRepositoryPage(address: RepositoryAddress, location: Location
   const context = useMemo((): RepoContextValue | undefined => {
     if (!resolved || isLeaving) return undefined;
     return {
-      ...route,
       pubkey,
       repoId,
       nip05,
@@ -114,10 +106,9 @@ export function useRepositoryPage(address: RepositoryAddress, location: Location
       prBasePath,
       resolved,
       repoSearch,
-      issues,
-      prs,
       queryOptions,
       cloneUrls,
+      git,
       repoState,
       repoRelayEose,
       relayStateMap,
@@ -125,7 +116,6 @@ export function useRepositoryPage(address: RepositoryAddress, location: Location
       releaseSummary,
     };
   }, [
-    route,
     pubkey,
     repoId,
     nip05,
@@ -134,10 +124,9 @@ export function useRepositoryPage(address: RepositoryAddress, location: Location
     resolved,
     isLeaving,
     repoSearch,
-    issues,
-    prs,
     queryOptions,
     cloneUrls,
+    git,
     repoState,
     repoRelayEose,
     relayStateMap,
@@ -145,7 +134,8 @@ export function useRepositoryPage(address: RepositoryAddress, location: Location
     releaseSummary,
   ]);
   const leadPath = announcementsFreshEose ? expectedLeadPath : undefined;
-  return { basePath, pageSuffix, route, resolution, isPrivate, git, leadPath, context };
+  const { privateAccessError } = git;
+  return { basePath, pageSuffix, route, resolution, isPrivate, privateAccessError, leadPath, context };
 }
 
 /** Items may have been published only where a maintainer reads: those relays are followed as well. */

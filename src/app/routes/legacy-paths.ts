@@ -1,5 +1,5 @@
 import { decodePathSegment, singleLeadingSlash } from "@/links/path-segments";
-import { REPO_SUBPAGE_SEGMENTS } from "@/links/repository-path";
+import { FORMER_PULL_REQUEST_WORDS, REPO_SUBPAGE_SEGMENTS } from "@/links/repository-sub-page";
 
 /** Where an old address leads today. */
 export type LegacyDestination =
@@ -11,7 +11,7 @@ export type LegacyDestination =
 function withCurrentPullRequestWord(path: string): string {
   const segments = path.split("/");
   const page = segments.findIndex((segment, position) => position > 0 && REPO_SUBPAGE_SEGMENTS.has(segment));
-  const isOldWord = segments[page] === "pr" || segments[page] === "proposals";
+  const isOldWord = FORMER_PULL_REQUEST_WORDS.has(segments[page] ?? "");
   return isOldWord && page < segments.length - 1 ? segments.with(page, "prs").join("/") : path;
 }
 

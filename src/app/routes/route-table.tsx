@@ -1,8 +1,10 @@
-import { Route, Routes } from "react-router";
+import { Route, Routes, useLocation } from "react-router";
 import { LazyPart, useLazyPart } from "@/ui/lazy-part";
 import { PageToCome } from "@/ui/page-to-come";
 import { DOCS_REDIRECTS, DocsMovedPage } from "./docs-redirects";
-import { LegacyRedirects } from "./legacy-redirects";
+import { RepoLayoutRoute } from "./lazy-repository-pages";
+import { legacyDestination } from "./legacy-paths";
+import { LegacyRedirect } from "./legacy-redirect";
 
 const landingPage = new LazyPart(async () => (await import("@/discovery/home/landing-page")).LandingPage);
 const settingsPage = new LazyPart(async () => (await import("@/settings/settings-page")).SettingsPage);
@@ -14,6 +16,13 @@ const identifierPage = new LazyPart(
 function LazyPage({ part }: { part: LazyPart<object> }) {
   const Page = useLazyPart(part);
   return Page ? <Page /> : <div className="min-h-dvh" />;
+}
+
+/** What has no row of its own names a repository, perhaps in the form of an earlier version. */
+function RepositoryPages() {
+  const { pathname, search, hash } = useLocation();
+  const moved = legacyDestination(pathname, search, hash);
+  return moved ? <LegacyRedirect destination={moved} search={search} hash={hash} /> : <RepoLayoutRoute />;
 }
 
 /** Fetches the page of an address while the client is still starting. */
@@ -40,7 +49,7 @@ export function AppRoutes() {
       <Route path="/coordinator/:coordinatorIdentifier" element={<PageToCome title="CI coordinator" />} />
       <Route path="/provider/:providerIdentifier" element={<PageToCome title="CI provider" />} />
       <Route path="/:nip19" element={<LazyPage part={identifierPage} />} />
-      <Route path="/*" element={<LegacyRedirects />} />
+      <Route path="/*" element={<RepositoryPages />} />
     </Routes>
   );
 }

@@ -4,6 +4,7 @@ import { useLocation, useNavigate } from "react-router";
 import { areRefsKnown } from "@/git/pool/pool-state";
 import { useReadRecovery } from "@/git/pool/use-read-recovery";
 import { comparePath } from "@/links/code-path";
+import type { RepoSubPageRoute } from "@/links/repository-sub-page";
 import { useRepoContext } from "@/repo/repo-context";
 import { Button } from "@/ui/controls/button";
 import { Skeleton } from "@/ui/controls/skeleton";
@@ -18,8 +19,9 @@ import { RefPicker } from "./ref-picker";
 import { useCompare } from "./use-compare";
 
 /** What a branch, tag or commit has that another one lacks. */
-export function ComparePage() {
-  const { compareBaseRef: base, compareHeadRef: head, resolved } = useRepoContext();
+export function ComparePage({ route }: { route: RepoSubPageRoute<"compare"> }) {
+  const { compareBaseRef: base, compareHeadRef: head } = route;
+  const { resolved } = useRepoContext();
   const page = useGitPage();
   const { name } = resolved.repo;
   return (

@@ -6,6 +6,7 @@ import { commitTimestamp } from "@/git/objects/commit-text";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { useReadRecovery } from "@/git/pool/use-read-recovery";
 import { treeUrl } from "@/links/code-path";
+import type { RepoSubPageRoute } from "@/links/repository-sub-page";
 import { useRepoContext } from "@/repo/repo-context";
 import { buttonVariants } from "@/ui/controls/button";
 import { RetryControls } from "@/ui/feedback/retry-controls";
@@ -28,8 +29,8 @@ import { useCodeView } from "./use-code-view";
 import { useFullTreeListing } from "./use-full-tree-listing";
 
 /** The files of a repository: a directory or a file, at any branch, tag or commit. */
-export function CodePage() {
-  const { repoId, resolved, treeRefAndPath } = useRepoContext();
+export function CodePage({ route: { treeRefAndPath } }: { route: RepoSubPageRoute<"code"> }) {
+  const { repoId, resolved } = useRepoContext();
   const { repo } = resolved;
   const page = useGitPage();
   const { pool, poolState, selectedSource } = page;

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { configure, renderHook, waitFor } from "@testing-library/react";
 import { StrictMode } from "react";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { useRepositoryGitPool } from "@/git/pool/use-repository-git-pool";
+import { usePoolState, useRepositoryGitPool } from "@/git/pool/use-repository-git-pool";
 import { type Door, openDoor } from "../../../world/doors";
 import { git } from "../../../world/git";
 import { GitHost } from "../../../world/git-host";
@@ -66,8 +66,8 @@ function open(refAndPath?: string) {
   const drawn: string[] = [];
   const hook = renderHook(
     ({ refAndPath }) => {
-      const { pool, poolState } = useRepositoryGitPool([url], { repository: "garden" });
-      const page = useCodeView(pool, poolState, refAndPath);
+      const servers = useRepositoryGitPool([url], { repository: "garden" });
+      const page = useCodeView(servers.pool, usePoolState(servers), refAndPath);
       drawn.push(page.view.kind);
       return page;
     },
@@ -119,8 +119,9 @@ test("shows the newest commit that servers have while the signed one is missing"
   const stateEvent = sign(coming, "other");
   const { result, rerender } = renderHook(
     ({ refAndPath }) => {
-      const { pool, poolState } = useRepositoryGitPool([lateUrl], { repository: "late", stateEvent });
-      return { ...useCodeView(pool, poolState, refAndPath), warning: poolState.warning?.kind };
+      const servers = useRepositoryGitPool([lateUrl], { repository: "late", stateEvent });
+      const poolState = usePoolState(servers);
+      return { ...useCodeView(servers.pool, poolState, refAndPath), warning: poolState.warning?.kind };
     },
     { initialProps: { refAndPath: undefined as string | undefined } },
   );
@@ -143,8 +144,8 @@ test("needs no server for what is signed and on the device", async () => {
   const soFar = host.requests.length;
   host.conduct.delay = 500;
   const { result } = renderHook(() => {
-    const { pool, poolState } = useRepositoryGitPool([`${url}?other`], { repository: "mirror", stateEvent });
-    return useCodeView(pool, poolState);
+    const servers = useRepositoryGitPool([`${url}?other`], { repository: "mirror", stateEvent });
+    return useCodeView(servers.pool, usePoolState(servers));
   });
   expect(result.current.shown).toMatchObject({ place: { commitId: tip, linkName: "main" } });
   expect(namesIn(result.current.view)).toEqual(["src", "README.md"]);

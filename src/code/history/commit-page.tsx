@@ -1,11 +1,12 @@
+import type { RepoSubPageRoute } from "@/links/repository-sub-page";
 import { useRepoContext } from "@/repo/repo-context";
-import { GitPageFrame, useGitPage } from "../git-page-frame";
+import { GitPageFrame } from "../git-page-frame";
 import { CommitView, CommitViewSkeleton } from "./commit-view";
 
 /** The page of one commit. */
-export function CommitPage() {
-  const { basePath, commitId, resolved } = useRepoContext();
-  const { pool } = useGitPage();
+export function CommitPage({ route: { commitId } }: { route: RepoSubPageRoute<"commit"> }) {
+  const { basePath, git, resolved } = useRepoContext();
+  const { pool } = git;
   const { name } = resolved.repo;
   return (
     <GitPageFrame

@@ -3,6 +3,7 @@ import { useMemo } from "react";
 import { useReadRecovery } from "@/git/pool/use-read-recovery";
 import { groupBy } from "@/lib/group-by";
 import { commitsUrl } from "@/links/code-path";
+import type { RepoSubPageRoute } from "@/links/repository-sub-page";
 import { useRepoContext } from "@/repo/repo-context";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { useRelativeTime } from "@/ui/ticking-time";
@@ -15,8 +16,8 @@ import { CommitListError, CommitListSkeleton, NoCommitsCard } from "./commit-lis
 import { usePagedCommitHistory } from "./use-commit-history";
 
 /** The commits that led to a branch, tag or commit, newest first. */
-export function CommitsPage() {
-  const { basePath, commitsRef, repoId, resolved } = useRepoContext();
+export function CommitsPage({ route: { commitsRef } }: { route: RepoSubPageRoute<"commits"> }) {
+  const { basePath, repoId, resolved } = useRepoContext();
   const { repo } = resolved;
   const page = useGitPage();
   const { pool, poolState } = page;

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { act, configure, renderHook, waitFor } from "@testing-library/react";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { useRepositoryGitPool } from "@/git/pool/use-repository-git-pool";
+import { usePoolState, useRepositoryGitPool } from "@/git/pool/use-repository-git-pool";
 import { type Door, openDoor } from "../../../world/doors";
 import { git } from "../../../world/git";
 import { GitHost } from "../../../world/git-host";
@@ -46,9 +46,10 @@ afterAll(async () => {
 
 test("pages through a history, keeps it when a server fails, and starts afresh when the branch moves", async () => {
   const { result } = renderHook(() => {
-    const { pool, poolState } = useRepositoryGitPool([url], { repository: "garden" });
+    const git = useRepositoryGitPool([url], { repository: "garden" });
+    const { pool } = git;
     const history = usePagedCommitHistory(pool, "main", 20);
-    const newest = useCommitHistory(pool, poolState, history.commits[0]?.hash, 3);
+    const newest = useCommitHistory(pool, usePoolState(git), history.commits[0]?.hash, 3);
     return { pool, history, newest, files: useFullTreeListing(pool, history.commits[0]?.hash) };
   });
   const listed = () => result.current.history.commits.map(({ message }) => Number(message));

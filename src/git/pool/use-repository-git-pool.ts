@@ -1,5 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { useCallback, useLayoutEffect, useMemo, useState, useSyncExternalStore } from "react";
+import { useCallback, useEffect, useLayoutEffect, useMemo, useState, useSyncExternalStore } from "react";
 import { getStateHeadRef, getStateRefs } from "@/events/repository/state-event";
 import { usePrivateGitAccess } from "../access/use-private-git-access";
 import type { GitServerPool } from "./git-server-pool";
@@ -21,7 +21,8 @@ export interface RepositoryGitPoolOptions {
 
 export interface RepositoryGitPool {
   pool: GitServerPool | undefined;
-  poolState: GitPoolState;
+  /** What stands for the state of the servers while there is no pool. */
+  pendingState: GitPoolState;
   /** Why a private repository can't be read. */
   privateAccessError: string | undefined;
 }
@@ -31,7 +32,7 @@ function snapshotOf(event: NostrEvent | null | undefined): KnownState {
   return { refs: getStateRefs(event), headRef: getStateHeadRef(event), createdAt: event.created_at };
 }
 
-/** The servers of a repository, shared with everybody on the page who reads it, and what they say. */
+/** Opens the servers of a repository, which everybody on the page who reads it shares, and keeps them open. */
 export function useRepositoryGitPool(
   cloneUrls: readonly string[],
   options: RepositoryGitPoolOptions,
@@ -67,13 +68,27 @@ export function useRepositoryGitPool(
     if (pool) applyPoolStateEvent(pool, state, stateEventRole);
   }, [pool, state, stateEventRole]);
 
-  const poolState = useSyncExternalStore(
-    useCallback((onChange) => pool?.subscribe(onChange) ?? (() => {}), [pool]),
-    () => pool?.getState(),
+  useEffect(() => pool?.subscribe(() => {}), [pool]);
+  return useMemo(
+    () => ({
+      pool,
+      pendingState: makePendingGitPoolState(urlList !== "", privateAccessError),
+      privateAccessError,
+    }),
+    [pool, urlList, privateAccessError],
   );
-  const pending = useMemo(
-    () => makePendingGitPoolState(urlList !== "", privateAccessError),
-    [urlList, privateAccessError],
+}
+
+/** What the servers say, for those parts of the page that show it: it changes often. */
+export function usePoolState({ pool, pendingState }: RepositoryGitPool): GitPoolState {
+  return useSyncExternalStore(
+    useCallback(
+      (onChange) => {
+        const changes = pool?.observable.subscribe(onChange);
+        return () => changes?.unsubscribe();
+      },
+      [pool],
+    ),
+    () => pool?.getState() ?? pendingState,
   );
-  return { pool, poolState: poolState ?? pending, privateAccessError };
 }

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { type RepoTabFacts, repoTabs } from "./repo-header";
+import { type RepoTabFacts, repoTabs } from "./repo-tabs";
 
 const PUBLIC: RepoTabFacts = {
   pageSuffix: "",

@@ -1,10 +1,9 @@
 import { type AddressPointer, decode } from "nostr-tools/nip19";
-import { Navigate, useLocation } from "react-router";
+import { Navigate } from "react-router";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { useRepositoryPath } from "@/identity/names/use-repository-path";
 import { NotFoundPage } from "@/ui/not-found-page";
-import { RepoLayoutRoute } from "./lazy-repository-pages";
-import { legacyDestination } from "./legacy-paths";
+import type { LegacyDestination } from "./legacy-paths";
 
 interface RepositoryPathRedirectProps {
   pubkey: string;
@@ -15,7 +14,7 @@ interface RepositoryPathRedirectProps {
   hash: string;
 }
 
-export function RepositoryPathRedirect(props: RepositoryPathRedirectProps) {
+function RepositoryPathRedirect(props: RepositoryPathRedirectProps) {
   const path = useRepositoryPath(props.pubkey, props.repoId, props.relays);
   const subPath = props.subPath === "" ? "" : `/${props.subPath}`;
   return <Navigate replace to={path + subPath + props.search + props.hash} />;
@@ -39,7 +38,7 @@ function repositoryAddressOf(naddr: string): AddressPointer | undefined {
   }
 }
 
-export function NaddrRepositoryRedirect({ naddr, subPath, search, hash }: NaddrRepositoryRedirectProps) {
+function NaddrRepositoryRedirect({ naddr, subPath, search, hash }: NaddrRepositoryRedirectProps) {
   const address = repositoryAddressOf(naddr);
   if (!address) return <NotFoundPage />;
   return (
@@ -54,18 +53,15 @@ export function NaddrRepositoryRedirect({ naddr, subPath, search, hash }: NaddrR
   );
 }
 
-/** Sends addresses of earlier versions to their current form; what remains is a repository path. */
-export function LegacyRedirects() {
-  const { pathname, search, hash } = useLocation();
-  const destination = legacyDestination(pathname, search, hash);
-  if (destination === null) return <RepoLayoutRoute />;
+interface LegacyRedirectProps {
+  destination: LegacyDestination;
+  search: string;
+  hash: string;
+}
+
+/** Sends an address of an earlier version to its current form. */
+export function LegacyRedirect({ destination, search, hash }: LegacyRedirectProps) {
   if (destination.kind === "redirect") return <Navigate replace to={destination.to} />;
-  return (
-    <NaddrRepositoryRedirect
-      naddr={destination.naddr}
-      subPath={destination.subPath}
-      search={search}
-      hash={hash}
-    />
-  );
+  const { naddr, subPath } = destination;
+  return <NaddrRepositoryRedirect naddr={naddr} subPath={subPath} search={search} hash={hash} />;
 }

@@ -1,0 +1,71 @@
+import type { ComponentType } from "react";
+import { Navigate } from "react-router";
+import { CodePageSkeleton } from "@/code/files/code-skeletons";
+import type { RepoSubPageName, RepoSubPageRoute } from "@/links/repository-sub-page";
+import { useRepoContext } from "@/repo/repo-context";
+import { LazyPart } from "@/ui/lazy-part";
+import { PageToCome } from "@/ui/page-to-come";
+import { ItemSkeleton, ListSkeleton, TextSkeleton } from "./sub-page-skeletons";
+
+type Page<Name extends RepoSubPageName> = ComponentType<{ route: RepoSubPageRoute<Name> }>;
+
+interface SubPage<Name extends RepoSubPageName> {
+  readonly part: LazyPart<{ route: RepoSubPageRoute<Name> }>;
+  /** Shown while the page is being loaded. */
+  readonly Skeleton: Page<Name>;
+  /** The page reads or writes outside the repository's own relays, so private repositories go without it. */
+  readonly publicOnly: boolean;
+}
+
+function page<Name extends RepoSubPageName>(
+  Skeleton: Page<Name>,
+  load: () => Promise<Page<Name>>,
+): SubPage<Name> {
+  return { part: new LazyPart(load), Skeleton, publicOnly: false };
+}
+
+function publicPage<Name extends RepoSubPageName>(
+  Skeleton: Page<Name>,
+  load: () => Promise<Page<Name>>,
+): SubPage<Name> {
+  return { ...page(Skeleton, load), publicOnly: true };
+}
+
+const toCome = (title: string) => async () => () => <PageToCome title={title} />;
+
+function CodeSkeleton({ route: { treeRefAndPath } }: { route: RepoSubPageRoute<"code"> }) {
+  return <CodePageSkeleton hasSidebar={!treeRefAndPath?.includes("/")} />;
+}
+
+function RedirectToSettings() {
+  const { basePath } = useRepoContext();
+  return <Navigate replace to={`${basePath}/settings`} />;
+}
+
+/**
+ * The pages of a repository, each loaded when it is first shown. A page is given what its address says as `route`, and
+ * takes the repository from `useRepoContext`.
+ */
+export const SUB_PAGES: { readonly [Name in RepoSubPageName]: SubPage<Name> } = {
+  code: page(CodeSkeleton, async () => (await import("@/code/files/code-page")).CodePage),
+  commits: page(ListSkeleton, async () => (await import("@/code/history/commits-page")).CommitsPage),
+  commit: page(ListSkeleton, async () => (await import("@/code/history/commit-page")).CommitPage),
+  branches: page(ListSkeleton, async () => (await import("@/code/refs/branches-page")).BranchesPage),
+  tags: page(ListSkeleton, async () => (await import("@/code/refs/tags-page")).TagsPage),
+  compare: page(ListSkeleton, async () => (await import("@/code/compare/compare-page")).ComparePage),
+  issues: page(ListSkeleton, toCome("Issues")),
+  issue: page(ItemSkeleton, toCome("Issue")),
+  prs: page(ListSkeleton, toCome("Pull requests")),
+  pr: page(ItemSkeleton, toCome("Pull request")),
+  "pr-commit": page(ItemSkeleton, toCome("Pull request")),
+  about: page(TextSkeleton, async () => (await import("@/repo/about/about-page")).RepoAboutPage),
+  actions: publicPage(ListSkeleton, toCome("Actions")),
+  "action-coordinators": publicPage(ListSkeleton, toCome("CI coordinators")),
+  releases: publicPage(ListSkeleton, toCome("Releases")),
+  edit: publicPage(TextSkeleton, async () => RedirectToSettings),
+  settings: publicPage(TextSkeleton, toCome("Settings")),
+};
+
+export function preloadSubPage(name: RepoSubPageName): void {
+  SUB_PAGES[name].part.preload();
+}

@@ -1,0 +1,33 @@
+import { use$ } from "applesauce-react/hooks";
+import { createContext, type ReactNode, useContext, useEffect, useMemo } from "react";
+import { repoQueryCoordinates } from "@/events/threads/who-may-change-items";
+import type { ResolvedRepository } from "../finding/repository-resolution";
+import { type RepoItems, repoItemsRun } from "./repo-items";
+
+const NOTHING_YET: RepoItems = {};
+
+const RepoItemsContext = createContext(NOTHING_YET);
+
+interface RepoItemsProviderProps {
+  /** Undefined until the repository is found. */
+  resolved: ResolvedRepository | undefined;
+  children: ReactNode;
+}
+
+/** Keeps the items of a repository current from its relays. Only what shows them is drawn anew when they change. */
+export function RepoItemsProvider({ resolved, children }: RepoItemsProviderProps) {
+  const { repo, repoRelayGroup } = resolved ?? {};
+  const coords = useMemo(() => (repo ? repoQueryCoordinates(repo).toSorted() : []), [repo]);
+  const run = repo && repoRelayGroup && repoItemsRun(repoRelayGroup, repo.isPrivate);
+  const roleHistory = repo?.roleHistory;
+  useEffect(() => {
+    if (coords.length > 0) run?.input$.next({ coords, roleHistory });
+  }, [run, coords, roleHistory]);
+  const items = use$(() => run?.items$, [run]);
+  return <RepoItemsContext value={(coords.length > 0 && items) || NOTHING_YET}>{children}</RepoItemsContext>;
+}
+
+/** The issues, pull requests and patches of the repository that is open. */
+export function useRepoItems(): RepoItems {
+  return useContext(RepoItemsContext);
+}
