@@ -63,3 +63,14 @@ export function replacementTime(previous: { created_at: number } | undefined, no
 export function unixNow(): number {
   return Math.floor(Date.now() / 1000);
 }
+
+/** Clocks are apart by some minutes at most. */
+const MOST_CLOCK_LEAD_SECONDS = 15 * 60;
+
+/**
+ * Whether an event claims a time that no clock shows yet. It must not count until then: nobody could overrule it with
+ * an honest date.
+ */
+export function isDatedAhead({ created_at }: Pick<Dated, "created_at">, now = unixNow()): boolean {
+  return created_at > now + MOST_CLOCK_LEAD_SECONDS;
+}

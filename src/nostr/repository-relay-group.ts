@@ -1,6 +1,7 @@
 import type { Model } from "applesauce-core/event-store";
+import type { NostrEvent } from "nostr-tools/pure";
 import { BehaviorSubject, concat, NEVER, Observable, of, Subscription } from "rxjs";
-import { activeMemberPubkeys } from "@/events/authority/announcement-roles";
+import { peopleOfRepository } from "@/events/authority/people-of-repository";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { getRepoRelays } from "@/events/repository/announcement";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
@@ -23,24 +24,25 @@ export function observeRelayGroupUrls(group: LiveRelayGroup | undefined): Observ
 }
 
 /**
- * The relays of a repository: those that its owner's announcement names. The announcements of its other members
- * are followed too, so that they get loaded; the group comes again with each change of them.
+ * The relays of a repository: those that its owner's announcement names. The announcements of others who
+ * matter there are followed too, so that they get loaded; the group comes again with each change of them.
  */
 export function RepoRelayGroupModel(owner: string, identifier: string): Model<LiveRelayGroup> {
   return (store) =>
     new Observable((subscriber) => {
       const group = createRelayGroup();
-      const followed = new Set<string>();
+      const current = new Map<string, NostrEvent | undefined>();
       const announcements = new Subscription();
       const follow = (pubkey: string) => {
-        if (followed.has(pubkey)) return;
-        followed.add(pubkey);
+        if (current.has(pubkey)) return;
+        current.set(pubkey, undefined);
         const announcement$ = store.addressable({ kind: REPO_ANNOUNCEMENT_KIND, pubkey, identifier });
         announcements.add(
           announcement$.subscribe((announcement) => {
             if (!announcement) return;
+            current.set(pubkey, announcement);
             if (pubkey === owner) addRelayUrlsToGroup(group, getRepoRelays(announcement));
-            for (const member of activeMemberPubkeys(announcement)) follow(member);
+            for (const person of peopleOfRepository(owner, (author) => current.get(author))) follow(person);
             subscriber.next(group);
           }),
         );

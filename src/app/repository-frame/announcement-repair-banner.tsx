@@ -3,6 +3,7 @@ import { useId, useState } from "react";
 import { Link } from "react-router";
 import type { MembershipMutation } from "@/admin/membership/membership-intent";
 import type { InvalidSelfDeferWarning } from "@/events/authority/announcement-roles";
+import { relevantWarnings } from "@/events/authority/relevant-warnings";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { unixNow } from "@/lib/newest-first";
 import { localDateTimeInputValue } from "@/lib/time-text";
@@ -38,7 +39,8 @@ interface AnnouncementRepairBannerProps {
 
 /** Tells of role records that grant nothing since they are malformed, and guides their author through the repair. */
 export function AnnouncementRepairBanner(props: AnnouncementRepairBannerProps) {
-  const { repo, accountPubkey, basePath, stateSettled, membership } = props;
+  const { accountPubkey, basePath, stateSettled, membership } = props;
+  const repo = { ...props.repo, repositoryHealth: relevantWarnings(props.repo, accountPubkey) };
   if (repo.repositoryHealth.length === 0) return null;
   const choice = repairChoice(repo, accountPubkey, unixNow());
   const { repaired, byAcceptance, isAmbiguous, isBlockedByDuplicates, hasSelfDefers } = choice;

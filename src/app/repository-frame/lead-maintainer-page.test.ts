@@ -18,7 +18,7 @@ it("goes to the same page of the lead's copy, once the lead is certain", () => {
   const staying = [
     { announcementsFreshEose: false },
     { selectedPubkey: lead },
-    { leadResolution: { source: "implicit_sole", leadMaintainer: lead, path } },
+    { leadResolution: { source: "legacy_inferred", isOwnChoice: false, leadMaintainer: lead, path } },
     { leadResolution: { source: "pending", path } },
   ] as const;
   for (const change of staying) expect(leadMaintainerRedirectPath({ ...page, ...change })).toBeUndefined();

@@ -1,4 +1,4 @@
-import type { LeadResolution } from "@/events/authority/lead-maintainer";
+import { certainLead, type LeadResolution } from "@/events/authority/lead-maintainer";
 import { buildRepositoryPath } from "@/links/repository-path";
 
 export interface PageOfRepository {
@@ -14,10 +14,8 @@ export interface PageOfRepository {
 
 /** The same page in the lead maintainer's copy, once it is certain that it belongs to somebody else. */
 export function leadMaintainerRedirectPath(page: PageOfRepository): string | undefined {
-  const { source, leadMaintainer } = page.leadResolution;
-  if (!page.announcementsFreshEose || (source !== "explicit" && source !== "legacy_inferred"))
-    return undefined;
-  if (!leadMaintainer || leadMaintainer === page.selectedPubkey) return undefined;
-  const root = buildRepositoryPath(leadMaintainer, page.dTag, page.relayHints);
+  const lead = certainLead(page.leadResolution);
+  if (!page.announcementsFreshEose || lead === undefined || lead === page.selectedPubkey) return undefined;
+  const root = buildRepositoryPath(lead, page.dTag, page.relayHints);
   return root + page.pageSuffix + page.search + page.hash;
 }

@@ -8,14 +8,31 @@ export type RoleAnalyses = ReadonlyMap<string, AnnouncementRoleAnalysis>;
  * the one asked about.
  */
 export type LeadResolution = { readonly path: readonly string[] } & (
-  | { readonly source: "explicit" | "legacy_inferred" | "implicit_sole"; readonly leadMaintainer: string }
+  | { readonly source: "explicit" | "implicit_sole"; readonly leadMaintainer: string }
+  | {
+      readonly source: "legacy_inferred";
+      readonly leadMaintainer: string;
+      /** So say also the person asked about and those whom their own announcement lists, without anybody else. */
+      readonly isOwnChoice: boolean;
+    }
   | {
       readonly source: "pending" | "explicit_none" | "none" | "conflict";
       readonly leadMaintainer?: undefined;
     }
 );
 
-function leadTargets(analysis: AnnouncementRoleAnalysis | undefined): string[] {
+/**
+ * Who leads for certain: visitors are sent to their copy, and they decide on the roster. A lead that only a majority
+ * makes is not enough, since anybody confirmed can bring in keys of their own.
+ */
+export function certainLead(resolution: LeadResolution): string | undefined {
+  return resolution.source === "legacy_inferred" && !resolution.isOwnChoice
+    ? undefined
+    : resolution.leadMaintainer;
+}
+
+/** Whom an announcement names as the lead. */
+export function leadTargets(analysis: AnnouncementRoleAnalysis | undefined): string[] {
   const leads = analysis?.activeRoles.filter(({ role }) => role === "M") ?? [];
   return [...new Set(leads.map(({ pubkey }) => pubkey))];
 }
@@ -41,10 +58,14 @@ export function followLeadChain(
 }
 
 /** The confirmed maintainer whom most confirmed maintainers list, where no announcement names a lead. */
-function mostListedMaintainer(analyses: RoleAnalyses, confirmed: ReadonlySet<string>): string | undefined {
+function mostListedMaintainer(
+  analyses: RoleAnalyses,
+  confirmed: ReadonlySet<string>,
+  voters: ReadonlySet<string> = confirmed,
+): string | undefined {
   const scores = new Map<string, number>();
   for (const [author, analysis] of analyses) {
-    if (!confirmed.has(author)) continue;
+    if (!confirmed.has(author) || !voters.has(author)) continue;
     const listed = analysis.hasIndexedRoles
       ? leadTargets(analysis)
       : analysis.activeMaintainers.map(({ pubkey }) => pubkey);
@@ -69,7 +90,13 @@ function leadWithoutRecord(
     return { source: "implicit_sole", leadMaintainer: selected, path };
   const lead = mostListedMaintainer(analyses, confirmed);
   if (lead === undefined) return { source: "none", path };
-  return { source: "legacy_inferred", leadMaintainer: lead, path: [...new Set([selected, lead])] };
+  const ownVoters = new Set([selected, ...analysis.activeMaintainers.map(({ pubkey }) => pubkey)]);
+  return {
+    source: "legacy_inferred",
+    leadMaintainer: lead,
+    isOwnChoice: mostListedMaintainer(analyses, confirmed, ownVoters) === lead,
+    path: [...new Set([selected, lead])],
+  };
 }
 
 export function resolveLeadMaintainer(

@@ -2,11 +2,9 @@ import type { NostrEvent } from "nostr-tools/pure";
 import { DELETION_KIND } from "@/events/event-kinds";
 import { sortedUnique, unique } from "@/lib/sets";
 import {
-  activeMaintainerPubkeys,
   analyzeAnnouncementRoles,
   latestAnnouncementsByIdentifier,
   type RepositoryHealthWarning,
-  roleSubjectPubkeys,
 } from "./announcement-roles";
 import { collectAnnouncementDeletions } from "./author-deletions";
 import {
@@ -18,6 +16,7 @@ import {
   type ModeratorEdge,
   membershipEdgesOf,
 } from "./maintainer-graph";
+import { peopleOfRepository } from "./people-of-repository";
 import {
   buildRepositoryView,
   type RepositoryGroup,
@@ -39,6 +38,7 @@ interface Component {
   /** The anchor first: the lead, or whoever comes first in text order. */
   readonly maintainers: readonly string[];
   readonly graphs: readonly MaintainerGraph[];
+  readonly explicitLead: MaintainerGraph | undefined;
   readonly deletedAnnouncementTimestamps: ReadonlyMap<string, number>;
 }
 
@@ -76,6 +76,10 @@ function makeComponent(
     id: repoComponentKey(dTag, members),
     maintainers,
     graphs,
+    explicitLead: graphs.find(
+      ({ selectedMaintainer }) =>
+        best?.graph.leadResolution.source === "explicit" && selectedMaintainer === best.leadMaintainer,
+    ),
     deletedAnnouncementTimestamps: anchor?.deletedAnnouncementTimestamps ?? new Map(),
   };
 }
@@ -93,7 +97,7 @@ function warningKey(warning: RepositoryHealthWarning): string {
 
 function combine(
   dTag: string,
-  { maintainers, graphs, deletedAnnouncementTimestamps }: Component,
+  { maintainers, graphs, explicitLead, deletedAnnouncementTimestamps }: Component,
   moderators: readonly string[],
   announcements: AnnouncementsByAuthor,
   deletedAt: ReadonlyMap<string, number>,
@@ -110,6 +114,7 @@ function combine(
   const health = new Map(analysed.flatMap((analysis) => analysis.health.map((w) => [warningKey(w), w])));
   return {
     dTag,
+    explicitLead,
     confirmedMaintainers: maintainers,
     confirmedModerators: moderators,
     confirmedMembers: members,
@@ -184,40 +189,34 @@ export function selectRepositoryView(
   return rooted && buildRepositoryView(rooted, groups.get(pubkey));
 }
 
-/** Everybody linked to a person by roles, past ones included, in either direction. */
-function linkedPubkeys(start: string, announcements: AnnouncementsByAuthor): Set<string> {
-  const circles = new Set(
-    Array.from(announcements, ([author, announcement]) => [
-      author,
-      ...roleSubjectPubkeys(announcement),
-      ...activeMaintainerPubkeys(announcement),
-    ]),
-  );
-  const linked = new Set([start]);
-  let before: number;
-  do {
-    before = linked.size;
-    for (const circle of circles) {
-      if (!circle.some((pubkey) => linked.has(pubkey))) continue;
-      for (const pubkey of circle) linked.add(pubkey);
-      circles.delete(circle);
-    }
-  } while (linked.size > before);
-  return linked;
-}
-
 function sameEntries<Key, Value>(a: ReadonlyMap<Key, Value>, b: ReadonlyMap<Key, Value>): boolean {
   return a.size === b.size && [...a].every(([key, value]) => b.get(key) === value);
 }
 
-interface ResolvedView {
+interface Facts {
   readonly announcements: AnnouncementsByAuthor;
   readonly deletedAt: ReadonlyMap<string, number>;
-  readonly view: RepositoryView | undefined;
 }
 
-/** By the announcement of the copy asked for. Compared by object: events that only simulate a change share an id. */
-const lastResolved = new WeakMap<NostrEvent, ResolvedView>();
+function isSame(a: Facts, b: Facts): boolean {
+  return sameEntries(a.announcements, b.announcements) && sameEntries(a.deletedAt, b.deletedAt);
+}
+
+/** Events that only simulate a change share an id with the real ones, so all of this goes by object. */
+const lastResolved = new WeakMap<NostrEvent, Facts & { readonly view: RepositoryView | undefined }>();
+/** By the announcement of whoever comes first: each maintainer's copy is asked for, and all need the same. */
+const lastGrouped = new WeakMap<NostrEvent, Facts & { readonly index: RepositoryComponentIndex }>();
+
+function groupOnce(dTag: string, facts: Facts): RepositoryComponentIndex {
+  const { announcements, deletedAt } = facts;
+  const [first = ""] = [...announcements.keys()].sort();
+  const key = announcements.get(first);
+  const last = key && lastGrouped.get(key);
+  if (last && isSame(last, facts)) return last.index;
+  const index = groupRepositoryComponents(dTag, announcements, deletedAt);
+  if (key) lastGrouped.set(key, { ...facts, index });
+  return index;
+}
 
 /**
  * The repository that somebody's copy belongs to, from announcements and deletion requests in any order. Nothing
@@ -232,15 +231,15 @@ export function resolveRepositoryView(
   const sameIdentifier = latestAnnouncementsByIdentifier(events).get(dTag) ?? new Map<string, NostrEvent>();
   const own = sameIdentifier.get(pubkey);
   if (!own) return undefined;
-  const linked = linkedPubkeys(pubkey, sameIdentifier);
-  const announcements = new Map([...sameIdentifier].filter(([author]) => linked.has(author)));
-  const deletions = events.filter((event) => event.kind === DELETION_KIND && linked.has(event.pubkey));
+  const people = peopleOfRepository(pubkey, (person) => sameIdentifier.get(person));
+  const announcements = new Map([...sameIdentifier].filter(([author]) => people.has(author)));
+  const deletions = events.filter((event) => event.kind === DELETION_KIND && people.has(event.pubkey));
   const deletedAt = collectAnnouncementDeletions(deletions, dTag, announcements);
 
+  const facts = { announcements, deletedAt };
   const last = lastResolved.get(own);
-  if (last && sameEntries(last.announcements, announcements) && sameEntries(last.deletedAt, deletedAt))
-    return last.view;
-  const view = selectRepositoryView(groupRepositoryComponents(dTag, announcements, deletedAt), pubkey);
-  lastResolved.set(own, { announcements, deletedAt, view });
+  if (last && isSame(last, facts)) return last.view;
+  const view = selectRepositoryView(groupOnce(dTag, facts), pubkey);
+  lastResolved.set(own, { ...facts, view });
   return view;
 }

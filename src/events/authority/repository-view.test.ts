@@ -1,5 +1,6 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { describe, expect, it } from "vitest";
+import { certainLead } from "./lead-maintainer";
 import { groupMaintainerInvitations } from "./maintainer-invitations";
 import { resolveRepositoryView } from "./repository-components";
 import type { RepositoryView } from "./repository-view";
@@ -109,6 +110,11 @@ describe("the repository that each copy belongs to", () => {
       { B: "active A:legacy_inferred m=ABC" },
     ],
     [
+      "C, named by A, names two who name each other, and hasn't accepted",
+      [announcement(A, "M A | m C"), announcement(C, "M C | m D"), announcement(D, "M C | m D")],
+      { A: "active A:explicit m=A invited=C", C: "active C:explicit m=CD" },
+    ],
+    [
       "C moderates one of two repositories, not both",
       [announcement(A, "M A | o C"), announcement(D, "M D | o C"), announcement(C, "o C | M A | m D")],
       { A: "active A:explicit m=A o=C left=C", D: "active D:explicit m=D left=C" },
@@ -161,6 +167,48 @@ describe("what the combined view shows", () => {
     });
   });
 
+  it("lets a moderator lend servers, but neither speak for the repository nor close it", () => {
+    const moderated = about(announcement(A, "M A | m B | o C", 1000), ["name", "Docs"]);
+    const moderator = about(
+      announcement(C, "o C | M A", 3000),
+      ["name", "Renamed"],
+      ["private", "true"],
+      ["clone", "https://spare.example.com/docs.git"],
+    );
+    const closing = about(announcement(B, "M A | m B", 2000), ["name", "Handbook"], ["private", "true"]);
+    expect(resolveRepositoryView([moderated, moderator, closing], A, "docs")).toMatchObject({
+      name: "Handbook",
+      isPrivate: false, // the lead decides
+      cloneUrls: ["https://spare.example.com/docs.git"],
+    });
+  });
+
+  it("takes no texts from an announcement dated far ahead", () => {
+    const pinned = about(announcement(B, "M A | m B", 4_000_000_000), ["name", "Pinned"]);
+    expect(resolveRepositoryView([older, pinned], A, "docs")?.name).toBe("Old name");
+  });
+
+  it("shows a copy whose lead is gone by itself", () => {
+    const left = about(announcement(B, "M A | m B"), ["clone", "https://git.example.com/docs.git"]);
+    expect(resolveRepositoryView([left, older, deletion(A, 3000, address(A))], B, "docs")).toMatchObject({
+      coordinateStatus: "unresolved",
+      confirmedMembers: [],
+      cloneUrls: ["https://git.example.com/docs.git"],
+    });
+  });
+
+  it("gives every copy the lead's role history", () => {
+    const events = [
+      announcement(A, "M A | m B 100"),
+      announcement(B, "M A | m B"),
+      announcement(C, "M A | m C | m B 100 defer"),
+    ];
+    const [ofLead, ofCopy] = [A, C].map(
+      (pubkey) => resolveRepositoryView(events, pubkey, "docs")?.roleHistory,
+    );
+    expect(ofCopy).toEqual(ofLead);
+  });
+
   it("still shows a deleted copy, and calls a nameless one by its identifier", () => {
     const nameless = about(announcement(A, ""), ["name", ""], ["clone", "https://git.example.com/docs.git"]);
     expect(resolveRepositoryView([nameless, deletion(A, 3000, address(A))], A, "docs")).toMatchObject({
@@ -205,4 +253,40 @@ it("groups invited people who already maintain a repository of that name togethe
       recipientMaintainers: [D],
     },
   ]);
+});
+
+const stranger = (number: number) => number.toString(16).padStart(64, "0");
+
+it("doesn't send visitors to somebody whom only keys of their own call the lead", () => {
+  const ownKeys = [1, 2, 3].map(stranger);
+  const before = [
+    announcement(A, "maintainers B C"),
+    announcement(B, "maintainers A"),
+    announcement(C, "maintainers A"),
+  ];
+  const takeover = [
+    ...before.slice(0, 2),
+    announcement(C, `maintainers A ${ownKeys.join(" ")}`),
+    ...ownKeys.map((key) => announcement(key, "maintainers C")),
+  ];
+  const leadOf = (events: NostrEvent[]) => {
+    const view = resolveRepositoryView(events, A, "docs");
+    return view && certainLead(view.leadResolution);
+  };
+  expect(leadOf(before)).toBe(A);
+  expect(leadOf(takeover)).not.toBe(C);
+});
+
+it("a crowd of strangers who name each other is put together in no time", () => {
+  const crowd = Array.from({ length: 300 }, (_, number) => stranger(number));
+  const events = [
+    announcement(A, `M A | m ${crowd[0]} | m B`),
+    announcement(B, "M A | m B"),
+    ...crowd.map((member) => announcement(member, `maintainers ${crowd.join(" ")}`)),
+  ];
+  const start = performance.now();
+  expect(resolveRepositoryView(events, A, "docs")?.confirmedMaintainers).toEqual([A, B]);
+  for (const member of crowd.slice(0, 20))
+    expect(resolveRepositoryView(events, member, "docs")?.confirmedMaintainers).toEqual([member]);
+  expect(performance.now() - start).toBeLessThan(5000);
 });

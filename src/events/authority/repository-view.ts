@@ -11,7 +11,7 @@ import {
 } from "@/events/repository/announcement";
 import { tagValues } from "@/events/tag-values";
 import { getGraspCloneUrlHost, getGraspServiceAddress, isGraspCloneUrl } from "@/lib/grasp-clone-url";
-import { newestEventOf } from "@/lib/newest-first";
+import { isDatedAhead, newestEventOf } from "@/lib/newest-first";
 import { normalizeRelayUrl } from "@/lib/relay-url";
 import { sortedUnique, unique } from "@/lib/sets";
 import { analyzeAnnouncementRoles } from "./announcement-roles";
@@ -33,7 +33,10 @@ export interface ProvenanceValue {
 export type CoordinateStatus = "deleted" | "restarted" | "active" | "redirect" | "archived" | "unresolved";
 
 /** What the maintainers of one repository share, whichever of their copies was asked for. */
-export type RepositoryGroup = Omit<MaintainerGraph, "selectedMaintainer" | "leadResolution">;
+export type RepositoryGroup = Omit<MaintainerGraph, "selectedMaintainer" | "leadResolution"> & {
+  /** The maintainers as seen from the self-declared lead. */
+  readonly explicitLead?: MaintainerGraph | undefined;
+};
 
 /** One repository, combined from the announcements of its confirmed members. */
 export interface RepositoryView extends MaintainerGraph {
@@ -137,21 +140,19 @@ function gather(
  */
 export function buildRepositoryView(
   rooted: MaintainerGraph,
-  group: RepositoryGroup = rooted,
+  { explicitLead, ...group }: RepositoryGroup = rooted,
 ): RepositoryView {
   const { selectedMaintainer, leadResolution, dTag } = rooted;
   const own = rooted.discoveredAnnouncements.find(({ pubkey }) => pubkey === selectedMaintainer);
   const status = statusOf(rooted, ownRoleOf(own));
 
-  const speaksForItself =
-    status.coordinateStatus === "archived" ||
-    status.coordinateStatus === "deleted" ||
-    group.repositoryHealth.some(
-      ({ code, author }) => code === "invalid-self-defer" && author === selectedMaintainer,
-    );
-  const ownSource = own && speaksForItself ? [own] : [];
-  const sources = group.confirmedAnnouncements.length > 0 ? group.confirmedAnnouncements : ownSource;
-  const newest = newestEventOf(sources);
+  // Where nobody is confirmed, a copy tells of itself.
+  const sources = group.confirmedAnnouncements.length > 0 ? group.confirmedAnnouncements : own ? [own] : [];
+  // Moderators lend their servers, but don't speak for the repository.
+  const speakers = sources.filter(({ pubkey }) => !group.confirmedModerators.includes(pubkey));
+  const newest = newestEventOf(speakers.filter((event) => !isDatedAhead(event))) ?? newestEventOf(speakers);
+  const byLead = speakers.filter(({ pubkey }) => pubkey === explicitLead?.selectedMaintainer);
+  const deciding = byLead.length > 0 ? byLead : speakers;
 
   const cloneUrlProvenance = gather(sources, getRepoCloneUrls);
   const relayProvenance = gather(sources, getRepoRelays);
@@ -176,12 +177,13 @@ export function buildRepositoryView(
     graspServerDomains: unique(graspCloneUrls.flatMap((url) => getGraspCloneUrlHost(url) ?? [])),
     graspServerAddresses: unique(graspCloneUrls.flatMap((url) => getGraspServiceAddress(url) ?? [])),
     relays: relayProvenance.map(({ value }) => value),
-    isPrivate: sources.some(isPrivateRepoAnnouncement),
-    isBuzz: sources.some(isBuzzRepoAnnouncement),
+    isPrivate: deciding.some(isPrivateRepoAnnouncement),
+    isBuzz: deciding.some(isBuzzRepoAnnouncement),
     confirmedMaintainerCoordinates: coordinatesOf(group.confirmedMaintainers),
     confirmedMemberCoordinates: coordinatesOf(group.confirmedMembers),
     labels: newest ? tagValues(newest, "t") : [],
-    roleHistory: buildRoleHistory(rooted),
+    // Each copy keeps a history of its own, but what holds must not depend on which of them names an item.
+    roleHistory: buildRoleHistory(explicitLead ?? rooted),
     cloneUrlProvenance,
     relayProvenance,
   };

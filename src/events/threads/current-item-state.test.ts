@@ -51,6 +51,7 @@ describe("status", () => {
       "open",
     ],
     ["deleted by the author", [on(5, 200), on(1632, 150)], "deleted"],
+    ["not one from the future", [on(1632, 150, maintainer), on(1630, 4_000_000_000)], "closed"],
     ["not deleted by a maintainer", [on(5, 200, maintainer)], "open"],
     [
       "deleted together with others",

@@ -19,6 +19,7 @@ import {
 } from "@/events/items/item-readers";
 import { type StatusName, statusNameFromKind } from "@/events/items/status-event";
 import { tagValue, tagValues } from "@/events/tag-values";
+import { isDatedAhead } from "@/lib/newest-first";
 import { sortedUnique } from "@/lib/sets";
 import { getNip10Root } from "./reply-tree";
 import { isAuthorisedForItem, selfDeletedEssentialIds } from "./who-may-change-items";
@@ -75,7 +76,7 @@ export interface SummaryOptions {
   essentialDeletionEvents?: readonly NostrEvent[];
 }
 
-/** What has been counted for one item so far. */
+/** What has been counted for one item so far. Events dated ahead tell nothing yet. */
 class ItemTally {
   isDeleted = false;
   status: NostrEvent | undefined;
@@ -88,11 +89,12 @@ class ItemTally {
   readonly validStatusEventIds: string[] = [];
 
   constructor(readonly root: NostrEvent) {
-    this.lastActivityAt = root.created_at;
+    this.lastActivityAt = isDatedAhead(root) ? 0 : root.created_at;
   }
 
   sawActivity(event: NostrEvent) {
-    if (event.created_at > this.lastActivityAt) this.lastActivityAt = event.created_at;
+    if (event.created_at > this.lastActivityAt && !isDatedAhead(event))
+      this.lastActivityAt = event.created_at;
   }
 
   addDeletion(request: NostrEvent) {
@@ -152,7 +154,7 @@ function countEvents(
       continue;
     }
     const tally = tallyOf(getNip10Root(event));
-    if (!tally || !isCounted(event, tally.root)) continue;
+    if (!tally || isDatedAhead(event) || !isCounted(event, tally.root)) continue;
     if (STATUS_KIND_SET.has(event.kind)) tally.addStatus(event);
     else if (event.kind === LABEL_KIND) tally.addLabel(event);
   }
@@ -262,6 +264,7 @@ export function getCoverNotes(
     .filter(
       (event) =>
         event.kind === COVER_NOTE_KIND &&
+        !isDatedAhead(event) &&
         tagValues(event, "e").includes(rootId) &&
         isAuthorisedForItem(event, rootAuthor, authorised, roleHistory),
     )

@@ -16,7 +16,7 @@ it.each([
   ["of its members", viewOf("M A"), [at(A)], true],
   ["of its own after it ended", viewOf("m A 100 200"), [at(A)], true],
   ["of its own after it was deleted", viewOf("M A", 2000), [at(A)], true],
-  ["none while nobody maintains it", viewOf(`M B`), [], false],
+  ["of its own while its lead can't be found", viewOf("M B"), [at(A)], true],
 ])("looks for items under the coordinates %s", (_, view, coordinates, belongs) => {
   expect(repoQueryCoordinates(view)).toEqual(coordinates);
   expect(coordinatesBelongToRepo([at(B), at(A)], view)).toBe(belongs);

@@ -2,10 +2,10 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { isAuthorisedAt, isMaintainerAt } from "@/events/authority/authority-at-time";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { RoleHistory } from "@/events/authority/role-history";
-import { repoCoordinate } from "@/events/coordinates";
 import { DELETION_KIND, STATUS_KIND_SET } from "@/events/event-kinds";
 import { getItemRepoCoordinates } from "@/events/items/item-readers";
 import { tagValues } from "@/events/tag-values";
+import { isDatedAhead } from "@/lib/newest-first";
 import { getNip10Root } from "./reply-tree";
 
 type Pubkeys = ReadonlySet<string>;
@@ -48,6 +48,7 @@ export function isValidStatusEvent(
     STATUS_KIND_SET.has(event.kind) &&
     getNip10Root(event) === root.id &&
     !deletedIds?.has(event.id) &&
+    !isDatedAhead(event) &&
     isAuthorisedForItem(event, root.pubkey, authorised, roleHistory, false)
   );
 }
@@ -70,23 +71,14 @@ export function referencesAnyRepo(event: NostrEvent, coordinates: ReadonlySet<st
   return getItemRepoCoordinates(event).some((coordinate) => coordinates.has(coordinate));
 }
 
-/** An ended repository has no members, but its own coordinate still leads to its items. */
-function isEnded({ coordinateStatus }: RepositoryView): boolean {
-  return coordinateStatus === "archived" || coordinateStatus === "deleted";
-}
-
 /** Under which coordinates to look for the repository's issues, patches and pull requests. */
 export function repoQueryCoordinates(repository: RepositoryView): readonly string[] {
-  const { confirmedMemberCoordinates, selectedCoordinate, selectedMaintainer, repositoryHealth } = repository;
-  if (confirmedMemberCoordinates.length > 0) return confirmedMemberCoordinates;
-  const isBroken = repositoryHealth.some(
-    ({ code, author }) => code === "invalid-self-defer" && author === selectedMaintainer,
-  );
-  return isEnded(repository) || isBroken ? [selectedCoordinate] : [];
+  const { confirmedMemberCoordinates, selectedCoordinate } = repository;
+  // A copy without members still leads to its own items.
+  return confirmedMemberCoordinates.length > 0 ? confirmedMemberCoordinates : [selectedCoordinate];
 }
 
 export function coordinatesBelongToRepo(coordinates: readonly string[], repository: RepositoryView): boolean {
-  const own = new Set(repository.confirmedMembers.map((member) => repoCoordinate(member, repository.dTag)));
-  if (isEnded(repository)) own.add(repository.selectedCoordinate);
+  const own = new Set(repoQueryCoordinates(repository));
   return coordinates.some((coordinate) => own.has(coordinate));
 }

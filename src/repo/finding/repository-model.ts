@@ -1,8 +1,8 @@
 import type { Model } from "applesauce-core/event-store";
 import type { NostrEvent } from "nostr-tools/pure";
-import { distinctUntilChanged, Observable, Subscription } from "rxjs";
-import { activeMemberPubkeys, roleSubjectPubkeys } from "@/events/authority/announcement-roles";
+import { asyncScheduler, distinctUntilChanged, Observable, Subject, Subscription, throttleTime } from "rxjs";
 import { isDeletedByAuthor } from "@/events/authority/author-deletions";
+import { peopleOfRepository } from "@/events/authority/people-of-repository";
 import { resolveRepositoryView } from "@/events/authority/repository-components";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { synchronous } from "../synchronous-store";
@@ -10,8 +10,6 @@ import { deletionsBy } from "./deletions-by-author";
 import { watchAnnouncement } from "./stored-announcements";
 
 interface Person {
-  /** Their announcement's members belong to the repository as well. Others only have a past in it. */
-  isFollowed: boolean;
   current?: NostrEvent | undefined;
   /** Shows that there was an announcement once it has been deleted. */
   lastSeen?: NostrEvent;
@@ -20,6 +18,9 @@ interface Person {
 function sameEvents(a: readonly NostrEvent[], b: readonly NostrEvent[]): boolean {
   return a.length === b.length && a.every((event, i) => event === b[i]);
 }
+
+/** Announcements arrive in bursts, and putting a repository together takes a while where many belong to it. */
+const CHANGES_GATHERED_MS = 50;
 
 /**
  * The repository that somebody's copy belongs to, kept current with the announcements of everybody who has to do with
@@ -34,47 +35,37 @@ export function RepositoryModel(
     new Observable<RepositoryView | undefined>((subscriber) => {
       const people = new Map<string, Person>();
       const announcements = new Subscription();
+      const changed$ = new Subject<void>();
       let evidence: readonly NostrEvent[] | undefined;
       let deletions: readonly NostrEvent[] = [];
-      let changesUnderWay = 0;
 
-      /** One change may bring others along at once, such as the announcements of all whom an announcement names. */
-      function change(apply: () => void) {
-        changesUnderWay++;
-        apply();
-        if (--changesUnderWay === 0) tell();
-      }
-
-      function follow(person: string, isFollowed: boolean) {
-        const known = people.get(person);
-        if (known) {
-          if (!isFollowed || known.isFollowed) return;
-          known.isFollowed = true;
-          followThoseNamedBy(known);
-          return;
-        }
-        const entry: Person = { isFollowed };
-        people.set(person, entry);
+      function follow(pubkey: string) {
+        if (people.has(pubkey)) return;
+        const person: Person = {};
+        people.set(pubkey, person);
+        let isAsked = false;
         announcements.add(
-          watchAnnouncement(synchronous(store), person, identifier).subscribe((announcement) => {
-            if (announcement === entry.current) return;
-            change(() => {
-              entry.current = announcement;
-              if (!announcement) return;
-              entry.lastSeen = announcement;
-              followThoseNamedBy(entry);
-            });
+          watchAnnouncement(synchronous(store), pubkey, identifier).subscribe((announcement) => {
+            person.current = announcement;
+            if (announcement) person.lastSeen = announcement;
+            if (isAsked) changed$.next();
           }),
         );
+        isAsked = true;
       }
 
-      function followThoseNamedBy({ isFollowed, current }: Person) {
-        if (!isFollowed || !current) return;
-        for (const member of activeMemberPubkeys(current)) follow(member, true);
-        for (const subject of roleSubjectPubkeys(current)) follow(subject, false);
+      /** One announcement may bring in others that are known already, and these again others. */
+      function followWhoMatters() {
+        let before: number;
+        do {
+          before = people.size;
+          for (const person of peopleOfRepository(pubkey, (author) => people.get(author)?.current))
+            follow(person);
+        } while (people.size > before);
       }
 
       function tell() {
+        followWhoMatters();
         if (evidence) deletions = deletionsBy(people.keys(), evidence);
         const known = [...people.values()].flatMap(({ current, lastSeen }) => {
           if (current) return current;
@@ -85,16 +76,19 @@ export function RepositoryModel(
         subscriber.next(resolveRepositoryView([...known, ...deletions], pubkey, identifier));
       }
 
-      change(() => {
-        follow(pubkey, true);
-        announcements.add(
-          deletionEvidence?.subscribe((newest) => {
-            const isFirst = !evidence;
-            evidence = newest;
-            if (isFirst || !sameEvents(deletionsBy(people.keys(), newest), deletions)) change(() => {});
-          }),
-        );
-      });
+      announcements.add(
+        deletionEvidence?.subscribe((newest) => {
+          const isFirst = !evidence;
+          evidence = newest;
+          if (isFirst || !sameEvents(deletionsBy(people.keys(), newest), deletions)) changed$.next();
+        }),
+      );
+      tell();
+      announcements.add(
+        changed$
+          .pipe(throttleTime(CHANGES_GATHERED_MS, asyncScheduler, { leading: true, trailing: true }))
+          .subscribe(tell),
+      );
       return announcements;
     }).pipe(distinctUntilChanged());
 }

@@ -1,7 +1,7 @@
 import type { IEventStore } from "applesauce-core/event-store";
 import type { NostrEvent } from "nostr-tools/pure";
 import { from, Observable } from "rxjs";
-import { activeMemberPubkeys, roleSubjectPubkeys } from "@/events/authority/announcement-roles";
+import { peopleOfRepository } from "@/events/authority/people-of-repository";
 import { repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { tagValue } from "@/events/tag-values";
@@ -59,25 +59,8 @@ export function watchAnnouncement(
   });
 }
 
-/** The announcements of everybody who has to do with a repository, as far as the store holds them. Asks no relay. */
+/** The announcements of everybody who matters for a repository, as far as the store holds them. Asks no relay. */
 export function storedAnnouncements(store: IEventStore, pubkey: string, identifier: string): NostrEvent[] {
-  const found: NostrEvent[] = [];
-  const seen = new Set<string>();
-  const followed = new Set([pubkey]);
-  const read = (person: string) => {
-    if (seen.has(person)) return undefined;
-    seen.add(person);
-    const announcement = store.getReplaceable(REPO_ANNOUNCEMENT_KIND, person, identifier);
-    if (announcement) found.push(announcement);
-    return announcement;
-  };
-  const others = new Set<string>();
-  for (const person of followed) {
-    const announcement = read(person);
-    if (!announcement) continue;
-    for (const member of activeMemberPubkeys(announcement)) followed.add(member);
-    for (const subject of roleSubjectPubkeys(announcement)) others.add(subject);
-  }
-  for (const person of others) read(person);
-  return found;
+  const announcementOf = (author: string) => store.getReplaceable(REPO_ANNOUNCEMENT_KIND, author, identifier);
+  return [...peopleOfRepository(pubkey, announcementOf)].flatMap((author) => announcementOf(author) ?? []);
 }
