@@ -2,8 +2,10 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { GitObjectCache } from "@/git/cache/object-cache";
+import { readCommitHistory } from "@/git/wire/commit-reads";
 import { CorsProxyResolver } from "@/git/wire/cors-proxy";
-import { GitHttpFetcher } from "@/git/wire/git-http-fetcher";
+import { type GitServer, ServerAccess } from "@/git/wire/server-access";
+import { readTree } from "@/git/wire/tree-reads";
 import { openDoor } from "../world/doors";
 import { git } from "../world/git";
 import { GitHost } from "../world/git-host";
@@ -21,14 +23,14 @@ export async function measure(): Promise<Figure[]> {
 
   let scopes = 0;
   /** A visitor whose caches are empty. */
-  async function visit<Result>(read: (fetcher: GitHttpFetcher, head: string) => Promise<Result>) {
+  async function visit<Result>(read: (server: GitServer, head: string) => Promise<Result>) {
     const cache = new GitObjectCache(undefined, `bench${scopes++}`);
-    const fetcher = new GitHttpFetcher(cache, new CorsProxyResolver(null));
+    const access = new ServerAccess(cache, new CorsProxyResolver(null));
     try {
-      const { refs, symrefs } = await fetcher.fetchInfoRefs(url);
-      return await read(fetcher, refs.get(symrefs.get("HEAD") ?? "HEAD") ?? "");
+      const { refs, symrefs } = await access.fetchInfoRefs(url);
+      return await read(await access.reach(url), refs.get(symrefs.get("HEAD") ?? "HEAD") ?? "");
     } finally {
-      fetcher.dispose();
+      access.dispose();
     }
   }
   const clone = async (...options: string[]) => {
@@ -40,14 +42,15 @@ export async function measure(): Promise<Figure[]> {
     const times = await timesOf(
       {
         rows: () =>
-          visit(async (fetcher, head) => {
-            const { directories } = await fetcher.fetchTree(url, head, 1);
+          visit(async (server, head) => {
+            const { directories } = await readTree(server, head, 1);
             if (directories.length === 0) throw new Error("no rows");
           }),
         cloneTrees: () => clone("--depth=1", "--filter=blob:none", "--no-checkout"),
         history: () =>
-          visit(async (fetcher, head) => {
-            const commits = await fetcher.fetchCommitHistory(url, head, COMMITS);
+          visit(async (server, head) => {
+            const { lifecycleSignal } = server.access;
+            const commits = await readCommitHistory(server, head, COMMITS, lifecycleSignal);
             if (commits?.length !== COMMITS) throw new Error(`${commits?.length} commits`);
           }),
         cloneCommits: () => clone("--bare", "--filter=tree:0"),

@@ -1,5 +1,6 @@
 import type { DBSchema } from "idb";
 import { sharedObjectDatabase } from "@/device/object-database";
+import { RecentMap } from "@/lib/recent-map";
 import type { GitCommit } from "../objects/commit-objects";
 import type { GitTree } from "../objects/tree-objects";
 import type { InfoRefs } from "../wire/ref-advertisement";
@@ -72,10 +73,8 @@ export async function gitCacheDelete(store: StoreName, key: string): Promise<voi
 /** The depth under which a tree without limit is kept. */
 export const FULL_TREE_DEPTH = 999;
 
-export type TreeDepth = number | "full";
-
-export function treeKey(commitId: string, depth: TreeDepth): string {
-  return depth === "full" ? `full:${commitId}` : `${commitId}:${depth}`;
+export function treeKey(commitId: string, depth: number): string {
+  return `${commitId}:${depth}`;
 }
 
 /** A history of that commit with at most that many commits; "v2" is the version of the list. */
@@ -83,28 +82,53 @@ export function commitHistoryKey(commitId: string, count: number): string {
   return `v2:${commitId}:${count}`;
 }
 
+/** The commit's tree down to `depth`. */
+export interface LoadedTree {
+  depth: number;
+  tree: GitTree;
+}
+
+/** Equal subtrees may be one object, and are counted once. */
+function countEntries(tree: GitTree, counted = new Set<GitTree>()): number {
+  if (counted.has(tree)) return 0;
+  counted.add(tree);
+  let count = tree.files.length + tree.directories.length;
+  for (const { content } of tree.directories) if (content) count += countEntries(content, counted);
+  return count;
+}
+
+const countBytes = ({ objects }: CommitTreeObjects) =>
+  [...objects.values()].reduce((size, { data }) => size + data.length, 0);
+
 /**
  * What was read in this run, shared by all caches. Every key begins with the access scope of its cache and a
  * colon, so that what one account may read is never shown to another.
  */
-export const commitMemo = new Map<string, GitCommit>();
-export const blobMemo = new Map<string, Uint8Array>();
-export const textMemo = new Map<string, string>();
-/** The trees of a commit, by the depth to which they were loaded. */
-export const treeMemo = new Map<string, Map<TreeDepth, GitTree>>();
-export const infoRefsMemo = new Map<string, FetchedInfoRefs>();
-export const rawObjectsMemo = new Map<string, CommitTreeObjects>();
-export const commitHistoryMemo = new Map<string, GitCommit[]>();
+export const commitMemo = new RecentMap<GitCommit>(50_000);
+export const blobMemo = new RecentMap<Uint8Array>(128 * 1024 ** 2, ({ length }) => length);
+/** The deepest that was loaded of each commit. */
+export const treeMemo = new RecentMap<LoadedTree>(300_000, ({ tree }) => countEntries(tree));
+export const infoRefsMemo = new RecentMap<FetchedInfoRefs>(200_000, ({ info }) => info.refs.size);
+export const treeObjectsMemo = new RecentMap<CommitTreeObjects>(64 * 1024 ** 2, countBytes);
+export const commitHistoryMemo = new RecentMap<GitCommit[]>(100_000, ({ length }) => length);
 /** Parents that a server was found to lack. */
-export const missingCommits = new Set<string>();
+export const missingCommits = new RecentMap<true>(50_000);
 /** Clone URLs whose stored advertisement is out of date, though its deletion may not have finished. */
 export const invalidatedInfoRefs = new Set<string>();
 
 /** Forgets everything that an account read from private repositories. */
 export function clearPrivateGitMemos(pubkey: string): void {
   const prefix = `private:${pubkey}:`;
-  const memos = [commitMemo, blobMemo, textMemo, treeMemo, infoRefsMemo, rawObjectsMemo, commitHistoryMemo];
+  const memos = [
+    commitMemo,
+    blobMemo,
+    treeMemo,
+    infoRefsMemo,
+    treeObjectsMemo,
+    commitHistoryMemo,
+    missingCommits,
+  ];
   for (const memo of memos) {
-    for (const key of memo.keys()) if (key.startsWith(prefix)) memo.delete(key);
+    for (const key of [...memo.keys()]) if (key.startsWith(prefix)) memo.delete(key);
   }
 }

@@ -20,7 +20,7 @@ const commit: GitCommit = {
 };
 const tree = (name: string): GitTree => ({
   directories: [],
-  files: [{ name, hash: "", mode: "", content: null }],
+  files: [{ name, hash: "", mode: "" }],
 });
 
 /** As after a reload: the database stays, memory doesn't. */
@@ -67,11 +67,15 @@ test("at log-out only that account's data goes", () => {
   for (const cache of caches) {
     cache.putCommit(commit);
     cache.putTree("c1", 1, tree("a"));
+    cache.markMissingCommit("c0");
   }
   storage.clearPrivateGitMemos("ada");
-  expect(
-    caches.map((cache) => [cache.peekCommit("c1"), cache.peekTree("c1", 1)].filter(Boolean).length),
-  ).toEqual([0, 2, 2]);
+  const known = caches.map((cache) => [
+    cache.peekCommit("c1") !== undefined,
+    cache.peekTree("c1", 1) !== undefined,
+    cache.isMissingCommit("c0"),
+  ]);
+  expect(known).toEqual([false, true, true].map((isKept) => [isKept, isKept, isKept]));
 });
 
 test("a list of refs is served for a minute, reloads included, and never after it was thrown away", async () => {
@@ -84,7 +88,6 @@ test("a list of refs is served for a minute, reloads included, and never after i
   expect(await cache.getInfoRefs(url)).toEqual(info);
   vi.setSystemTime(Date.now() + 1_000);
   expect(await cache.getInfoRefs(url)).toBeUndefined();
-  expect(cache.peekInfoRefsStale(url)).toEqual(info);
 
   cache.putInfoRefs(url, info);
   await written();
@@ -96,16 +99,14 @@ test("a list of refs is served for a minute, reloads included, and never after i
 
 test("a deeper tree answers for a shallower one, after a reload as well", async () => {
   const cache = new GitObjectCache();
-  cache.putFullTree("c2", tree("full"));
-  expect(cache.peekTree("c2", 2)).toBeUndefined();
+  const names = () => [0, 1, 2].map((depth) => cache.peekTree("c2", depth)?.files[0]?.name);
   cache.putTree("c2", 1, tree("shallow"));
+  expect(names()).toEqual(["shallow", "shallow", undefined]);
   cache.putTree("c2", storage.FULL_TREE_DEPTH, tree("deep"));
-  const names = [0, 1, 2].map((depth) => cache.peekTree("c2", depth)?.files[0]?.name);
-  expect(names).toEqual(["shallow", "shallow", "deep"]);
+  expect(names()).toEqual(["deep", "deep", "deep"]);
   await written();
   forget();
   expect((await cache.getTree("c2", 3))?.files[0]?.name).toBe("deep");
-  expect((await cache.getFullTree("c2"))?.files[0]?.name).toBe("full");
 });
 
 test("a database that fails is a cache that misses", async () => {

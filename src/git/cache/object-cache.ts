@@ -16,13 +16,11 @@ import {
   infoRefsMemo,
   invalidatedInfoRefs,
   missingCommits,
-  rawObjectsMemo,
   type StoredRecord,
   type StoreName,
-  type TreeDepth,
-  textMemo,
   treeKey,
   treeMemo,
+  treeObjectsMemo,
 } from "./object-cache-storage";
 
 const INFO_REFS_TTL_MS = 60_000;
@@ -93,11 +91,11 @@ export class GitObjectCache {
 
   /** Remembers that a server lacks a parent: shallow copies end before the first commit. */
   markMissingCommit(id: string): void {
-    missingCommits.add(this.key(id));
+    missingCommits.set(this.key(id), true);
   }
 
   isMissingCommit(id: string): boolean {
-    return missingCommits.has(this.key(id)) && !this.peekCommit(id);
+    return missingCommits.get(this.key(id)) === true && !this.peekCommit(id);
   }
 
   /** Blobs, and annotated tags as they are stored. */
@@ -123,15 +121,6 @@ export class GitObjectCache {
     );
   }
 
-  /** The decoded text of a file in the root of a commit, such as its README. */
-  getText(commitId: string, fileName: string): string | undefined {
-    return textMemo.get(this.key(`${commitId}:${fileName}`));
-  }
-
-  putText(commitId: string, fileName: string, text: string): void {
-    textMemo.set(this.key(`${commitId}:${fileName}`), text);
-  }
-
   private isFresh({ fetchedAt }: FetchedInfoRefs): boolean {
     return Date.now() - fetchedAt < this.infoRefsTtlMs;
   }
@@ -139,11 +128,6 @@ export class GitObjectCache {
   peekInfoRefs(url: string): InfoRefs | undefined {
     const known = infoRefsMemo.get(this.key(url));
     return known && this.isFresh(known) ? known.info : undefined;
-  }
-
-  /** Whatever the server said last, however long ago. */
-  peekInfoRefsStale(url: string): InfoRefs | undefined {
-    return infoRefsMemo.get(this.key(url))?.info;
   }
 
   async getInfoRefs(url: string): Promise<InfoRefs | undefined> {
@@ -169,13 +153,10 @@ export class GitObjectCache {
     this.write(() => gitCacheDelete("infoRefs", url));
   }
 
-  /** A tree of that depth or a deeper one. */
+  /** The tree down to that depth or a deeper one. */
   peekTree(commitId: string, depth: number): GitTree | undefined {
-    const trees = treeMemo.get(this.key(commitId));
-    const exact = trees?.get(depth);
-    if (exact || !trees) return exact;
-    for (const [known, tree] of trees) if (known !== "full" && known >= depth) return tree;
-    return undefined;
+    const known = treeMemo.get(this.key(commitId));
+    return known && known.depth >= depth ? known.tree : undefined;
   }
 
   async getTree(commitId: string, depth: number): Promise<GitTree | undefined> {
@@ -187,35 +168,6 @@ export class GitObjectCache {
   }
 
   putTree(commitId: string, depth: number, tree: GitTree): void {
-    this.writeTree(commitId, depth, tree);
-  }
-
-  /** The whole tree as it came with its commit. */
-  peekFullTree(commitId: string): GitTree | undefined {
-    return treeMemo.get(this.key(commitId))?.get("full");
-  }
-
-  async getFullTree(commitId: string): Promise<GitTree | undefined> {
-    return this.peekFullTree(commitId) ?? this.readTree(commitId, "full");
-  }
-
-  putFullTree(commitId: string, tree: GitTree): void {
-    this.writeTree(commitId, "full", tree);
-  }
-
-  private keepTree(commitId: string, depth: TreeDepth, tree: GitTree): void {
-    const key = this.key(commitId);
-    const trees = treeMemo.get(key) ?? new Map<TreeDepth, GitTree>();
-    treeMemo.set(key, trees.set(depth, tree));
-  }
-
-  private async readTree(commitId: string, depth: TreeDepth): Promise<GitTree | undefined> {
-    const stored = await this.read(() => gitCacheGet("trees", treeKey(commitId, depth)));
-    if (stored) this.keepTree(commitId, depth, stored.tree);
-    return stored?.tree;
-  }
-
-  private writeTree(commitId: string, depth: TreeDepth, tree: GitTree): void {
     this.keepTree(commitId, depth, tree);
     this.write(async () => {
       await idleTime(); // the browser copies the whole tree before it stores it
@@ -223,13 +175,28 @@ export class GitObjectCache {
     });
   }
 
-  /** A commit with all its trees as they came from a server; kept in memory only. */
-  peekRawObjects(commitId: string): CommitTreeObjects | undefined {
-    return rawObjectsMemo.get(this.key(commitId));
+  private keepTree(commitId: string, depth: number, tree: GitTree): void {
+    if (!this.peekTree(commitId, depth)) treeMemo.set(this.key(commitId), { depth, tree });
   }
 
-  putRawObjects(commitId: string, objects: CommitTreeObjects): void {
-    rawObjectsMemo.set(this.key(commitId), objects);
+  private async readTree(commitId: string, depth: number): Promise<GitTree | undefined> {
+    const stored = await this.read(() => gitCacheGet("trees", treeKey(commitId, depth)));
+    if (stored) this.keepTree(commitId, depth, stored.tree);
+    return stored?.tree;
+  }
+
+  /** A commit with all its trees as they came from a server; kept in memory only. */
+  peekTreeObjects(commitId: string): CommitTreeObjects | undefined {
+    return treeObjectsMemo.get(this.key(commitId));
+  }
+
+  putTreeObjects(commitId: string, objects: CommitTreeObjects): void {
+    treeObjectsMemo.set(this.key(commitId), objects);
+  }
+
+  /** Once the whole tree is built, its objects are of no more use. */
+  dropTreeObjects(commitId: string): void {
+    treeObjectsMemo.delete(this.key(commitId));
   }
 
   peekCommitHistory(tip: string, count: number): GitCommit[] | undefined {

@@ -16,7 +16,6 @@ import { writePackfile } from "./packfile-writer";
 import {
   encodeTreeEntries,
   findTreeEntryByPath,
-  findTreeEntryInObjects,
   makeTreeObject,
   materializeTree,
   parseTreeEntries,
@@ -167,7 +166,6 @@ describe("a tree with its subtrees", () => {
   const objects = new Map([
     [innerId, { data: inner }],
     [outerId, { data: outer }],
-    [file.hash, { data: bytes("text") }],
   ]);
 
   test("is built as deep as asked", async () => {
@@ -175,15 +173,16 @@ describe("a tree with its subtrees", () => {
     const one = await materializeTree(root, objects, 1);
     expect(one.directories[0]?.content?.directories[0]).toMatchObject({ name: "inner", content: null });
     const all = await materializeTree(root, objects);
-    expect(all.files[0]?.content).toEqual(bytes("text"));
-    for (const path of [["outer"], ["outer", "inner"], ["outer", "inner", "file"], ["file"]]) {
-      const entry = findTreeEntryInObjects(root, objects, path);
-      expect(entry?.path).toBe(path.at(-1));
-      expect(findTreeEntryByPath(all, path)).toEqual(entry);
+    for (const [path, hash, isDir] of [
+      [["outer"], outerId, true],
+      [["outer", "inner"], innerId, true],
+      [["outer", "inner", "file"], file.hash, false],
+      [["file"], file.hash, false],
+    ] as const) {
+      expect(findTreeEntryByPath(all, path)).toMatchObject({ path: path.at(-1), hash, isDir });
     }
     for (const path of [[], ["none"], ["file", "file"], ["outer", "inner", "file", "x"]]) {
       expect(findTreeEntryByPath(all, path)).toBeUndefined();
-      expect(findTreeEntryInObjects(root, objects, path)).toBeUndefined();
     }
     expect(findTreeEntryByPath(one, ["outer", "inner", "file"])).toBeUndefined();
   });

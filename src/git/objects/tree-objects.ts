@@ -33,8 +33,6 @@ export interface GitTreeFile {
   name: string;
   hash: string;
   mode: string;
-  /** Null when the blob was not loaded. */
-  content: Uint8Array | null;
 }
 
 /**
@@ -50,6 +48,9 @@ export interface GitTree {
 export type ObjectsById = ReadonlyMap<string, { data: Uint8Array }>;
 
 const HASH_BYTES = 20;
+
+/** What stands for a commit of another repository. */
+export const SUBMODULE_MODE = "160000";
 
 function isDirectoryMode(mode: string): boolean {
   return mode === "40000" || mode === "040000";
@@ -142,7 +143,7 @@ function* buildTree(
   const tree: GitTree = { directories: [], files: [] };
   for (const { mode, path: name, hash, isDir } of parseTreeEntries(data)) {
     if (!isDir) {
-      tree.files.push({ name, hash, mode, content: objects.get(hash)?.data ?? null });
+      tree.files.push({ name, hash, mode });
       continue;
     }
     const object = depth > 0 ? objects.get(hash) : undefined;
@@ -165,17 +166,4 @@ export function findTreeEntryByPath(tree: GitTree, segments: readonly string[]):
   }
   const file = rest.length === 0 ? tree.files.find((entry) => entry.name === name) : undefined;
   return file && { path: name, mode: file.mode, isDir: false, hash: file.hash };
-}
-
-/** The same look-up among the objects of a tree, without building it. */
-export function findTreeEntryInObjects(
-  root: { data: Uint8Array },
-  objects: ObjectsById,
-  segments: readonly string[],
-): TreeEntry | undefined {
-  const [name, ...rest] = segments;
-  const entry = parseTreeEntries(root.data).find(({ path }) => path === name);
-  if (!entry || rest.length === 0) return entry;
-  const subtree = entry.isDir ? objects.get(entry.hash) : undefined;
-  return subtree && findTreeEntryInObjects(subtree, objects, rest);
 }

@@ -1,9 +1,10 @@
 import { linkAbortSignal } from "@/lib/abort-signals";
 import { isNonHttpCloneUrl } from "@/links/clone-url-text";
+import type { GitCommit } from "../objects/commit-objects";
 import { commitTimestamp } from "../objects/commit-text";
 import { GitFetchError } from "../wire/git-errors";
-import { type GitHttpFetcher, README_FILE_NAMES } from "../wire/git-http-fetcher";
 import type { InfoRefs } from "../wire/ref-advertisement";
+import type { ServerAccess } from "../wire/server-access";
 import type { AnsweringServer } from "./answering-servers";
 import type { CloneUrlManager, CloneUrlTracker } from "./clone-url-tracker";
 import { reflectsSignedRefs } from "./compare-servers";
@@ -16,10 +17,12 @@ import { chooseShownHead, type HeadOffer } from "./shown-head";
 
 /** What a cycle works with: all of it outlives the cycle. */
 export interface FetchCycleTools {
-  http: GitHttpFetcher;
+  access: ServerAccess;
   servers: CloneUrlManager;
   signed: RepositoryStateTracker;
   live: LivePoolState;
+  /** Reads a commit from that server, unless it is here already. */
+  readCommit: (url: string, commitId: string, signal: AbortSignal) => Promise<GitCommit | undefined>;
   /** Asks all servers anew. */
   refresh: () => void;
 }
@@ -103,7 +106,7 @@ export class FetchCycle {
 
   /** What the signed state and the servers' last answers stand for, as far as it is on the device. */
   private async offerCachedHeads(usable: readonly CloneUrlTracker[]): Promise<void> {
-    const { cache } = this.tools.http;
+    const { cache } = this.tools.access;
     if (!this.tools.signed.currentState) return;
     const { headRef, signedHeadCommit } = this;
     const heads = await Promise.all(
@@ -119,11 +122,7 @@ export class FetchCycle {
       },
     );
     for (const offer of await Promise.all(known)) {
-      if (!offer || this.offers.has(offer.commit.hash)) continue;
-      const readmeContent = cache.getText(offer.commit.hash, README_FILE_NAMES[0]);
-      const readme =
-        readmeContent === undefined ? {} : { readmeContent, readmeFilename: README_FILE_NAMES[0] };
-      this.offers.set(offer.commit.hash, { ...offer, ...readme });
+      if (offer && !this.offers.has(offer.commit.hash)) this.offers.set(offer.commit.hash, offer);
     }
   }
 
@@ -141,15 +140,14 @@ export class FetchCycle {
       (commitId) => headRef !== undefined && isProvenUnrelated(headRef, commitId, live.evidence),
     );
     if (!offer) return {};
-    const { commit: latestCommit, readmeContent, readmeFilename } = offer;
-    const head = { latestCommit, readmeContent, readmeFilename };
-    if (this.isFinished) return { ...head, warning };
+    const latestCommit = offer.commit;
+    if (this.isFinished) return { latestCommit, warning };
     // Until all servers have answered, the shown commit only gives way to a newer one.
     const shown = live.value.latestCommit;
     const isOlder = shown && commitTimestamp(latestCommit) <= commitTimestamp(shown);
     if (isOlder && latestCommit.hash !== shown.hash) return {};
     // And without the signed commit nobody can tell what the others are to it.
-    return this.isSignedCommitKnown() ? { ...head, warning } : head;
+    return this.isSignedCommitKnown() ? { latestCommit, warning } : { latestCommit };
   }
 
   private async askAll(usable: readonly CloneUrlTracker[]): Promise<void> {
@@ -210,7 +208,7 @@ export class FetchCycle {
 
   /** Gives the commit that the server has for the default branch. */
   private async askForRefs(tracker: CloneUrlTracker): Promise<string | undefined> {
-    const { http } = this.tools;
+    const { access } = this.tools;
     const { url } = tracker;
     try {
       if (isNonHttpCloneUrl(url)) {
@@ -219,7 +217,7 @@ export class FetchCycle {
           "not-http",
         );
       }
-      const infoRefs = await http.fetchInfoRefs(url, this.abort.signal);
+      const infoRefs = await access.fetchInfoRefs(url, this.abort.signal);
       if (this.isCancelled) return undefined;
       tracker.recordInfoRefsSuccess(infoRefs);
       return headOn(infoRefs, this.headRef);
@@ -230,8 +228,8 @@ export class FetchCycle {
   }
 
   /**
-   * Reads a commit with its README. Servers that name the same one are asked in turn: the next when the last
-   * has failed or takes long.
+   * Reads a commit. Servers that name the same one are asked in turn: the next when the last has failed or takes
+   * long.
    */
   private obtain(commitId: string, url: string): Promise<void> {
     const search = this.searches.get(commitId) ?? { end: new AbortController() };
@@ -241,10 +239,10 @@ export class FetchCycle {
     const attempt = async (earlier: Promise<void> | undefined) => {
       if (earlier) await Promise.race([earlier, pause(PATIENCE_MS)]);
       if (signal.aborted) return;
-      const found = await this.tools.http.fetchCommit(url, commitId, signal).catch(() => undefined);
-      if (!found || signal.aborted) return;
+      const commit = await this.tools.readCommit(url, commitId, signal).catch(() => undefined);
+      if (!commit || signal.aborted) return;
       search.end.abort();
-      this.offers.set(commitId, { ...found, url });
+      this.offers.set(commitId, { commit, url });
       this.tools.live.publish({ ...this.chooseHead(), loading: false, pulling: false });
     };
     search.lastAttempt = attempt(search.lastAttempt);
@@ -266,12 +264,12 @@ export class FetchCycle {
 
   /** Servers that are ahead name another commit, but have the signed one too. */
   private async findSignedCommit(): Promise<void> {
-    const { http, servers } = this.tools;
+    const { readCommit, servers } = this.tools;
     for (const { url, status } of servers.getAll()) {
       const commitId = this.signedHeadCommit;
       if (!commitId || this.isSignedCommitKnown() || this.isCancelled) return;
       if (status !== "ok") continue;
-      const commit = await http.fetchSingleCommit(url, commitId, this.abort.signal).catch(() => undefined);
+      const commit = await readCommit(url, commitId, this.abort.signal).catch(() => undefined);
       if (commit) this.offers.set(commit.hash, { commit, url });
     }
   }

@@ -108,7 +108,6 @@ test("servers that hold what was signed are read once, and reads go on when the 
   expect(state).toMatchObject({
     health: "ok",
     latestCommit: { hash: first },
-    readmeContent: "# First\n",
     defaultBranch: "main",
     error: undefined,
     warning: undefined,
@@ -116,8 +115,8 @@ test("servers that hold what was signed are read once, and reads go on when the 
   });
   expect(main(state)).toMatchObject({ commitId: first, source: "state" });
   expect(state.urls.get(two.url)?.refStatus.get("refs/heads/main")).toBe("match");
-  // Both list their refs; only one of them sends the tree and the README.
-  expect(one.requests() + two.requests()).toBe(4);
+  // Both list their refs; only one of them sends the commit.
+  expect(one.requests() + two.requests()).toBe(3);
   expect(states.length).toBeLessThan(12);
 
   const preferred = state.winnerUrl === one.url ? one : two;

@@ -3,8 +3,8 @@ import { handBackThread } from "@/lib/hand-back-thread";
 import type { GitAuthorizationProvider } from "../access/git-authorization";
 import { GitObjectCache } from "../cache/object-cache";
 import { CorsProxyResolver } from "../wire/cors-proxy";
-import { GitHttpFetcher } from "../wire/git-http-fetcher";
 import type { InfoRefs } from "../wire/ref-advertisement";
+import { ServerAccess } from "../wire/server-access";
 import { CloneUrlManager } from "./clone-url-tracker";
 import { FetchCycle } from "./fetch-cycle";
 import { LivePoolState } from "./live-pool-state";
@@ -47,7 +47,7 @@ export class GitServerPool extends PoolReads {
   constructor({ cloneUrls, authorizationProvider, expectRepositoryProvisioning }: GitServerPoolOptions) {
     const cors = new CorsProxyResolver(authorizationProvider ? null : undefined);
     const servers = new CloneUrlManager(cors, cloneUrls);
-    const http = new GitHttpFetcher(
+    const access = new ServerAccess(
       new GitObjectCache(undefined, authorizationProvider?.accessScope),
       cors,
       expectRepositoryProvisioning,
@@ -64,7 +64,7 @@ export class GitServerPool extends PoolReads {
       },
       readTaggedCommit: (tagId) => this.getTaggedCommit(tagId),
     });
-    super(http, servers, new LivePoolState(servers, signed, proofs));
+    super(access, servers, new LivePoolState(servers, signed, proofs));
     this.signed = signed;
     this.proofs = proofs;
     this.observable
@@ -85,12 +85,12 @@ export class GitServerPool extends PoolReads {
   }
 
   get isDisposed(): boolean {
-    return this.http.lifecycleSignal.aborted;
+    return this.access.lifecycleSignal.aborted;
   }
 
   /** Signed reads need the user's signer, so pages offer to retry them by hand only. */
   get requiresSigningForReads(): boolean {
-    return this.http.authorizationProvider !== undefined;
+    return this.access.authorizationProvider !== undefined;
   }
 
   /** Calls back with the state, now and after every change, until the returned function is called. */
@@ -109,7 +109,7 @@ export class GitServerPool extends PoolReads {
 
   dispose(): void {
     this.cycle?.cancel();
-    this.http.dispose();
+    this.access.dispose();
     this.signed.cancelBackoff();
     clearTimeout(this.evictionTimer);
     this.live.changes.complete();
@@ -143,7 +143,7 @@ export class GitServerPool extends PoolReads {
   }
 
   setRepositoryProvisioningExpected(isExpected: boolean): void {
-    this.http.setExpectRepositoryProvisioning(isExpected);
+    this.access.setExpectRepositoryProvisioning(isExpected);
     this.signed.setMaxBackoffMs(isExpected ? PROVISIONING_MAX_BACKOFF_MS : undefined);
     if (!isExpected) return;
     this.servers.resetFailures();
@@ -165,7 +165,8 @@ export class GitServerPool extends PoolReads {
   private runFetch(): Promise<void> {
     this.cycle?.cancel();
     this.cycle = new FetchCycle({
-      http: this.http,
+      access: this.access,
+      readCommit: (url, commitId, signal) => this.getCommitFrom(url, commitId, signal),
       servers: this.servers,
       signed: this.signed,
       live: this.live,
@@ -192,7 +193,7 @@ export class GitServerPool extends PoolReads {
   async retryReads({ refreshRefs = true } = {}): Promise<void> {
     if (this.isDisposed) return;
     if (this.fetchTask) return this.fetchTask;
-    this.http.resetReadFailures();
+    this.access.resetReadFailures();
     this.servers.resetFailures();
     const hasRefs = this.servers.getAll().some(({ state }) => state.infoRefs);
     if (!refreshRefs && hasRefs && this.live.value.health !== "all-failed") {

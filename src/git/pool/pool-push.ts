@@ -3,6 +3,7 @@ import { throwIfAborted } from "@/lib/abort-signals";
 import { packDepthForRange } from "../commit-graph";
 import { type PackableObject, ZERO_OBJECT_ID } from "../objects/git-objects";
 import { type FetchCatchUpObjects, type PushProgress, pushToGraspServers } from "../push-to-grasp-servers";
+import { readPackableObjects } from "../wire/commit-reads";
 import type { RefUpdate } from "../wire/receive-pack";
 import type { GitServerPool } from "./git-server-pool";
 
@@ -35,7 +36,7 @@ export async function getPackableObjectsForCommitRange(
   const have = known ? [known] : [];
   return pool.withFallback(
     signal,
-    (url) => pool.http.fetchPackableObjects(url, tip, steps, signal, have),
+    (server, readSignal) => readPackableObjects(server, tip, steps, readSignal, have),
     fallbackUrls,
   );
 }
@@ -47,7 +48,7 @@ export async function pushRefUpdate(
   refUpdate: RefUpdate,
   { targetCloneUrls, currentStateEvent, fallbackUrls, signal, onUpdate }: PushOptions,
 ): Promise<PushProgress> {
-  const pushSignal = pool.http.operationSignal(signal);
+  const pushSignal = pool.access.operationSignal(signal);
   throwIfAborted(pushSignal);
 
   const fetchCatchUpObjects: FetchCatchUpObjects = async (tip, known, extraIds) => {
@@ -55,8 +56,11 @@ export async function pushRefUpdate(
     const missing = await getPackableObjectsForCommitRange(pool, tip, known, pushSignal, fallbackUrls);
     for (const id of extraIds) {
       if (!missing || missing.some(({ hash }) => hash === id)) continue;
-      const read = (url: string) => pool.http.fetchPackableObjects(url, id, 1, pushSignal);
-      const extra = await pool.withFallback(pushSignal, read, fallbackUrls);
+      const extra = await pool.withFallback(
+        pushSignal,
+        (server, readSignal) => readPackableObjects(server, id, 1, readSignal),
+        fallbackUrls,
+      );
       if (!extra?.some(({ hash }) => hash === id)) return undefined;
       missing.push(...extra);
     }
@@ -69,7 +73,7 @@ export async function pushRefUpdate(
     refUpdate,
     currentStateEvent,
     fetchCatchUpObjects,
-    authorizationProvider: pool.http.authorizationProvider,
+    authorizationProvider: pool.access.authorizationProvider,
     signal: pushSignal,
     onUpdate: (current) => {
       if (pushSignal.aborted) return;

@@ -1,12 +1,17 @@
 import { isNonHttpCloneUrl } from "@/links/clone-url-text";
 import { UnverifiedPrivateGitRootError } from "../access/git-authorization";
 import type { GitObjectCache } from "../cache/object-cache";
+import { FULL_TREE_DEPTH } from "../cache/object-cache-storage";
 import { isFullCommitId } from "../objects/commit-ids";
 import type { GitCommit } from "../objects/commit-objects";
-import type { GitTree } from "../objects/tree-objects";
+import { parseTagObject } from "../objects/tag-objects";
+import { findTreeEntryByPath, type GitTree, SUBMODULE_MODE } from "../objects/tree-objects";
+import { readBlob, readBlobs, readTag, readTaggedCommit, readTags } from "../wire/blob-reads";
 import { isWholeHistory } from "../wire/commit-history-walk";
+import { readCommit, readCommitHistory, readCommits } from "../wire/commit-reads";
 import { classifyGitError, classifyObjectFetchFailure, failureMessage } from "../wire/git-errors";
-import type { GitHttpFetcher } from "../wire/git-http-fetcher";
+import type { GitServer, ServerAccess } from "../wire/server-access";
+import { readTree } from "../wire/tree-reads";
 import { askInTurn } from "./ask-in-turn";
 import type { CloneUrlManager, CloneUrlTracker, ObjectFetchOutcome } from "./clone-url-tracker";
 import type { LivePoolState } from "./live-pool-state";
@@ -28,7 +33,7 @@ export interface CommitRange {
 export interface ObjectAtPath {
   hash: string;
   isDir: boolean;
-  /** Missing for directories. */
+  /** Missing for directories and submodules. */
   data?: Uint8Array;
 }
 
@@ -65,13 +70,13 @@ export function answersHistory(
  */
 export class PoolReads {
   constructor(
-    readonly http: GitHttpFetcher,
+    readonly access: ServerAccess,
     protected readonly servers: CloneUrlManager,
     protected readonly live: LivePoolState,
   ) {}
 
   get cache(): GitObjectCache {
-    return this.http.cache;
+    return this.access.cache;
   }
 
   /** The servers worth asking, in the order of preference. */
@@ -90,39 +95,47 @@ export class PoolReads {
     return [...new Set([...preferred, ...healthy, ...untested].flatMap((tracker) => tracker?.url ?? []))];
   }
 
-  /** Gives the first answer, and keeps account of the servers that fail. */
+  /**
+   * Gives the first answer, and keeps account of the servers that can't be reached. One that fails to give this answer
+   * may still have others.
+   */
   async withFallback<T>(
     signal: AbortSignal | undefined,
-    read: (url: string) => Promise<T | undefined>,
+    read: (server: GitServer, signal: AbortSignal) => Promise<T | undefined>,
     fallbackUrls: readonly string[] = [],
   ): Promise<T | undefined> {
+    const { access } = this;
     const ownUrls = this.getOrderedUrls();
     const otherUrls = fallbackUrls.filter((url) => !ownUrls.includes(url) && !isNonHttpCloneUrl(url));
-    const { authorizationProvider, lifecycleSignal } = this.http;
+    const { authorizationProvider } = access;
     const refused =
       authorizationProvider && otherUrls.find((url) => !authorizationProvider.canAuthorize(url));
     if (refused) throw new UnverifiedPrivateGitRootError(refused);
+    const readSignal = access.operationSignal(signal);
+    const reach = async (url: string) => {
+      try {
+        return await access.reach(url, readSignal);
+      } catch (failure) {
+        const tracker = ownUrls.includes(url) ? this.servers.get(url) : undefined;
+        if (!tracker || readSignal.aborted) return undefined;
+        recordFailure(tracker, failure);
+        this.live.publish();
+        return undefined;
+      }
+    };
     const ask = async (url: string, hurry: () => void): Promise<T | undefined> => {
-      if (signal?.aborted || lifecycleSignal.aborted) return undefined;
-      const tracker = ownUrls.includes(url) ? this.servers.get(url) : undefined;
+      if (readSignal.aborted) return undefined;
       const start = performance.now();
       // A signed read may only be waiting for the person who signs it.
       const patience = authorizationProvider
         ? undefined
         : setTimeout(() => {
-            if (!this.http.hasHeardSince(url, start)) hurry();
+            if (!access.hasHeardSince(url, start)) hurry();
           }, PATIENCE_MS);
-      try {
-        return await read(url);
-      } catch (failure) {
-        if (tracker && !signal?.aborted && !lifecycleSignal.aborted) {
-          recordFailure(tracker, failure);
-          this.live.publish();
-        }
-        return undefined;
-      } finally {
-        clearTimeout(patience);
-      }
+      const server = await reach(url);
+      const answer = server && (await read(server, readSignal).catch(() => undefined));
+      clearTimeout(patience);
+      return readSignal.aborted ? undefined : answer;
     };
     const found = await askInTurn([...ownUrls, ...otherUrls], ask);
     if (!found) return undefined;
@@ -148,18 +161,17 @@ export class PoolReads {
     const commitHash = commitId.toLowerCase();
     const cached = await this.cache.getTree(commitHash, depth);
     if (cached) return cached;
-    const operationSignal = this.http.operationSignal(signal);
-    const read = async (url: string) => {
+    const read = async (server: GitServer, readSignal: AbortSignal) => {
       const record = (outcome: Omit<ObjectFetchOutcome, "commitHash">) => {
-        this.servers.get(url)?.recordObjectFetch({ commitHash, ...outcome });
+        if (readSignal.aborted) return;
+        this.servers.get(server.url)?.recordObjectFetch({ commitHash, ...outcome });
         this.live.publish();
       };
       try {
-        const tree = await this.http.fetchTree(url, commitHash, depth, signal);
-        if (!operationSignal.aborted) record({ result: "ok" });
+        const tree = await readTree(server, commitHash, depth, readSignal);
+        record({ result: "ok" });
         return tree;
       } catch (failure) {
-        if (operationSignal.aborted) return undefined;
         const outcome = classifyObjectFetchFailure(failure);
         record(
           outcome.missing ? { result: "object-missing" } : { result: "fetch-error", errorKind: outcome.kind },
@@ -170,29 +182,36 @@ export class PoolReads {
     return this.withFallback(signal, read, fallbackUrls);
   }
 
-  /** A commit with all its directories, without the contents of files. */
-  getFullTree(
+  /** A commit with all its directories. */
+  async getFullTree(
     commitId: string,
     signal?: AbortSignal,
     fallbackUrls?: readonly string[],
   ): Promise<{ commit: GitCommit; tree: GitTree } | undefined> {
-    return this.withFallback(signal, (url) => this.http.fetchFullTree(url, commitId, signal), fallbackUrls);
+    const tree = await this.getTree(commitId, FULL_TREE_DEPTH, signal, fallbackUrls);
+    const commit = tree && (await this.getSingleCommit(commitId, signal, fallbackUrls));
+    return commit && { commit, tree };
   }
 
-  getTagMessage(tagId: string, signal?: AbortSignal): Promise<string | undefined> {
-    return this.withFallback(signal, (url) => this.http.fetchTagMessage(url, tagId, signal));
+  async getTagMessage(tagId: string, signal?: AbortSignal): Promise<string | undefined> {
+    const id = tagId.toLowerCase();
+    const cached = await this.cache.getBlob(id);
+    const tag = cached
+      ? parseTagObject(cached)
+      : await this.withFallback(signal, (server, readSignal) => readTag(server, id, readSignal));
+    return tag?.message;
   }
 
   /** The commit that an annotated tag stands for; a commit stands for itself. */
   async getTaggedCommit(objectId: string): Promise<string | undefined> {
     await this.tagBatch.join(objectId);
-    return this.withFallback(undefined, (url) => this.http.fetchTaggedCommit(url, objectId));
+    return this.withFallback(undefined, (server, signal) => readTaggedCommit(server, objectId, signal));
   }
 
   private readonly tagBatch = new SharedBatch((ids) =>
-    this.withFallback(undefined, async (url) => {
+    this.withFallback(undefined, async (server, signal) => {
       const missing = () => ids.filter((id) => !this.cache.peekBlob(id));
-      await this.http.fetchTags(url, missing());
+      await readTags(server, missing(), signal);
       return missing().length === 0 ? true : undefined;
     }),
   );
@@ -202,10 +221,9 @@ export class PoolReads {
     signal?: AbortSignal,
     fallbackUrls?: readonly string[],
   ): Promise<Uint8Array | undefined> {
-    const cached = await this.cache.getBlob(blobId.toLowerCase());
-    return (
-      cached ?? this.withFallback(signal, (url) => this.http.fetchBlob(url, blobId, signal), fallbackUrls)
-    );
+    const id = blobId.toLowerCase();
+    const read = (server: GitServer, readSignal: AbortSignal) => readBlob(server, id, readSignal);
+    return (await this.cache.getBlob(id)) ?? this.withFallback(signal, read, fallbackUrls);
   }
 
   /** Those that could be read, by id: all in one request, then one by one what is missing. */
@@ -230,7 +248,7 @@ export class PoolReads {
     if (missing.length === 0 || signal?.aborted) return found;
     const fetched = await this.withFallback(
       signal,
-      (url) => this.http.fetchBlobs(url, missing, signal),
+      (server, readSignal) => readBlobs(server, missing, readSignal),
       fallbackUrls,
     );
     for (const [id, data] of fetched ?? []) found.set(id, data);
@@ -241,17 +259,20 @@ export class PoolReads {
     return found;
   }
 
-  getObjectByPath(
+  async getObjectByPath(
     commitId: string,
     path: string,
     signal?: AbortSignal,
     fallbackUrls?: readonly string[],
   ): Promise<ObjectAtPath | undefined> {
-    const read = async (url: string) => {
-      const found = await this.http.fetchObjectByPath(url, commitId, path, signal);
-      return found && { hash: found.entry.hash, isDir: found.entry.isDir, data: found.data };
-    };
-    return this.withFallback(signal, read, fallbackUrls);
+    const segments = path.split(/[/\\]/).filter((segment) => segment !== "");
+    const tree = await this.getTree(commitId, segments.length - 1, signal, fallbackUrls);
+    const entry = tree && findTreeEntryByPath(tree, segments);
+    if (!entry) return undefined;
+    const { hash, isDir, mode } = entry;
+    if (isDir || mode === SUBMODULE_MODE) return { hash, isDir };
+    const data = await this.getBlob(hash, signal, fallbackUrls);
+    return data && { hash, isDir, data };
   }
 
   /**
@@ -265,11 +286,12 @@ export class PoolReads {
     fallbackUrls?: readonly string[],
     stopCommit?: string,
   ): Promise<GitCommit[] | undefined> {
-    const cached = await this.cache.getCommitHistory(tip.toLowerCase(), maximum);
+    const tipId = tip.toLowerCase();
+    const cached = await this.cache.getCommitHistory(tipId, maximum);
     if (cached) return cached;
     let longest: GitCommit[] | undefined;
-    const read = async (url: string) => {
-      const commits = await this.http.fetchCommitHistory(url, tip, maximum, signal, stopCommit);
+    const read = async (server: GitServer, readSignal: AbortSignal) => {
+      const commits = await readCommitHistory(server, tipId, maximum, readSignal, stopCommit?.toLowerCase());
       if (commits && commits.length > (longest?.length ?? 0)) longest = commits;
       return commits && answersHistory(commits, maximum, stopCommit) ? commits : undefined;
     };
@@ -297,9 +319,9 @@ export class PoolReads {
   }
 
   private readonly commitBatch = new SharedBatch((ids) =>
-    this.withFallback(undefined, async (url) => {
+    this.withFallback(undefined, async (server, signal) => {
       const missing = () => ids.filter((id) => !this.cache.peekCommit(id));
-      await this.http.fetchCommits(url, missing());
+      await readCommits(server, missing(), signal);
       return missing().length === 0 ? true : undefined;
     }),
   );
@@ -311,8 +333,17 @@ export class PoolReads {
     fallbackUrls?: readonly string[],
   ): Promise<GitCommit | undefined> {
     assertFullCommitId(commitId);
-    const read = (url: string) => this.http.fetchSingleCommitFromNetwork(url, commitId, signal);
+    const id = commitId.toLowerCase();
+    const read = (server: GitServer, readSignal: AbortSignal) => readCommit(server, id, readSignal);
     return this.withFallback(signal, read, fallbackUrls);
+  }
+
+  /** The same from one server, unless the commit is here already. */
+  async getCommitFrom(url: string, commitId: string, signal: AbortSignal): Promise<GitCommit | undefined> {
+    const cached = await this.cache.getCommit(commitId);
+    if (cached) return cached;
+    const server = await this.access.reach(url, signal);
+    return readCommit(server, commitId, this.access.operationSignal(signal));
   }
 
   async getCommitRange(

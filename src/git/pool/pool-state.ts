@@ -57,8 +57,6 @@ export interface GitPoolState {
   pulling: boolean;
   /** The newest commit of the default branch. */
   latestCommit: GitCommit | undefined;
-  readmeContent: string | undefined;
-  readmeFilename: string | undefined;
   /** The short name of the branch that HEAD stands for in the chosen source. */
   defaultBranch: string | undefined;
   warning: StateWarning | undefined;
@@ -91,8 +89,6 @@ export function createInitialGitPoolState(): GitPoolState {
     loading: false,
     pulling: false,
     latestCommit: undefined,
-    readmeContent: undefined,
-    readmeFilename: undefined,
     defaultBranch: undefined,
     warning: undefined,
     authoritativeRefs: NO_REFS,

@@ -1,9 +1,12 @@
+import type { GitCommit } from "../objects/commit-objects";
 import { commitTimestamp } from "../objects/commit-text";
-import type { CommitWithReadme } from "../wire/git-http-fetcher";
 import type { StateWarning } from "./pool-state";
 
 /** A commit that HEAD stands for, with the server that says so; the signed one may come from the device. */
-export type HeadOffer = CommitWithReadme & { url?: string };
+export interface HeadOffer {
+  commit: GitCommit;
+  url?: string | undefined;
+}
 
 export interface ShownHead {
   offer: HeadOffer | undefined;

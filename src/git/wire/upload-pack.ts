@@ -8,7 +8,6 @@ import {
   packObjectType,
   parsePackfile,
 } from "../objects/packfile-reader";
-import { type GitTree, materializeTree } from "../objects/tree-objects";
 import { GitStatusError, InvalidObjectIdError, MissingRefError } from "./git-errors";
 import { askGitServer, readAnswer, readErrorBody } from "./http-answer";
 import { DATA_BAND, ERROR_BAND, encodePktLine, FLUSH, PROGRESS_BAND, readPktLineLength } from "./pkt-lines";
@@ -196,42 +195,21 @@ export interface CommitTreeObjects {
   objects: ReadonlyMap<string, PackObject>;
 }
 
-function findRootTree(objects: ReadonlyMap<string, PackObject>, id: string) {
-  const object = objects.get(id);
-  if (!object || packObjectType(object) !== "commit") throw new Error(`commit object not found: ${id}`);
-  const commit = parseCommitObject(object.data, id);
-  const rootTree = objects.get(commit.tree);
-  if (!rootTree) throw new Error("root tree object not found");
-  return { commit, rootTree };
-}
-
-/** A commit and all its trees, without file contents. */
+/** A commit and all its trees; without file contents, if the server can leave them out. */
 export async function fetchCommitTreeObjects(
   server: UploadPackServer,
   id: string,
   signal?: AbortSignal,
 ): Promise<CommitTreeObjects & { commit: GitCommit }> {
   throwIfAborted(signal);
-  const request = buildWantRequest([id], negotiateFilter(server.capabilities), {
-    depth: 1,
-    filter: "blob:none",
-  });
+  const request = server.capabilities.includes("filter")
+    ? buildWantRequest([id], negotiateFilter(server.capabilities), { depth: 1, filter: "blob:none" })
+    : buildWantRequest([id], negotiateCapabilities(server.capabilities), { depth: 1 });
   const { objects } = await postUploadPack(server, request, signal);
   throwIfAborted(signal);
-  const { commit } = findRootTree(objects, id);
+  const object = objects.get(id);
+  if (!object || packObjectType(object) !== "commit") throw new Error(`commit object not found: ${id}`);
+  const commit = parseCommitObject(object.data, id);
+  if (!objects.has(commit.tree)) throw new Error("root tree object not found");
   return { commit, rootTreeHash: commit.tree, objects };
-}
-
-/** A commit with all its files, from servers that can't leave any out. */
-export async function fetchCommitWithTree(
-  server: UploadPackServer,
-  id: string,
-  signal?: AbortSignal,
-): Promise<{ commit: GitCommit; tree: GitTree }> {
-  throwIfAborted(signal);
-  const request = buildWantRequest([id], negotiateCapabilities(server.capabilities), { depth: 1 });
-  const { objects } = await postUploadPack(server, request, signal);
-  throwIfAborted(signal);
-  const { commit, rootTree } = findRootTree(objects, id);
-  return { commit, tree: await materializeTree(rootTree, objects) };
 }

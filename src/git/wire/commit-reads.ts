@@ -1,0 +1,115 @@
+import { type GitCommit, parseCommitObject } from "../objects/commit-objects";
+import type { PackableObject } from "../objects/git-objects";
+import { toPackableObject } from "../objects/packfile-reader";
+import { type HistorySource, isWholeHistory, walkCommitHistory } from "./commit-history-walk";
+import { MissingRefError } from "./git-errors";
+import type { GitServer } from "./server-access";
+import { readTreeObjects } from "./tree-reads";
+import { buildWantRequest, fetchCommitsFiltered, negotiateCapabilities, postUploadPack } from "./upload-pack";
+
+/** Commits alone: those at most `depth` steps from one of the tips. They are in the cache from then on. */
+async function readCommitsFrom(
+  server: GitServer,
+  tips: readonly string[],
+  depth: number,
+  signal: AbortSignal,
+): Promise<GitCommit[]> {
+  const { access } = server;
+  const commits = await access.sendTimed(server, signal, (to) =>
+    fetchCommitsFiltered(to, tips, depth, signal),
+  );
+  access.cache.putCommits(commits);
+  return commits;
+}
+
+/** Undefined when the server lacks it. */
+export async function readCommit(
+  server: GitServer,
+  id: string,
+  signal: AbortSignal,
+): Promise<GitCommit | undefined> {
+  if (server.capabilities.includes("filter")) {
+    const commits = await readCommitsFrom(server, [id], 1, signal);
+    return commits.find(({ hash }) => hash === id);
+  }
+  // It comes with all its files, so they had better be kept.
+  await readTreeObjects(server, id, signal);
+  return server.access.cache.peekCommit(id);
+}
+
+/** Puts the commits that the server has into the cache, in as few requests as possible. */
+export async function readCommits(
+  server: GitServer,
+  ids: readonly string[],
+  signal: AbortSignal,
+): Promise<void> {
+  try {
+    await readCommitsFrom(server, ids, 1, signal);
+  } catch (failure) {
+    // One missing commit fails the request for all: narrow it down.
+    if (!(failure instanceof MissingRefError) || ids.length === 1) return;
+    const half = Math.ceil(ids.length / 2);
+    await Promise.all([
+      readCommits(server, ids.slice(0, half), signal),
+      readCommits(server, ids.slice(half), signal),
+    ]);
+  }
+}
+
+/** Newest first. A history that ended early, at the stop commit or with the connection, is not kept. */
+export async function readCommitHistory(
+  server: GitServer,
+  tip: string,
+  maximum: number,
+  signal: AbortSignal,
+  stopCommit?: string,
+): Promise<GitCommit[] | undefined> {
+  const { access, url } = server;
+  const { cache } = access;
+  const source: HistorySource = {
+    peek: (id) => cache.peekCommit(id),
+    isMissing: (id) => access.isMissing(url, id),
+    markMissing: (id) => {
+      access.markMissing(url, id);
+      cache.markMissingCommit(id);
+    },
+    fetch: (tips, depth) => readCommitsFrom(server, tips, depth, signal),
+  };
+  const commits = await walkCommitHistory(source, tip, maximum, stopCommit);
+  if (signal.aborted || commits.length === 0) return undefined;
+  if (isWholeHistory(commits, maximum)) cache.putCommitHistory(tip, maximum, commits);
+  return commits;
+}
+
+/**
+ * All objects of the commits up to `depth` steps back, file contents included, as a push sends them; with `have`,
+ * those that somebody who has these commits lacks.
+ */
+export async function readPackableObjects(
+  server: GitServer,
+  commitId: string,
+  depth: number,
+  signal: AbortSignal,
+  have: readonly string[] = [],
+): Promise<PackableObject[]> {
+  const { access, capabilities } = server;
+  const request = buildWantRequest(
+    [commitId],
+    negotiateCapabilities(capabilities),
+    have.length > 0 ? { have } : { depth },
+  );
+  const { objects } = await access.send(server, signal, (to) => postUploadPack(to, request, signal));
+  const packable = [...objects.values()].flatMap((object) => toPackableObject(object) ?? []);
+  access.cache.putBlobs(packable.filter(({ type }) => type === "blob"));
+  access.cache.putCommits(packable.filter(({ type }) => type === "commit").flatMap(parseKnownCommit));
+  return packable;
+}
+
+/** Commits that can't be read are passed on all the same: git took them once. */
+function parseKnownCommit({ data, hash }: PackableObject): GitCommit[] {
+  try {
+    return [parseCommitObject(data, hash)];
+  } catch {
+    return [];
+  }
+}

@@ -1,0 +1,151 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { type Door, openDoor } from "../../../world/doors";
+import { git } from "../../../world/git";
+import { GitHost } from "../../../world/git-host";
+import { GitObjectCache } from "../cache/object-cache";
+import { FULL_TREE_DEPTH } from "../cache/object-cache-storage";
+import { writePackfile } from "../objects/packfile-writer";
+import { readBlob, readBlobs, readTag } from "./blob-reads";
+import { readCommit, readCommitHistory, readPackableObjects } from "./commit-reads";
+import { CorsProxyResolver } from "./cors-proxy";
+import { type GitServer, ServerAccess } from "./server-access";
+import { readTree } from "./tree-reads";
+
+let folder: string;
+let host: GitHost;
+let repository: string;
+let door: Door;
+let url: string;
+let tip: string;
+let scopes = 0;
+let server: GitServer;
+const { signal } = new AbortController();
+
+const text = (data: Uint8Array | undefined) => new TextDecoder().decode(data);
+const id = (name: string) => git(repository, ["rev-parse", name]);
+/** The server for somebody whose caches are empty. */
+function reach(): Promise<GitServer> {
+  const cache = new GitObjectCache(undefined, `test${scopes++}`);
+  return new ServerAccess(cache, new CorsProxyResolver(null)).reach(url);
+}
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), "reads-"));
+  host = new GitHost(folder);
+  door = await openDoor("plain", () => host);
+  url = `http://localhost:${door.port}/garden.git`;
+  const commits = Array.from({ length: 60 }, (_, i) => {
+    const person = `Ada <ada@example.org> ${1_700_000_000 + i} +0000`;
+    const files: Record<string, string> = { "beds/east/rose.txt": `rose ${i}` };
+    if (i === 0) Object.assign(files, { "readme.txt": "Old\n", "src/README.md": "Inner\n", "a.bin": "1" });
+    if (i === 50) files["README.md"] = "# Garden\n";
+    const changes = Object.entries(files).map(
+      ([path, data]) => `M 100644 inline ${path}\ndata ${data.length}\n${data}\n`,
+    );
+    return `commit refs/heads/main\nauthor ${person}\ncommitter ${person}\ndata 1\n${i % 10}\n${changes.join("")}\n`;
+  });
+  repository = await host.repository("garden.git");
+  await git(repository, ["fast-import", "--quiet"], { input: commits.join("") });
+  await git(repository, ["tag", "-a", "v1", "-m", "First\n\nWith roses", "main"]);
+  tip = await id("main");
+});
+afterAll(async () => {
+  await door.close();
+  await rm(folder, { recursive: true });
+});
+beforeEach(async () => {
+  server = await reach();
+  host.requests.length = 0;
+});
+afterEach(() => {
+  server.access.dispose();
+  vi.unstubAllGlobals();
+});
+
+test("reads a tree to the asked depth first, and all of it with the same request", async () => {
+  const { cache } = server.access;
+  const tree = await readTree(server, tip, 1);
+  expect(tree.files.map(({ name }) => name)).toEqual(["README.md", "a.bin", "readme.txt"]);
+  expect(tree.directories.map(({ name }) => name)).toEqual(["beds", "src"]);
+  expect(cache.peekTree(tip, 2)).toBeUndefined();
+  await new Promise((resolve) => setTimeout(resolve, 5)); // the rest of the tree is built while idle
+  const whole = cache.peekTree(tip, FULL_TREE_DEPTH);
+  expect(whole?.directories[0]?.content?.directories[0]?.content?.files).toHaveLength(1);
+  expect(cache.peekCommit(tip)).toMatchObject({ message: "9" });
+  expect(host.requests).toHaveLength(1);
+});
+
+test("reads the files that the server has in one request, and nothing else as a file", async () => {
+  const [rose = "", inner = ""] = await Promise.all(
+    ["main:beds/east/rose.txt", "main:src/README.md"].map(id),
+  );
+  const blobs = await readBlobs(server, [rose, inner, tip], signal);
+  expect([...(blobs ?? [])].map(([hash, data]) => [hash, text(data)])).toEqual([
+    [rose, "rose 59"],
+    [inner, "Inner\n"],
+  ]);
+  expect(host.requests).toHaveLength(1);
+  expect(text(server.access.cache.peekBlob(inner))).toBe("Inner\n");
+});
+
+test("reads an annotated tag, and nothing else as one", async () => {
+  expect(await readTag(server, await id("v1"), signal)).toMatchObject({ message: "First\n\nWith roses\n" });
+  await expect(readTag(server, tip, signal)).rejects.toThrow("not an annotated tag");
+  await expect(readTag(server, "1".repeat(40), signal)).rejects.toThrow("missing ref");
+});
+
+test("reads a history as git lists it, and keeps it only when it is whole", async () => {
+  const { cache } = server.access;
+  const list = (await git(repository, ["rev-list", "main"])).split("\n");
+  const hashes = async (maximum: number, stop?: string) =>
+    (await readCommitHistory(server, tip, maximum, signal, stop))?.map(({ hash }) => hash);
+  expect(await hashes(100, list[20])).toEqual(list.slice(0, 21));
+  expect(cache.peekCommitHistory(tip, 100)).toBeUndefined();
+  expect(await hashes(100)).toEqual(list);
+  expect(cache.peekCommitHistory(tip, 100)).toHaveLength(60);
+  expect(await hashes(30)).toEqual(list.slice(0, 30));
+
+  // A commit that is not there yet may be pushed.
+  const late = list[7] ?? "";
+  host.conduct.missingObjects.add(late);
+  const fresh = await reach();
+  expect(await readCommitHistory(fresh, late, 10, signal)).toBeUndefined();
+  host.conduct.missingObjects.clear();
+  expect(await readCommitHistory(fresh, late, 10, signal)).toHaveLength(10);
+});
+
+test("reads everything that somebody with an older commit lacks", async () => {
+  const old = await id("main~2");
+  const objects = await readPackableObjects(server, tip, 1, signal, [old]);
+  const target = join(folder, "behind");
+  await git(folder, ["init", "-q", "--bare", target]);
+  await git(target, ["fetch", "-q", repository, `${old}:refs/heads/main`]);
+  await git(target, ["unpack-objects", "-q"], { input: Buffer.from(await writePackfile(objects)) });
+  await git(target, ["update-ref", "refs/heads/main", tip]);
+  await git(target, ["fsck", "--strict", "--full", "--connectivity-only"]);
+});
+
+test("takes no other commit than the one it asked for", async () => {
+  const other = await id("main~1");
+  const send = fetch;
+  vi.stubGlobal("fetch", (address: string, init?: RequestInit) =>
+    send(address, {
+      ...init,
+      body: typeof init?.body === "string" ? init.body.replace(tip, other) : undefined,
+    }),
+  );
+  expect(await readCommit(server, tip, signal)).toBeUndefined();
+  expect(await readCommitHistory(server, tip, 5, signal)).toBeUndefined();
+  expect(await readBlob(server, tip, signal)).toBeUndefined();
+  await expect(readTree(server, tip, 0)).rejects.toThrow(`commit object not found: ${tip}`);
+});
+
+test("a connection cut within the pack gives nothing, then everything once it holds", async () => {
+  host.conduct.cutPackAfter = 300;
+  await expect(readTree(server, tip, 0)).rejects.toThrow();
+  host.conduct.cutPackAfter = undefined;
+  expect(await readTree(server, tip, 0)).toBeDefined();
+});

@@ -1,0 +1,209 @@
+import { anyAbortSignal, throwIfAborted } from "@/lib/abort-signals";
+import { SharedWork } from "@/lib/shared-work";
+import { authorizationHeaders, type GitAuthorizationProvider } from "../access/git-authorization";
+import type { GitObjectCache } from "../cache/object-cache";
+import type { CorsProxyResolver } from "./cors-proxy";
+import { classifyGitError, failureMessage, GitFetchError, GitStatusError } from "./git-errors";
+import { fetchUploadPackRefs, type InfoRefs, type RequestHeaders } from "./ref-advertisement";
+import type { CommitTreeObjects, UploadPackServer } from "./upload-pack";
+
+/** A server that answers: what it can do is known, and its objects can be read. */
+export interface GitServer {
+  readonly access: ServerAccess;
+  /** Its clone URL. */
+  readonly url: string;
+  readonly capabilities: readonly string[];
+}
+
+/**
+ * The way to the git servers of one pool: whom to authorize at, which to read through the proxy, and which have
+ * failed for good. Which server to ask, and what to do when it fails, is the pool's choice.
+ */
+export class ServerAccess {
+  private readonly lifecycleAbort = new AbortController();
+  private readonly refRequests = new SharedWork<InfoRefs>();
+  /** Commits with their trees that are on their way. */
+  readonly treeRequests = new SharedWork<CommitTreeObjects>();
+  /** Servers that are not asked again until somebody retries. */
+  private readonly permanentFailures = new Map<string, GitFetchError>();
+  /** Commits that a server was found to lack, by its clone URL: shallow copies end somewhere. */
+  private readonly missingCommits = new Map<string, Set<string>>();
+  /** When each server last began to answer, by clone URL. */
+  private readonly responses = new Map<string, number>();
+
+  constructor(
+    readonly cache: GitObjectCache,
+    readonly cors: CorsProxyResolver,
+    /** Whether the repository was only just created, so that its servers may not know it yet. */
+    private expectRepositoryProvisioning = false,
+    readonly authorizationProvider?: GitAuthorizationProvider,
+    /** Told how long a server took to answer a small request. */
+    private readonly onAnswer?: (url: string, latencyMs: number) => void,
+  ) {}
+
+  /** Aborts when the pool is disposed of. */
+  get lifecycleSignal(): AbortSignal {
+    return this.lifecycleAbort.signal;
+  }
+
+  dispose(): void {
+    this.lifecycleAbort.abort();
+  }
+
+  operationSignal(signal?: AbortSignal): AbortSignal {
+    return signal ? anyAbortSignal([signal, this.lifecycleSignal]) : this.lifecycleSignal;
+  }
+
+  setExpectRepositoryProvisioning(expected: boolean): void {
+    this.expectRepositoryProvisioning = expected;
+    if (expected) this.resetReadFailures();
+  }
+
+  resetReadFailures(): void {
+    this.permanentFailures.clear();
+    this.missingCommits.clear();
+  }
+
+  isMissing(url: string, commitId: string): boolean {
+    return this.missingCommits.get(url)?.has(commitId) ?? false;
+  }
+
+  markMissing(url: string, commitId: string): void {
+    this.missingCommits.set(url, (this.missingCommits.get(url) ?? new Set()).add(commitId));
+  }
+
+  /** Runs a request with the headers for the clone URL, and once more with new ones when they are refused. */
+  private async withAuthorizationRetry<T>(
+    url: string,
+    signal: AbortSignal,
+    request: (headers: RequestHeaders | undefined) => Promise<T>,
+  ): Promise<T> {
+    const headers = () => authorizationHeaders(this.authorizationProvider, url, signal);
+    try {
+      return await request(await headers());
+    } catch (failure) {
+      const isRefused =
+        failure instanceof GitStatusError && (failure.status === 401 || failure.status === 403);
+      if (!isRefused || !this.authorizationProvider) throw failure;
+      this.authorizationProvider.invalidateAuthorization(url);
+      return request(await headers());
+    }
+  }
+
+  private async timed<T>(url: string, request: Promise<T>): Promise<T> {
+    const start = performance.now();
+    const answer = await request;
+    this.onAnswer?.(url, performance.now() - start);
+    return answer;
+  }
+
+  /** Fails when the server can't be read. */
+  async fetchInfoRefs(url: string, signal?: AbortSignal): Promise<InfoRefs> {
+    throwIfAborted(signal);
+    throwIfAborted(this.lifecycleSignal);
+    const failure = this.permanentFailures.get(url);
+    if (failure) throw failure;
+    return this.refRequests.join(url, () => this.requestInfoRefs(url), signal);
+  }
+
+  private async requestInfoRefs(url: string): Promise<InfoRefs> {
+    const cached = await this.cache.getInfoRefs(url);
+    if (cached) return cached;
+    const requestUrl = this.cors.resolveUrl(url);
+    const isProxied = requestUrl !== url;
+    try {
+      const info = await this.withAuthorizationRetry(url, this.lifecycleSignal, (headers) =>
+        this.timed(url, fetchUploadPackRefs(requestUrl, headers, this.lifecycleSignal)),
+      );
+      this.refuseNonGit(url, info, isProxied ? "proxy-error" : "not-git", url);
+      if (!isProxied) this.cors.markOriginDirect(url);
+      this.cache.putInfoRefs(url, info);
+      return info;
+    } catch (failure) {
+      if (failure instanceof GitFetchError || this.lifecycleSignal.aborted) throw failure;
+      const { errorClass, kind } = classifyGitError(failure);
+      const message = failureMessage(failure);
+      if (this.expectRepositoryProvisioning && failure instanceof GitStatusError && failure.status === 404) {
+        throw new GitFetchError(`Repository at ${url} has not been provisioned yet`, "http-error", false);
+      }
+      if (errorClass === "permanent") {
+        throw this.remember(url, new GitFetchError(`Permanent HTTP error for ${url}: ${message}`, kind));
+      }
+      if (isProxied) throw this.remember(url, blockedBothWays(url, message));
+      if (!this.cors.enabled || !this.cors.isCorsLikeError(failure)) throw failure;
+      return this.requestInfoRefsThroughProxy(url);
+    }
+  }
+
+  private async requestInfoRefsThroughProxy(url: string): Promise<InfoRefs> {
+    try {
+      const proxyUrl = this.cors.toProxyUrl(url);
+      const info = await this.timed(url, fetchUploadPackRefs(proxyUrl, undefined, this.lifecycleSignal));
+      this.refuseNonGit(url, info, "proxy-error", `${url} via proxy`);
+      this.cors.markOriginNeedsProxy(url);
+      this.cache.putInfoRefs(url, info);
+      return info;
+    } catch (failure) {
+      if (failure instanceof GitFetchError || this.lifecycleSignal.aborted) throw failure;
+      throw this.remember(url, blockedBothWays(url, failureMessage(failure)));
+    }
+  }
+
+  private refuseNonGit(
+    url: string,
+    { refs, capabilities }: InfoRefs,
+    kind: "not-git" | "proxy-error",
+    source: string,
+  ): void {
+    if (refs.size > 0 || capabilities.length > 0) return;
+    const message = `No git data returned from ${source} (server may have returned a non-git response)`;
+    const isPermanent = !this.expectRepositoryProvisioning;
+    const failure = new GitFetchError(message, kind, isPermanent);
+    throw isPermanent ? this.remember(url, failure) : failure;
+  }
+
+  private remember(url: string, failure: GitFetchError): GitFetchError {
+    if (!this.lifecycleSignal.aborted) this.permanentFailures.set(url, failure);
+    return failure;
+  }
+
+  /** Fails when the server can't be read. */
+  async reach(url: string, signal?: AbortSignal): Promise<GitServer> {
+    const { capabilities } = this.cache.peekInfoRefs(url) ?? (await this.fetchInfoRefs(url, signal));
+    return { access: this, url, capabilities };
+  }
+
+  /** Sends one request. */
+  send<T>(
+    { url, capabilities }: GitServer,
+    signal: AbortSignal,
+    run: (server: UploadPackServer) => Promise<T>,
+  ): Promise<T> {
+    return this.withAuthorizationRetry(url, signal, (headers) =>
+      run({
+        url: this.cors.resolveUrl(url),
+        capabilities,
+        headers,
+        onResponse: () => this.responses.set(url, performance.now()),
+      }),
+    );
+  }
+
+  /** The same for small answers, whose time tells how fast the server is rather than how big the repository. */
+  sendTimed<T>(
+    server: GitServer,
+    signal: AbortSignal,
+    run: (server: UploadPackServer) => Promise<T>,
+  ): Promise<T> {
+    return this.send(server, signal, (to) => this.timed(server.url, run(to)));
+  }
+
+  /** Whether a server has begun to answer any request since then, in the clock of `performance`. */
+  hasHeardSince(url: string, time: number): boolean {
+    return (this.responses.get(url) ?? 0) >= time;
+  }
+}
+
+function blockedBothWays(url: string, message: string): GitFetchError {
+  return new GitFetchError(`Both direct and proxy fetch failed for ${url}: ${message}`, "cors-blocked");
+}
