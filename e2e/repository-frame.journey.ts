@@ -64,6 +64,11 @@ export const journeys: Journeys = {
     await page.goto(`/${ada.npub}/atlantis`);
     await page.getByRole("heading", { name: "Repository not found on any searched relays" }).waitFor();
     await expectAccessible(page);
+    assert.match(await page.title(), /^atlantis not found/);
+    assert.equal(await page.getByRole("link", { name: "Issues" }).count(), 0);
+
+    await page.goto("/x/y%0Az"); // names of files may hold line breaks
+    await page.getByRole("heading", { name: "Page not found" }).waitFor();
   },
 
   "a deleted repository stays deleted, though a relay still serves it and another makes one up": async ({

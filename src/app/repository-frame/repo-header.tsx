@@ -71,6 +71,8 @@ interface RepoHeaderProps extends ComponentProps<typeof RepoTabBar> {
   repoId: string;
   nip05: string | undefined;
   subPage: RepoSubPageName;
+  /** The repository was looked for in vain. */
+  isMissing: boolean;
 }
 
 /** Stands over every page of a repository. */
@@ -79,9 +81,10 @@ export const RepoHeader = memo(function RepoHeader({
   repoId,
   nip05,
   subPage,
+  isMissing,
   ...tabs
 }: RepoHeaderProps) {
-  const { basePath, repo, isMissing, isPrivate } = tabs;
+  const { basePath, repo, isPrivate } = tabs;
   const isOwnerNamed = useOwnerIsNamed(pubkey);
   const repoName = repo?.name ?? (isMissing ? repoId : undefined);
   const showsTopPage = subPage === "code" || subPage === "about";
@@ -120,7 +123,7 @@ export const RepoHeader = memo(function RepoHeader({
             </div>
           )}
         </div>
-        <RepoTabBar {...tabs} />
+        {(repo || !isMissing) && <RepoTabBar {...tabs} />}
       </div>
     </div>
   );

@@ -156,19 +156,13 @@ interface RepoTabBarProps extends Omit<RepoTabFacts, "openIssues" | "openPrs"> {
   basePath: string;
   /** Undefined until the repository is found. */
   repo: RepositoryView | undefined;
-  /** The repository was looked for in vain: there is nothing to count. */
-  isMissing: boolean;
 }
 
-export function RepoTabBar({ basePath, repo, isMissing, ...facts }: RepoTabBarProps) {
+export function RepoTabBar({ basePath, repo, ...facts }: RepoTabBarProps) {
   const { issues, prs } = useRepoItems();
   const openIssues = useOpenCount(issues, repo);
   const openPrs = useOpenCount(prs, repo);
-  const { first, more } = repoTabs({
-    ...facts,
-    openIssues: isMissing ? 0 : openIssues,
-    openPrs: isMissing ? 0 : openPrs,
-  });
+  const { first, more } = repoTabs({ ...facts, openIssues, openPrs });
   return (
     <nav aria-label="Pages of the repository" className="-mx-2 -mb-px flex gap-1">
       {first.map((tab) => (

@@ -12,6 +12,7 @@ import { BuzzRepoContext, RepoContext, RepoRelaysContext } from "@/repo/repo-con
 import { Alert, AlertDescription, AlertTitle } from "@/ui/controls/alert";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import { useAutoRetry } from "@/ui/feedback/use-auto-retry";
+import { PageHead } from "@/ui/page-head";
 import { AnnouncementRepairBanner } from "./announcement-repair-banner";
 import { MaintainerInvitationBanner } from "./invitation-banner";
 import { RepoLifecycleBanner } from "./lifecycle-banner";
@@ -82,7 +83,7 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
           />
         )}
         <PrivateAccessAlert page={page} onRetryAccess={onRetryAccess} />
-        <PageBody page={page} searchOutcome={searchOutcome} />
+        <PageBody repoId={address.identifier} page={page} searchOutcome={searchOutcome} />
       </RepoRelaysContext>
     </RepoItemsProvider>
   );
@@ -130,7 +131,15 @@ function useSearchOutcome(search: EventSearch | undefined): EventSearch | undefi
   return isShown ? search : undefined;
 }
 
-function PageBody({ page, searchOutcome }: { page: RepositoryPage; searchOutcome: EventSearch | undefined }) {
+function PageBody({
+  repoId,
+  page,
+  searchOutcome,
+}: {
+  repoId: string;
+  page: RepositoryPage;
+  searchOutcome: EventSearch | undefined;
+}) {
   const { basePath, route, resolution, isPrivate, context } = page;
   const { privateProbe } = resolution;
   const cloneUrls = context?.cloneUrls;
@@ -153,13 +162,16 @@ function PageBody({ page, searchOutcome }: { page: RepositoryPage; searchOutcome
     return <PrivateRepoUnavailablePage reason={privateProbe.error} />;
   if (searchOutcome) {
     return (
-      <EventNotFoundPanel
-        search={searchOutcome}
-        itemLabel="Repository"
-        backPath="/"
-        backLabel="Back to repositories"
-        searchMoreActive
-      />
+      <>
+        <PageHead title={`${repoId} not found`} />
+        <EventNotFoundPanel
+          search={searchOutcome}
+          itemLabel="Repository"
+          backPath="/"
+          backLabel="Back to repositories"
+          searchMoreActive
+        />
+      </>
     );
   }
   return <SubPagePlaceholder route={route} />;

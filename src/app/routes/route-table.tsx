@@ -1,4 +1,4 @@
-import { Route, Routes, useLocation } from "react-router";
+import { createRoutesFromElements, Route, useLocation, useRoutes } from "react-router";
 import { LazyPart, useLazyPart } from "@/ui/lazy-part";
 import { PageToCome } from "@/ui/page-to-come";
 import { DOCS_REDIRECTS, DocsMovedPage } from "./docs-redirects";
@@ -30,26 +30,29 @@ export function preloadPage(pathname: string): void {
   if (pathname === "/" || pathname === "/landing") landingPage.preload();
 }
 
+const ROUTES = createRoutesFromElements(
+  <>
+    <Route path="/" element={<LazyPage part={landingPage} />} />
+    <Route path="/landing" element={<LazyPage part={landingPage} />} />
+    <Route path="/search" element={<PageToCome title="Browse repositories" />} />
+    <Route path="/settings" element={<LazyPage part={settingsPage} />} />
+    <Route path="/outbox" element={<LazyPage part={outboxPage} />} />
+    <Route path="/notifications/diagnostics" element={<PageToCome title="Notification versions" />} />
+    <Route path="/notifications" element={<PageToCome title="Notifications" />} />
+    {DOCS_REDIRECTS.map(({ path, ...redirect }) => (
+      <Route key={path} path={path} element={<DocsMovedPage {...redirect} />} />
+    ))}
+    <Route path="/about" element={<PageToCome title="About" />} />
+    <Route path="/og-preview" element={<PageToCome title="Social card" />} />
+    <Route path="/relay/:relaySegment" element={<PageToCome title="Relay" />} />
+    <Route path="/coordinator/:coordinatorIdentifier" element={<PageToCome title="CI coordinator" />} />
+    <Route path="/provider/:providerIdentifier" element={<PageToCome title="CI provider" />} />
+    <Route path="/:nip19" element={<LazyPage part={identifierPage} />} />
+    <Route path="/*" element={<RepositoryPages />} />
+  </>,
+);
+
 export function AppRoutes() {
-  return (
-    <Routes>
-      <Route path="/" element={<LazyPage part={landingPage} />} />
-      <Route path="/landing" element={<LazyPage part={landingPage} />} />
-      <Route path="/search" element={<PageToCome title="Browse repositories" />} />
-      <Route path="/settings" element={<LazyPage part={settingsPage} />} />
-      <Route path="/outbox" element={<LazyPage part={outboxPage} />} />
-      <Route path="/notifications/diagnostics" element={<PageToCome title="Notification versions" />} />
-      <Route path="/notifications" element={<PageToCome title="Notifications" />} />
-      {DOCS_REDIRECTS.map(({ path, ...redirect }) => (
-        <Route key={path} path={path} element={<DocsMovedPage {...redirect} />} />
-      ))}
-      <Route path="/about" element={<PageToCome title="About" />} />
-      <Route path="/og-preview" element={<PageToCome title="Social card" />} />
-      <Route path="/relay/:relaySegment" element={<PageToCome title="Relay" />} />
-      <Route path="/coordinator/:coordinatorIdentifier" element={<PageToCome title="CI coordinator" />} />
-      <Route path="/provider/:providerIdentifier" element={<PageToCome title="CI provider" />} />
-      <Route path="/:nip19" element={<LazyPage part={identifierPage} />} />
-      <Route path="/*" element={<RepositoryPages />} />
-    </Routes>
-  );
+  // A path with a line break, which names of files may hold, matches no row at all.
+  return useRoutes(ROUTES) ?? <RepositoryPages />;
 }
