@@ -26,6 +26,7 @@ const eventIds = new Set<string>();
 const coordinates = new Set<string>();
 const coordinateRelays = new Map<string, Set<string>>();
 const relays = new Map<string, PrivateRelayEntry>();
+const services = new Set<string>();
 let context: PrivateRelayAccountContext | undefined;
 
 /** Rises with every change that may alter an answer given here. */
@@ -108,6 +109,19 @@ export function getPrivateRelayEntry(relayUrl: string): PrivateRelayEntry | unde
 
 export function isPrivateRelay(relayUrl: string): boolean {
   return getPrivateRelayEntry(relayUrl) !== undefined;
+}
+
+export function getPrivateRelayUrls(): string[] {
+  return [...relays.keys()];
+}
+
+/** Notes that a relay said it belongs to a private git service. It stays one, whoever is signed in. */
+export function markPrivateService(relayUrl: string): void {
+  services.add(normalizeRelayUrl(relayUrl));
+}
+
+export function isPrivateService(relayUrl: string): boolean {
+  return services.size > 0 && services.has(normalizeRelayUrl(relayUrl));
 }
 
 // Repositories, by coordinate

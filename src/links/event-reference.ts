@@ -33,8 +33,8 @@ export function encodeItemNevent(id: string, author: string, relays: readonly st
   return neventEncode({ id, author, relays: encodableRelays(relays).slice(0, 3) });
 }
 
-export function eventPath(event: { id: string }): string {
-  return `/${toNevent(event.id)}`;
+export function eventPath(event: { id: string }, relays?: readonly string[]): string {
+  return `/${toNevent(event.id, relays)}`;
 }
 
 /**

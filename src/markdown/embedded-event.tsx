@@ -2,7 +2,9 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { AddressPointer, EventPointer } from "applesauce-core/helpers/pointers";
 import { lazy, type ReactNode, Suspense } from "react";
 import { useEventByAddress, useEventByPointer } from "@/nostr/use-event";
+import { useRepoRelays } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
+import { useRepoMarkdownContext } from "./repository-markdown-context";
 
 const EmbeddedEventCard = lazy(async () => ({ default: (await import("./event-cards")).EmbeddedEventCard }));
 
@@ -25,9 +27,10 @@ export function EmbeddedEventByPointer({
   pointer: EventPointer;
   className?: string;
 }) {
+  const relays = useRelaysToAsk(pointer);
   return (
     <EmbeddedEventFrame className={className}>
-      <LoadedEventCard event={useEventByPointer(pointer)} relayHints={pointer.relays} />
+      <LoadedEventCard event={useEventByPointer({ ...pointer, relays })} relayHints={relays} />
     </EmbeddedEventFrame>
   );
 }
@@ -40,11 +43,18 @@ export function EmbeddedEventByAddress({
   pointer: AddressPointer;
   className?: string;
 }) {
+  const relays = useRelaysToAsk(pointer);
   return (
     <EmbeddedEventFrame className={className}>
-      <LoadedEventCard event={useEventByAddress(pointer)} relayHints={pointer.relays} />
+      <LoadedEventCard event={useEventByAddress({ ...pointer, relays })} relayHints={relays} />
     </EmbeddedEventFrame>
   );
+}
+
+/** What the texts of a private repository mention is looked up on its own relays only: others would learn of it. */
+function useRelaysToAsk({ relays }: { relays?: string[] }): string[] | undefined {
+  const own = useRepoRelays();
+  return useRepoMarkdownContext()?.privateRepository ? [...own] : relays;
 }
 
 function LoadedEventCard({

@@ -18,6 +18,7 @@ import { useRepositoryPathFromCoordinate } from "@/identity/names/use-repository
 import { UserLink } from "@/identity/people/user-link";
 import { eventPath, toNevent } from "@/links/event-reference";
 import { useEventByPointer } from "@/nostr/use-event";
+import { privateRelaysOf } from "@/nostr/where-to-ask";
 import { RepoCoordinateChip } from "@/repo/chips/repository-chip";
 import { type ItemStatusVariant, StatusIcon } from "@/repo/items/item-status";
 import { useActivityItemStatus } from "@/repo/items/use-item-status";
@@ -71,11 +72,16 @@ function ActivityEventRow({ event, to, children }: { event: NostrEvent; to: stri
   );
 }
 
+/** The page of an event outside repositories. Opened in another tab, it finds a private one only by its relays. */
+function ownPath(event: NostrEvent): string {
+  return eventPath(event, privateRelaysOf(event));
+}
+
 /** The page of an issue, patch or pull request, in its repository if it names one. */
 function useItemPath(item: NostrEvent | undefined): string {
   const repositoryPath = useRepositoryPathFromCoordinate((item && tagValue(item, "a")) ?? "");
   if (!item) return "";
-  if (repositoryPath === undefined) return eventPath(item);
+  if (repositoryPath === undefined) return ownPath(item);
   return `${repositoryPath}/${item.kind === ISSUE_KIND ? "issues" : "prs"}/${toNevent(item.id)}`;
 }
 
@@ -116,7 +122,7 @@ function ItemCard({
 
 function RepositoryCard({ event }: { event: NostrEvent }) {
   const identifier = tagValue(event, "d") ?? "";
-  const path = useRepositoryPathFromCoordinate(repoCoordinate(event.pubkey, identifier)) ?? eventPath(event);
+  const path = useRepositoryPathFromCoordinate(repoCoordinate(event.pubkey, identifier)) ?? ownPath(event);
   return (
     <ActivityEventRow event={event} to={path}>
       <span className="text-muted">Git Repository:</span>
@@ -126,8 +132,8 @@ function RepositoryCard({ event }: { event: NostrEvent }) {
 }
 
 function CommentCard({ event }: { event: NostrEvent }) {
-  const rootId = getCommentRootId(event);
-  const root = useEventByPointer(rootId === undefined ? undefined : { id: rootId });
+  const id = getCommentRootId(event);
+  const root = useEventByPointer(id === undefined ? undefined : { id, relays: privateRelaysOf(event) });
   const rootPath = useItemPath(root);
   const isIssue = root?.kind === ISSUE_KIND;
   if (!root || !(isIssue || PATCH_PR_KINDS.includes(root.kind))) return <GenericCard event={event} />;
@@ -140,15 +146,16 @@ function CommentCard({ event }: { event: NostrEvent }) {
         {isIssue ? "issue" : "pull request"}
         <CardLink to={rootPath}>{getItemSubject(root)}</CardLink>
       </span>
-      <ActivityEventRow event={event} to={eventPath(event)}>
-        {firstLine.trim() !== "" && <CardLink to={eventPath(event)}>{firstLine.trim()}</CardLink>}
+      <ActivityEventRow event={event} to={ownPath(event)}>
+        {firstLine.trim() !== "" && <CardLink to={ownPath(event)}>{firstLine.trim()}</CardLink>}
       </ActivityEventRow>
     </span>
   );
 }
 
 function GenericCard({ event }: { event: NostrEvent }) {
-  const path = `/${neventEncode({ id: event.id, kind: event.kind, author: event.pubkey })}`;
+  const { id, kind, pubkey: author } = event;
+  const path = `/${neventEncode({ id, kind, author, relays: privateRelaysOf(event) })}`;
   const excerpt = event.content.slice(0, EXCERPT_LENGTH).trim();
   return (
     <ActivityEventRow event={event} to={path}>

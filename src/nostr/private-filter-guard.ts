@@ -1,14 +1,13 @@
 import type { Filter } from "applesauce-core/helpers/filter";
 import {
-  isPrivateCoordinate,
   isPrivateEvent,
-  isPrivateEventId,
   isPrivateRelay,
   privateRepositoryOwners,
 } from "@/device/private-repository-registry";
-import { parseCoordinate, repoCoordinate } from "@/events/coordinates";
+import { parseCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import { eventStore } from "./event-store";
+import { undecidedOwners, type Wanted, whereToAsk } from "./where-to-ask";
 
 /**
  * What may be asked of this relay. Asking a public relay for a private repository or its events would tell the relay
@@ -19,20 +18,26 @@ export function withoutPrivateFilters(relayUrl: string, filters: Filter[]): Filt
 }
 
 function publicPartOf(filter: Filter): Filter | undefined {
+  const isPublic = (wanted: Wanted) => whereToAsk(wanted) === "anywhere";
+  const isPublicId = (id: string) => isPublic({ id });
+  const isPublicAddress = (address: string) => {
+    const parts = parseCoordinate(address);
+    return !parts || isPublic({ ...parts, identifier: parts.dTag });
+  };
   const tests: [keyof Filter, (value: string) => boolean][] = [
-    ["ids", isPrivateEventId],
-    ["#e", isPrivateEventId],
-    ["#E", isPrivateEventId],
-    ["#q", isPrivateEventId],
-    ["#a", namesPrivateRepository],
-    ["#A", namesPrivateRepository],
-    ["#d", (identifier) => isPrivateName(identifier, filter)],
+    ["ids", isPublicId],
+    ["#e", isPublicId],
+    ["#E", isPublicId],
+    ["#q", isPublicId],
+    ["#a", isPublicAddress],
+    ["#A", isPublicAddress],
+    ["#d", (identifier) => isPublicName(identifier, filter)],
   ];
   let allowed = filter;
-  for (const [field, isPrivate] of tests) {
+  for (const [field, isOpen] of tests) {
     const values = filter[field];
     if (!Array.isArray(values)) continue;
-    const open = values.filter((value) => typeof value === "string" && !isPrivate(value));
+    const open = values.filter((value) => typeof value === "string" && isOpen(value));
     if (open.length === values.length) continue;
     if (open.length === 0) return undefined;
     allowed = { ...allowed, [field]: open };
@@ -40,22 +45,17 @@ function publicPartOf(filter: Filter): Filter | undefined {
   return allowed;
 }
 
-function namesPrivateRepository(address: string): boolean {
-  const { pubkey, dTag } = parseCoordinate(address) ?? {};
-  return pubkey !== undefined && dTag !== undefined && isPrivateCoordinate(repoCoordinate(pubkey, dTag));
-}
-
 /** A name alone may as well be meant for a public repository; it is once one of that name is known. */
-function isPrivateName(identifier: string, { kinds, authors }: Filter): boolean {
+function isPublicName(identifier: string, { kinds, authors }: Filter): boolean {
   const asksForRepositories =
     !kinds || kinds.includes(REPO_ANNOUNCEMENT_KIND) || kinds.includes(REPO_STATE_KIND);
-  if (!asksForRepositories) return false;
-  const owners = privateRepositoryOwners(identifier);
-  if (!owners.some((owner) => !authors || authors.includes(owner))) return false;
+  if (!asksForRepositories) return true;
+  const owners = [...privateRepositoryOwners(identifier), ...undecidedOwners(identifier)];
+  if (!owners.some((owner) => !authors || authors.includes(owner))) return true;
   const announcements = eventStore.getByFilters({
     kinds: [REPO_ANNOUNCEMENT_KIND],
     "#d": [identifier],
     ...(authors && { authors }),
   });
-  return announcements.every(isPrivateEvent);
+  return !announcements.every(isPrivateEvent);
 }

@@ -45,6 +45,8 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
     !isPrivate && visitor !== undefined && repo?.confirmedMaintainers.includes(visitor) === true;
   const isStateSettled = context?.repoRelayEose ?? false;
   if (page.leadPath) return <Navigate replace to={page.leadPath} state={location.state} />;
+  // A reload would look the address up like any other, and tell public relays its name.
+  if (resolution.privateProbe.status === "closed") return <Navigate replace to="/" />;
 
   return (
     <RepoItemsProvider resolved={resolved}>

@@ -1,7 +1,10 @@
 import { useEffect, useState } from "react";
 import { of } from "rxjs";
 import { extraRelaysSetting, gitIndexRelaysSetting } from "@/device/settings";
+import { usePlacesToAsk } from "@/git/access/use-places-to-ask";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { useEventById } from "@/nostr/use-event";
+import { type PlacesToAsk, privateRelaysOf } from "@/nostr/where-to-ask";
 import { EventNotFoundPanel } from "@/repo/event-search/event-not-found-panel";
 import type { RelaySearchGroup } from "@/repo/event-search/find-event";
 import { useEventSearch } from "@/repo/event-search/use-event-search";
@@ -41,10 +44,14 @@ export function EventRouter({ eventId, authorPubkey, ...road }: EventRouterProps
       return <EventRouter eventId={id} {...onwards} />;
     }
     case "repository": {
-      const { coordinates, hintRelays, subPath, stargazerPubkey } = destination;
+      const { coordinates, subPath, stargazerPubkey } = destination;
       const [coordinate] = coordinates;
+      const heldBy = privateRelaysOf(event);
+      const hintRelays = heldBy ?? destination.hintRelays;
       const onwards = { hintRelays, subPath, stargazerPubkey };
-      if (subPath === "" && coordinate) return <CoordinateRedirect coord={coordinate} {...onwards} />;
+      // The repository of a private event may be private too; its own page finds that out before it asks for it.
+      if ((subPath === "" || heldBy) && coordinate)
+        return <CoordinateRedirect coord={coordinate} {...onwards} />;
       return <RepositoryCoordinateRedirect coords={coordinates} {...onwards} />;
     }
     case "application":
@@ -68,7 +75,13 @@ function MissingEvent({
   authorPubkey,
   hintRelays,
 }: Pick<EventRouterProps, "eventId" | "authorPubkey" | "hintRelays">) {
-  const search = useEventSearch({ type: "event", id: eventId, authorPubkey }, searchGroups(hintRelays));
+  const places = usePlacesToAsk({ id: eventId, relays: [...hintRelays] });
+  const search = useEventSearch(
+    places === "undecided" ? undefined : { type: "event", id: eventId, authorPubkey },
+    searchGroups(places, hintRelays),
+    undefined,
+    useActivePubkey(), // a private relay answers its members only
+  );
   const [isLate, setLate] = useState(false);
   useEffect(() => {
     const timer = setTimeout(() => setLate(true), PATIENCE_MS);
@@ -80,7 +93,8 @@ function MissingEvent({
   return <LoadingMessage message="Fetching event…" />;
 }
 
-function searchGroups(hintRelays: readonly string[]): RelaySearchGroup[] {
+function searchGroups(places: PlacesToAsk, hintRelays: readonly string[]): RelaySearchGroup[] {
+  if (typeof places !== "string") return [{ label: "hint relays", relays$: of(places) }];
   return [
     ...(hintRelays.length > 0 ? [{ label: "hint relays", relays$: of(hintRelays) }] : []),
     { label: "git index", relays$: gitIndexRelaysSetting },

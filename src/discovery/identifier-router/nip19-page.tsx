@@ -1,6 +1,7 @@
 import type { AddressPointer } from "applesauce-core/helpers/pointers";
 import { useParams } from "react-router";
 import { SOFTWARE_APPLICATION_KIND } from "@/events/event-kinds";
+import { usePlacesToAsk } from "@/git/access/use-places-to-ask";
 import { useNip05Identity } from "@/identity/names/use-nip05-identity";
 import { useEventByAddress } from "@/nostr/use-event";
 import { RetryControls } from "@/ui/feedback/retry-controls";
@@ -36,7 +37,8 @@ export function Nip19Page() {
 }
 
 function AddressedEvent({ pointer }: { pointer: AddressPointer }) {
-  const event = useEventByAddress(pointer);
+  const places = usePlacesToAsk(pointer);
+  const event = useEventByAddress(places === "undecided" ? undefined : pointer);
   const { relays = [] } = pointer;
   if (!event) return <LoadingMessage message="Fetching event…" />;
   if (event.kind === SOFTWARE_APPLICATION_KIND)

@@ -105,12 +105,16 @@ function endCurrentSession(): void {
   if (ended) clearPrivateGitAccess(ended.account.pubkey);
 }
 
+/** Rises whenever private access was taken back: whoever goes on reading has to be let in by the servers again. */
+export const endedPrivateGitAccesses = new BehaviorSubject(0);
+
 /** Ends everything that reads private repositories in the name of an account, and forgets what it read. */
 export function clearPrivateGitAccess(pubkey: string): void {
   disposePrivateGitServerPools(pubkey);
   clearPrivateGitMemos(pubkey);
   clearAuthorizationProviders(pubkey);
   clearMembershipProbes(pubkey);
+  endedPrivateGitAccesses.next(endedPrivateGitAccesses.value + 1);
 }
 
 function publish(session: Session, state: Omit<PrivateGitRelayListState, "generation" | "pubkey">): void {

@@ -2,7 +2,7 @@ import { use$ } from "applesauce-react/hooks";
 import { useEffect, useState } from "react";
 import { privateRegistryVersion } from "@/device/private-repository-registry";
 import { useSignerAccount } from "@/identity/accounts/use-signer-account";
-import { privateGitRelayListState } from "./private-relay-session";
+import { endedPrivateGitAccesses, privateGitRelayListState } from "./private-relay-session";
 import { isAdmittedServer, type PrivateAccess, verifyPrivateAccess } from "./verify-private-access";
 
 /** The servers of a private repository that the signed-in person may read; undefined while that is verified. */
@@ -12,12 +12,13 @@ export function usePrivateGitAccess(
 ): PrivateAccess | undefined {
   const account = useSignerAccount();
   const { generation, status } = use$(privateGitRelayListState);
+  const ended = use$(endedPrivateGitAccesses);
   use$(privateRegistryVersion);
   const urlList = cloneUrls.join("\n");
   const admitted = isPrivate ? cloneUrls.filter(isAdmittedServer).join("\n") : "";
   // Relays are admitted once the person's list of private relays has been read.
   const isWaiting = !isPrivate || (admitted === "" && status === "loading");
-  const key = isWaiting ? undefined : [generation, account?.pubkey, urlList, admitted].join("\0");
+  const key = isWaiting ? undefined : [generation, ended, account?.pubkey, urlList, admitted].join("\0");
   const [verified, setVerified] = useState<{ key: string; access: PrivateAccess }>();
   useEffect(() => {
     if (key === undefined) return;

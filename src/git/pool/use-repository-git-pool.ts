@@ -59,6 +59,7 @@ export function useRepositoryGitPool(
   const isCurrent =
     urlList !== "" &&
     held?.repository === repository &&
+    !held.pool.isDisposed &&
     held.accessScope === authorizationProvider?.accessScope;
   const pool = isCurrent ? held.pool : undefined;
 

@@ -1,3 +1,4 @@
+import { getPrivateCoordinateRelays } from "@/device/private-repository-registry";
 import { decodeRepoCoordinate } from "@/events/coordinates";
 import { buildRepositoryPath } from "@/links/repository-path";
 import { useVerifiedNip05 } from "./use-verified-nip05";
@@ -19,5 +20,8 @@ export function useRepositoryPathOf(repository: {
 export function useRepositoryPathFromCoordinate(coordinate: string): string | undefined {
   const repository = decodeRepoCoordinate(coordinate);
   const nip05 = useVerifiedNip05(repository?.pubkey);
-  return repository && buildRepositoryPath(repository.pubkey, repository.identifier, [], nip05);
+  if (!repository) return undefined;
+  // Opened in another tab, the page of a private repository has to find it without asking public relays.
+  const relays = getPrivateCoordinateRelays(coordinate);
+  return buildRepositoryPath(repository.pubkey, repository.identifier, relays, nip05);
 }

@@ -11,7 +11,8 @@ import { repoCoordinate } from "@/events/coordinates";
 import { person } from "../../../world/people";
 import { eventStore } from "../event-store";
 import { startRelay, type TestRelay } from "../test-relays";
-import { eventLoader, holdBackLoading, startLoadingMissingEvents } from "./event-loaders";
+import { holdBack } from "../where-to-ask";
+import { eventLoader, startLoadingMissingEvents } from "./event-loaders";
 import { waitForMailboxes } from "./find-mailboxes";
 
 // No test asks the relays that the product ships with.
@@ -66,7 +67,7 @@ it("asks only private relays for an event that is said to be on one", async () =
 
 it("loads no announcement of which it isn't known whether it is private, nor ever a private one", async () => {
   const cleo = person("cleo");
-  const release = ["open", "secret"].map((name) => holdBackLoading(repoCoordinate(cleo.pubkey, name)));
+  const release = ["open", "secret"].map((name) => holdBack(repoCoordinate(cleo.pubkey, name)));
   for (const identifier of ["open", "secret"]) {
     relay.relay.publish(cleo.sign({ kind: 30617, tags: [["d", identifier]] }));
     eventStore.addressable({ kind: 30617, pubkey: cleo.pubkey, identifier }).subscribe();

@@ -4,11 +4,9 @@ import type { CacheRequest, NostrRequest } from "applesauce-loaders";
 import { createAddressLoader, type LoadableAddressPointer } from "applesauce-loaders/loaders/address-loader";
 import { createEventLoader, type LoadableEventPointer } from "applesauce-loaders/loaders/event-loader";
 import {
-  BehaviorSubject,
   concat,
   defer,
   EMPTY,
-  first,
   ignoreElements,
   merge,
   type Observable,
@@ -17,13 +15,11 @@ import {
   tap,
 } from "rxjs";
 import { localCacheRequest } from "@/device/local-event-cache";
-import { isPrivateRelay } from "@/device/private-repository-registry";
 import { extraRelaysSetting, lookupRelaysSetting } from "@/device/settings";
-import { repoCoordinate } from "@/events/coordinates";
-import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { eventStore } from "../event-store";
 import { relayPool } from "../relay-pool";
 import { resilientRequest } from "../subscriptions/many-relays-subscription";
+import { whenDecided } from "../where-to-ask";
 
 // Look-ups of single events, gathered for a moment and sent together. What they find goes into the event store.
 
@@ -47,7 +43,8 @@ const eventFromCache = createEventLoader(nobody, cacheOptions);
 const addressFromCache = createAddressLoader(nobody, cacheOptions);
 
 const eventFromRelays = createEventLoader(askRelays, { eventStore, extraRelays: extraRelaysSetting });
-const eventFromHintedRelays = createEventLoader(askRelays, { eventStore });
+const eventFromNamedRelays = createEventLoader(askRelays, { eventStore });
+const addressFromNamedRelays = createAddressLoader(askRelays, { eventStore });
 const addressOptions = { eventStore, lookupRelays: lookupRelaysSetting.value };
 const addressFromRelays = createAddressLoader(askRelays, {
   ...addressOptions,
@@ -68,50 +65,40 @@ export function quickAddressLoader(pointer: LoadableAddressPointer): Observable<
   );
 }
 
-/** Loads an event by its id, or by its address. */
+/** Loads an event by its id, or by its address, from where it may be asked for. */
 export function eventLoader(pointer: LoadableEventPointer | LoadableAddressPointer): Observable<NostrEvent> {
-  if (!isEventPointer(pointer)) return whenDecided(pointer, addressLoader(pointer));
-  return defer(() => {
-    let found = false;
-    const cached = eventFromCache(pointer).pipe(
-      tap(() => {
-        found = true;
-      }),
-    );
-    return concat(
-      pointer.cache === false ? EMPTY : cached,
-      defer(() => (found ? EMPTY : eventFromItsRelays(pointer))),
-    );
-  });
+  return whenDecided(pointer).pipe(
+    switchMap((places) =>
+      isEventPointer(pointer) ? loadEvent(pointer, places) : loadAddress(pointer, places),
+    ),
+  );
 }
 
-/** An event said to be on a private relay is asked for nowhere else: others must not learn its id. */
-function eventFromItsRelays(pointer: LoadableEventPointer): Observable<NostrEvent> {
-  const relays = pointer.relays?.filter(isPrivateRelay) ?? [];
-  return relays.length > 0 ? eventFromHintedRelays({ ...pointer, relays }) : eventFromRelays(pointer);
+function loadEvent(pointer: LoadableEventPointer, places: "anywhere" | readonly string[]) {
+  let found = false;
+  const cached = eventFromCache(pointer).pipe(
+    tap(() => {
+      found = true;
+    }),
+  );
+  const fromRelays = () =>
+    places === "anywhere"
+      ? eventFromRelays(pointer)
+      : eventFromNamedRelays({ ...pointer, relays: [...places] });
+  return concat(
+    pointer.cache === false ? EMPTY : cached,
+    defer(() => (found ? EMPTY : fromRelays())),
+  );
+}
+
+function loadAddress(pointer: LoadableAddressPointer, places: "anywhere" | readonly string[]) {
+  return places === "anywhere"
+    ? addressLoader(pointer)
+    : addressFromNamedRelays({ ...pointer, relays: [...places] });
 }
 
 /** Lets the event store load by itself what it is asked for and doesn't hold. */
 export function startLoadingMissingEvents(): void {
   // The store hears of what was found by itself; passing it on as well would tell every reader twice.
   eventStore.eventLoader = (pointer) => eventLoader(pointer).pipe(ignoreElements());
-}
-
-/** Repositories of which it isn't known yet whether they are private, once for each who is finding out. */
-const undecided$ = new BehaviorSubject<readonly { coordinate: string }[]>([]);
-
-/** Holds back the loading of an announcement, which would tell public relays its name. Returns what releases it. */
-export function holdBackLoading(coordinate: string): () => void {
-  const hold = { coordinate };
-  undecided$.next([...undecided$.value, hold]);
-  return () => undecided$.next(undecided$.value.filter((other) => other !== hold));
-}
-
-function whenDecided<T>(pointer: LoadableAddressPointer, load: Observable<T>): Observable<T> {
-  if (pointer.kind !== REPO_ANNOUNCEMENT_KIND) return load;
-  const coordinate = repoCoordinate(pointer.pubkey, pointer.identifier ?? "");
-  return undecided$.pipe(
-    first((holds) => holds.every((hold) => hold.coordinate !== coordinate)),
-    switchMap(() => load),
-  );
 }

@@ -1,12 +1,6 @@
 import type { Filter } from "applesauce-core/helpers/filter";
 import type { NostrEvent } from "nostr-tools/pure";
-import {
-  addPrivateHintRelay,
-  getPrivateCoordinateRelays,
-  isPrivateCoordinate,
-  markEventPrivate,
-  setPrivateCoordinateRelays,
-} from "@/device/private-repository-registry";
+import { markEventPrivate, setPrivateCoordinateRelays } from "@/device/private-repository-registry";
 import { activeMemberPubkeys, roleSubjectPubkeys } from "@/events/authority/announcement-roles";
 import { resolveRepositoryView } from "@/events/authority/repository-components";
 import type { RepositoryView } from "@/events/authority/repository-view";
@@ -18,6 +12,7 @@ import type { PrivateGitRelayListState } from "@/git/access/private-relay-sessio
 import { normalizeRelayUrlList, sortedRelayUrlSet, uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { unique } from "@/lib/sets";
 import { eventStore, isValidEvent } from "@/nostr/event-store";
+import { whereToAsk } from "@/nostr/where-to-ask";
 import { findPrivateServiceRelays, queryPrivateRepositoryRelay } from "./private-relay-queries";
 import type { PrivateRepositoryProbe } from "./repository-resolution";
 import { storedAnnouncements } from "./stored-announcements";
@@ -37,101 +32,110 @@ export interface KnownRepository {
 export function inspectKnownRepository(pubkey: string, identifier: string): KnownRepository {
   const announcement = eventStore.getReplaceable(REPO_ANNOUNCEMENT_KIND, pubkey, identifier);
   const view = resolveRepositoryView(storedAnnouncements(eventStore, pubkey, identifier), pubkey, identifier);
-  const coordinate = repoCoordinate(pubkey, identifier);
-  const relays = getPrivateCoordinateRelays(coordinate) ?? [];
+  const places = whereToAsk({ kind: REPO_ANNOUNCEMENT_KIND, pubkey, identifier });
+  const wasPrivate = typeof places !== "string";
   return {
     announcement,
     view,
     isPrivate: (announcement && isPrivateRepoAnnouncement(announcement)) || view?.isPrivate || false,
-    wasPrivate: isPrivateCoordinate(coordinate) || relays.length > 0,
-    relays,
+    wasPrivate,
+    relays: wasPrivate ? places : [],
   };
 }
+
+/**
+ * What a discovery found out. It changes nothing by itself: by the time it has ended, another account may have
+ * been chosen.
+ */
+export type PrivateFinding =
+  | Exclude<PrivateRepositoryProbe, { status: "found" }>
+  | {
+      readonly status: "found";
+      readonly view: RepositoryView;
+      /** The repository's announcements and their deletions. */
+      readonly events: readonly NostrEvent[];
+      readonly relayUrls: readonly string[];
+    };
 
 export interface PrivateDiscovery {
   readonly pubkey: string;
   readonly identifier: string;
-  /** The relays that the page's address names. */
-  readonly hintRelays: readonly string[];
-  readonly account?: { readonly id: string; readonly pubkey: string } | undefined;
   /** The signed-in person's private relays. */
   readonly list: PrivateGitRelayListState;
+  /** Further private services, which the page's address or the announcement names. */
+  readonly services: readonly string[];
   readonly known: KnownRepository;
 }
 
-const unavailable = (error: string): PrivateRepositoryProbe => ({ status: "unavailable", error });
-const ABSENT: PrivateRepositoryProbe = { status: "absent" };
-const LOADING: PrivateRepositoryProbe = { status: "loading" };
+const unavailable = (error: string): PrivateFinding => ({ status: "unavailable", error });
 const NO_ADMITTED_RELAY = unavailable("The private repository has no admitted repository relay.");
 
-/**
- * Finds out whether a repository is a private one, and where. Only relays of private git services are asked: its name
- * must not reach any other, so a doubtful answer is "unavailable", never "absent". Fails with a message for the screen.
- */
-export async function discoverPrivateRepository(
-  discovery: PrivateDiscovery,
-): Promise<PrivateRepositoryProbe> {
-  const { pubkey, identifier, hintRelays, account, list, known } = discovery;
-  const isInScope = known.isPrivate || known.wasPrivate;
-  if (!account) {
-    if (isInScope) return unavailable("Log in to open this private repository.");
-    const services = await findPrivateServiceRelays(hintRelays);
-    return services.length > 0
-      ? unavailable("Log in to open a repository on a private Git service.")
-      : ABSENT;
-  }
+/** Whoever wrote an address or an announcement may have named any relay: only private services come in. */
+export function findNamedServices(
+  hintRelays: readonly string[],
+  list: PrivateGitRelayListState,
+  known: KnownRepository,
+): Promise<string[]> {
+  return findPrivateServiceRelays(
+    [...hintRelays, ...declaredRelays(known)],
+    [...known.relays, ...normalizeRelayUrlList(list.relayUrls)],
+  );
+}
 
-  const admit = (relays: readonly string[]) => {
-    for (const relay of relays) {
-      if (!addPrivateHintRelay(account.id, account.pubkey, list.generation, relay))
-        throw new Error("The active account changed during private repository discovery");
-    }
-  };
-  const listRelays = sortedRelayUrlSet(list.relayUrls);
-  const hinted = await findPrivateServiceRelays(hintRelays, listRelays);
-  admit(hinted);
+function declaredRelays({ announcement, view }: KnownRepository): string[] {
+  if (!announcement) return [];
+  return uniqueWebSocketRelayUrls([...(view?.relays ?? []), ...getRepoRelays(announcement)]);
+}
+
+/**
+ * Finds out for the signed-in person whether a repository is a private one, and where. Only relays of private git
+ * services are asked: its name must not reach any other, so a doubtful answer is "unavailable", never "absent". Fails
+ * with a message for the screen.
+ */
+export async function discoverPrivateRepository(discovery: PrivateDiscovery): Promise<PrivateFinding> {
+  const { pubkey, identifier, list, services, known } = discovery;
+  const isInScope = known.isPrivate || known.wasPrivate;
+  const usable = sortedRelayUrlSet([...list.relayUrls, ...services, ...known.relays]);
 
   if (known.announcement) {
     if (!known.view)
       return unavailable("The cached private repository announcement could not be resolved safely.");
-    const declared = [...known.relays, ...known.view.relays, ...getRepoRelays(known.announcement)];
-    const relays = sortedRelayUrlSet(uniqueWebSocketRelayUrls(declared));
+    const relays = [...known.relays, ...declaredRelays(known)];
     if (relays.length === 0)
       return unavailable("The private repository does not declare a repository relay.");
-    // Whoever wrote the announcement may have named any relay, so only services that are private for sure come in.
-    const trusted = [...known.relays, ...listRelays];
-    const admitted = relays.filter((relay) => trusted.includes(relay));
-    admitted.push(...(await findPrivateServiceRelays(relays, trusted)));
-    if (admitted.length === 0) return NO_ADMITTED_RELAY;
-    admit(admitted);
-    return register(known.view, known.view.discoveredAnnouncements, admitted);
+    const relayUrls = usable.filter((relay) => relays.includes(relay));
+    if (relayUrls.length === 0) return NO_ADMITTED_RELAY;
+    return { status: "found", view: known.view, events: known.view.discoveredAnnouncements, relayUrls };
   }
 
-  const searched = sortedRelayUrlSet([...listRelays, ...hinted, ...(known.wasPrivate ? known.relays : [])]);
-  if (searched.length === 0) {
-    if (list.status === "loading") return LOADING;
-    if (list.status === "ready" || !isInScope) return ABSENT;
+  if (usable.length === 0) {
+    if (list.status === "loading") return { status: "loading" };
+    if (list.status === "ready" || !isInScope) return { status: "absent" };
     return unavailable(
       list.error ??
         "Private Git service discovery is unavailable. Public repository discovery was not attempted.",
     );
   }
 
-  const { announcements, answering } = await walkMaintainers(pubkey, identifier, searched);
+  const { announcements, answering } = await walkMaintainers(pubkey, identifier, usable);
   if (announcements.length === 0) {
-    if (list.status === "ready" || (!isInScope && hinted.length === 0)) return ABSENT;
-    if (list.status === "loading") return LOADING;
+    if (list.status === "ready" || (!isInScope && services.length === 0)) return { status: "absent" };
+    if (list.status === "loading") return { status: "loading" };
     return unavailable(
       list.error ??
         "The route hints did not contain this repository, and private-list discovery is unavailable. Public discovery was not attempted.",
     );
   }
-  const deletions = await findDeletions(announcements, identifier, searched);
-  const view = resolveRepositoryView([...announcements, ...deletions], pubkey, identifier);
+  const deletions = await findDeletions(announcements, identifier, usable);
+  const events = [...announcements, ...deletions];
+  const view = resolveRepositoryView(events, pubkey, identifier);
   if (!view) return unavailable("The private repository announcement could not be resolved safely.");
   const declared = normalizeRelayUrlList(view.relays);
-  const relays = searched.filter((relay) => answering.has(relay) || declared.includes(relay));
-  return register(view, [...announcements, ...deletions], relays);
+  const relayUrls = usable.filter((relay) => answering.has(relay) || declared.includes(relay));
+  if (relayUrls.length === 0) return NO_ADMITTED_RELAY;
+  // A stranger's service may hold copies of public announcements: it makes nobody's repository private.
+  const isVouchedFor = isInScope || view.isPrivate || relayUrls.some((relay) => !services.includes(relay));
+  return isVouchedFor ? { status: "found", view, events, relayUrls } : { status: "absent" };
 }
 
 async function queryAll(relays: readonly string[], filters: Filter[]) {
@@ -182,18 +186,12 @@ async function findDeletions(
   );
 }
 
-/** Keeps everything about the repository apart from what is public, before anything else gets to see it. */
-function register(
-  view: RepositoryView,
-  events: readonly NostrEvent[],
-  relays: readonly string[],
-): PrivateRepositoryProbe {
-  const coordinates = unique([view.selectedCoordinate, ...view.confirmedMemberCoordinates]);
-  const relayUrls = sortedRelayUrlSet(relays);
-  setPrivateCoordinateRelays(coordinates, relayUrls); // marks them private as well
-  for (const event of events) markEventPrivate(event);
+/** Keeps everything about a private repository apart from what is public, before anything else gets to see it. */
+export function keepPrivate({ view, events, relayUrls }: Extract<PrivateFinding, { status: "found" }>): void {
+  setPrivateCoordinateRelays([view.selectedCoordinate, ...view.confirmedMemberCoordinates], relayUrls);
+  // It may name people who have nothing to do with it: their own announcements stay what they are.
+  const insiders = new Set([view.selectedMaintainer, ...view.confirmedMembers]);
+  for (const event of events) if (isPrivateRepoAnnouncement(event)) insiders.add(event.pubkey);
+  for (const event of events) if (insiders.has(event.pubkey)) markEventPrivate(event);
   for (const event of events) eventStore.add(event);
-  return relayUrls.length > 0
-    ? { status: "found", relayUrls, repo: { ...view, isPrivate: true } }
-    : NO_ADMITTED_RELAY;
 }

@@ -1,8 +1,11 @@
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
+import { unique } from "@/lib/sets";
 import { relayLiveness } from "@/nostr/relay-pool";
 import { addRelayUrlsToGroup, type LiveRelayGroup } from "@/nostr/repository-relay-group";
 
 const MAILBOX_COVERAGE_RELAYS_PER_PUBKEY = 3;
+/** Browsers open some 250 sockets in all. */
+const MAX_MAILBOX_COVERAGE_RELAYS = 30;
 
 /**
  * Adds the relays where the people of a repository publish or read, a few of each person, to those that are asked
@@ -22,9 +25,7 @@ export function addMailboxCoverageRelays(
     ];
     return reachableFirst.slice(0, MAILBOX_COVERAGE_RELAYS_PER_PUBKEY);
   });
-  const known = new Set(repositoryGroup.value);
-  addRelayUrlsToGroup(
-    coverageGroup,
-    joining.filter((url) => !known.has(url)),
-  );
+  const known = new Set([...repositoryGroup.value, ...coverageGroup.value]);
+  const room = MAX_MAILBOX_COVERAGE_RELAYS - coverageGroup.value.length;
+  addRelayUrlsToGroup(coverageGroup, unique(joining.filter((url) => !known.has(url))).slice(0, room));
 }

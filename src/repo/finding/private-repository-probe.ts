@@ -12,6 +12,7 @@ import {
   map,
   merge,
   type Observable,
+  type ObservableInput,
   of,
   startWith,
   switchMap,
@@ -21,21 +22,26 @@ import { privateRegistryVersion } from "@/device/private-repository-registry";
 import { repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { tagValue } from "@/events/tag-values";
-import { type PrivateGitRelayListState, privateGitRelayListState } from "@/git/access/private-relay-session";
-import { accounts } from "@/identity/accounts/accounts";
+import { admitPrivateServices, type PrivateReader, privateReader$ } from "@/git/access/private-reader";
+import type { PrivateGitRelayListState } from "@/git/access/private-relay-session";
 import { sameStringList } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { fetchReplaceableIfMissing } from "@/nostr/loaders/current-replaceable";
-import { holdBackLoading } from "@/nostr/loaders/event-loaders";
+import { holdBack } from "@/nostr/where-to-ask";
 import {
   discoverPrivateRepository,
+  findNamedServices,
   inspectKnownRepository,
   type KnownRepository,
+  keepPrivate,
+  type PrivateFinding,
 } from "./discover-private-repository";
 import type { PrivateRepositoryProbe } from "./repository-resolution";
 
 const LOADING: PrivateRepositoryProbe = { status: "loading" };
-const ABSENT: PrivateRepositoryProbe = { status: "absent" };
+const ABSENT = { status: "absent" } as const;
+const CLOSED = { status: "closed" } as const;
+const unavailable = (error: string) => ({ status: "unavailable", error }) as const;
 
 function idsOf({ announcement, view }: KnownRepository): string[] {
   return [announcement, ...(view?.discoveredAnnouncements ?? [])].map((event) => event?.id ?? "");
@@ -78,45 +84,67 @@ export function probePrivateRepository(
 ): Observable<PrivateRepositoryProbe> {
   return defer(() => {
     const coordinate = repoCoordinate(pubkey, identifier);
-    let release = holdBackLoading(coordinate);
+    let release = holdBack(coordinate);
     let lastFound: { list: PrivateGitRelayListState; probe: PrivateRepositoryProbe } | undefined;
+    /** Whoever last had the repository open on this page. */
+    let lastReader: string | undefined;
 
-    const evaluate = (
-      account: typeof accounts.active,
-      list: PrivateGitRelayListState,
-      known: KnownRepository,
-    ): Observable<PrivateRepositoryProbe> => {
-      if (account && list.pubkey !== account.pubkey) return of(LOADING); // its session is about to begin
-      if (known.announcement && !known.isPrivate && !known.wasPrivate) return of(ABSENT);
-      const before = lastFound && sameSession(lastFound.list, list) ? lastFound.probe : LOADING;
-      const discovery = defer(() =>
-        discoverPrivateRepository({ pubkey, identifier, hintRelays, account, list, known }),
-      ).pipe(
-        catchError((cause) => {
-          const error = cause instanceof Error && cause.message;
-          return of<PrivateRepositoryProbe>({
-            status: "unavailable",
-            error: error || "Private repository discovery did not complete safely.",
-          });
+    const ask = (reader: PrivateReader, known: KnownRepository): Observable<PrivateRepositoryProbe> => {
+      const { account, list } = reader;
+      if (!account && (known.isPrivate || known.wasPrivate))
+        return of(unavailable("Log in to open this private repository."));
+      // The services that one account was led to must not meet the next one's key: they would see who is who.
+      const hints = lastReader === undefined || lastReader === account?.pubkey ? hintRelays : [];
+      // Whatever changes meanwhile ends this between two steps, so an overtaken run leaves nothing behind.
+      return from(findNamedServices(hints, list, known)).pipe(
+        switchMap((services): ObservableInput<PrivateFinding> => {
+          if (!account && services.length === 0) return of(ABSENT);
+          if (!account) return of(unavailable("Log in to open a repository on a private Git service."));
+          admitPrivateServices(reader, services);
+          return discoverPrivateRepository({ pubkey, identifier, list, services, known });
         }),
-        tap((probe) => {
-          lastFound = probe.status === "found" ? { list, probe } : undefined;
+        map((finding) => {
+          if (finding.status !== "found") return finding;
+          const { view, relayUrls } = finding;
+          admitPrivateServices(reader, relayUrls);
+          keepPrivate(finding);
+          return { status: "found", relayUrls, repo: { ...view, isPrivate: true } };
         }),
       );
-      return concat(of(before), discovery);
+    };
+
+    const evaluate = (reader: PrivateReader | undefined): Observable<PrivateRepositoryProbe> => {
+      // Read now: what the last account knew is gone with its session, which may have ended this very moment.
+      const known = inspectKnownRepository(pubkey, identifier);
+      if (known.announcement && !known.isPrivate && !known.wasPrivate) return of(ABSENT);
+      if (!reader) return of(LOADING);
+      const before = lastFound && sameSession(lastFound.list, reader.list) ? lastFound.probe : LOADING;
+      const answer = ask(reader, known).pipe(
+        catchError((cause) => {
+          const error = cause instanceof Error && cause.message;
+          return of(unavailable(error || "Private repository discovery did not complete safely."));
+        }),
+        map((probe) => {
+          const pubkey = reader.account?.pubkey;
+          const isFound = probe.status === "found";
+          lastFound = isFound ? { list: reader.list, probe } : undefined;
+          if (isFound) lastReader = pubkey;
+          const isClosed = lastReader !== pubkey && lastReader !== undefined && probe.status !== "loading";
+          return isClosed ? CLOSED : probe;
+        }),
+      );
+      return concat(of(before), answer);
     };
 
     // What the device remembers of a public repository spares its page the questions to private services.
     return from(fetchReplaceableIfMissing(REPO_ANNOUNCEMENT_KIND, pubkey, identifier)).pipe(
-      switchMap(() =>
-        combineLatest([accounts.active$, privateGitRelayListState, watchKnownRepository(pubkey, identifier)]),
-      ),
-      switchMap(([account, list, known]) => evaluate(account, list, known)),
+      switchMap(() => combineLatest([privateReader$, watchKnownRepository(pubkey, identifier)])),
+      switchMap(([reader]) => evaluate(reader)),
       startWith(LOADING),
       distinctUntilChanged(),
       tap(({ status }) => {
         const isDecided = status === "absent" || status === "found";
-        const releaseNext = isDecided ? () => {} : holdBackLoading(coordinate);
+        const releaseNext = isDecided ? () => {} : holdBack(coordinate);
         release();
         release = releaseNext;
       }),

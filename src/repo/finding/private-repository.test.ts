@@ -3,11 +3,13 @@ import { PrivateKeyAccount } from "applesauce-accounts/accounts";
 import type { NostrEvent } from "nostr-tools/pure";
 import type { Subscription } from "rxjs";
 import { afterEach, beforeAll, beforeEach, expect, it } from "vitest";
-import { isPrivateRelay } from "@/device/private-repository-registry";
+import { isPrivateEvent, isPrivateRelay } from "@/device/private-repository-registry";
+import { secretStorage } from "@/device/secret-storage";
 import { extraRelaysSetting, gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
 import { signPrivateGitRelayList } from "@/git/access/private-relay-list";
 import { startPrivateGitRelayListSession } from "@/git/access/private-relay-session";
 import { accounts } from "@/identity/accounts/accounts";
+import { restoreAndPersistAccounts } from "@/identity/accounts/saved-accounts";
 import { eventStore } from "@/nostr/event-store";
 import { startLoadingMissingEvents } from "@/nostr/loaders/event-loaders";
 import { authenticateRelays } from "@/nostr/relay-authentication";
@@ -87,6 +89,16 @@ const timeToLookAround = () => new Promise((resolve) => setTimeout(resolve, 1500
 const heardInPublic = (...words: string[]) =>
   publicRelays.flatMap(({ relay }) => words.filter((word) => relay.heard(word)));
 
+it("tells nobody of a repository before it is known whether somebody is signed in", async () => {
+  const page = open(ada);
+  await timeToLookAround();
+  expect(page()?.privateProbe.status).toBe("loading");
+  expect(heardInPublic(identifier)).toEqual([]);
+
+  await restoreAndPersistAccounts(accounts, secretStorage);
+  await expect.poll(() => heardInPublic(identifier)).toEqual([identifier, identifier]);
+});
+
 it.each(["in the page's address", "on the member's own list"])(
   "opens for a member who has its service %s, and no public relay ever hears of it",
   async (place) => {
@@ -112,12 +124,56 @@ it.each(["in the page's address", "on the member's own list"])(
     expect(heardInPublic(identifier, announcement.id, theirs.id)).toEqual([]);
 
     await signIn(cleo, []);
-    await expect.poll(() => page()?.resolved).toBeUndefined();
-    expect(eventStore.hasEvent(announcement.id)).toBe(false);
+    await expect.poll(() => page()?.privateProbe.status).toBe("closed");
     await timeToLookAround();
+    expect(page()?.resolved).toBeUndefined();
+    expect(eventStore.hasEvent(announcement.id)).toBe(false);
     expect(heardInPublic(identifier, announcement.id)).toEqual([]);
+    expect(service.relay.heard(cleo.pubkey)).toBe(false); // it would see that both accounts are one person's
   },
 );
+
+it("keeps nothing of what it finds after another account was chosen", async () => {
+  const announcement = announce(ada, [service.url]);
+  service.relay.stored.load([announcement]);
+  service.relay.conduct.endOfStoredAfter = 500;
+  await signIn(ben, [service.url]);
+  const page = open(ada);
+  await expect.poll(() => service.relay.heard(identifier)).toBe(true);
+  await signIn(cleo, []);
+  await timeToLookAround();
+  expect(page()?.resolved).toBeUndefined();
+  expect(eventStore.hasEvent(announcement.id)).toBe(false);
+  expect(isPrivateRelay(service.url)).toBe(false);
+});
+
+it("leaves the public repository alone that a stranger's private one names, or a stranger's service copies", async () => {
+  const announcement = ada.sign({
+    kind: 30617,
+    created_at: 1000,
+    tags: [
+      ["d", identifier],
+      ["relays", publicRelays[0]?.url ?? ""],
+    ],
+  });
+  service.relay.stored.load([
+    announcement,
+    announce(cleo, [service.url], ["M", cleo.pubkey], ["m", ada.pubkey]),
+  ]);
+  service.relay.conduct.admits = "any key";
+  publicRelays[0]?.relay.stored.load([announcement]);
+  await signIn(ben, []);
+  const copy = open(ada, service.url);
+  await expect.poll(() => copy()?.resolved?.repo.isPrivate).toBe(false);
+  running.pop()?.unsubscribe();
+
+  const trap = open(cleo, service.url);
+  await expect.poll(() => trap()?.resolved?.repo.isPrivate).toBe(true);
+  running.pop()?.unsubscribe();
+  expect(isPrivateEvent(announcement)).toBe(false);
+  const page = open(ada);
+  await expect.poll(() => page()?.privateProbe.status).toBe("absent");
+});
 
 it("asks to log in, and tells nobody which repository was meant", async () => {
   const page = open(ada, service.url);

@@ -10,6 +10,8 @@ import type { ReplaceableWriteWindow } from "../write-preflight/replaceable-writ
 /** Whether a repository is a private one that the signed-in person can read. Public relays are asked only if "absent". */
 export type PrivateRepositoryProbe =
   | { readonly status: "loading" | "absent" }
+  /** It was open on this page, but not for who is signed in now, if anybody. */
+  | { readonly status: "closed" }
   | {
       readonly status: "found";
       /** The private relays that hold the repository. */

@@ -1,8 +1,11 @@
 import "fake-indexeddb/auto";
 import type { Subscription } from "rxjs";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeAll, beforeEach, expect, it } from "vitest";
 import { addEventsToLocalCache } from "@/device/local-event-cache";
+import { secretStorage } from "@/device/secret-storage";
 import { extraRelaysSetting, gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
+import { accounts } from "@/identity/accounts/accounts";
+import { restoreAndPersistAccounts } from "@/identity/accounts/saved-accounts";
 import { eventStore } from "@/nostr/event-store";
 import { startLoadingMissingEvents } from "@/nostr/loaders/event-loaders";
 import { startRelay, type TestRelay } from "@/nostr/test-relays";
@@ -19,6 +22,7 @@ let index: TestRelay;
 let serial = 0;
 let identifier: string;
 
+beforeAll(() => restoreAndPersistAccounts(accounts, secretStorage));
 beforeEach(async () => {
   identifier = `garden-${serial++}`;
   index = await startRelay();
@@ -237,4 +241,33 @@ it("gives up on a repository that nobody knows, after the fallback relays had th
   fallback.relay.publish(announce(ada, [], [["M", ada.pubkey]]));
   page.now()?.repoSearch?.retry();
   await expect.poll(() => page.repo()?.name).toBe(identifier);
+});
+
+it("connects nobody to the relays of people whom a removed member names", async () => {
+  const strangers = Array.from({ length: 40 }, (_, i) => person(`stranger ${i}`));
+  const relaysOf = (owner: Person) =>
+    owner.sign({ kind: 10002, tags: [["r", `ws://127.0.0.1:1/${owner.name.replace(" ", "-")}`]] });
+  index.relay.stored.load([
+    announce(
+      ada,
+      [index.url],
+      [
+        ["M", ada.pubkey],
+        ["m", dan.pubkey],
+        ["m", cleo.pubkey, "100", "200"],
+      ],
+    ),
+    announce(
+      cleo,
+      [],
+      strangers.map(({ pubkey }) => ["m", pubkey]),
+    ),
+    ...[ada, dan, cleo, ...strangers].map(relaysOf),
+  ]);
+  lookupRelaysSetting.next([index.url]);
+  const page = open(ada);
+  const furtherRelays = () => page.resolved()?.extraRelaysForMaintainerMailboxCoverage.value;
+  await expect.poll(furtherRelays).toHaveLength(2);
+  await new Promise((resolve) => setTimeout(resolve, 1000)); // what the strangers read would have come by now
+  expect(furtherRelays()).toEqual(["ws://127.0.0.1:1/ada", "ws://127.0.0.1:1/dan"]);
 });

@@ -16,6 +16,7 @@ import {
 } from "rxjs";
 import { markPrivateCoordinate } from "@/device/private-repository-registry";
 import { extraRelaysSetting, gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
+import { activeMemberPubkeys } from "@/events/authority/announcement-roles";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { RELAY_LIST_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { readMailboxes } from "@/events/lists/mailboxes";
@@ -200,6 +201,15 @@ function searchGroups({ relayHints, nip05Relays }: RepositoryAddress): RelaySear
   ];
 }
 
+/**
+ * The confirmed members and whom they name: where these publish, their acceptance may be waiting. Whom others name is
+ * left out, or a removed person could send every visitor's browser to hundreds of relays.
+ */
+function peopleToReach({ confirmedMembers, discoveredAnnouncements }: RepositoryView): string[] {
+  const own = discoveredAnnouncements.filter(({ pubkey }) => confirmedMembers.includes(pubkey));
+  return unique([...confirmedMembers, ...own.flatMap(activeMemberPubkeys)]);
+}
+
 /** Brings into the groups what the repository declares, and where its people publish and read. */
 function followRelaysOfPeople(
   repo$: Observable<RepositoryView | undefined>,
@@ -214,9 +224,8 @@ function followRelaysOfPeople(
       if (elsewhere.length < mailboxGroup.value.length) mailboxGroup.next(elsewhere);
     }),
   );
-  const loading = known$.pipe(
-    map(({ discoveryPubkeys, historyPubkeys }) => unique([...discoveryPubkeys, ...historyPubkeys])),
-    distinctUntilChanged(sameStringList),
+  const people$ = known$.pipe(map(peopleToReach), distinctUntilChanged(sameStringList));
+  const loading = people$.pipe(
     switchMap((authors) => {
       const relayLists = [{ kinds: [RELAY_LIST_KIND], authors: [...authors] }];
       const relays = [...lookupRelaysSetting.value, ...extraRelaysSetting.value];
@@ -228,9 +237,7 @@ function followRelaysOfPeople(
       );
     }),
   );
-  const mailboxes = known$.pipe(
-    map(({ discoveryPubkeys }) => discoveryPubkeys),
-    distinctUntilChanged(sameStringList),
+  const mailboxes = people$.pipe(
     switchMap((pubkeys) => {
       const relayListChanges = eventStore.insert$.pipe(
         filter((event) => event.kind === RELAY_LIST_KIND && pubkeys.includes(event.pubkey)),

@@ -1,7 +1,10 @@
 import "fake-indexeddb/auto";
 import { BehaviorSubject, type Subscription } from "rxjs";
-import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { secretStorage } from "@/device/secret-storage";
 import { extraRelaysSetting, gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
+import { accounts } from "@/identity/accounts/accounts";
+import { restoreAndPersistAccounts } from "@/identity/accounts/saved-accounts";
 import { eventStore } from "@/nostr/event-store";
 import { startRelay, type TestRelay } from "@/nostr/test-relays";
 import { type Person, person } from "../../../world/people";
@@ -39,6 +42,7 @@ const state = (owner: Person, created_at: number) =>
     ],
   });
 
+beforeAll(() => restoreAndPersistAccounts(accounts, secretStorage));
 beforeEach(async () => {
   identifier = `garden-${serial++}`;
   relay = await startRelay();

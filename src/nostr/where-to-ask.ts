@@ -1,0 +1,71 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import type { AddressPointer, EventPointer } from "applesauce-core/helpers/pointers";
+import { getSeenRelays } from "applesauce-core/helpers/relays";
+import { BehaviorSubject, filter, map, type Observable, take } from "rxjs";
+import {
+  getPrivateCoordinateRelays,
+  getPrivateRelayUrls,
+  isPrivateCoordinate,
+  isPrivateEvent,
+  isPrivateEventId,
+  isPrivateRelay,
+  isPrivateService,
+} from "@/device/private-repository-registry";
+import { parseRepoCoordinateParts, repoCoordinate } from "@/events/coordinates";
+import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
+import { normalizeRelayUrlList } from "@/lib/relay-url";
+
+/**
+ * Where something may be asked for. A relay that is asked for a private repository, or for an event of one, learns that
+ * it exists: only those that hold it may be asked, or none while it is "undecided" whether it is private.
+ */
+export type PlacesToAsk = "anywhere" | "undecided" | readonly string[];
+
+/** What is asked for, and the relays said to hold it. */
+export type Wanted =
+  | Pick<EventPointer, "id" | "relays">
+  | (Pick<AddressPointer, "kind" | "pubkey" | "relays"> & { identifier?: string | undefined });
+
+export function whereToAsk(wanted: Wanted): PlacesToAsk {
+  const heldBy = normalizeRelayUrlList(wanted.relays ?? []).filter(
+    (relay) => isPrivateRelay(relay) || isPrivateService(relay),
+  );
+  if (heldBy.length > 0) return heldBy;
+  if ("id" in wanted) return isPrivateEventId(wanted.id) ? getPrivateRelayUrls() : "anywhere";
+  if (wanted.kind !== REPO_ANNOUNCEMENT_KIND && wanted.kind !== REPO_STATE_KIND) return "anywhere";
+  const coordinate = repoCoordinate(wanted.pubkey, wanted.identifier ?? "");
+  if (isPrivateCoordinate(coordinate)) return getPrivateCoordinateRelays(coordinate) ?? [];
+  return undecided$.value.some((hold) => hold.coordinate === coordinate) ? "undecided" : "anywhere";
+}
+
+/** The same once it is decided. */
+export function whenDecided(wanted: Wanted): Observable<Exclude<PlacesToAsk, "undecided">> {
+  return undecided$.pipe(
+    map(() => whereToAsk(wanted)),
+    filter((places) => places !== "undecided"),
+    take(1),
+  );
+}
+
+/** The private relays that sent a private event; undefined for a public one. Links to the event have to name them. */
+export function privateRelaysOf(event: NostrEvent): string[] | undefined {
+  return isPrivateEvent(event) ? Array.from(getSeenRelays(event) ?? []).filter(isPrivateRelay) : undefined;
+}
+
+/** Repositories of which it isn't known yet whether they are private, once for each who is finding out. */
+const undecided$ = new BehaviorSubject<readonly { coordinate: string }[]>([]);
+
+/** Lets nobody ask for a repository while it is being found out whether it is private. Returns what ends that. */
+export function holdBack(coordinate: string): () => void {
+  const hold = { coordinate };
+  undecided$.next([...undecided$.value, hold]);
+  return () => undecided$.next(undecided$.value.filter((other) => other !== hold));
+}
+
+/** Whose repositories of this name are undecided. */
+export function undecidedOwners(identifier: string): string[] {
+  return undecided$.value.flatMap(({ coordinate }) => {
+    const repository = parseRepoCoordinateParts(coordinate);
+    return repository?.dTag === identifier ? repository.pubkey : [];
+  });
+}
