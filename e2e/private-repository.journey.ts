@@ -1,5 +1,8 @@
 import assert from "node:assert/strict";
+import { naddrEncode, neventEncode, noteEncode } from "nostr-tools/nip19";
+import { encrypt, getConversationKey } from "nostr-tools/nip44";
 import type { Page } from "playwright-core";
+import { git } from "../world/git";
 import { person } from "../world/people";
 import type { World } from "../world/world";
 import { expectAccessible } from "./accessibility";
@@ -7,7 +10,8 @@ import { ExtensionSigner } from "./extension-signer";
 import { eventually, type Journeys } from "./journey";
 import { signIn } from "./sign-in";
 
-const fieldNotes = `/${person("ada").npub}/field-notes`;
+const [ada, ben, chioma] = [person("ada"), person("ben"), person("chioma")];
+const fieldNotes = `/${ada.npub}/field-notes`;
 const firstWords = "For Ada and Ben. Not secret, just not finished.";
 
 /** Everything that scripts have stored in this browser, as one text. */
@@ -37,42 +41,97 @@ function storedText(page: Page): Promise<string> {
   });
 }
 
-/** No other relay was told the repository's name, or the id of anything that happened in it. */
-function assertNobodyElseHeard(world: World): void {
+/** Everything that this browser asks for over HTTP, from now on, except the client's own files. */
+function watchRequests(page: Page): string[] {
+  const requests: string[] = [];
+  page.context().on("request", (request) => {
+    if (!request.url().startsWith(new URL(page.url()).origin))
+      requests.push(`${request.url()} ${JSON.stringify(request.headers())} ${request.postData()}`);
+  });
+  return requests;
+}
+
+/** No other server was told the repository's name, or the id of anything that happened in it. */
+function assertNobodyElseHeard(world: World, requests: readonly string[] = []): void {
   const { relay: service } = world.privateGraspServer;
   const secrets = ["field-notes", ...service.stored.query([{}]).map(({ id }) => id)];
-  const others = world.relays.filter((relay) => relay !== service);
+  const told = [
+    ...world.relays
+      .filter((relay) => relay !== service)
+      .flatMap(({ name, frames }) =>
+        frames.map(({ from, text }) => (from === "client" ? `${name} ${text}` : "")),
+      ),
+    ...requests.filter((request) => !request.startsWith(`https://${service.name}/`)),
+  ];
   assert.deepEqual(
-    others.filter((relay) => secrets.some((secret) => relay.heard(secret))).map(({ name }) => name),
+    told.filter((text) => secrets.some((secret) => text.includes(secret))),
     [],
   );
 }
 
+/** Has the README mention a comment that only the private service knows. */
+async function mentionComment({ privateGraspServer: { relay, git: host } }: World): Promise<void> {
+  const [issue] = relay.stored.query([{ kinds: [1621] }]);
+  assert(issue);
+  const comment = ben.sign({ kind: 1111, content: "Bring boots", tags: [["E", issue.id]] });
+  const folder = await host.repository(`${fieldNotes.slice(1)}.git`);
+  const text = `They say nostr:${noteEncode(comment.id)}`;
+  await git(folder, ["fast-import", "--quiet"], {
+    input: `commit refs/heads/main\ncommitter Ada <ada@example.org> 1700000000 +0000\ndata 1\nx\nfrom refs/heads/main^0\nM 100644 inline README.md\ndata ${text.length}\n${text}\n`,
+  });
+  const main = await git(folder, ["rev-parse", "main"]);
+  relay.publish(comment);
+  relay.publish(
+    ada.sign({
+      kind: 30618,
+      tags: [
+        ["d", "field-notes"],
+        ["refs/heads/main", main],
+        ["HEAD", "ref: refs/heads/main"],
+      ],
+    }),
+  );
+}
+
+/** Another device of his has changed the list. */
+async function listPrivateRelays(world: World, page: Page, ...urls: string[]): Promise<void> {
+  const storedList = () =>
+    page.evaluate((key) => localStorage.getItem(key), `private_git_relay_list:${ben.pubkey}`);
+  const before = await storedList();
+  const list = JSON.stringify(urls.map((url) => ["g", url]));
+  const content = encrypt(list, getConversationKey(ben.secretKey, ben.pubkey));
+  const created_at = Math.floor(Date.now() / 1000) - urls.length;
+  world.relay("wss://relay.damus.io").publish(ben.sign({ kind: 10318, content, created_at }));
+  await eventually(async () => assert.notEqual(await storedList(), before));
+}
+
 async function logInWithKey(page: Page, nsec: string): Promise<void> {
-  await page.getByRole("main").getByRole("button", { name: "Log in", exact: true }).click();
   await page.getByRole("button", { name: "Secret Key" }).click();
   await page.getByLabel("Your secret key").fill(nsec);
   await page.keyboard.press("Enter");
-  await page.getByRole("button", { name: "Account menu" }).waitFor();
+  await page.getByRole("dialog").waitFor({ state: "hidden" });
 }
 
 export const journeys: Journeys = {
   "a member reads a private repository, and leaves nothing of it behind": async ({ world, visitor }) => {
     const { privateGraspServer } = world;
-    const page = await visitor({ extension: new ExtensionSigner(person("ben")) });
+    const page = await visitor({ extension: new ExtensionSigner(ben) });
     await signIn(page);
     await page.goto(fieldNotes);
     await page.getByText(firstWords).waitFor();
     const issues = page.getByRole("link", { name: /^Issues/ });
     await issues.filter({ hasText: "1" }).waitFor();
     await expectAccessible(page);
-    const issue = person("ada").sign({
+    const issue = ada.sign({
       kind: 1621,
       content: "They are in seed",
-      tags: [["a", `30617:${person("ada").pubkey}:field-notes`]],
+      tags: [["a", `30617:${ada.pubkey}:field-notes`]],
     });
     privateGraspServer.relay.publish(issue);
     await issues.filter({ hasText: "2" }).waitFor();
+    world.relay("wss://other.example");
+    await listPrivateRelays(world, page, "wss://members-only.example", "wss://other.example");
+    await listPrivateRelays(world, page, "wss://members-only.example");
     await page.getByRole("link", { name: "places.md", exact: true }).first().click();
     await page.getByText("An owl that doesn't mind us").waitFor();
     await page.getByRole("navigation", { name: "History" }).getByRole("link", { name: "Commits" }).click();
@@ -95,14 +154,17 @@ export const journeys: Journeys = {
 
     await page.getByRole("button", { name: "Account menu" }).click();
     await page.getByRole("menuitem", { name: "Log out" }).click();
-    await page.getByText("Log in to open this private repository.").waitFor();
+    await page.waitForURL((url) => url.pathname === "/"); // a reload would look for the repository in public
     await eventually(async () => {
       const left = await storedText(page);
       assert(![...trail, "private_git_relay_list"].some((trace) => left.includes(trace)));
     });
 
     const requestCount = privateGraspServer.git.requests.length;
-    await logInWithKey(page, person("chioma").nsec);
+    await page.goBack();
+    await page.getByText("Log in to open this private repository.").waitFor();
+    await page.getByRole("main").getByRole("button", { name: "Log in", exact: true }).click();
+    await logInWithKey(page, chioma.nsec);
     await page.getByText("Log in to open this private repository.").waitFor({ state: "hidden" });
     await page.getByRole("heading", { name: /unavailable|not found/ }).waitFor();
     assert.equal(await issues.innerText(), "Issues");
@@ -110,11 +172,64 @@ export const journeys: Journeys = {
     assert.equal(privateGraspServer.git.requests.length, requestCount);
   },
 
+  "no road to a private repository tells others of it, nor one account's service of the next account":
+    async ({ world, visitor }) => {
+      await mentionComment(world);
+      const { relay } = world.privateGraspServer;
+      const [issue] = relay.stored.query([{ kinds: [1621] }]);
+      const relays = [`wss://${relay.name}`];
+      const issueLink = `/${neventEncode({ id: issue?.id ?? "", relays })}`;
+      const page = await visitor({ extension: new ExtensionSigner(ben) });
+      const requests = watchRequests(page);
+      await signIn(page);
+      await page.goto(issueLink);
+      await page.waitForURL(/\/field-notes\/issues\//);
+      await page.getByText("Private", { exact: true }).waitFor();
+
+      await page.goto(fieldNotes);
+      const mention = page.getByRole("link", { name: "Bring boots" });
+      const [tab] = await Promise.all([
+        page.context().waitForEvent("page"),
+        mention.click({ modifiers: ["Control"] }),
+      ]);
+      await tab.waitForURL(/\/field-notes\/issues\//);
+      await tab.getByText("Private", { exact: true }).waitFor();
+
+      await tab.addInitScript(() => {
+        const decrypt = crypto.subtle.decrypt.bind(crypto.subtle);
+        crypto.subtle.decrypt = async (...request) => {
+          await new Promise((resolve) => setTimeout(resolve, 1500)); // a cold phone
+          return decrypt(...request);
+        };
+      });
+      await tab.goto(fieldNotes);
+      await tab.getByText("Private", { exact: true }).waitFor();
+      await tab.close();
+
+      await page.getByRole("button", { name: "Account menu" }).click();
+      await page.getByRole("menuitem", { name: "Add another account" }).click();
+      await logInWithKey(page, chioma.nsec);
+      await page.waitForURL((url) => url.pathname === "/");
+      assert(!relay.heard(chioma.pubkey));
+
+      const stranger = await visitor();
+      const strangersRequests = watchRequests(stranger);
+      await stranger.goto(issueLink);
+      await stranger.getByRole("heading", { name: "Event not found on repository relays" }).waitFor();
+      await stranger.goto(
+        `/${naddrEncode({ kind: 30617, pubkey: ada.pubkey, identifier: "field-notes", relays })}`,
+      );
+      await stranger.getByText("Log in to open a repository on a private Git service.").waitFor();
+      assertNobodyElseHeard(world, [...requests, ...strangersRequests]);
+      const stored = (await storedText(page)) + (await storedText(stranger));
+      assert(!["field-notes", "members-only", "boots"].some((trace) => stored.includes(trace)));
+    },
+
   "a private repository stays closed to an account that its service doesn't know": async ({
     world,
     visitor,
   }) => {
-    const page = await visitor({ extension: new ExtensionSigner(person("chioma")) });
+    const page = await visitor({ extension: new ExtensionSigner(chioma) });
     await signIn(page);
     await page.goto(fieldNotes.replace("/field", "/members-only.example/field"));
     await page.getByText("Private repository unavailable").waitFor();
@@ -123,7 +238,7 @@ export const journeys: Journeys = {
 
   "a private repository is read from its own service or not at all": async ({ world, visitor }) => {
     world.privateGraspServer.git.conduct.allowsOtherOrigins = false;
-    const page = await visitor({ extension: new ExtensionSigner(person("ben")) });
+    const page = await visitor({ extension: new ExtensionSigner(ben) });
     await signIn(page);
     await page.goto(fieldNotes);
     await page.getByText("Private Git access failed").waitFor();
