@@ -36,13 +36,19 @@ test("a private event shows once its relays have confirmed it, and fails with th
   expect(eventStore.hasEvent(issue.id)).toBe(true);
 });
 
-test("a deletion that the device can't take deletes nothing here either", async () => {
-  const repository = ada.sign({ kind: 30617, tags: [["d", "docs"]] });
-  eventStore.add(repository);
-  const deletion = ada.sign({ kind: 5, tags: [["e", repository.id]] });
+test("a public event shows at once, and what the device can't keep for the relays leaves everything as it was", async () => {
+  const [follows, repository] = [ada.sign({ kind: 3 }), ada.sign({ kind: 30617, tags: [["d", "docs"]] })];
+  for (const event of [follows, repository]) eventStore.add(event);
   vi.spyOn(indexedDB, "open").mockImplementation(() => {
     throw new Error("no room left");
   });
+  const changed = ada.sign({ kind: 3, created_at: follows.created_at + 1 });
+  const changing = publishEvent(changed, ["fallback-relays"]);
+  expect(eventStore.getReplaceable(3, ada.pubkey)?.id).toBe(changed.id);
+  await expect(changing).rejects.toThrow("no room left");
+  expect(eventStore.getReplaceable(3, ada.pubkey)?.id).toBe(follows.id);
+
+  const deletion = ada.sign({ kind: 5, tags: [["e", repository.id]] });
   await expect(publishEvent(deletion, ["fallback-relays"])).rejects.toThrow("no room left");
   expect(eventStore.hasEvent(repository.id)).toBe(true);
 });

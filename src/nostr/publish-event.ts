@@ -1,18 +1,41 @@
-import type { NostrEvent } from "applesauce-core/helpers/event";
+import { getReplaceableIdentifier, isReplaceable, type NostrEvent } from "applesauce-core/helpers/event";
+import { DELETION_KIND } from "@/events/event-kinds";
 import { eventStore } from "./event-store";
 import { outboxStore } from "./outbox/outbox";
+import { isPrivatePublication } from "./outbox/outbox-store";
 import { publicationGroups } from "./outbox/publish-groups";
 import type { RelayGroupId } from "./outbox/relay-group-id";
 
 /**
- * Publishes a signed event and shows it in the app. A public one shows as soon as the device has taken it for its
- * relays; a private one, which nothing would send again, when its relays have it. Otherwise this fails, and nothing
- * shows that isn't so: a deletion could not be taken back.
+ * Publishes a signed event and shows it in the app. Done when the device has stored it for its relays; a private one
+ * when its relays have it. Otherwise this fails, and nothing goes on showing that isn't so.
  */
 export async function publishEvent(
   event: NostrEvent,
   groups: readonly RelayGroupId[] = publicationGroups(event),
 ): Promise<void> {
-  await outboxStore.publish(event, groups);
+  // Nobody would send a private event again, and what a deletion takes away can't be brought back.
+  if (event.kind === DELETION_KIND || isPrivatePublication(event, groups)) {
+    await outboxStore.publish(event, groups);
+    eventStore.add(event);
+    return;
+  }
+  const takeBack = show(event);
+  await outboxStore.publish(event, groups).catch((error: unknown) => {
+    takeBack();
+    throw error;
+  });
+}
+
+/** Returns what brings back the version that the event replaces, or nothing in its place. */
+function show(event: NostrEvent): () => void {
+  const { kind, pubkey } = event;
+  const replaced = isReplaceable(kind)
+    ? eventStore.getReplaceable(kind, pubkey, getReplaceableIdentifier(event))
+    : undefined;
   eventStore.add(event);
+  return () => {
+    eventStore.remove(event);
+    if (replaced) eventStore.add(replaced);
+  };
 }

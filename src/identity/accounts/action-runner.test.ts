@@ -1,6 +1,8 @@
+import "fake-indexeddb/auto";
 import { PrivateKeyAccount } from "applesauce-accounts/accounts";
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { beforeEach, expect, test, vi } from "vitest";
+import { deletionTombstones } from "@/nostr/event-store";
 import { accounts } from "./accounts";
 import { type ActionContext, actionRunner } from "./action-runner";
 
@@ -32,4 +34,15 @@ test("each run belongs to who is active as it begins, and stays theirs", async (
   for (const [index, { pubkey }] of [ada, ben].entries()) {
     expect(published[index]).toMatchObject({ pubkey, content: `by ${pubkey}` });
   }
+});
+
+test("what was taken back can be done again within the same second", async () => {
+  const account = PrivateKeyAccount.generateNew();
+  accounts.addAccount(account);
+  accounts.setActive(account);
+  await actionRunner.run(publishNote);
+  const tags = published.map(({ id }) => ["e", id]);
+  deletionTombstones.add(await account.signEvent({ kind: 5, content: "", tags, created_at: 1 }));
+  await actionRunner.run(publishNote);
+  expect(published.map((note) => deletionTombstones.check(note))).toEqual([true, false]);
 });

@@ -1,4 +1,10 @@
-import type { EventTemplate, NostrEvent } from "applesauce-core/helpers/event";
+import {
+  type EventTemplate,
+  getEventHash,
+  isReplaceable,
+  type NostrEvent,
+} from "applesauce-core/helpers/event";
+import { deletionTombstones } from "@/nostr/event-store";
 import type { RelayGroupId } from "@/nostr/outbox/relay-group-id";
 import { publishEvent } from "@/nostr/publish-event";
 import { accounts } from "./accounts";
@@ -27,8 +33,16 @@ export const actionRunner = {
     if (account === undefined) throw new Error("No active account");
     await action(...args)({
       self: account.pubkey,
-      sign: (template) => account.signEvent(template),
+      sign: (template) => account.signEvent(unlikeDeleted(template, account.pubkey)),
       publish: publishEvent,
     });
   },
 };
+
+/** Whoever takes a star back and gives it again within a second would sign the very event that was deleted. */
+function unlikeDeleted(template: EventTemplate, pubkey: string): EventTemplate {
+  if (isReplaceable(template.kind)) return template;
+  const event = { ...template, pubkey, sig: "" };
+  while (deletionTombstones.check({ ...event, id: getEventHash(event) })) event.created_at++;
+  return { ...template, created_at: event.created_at };
+}

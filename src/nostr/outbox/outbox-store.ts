@@ -39,6 +39,13 @@ export interface OutboxConnections {
 const OUTBOX_SENT_RETENTION_MS = 172_800_000;
 const OUTBOX_UNSENT_RETENTION_MS = 604_800_000;
 
+const isRepository = (id: RelayGroupId) => id.startsWith("30617:");
+
+/** Whether the event goes to the relays of private repositories, and nowhere else. */
+export function isPrivatePublication(event: NostrEvent, groupIds: readonly RelayGroupId[]): boolean {
+  return groupIds.filter(isRepository).some(isPrivateCoordinate) || isPrivateEvent(event);
+}
+
 /**
  * The queue of signed events on their way to their relays. It is kept on the device, so that what a person did
  * arrives even when the page was closed too early or the network was gone.
@@ -94,8 +101,8 @@ export class OutboxStore {
     options?: { hidden?: true },
   ): Promise<void> {
     const relayGroupDefs = unique(groupIds);
-    const coordinates = relayGroupDefs.filter((id) => id.startsWith("30617:"));
-    if (coordinates.some(isPrivateCoordinate) || isPrivateEvent(event)) {
+    if (isPrivatePublication(event, relayGroupDefs)) {
+      const coordinates = relayGroupDefs.filter(isRepository);
       if (coordinates.length === 0) {
         throw new Error("Private repository publication is missing its repository coordinate");
       }

@@ -53,6 +53,7 @@ export async function publishPrivateRepositoryEvent(
       `The private event may have reached some repository relays, but these relays did not confirm it: ${unconfirmed.join(", ")}`,
     );
   }
+  privateDestinations(event, coordinates); // fails when another account has taken over: it must not see the event
 }
 
 /** The relays that the author's own current session was admitted to. */
