@@ -71,9 +71,9 @@ export const journeys: Journeys = {
     const link = await page.evaluate(() => navigator.clipboard.readText());
 
     const reader = await visitor({ phone: true });
-    await openFiles(reader, link);
+    await reader.goto(link);
     const marked = reader.locator("[data-line][data-selected]");
-    await marked.first().waitFor();
+    await marked.first().waitFor({ timeout: 30_000 });
     const texts = await marked.evaluateAll((lines) => lines.map((line) => line.lastChild?.textContent));
     assert.deepEqual(
       texts,
@@ -84,6 +84,9 @@ export const journeys: Journeys = {
       assert(box && box.y > 0 && box.y < 844);
     });
     await expectAccessible(reader);
+    // The way up has room on a phone.
+    await reader.getByRole("link", { name: "C#", exact: true }).click();
+    await fileRows(reader).getByText("notes.md").waitFor();
   },
 
   "names that mean something in addresses lead to their files, and what no page can show is saved": async ({
@@ -100,8 +103,11 @@ export const journeys: Journeys = {
     const page = await visitor();
     await openFiles(page, `/${thicket}/tree/fix-%2312/100%2525`);
     await page.getByText("This ref isn't tracked on Nostr").waitFor();
-    await openRow(page, "deep");
-    await openRow(page, name);
+    // By keyboard: what was opened has the focus, so the next row is near.
+    await page.getByRole("list", { name: "Files" }).getByRole("link", { name: "deep" }).press("Enter");
+    await page.getByRole("list", { name: "Files" }).and(page.locator(":focus")).waitFor();
+    for (const key of ["Tab", "Tab", "Enter"]) await page.keyboard.press(key);
+    await page.getByRole("region", { name }).and(page.locator(":focus")).waitFor();
     await page.getByText("found", { exact: true }).waitFor();
     await page.reload();
     await page.getByText("found", { exact: true }).waitFor();

@@ -23,7 +23,9 @@ import { CodeToolbar } from "./code-toolbar";
 import { type CodeView, splitPath } from "./code-view";
 import { FileTreeRows } from "./file-tree-rows";
 import { FileViewer } from "./file-viewer";
+import { HasMovedContext, useHasMoved } from "./focus-after-move";
 import { ReadmeCard } from "./readme-card";
+import { SiblingFiles } from "./sibling-files";
 import { StateWarnings } from "./state-warnings";
 import { useCodeView } from "./use-code-view";
 import { useFullTreeListing } from "./use-full-tree-listing";
@@ -37,6 +39,7 @@ export function CodePage({ route: { treeRefAndPath } }: { route: RepoSubPageRout
   const { shown, view, headCommit, reload } = useCodeView(pool, poolState, treeRefAndPath);
   const { place } = shown;
   const path = place?.path ?? "";
+  const hasMoved = useHasMoved(treeRefAndPath);
   const fullFileTree = useFullTreeListing(pool, place?.commitId);
 
   const recovery = useReadRecovery(pool, {
@@ -66,7 +69,9 @@ export function CodePage({ route: { treeRefAndPath } }: { route: RepoSubPageRout
       />
       {selectedSource !== "nostr" && <ShownStateWarnings page={page} place={place} headCommit={headCommit} />}
       {view.kind !== "unavailable" ? (
-        <CodeViewContent pool={pool} place={place} view={view} />
+        <HasMovedContext value={hasMoved}>
+          <CodeViewContent pool={pool} place={place} view={view} />
+        </HasMovedContext>
       ) : view.detail ? (
         <CodeUnavailablePanel
           detail={view.detail}
@@ -159,12 +164,11 @@ function CodeViewContent({
   const { entry, siblings } = view;
   return (
     <div className="grid items-start gap-4 lg:grid-cols-[256px_minmax(0,1fr)]">
-      <FileTreeRows
+      <SiblingFiles
         {...files}
         entries={siblings}
         currentPath={splitPath(path).slice(0, -1).join("/")}
         activeFile={entry.name}
-        className="max-h-56 overflow-y-auto lg:sticky lg:top-18 lg:max-h-[calc(100dvh-17rem)]"
       />
       {entry.type === "file" ? (
         <FileViewer key={path} {...origin} entry={entry} />
@@ -172,7 +176,7 @@ function CodeViewContent({
         <Notice>
           <p className="text-muted">
             <span className="font-medium text-ink">{entry.name}</span> is a submodule: it stands for the
-            commit <code className="font-mono text-ink wrap-anywhere">{entry.hash}</code> of another
+            commit <code className="font-mono text-xs text-ink wrap-anywhere">{entry.hash}</code> of another
             repository.
           </p>
         </Notice>

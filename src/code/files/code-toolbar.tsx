@@ -51,7 +51,7 @@ export function CodeToolbar({
     <div className="rounded-lg border bg-surface">
       <div
         className={mergeClassNames(
-          "flex items-center gap-3 rounded-t-lg px-3 py-2",
+          "flex items-center gap-x-3 rounded-t-lg px-3 py-2 max-sm:flex-wrap",
           page.isChecking && "checking-sweep",
         )}
       >

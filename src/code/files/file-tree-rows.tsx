@@ -1,4 +1,4 @@
-import { CornerLeftUp, File, Folder, LoaderCircle } from "lucide-react";
+import { CornerLeftUp, File, Folder, FolderGit2, LoaderCircle } from "lucide-react";
 import { type MouseEvent, memo, useCallback, useEffect, useRef, useState } from "react";
 import { Link, useNavigate } from "react-router";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
@@ -7,13 +7,16 @@ import { Badge } from "@/ui/controls/badge";
 import { useGrowingCount } from "@/ui/use-growing-count";
 import { FILE_ROW_CLASSES } from "./code-skeletons";
 import { downloadBlobIfBinary } from "./download-blob";
+import { useFocusAfterMove } from "./focus-after-move";
 import type { TreeListingEntry } from "./tree-listing";
+import { type ReadAhead, useReadAhead } from "./use-read-ahead";
 
 const ROW_CLASSES = mergeClassNames(
   FILE_ROW_CLASSES,
   "hover:bg-raised focus-visible:-outline-offset-2 active:bg-pressed",
 );
 const ACTIVE_ROW_CLASSES = mergeClassNames(ROW_CLASSES, "bg-accent-soft hover:bg-accent-soft");
+const ICONS = { directory: Folder, file: File, submodule: FolderGit2 };
 const ROWS_AT_ONCE = 150;
 
 /** One directory, with the way up. */
@@ -44,8 +47,10 @@ export function FileTreeRows({
     first: Math.max(ROWS_AT_ONCE, activeIndex + 1),
     step: ROWS_AT_ONCE,
   });
-  const [busyPath, open] = useOpenEntry(pool, entries);
+  const ahead = useReadAhead(pool);
+  const [busyPath, open] = useOpenEntry(pool, entries, ahead);
 
+  useFocusAfterMove(list, activeFile === undefined ? `${currentRef}:${currentPath}` : undefined);
   // Within the list only: the page itself stays where it is.
   useEffect(() => {
     const box = list.current;
@@ -55,9 +60,12 @@ export function FileTreeRows({
     if (top < 0 || top + row.offsetHeight > box.clientHeight) box.scrollTop += top - box.clientHeight / 2;
   }, [activeIndex]);
 
+  const entryAt = (target: EventTarget): TreeListingEntry | undefined => {
+    const link = target instanceof Element ? target.closest("a") : null;
+    return entries[Number(link?.dataset.entry)];
+  };
   const onClick = (event: MouseEvent) => {
-    const link = event.target instanceof Element ? event.target.closest("a") : null;
-    const entry = entries[Number(link?.dataset.entry)];
+    const entry = entryAt(event.target);
     if (entry) open(event, entry, treeUrl(currentRef, entry.path));
   };
   return (
@@ -65,12 +73,18 @@ export function FileTreeRows({
     // biome-ignore lint/a11y/useKeyWithClickEvents: links turn keys into clicks
     <ul
       ref={list}
+      tabIndex={-1}
       aria-label="Files"
       className={mergeClassNames("divide-y overflow-hidden rounded-lg border bg-surface", className)}
       onClick={onClick}
+      // A finger that scrolls points at nothing.
+      onPointerOver={({ pointerType, target }) => pointerType === "mouse" && ahead.point(entryAt(target))}
+      onPointerLeave={() => ahead.point(undefined)}
+      onFocus={({ target }) => ahead.point(entryAt(target))}
     >
       {currentPath !== "" && (
-        <li>
+        // Stays in view in a list that scrolls.
+        <li className="sticky top-0 z-10 bg-surface">
           <Link
             to={treeUrl(currentRef, currentPath.slice(0, Math.max(currentPath.lastIndexOf("/"), 0)))}
             aria-label="Parent directory"
@@ -87,7 +101,7 @@ export function FileTreeRows({
           key={entry.name}
           index={index}
           name={entry.name}
-          isDirectory={entry.type === "directory"}
+          type={entry.type}
           href={treeUrl(currentRef, entry.path)}
           active={index === activeIndex}
           busy={entry.path === busyPath}
@@ -100,19 +114,20 @@ export function FileTreeRows({
 const FileTreeRow = memo(function FileTreeRow({
   index,
   name,
-  isDirectory,
+  type,
   href,
   active,
   busy,
 }: {
   index: number;
   name: string;
-  isDirectory: boolean;
+  type: TreeListingEntry["type"];
   href: string;
   active: boolean;
   busy: boolean;
 }) {
-  const Icon = busy ? LoaderCircle : isDirectory ? Folder : File;
+  const isDirectory = type === "directory";
+  const Icon = busy ? LoaderCircle : ICONS[type];
   return (
     <li>
       <a
@@ -134,7 +149,11 @@ const FileTreeRow = memo(function FileTreeRow({
 });
 
 /** Follows a plain click on a row, unless it is a file to save. While that is found out, the row is the busy one. */
-function useOpenEntry(pool: GitServerPool | undefined, entries: readonly TreeListingEntry[]) {
+function useOpenEntry(
+  pool: GitServerPool | undefined,
+  entries: readonly TreeListingEntry[],
+  ahead: ReadAhead,
+) {
   const navigate = useNavigate();
   const [busyPath, setBusyPath] = useState<string>();
   const latest = useRef<string>(undefined);
@@ -153,6 +172,7 @@ function useOpenEntry(pool: GitServerPool | undefined, entries: readonly TreeLis
     if (latest.current === path) return;
     if (pool && type === "file") {
       choose(path);
+      await ahead.finish(entry);
       const isSaved = await downloadBlobIfBinary(pool, name, entry.hash).catch(() => false);
       if (latest.current !== path) return;
       choose(undefined);

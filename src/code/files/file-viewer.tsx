@@ -12,6 +12,7 @@ import { RetryControls } from "@/ui/feedback/retry-controls";
 import { useCopyWithRecovery } from "@/ui/feedback/use-copy-with-recovery";
 import { languageForFilename } from "@/ui/source-text/file-language";
 import { type FileOrigin, FilePreview, type FileViewMode, type ShownFile } from "./file-preview";
+import { useFocusAfterMove } from "./focus-after-move";
 import { copyImageAsPng } from "./image-to-png";
 import type { FileEntry } from "./tree-listing";
 
@@ -31,9 +32,11 @@ export function FileViewer({
   });
   const card = useRef<HTMLElement>(null);
   useStartAtTop(card);
+  useFocusAfterMove(card, path);
   return (
     <section
       ref={card}
+      tabIndex={-1}
       aria-label={name}
       className="min-w-0 scroll-mt-18 overflow-clip rounded-lg border bg-surface"
     >

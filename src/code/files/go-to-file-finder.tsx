@@ -86,7 +86,7 @@ export function GoToFileFinder({
       <PopoverAnchor asChild>
         <label
           className={mergeClassNames(
-            "group relative flex shrink-0 cursor-text items-center",
+            "group relative flex shrink-0 cursor-text items-center max-sm:ml-auto",
             small ? "touch-target size-7 cursor-pointer" : open ? "w-48" : "w-32",
             disabled && "pointer-events-none opacity-50",
           )}

@@ -1,6 +1,7 @@
 import { ChevronRight } from "lucide-react";
 import { Fragment, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { Link } from "react-router";
+import { mergeClassNames } from "@/ui/class-names";
 import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
 import { layoutBreadcrumbs, measureTextWidth } from "./breadcrumb-layout";
 
@@ -41,9 +42,10 @@ export function PathBreadcrumbs({
     return () => observer.disconnect();
   }, []);
 
+  const isExpanded = expandedPath === path;
   const { shownFolders, truncated } = layoutBreadcrumbs(repoId, pathSegments, {
     width: box.width,
-    expanded: expandedPath === path,
+    expanded: isExpanded,
     measure: (text) => measureTextWidth(text, box.font),
   });
   useEffect(() => {
@@ -56,12 +58,19 @@ export function PathBreadcrumbs({
     <nav
       ref={line}
       aria-label="Path"
-      className="flex min-w-0 flex-1 items-center overflow-hidden text-base whitespace-nowrap"
+      className={mergeClassNames(
+        "flex min-w-0 flex-1 items-center overflow-x-auto overflow-y-hidden text-base whitespace-nowrap [scrollbar-width:none]",
+        // Beside the other controls of a phone there is room for a word.
+        path !== "" && "max-sm:order-last max-sm:min-h-8 max-sm:basis-full",
+      )}
     >
       <Link
         to={treeUrl(currentRef)}
         title={repoId}
-        className="shrink-0 rounded-sm font-semibold hover:text-accent hover:underline"
+        className={mergeClassNames(
+          "shrink-0 truncate rounded-sm font-semibold hover:text-accent hover:underline",
+          path === "" ? "max-w-full" : "max-w-1/2",
+        )}
       >
         {repoId}
       </Link>
@@ -97,7 +106,9 @@ export function PathBreadcrumbs({
       {path !== "" && (
         <>
           <Separator />
-          <span className="truncate font-medium">{pathSegments.at(-1)}</span>
+          <span className={mergeClassNames("font-medium", isExpanded ? "shrink-0" : "truncate")}>
+            {pathSegments.at(-1)}
+          </span>
         </>
       )}
     </nav>
