@@ -2,11 +2,14 @@ import { type ComponentProps, useContext, useEffect, useMemo } from "react";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { getOrCreateGitServerPool } from "@/git/pool/pool-registry";
 import { useGitRead } from "@/git/pool/use-git-read";
-import { bytesToDataUrl, fileKindFromPath } from "@/lib/file-kind";
+import { fileKindFromPath } from "@/lib/file-kind";
 import { RetryControls } from "@/ui/feedback/retry-controls";
+import { useFileAddress } from "@/ui/use-file-address";
 import { InsideLinkContext, imageSizeStyle, viewerImageProps } from "./blossom-media";
 import { useRepoMarkdownContext } from "./repository-markdown-context";
 import { resolveRepoRelativePath } from "./repository-relative-path";
+
+type ImageAttributes = Pick<ComponentProps<"img">, "alt" | "width" | "height" | "title">;
 
 const BADGE_CLASSES =
   "inline-flex max-w-full items-center gap-2 rounded-sm bg-raised px-2 py-0.5 text-muted text-sm";
@@ -14,21 +17,17 @@ const BADGE_CLASSES =
 /** An image that is a file of the repository, read from its git servers. */
 export function RepoRelativeImage({
   src,
-  alt = "",
-  width,
-  height,
-  title,
   cloneUrls,
   commitHash,
   filePath,
-}: Pick<ComponentProps<"img">, "alt" | "width" | "height" | "title"> & {
+  ...attributes
+}: ImageAttributes & {
   src: string;
   cloneUrls: readonly string[];
   commitHash: string;
   filePath: string;
 }) {
   const pool = useReadingPool(cloneUrls);
-  const insideLink = useContext(InsideLinkContext);
   const path = resolveRepoRelativePath(filePath, src);
   const { state, recovery } = useGitRead(pool, `${commitHash}:${path}`, {
     read: (pool, signal) => readImage(pool, commitHash, path, signal),
@@ -45,9 +44,21 @@ export function RepoRelativeImage({
       </span>
     );
   }
+  return <ReadImage {...attributes} {...state.value} />;
+}
+
+function ReadImage({
+  bytes,
+  mime,
+  alt = "",
+  width,
+  height,
+  title,
+}: ImageAttributes & { bytes: Uint8Array; mime: string }) {
+  const insideLink = useContext(InsideLinkContext);
   return (
     <img
-      src={state.value}
+      src={useFileAddress(bytes, mime)}
       alt={alt}
       title={title}
       loading="lazy"
@@ -75,11 +86,11 @@ async function readImage(
   commitHash: string,
   path: string,
   signal: AbortSignal,
-): Promise<string | undefined> {
+): Promise<{ bytes: Uint8Array; mime: string } | undefined> {
   const found = await pool.getObjectByPath(commitHash, path, signal);
   if (!found?.data) return undefined;
   const kind = fileKindFromPath(path);
   const svg = kind?.kind === "svg" ? "image/svg+xml" : undefined;
   const mime = kind?.kind === "image" ? kind.mime : svg;
-  return bytesToDataUrl(found.data, mime ?? "application/octet-stream");
+  return { bytes: found.data, mime: mime ?? "application/octet-stream" };
 }

@@ -1,10 +1,11 @@
 import { Download } from "lucide-react";
-import { type ReactNode, Suspense, useEffect, useMemo, useState } from "react";
-import { bytesToDataUrl, type FileKind } from "@/lib/file-kind";
+import { type ReactNode, Suspense } from "react";
+import type { FileKind } from "@/lib/file-kind";
 import { LazyMarkdownContent } from "@/markdown/lazy-markdown-content";
 import { Button } from "@/ui/controls/button";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { HighlightedCodeBlock } from "@/ui/source-text/highlighted-code-block";
+import { useFileAddress } from "@/ui/use-file-address";
 
 export type FileViewMode = "rendered" | "text";
 
@@ -97,11 +98,10 @@ const CHECKERBOARD =
 
 /** Drawings as well are shown by an image element only: there, the scripts in them never run. */
 function Picture({ bytes, mime, name }: { bytes: Uint8Array; mime: string; name: string }) {
-  const address = useMemo(() => bytesToDataUrl(bytes, mime), [bytes, mime]);
   return (
     <div className="flex justify-center p-4 sm:p-8">
       <img
-        src={address}
+        src={useFileAddress(bytes, mime)}
         alt={name}
         // Drawings without a size of their own would fill the page.
         className={`h-auto max-w-full ${CHECKERBOARD} ${mime === "image/svg+xml" ? "max-h-[70dvh] min-w-30" : ""}`}
@@ -111,12 +111,7 @@ function Picture({ bytes, mime, name }: { bytes: Uint8Array; mime: string; name:
 }
 
 function Player({ bytes, mime, tag }: { bytes: Uint8Array; mime: string; tag: "video" | "audio" }) {
-  const [address, setAddress] = useState<string>();
-  useEffect(() => {
-    const created = URL.createObjectURL(new Blob([new Uint8Array(bytes)], { type: mime }));
-    setAddress(created);
-    return () => URL.revokeObjectURL(created);
-  }, [bytes, mime]);
+  const address = useFileAddress(bytes, mime);
   return (
     <Centred>
       {tag === "video" ? (
