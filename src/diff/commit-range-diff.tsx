@@ -1,116 +1,62 @@
 import { LoaderCircle, TriangleAlert } from "lucide-react";
-import { useCallback, useEffect, useState } from "react";
-import { flushSync } from "react-dom";
+import { useCallback, useEffect, useMemo, useState } from "react";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
-import { useReadRecovery } from "@/git/pool/use-read-recovery";
+import { useGitRead } from "@/git/pool/use-git-read";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { RetryControls } from "@/ui/feedback/retry-controls";
-import { diffFileAnchorId } from "@/ui/source-text/line-anchors";
-import { buildUnifiedDiff, type UnifiedDiff } from "./commit-diff-text";
-import type { ChangedFile } from "./files/changed-file-tree";
+import { type CommitDiff, type CommitRange, finishedCommitDiff, readCommitDiff } from "./commit-diff";
 import { ChangedFilesSidebar } from "./files/changed-files-sidebar";
 import { DiffFileList } from "./files/diff-file-list";
-import { diffTreeFiles } from "./tree-diff";
 
-type CommitRangeDiffState =
-  | { kind: "loading-trees" }
-  | { kind: "loading-diff"; changes: readonly ChangedFile[] }
-  | { kind: "done"; diff: UnifiedDiff }
-  | { kind: "error"; message: string };
-
-const LOADING: CommitRangeDiffState = { kind: "loading-trees" };
-
-interface CommitRangeInput {
-  /** The newer one. */
-  tipCommitId: string;
-  baseCommitId: string;
-  pool: GitServerPool;
-  /** Further servers that may have the commits, such as that of a pull request's author. */
-  fallbackUrls?: readonly string[] | undefined;
-}
-
-async function readDiff(
-  { tipCommitId, baseCommitId, pool, fallbackUrls }: CommitRangeInput,
-  signal: AbortSignal,
-  show: (state: CommitRangeDiffState) => void,
-): Promise<void> {
-  const range = await pool.getCommitRange(tipCommitId, baseCommitId, signal, fallbackUrls);
-  if (signal.aborted) return;
-  if (!range) {
-    const message = "Could not fetch commit data. The git server may not have these commits.";
-    return show({ kind: "error", message });
-  }
-  const changes = diffTreeFiles(range.tipTree, range.baseTree);
-  if (changes.length > 0) show({ kind: "loading-diff", changes });
-  const key = `${tipCommitId}:${baseCommitId}`;
-  const diff = await buildUnifiedDiff(changes, pool, signal, fallbackUrls, key);
-  if (!signal.aborted) show({ kind: "done", diff });
-}
-
-function useCommitRangeDiff(input: CommitRangeInput) {
-  const { tipCommitId, baseCommitId, pool, fallbackUrls } = input;
-  const [state, setState] = useState(LOADING);
-  const [attempt, setAttempt] = useState(0);
-  const servers = fallbackUrls?.join("\n");
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the servers count by their addresses
-  useEffect(() => {
-    const leaving = new AbortController();
-    setState(LOADING);
-    readDiff({ tipCommitId, baseCommitId, pool, fallbackUrls }, leaving.signal, setState).catch((error) => {
-      if (leaving.signal.aborted) return;
-      setState({ kind: "error", message: (error instanceof Error && error.message) || "Unknown error" });
-    });
-    return () => leaving.abort();
-  }, [tipCommitId, baseCommitId, pool, servers, attempt]);
-
-  const busy = state.kind === "loading-trees" || state.kind === "loading-diff";
-  const recovery = useReadRecovery(pool, {
-    subject: `${tipCommitId}:${baseCommitId}`,
-    failed: state.kind === "error",
-    busy,
+/** The diff as far as it is known, and the offer to read it again when that failed. */
+function useCommitDiff(range: CommitRange, pool: GitServerPool) {
+  const key = [range.tipCommitId, range.baseCommitId, ...(range.fallbackUrls ?? [])].join("\n");
+  const [progress, setProgress] = useState<{ key: string; diff: CommitDiff }>();
+  const { state, recovery } = useGitRead(pool, key, {
+    peek: () => finishedCommitDiff(range, pool),
+    read: (_, signal) => readCommitDiff(range, pool, signal, (diff) => setProgress({ key, diff })),
     context: "availability",
-    refreshRefs: false,
-    reload: () => setAttempt((count) => count + 1),
   });
-  return { state, busy, recovery };
+  const known = progress?.key === key ? progress.diff : undefined;
+  return { state, recovery, diff: state.status === "read" ? state.value : known };
 }
 
 /** What changed between two commits: the tree of changed files, and their diffs beside it. */
 export function CommitRangeDiff({
+  pool,
   onFileCountChange,
   onLoadingChange,
   ...range
-}: CommitRangeInput & {
+}: CommitRange & {
+  pool: GitServerPool;
   /** Told as soon as the changed files are known. */
   onFileCountChange?: (count: number) => void;
   onLoadingChange?: (loading: boolean) => void;
 }) {
-  const { state, busy, recovery } = useCommitRangeDiff(range);
+  const { state, recovery, diff } = useCommitDiff(range, pool);
+  const busy = state.status === "reading";
   const [chosen, setChosen] = useState<{ path: string }>();
-  const choose = useCallback((path: string) => {
-    // First the cards above are closed, or the way there would be measured with them.
-    flushSync(() => setChosen({ path }));
-    document.getElementById(diffFileAnchorId(path))?.scrollIntoView({ behavior: "smooth" });
-  }, []);
-  const changes =
-    state.kind === "loading-diff" ? state.changes : state.kind === "done" ? state.diff.changes : undefined;
-  const fileCount = changes?.length;
+  const choose = useCallback((path: string) => setChosen({ path }), []);
+  const fileCount = diff?.changes.length;
   useEffect(() => {
     if (fileCount !== undefined) onFileCountChange?.(fileCount);
   }, [fileCount, onFileCountChange]);
   useEffect(() => onLoadingChange?.(busy), [busy, onLoadingChange]);
+  const loadingFiles = useMemo(() => diff?.changes.slice(diff.files.length), [diff]);
 
-  if (state.kind === "error") {
+  if (state.status === "failed") {
     return (
       <div className="flex flex-col items-center gap-3 rounded-lg border border-dashed px-4 py-12 text-muted">
         <TriangleAlert className="size-6" aria-hidden />
-        <p role="alert">{state.message}</p>
+        <p role="alert">
+          {state.reason ?? "Could not fetch commit data. The git server may not have these commits."}
+        </p>
         <RetryControls recovery={recovery} />
       </div>
     );
   }
-  if (!changes) return <DiffSkeleton />;
-  if (changes.length === 0) {
+  if (!diff) return <DiffSkeleton />;
+  if (fileCount === 0) {
     return (
       <p className="rounded-lg border border-dashed px-4 py-12 text-center text-muted">
         No file changes between these two commits.
@@ -120,13 +66,14 @@ export function CommitRangeDiff({
 
   return (
     <div className="flex gap-4">
-      <ChangedFilesSidebar changes={changes} activeFile={chosen?.path} onSelect={choose} loading={busy} />
+      <ChangedFilesSidebar
+        changes={diff.changes}
+        activeFile={chosen?.path}
+        onSelect={choose}
+        loading={busy}
+      />
       <div className="min-w-0 flex-1">
-        <DiffFileList
-          diff={state.kind === "done" ? state.diff.text : ""}
-          expandedFile={chosen}
-          loadingFiles={state.kind === "done" ? undefined : changes}
-        />
+        <DiffFileList files={diff.files} expandedFile={chosen} loadingFiles={loadingFiles} />
       </div>
     </div>
   );

@@ -1,14 +1,6 @@
 import { groupBy } from "@/lib/group-by";
-import type { TreeFileChange } from "./tree-diff";
-
-/** A file as a diff lists it: one that was moved is a single change, and no longer one added and one deleted. */
-export interface FileChange extends Omit<TreeFileChange, "status"> {
-  status: TreeFileChange["status"] | "renamed";
-  /** The old path of a renamed file. */
-  basePath?: string;
-  /** How much of a renamed file stayed the same, in percent. */
-  similarity?: number;
-}
+import { hasZeroByte } from "./diff-stored-file";
+import type { ChangedFile, StoredFile } from "./file-diff";
 
 /** A file that keeps less of its content is another file. */
 const LEAST_SIMILARITY = 0.5;
@@ -17,97 +9,106 @@ const SAME_NAME_SIMILARITY = 0.75;
 /** So many pairs of files are compared at most. */
 const MOST_PAIRS = 100_000;
 
-const nameOf = (path: string) => path.slice(path.lastIndexOf("/") + 1);
-const isRegularFile = (mode: string) => mode.startsWith("100");
+const nameOf = (file: StoredFile) => file.path.slice(file.path.lastIndexOf("/") + 1);
+const isRegularFile = ({ mode }: StoredFile) => mode.startsWith("100");
 
-interface Pair {
-  source: TreeFileChange;
-  target: TreeFileChange;
-  similarity: number;
+type Change = ChangedFile<StoredFile>;
+
+/** The files that went and those that came, for as long as nobody knows that they belong together. */
+class Moves {
+  readonly deleted: Set<StoredFile>;
+  readonly added: Set<StoredFile>;
+  private readonly sources = new Map<StoredFile, StoredFile>();
+
+  constructor(private readonly changes: readonly Change[]) {
+    // Where several files could belong together, the order decides: git's own, not that of people.
+    const inOrder = (files: StoredFile[]) => new Set(files.sort((a, b) => (a.path < b.path ? -1 : 1)));
+    this.deleted = inOrder(changes.flatMap(({ before, after }) => (after ? [] : [before])));
+    this.added = inOrder(changes.flatMap(({ before, after }) => (before ? [] : [after])));
+  }
+
+  join(before: StoredFile, after: StoredFile): void {
+    if (!this.deleted.has(before) || !this.added.has(after)) return;
+    this.deleted.delete(before);
+    this.added.delete(after);
+    this.sources.set(after, before);
+  }
+
+  /** What was moved is a single change now. */
+  result(): readonly Change[] {
+    const moved = new Set(this.sources.values());
+    return this.changes.flatMap((change): Change[] => {
+      if (!change.after) return moved.has(change.before) ? [] : [change];
+      const before = this.sources.get(change.after);
+      return before ? [{ before, after: change.after }] : [change];
+    });
+  }
+}
+
+/** Finds the files that were moved as they were. */
+export function findMovedFiles(changes: readonly Change[]): readonly Change[] {
+  const moves = new Moves(changes);
+  const deletedByContent = groupBy(moves.deleted, ({ hash }) => hash);
+  for (const after of moves.added) {
+    const same = (deletedByContent.get(after.hash) ?? []).filter(
+      (before) =>
+        moves.deleted.has(before) &&
+        (before.mode === after.mode || (isRegularFile(before) && isRegularFile(after))),
+    );
+    const before = same.find((file) => nameOf(file) === nameOf(after)) ?? same[0];
+    if (before) moves.join(before, after);
+  }
+  return moves.result();
 }
 
 /**
- * Finds the files that were moved, by their content: first those that didn't change on the way, then those that
- * kept their name, then whichever are most alike. `contents` holds what could be read, by id.
+ * Finds the files that were changed while they were moved: first those that kept their name, then whichever are most
+ * alike. `contents` holds what could be read, by id.
  */
-export function* findRenames(
-  changes: readonly TreeFileChange[],
+export function* findAlikeFiles(
+  changes: readonly Change[],
   contents: ReadonlyMap<string, Uint8Array>,
-): Generator<void, readonly FileChange[]> {
-  const sources = new Set(changes.filter(({ status }) => status === "deleted"));
-  const targets = new Set(changes.filter(({ status }) => status === "added"));
-  const renames = new Map<TreeFileChange, Pair>();
-  const take = (pair: Pair) => {
-    if (!sources.has(pair.source) || !targets.has(pair.target)) return;
-    sources.delete(pair.source);
-    targets.delete(pair.target);
-    renames.set(pair.target, pair);
-  };
-
-  const sourcesByContent = groupBy(sources, ({ baseHash }) => baseHash);
-  for (const target of targets) {
-    const same = (sourcesByContent.get(target.tipHash) ?? []).filter(
-      (source) =>
-        sources.has(source) &&
-        (source.mode === target.mode || (isRegularFile(source.mode) && isRegularFile(target.mode))),
-    );
-    const source = same.find(({ path }) => nameOf(path) === nameOf(target.path)) ?? same[0];
-    if (source) take({ source, target, similarity: 1 });
-  }
-  yield;
-
+): Generator<void, readonly Change[]> {
+  const moves = new Moves(changes);
   const fingerprints = new Map<string, Fingerprint>();
-  const fingerprintOf = ({ tipHash, baseHash, mode }: TreeFileChange) => {
-    const id = tipHash ?? baseHash ?? "";
-    const known = fingerprints.get(id);
-    const content = contents.get(id);
-    if (known || !content || !isRegularFile(mode)) return known;
+  const fingerprintOf = (file: StoredFile) => {
+    const known = fingerprints.get(file.hash);
+    const content = contents.get(file.hash);
+    if (known || !content || !isRegularFile(file)) return known;
     const made = fingerprint(content);
-    fingerprints.set(id, made);
+    fingerprints.set(file.hash, made);
     return made;
   };
-  const compare = (source: TreeFileChange, target: TreeFileChange): Pair => {
-    const [before, after] = [fingerprintOf(source), fingerprintOf(target)];
-    return { source, target, similarity: before && after ? similarityOf(before, after) : 0 };
+  const compare = (before: StoredFile, after: StoredFile) => {
+    const [old, fresh] = [fingerprintOf(before), fingerprintOf(after)];
+    return old && fresh ? similarityOf(old, fresh) : 0;
   };
 
-  const onlyOneByName = (files: Iterable<TreeFileChange>) => {
-    const byName = new Map<string, TreeFileChange | null>();
-    for (const file of files) byName.set(nameOf(file.path), byName.has(nameOf(file.path)) ? null : file);
+  const onlyOneByName = (files: Iterable<StoredFile>) => {
+    const byName = new Map<string, StoredFile | null>();
+    for (const file of files) byName.set(nameOf(file), byName.has(nameOf(file)) ? null : file);
     return byName;
   };
-  const sourcesByName = onlyOneByName(sources);
-  for (const [name, target] of onlyOneByName(targets)) {
-    const source = sourcesByName.get(name);
-    if (!source || !target) continue;
-    const pair = compare(source, target);
-    if (pair.similarity >= SAME_NAME_SIMILARITY) take(pair);
+  const deletedByName = onlyOneByName(moves.deleted);
+  for (const [name, after] of onlyOneByName(moves.added)) {
+    const before = deletedByName.get(name);
+    if (before && after && compare(before, after) >= SAME_NAME_SIMILARITY) moves.join(before, after);
     yield;
   }
 
-  if (sources.size * targets.size <= MOST_PAIRS) {
-    const pairs: Pair[] = [];
-    for (const target of targets) {
-      for (const source of sources) {
-        const pair = compare(source, target);
-        if (pair.similarity >= LEAST_SIMILARITY) pairs.push(pair);
+  if (moves.deleted.size * moves.added.size <= MOST_PAIRS) {
+    const pairs: { before: StoredFile; after: StoredFile; similarity: number }[] = [];
+    for (const after of moves.added) {
+      for (const before of moves.deleted) {
+        const similarity = compare(before, after);
+        if (similarity >= LEAST_SIMILARITY) pairs.push({ before, after, similarity });
         yield;
       }
     }
     pairs.sort((a, b) => b.similarity - a.similarity);
-    for (const pair of pairs) take(pair);
+    for (const { before, after } of pairs) moves.join(before, after);
   }
-
-  if (renames.size === 0) return changes;
-  const moved = new Set([...renames.values()].map(({ source }) => source));
-  return changes.flatMap((change): FileChange[] => {
-    if (moved.has(change)) return [];
-    const rename = renames.get(change);
-    if (!rename) return [change];
-    const { path, mode, baseHash } = rename.source;
-    const similarity = Math.floor(rename.similarity * 100);
-    return [{ ...change, status: "renamed", basePath: path, baseMode: mode, baseHash, similarity }];
-  });
+  return moves.result();
 }
 
 /** How many bytes of a text stand in each of its lines; long lines count in pieces. */
@@ -119,6 +120,7 @@ interface Fingerprint {
 const LONGEST_PIECE = 64;
 
 function fingerprint(content: Uint8Array): Fingerprint {
+  const isText = !hasZeroByte(content);
   const bytesByLine = new Map<number, number>();
   let hash = 0;
   let length = 0;
@@ -127,7 +129,9 @@ function fingerprint(content: Uint8Array): Fingerprint {
     hash = 0;
     length = 0;
   };
-  for (const byte of content) {
+  for (let at = 0; at < content.length; at++) {
+    const byte = content[at] ?? 0;
+    if (isText && byte === 0x0d && content[at + 1] === 0x0a) continue; // other line ends make no other file
     hash = (Math.imul(hash, 31) + byte) | 0;
     length++;
     if (byte === 0x0a || length === LONGEST_PIECE) endPiece();

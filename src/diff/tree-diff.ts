@@ -1,69 +1,60 @@
 import type { GitTree, GitTreeFile } from "@/git/objects/tree-objects";
+import { type ChangedFile, filePath, type StoredFile } from "./file-diff";
 
-/** A file that differs between two trees: "tip" is the newer side, "base" the older one. */
-export interface TreeFileChange {
-  path: string;
-  status: "added" | "modified" | "deleted";
-  /** Octal text such as "100755": the newer side's mode, or the last one of a deleted file. */
-  mode: string;
-  /** Missing when the file was added. */
-  baseMode?: string;
-  /** Missing when the file was deleted. */
-  tipHash?: string;
-  /** Missing when the file was added. */
-  baseHash?: string;
+const EMPTY: GitTree = { directories: [], files: [] };
+
+/** The entries of a directory that has to be compared: what wasn't read may have changed. */
+function contentOf(directory: GitTree["directories"][number], path: string): GitTree {
+  if (!directory.content) throw new Error(`The git servers did not give the directory ${path}.`);
+  return directory.content;
 }
 
-function addedFile(path: string, { hash, mode }: GitTreeFile): TreeFileChange {
-  return { path, status: "added", mode, tipHash: hash };
-}
-
-function deletedFile(path: string, { hash, mode }: GitTreeFile): TreeFileChange {
-  return { path, status: "deleted", mode, baseMode: mode, baseHash: hash };
-}
-
-/** Appends what differs below one directory to the list; a directory whose entries were not loaded counts as empty. */
-export function diffTrees(
-  tip: GitTree | null,
-  base: GitTree | null,
-  prefix: string,
-  changes: TreeFileChange[],
-): void {
-  const baseFiles = new Map(base?.files.map((file) => [file.name, file]));
-  for (const file of tip?.files ?? []) {
-    const path = prefix + file.name;
-    const before = baseFiles.get(file.name);
-    baseFiles.delete(file.name);
-    if (!before) {
-      changes.push(addedFile(path, file));
-    } else if (before.hash !== file.hash || before.mode !== file.mode) {
-      changes.push({
-        path,
-        status: "modified",
-        mode: file.mode,
-        baseMode: before.mode,
-        tipHash: file.hash,
-        baseHash: before.hash,
-      });
+/** What differs below one directory; undefined for each directory that was looked at. */
+function* compareTrees(
+  before: GitTree,
+  after: GitTree,
+  prefix = "",
+): Generator<ChangedFile<StoredFile> | undefined> {
+  yield;
+  const stored = ({ name, mode, hash }: GitTreeFile): StoredFile => ({ path: prefix + name, mode, hash });
+  const oldFiles = new Map(before.files.map((file) => [file.name, file]));
+  for (const file of after.files) {
+    const old = oldFiles.get(file.name);
+    oldFiles.delete(file.name);
+    if (!old) yield { before: null, after: stored(file) };
+    else if (old.hash !== file.hash || old.mode !== file.mode) {
+      yield { before: stored(old), after: stored(file) };
     }
   }
-  for (const file of baseFiles.values()) changes.push(deletedFile(prefix + file.name, file));
+  for (const file of oldFiles.values()) yield { before: stored(file), after: null };
 
-  const baseDirectories = new Map(base?.directories.map((directory) => [directory.name, directory]));
-  for (const { name, hash, content } of tip?.directories ?? []) {
-    const before = baseDirectories.get(name);
-    baseDirectories.delete(name);
-    if (before?.hash !== hash) diffTrees(content, before?.content ?? null, `${prefix}${name}/`, changes);
+  const oldDirectories = new Map(before.directories.map((directory) => [directory.name, directory]));
+  for (const directory of after.directories) {
+    const path = prefix + directory.name;
+    const old = oldDirectories.get(directory.name);
+    oldDirectories.delete(directory.name);
+    if (old?.hash === directory.hash) continue;
+    yield* compareTrees(old ? contentOf(old, path) : EMPTY, contentOf(directory, path), `${path}/`);
   }
-  for (const { name, content } of baseDirectories.values()) {
-    diffTrees(null, content, `${prefix}${name}/`, changes);
+  for (const directory of oldDirectories.values()) {
+    const path = prefix + directory.name;
+    yield* compareTrees(contentOf(directory, path), EMPTY, `${path}/`);
   }
 }
+
+/** A few kilobytes of trees that name each other may stand for billions of files. */
+const MOST_DIFFERENCES = 200_000;
 
 const byPath = new Intl.Collator().compare;
 
-export function diffTreeFiles(tip: GitTree, base: GitTree): TreeFileChange[] {
-  const changes: TreeFileChange[] = [];
-  diffTrees(tip, base, "", changes);
-  return changes.sort((a, b) => byPath(a.path, b.path));
+/** The files that differ between two trees, by path. */
+export function* diffTreeFiles(before: GitTree, after: GitTree): Generator<void, ChangedFile<StoredFile>[]> {
+  const changes: ChangedFile<StoredFile>[] = [];
+  let looks = 0;
+  for (const change of compareTrees(before, after)) {
+    if (change) changes.push(change);
+    if (++looks > MOST_DIFFERENCES) throw new Error("Too many files differ between these commits.");
+    yield;
+  }
+  return changes.sort((a, b) => byPath(filePath(a), filePath(b)));
 }

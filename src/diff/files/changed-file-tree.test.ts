@@ -1,10 +1,11 @@
 import { expect, test } from "vitest";
+import { filePath } from "../file-diff";
 import { buildChangedFileTree, type ChangedFileTreeNode } from "./changed-file-tree";
 
 const drawn = (nodes: ChangedFileTreeNode[], indent = ""): string[] =>
   nodes.flatMap((node) =>
     node.kind === "file"
-      ? [`${indent}${node.name} = ${node.path}`]
+      ? [`${indent}${node.name} = ${filePath(node.file)}`]
       : [`${indent}${node.label}/`, ...drawn(node.children, `${indent}  `)],
   );
 
@@ -25,10 +26,12 @@ test.each([
     ["__proto__/", "  toString = __proto__/toString", "constructor = constructor"],
   ],
   [
-    "shows a file that became a directory as the directory",
+    "shows a file beside the directory that took its place",
     ["lib", "lib/index.ts"],
-    ["lib/", "  index.ts = lib/index.ts"],
+    ["lib = lib", "lib/", "  index.ts = lib/index.ts"],
   ],
 ])("the tree of changed files %s", (_, paths, tree) => {
-  expect(drawn(buildChangedFileTree(paths.map((path) => ({ path, status: "modified" }))))).toEqual(tree);
+  expect(drawn(buildChangedFileTree(paths.map((path) => ({ before: { path }, after: { path } }))))).toEqual(
+    tree,
+  );
 });

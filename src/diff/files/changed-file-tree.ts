@@ -1,13 +1,9 @@
-/** A file as a list of changes names it. */
-export interface ChangedFile {
-  path: string;
-  /** "added", "deleted", or whatever else happened to it. */
-  status: string;
-}
+import { type ChangedFile, filePath } from "../file-diff";
 
-export interface ChangedFileNode extends ChangedFile {
+export interface ChangedFileNode {
   kind: "file";
   name: string;
+  file: ChangedFile;
 }
 
 export interface ChangedDirectoryNode {
@@ -20,29 +16,31 @@ export interface ChangedDirectoryNode {
 
 export type ChangedFileTreeNode = ChangedFileNode | ChangedDirectoryNode;
 
-type Level = Map<string, ChangedFileNode | { kind: "dir"; level: Level }>;
+/** By name; those of directories end with a slash, for a file may have become a directory. */
+type Level = Map<string, ChangedFileNode | { kind: "dir"; name: string; level: Level }>;
 
 /** The changed files by directory, in the order in which a diff lists them. */
 export function buildChangedFileTree(changes: readonly ChangedFile[]): ChangedFileTreeNode[] {
   const top: Level = new Map();
-  for (const { path, status } of changes) {
-    const directories = path.split("/");
-    const name = directories.pop() ?? path;
+  for (const file of changes) {
+    const directories = filePath(file).split("/");
+    const fileName = directories.pop() ?? "";
     let level = top;
-    for (const segment of directories) {
-      const known = level.get(segment);
+    for (const name of directories) {
+      const known = level.get(`${name}/`);
       const next: Level = known?.kind === "dir" ? known.level : new Map();
-      if (known?.kind !== "dir") level.set(segment, { kind: "dir", level: next });
+      if (!known) level.set(`${name}/`, { kind: "dir", name, level: next });
       level = next;
     }
-    level.set(name, { kind: "file", name, path, status });
+    level.set(fileName, { kind: "file", name: fileName, file });
   }
   return nodesOf(top);
 }
 
 function nodesOf(level: Level): ChangedFileTreeNode[] {
-  return [...level].map(([name, entry]) => {
+  return [...level.values()].map((entry) => {
     if (entry.kind === "file") return entry;
+    const { name } = entry;
     const children = nodesOf(entry.level);
     const [only] = children;
     if (children.length === 1 && only?.kind === "dir") {

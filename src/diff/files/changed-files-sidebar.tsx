@@ -8,13 +8,9 @@ import {
   LoaderCircle,
 } from "lucide-react";
 import { memo, useCallback, useMemo, useState } from "react";
-import { useGrowingCount } from "@/ui/use-growing-count";
-import {
-  buildChangedFileTree,
-  type ChangedFile,
-  type ChangedFileNode,
-  type ChangedFileTreeNode,
-} from "./changed-file-tree";
+import { type ChangedFile, filePath } from "../file-diff";
+import { buildChangedFileTree, type ChangedFileNode, type ChangedFileTreeNode } from "./changed-file-tree";
+import { ListPart } from "./list-part";
 
 interface TreeRow {
   node: ChangedFileTreeNode;
@@ -31,14 +27,15 @@ function rowsOf(
   depth = 0,
 ): TreeRow[] {
   return nodes.flatMap((node) => {
-    const place = `${above}/${node.name}`;
+    const place = `${above}${node.name}${node.kind === "dir" ? "/" : ""}`;
     const row = { node, depth, place };
     if (node.kind === "file" || closed.has(place)) return [row];
     return [row, ...rowsOf(node.children, closed, place, depth + 1)];
   });
 }
 
-const ROWS_AT_A_TIME = { first: 40, step: 40 };
+const GROUP_SIZE = 40;
+const ROW_HEIGHT = 28;
 
 /** The tree of changed files, beside a diff on wide screens. */
 export const ChangedFilesSidebar = memo(function ChangedFilesSidebar({
@@ -55,11 +52,32 @@ export const ChangedFilesSidebar = memo(function ChangedFilesSidebar({
   const tree = useMemo(() => buildChangedFileTree(changes), [changes]);
   const [closed, setClosed] = useState<ReadonlySet<string>>(new Set());
   const rows = useMemo(() => rowsOf(tree, closed), [tree, closed]);
-  const built = useGrowingCount(rows.length, tree, ROWS_AT_A_TIME);
   const toggle = useCallback(
     (place: string) => setClosed((now) => (now.has(place) ? without(now, place) : new Set(now).add(place))),
     [],
   );
+  const groups = Array.from({ length: Math.ceil(rows.length / GROUP_SIZE) }, (_, index) =>
+    rows.slice(index * GROUP_SIZE, (index + 1) * GROUP_SIZE),
+  );
+  const rowOf = ({ node, depth, place }: TreeRow) =>
+    node.kind === "file" ? (
+      <FileRow
+        key={place}
+        node={node}
+        depth={depth}
+        active={filePath(node.file) === activeFile}
+        onSelect={onSelect}
+      />
+    ) : (
+      <DirectoryRow
+        key={place}
+        label={node.label}
+        depth={depth}
+        place={place}
+        open={!closed.has(place)}
+        onToggle={toggle}
+      />
+    );
   return (
     <nav
       aria-label="Changed files"
@@ -70,28 +88,20 @@ export const ChangedFilesSidebar = memo(function ChangedFilesSidebar({
         {loading && <LoaderCircle className="size-4 animate-spin text-muted" aria-label="Loading" />}
       </p>
       <ul className="min-h-0 overflow-y-auto py-1 text-sm">
-        {rows
-          .slice(0, built)
-          .map(({ node, depth, place }) =>
-            node.kind === "file" ? (
-              <FileRow
-                key={place}
-                node={node}
-                depth={depth}
-                active={node.path === activeFile}
-                onSelect={onSelect}
-              />
-            ) : (
-              <DirectoryRow
-                key={place}
-                label={node.label}
-                depth={depth}
-                place={place}
-                open={!closed.has(place)}
-                onToggle={toggle}
-              />
-            ),
-          )}
+        {groups.map((group, index) => (
+          <ListPart
+            // biome-ignore lint/suspicious/noArrayIndexKey: a group is its place in the list
+            key={index}
+            as="li"
+            wanted={index === 0}
+            text={group.map(({ node }) => node.name).join("\n")}
+            height={group.length * ROW_HEIGHT}
+            rowHeight={ROW_HEIGHT}
+            className="pl-10 whitespace-pre text-muted"
+          >
+            {() => group.map(rowOf)}
+          </ListPart>
+        ))}
       </ul>
     </nav>
   );
@@ -121,17 +131,18 @@ const FileRow = memo(function FileRow({
   active: boolean;
   onSelect: (path: string) => void;
 }) {
+  const path = filePath(node.file);
   return (
     <li>
       <button
         type="button"
-        title={node.path}
+        title={path}
         aria-current={active || undefined}
-        onClick={() => onSelect(node.path)}
+        onClick={() => onSelect(path)}
         className={`${ROW_CLASSES} aria-[current]:bg-accent-soft aria-[current]:font-medium`}
         style={{ paddingLeft: indentOf(depth) + ARROW_WIDTH }}
       >
-        <FileChangeStatusIcon status={node.status} />
+        <FileChangeStatusIcon file={node.file} />
         <span className="truncate">{node.name}</span>
       </button>
     </li>
@@ -170,9 +181,8 @@ const DirectoryRow = memo(function DirectoryRow({
   );
 });
 
-function FileChangeStatusIcon({ status }: { status: string }) {
-  if (status === "added") return <FilePlus2 className="size-3.5 shrink-0 text-open" aria-label="Added" />;
-  if (status === "deleted")
-    return <FileMinus2 className="size-3.5 shrink-0 text-danger" aria-label="Deleted" />;
+function FileChangeStatusIcon({ file }: { file: ChangedFile }) {
+  if (!file.before) return <FilePlus2 className="size-3.5 shrink-0 text-open" aria-label="Added" />;
+  if (!file.after) return <FileMinus2 className="size-3.5 shrink-0 text-danger" aria-label="Deleted" />;
   return <FileDiff className="size-3.5 shrink-0 text-muted" aria-label="Modified" />;
 }

@@ -5,16 +5,18 @@ import { changedWords } from "./changed-words";
 /** The lines with what is pointed out in them in brackets. */
 function marked(...lines: string[]): string[] {
   const [file] = parseUnifiedDiff(`--- a\n+++ b\n@@ -1,9 +1,9 @@\n${lines.join("\n")}\n`);
-  const changes = file?.chunks[0]?.changes ?? [];
+  const changes = (file && "hunks" in file && file.hunks[0]?.changes) || [];
   const marks = changedWords(changes);
-  return changes.map((change) =>
-    [...(marks.get(change) ?? [])]
-      .reverse()
-      .reduce(
-        (text, [start, end]) =>
-          `${text.slice(0, start + 1)}[${text.slice(start + 1, end + 1)}]${text.slice(end + 1)}`,
-        change.content,
-      ),
+  const signs = { add: "+", del: "-", normal: " " };
+  return changes.map(
+    (change) =>
+      signs[change.type] +
+      [...(marks.get(change) ?? [])]
+        .reverse()
+        .reduce(
+          (text, [start, end]) => `${text.slice(0, start)}[${text.slice(start, end)}]${text.slice(end)}`,
+          change.text,
+        ),
   );
 }
 

@@ -1,6 +1,6 @@
 import { diffArrays } from "diff";
 import type { TextRange } from "@/ui/source-text/line-content";
-import type { DiffLineChange } from "../text/unified-diff-parser";
+import type { DiffLineChange } from "../file-diff";
 
 /** Larger blocks were rewritten: there is no telling which line became which. */
 const MOST_LINES = 40;
@@ -12,14 +12,14 @@ const MOST_MARKED = 0.6;
 
 interface Line {
   change: DiffLineChange;
-  /** Names, numbers, blanks and single signs. The line's own sign isn't among them. */
+  /** Names, numbers, blanks and single signs. */
   words: string[];
   lengthByWord: Map<string, number>;
   length: number;
 }
 
 function lineOf(change: DiffLineChange): Line {
-  const words = change.content.slice(1).match(/[\p{L}\p{N}_]+|\s+|./gsu) ?? [];
+  const words = change.text.match(/[\p{L}\p{N}_]+|\s+|./gsu) ?? [];
   const lengthByWord = new Map<string, number>();
   let length = 0;
   for (const word of words) {
@@ -83,8 +83,8 @@ function joinMarks(marks: TextRange[], text: string): TextRange[] {
   return joined;
 }
 
-function markedPart(marks: readonly TextRange[], { content }: DiffLineChange): number {
-  return marks.reduce((sum, [start, end]) => sum + end - start, 0) / content.length;
+function markedPart(marks: readonly TextRange[], { text }: DiffLineChange): number {
+  return marks.reduce((sum, [start, end]) => sum + end - start, 0) / text.length;
 }
 
 function markPair([before, after]: [Line, Line], marks: Map<DiffLineChange, readonly TextRange[]>): void {
@@ -107,8 +107,8 @@ function markPair([before, after]: [Line, Line], marks: Map<DiffLineChange, read
     if (!part.added) oldAt += length;
     if (!part.removed) newAt += length;
   }
-  const oldMarks = joinMarks(removed, before.change.content.slice(1));
-  const newMarks = joinMarks(added, after.change.content.slice(1));
+  const oldMarks = joinMarks(removed, before.change.text);
+  const newMarks = joinMarks(added, after.change.text);
   if (markedPart(oldMarks, before.change) > MOST_MARKED && markedPart(newMarks, after.change) > MOST_MARKED)
     return;
   marks.set(before.change, oldMarks);
@@ -130,7 +130,7 @@ export function changedWords(
     const comparable =
       middle - start <= MOST_LINES &&
       end - middle <= MOST_LINES &&
-      block.every(({ content }) => content.length <= LONGEST_LINE);
+      block.every(({ text }) => text.length <= LONGEST_LINE);
     if (comparable && end > middle) {
       const read = block.map(lineOf);
       for (const pair of pairLines(read.slice(0, middle - start), read.slice(middle - start))) {

@@ -1,24 +1,22 @@
 import { LoaderCircle } from "lucide-react";
-import { memo, useState } from "react";
-import type { ChangedFile } from "./changed-file-tree";
+import { memo } from "react";
+import { type ChangedFile, filePath } from "../file-diff";
 import { DiffFileHeader } from "./diff-file-header";
 
 /** The place of a file whose diff is still being made. */
 export const DeferredFileDiff = memo(function DeferredFileDiff({
-  change: { path, status },
+  file,
+  open,
+  onToggle,
 }: {
-  change: ChangedFile;
+  file: ChangedFile;
+  open: boolean;
+  onToggle: (path: string) => void;
 }) {
-  const [open, setOpen] = useState(false);
+  const path = filePath(file);
   return (
     <section aria-label={path} className="overflow-clip rounded-lg border bg-surface">
-      <DiffFileHeader
-        path={path}
-        isNew={status === "added"}
-        isDeleted={status === "deleted"}
-        open={open}
-        onToggle={() => setOpen(!open)}
-      />
+      <DiffFileHeader file={file} open={open} onToggle={() => onToggle(path)} />
       {open && (
         <p role="status" className="flex items-center justify-center gap-2 px-4 py-6 text-muted">
           <LoaderCircle className="size-4 animate-spin" aria-hidden /> Loading diff…

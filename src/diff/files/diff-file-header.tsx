@@ -2,6 +2,7 @@ import { ChevronRight, File, FileMinus2, FilePlus2, WrapText } from "lucide-reac
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
+import { type ChangedFile, filePath } from "../file-diff";
 
 interface LineCounts {
   additions: number;
@@ -10,23 +11,13 @@ interface LineCounts {
 
 /** The bar above a file's diff: a press opens or closes it, and it stays in view as long as the diff does. */
 export function DiffFileHeader({
-  path,
-  movedFrom,
-  isNew,
-  isDeleted,
-  modes,
+  file,
   counts,
   open,
   onToggle,
   wrapping,
 }: {
-  path: string;
-  /** The old path, when the file was moved. */
-  movedFrom?: string | undefined;
-  isNew: boolean;
-  isDeleted: boolean;
-  /** How the file's mode changed, when it did. */
-  modes?: string | undefined;
+  file: ChangedFile;
   /** Missing while the diff is still being made. */
   counts?: LineCounts;
   open: boolean;
@@ -34,7 +25,10 @@ export function DiffFileHeader({
   /** For diffs with lines to wrap. */
   wrapping?: { on: boolean; onToggle: () => void } | undefined;
 }) {
-  const Icon = isNew ? FilePlus2 : isDeleted ? FileMinus2 : File;
+  const { before, after } = file;
+  const movedFrom = before && after && before.path !== after.path ? before.path : undefined;
+  const changesMode = before?.mode && after?.mode && before.mode !== after.mode;
+  const Icon = !before ? FilePlus2 : !after ? FileMinus2 : File;
   return (
     <div
       className={mergeClassNames(
@@ -56,15 +50,19 @@ export function DiffFileHeader({
           <Icon
             className={mergeClassNames(
               "size-4 shrink-0 text-muted max-sm:hidden",
-              isNew && "text-open",
-              isDeleted && "text-danger",
+              !before && "text-open",
+              !after && "text-danger",
             )}
-            aria-label={isNew ? "New" : isDeleted ? "Deleted" : undefined}
+            aria-label={!before ? "New" : !after ? "Deleted" : undefined}
           />
           <span className="min-w-0 font-mono text-sm wrap-anywhere">
             {movedFrom !== undefined && <span className="text-muted">{movedFrom} → </span>}
-            {path}
-            {modes && <span className="ml-2 font-sans text-xs whitespace-nowrap text-muted">{modes}</span>}
+            {filePath(file)}
+            {changesMode && (
+              <span className="ml-2 font-sans text-xs whitespace-nowrap text-muted">
+                {before.mode} → {after.mode}
+              </span>
+            )}
           </span>
         </button>
       </h2>

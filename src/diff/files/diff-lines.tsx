@@ -3,34 +3,19 @@ import { mergeClassNames } from "@/ui/class-names";
 import type { SourceToken } from "@/ui/source-text/highlighter";
 import { lineContent, pieceRowsOf, ROW_HEIGHT, rowsOf, type TextRange } from "@/ui/source-text/line-content";
 import { indentColumns } from "@/ui/source-text/source-lines";
+import type { DiffHunk, DiffLineChange } from "../file-diff";
 import { type DiffLineKey, lineAnchorOfKey } from "../selection/diff-selection";
-import type { DiffHunk, DiffLineChange } from "../text/unified-diff-parser";
 import { changedWords } from "./changed-words";
-import { type DiffBlock, lineText } from "./diff-rows";
+import type { DiffBlock } from "./diff-rows";
+import { ListPart } from "./list-part";
 import type { BlockTokens } from "./use-diff-tokens";
 
 /** In pixels. */
 const HUNK_HEADER_HEIGHT = 28;
 
-/**
- * Some lines of a file's diff. The browser leaves out what is out of view, but still finds text in it; for that it
- * is told the height that the lines will have.
- */
-export const DiffLines = memo(function DiffLines({
-  block,
-  filePath,
-  built,
-  tokens,
-  columns,
-  showLineEnds,
-  selected,
-  selectionEnds,
-  children,
-}: {
+interface DiffLinesProps {
   block: DiffBlock;
-  filePath: string;
-  /** False while the lines wait for their turn: their place is kept. */
-  built: boolean;
+  fileId: string;
   tokens: BlockTokens | undefined;
   /** How many columns a row has; infinite when lines don't wrap. */
   columns: number;
@@ -38,19 +23,51 @@ export const DiffLines = memo(function DiffLines({
   /** Undefined when no line of the block is selected. */
   selected: ReadonlySet<DiffLineKey> | undefined;
   selectionEnds: readonly [first: DiffLineKey | undefined, last: DiffLineKey | undefined];
-  /** Stands after the last selected line. */
+  /** Stands on the last selected line. */
   children: ReactNode;
-}) {
-  const { hunk, lines, keys, widths } = block;
-  const marks = useMemo(() => (built ? changedWords(lines) : undefined), [built, lines]);
-  const rows = widths.reduce((sum, width) => sum + rowsOf(width, columns), 0);
-  const height = `${rows * ROW_HEIGHT + (hunk ? HUNK_HEADER_HEIGHT : 0)}px`;
-  if (!built) return <div style={{ height }} />;
+}
 
-  // What floats over the rows must not be cut off at the end of the block.
+/** Some lines of a file's diff. */
+export const DiffLines = memo(function DiffLines({
+  wanted,
+  ...lines
+}: DiffLinesProps & {
+  /** Draw them at once, and not only when people come near them. */
+  wanted: boolean;
+}) {
+  const { block, columns } = lines;
+  const rows = block.widths.reduce((sum, width) => sum + rowsOf(width, columns), 0);
+  const height = rows * ROW_HEIGHT + (block.hunk ? HUNK_HEADER_HEIGHT : 0);
+  return (
+    <ListPart
+      wanted={wanted}
+      text={block.lines.map(({ text }) => text).join("\n")}
+      height={height}
+      rowHeight={ROW_HEIGHT}
+      className={`pl-(--gutter-width) text-muted ${Number.isFinite(columns) ? "whitespace-pre-wrap wrap-anywhere" : "whitespace-pre"}`}
+    >
+      {() => <DrawnDiffLines {...lines} height={height} />}
+    </ListPart>
+  );
+});
+
+/** The browser leaves out what is out of view; for that it is told the height that the lines will have. */
+function DrawnDiffLines({
+  block: { hunk, lines, keys },
+  fileId,
+  tokens,
+  columns,
+  showLineEnds,
+  selected,
+  selectionEnds,
+  children,
+  height,
+}: DiffLinesProps & { height: number }) {
+  const marks = useMemo(() => changedWords(lines), [lines]);
+  // What stands on the rows must not be cut off at the edge of the block.
   const style: CSSProperties = children
     ? {}
-    : { contentVisibility: "auto", containIntrinsicSize: `auto none auto ${height}` };
+    : { contentVisibility: "auto", containIntrinsicSize: `auto none auto ${height}px` };
   return (
     <div style={style}>
       {hunk && <DiffHunkHeaderRow hunk={hunk} />}
@@ -62,11 +79,11 @@ export const DiffLines = memo(function DiffLines({
             <DiffLineRow
               line={line}
               lineKey={key}
-              filePath={filePath}
+              fileId={fileId}
               tokens={tokens?.get(line)}
-              marks={marks?.get(line)}
+              marks={marks.get(line)}
               wrap={Number.isFinite(columns)}
-              pieceRows={pieceRowsOf(line.content, columns)}
+              pieceRows={pieceRowsOf(line.text, columns)}
               showLineEnd={showLineEnds}
               selected={selected?.has(key) === true}
               beginsSelection={key === selectionEnds[0]}
@@ -78,7 +95,7 @@ export const DiffLines = memo(function DiffLines({
       })}
     </div>
   );
-});
+}
 
 function DiffHunkHeaderRow({ hunk }: { hunk: DiffHunk }) {
   return (
@@ -103,7 +120,7 @@ const SIGNS = { add: "+", del: "-", normal: " " } as const;
 const DiffLineRow = memo(function DiffLineRow({
   line,
   lineKey,
-  filePath,
+  fileId,
   tokens,
   marks,
   wrap,
@@ -115,7 +132,7 @@ const DiffLineRow = memo(function DiffLineRow({
 }: {
   line: DiffLineChange;
   lineKey: DiffLineKey;
-  filePath: string;
+  fileId: string;
   tokens: SourceToken[] | undefined;
   marks: readonly TextRange[] | undefined;
   wrap: boolean;
@@ -126,13 +143,13 @@ const DiffLineRow = memo(function DiffLineRow({
   endsSelection: boolean;
 }) {
   const { type } = line;
-  const text = lineText(line).replace(/\r$/, "");
+  const text = line.text.replace(/\r$/, "");
   const oldNumber = type === "normal" ? line.ln1 : type === "del" ? line.ln : undefined;
   const newNumber = type === "normal" ? line.ln2 : type === "add" ? line.ln : undefined;
   const indent = wrap && pieceRows === 0 ? indentColumns(text) : 0;
   return (
     <div
-      id={lineAnchorOfKey(filePath, lineKey)}
+      id={lineAnchorOfKey(fileId, lineKey)}
       data-line-key={lineKey}
       data-selected={selected || undefined}
       className={`relative flex ${ROW_CLASSES[type]}`}
@@ -149,7 +166,8 @@ const DiffLineRow = memo(function DiffLineRow({
         style={indent > 0 ? { paddingLeft: `${indent}ch`, textIndent: `-${indent}ch` } : undefined}
       >
         {lineContent(text, { tokens, wrap, pieceRows, marks })}
-        {showLineEnd && type !== "normal" && line.content.endsWith("\r") && <LineEnd>CR</LineEnd>}
+        {showLineEnd && type !== "normal" && line.text.endsWith("\r") && <LineEnd>CR</LineEnd>}
+        {line.notUtf8 && type !== "normal" && <LineEnd>not UTF-8</LineEnd>}
         {line.noNewline && <LineEnd>No newline at end of file</LineEnd>}
       </span>
       {selected && (

@@ -1,6 +1,6 @@
 import { LONG_LINE_THRESHOLD, textColumns } from "@/ui/source-text/source-lines";
+import type { DiffHunk, DiffLineChange, TextDifference } from "../file-diff";
 import { type DiffLineKey, diffLineKey } from "../selection/diff-selection";
-import type { DiffHunk, DiffLineChange, ParsedFileDiff } from "../text/unified-diff-parser";
 
 /** Lines that are drawn and coloured together, so that a change touches few of them. */
 export interface DiffBlock {
@@ -31,8 +31,6 @@ export const NO_ROWS: DiffRows = {
   mixesLineEnds: false,
 };
 
-export const lineText = ({ content }: DiffLineChange) => content.slice(1);
-
 /** In the new text, or else in the old one. */
 const lineNumber = (line: DiffLineChange) => (line.type === "normal" ? line.ln2 : line.ln);
 
@@ -54,27 +52,26 @@ function* blocksOf(hunk: DiffHunk): Generator<DiffBlock> {
       ...(start === 0 && { hunk }),
       lines,
       keys: lines.map(keyOfLine),
-      widths: lines.map((line) => textColumns(lineText(line))),
+      widths: lines.map((line) => textColumns(line.text)),
     };
     start = end;
   }
 }
 
-const known = new WeakMap<ParsedFileDiff, DiffRows>();
+const known = new WeakMap<TextDifference, DiffRows>();
 
 /** How the lines of a file's diff are shown; the same for the same file. */
-export function diffRows(file: ParsedFileDiff): DiffRows {
+export function diffRows(file: TextDifference): DiffRows {
   const made = known.get(file);
   if (made) return made;
-  const blocks = file.chunks.flatMap((hunk) => [...blocksOf(hunk)]);
-  const lines = file.chunks.flatMap(({ changes }) => changes);
+  const blocks = file.hunks.flatMap((hunk) => [...blocksOf(hunk)]);
+  const lines = file.hunks.flatMap(({ changes }) => changes);
   const changed = lines.filter(({ type }) => type !== "normal");
-  const endsAsOnWindows = ({ content }: DiffLineChange) => content.endsWith("\r");
+  const endsAsOnWindows = ({ text }: DiffLineChange) => text.endsWith("\r");
   const rows = {
     blocks,
     lineOrder: blocks.flatMap(({ keys }) => keys),
-    // The sign takes one character more.
-    hasLongLines: lines.some(({ content }) => content.length > LONG_LINE_THRESHOLD + 1),
+    hasLongLines: lines.some(({ text }) => text.length > LONG_LINE_THRESHOLD),
     widest: blocks.reduce(
       (most, { widths }) => widths.reduce((wider, width) => Math.max(wider, width), most),
       0,

@@ -3,18 +3,18 @@ import { useIsMobile } from "@/ui/mobile-layout";
 import { TAB_SIZE } from "@/ui/source-text/source-lines";
 import { StickyHorizontalScrollbar } from "@/ui/source-text/sticky-horizontal-scrollbar";
 import { useTextColumns } from "@/ui/source-text/use-text-columns";
-import { useGrowingCount } from "@/ui/use-growing-count";
 import type { DiffLineKey } from "../selection/diff-selection";
 import { DiffLines } from "./diff-lines";
 import type { DiffRows } from "./diff-rows";
 import type { BlockTokens } from "./use-diff-tokens";
 
 const NO_ENDS = [undefined, undefined] as const;
-const BLOCKS_AT_A_TIME = { first: 2, step: 4 };
+/** So many stand at once, before anybody can tell what is in view. */
+const FIRST_BLOCKS = 2;
 
-/** The changed lines of a file with their numbers, and what floats at the end of the selected ones. */
+/** The changed lines of a file with their numbers, and what stands on the last selected one. */
 export function DiffTable({
-  filePath,
+  fileId,
   rows: { blocks, hasLongLines, widest, lastNumber, mixesLineEnds },
   tokens,
   wrap: wrapWanted,
@@ -22,7 +22,8 @@ export function DiffTable({
   linkedLine,
   children,
 }: {
-  filePath: string;
+  /** The anchor of the file, below which its lines have theirs. */
+  fileId: string;
   rows: DiffRows;
   tokens: readonly (BlockTokens | undefined)[];
   wrap: boolean;
@@ -34,15 +35,15 @@ export function DiffTable({
   // On a phone little would stand beside the numbers: lines are read by moving them aside.
   const wrap = !useIsMobile() && (wrapWanted || !hasLongLines);
   const table = useRef<HTMLDivElement>(null);
-  const built = useGrowingCount(blocks.length, blocks, BLOCKS_AT_A_TIME);
   const numberColumns = String(lastNumber).length + 2;
   const gutterColumns = 2 * numberColumns + 3;
   const columns = useTextColumns(table) - gutterColumns;
   const selectedKeys = [...selected];
   const [firstSelected, lastSelected] = [selectedKeys[0], selectedKeys.at(-1)];
-  const style: CSSProperties & Record<"--number-width", string> = {
+  const style: CSSProperties & Record<"--number-width" | "--gutter-width", string> = {
     tabSize: TAB_SIZE,
     "--number-width": `${numberColumns}ch`,
+    "--gutter-width": `${gutterColumns}ch`,
   };
   return (
     <div ref={table} className="font-mono text-sm leading-[1.6]" style={style}>
@@ -57,8 +58,8 @@ export function DiffTable({
               <DiffLines
                 key={block.keys[0]}
                 block={block}
-                filePath={filePath}
-                built={index < built || (linkedLine !== undefined && block.keys.includes(linkedLine))}
+                fileId={fileId}
+                wanted={index < FIRST_BLOCKS || (linkedLine !== undefined && block.keys.includes(linkedLine))}
                 tokens={tokens[index]}
                 columns={wrap ? columns : Number.POSITIVE_INFINITY}
                 showLineEnds={mixesLineEnds}
@@ -67,7 +68,7 @@ export function DiffTable({
               >
                 {holdsLast && (
                   <div className="sticky left-0 z-10 h-0 w-[100cqw]">
-                    <div className="absolute top-1 right-2 flex rounded-md border bg-surface font-sans shadow-float">
+                    <div className="absolute right-2 bottom-0 flex rounded-md border bg-surface font-sans shadow-float">
                       {children}
                     </div>
                   </div>

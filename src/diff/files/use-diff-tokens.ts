@@ -2,8 +2,8 @@ import { useEffect, useState } from "react";
 import { groupBy } from "@/lib/group-by";
 import type { SourceToken } from "@/ui/source-text/highlighter";
 import { useIsDarkMode } from "@/ui/source-text/use-is-dark-mode";
-import type { DiffLineChange } from "../text/unified-diff-parser";
-import { type DiffBlock, lineText } from "./diff-rows";
+import type { DiffLineChange } from "../file-diff";
+import type { DiffBlock } from "./diff-rows";
 
 /** The colours of a block's lines, as far as they are known. */
 export type BlockTokens = ReadonlyMap<DiffLineChange, SourceToken[]>;
@@ -40,7 +40,7 @@ function textOf(blocks: readonly DiffBlock[], changed: "add" | "del") {
   for (const [block, { hunk: begun, lines }] of blocks.entries()) {
     if (begun) endHunk();
     for (const line of lines) {
-      if (line.type === changed || line.type === "normal") hunk.push({ text: lineText(line), line, block });
+      if (line.type === changed || line.type === "normal") hunk.push({ text: line.text, line, block });
     }
   }
   endHunk();

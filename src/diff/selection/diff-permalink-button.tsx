@@ -4,15 +4,16 @@ import { type DiffLineKey, selectionHash } from "./diff-selection";
 
 /** Copies the address of this page with the selected lines of a file's diff. */
 export function DiffPermalinkButton({
-  filePath,
+  fileId,
   selected,
 }: {
-  filePath: string;
+  /** The anchor of the file. */
+  fileId: string;
   selected: ReadonlySet<DiffLineKey>;
 }) {
   const address = () => {
     const url = new URL(window.location.href);
-    url.hash = selectionHash(filePath, selected);
+    url.hash = selectionHash(fileId, selected);
     return url.href;
   };
   return <CopyButton icon={Link} label="Copy permalink" tooltip="Copy permalink" getText={address} />;

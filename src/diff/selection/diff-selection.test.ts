@@ -29,7 +29,7 @@ test.each<[anchor: DiffLineKey, head: DiffLineKey, selected: DiffLineKey[], hash
     const selected = selectedDiffLineKeys(anchor, head, lineOrder);
     expect([...selected]).toEqual(keys);
 
-    const hash = selectionHash("src/a.txt", selected);
+    const hash = selectionHash("diff-src_a_txt", selected);
     expect(hash).toBe(`#diff-src_a_txt_${lines}`);
     const linked = parseDiffLineAnchor(hash);
     const ends = linked && linkedSelection(linked, lineOrder);

@@ -4,7 +4,7 @@ import {
   diffLineAnchorId,
   diffLineRangeHash,
 } from "@/ui/source-text/line-anchors";
-import type { DiffLineChange } from "../text/unified-diff-parser";
+import type { DiffLineChange } from "../file-diff";
 
 type LineType = DiffLineChange["type"];
 
@@ -47,19 +47,19 @@ export function selectedDiffLineKeys(
 const sideOf = (key: DiffLineKey): DiffSide => (diffLineKeyType(key) === "del" ? "del" : "new");
 
 /** The id of the row that shows the line. */
-export function lineAnchorOfKey(path: string, key: DiffLineKey): string {
-  return diffLineAnchorId(path, lineOfKey(key), sideOf(key));
+export function lineAnchorOfKey(fileId: string, key: DiffLineKey): string {
+  return diffLineAnchorId(fileId, lineOfKey(key), sideOf(key));
 }
 
 /**
  * The address of the selected lines. A selection of deleted lines may also hold lines that stayed, so its first and its
  * last line are each named in their own text.
  */
-export function selectionHash(path: string, selected: ReadonlySet<DiffLineKey>): string {
+export function selectionHash(fileId: string, selected: ReadonlySet<DiffLineKey>): string {
   const keys = [...selected];
   const [first, last] = [keys[0], keys.at(-1)];
   if (!first || !last) return "";
-  return diffLineRangeHash(path, lineOfKey(first), lineOfKey(last), sideOf(first), sideOf(last));
+  return diffLineRangeHash(fileId, lineOfKey(first), lineOfKey(last), sideOf(first), sideOf(last));
 }
 
 /** The lines that an address names, as the ends of a selection; undefined when the diff doesn't show them. */

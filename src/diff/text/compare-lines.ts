@@ -410,12 +410,12 @@ function nextIndent(lines: readonly string[], from: number, step: 1 | -1) {
 }
 
 /** In columns with tabs of 8; null for a blank line. */
-function indentOf(line: string | undefined): number | null {
+function indentOf(line = ""): number | null {
   let columns = 0;
-  for (const character of line ?? "") {
+  for (const character of line) {
     if (character === " ") columns++;
     else if (character === "\t") columns += 8 - (columns % 8);
-    else if (character.trim() !== "") return columns;
+    else if (character !== "\r" && character !== "\n") return columns;
     if (columns >= MOST_INDENT) return MOST_INDENT;
   }
   return null;

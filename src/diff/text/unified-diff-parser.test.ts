@@ -2,13 +2,20 @@ import { expect, test } from "vitest";
 import { parseUnifiedDiff } from "./unified-diff-parser";
 
 const summary = (text: string) =>
-  parseUnifiedDiff(text).map((file) => ({
-    names: `${file.from} > ${file.to}`,
-    counts: `+${file.additions} -${file.deletions}`,
-    lines: file.chunks.flatMap(({ changes }) =>
-      changes.map((line) => `${line.type === "normal" ? `${line.ln1},${line.ln2}` : line.ln}${line.content}`),
-    ),
-  }));
+  parseUnifiedDiff(text).map((file) => {
+    const { additions, deletions, hunks } =
+      "hunks" in file ? file : { additions: 0, deletions: 0, hunks: [] };
+    const lines = hunks.flatMap(({ changes }) => changes);
+    return {
+      names: `${file.before?.path} > ${file.after?.path}`,
+      counts: `+${additions} -${deletions}`,
+      lines: lines.map((line) =>
+        line.type === "normal"
+          ? `${line.ln1},${line.ln2} ${line.text}`
+          : `${line.ln}${line.type === "add" ? "+" : "-"}${line.text}`,
+      ),
+    };
+  });
 
 test.each([
   [

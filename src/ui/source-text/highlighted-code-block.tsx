@@ -12,6 +12,7 @@ import { StickyHorizontalScrollbar } from "./sticky-horizontal-scrollbar";
 import { useLineSelection } from "./use-line-selection";
 import { BLOCK_LINES, useSourceTokens } from "./use-source-tokens";
 import { useTextColumns } from "./use-text-columns";
+import { isWrapShortcut } from "./wrap-shortcut";
 
 /** Three blocks stand at once; the others follow. */
 const BLOCKS_AT_A_TIME = { first: 3, step: 5 };
@@ -52,7 +53,7 @@ export const HighlightedCodeBlock = memo(function HighlightedCodeBlock({
     if ((event.ctrlKey || event.metaKey) && event.key === "c" && range) {
       event.preventDefault();
       copy(selectedText());
-    } else if (event.altKey && event.key.toLowerCase() === "z" && wrappable) {
+    } else if (wrappable && isWrapShortcut(event)) {
       event.preventDefault();
       setWrap(!wrap);
     }

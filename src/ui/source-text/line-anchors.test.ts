@@ -16,7 +16,7 @@ it("writes anchors in their lasting form", () => {
   expect(codeLineRangeHash("src/main.rs", 12, 20)).toBe("#code-src_main_rs_L12-L20");
   expect(codeLineAnchorId("src/ü.md", 1)).toBe("code-src___md_L1");
   expect(diffFileAnchorId("a b/🙂.txt")).toBe("diff-a_b____txt");
-  expect(diffLineRangeHash("src/main.rs", 3, 7, "del")).toBe("#diff-src_main_rs_DL3-DL7");
+  expect(diffLineRangeHash(diffFileAnchorId("src/main.rs"), 3, 7, "del")).toBe("#diff-src_main_rs_DL3-DL7");
 });
 
 describe.each(["src/main.rs", "docs/a_L5", "x_L1-L2", "C#/ä.txt", ""])("anchors of %j", (path) => {
@@ -31,10 +31,11 @@ describe.each(["src/main.rs", "docs/a_L5", "x_L1-L2", "C#/ä.txt", ""])("anchors
       lineId: codeLineAnchorId(path, first),
     });
     expect(code && anchorNamesPath(code, path)).toBe(true);
+    const cardId = diffFileAnchorId(path);
     for (const side of ["new", "del"] as const) {
-      expect(parseDiffLineAnchor(diffLineRangeHash(path, first, last, side))).toEqual({
-        cardId: diffFileAnchorId(path),
-        lineId: diffLineAnchorId(path, first, side),
+      expect(parseDiffLineAnchor(diffLineRangeHash(cardId, first, last, side))).toEqual({
+        cardId,
+        lineId: diffLineAnchorId(cardId, first, side),
         startLine: first,
         endLine: last,
         side,

@@ -1,3 +1,5 @@
+import { groupBy } from "@/lib/group-by";
+
 /** Links to lines of a file or of its diff. Paths that differ only in their special characters share an anchor. */
 const sanitisePath = (path: string) => path.replace(/[^A-Za-z0-9_-]/g, "_");
 
@@ -15,26 +17,38 @@ export function diffFileAnchorId(path: string): string {
   return `diff-${sanitisePath(path)}`;
 }
 
-const sideMark = (side: DiffSide) => (side === "del" ? "DL" : "L");
-
-export function diffLineAnchorId(path: string, line: number, side: DiffSide): string {
-  return `${diffFileAnchorId(path)}_${sideMark(side)}${line}`;
+/**
+ * The anchors of a diff's files. Where several would share one, each also tells the characters that an anchor can't
+ * hold, by their numbers.
+ */
+export function diffFileAnchorIds(paths: readonly string[]): string[] {
+  const pathsById = groupBy(new Set(paths), diffFileAnchorId);
+  return paths.map((path) => {
+    const id = diffFileAnchorId(path);
+    if (pathsById.get(id)?.length === 1) return id;
+    const lost = path.match(/[^A-Za-z0-9-]/g) ?? [];
+    return `${id}~${lost.map((character) => character.charCodeAt(0).toString(16)).join(".")}`;
+  });
 }
 
-export function diffLineHash(path: string, line: number, side: DiffSide): string {
-  return `#${diffLineAnchorId(path, line, side)}`;
+const sideMark = (side: DiffSide) => (side === "del" ? "DL" : "L");
+
+/** A line below the anchor of its file. */
+export function diffLineAnchorId(fileId: string, line: number, side: DiffSide): string {
+  return `${fileId}_${sideMark(side)}${line}`;
 }
 
 /** A range that begins with deleted lines may end on one that stayed: its last line then has a side of its own. */
 export function diffLineRangeHash(
-  path: string,
+  fileId: string,
   first: number,
   last: number,
   side: DiffSide,
   lastSide: DiffSide = side,
 ): string {
   const isOneLine = first === last && side === lastSide;
-  return diffLineHash(path, first, side) + (isOneLine ? "" : `-${sideMark(lastSide)}${last}`);
+  const end = isOneLine ? "" : `-${sideMark(lastSide)}${last}`;
+  return `#${diffLineAnchorId(fileId, first, side)}${end}`;
 }
 
 /** The lines that an anchor names, in the order in which it names them; `lineId` is the anchor of the first. */

@@ -5,60 +5,68 @@ import { Button } from "@/ui/controls/button";
 import { useCopyWithRecovery } from "@/ui/feedback/use-copy-with-recovery";
 import { CopyLinesButton } from "@/ui/source-text/copy-selection-buttons";
 import { languageForFilename } from "@/ui/source-text/file-language";
-import { type DiffLineAnchor, diffFileAnchorId } from "@/ui/source-text/line-anchors";
+import type { DiffLineAnchor } from "@/ui/source-text/line-anchors";
 import { scrollToAnchor } from "@/ui/source-text/use-line-selection";
+import { isWrapShortcut } from "@/ui/source-text/wrap-shortcut";
+import { type FileDiff, filePath, type TextDifference } from "../file-diff";
 import { DiffPermalinkButton } from "../selection/diff-permalink-button";
 import { lineAnchorOfKey, linkedSelection } from "../selection/diff-selection";
 import { useDiffSelection } from "../selection/use-diff-selection";
-import { diffFilePath, type ParsedFileDiff } from "../text/unified-diff-parser";
 import { DiffFileHeader } from "./diff-file-header";
-import { diffRows, keyOfLine, lineText, NO_ROWS } from "./diff-rows";
+import { diffRows, keyOfLine, NO_ROWS } from "./diff-rows";
 import { DiffTable } from "./diff-table";
 import { useDiffTokens } from "./use-diff-tokens";
 
 /** With more changed lines than this, the lines are shown only when asked for. */
 export const LARGE_DIFF_LINE_LIMIT = 1000;
 
+const NO_LINES: TextDifference = { hunks: [], additions: 0, deletions: 0 };
+
 /**
  * What happened to one file: a bar that tells how much, and under it, once opened, the changed lines. A diff may have
  * hundreds of these, so a closed one does next to nothing.
  */
-export const FileDiff = memo(function FileDiff({
+export const FileDiffCard = memo(function FileDiffCard({
   file,
+  id,
   open,
   onToggle,
   isActive,
   linked,
+  chosen,
 }: {
-  file: ParsedFileDiff;
+  file: FileDiff;
+  /** The anchor of the file. */
+  id: string;
   open: boolean;
   onToggle: (path: string) => void;
   isActive: boolean;
   /** Where in the file the address leads; each new one is brought into view. */
   linked: DiffLineAnchor | undefined;
+  /** Set when people chose the file elsewhere; each new choice brings the card into view. */
+  chosen: object | undefined;
 }) {
-  const path = diffFilePath(file);
-  const changeCount = file.additions + file.deletions;
+  const path = filePath(file);
+  const lines = "hunks" in file ? file : NO_LINES;
+  const changeCount = lines.additions + lines.deletions;
+  const hasLines = lines.hunks.length > 0;
   const [wanted, setWanted] = useState(changeCount <= LARGE_DIFF_LINE_LIMIT);
   if (linked && !wanted) setWanted(true);
-  const shown = open && wanted && file.chunks.length > 0;
+  const shown = open && wanted && hasLines;
   const [wasShown, setWasShown] = useState(false);
   if (shown && !wasShown) setWasShown(true);
 
   const [wrap, setWrap] = useState(true);
-  const wrappable = shown && diffRows(file).hasLongLines;
+  const wrappable = shown && diffRows(lines).hasLongLines;
   const onKeyDown = (event: KeyboardEvent) => {
-    if (!wrappable || !event.altKey || event.key.toLowerCase() !== "z") return;
+    if (!wrappable || !isWrapShortcut(event)) return;
     event.preventDefault();
     setWrap(!wrap);
   };
 
   const card = useRef<HTMLElement>(null);
-  const leadsToCard = linked?.side === null;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each link is followed once
-  useEffect(() => {
-    if (leadsToCard) card.current?.scrollIntoView({ behavior: "smooth" });
-  }, [linked]);
+  useScrollOn(linked?.side === null ? linked : undefined, card);
+  useScrollOn(chosen, card);
 
   const toggle = () => {
     flushSync(() => onToggle(path));
@@ -70,7 +78,7 @@ export const FileDiff = memo(function FileDiff({
   return (
     <section
       ref={card}
-      id={diffFileAnchorId(path)}
+      id={id}
       aria-label={path}
       tabIndex={-1}
       className={mergeClassNames(
@@ -80,12 +88,8 @@ export const FileDiff = memo(function FileDiff({
       onKeyDown={onKeyDown}
     >
       <DiffFileHeader
-        path={path}
-        movedFrom={!file.new && !file.deleted && file.from !== file.to ? file.from : undefined}
-        isNew={file.new}
-        isDeleted={file.deleted}
-        modes={file.oldMode && file.newMode && `${file.oldMode} → ${file.newMode}`}
-        counts={file}
+        file={file}
+        counts={lines}
         open={open}
         onToggle={toggle}
         wrapping={wrappable ? { on: wrap, onToggle: () => setWrap(!wrap) } : undefined}
@@ -98,48 +102,65 @@ export const FileDiff = memo(function FileDiff({
           </Button>
         </div>
       )}
-      {open && file.chunks.length === 0 && (
-        <p className="px-4 py-6 text-center text-muted">{changeWithoutLines(file)}</p>
-      )}
+      {open && !hasLines && <p className="px-4 py-6 text-center text-muted">{changeWithoutLines(file)}</p>}
       {wasShown && (
-        <FileDiffLines file={file} path={path} shown={shown} wrap={wrap} linked={linked} card={card} />
+        <FileDiffLines
+          difference={lines}
+          language={
+            file.kind === "text" ? languageForFilename(path.slice(path.lastIndexOf("/") + 1)) : "text"
+          }
+          id={id}
+          shown={shown}
+          wrap={wrap}
+          linked={linked}
+          card={card}
+        />
       )}
     </section>
   );
 });
 
-function changeWithoutLines(file: ParsedFileDiff): string {
-  if (file.deleted) return "File deleted";
-  if (file.new) return file.binary ? "Binary file added" : "Empty file added";
-  if (file.binary) return "Binary file changed";
-  return file.from === file.to ? "Only the file's mode changed" : "File moved without changes";
+/** Brings the card into view each time there is another reason to. */
+function useScrollOn(reason: object | undefined, card: RefObject<HTMLElement | null>): void {
+  useEffect(() => {
+    if (reason) card.current?.scrollIntoView({ behavior: "smooth" });
+  }, [reason, card]);
+}
+
+function changeWithoutLines({ before, after, kind }: FileDiff): string {
+  if (!after) return "File deleted";
+  if (!before) return kind === "binary" ? "Binary file added" : "Empty file added";
+  if (kind === "binary") return "Binary file changed";
+  return before.path === after.path ? "Only the file's mode changed" : "File moved without changes";
 }
 
 /** Keeps its selection and its colours while the card is closed. */
 function FileDiffLines({
-  file,
-  path,
+  difference,
+  language,
+  id,
   shown,
   wrap,
   linked,
   card,
 }: {
-  file: ParsedFileDiff;
-  path: string;
+  difference: TextDifference;
+  language: string;
+  id: string;
   shown: boolean;
   wrap: boolean;
   linked: DiffLineAnchor | undefined;
   card: RefObject<HTMLElement | null>;
 }) {
-  const rows = shown ? diffRows(file) : NO_ROWS;
-  const tokens = useDiffTokens(rows.blocks, languageForFilename(path.slice(path.lastIndexOf("/") + 1)));
+  const rows = shown ? diffRows(difference) : NO_ROWS;
+  const tokens = useDiffTokens(rows.blocks, language);
   const { selected, followsText, handlers } = useDiffSelection(card, rows.lineOrder, linked);
 
   const selectedText = () =>
-    file.chunks
+    difference.hunks
       .flatMap(({ changes }) => changes)
       .filter((line) => selected.has(keyOfLine(line)))
-      .map(lineText)
+      .map(({ text }) => text)
       .join("\n");
   const copy = useCopyWithRecovery();
   const onKeyDown = (event: KeyboardEvent) => {
@@ -152,18 +173,18 @@ function FileDiffLines({
   const followed = useRef<DiffLineAnchor>(undefined);
   useEffect(() => {
     if (!linkedLine || followed.current === linked) return;
-    return scrollToAnchor(lineAnchorOfKey(path, linkedLine), (row) => {
+    return scrollToAnchor(lineAnchorOfKey(id, linkedLine), (row) => {
       followed.current = linked;
       flash(row);
     });
-  }, [linked, linkedLine, path]);
+  }, [linked, linkedLine, id]);
 
   if (!shown) return null;
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: lines are selected by mouse; the keyboard copies them
     <div tabIndex={-1} className="outline-none" onKeyDown={onKeyDown} {...handlers}>
       <DiffTable
-        filePath={path}
+        fileId={id}
         rows={rows}
         tokens={tokens}
         wrap={wrap}
@@ -171,7 +192,7 @@ function FileDiffLines({
         linkedLine={linkedLine}
       >
         <CopyLinesButton getText={selectedText} />
-        <DiffPermalinkButton filePath={path} selected={selected} />
+        <DiffPermalinkButton fileId={id} selected={selected} />
       </DiffTable>
     </div>
   );

@@ -6,9 +6,9 @@ import { GitServerPool } from "@/git/pool/git-server-pool";
 import { type Door, openDoor } from "../../world/doors";
 import { git } from "../../world/git";
 import { GitHost } from "../../world/git-host";
-import { buildUnifiedDiff } from "./commit-diff-text";
-import { diffFilePath, parseUnifiedDiff } from "./text/unified-diff-parser";
-import { diffTreeFiles } from "./tree-diff";
+import { type CommitDiff, readCommitDiff } from "./commit-diff";
+import { type FileDiff, filePath } from "./file-diff";
+import { parseUnifiedDiff } from "./text/unified-diff-parser";
 
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 }); // git runs for every step, on a machine that may be busy
 
@@ -48,15 +48,15 @@ async function commit(message: string): Promise<string> {
   return git(work, ["rev-parse", "HEAD"]);
 }
 
-async function ourDiff(base: string, tip: string) {
+async function ourDiff(baseCommitId: string, tipCommitId: string): Promise<CommitDiff> {
   await git(work, ["push", "-qf", await host.repository("garden.git"), "main"]);
-  const range = await pool.getCommitRange(tip, base);
-  if (!range) throw new Error("the commits can't be read");
-  return buildUnifiedDiff(diffTreeFiles(range.tipTree, range.baseTree), pool, signal);
+  const diff = await readCommitDiff({ tipCommitId, baseCommitId }, pool, signal, () => {});
+  if (!diff) throw new Error("the commits can't be read");
+  return diff;
 }
 
 /** Git lists files in another order than people sort them. */
-const sections = (text: string) => text.split(/^(?=diff --git )/m).sort();
+const sorted = (files: readonly FileDiff[]) => files.toSorted((a, b) => (filePath(a) < filePath(b) ? -1 : 1));
 
 test("a diff is what git says, whatever happened to a file", async () => {
   await write("two hunks.txt", lines(1, 40));
@@ -117,17 +117,8 @@ test("a diff is what git says, whatever happened to a file", async () => {
   await git(work, ["update-index", "--cacheinfo", `160000,${"2".repeat(40)},library`]);
   const tip = await commit("after");
 
-  const { text, changes } = await ourDiff(base, tip);
-  const asked = ["-c", "core.quotePath=false", "diff", "--full-index", "-M"];
-  expect(sections(text)).toEqual(sections(`${await git(work, [...asked, base, tip])}\n`));
-
-  // What is read back from the text is what git counts.
-  const counted = await git(work, ["-c", "core.quotePath=false", "diff", "-M", "--numstat", "-z", base, tip]);
-  const read = parseUnifiedDiff(text);
-  const numbers = counted.split("\0").filter((part) => /^(\d+|-)\t/.test(part));
-  const ours = read.map(({ binary, additions, deletions }) =>
-    binary ? "-\t-" : `${additions}\t${deletions}`,
+  const { files } = await ourDiff(base, tip);
+  expect(sorted(files)).toMatchObject(
+    sorted(parseUnifiedDiff(`${await git(work, ["diff", "-M", base, tip])}\n`)),
   );
-  expect(ours.sort()).toEqual(numbers.map((part) => part.split("\t").slice(0, 2).join("\t")).sort());
-  expect(read.map(diffFilePath)).toEqual(changes.map(({ path }) => path));
 });

@@ -3,10 +3,12 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { git } from "../../../world/git";
-import { makeHunks } from "./make-unified-diff";
+import type { TextDifference } from "../file-diff";
+import { makeHunks } from "./make-hunks";
+import { parseUnifiedDiff } from "./unified-diff-parser";
 
-function hunks(oldText: string, newText: string): string {
-  const steps = makeHunks(oldText, newText);
+function difference(before: Uint8Array, after: Uint8Array): TextDifference {
+  const steps = makeHunks(before, after);
   for (;;) {
     const step = steps.next();
     if (step.done) return step.value;
@@ -45,21 +47,35 @@ test("changes are found where git finds them", async () => {
   const roll = dice(11);
   const alike = Array.from({ length: 3000 }, () => `${"  ".repeat(roll(4))}word ${roll(40)}`);
   const shuffled = Array.from({ length: 3000 }, () => `${"  ".repeat(roll(4))}word ${roll(40)}`);
+  // The same word in two encodings, line ends of two systems, and blanks that are none to git.
+  const odd = [" caf\xc3\xa9", " caf\xe9", "  tea\r", "  tea", "", "\f", "\xa0x", "}"];
+  const mixed = Array.from({ length: 60 }, () => odd[roll(odd.length)] ?? "");
   const cases = [
     ...Array.from({ length: 20 }, (_, round) => [source, edit(source, 2 + round * 3, dice(round))]),
+    ...Array.from({ length: 20 }, () => [mixed, edit(mixed, 4, roll)]),
     [alike, edit(alike, 500, roll)],
     [alike, shuffled],
   ];
   for (const [before = [], after = []] of cases) {
-    const [oldText, newText] = [before.join("\n"), after.join("\n")];
-    await writeFile(join(folder, "old"), oldText);
-    await writeFile(join(folder, "new"), newText);
+    const old = Buffer.from(before.join("\n"), "latin1");
+    const fresh = Buffer.from(after.join("\n"), "latin1");
+    await writeFile(join(folder, "old"), old);
+    await writeFile(join(folder, "new"), fresh);
     const said = await git(folder, ["diff", "--no-index", "old", "new"]).catch(
       (error: Error) => error.message,
     );
-    expect(`${hunks(oldText, newText).trimEnd()}\n`).toBe(
-      `${said.slice(said.indexOf("\n@@") + 1).trimEnd()}\n`,
-    );
+    const { hunks, ...counts } = difference(old, fresh);
+    // Git's output was read as UTF-8, whatever it was.
+    const asRead = hunks.map(({ changes, ...hunk }) => ({
+      ...hunk,
+      changes: changes.map(({ notUtf8, text, ...line }) => ({
+        ...line,
+        text: notUtf8 ? text.replace(/[^\0-\x7f]/g, "\ufffd") : text,
+      })),
+    }));
+    expect(parseUnifiedDiff(said.slice(said.indexOf("diff --git")))).toMatchObject([
+      { ...counts, hunks: asRead },
+    ]);
   }
   await rm(folder, { recursive: true });
 });

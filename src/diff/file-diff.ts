@@ -1,0 +1,62 @@
+/** A file on one side of a change. */
+export interface FileVersion {
+  path: string;
+  /** Octal text such as "100755"; not every patch tells it. */
+  mode?: string;
+}
+
+/** A file as a tree lists it. */
+export interface StoredFile extends FileVersion {
+  mode: string;
+  /** The id of its content; a submodule's is a commit of another repository. */
+  hash: string;
+}
+
+/** A file that differs between two commits, or that a patch changes. One that was moved has two paths. */
+export type ChangedFile<Version extends FileVersion = FileVersion> =
+  { before: Version; after: Version } | { before: null; after: Version } | { before: Version; after: null };
+
+/** One line of a hunk; `ln` counts in the text that has the line. */
+export type DiffLineChange = (
+  | { type: "add" | "del"; ln: number }
+  | { type: "normal" /** In the old text. */; ln1: number /** In the new text. */; ln2: number }
+) & {
+  text: string;
+  /** The whole text ends here without a line feed. */
+  noNewline?: true;
+  /** Its bytes are no UTF-8, so that it may look like a line that has others. */
+  notUtf8?: true;
+};
+
+export interface DiffHunk {
+  /** The header line, with what follows its ranges. */
+  content: string;
+  oldStart: number;
+  newStart: number;
+  changes: readonly DiffLineChange[];
+}
+
+/** What differs between two texts, and how many lines came and went. */
+export interface TextDifference {
+  hunks: readonly DiffHunk[];
+  additions: number;
+  deletions: number;
+}
+
+/** What happened to one file. */
+export type FileDiff = ChangedFile &
+  (
+    | ({ kind: "text" } & TextDifference)
+    /** The text names a commit of another repository. */
+    | ({ kind: "submodule" } & TextDifference)
+    | { kind: "binary" }
+    /** Only its path or its mode changed. */
+    | { kind: "same-content" }
+  );
+
+/** The path that the file is known by: the new one, or that of a deleted file. */
+export function filePath(file: ChangedFile): string {
+  return file.after ? file.after.path : file.before.path;
+}
+
+export const isSubmodule = (version: FileVersion | null) => version?.mode === "160000";

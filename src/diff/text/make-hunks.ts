@@ -1,0 +1,163 @@
+import type { DiffHunk, DiffLineChange, TextDifference } from "../file-diff";
+import { compareLines } from "./compare-lines";
+
+const CONTEXT_LINES = 3;
+const LONGEST_HEADING = 80;
+const LINES_AT_A_TIME = 5_000;
+
+type LineText = Pick<DiffLineChange, "text" | "notUtf8" | "noNewline">;
+
+/** Two texts in one form, in which lines are equal only when their bytes are. */
+interface Texts {
+  old: string;
+  new: string;
+  /** What people read in a line. */
+  show: (line: string) => LineText;
+}
+
+const utf8 = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
+/** What most texts are that are no UTF-8. */
+const westernLetters = new TextDecoder("windows-1252");
+
+function readTexts(before: Uint8Array, after: Uint8Array): Texts {
+  try {
+    return { old: utf8.decode(before), new: utf8.decode(after), show: (text) => ({ text }) };
+  } catch {
+    return { old: bytesAsLetters(before), new: bytesAsLetters(after), show: lettersAsText };
+  }
+}
+
+/** Each byte becomes the character of its number. */
+function bytesAsLetters(content: Uint8Array): string {
+  const pieces: string[] = [];
+  for (let start = 0; start < content.length; start += 8192) {
+    pieces.push(String.fromCharCode(...content.subarray(start, start + 8192)));
+  }
+  return pieces.join("");
+}
+
+function lettersAsText(line: string): LineText {
+  const bytes = Uint8Array.from(line, (letter) => letter.charCodeAt(0));
+  try {
+    return { text: utf8.decode(bytes) };
+  } catch {
+    return { text: westernLetters.decode(bytes), notUtf8: true };
+  }
+}
+
+/** Each with its line feed, so that a last line without one differs from the same line with it. */
+function* linesOf(text: string): Generator<void, string[]> {
+  const lines: string[] = [];
+  for (let start = 0; start < text.length; ) {
+    const end = text.indexOf("\n", start) + 1 || text.length;
+    lines.push(text.slice(start, end));
+    start = end;
+    if (lines.length % LINES_AT_A_TIME === 0) yield;
+  }
+  return lines;
+}
+
+/** Changed lines of both texts, up to the next line that they share. */
+interface Change {
+  oldStart: number;
+  oldEnd: number;
+  newStart: number;
+  newEnd: number;
+}
+
+function changesOf(changed: { old: Uint8Array; new: Uint8Array }): Change[] {
+  const changes: Change[] = [];
+  let oldLine = 0;
+  let newLine = 0;
+  while (oldLine < changed.old.length || newLine < changed.new.length) {
+    const change = { oldStart: oldLine, oldEnd: oldLine, newStart: newLine, newEnd: newLine };
+    while (changed.old[change.oldEnd]) change.oldEnd++;
+    while (changed.new[change.newEnd]) change.newEnd++;
+    if (change.oldEnd > oldLine || change.newEnd > newLine) changes.push(change);
+    oldLine = change.oldEnd + 1;
+    newLine = change.newEnd + 1;
+  }
+  return changes;
+}
+
+/** Changes so near to one another that their context lines touch. */
+function groupChanges(changes: Change[]): [Change, ...Change[]][] {
+  const groups: [Change, ...Change[]][] = [];
+  for (const change of changes) {
+    const group = groups.at(-1);
+    const before = group?.at(-1);
+    if (group && before && change.oldStart - before.oldEnd <= 2 * CONTEXT_LINES) group.push(change);
+    else groups.push([change]);
+  }
+  return groups;
+}
+
+/** How git names lines of a text: an empty range by the line before it. */
+function rangeOf(start: number, end: number) {
+  const first = start === end ? start : start + 1;
+  return { first, text: end - start === 1 ? `${first}` : `${first},${end - start}` };
+}
+
+/**
+ * What makes the new text from the old one, as git tells it: with three lines of context, and each hunk under the
+ * nearest line above it that begins something, such as a function.
+ */
+export function* makeHunks(before: Uint8Array, after: Uint8Array): Generator<void, TextDifference> {
+  const texts = readTexts(before, after);
+  yield;
+  const oldLines = yield* linesOf(texts.old);
+  const newLines = yield* linesOf(texts.new);
+  const changed = yield* compareLines(oldLines, newLines);
+  const difference = { hunks: [] as DiffHunk[], additions: 0, deletions: 0 };
+
+  let heading = "";
+  let headingSearched = 0;
+  for (const group of groupChanges(changesOf(changed))) {
+    const first = group[0];
+    const last = group.at(-1) ?? first;
+    const lead = Math.min(CONTEXT_LINES, first.oldStart);
+    const oldStart = first.oldStart - lead;
+    const newStart = first.newStart - lead;
+    const oldEnd = Math.min(last.oldEnd + CONTEXT_LINES, oldLines.length);
+    const newEnd = last.newEnd + oldEnd - last.oldEnd;
+    for (let line = oldStart - 1; line >= headingSearched; line--) {
+      const text = oldLines[line] ?? "";
+      if (!/^[A-Za-z_$]/.test(text)) continue;
+      heading = ` ${texts.show(text).text.slice(0, LONGEST_HEADING).trimEnd()}`;
+      break;
+    }
+    headingSearched = Math.max(oldStart, 0);
+
+    const changes: DiffLineChange[] = [];
+    let [oldLine, newLine] = [oldStart, newStart];
+    const write = function* (type: DiffLineChange["type"], lines: string[], end: number) {
+      while ((type === "add" ? newLine : oldLine) < end) {
+        const line = lines[type === "add" ? newLine : oldLine] ?? "";
+        const text = line.endsWith("\n") ? line.slice(0, -1) : line;
+        const content = texts.show(text);
+        if (text === line) content.noNewline = true;
+        if (type === "add") changes.push({ type, ln: ++newLine, ...content });
+        else if (type === "del") changes.push({ type, ln: ++oldLine, ...content });
+        else changes.push({ type, ln1: ++oldLine, ln2: ++newLine, ...content });
+        if (changes.length % LINES_AT_A_TIME === 0) yield;
+      }
+    };
+    for (const change of group) {
+      yield* write("normal", oldLines, change.oldStart);
+      yield* write("del", oldLines, change.oldEnd);
+      yield* write("add", newLines, change.newEnd);
+      difference.deletions += change.oldEnd - change.oldStart;
+      difference.additions += change.newEnd - change.newStart;
+    }
+    yield* write("normal", oldLines, oldEnd);
+    const [oldRange, newRange] = [rangeOf(oldStart, oldEnd), rangeOf(newStart, newEnd)];
+    difference.hunks.push({
+      content: `@@ -${oldRange.text} +${newRange.text} @@${heading}`,
+      oldStart: oldRange.first,
+      newStart: newRange.first,
+      changes,
+    });
+    yield;
+  }
+  return difference;
+}
