@@ -41,7 +41,7 @@ export const DiffLines = memo(function DiffLines({
   return (
     <ListPart
       wanted={wanted}
-      text={block.lines.map(({ text }) => text).join("\n")}
+      text={block.text}
       height={height}
       rowHeight={ROW_HEIGHT}
       className={`pl-(--gutter-width) text-muted ${Number.isFinite(columns) ? "whitespace-pre-wrap wrap-anywhere" : "whitespace-pre"}`}

@@ -8,6 +8,7 @@ export interface DiffBlock {
   hunk?: DiffHunk;
   lines: readonly DiffLineChange[];
   keys: readonly DiffLineKey[];
+  text: string;
   /** How many columns each line takes. */
   widths: readonly number[];
 }
@@ -52,6 +53,7 @@ function* blocksOf(hunk: DiffHunk): Generator<DiffBlock> {
       ...(start === 0 && { hunk }),
       lines,
       keys: lines.map(keyOfLine),
+      text: lines.map(({ text }) => text).join("\n"),
       widths: lines.map((line) => textColumns(line.text)),
     };
     start = end;

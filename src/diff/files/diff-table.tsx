@@ -52,7 +52,7 @@ export function DiffTable({
       >
         <div style={wrap ? undefined : { minWidth: `${gutterColumns + widest + 2}ch`, width: "100%" }}>
           {blocks.map((block, index) => {
-            const holdsSelected = block.keys.some((key) => selected.has(key));
+            const holdsSelected = selected.size > 0 && block.keys.some((key) => selected.has(key));
             const holdsLast = lastSelected !== undefined && block.keys.includes(lastSelected);
             return (
               <DiffLines

@@ -1,4 +1,12 @@
-import { type KeyboardEvent, memo, type RefObject, useEffect, useRef, useState } from "react";
+import {
+  type KeyboardEvent,
+  memo,
+  type RefObject,
+  startTransition,
+  useEffect,
+  useRef,
+  useState,
+} from "react";
 import { flushSync } from "react-dom";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
@@ -97,7 +105,7 @@ export const FileDiffCard = memo(function FileDiffCard({
       {open && !wanted && (
         <div className="flex flex-col items-center gap-3 px-4 py-8 text-muted">
           <p>Large diff ({changeCount.toLocaleString()} lines) not rendered by default.</p>
-          <Button variant="outline" onClick={() => setWanted(true)}>
+          <Button variant="outline" onClick={() => startTransition(() => setWanted(true))}>
             Load diff
           </Button>
         </div>
