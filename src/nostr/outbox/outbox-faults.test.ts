@@ -38,6 +38,7 @@ async function openPage(relaysOf: (group: string) => string[]) {
     resolveGroup: async (group) => relaysOf(group),
     publishPrivately: () => Promise.reject(new Error("Nothing here is private")),
     online$: NEVER,
+    windowClosed$: NEVER,
   });
   await outbox.start();
   return {

@@ -17,6 +17,7 @@ async function openPage(groups: Record<string, string[] | Promise<string[]>>) {
   const { OutboxStore } = await import("./outbox-store");
   const sent: { url: string; event: NostrEvent; answer: Subject<Answer> }[] = [];
   const online$ = new Subject<void>();
+  const windowClosed$ = new Subject<void>();
   const publishPrivately = vi.fn(async () => {});
   const outbox = new OutboxStore({
     send(url, event) {
@@ -27,10 +28,12 @@ async function openPage(groups: Record<string, string[] | Promise<string[]>>) {
     resolveGroup: async (group) => groups[group] ?? Promise.reject(new Error("unknown group")),
     publishPrivately,
     online$,
+    windowClosed$,
   });
   return {
     outbox,
     online$,
+    windowClosed$,
     publishPrivately,
     sentTo: () => sent.map(({ url }) => url),
     /** Done when the relays are known. */
@@ -60,12 +63,16 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test("an event whose page closes while its relays are looked up leaves with the next visit", async () => {
+test("an event whose page closes while its relays are looked up leaves with another window or the next visit", async () => {
+  const other = await openPage({ "index-relays": [B] });
+  await other.outbox.start();
   const closed = await openPage({ "index-relays": new Promise(() => {}) });
   await closed.outbox.publish(note(), ["index-relays"]);
+  other.windowClosed$.next();
+  await vi.waitFor(() => expect(other.sentTo()).toEqual([B]));
   const next = await openPage({ "index-relays": [A] });
   await next.outbox.start();
-  expect(next.sentTo()).toEqual([A]);
+  expect(next.sentTo().sort()).toEqual([A, B]);
 });
 
 test("the last send goes to relays that nobody knew when the event was published", async () => {

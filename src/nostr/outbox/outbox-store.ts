@@ -34,6 +34,8 @@ export interface OutboxConnections {
   resolveGroup: (group: RelayGroupId) => Promise<readonly string[]>;
   /** Tells each time the device has a network again. */
   online$: Observable<unknown>;
+  /** Tells each time another window of the app has closed. */
+  windowClosed$: Observable<unknown>;
 }
 
 const OUTBOX_SENT_RETENTION_MS = 172_800_000;
@@ -61,9 +63,14 @@ export class OutboxStore {
 
   constructor(private readonly connections: OutboxConnections) {}
 
-  /** Takes up the queue of earlier visits. Never fails. */
+  /** Takes up the queue of earlier visits, and later what other windows leave behind. Never fails. */
   async start(): Promise<void> {
     this.connections.online$.subscribe(() => this.retryUnreached());
+    this.connections.windowClosed$.subscribe(() => this.takeUpStored());
+    await this.takeUpStored();
+  }
+
+  private async takeUpStored(): Promise<void> {
     try {
       await this.takeUp(await loadOutboxItems());
     } catch (error) {
@@ -72,9 +79,9 @@ export class OutboxStore {
   }
 
   private async takeUp(stored: readonly OutboxItem[]): Promise<void> {
-    const published = new Set(this.items$.value.map((item) => item.id));
+    const known = new Set(this.items$.value.map((item) => item.id));
     const items = stored
-      .filter((item) => !published.has(item.id))
+      .filter((item) => !known.has(item.id))
       .map((item) => ({
         ...item,
         relays: item.relays.map(({ inFlightSince: _, ...relay }) => relay), // that connection is gone
