@@ -63,6 +63,14 @@ export const journeys: Journeys = {
       assert.deepEqual([...(await listedCommits(page))].sort(), [...expected].sort());
     }, 20_000);
 
+    // The way back leads to the same place of the list.
+    const first = page.getByRole("link", { name: "Plant the first thorns" });
+    await first.click();
+    await page.getByText("This is the initial commit").waitFor();
+    await page.goBack();
+    await first.click({ trial: true });
+    assert((await page.evaluate(() => scrollY)) > 3_000);
+
     const octopus = "Merge branches 'feature/über-wide' and 'feature/tall'";
     await page.getByRole("link", { name: octopus }).click();
     await page.getByRole("heading", { name: octopus }).waitFor();

@@ -1,10 +1,9 @@
 import { useMemo } from "react";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
-import type { GitPoolState } from "@/git/pool/pool-state";
+import { type GitPoolState, isConcluded } from "@/git/pool/pool-state";
 import { useSingleCommit } from "@/git/pool/use-commit";
 import { useGitReadState } from "@/git/pool/use-git-read";
-import { isConcluded } from "@/git/pool/wait-for-pool";
 import { listRefs } from "../refs/ref-list";
 import { placeLabel, type ShownRefs, useShownRefs } from "../refs/use-shown-refs";
 import { describeCodeUnavailable } from "../servers/code-unavailable";

@@ -3,9 +3,12 @@ import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import type { ReactNode } from "react";
 import { MemoryRouter } from "react-router";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { RecoveryState } from "@/ui/feedback/use-auto-retry";
 import { displayCommitsFromSubjects } from "./commit-graph-layout";
 import { CommitHistoryList } from "./commit-history-list";
 import { CompactCommitGraphList } from "./compact-commit-graph-list";
+import { OlderCommits } from "./older-commits";
+import type { PagedCommitHistory } from "./use-commit-history";
 
 /** "Begin" and "Go on" on the branch itself, and a merge that brought in "Try" and "Mend". */
 const [begin, goOn, attempt, mend, merge] = displayCommitsFromSubjects(
@@ -84,30 +87,21 @@ test("a small list leaves out commits without a row, in merged groups too", () =
   expect(shownTexts()).toEqual(["Go on", "Mend", "1 commit merged in from fork", "Merge branch 'topic'"]);
 });
 
-test("the next page is asked for at once, and one that failed only after a pause", () => {
-  const loadSecond = vi.fn();
-  const loadThird = vi.fn();
-  const list = (loadingMore: boolean, onLoadMore: () => void) => (
-    <MemoryRouter>
-      <CommitHistoryList commits={commits} basePath="/x" hasMore {...{ loadingMore, onLoadMore }} />
-    </MemoryRouter>
-  );
-  const { rerender } = render(list(false, loadSecond));
-  vi.advanceTimersByTime(1);
-  expect(loadSecond).toHaveBeenCalledTimes(1);
-  // It may fail before anything is drawn, or later.
-  vi.advanceTimersByTime(4_000);
-  expect(loadSecond).toHaveBeenCalledTimes(1);
-  vi.advanceTimersByTime(1_000);
-  expect(loadSecond).toHaveBeenCalledTimes(2);
-  rerender(list(true, loadSecond));
-  rerender(list(false, loadSecond));
-  vi.advanceTimersByTime(4_000);
-  expect(loadSecond).toHaveBeenCalledTimes(2);
-  vi.advanceTimersByTime(1_000);
-  expect(loadSecond).toHaveBeenCalledTimes(3);
-  rerender(list(true, loadSecond));
-  rerender(list(false, loadThird));
-  vi.advanceTimersByTime(1);
-  expect(loadThird).toHaveBeenCalledTimes(1);
+test("the next page is asked for once the end is near, and after a failure only by those who read it", () => {
+  const loadMore = vi.fn();
+  const recovery: RecoveryState = {
+    ...{ retrying: false, automatic: false, exhausted: false, waiting: false, paused: false },
+    secondsRemaining: null,
+    retry: vi.fn(),
+    pause: vi.fn(),
+  };
+  const end = (older: PagedCommitHistory["older"]) => <OlderCommits {...{ older, loadMore, recovery }} />;
+  const { rerender } = render(end("more"));
+  expect(loadMore).toHaveBeenCalledTimes(1);
+  rerender(end("reading"));
+  rerender(end("failed"));
+  expect(screen.getByRole("alert").textContent).toBe("Older commits could not be loaded.");
+  fireEvent.click(screen.getByRole("button", { name: "Retry now" }));
+  expect(recovery.retry).toHaveBeenCalledTimes(1);
+  expect(loadMore).toHaveBeenCalledTimes(1);
 });

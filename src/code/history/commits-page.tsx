@@ -1,5 +1,7 @@
-import { History, LoaderCircle } from "lucide-react";
+import { History as HistoryIcon, LoaderCircle } from "lucide-react";
 import { useMemo } from "react";
+import { useLocation } from "react-router";
+import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { useReadRecovery } from "@/git/pool/use-read-recovery";
 import { groupBy } from "@/lib/group-by";
 import { commitsUrl } from "@/links/code-path";
@@ -8,11 +10,14 @@ import { useRepoContext } from "@/repo/repo-context";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { useRelativeTime } from "@/ui/ticking-time";
 import { type GitPage, GitPageFrame, useGitPage } from "../git-page-frame";
+import type { RefListItem } from "../refs/ref-list";
 import { RefSelector } from "../refs/ref-selector";
 import { placeLabel, useShownRefs } from "../refs/use-shown-refs";
+import { describeCodeUnavailable } from "../servers/code-unavailable";
 import { GitServerStatusPopover } from "../servers/git-server-status-popover";
 import { CommitHistoryList } from "./commit-history-list";
 import { CommitListError, CommitListSkeleton, NoCommitsCard } from "./commit-list-states";
+import { OlderCommits } from "./older-commits";
 import { usePagedCommitHistory } from "./use-commit-history";
 
 /** The commits that led to a branch, tag or commit, newest first. */
@@ -22,17 +27,7 @@ export function CommitsPage({ route: { commitsRef } }: { route: RepoSubPageRoute
   const page = useGitPage();
   const { pool, poolState } = page;
   const { refs, status, place } = useShownRefs(pool, poolState, commitsRef);
-  const commitHash = place?.isPending ? undefined : place?.commitId;
-  const history = usePagedCommitHistory(pool, commitHash);
-  const refLabels = useMemo(() => groupBy(refs, ({ hash }) => hash), [refs]);
-
-  const recovery = useReadRecovery(pool, {
-    subject: commitHash ?? "",
-    failed: history.error !== undefined,
-    busy: history.loading || history.loadingMore || poolState.loading || poolState.pulling,
-    context: "availability",
-    reload: history.reload,
-  });
+  const { key: visit } = useLocation();
 
   const name = repo.name || repoId;
   const isResolving = status === "loading" || place?.isPending === true;
@@ -44,7 +39,7 @@ export function CommitsPage({ route: { commitsRef } }: { route: RepoSubPageRoute
     >
       <div className="flex min-h-8 flex-wrap items-center gap-x-3 gap-y-2">
         <h1 className="flex items-center gap-2 text-lg font-semibold">
-          <History className="size-4 text-muted" aria-hidden /> Commits on
+          <HistoryIcon className="size-4 text-muted" aria-hidden /> Commits on
         </h1>
         {refs.length > 0 ? (
           <RefSelector
@@ -62,23 +57,60 @@ export function CommitsPage({ route: { commitsRef } }: { route: RepoSubPageRoute
           <GitServerStatusPopover pool={pool} poolState={poolState} currentRef={place?.ref} />
         </div>
       </div>
-      {history.error !== undefined ? (
-        <CommitListError message={history.error} recovery={recovery} />
-      ) : history.loading || isResolving ? (
+      {isResolving ? (
         <CommitListSkeleton count={8} />
-      ) : history.commits.length > 0 ? (
-        <CommitHistoryList
-          commits={history.commits}
-          basePath={basePath}
-          refLabels={refLabels}
-          hasMore={history.hasMore}
-          loadingMore={history.loadingMore}
-          onLoadMore={history.loadMore}
-        />
+      ) : place ? (
+        <History key={visit} pool={pool} commitId={place.commitId} visit={visit} refs={refs} />
       ) : (
-        <NoCommitsCard />
+        <NoPlace page={page} refs={refs} />
       )}
     </GitPageFrame>
+  );
+}
+
+/** No ref is the wanted one; or there are none, since no server could be asked. */
+function NoPlace({ page: { pool, poolState }, refs }: { page: GitPage; refs: readonly RefListItem[] }) {
+  const { message, detail } = describeCodeUnavailable(poolState, refs);
+  const hasFailed = detail.kind === "no-servers";
+  const recovery = useReadRecovery(pool, {
+    subject: "refs",
+    failed: hasFailed,
+    busy: poolState.loading || poolState.pulling,
+    context: "connection",
+    reload: () => {},
+  });
+  return hasFailed ? <CommitListError message={message} recovery={recovery} /> : <NoCommitsCard />;
+}
+
+function History({
+  pool,
+  commitId,
+  visit,
+  refs,
+}: {
+  pool: GitServerPool | undefined;
+  commitId: string;
+  visit: string;
+  refs: readonly RefListItem[];
+}) {
+  const { basePath } = useRepoContext();
+  const { commits, ...more } = usePagedCommitHistory(pool, commitId, visit);
+  const refLabels = useMemo(() => groupBy(refs, ({ hash }) => hash), [refs]);
+  if (commits.length > 0) {
+    return (
+      <div>
+        <CommitHistoryList commits={commits} basePath={basePath} refLabels={refLabels} />
+        <OlderCommits {...more} />
+      </div>
+    );
+  }
+  return more.older === "failed" ? (
+    <CommitListError
+      message="Could not fetch the commit history. Try again when the Git servers are reachable."
+      recovery={more.recovery}
+    />
+  ) : (
+    <CommitListSkeleton count={8} />
   );
 }
 

@@ -4,12 +4,12 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { act, configure, renderHook, waitFor } from "@testing-library/react";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { usePoolState, useRepositoryGitPool } from "@/git/pool/use-repository-git-pool";
+import { useRepositoryGitPool } from "@/git/pool/use-repository-git-pool";
 import { type Door, openDoor } from "../../../world/doors";
 import { git } from "../../../world/git";
 import { GitHost } from "../../../world/git-host";
 import { useFullTreeListing } from "../files/use-full-tree-listing";
-import { useCommitHistory, usePagedCommitHistory } from "./use-commit-history";
+import { usePagedCommitHistory } from "./use-commit-history";
 
 configure({ asyncUtilTimeout: 10_000 });
 vi.setConfig({ testTimeout: 20_000 }); // git runs for every step, on a machine that may be busy
@@ -44,46 +44,58 @@ afterAll(async () => {
   await rm(folder, { recursive: true });
 });
 
-test("pages through a history, keeps it when a server fails, and starts afresh when the branch moves", async () => {
-  const { result } = renderHook(() => {
-    const git = useRepositoryGitPool([url], { repository: "garden" });
-    const { pool } = git;
-    const history = usePagedCommitHistory(pool, "main", 20);
-    const newest = useCommitHistory(pool, usePoolState(git), history.commits[0]?.hash, 3);
-    return { pool, history, newest, files: useFullTreeListing(pool, history.commits[0]?.hash) };
-  });
-  const listed = () => result.current.history.commits.map(({ message }) => Number(message));
+const tip = () => git(repository, ["rev-parse", "main"]);
+
+function open(commitId: string, visit: string) {
+  const { result, rerender } = renderHook(
+    ({ commitId }) => {
+      const { pool } = useRepositoryGitPool([url], { repository: "garden" });
+      return { pool, ...usePagedCommitHistory(pool, commitId, visit, 20) };
+    },
+    { initialProps: { commitId } },
+  );
+  const listed = () => result.current.commits.map(({ message }) => Number(message));
+  return { result, rerender, listed };
+}
+
+test("pages through a history, keeps it when a server fails, and comes back to the same place of it", async () => {
+  const commitId = await tip();
+  const { result, rerender, listed } = open(commitId, "first visit");
   await waitFor(() => expect(listed()).toHaveLength(20));
-  expect(listed()[0]).toBe(54);
-  await waitFor(() => expect(result.current.newest.commits).toHaveLength(3));
+  expect([listed()[0], result.current.older]).toEqual([54, "more"]);
 
   host.down = true;
-  act(() => {
-    result.current.history.loadMore();
-  });
-  expect(result.current.history.loadingMore).toBe(true);
-  await waitFor(() => expect(result.current.history.loadingMore).toBe(false));
-  expect([listed().length, result.current.history.hasMore]).toEqual([20, true]);
+  act(() => result.current.loadMore());
+  expect(result.current.older).toBe("reading");
+  await waitFor(() => expect(result.current.older).toBe("failed"));
+  expect(listed()).toHaveLength(20);
   host.down = false;
-  await act(() => result.current.pool?.retryReads() ?? Promise.resolve());
-  for (const length of [40, 55]) {
-    await act(async () => result.current.history.loadMore());
-    await waitFor(() => expect(listed()).toHaveLength(length));
-  }
+  act(() => result.current.recovery.retry());
+  await waitFor(() => expect(listed()).toHaveLength(40));
+  act(() => result.current.loadMore());
+  await waitFor(() => expect(result.current.older).toBe("none"));
   expect(listed()).toEqual(Array.from({ length: 55 }, (_, i) => 54 - i));
-  expect(result.current.history.hasMore).toBe(false);
 
-  act(() => {
-    result.current.files.triggerFetch();
+  expect(open(commitId, "first visit").listed()).toHaveLength(55);
+  expect(open(commitId, "another visit").listed()).toHaveLength(20);
+
+  await write(1, 55);
+  rerender({ commitId: await tip() });
+  await waitFor(() => expect(listed()[0]).toBe(55));
+  expect(listed()).toHaveLength(20);
+});
+
+test("the list of all files comes when it is asked for", async () => {
+  const commitId = await tip();
+  const { result } = renderHook(() => {
+    const { pool } = useRepositoryGitPool([url], { repository: "garden" });
+    return useFullTreeListing(pool, commitId);
   });
-  await waitFor(() => expect(result.current.files.status).toBe("read"));
-  expect(result.current.files.listing.entries).toMatchObject([
+  expect([result.current.status, result.current.listing.entries]).toEqual(["reading", []]);
+  act(() => result.current.triggerFetch());
+  await waitFor(() => expect(result.current.status).toBe("read"));
+  expect(result.current.listing.entries).toMatchObject([
     { path: ".notes", type: "directory" },
     { path: ".notes/N.MD", type: "file" },
   ]);
-
-  await write(1, 55);
-  act(() => result.current.pool?.refreshAdvertisedRefs());
-  await waitFor(() => expect(listed()[0]).toBe(55));
-  expect(listed()).toHaveLength(20);
 });

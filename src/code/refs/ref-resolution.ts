@@ -56,11 +56,6 @@ function resolveRef(text: string, refs: EffectiveRefs): RefAndPath | undefined {
   return found?.path === "" ? found : undefined;
 }
 
-/** The commit whose history is asked for: a text that names no ref is taken for a commit id. */
-export function resolveHistoryRef(ref: string, refs: EffectiveRefs): string | undefined {
-  return resolveRef(ref, refs)?.commitId ?? (ref.startsWith("refs/") ? undefined : ref);
-}
-
 export interface CompareRefResolution {
   requested: string;
   commitId: string;

@@ -1,7 +1,7 @@
 import { describe, expect, test } from "vitest";
 import type { AuthoritativeRef } from "@/git/pool/pool-state";
 import { listRefs } from "./ref-list";
-import { resolveCompareRef, resolveHistoryRef, resolveRefAndPath } from "./ref-resolution";
+import { resolveCompareRef, resolveRefAndPath } from "./ref-resolution";
 
 const id = (letter: string) => letter.repeat(40);
 const signed = (commitId: string, tagId?: string): AuthoritativeRef => ({
@@ -54,13 +54,6 @@ describe("other texts that name refs", () => {
   ])("%s compares as %s", (text, commitId, kind) => {
     const found = resolveCompareRef(text, table);
     expect([found?.commitId, found?.kind]).toEqual([commitId, kind]);
-  });
-
-  test("a history starts at a ref, or at what is taken for a commit id", () => {
-    const starts = ["v1", "refs/tags/v1", "abc123", "refs/heads/nowhere"].map((ref) =>
-      resolveHistoryRef(ref, effectiveRefs),
-    );
-    expect(starts).toEqual([id("d"), id("d"), "abc123", undefined]);
   });
 });
 

@@ -1,7 +1,6 @@
 import { useEffect, useMemo } from "react";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
-import type { GitPoolState } from "@/git/pool/pool-state";
-import { isConcluded } from "@/git/pool/wait-for-pool";
+import { type GitPoolState, isConcluded } from "@/git/pool/pool-state";
 import { fullRefName, listRefs, type RefListItem } from "./ref-list";
 import { resolveRefAndPath } from "./ref-resolution";
 

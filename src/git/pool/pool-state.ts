@@ -79,6 +79,11 @@ export function areRefsKnown({ effectiveRefs, urls }: Pick<GitPoolState, "effect
   return effectiveRefs.size > 0 || [...urls.values()].some(({ infoRefs }) => infoRefs !== undefined);
 }
 
+/** Whether the servers were asked, and the signed commit looked for on all that answer. Only then is a thing missing. */
+export function isConcluded({ loading, pulling, lastCheckedAt, error }: GitPoolState): boolean {
+  return !loading && !pulling && (lastCheckedAt !== undefined || error !== undefined);
+}
+
 const NO_REFS: ReadonlyMap<string, never> = new Map<string, never>();
 
 export function createInitialGitPoolState(): GitPoolState {

@@ -1,0 +1,36 @@
+import { LoaderCircle } from "lucide-react";
+import { useEffect, useRef } from "react";
+import { RetryControls } from "@/ui/feedback/retry-controls";
+import type { PagedCommitHistory } from "./use-commit-history";
+
+/** Stands below a history, and reads on as it comes into view. */
+export function OlderCommits({ older, loadMore, recovery }: Omit<PagedCommitHistory, "commits">) {
+  const end = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (older !== "more" || !end.current) return;
+    const observer = new IntersectionObserver(([entry]) => entry?.isIntersecting && loadMore(), {
+      rootMargin: "200px",
+    });
+    observer.observe(end.current);
+    return () => observer.disconnect();
+  }, [older, loadMore]);
+
+  if (older === "none") return null;
+  if (older === "failed") {
+    return (
+      <div className="flex flex-wrap items-center justify-center gap-x-4 gap-y-2 py-2 text-muted">
+        <p role="alert">Older commits could not be loaded.</p>
+        <RetryControls recovery={recovery} />
+      </div>
+    );
+  }
+  return (
+    <div ref={end} role="status" className="flex h-12 items-center justify-center gap-2 text-sm text-muted">
+      {older === "reading" && (
+        <>
+          <LoaderCircle className="size-4 animate-spin" aria-hidden /> Loading more commits…
+        </>
+      )}
+    </div>
+  );
+}
