@@ -110,18 +110,22 @@ export const journeys: Journeys = {
       );
     },
 
-  "a server that no longer says anything holds nobody up for long": async ({ world, visitor }) => {
+  "a server that no longer says anything, or nothing of use, holds nobody up for long": async ({
+    world,
+    visitor,
+  }) => {
     const { first, second } = twoServers(world);
     second.git.conduct.delay = 200;
     const page = await visitor();
     await open(page, `/${thicket}`, "A repository of everything that trips up programs");
-    first.git.conduct.delay = 3_600_000;
+    first.git.conduct.onlyTalks = true;
     await fileRow(page, "constructor").click();
     await page.getByText("Every JavaScript object already has one.").waitFor();
     const asked = first.git.requests.length;
     await fileRow(page, "ruler.txt").click();
     await page.getByText("----+----|").first().waitFor();
     assert.equal(first.git.requests.length, asked);
+    first.git.conduct.delay = 3_600_000;
 
     const folder = await second.git.repository(`${kettle}.git`);
     await commitBehindRelays(folder, "refs/heads/main^0", "child.txt", unixNow() - 60);

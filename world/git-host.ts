@@ -14,6 +14,8 @@ export interface GitConduct {
   delay: number;
   /** Whether web pages of other origins may read the answers. */
   allowsOtherOrigins: boolean;
+  /** Answers whoever asks for objects with signs of life alone, for ever. */
+  onlyTalks?: boolean;
   /** Cuts the connection after so many bytes of a pack. */
   cutPackAfter?: number;
   /** What it adds to its lists of refs: an id, a blank and a name. */
@@ -62,6 +64,13 @@ const pktLine = (text: string) => (Buffer.byteLength(text) + 4).toString(16).pad
 function addRefs(list: Buffer, lines: readonly string[]): Buffer {
   const added = lines.map((line) => pktLine(`${line}\n`)).join("");
   return Buffer.concat([list.subarray(0, -4), Buffer.from(added), list.subarray(-4)]);
+}
+
+/** Git's own sign of life while it prepares a pack, every second. */
+function talk(response: ServerResponse): void {
+  response.writeHead(200).write(pktLine("NAK\n"));
+  const timer = setInterval(() => response.write(pktLine("\x02")), 1000);
+  response.on("close", () => clearInterval(timer));
 }
 
 /** A server of bare repositories over smart HTTP: git's own backend, with a web server's manners. */
@@ -139,6 +148,7 @@ export class GitHost implements Host {
     const body = await readBody(request);
     const refused = [...conduct.missingObjects].find((id) => body.includes(`want ${id}`));
     if (refused) return answer(response, 200, pktLine(`ERR upload-pack: not our ref ${refused}`));
+    if (conduct.onlyTalks && path.endsWith("/git-upload-pack")) return talk(response);
     const isPush = path.endsWith("/git-receive-pack");
     if (isPush) {
       await this.repository(repository);

@@ -1,18 +1,12 @@
-import type { GitTree, GitTreeFile } from "@/git/objects/tree-objects";
+import type { FullTree, GitTreeFile } from "@/git/objects/tree-objects";
 import { type ChangedFile, filePath, type StoredFile } from "./file-diff";
 
-const EMPTY: GitTree = { directories: [], files: [] };
-
-/** The entries of a directory that has to be compared: what wasn't read may have changed. */
-function contentOf(directory: GitTree["directories"][number], path: string): GitTree {
-  if (!directory.content) throw new Error(`The git servers did not give the directory ${path}.`);
-  return directory.content;
-}
+const EMPTY: FullTree = { directories: [], files: [] };
 
 /** What differs below one directory; undefined for each directory that was looked at. */
 function* compareTrees(
-  before: GitTree,
-  after: GitTree,
+  before: FullTree,
+  after: FullTree,
   prefix = "",
 ): Generator<ChangedFile<StoredFile> | undefined> {
   yield;
@@ -30,15 +24,13 @@ function* compareTrees(
 
   const oldDirectories = new Map(before.directories.map((directory) => [directory.name, directory]));
   for (const directory of after.directories) {
-    const path = prefix + directory.name;
     const old = oldDirectories.get(directory.name);
     oldDirectories.delete(directory.name);
     if (old?.hash === directory.hash) continue;
-    yield* compareTrees(old ? contentOf(old, path) : EMPTY, contentOf(directory, path), `${path}/`);
+    yield* compareTrees(old?.content ?? EMPTY, directory.content, `${prefix}${directory.name}/`);
   }
-  for (const directory of oldDirectories.values()) {
-    const path = prefix + directory.name;
-    yield* compareTrees(contentOf(directory, path), EMPTY, `${path}/`);
+  for (const { name, content } of oldDirectories.values()) {
+    yield* compareTrees(content, EMPTY, `${prefix}${name}/`);
   }
 }
 
@@ -48,7 +40,10 @@ const MOST_DIFFERENCES = 200_000;
 const byPath = new Intl.Collator().compare;
 
 /** The files that differ between two trees, by path. */
-export function* diffTreeFiles(before: GitTree, after: GitTree): Generator<void, ChangedFile<StoredFile>[]> {
+export function* diffTreeFiles(
+  before: FullTree,
+  after: FullTree,
+): Generator<void, ChangedFile<StoredFile>[]> {
   const changes: ChangedFile<StoredFile>[] = [];
   let looks = 0;
   for (const change of compareTrees(before, after)) {

@@ -8,22 +8,37 @@ export function joinBytes(chunks: readonly Uint8Array[]): Uint8Array<ArrayBuffer
   return bytes;
 }
 
-/** Reads a stream to its end, or cancels it once more than `mostBytes` have come. Each piece calls `onBytes`. */
+/** Hands over the pieces of a stream as they come, until it ends or `take` says that this was enough. */
+export async function readPieces(
+  stream: ReadableStream<Uint8Array>,
+  take: (piece: Uint8Array) => "enough" | undefined,
+): Promise<void> {
+  const reader = stream.getReader();
+  try {
+    for (;;) {
+      const { done, value } = await reader.read();
+      if (done || take(value) === "enough") return;
+    }
+  } finally {
+    reader.cancel().catch(() => {}); // what was read stands, whatever becomes of the rest
+  }
+}
+
+/** Reads a stream to its end, or cancels it once more than `mostBytes` have come. */
 export async function readByteStream(
   stream: ReadableStream<Uint8Array>,
   mostBytes = Number.POSITIVE_INFINITY,
-  onBytes?: () => void,
+  onBytes?: (count: number) => void,
 ): Promise<{ bytes: Uint8Array<ArrayBuffer>; isTooLong: boolean }> {
-  const chunks: Uint8Array[] = [];
-  const reader = stream.getReader();
+  const pieces: Uint8Array[] = [];
   let size = 0;
-  while (size <= mostBytes) {
-    const { done, value } = await reader.read();
-    if (done) return { bytes: joinBytes(chunks), isTooLong: false };
-    onBytes?.();
-    chunks.push(value);
-    size += value.length;
-  }
-  reader.cancel().catch(() => {}); // what was read stands, whatever becomes of the rest
-  return { bytes: joinBytes(chunks).subarray(0, mostBytes), isTooLong: true };
+  await readPieces(stream, (piece) => {
+    onBytes?.(piece.length);
+    pieces.push(piece);
+    size += piece.length;
+    return size > mostBytes ? "enough" : undefined;
+  });
+  const isTooLong = size > mostBytes;
+  const bytes = joinBytes(pieces);
+  return { bytes: isTooLong ? bytes.subarray(0, mostBytes) : bytes, isTooLong };
 }

@@ -28,12 +28,15 @@ export function splitPath(path: string): string[] {
   return path.split("/").filter(Boolean);
 }
 
-export function findAtPath(tree: GitTree, path: string): FoundAtPath {
+/** Undefined when the tree doesn't reach so deep. */
+export function findAtPath(tree: GitTree, path: string): FoundAtPath | undefined {
   const segments = splitPath(path);
   const directory = findTreeDirectory(tree, segments);
+  if (directory === "not-read") return undefined;
   if (directory) return { kind: "directory", entries: treeToListing(directory, path) };
   const parents = segments.slice(0, -1);
   const parent = findTreeDirectory(tree, parents);
+  if (parent === "not-read") return undefined;
   const siblings = parent ? treeToListing(parent, parents.join("/")) : [];
   const entry = siblings.find((sibling) => sibling.path === path);
   if (entry?.type === "file") return { kind: "file", entry, siblings };

@@ -69,7 +69,7 @@ export function* flattenTreeListing(tree: GitTree, prefix = ""): Generator<void,
       if (isFull()) return;
       const path = pathOf(prefix, name);
       add({ name, path, type: "directory" });
-      if (content) yield* addAll(content, path);
+      if (content !== "not-read") yield* addAll(content, path);
     }
     for (const file of files) add(leafEntry(file, prefix));
     yield;
@@ -78,11 +78,15 @@ export function* flattenTreeListing(tree: GitTree, prefix = ""): Generator<void,
   return { entries, lowerCasePaths, isCut: isFull() };
 }
 
-/** Undefined also for a directory that is not loaded. */
-export function findTreeDirectory(tree: GitTree, segments: readonly string[]): GitTree | undefined {
-  let found: GitTree | null | undefined = tree;
+/** Undefined when there is no such directory; "not-read" when the tree doesn't reach so deep. */
+export function findTreeDirectory(
+  tree: GitTree,
+  segments: readonly string[],
+): GitTree | "not-read" | undefined {
+  let found: GitTree | "not-read" | undefined = tree;
   for (const segment of segments) {
-    found = found?.directories.find(({ name }) => name === segment)?.content;
+    if (found === undefined || found === "not-read") return found;
+    found = found.directories.find(({ name }) => name === segment)?.content;
   }
-  return found ?? undefined;
+  return found;
 }

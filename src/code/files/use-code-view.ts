@@ -28,7 +28,10 @@ export function useCodeView(
     peek: (pool) => pool.cache.peekTree(commitId, depth),
     read: isPending ? undefined : (pool, signal) => pool.getTree(commitId, depth, signal),
   });
-  const found = useMemo(() => tree.status === "read" && findAtPath(tree.value, path), [tree, path]);
+  const found = useMemo(
+    () => (tree.status === "read" ? findAtPath(tree.value, path) : undefined),
+    [tree, path],
+  );
   // It usually comes with the tree.
   const headCommit = useSingleCommit(pool, commitId, !found);
   return { shown, view: found || describeAbsence(shown, state, refAndPath, tree.status), headCommit, reload };

@@ -1,5 +1,4 @@
 import { useCallback, useState } from "react";
-import { FULL_TREE_DEPTH } from "@/git/cache/object-cache-storage";
 import type { GitTree } from "@/git/objects/tree-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { useGitReadState } from "@/git/pool/use-git-read";
@@ -25,7 +24,7 @@ export function useFullTreeListing(pool: GitServerPool | undefined, commitId = "
     read: async (pool, signal) => flatten(pool.cache.peekTree(commitId, 1), signal),
   });
   const whole = useGitReadState(pool, key, {
-    read: async (pool, signal) => flatten(await pool.getTree(commitId, FULL_TREE_DEPTH, signal), signal),
+    read: async (pool, signal) => flatten((await pool.getFullTree(commitId, signal))?.tree, signal),
   });
 
   const { state, reload } = whole;

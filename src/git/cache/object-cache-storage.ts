@@ -2,9 +2,9 @@ import type { DBSchema } from "idb";
 import { sharedObjectDatabase } from "@/device/object-database";
 import { RecentMap } from "@/lib/recent-map";
 import type { GitCommit } from "../objects/commit-objects";
-import type { GitTree } from "../objects/tree-objects";
+import type { GitTag } from "../objects/tag-objects";
+import type { FullTree, GitTree } from "../objects/tree-objects";
 import type { InfoRefs } from "../wire/ref-advertisement";
-import type { CommitTreeObjects } from "../wire/upload-pack";
 
 export interface FetchedInfoRefs {
   info: InfoRefs;
@@ -16,31 +16,35 @@ export interface FetchedInfoRefs {
 interface GitCacheSchema extends DBSchema {
   commits: { key: string; value: { hash: string; commit: GitCommit } };
   blobs: { key: string; value: { hash: string; data: Uint8Array } };
+  tags: { key: string; value: { hash: string; tag: GitTag } };
   infoRefs: { key: string; value: FetchedInfoRefs & { url: string } };
+  /** The first levels of trees, by commit and depth. */
   trees: { key: string; value: { key: string; tree: GitTree } };
+  /** By commit. */
+  fullTrees: { key: string; value: { hash: string; tree: FullTree } };
   commitHistory: { key: string; value: { key: string; commits: GitCommit[] } };
 }
 
-export type StoreName = "commits" | "blobs" | "infoRefs" | "trees" | "commitHistory";
+export type StoreName = "commits" | "blobs" | "tags" | "infoRefs" | "trees" | "fullTrees" | "commitHistory";
 export type StoredRecord<Store extends StoreName> = GitCacheSchema[Store]["value"];
 
-const KEY_FIELDS: Record<StoreName, string> = {
-  commits: "hash",
-  blobs: "hash",
-  infoRefs: "url",
-  trees: "key",
-  commitHistory: "key",
-};
+const STORES: readonly { name: StoreName; keyPath: string }[] = [
+  { name: "commits", keyPath: "hash" },
+  { name: "blobs", keyPath: "hash" },
+  { name: "tags", keyPath: "hash" },
+  { name: "infoRefs", keyPath: "url" },
+  { name: "trees", keyPath: "key" },
+  { name: "fullTrees", keyPath: "hash" },
+  { name: "commitHistory", keyPath: "key" },
+];
 
 export const getGitCacheDatabase = sharedObjectDatabase<GitCacheSchema>({
   name: "brambleport-git-cache",
-  version: 3,
+  version: 4,
   upgrade(database) {
-    for (const name of ["commits", "blobs", "infoRefs", "trees", "commitHistory"] as const) {
-      if (!database.objectStoreNames.contains(name)) {
-        database.createObjectStore(name, { keyPath: KEY_FIELDS[name] });
-      }
-    }
+    // Earlier versions kept trees with missing directories, histories that ended early, and other objects as files.
+    for (const name of [...database.objectStoreNames]) database.deleteObjectStore(name);
+    for (const { name, keyPath } of STORES) database.createObjectStore(name, { keyPath });
   },
 });
 
@@ -70,22 +74,13 @@ export async function gitCacheDelete(store: StoreName, key: string): Promise<voi
   if (isAvailable()) await (await getGitCacheDatabase()).delete(store, key);
 }
 
-/** The depth under which a tree without limit is kept. */
-export const FULL_TREE_DEPTH = 999;
-
 export function treeKey(commitId: string, depth: number): string {
   return `${commitId}:${depth}`;
 }
 
-/** A history of that commit with at most that many commits; "v2" is the version of the list. */
+/** A history of that commit with at most that many commits. */
 export function commitHistoryKey(commitId: string, count: number): string {
-  return `v2:${commitId}:${count}`;
-}
-
-/** The commit's tree down to `depth`. */
-export interface LoadedTree {
-  depth: number;
-  tree: GitTree;
+  return `${commitId}:${count}`;
 }
 
 /** Equal subtrees may be one object, and are counted once. */
@@ -93,12 +88,11 @@ function countEntries(tree: GitTree, counted = new Set<GitTree>()): number {
   if (counted.has(tree)) return 0;
   counted.add(tree);
   let count = tree.files.length + tree.directories.length;
-  for (const { content } of tree.directories) if (content) count += countEntries(content, counted);
+  for (const { content } of tree.directories) {
+    if (content !== "not-read") count += countEntries(content, counted);
+  }
   return count;
 }
-
-const countBytes = ({ objects }: CommitTreeObjects) =>
-  [...objects.values()].reduce((size, { data }) => size + data.length, 0);
 
 /**
  * What was read in this run, shared by all caches. Every key begins with the access scope of its cache and a
@@ -106,10 +100,13 @@ const countBytes = ({ objects }: CommitTreeObjects) =>
  */
 export const commitMemo = new RecentMap<GitCommit>(50_000);
 export const blobMemo = new RecentMap<Uint8Array>(128 * 1024 ** 2, ({ length }) => length);
-/** The deepest that was loaded of each commit. */
-export const treeMemo = new RecentMap<LoadedTree>(300_000, ({ tree }) => countEntries(tree));
+export const tagMemo = new RecentMap<GitTag>(50_000);
+/** The deepest that was read of each commit. */
+export const treeMemo = new RecentMap<{ depth: number; tree: GitTree }>(10_000, ({ tree }) =>
+  countEntries(tree),
+);
+export const fullTreeMemo = new RecentMap<FullTree>(300_000, (tree) => countEntries(tree));
 export const infoRefsMemo = new RecentMap<FetchedInfoRefs>(200_000, ({ info }) => info.refs.size);
-export const treeObjectsMemo = new RecentMap<CommitTreeObjects>(64 * 1024 ** 2, countBytes);
 export const commitHistoryMemo = new RecentMap<GitCommit[]>(100_000, ({ length }) => length);
 /** Parents that a server was found to lack. */
 export const missingCommits = new RecentMap<true>(50_000);
@@ -122,9 +119,10 @@ export function clearPrivateGitMemos(pubkey: string): void {
   const memos = [
     commitMemo,
     blobMemo,
+    tagMemo,
     treeMemo,
+    fullTreeMemo,
     infoRefsMemo,
-    treeObjectsMemo,
     commitHistoryMemo,
     missingCommits,
   ];

@@ -1,7 +1,7 @@
 import "fake-indexeddb/auto";
 import { afterEach, expect, test, vi } from "vitest";
 import type { GitCommit } from "../objects/commit-objects";
-import type { GitTree } from "../objects/tree-objects";
+import type { FullTree } from "../objects/tree-objects";
 import type { InfoRefs } from "../wire/ref-advertisement";
 import { GitObjectCache } from "./object-cache";
 import * as storage from "./object-cache-storage";
@@ -18,7 +18,7 @@ const commit: GitCommit = {
   committer: person,
   message: "",
 };
-const tree = (name: string): GitTree => ({
+const tree = (name: string): FullTree => ({
   directories: [],
   files: [{ name, hash: "", mode: "" }],
 });
@@ -29,6 +29,7 @@ function forget(): void {
     storage.commitMemo,
     storage.blobMemo,
     storage.treeMemo,
+    storage.fullTreeMemo,
     storage.infoRefsMemo,
     storage.commitHistoryMemo,
   ]) {
@@ -102,11 +103,11 @@ test("a deeper tree answers for a shallower one, after a reload as well", async 
   const names = () => [0, 1, 2].map((depth) => cache.peekTree("c2", depth)?.files[0]?.name);
   cache.putTree("c2", 1, tree("shallow"));
   expect(names()).toEqual(["shallow", "shallow", undefined]);
-  cache.putTree("c2", storage.FULL_TREE_DEPTH, tree("deep"));
-  expect(names()).toEqual(["deep", "deep", "deep"]);
+  cache.putFullTree("c2", tree("full"));
+  expect(names()).toEqual(["shallow", "shallow", "full"]);
   await written();
   forget();
-  expect((await cache.getTree("c2", 3))?.files[0]?.name).toBe("deep");
+  expect((await cache.getTree("c2", 3))?.files[0]?.name).toBe("full");
 });
 
 test("a database that fails is a cache that misses", async () => {

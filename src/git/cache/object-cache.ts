@@ -1,15 +1,15 @@
 import { idleTime } from "@/lib/hand-back-thread";
 import type { GitCommit } from "../objects/commit-objects";
-import type { GitTree } from "../objects/tree-objects";
+import type { GitTag } from "../objects/tag-objects";
+import type { FullTree, GitTree } from "../objects/tree-objects";
 import type { InfoRefs } from "../wire/ref-advertisement";
-import type { CommitTreeObjects } from "../wire/upload-pack";
 import {
   blobMemo,
   commitHistoryKey,
   commitHistoryMemo,
   commitMemo,
   type FetchedInfoRefs,
-  FULL_TREE_DEPTH,
+  fullTreeMemo,
   gitCacheDelete,
   gitCacheGet,
   gitCachePut,
@@ -18,9 +18,9 @@ import {
   missingCommits,
   type StoredRecord,
   type StoreName,
+  tagMemo,
   treeKey,
   treeMemo,
-  treeObjectsMemo,
 } from "./object-cache-storage";
 
 const INFO_REFS_TTL_MS = 60_000;
@@ -98,7 +98,21 @@ export class GitObjectCache {
     return missingCommits.get(this.key(id)) === true && !this.peekCommit(id);
   }
 
-  /** Blobs, and annotated tags as they are stored. */
+  peekTag(id: string): GitTag | undefined {
+    return tagMemo.get(this.key(id));
+  }
+
+  async getTag(id: string): Promise<GitTag | undefined> {
+    const known = this.peekTag(id) ?? (await this.read(() => gitCacheGet("tags", id)))?.tag;
+    if (known) tagMemo.set(this.key(id), known);
+    return known;
+  }
+
+  putTags(tags: readonly { hash: string; tag: GitTag }[]): void {
+    for (const { hash, tag } of tags) tagMemo.set(this.key(hash), tag);
+    this.writeInBatches("tags", tags);
+  }
+
   peekBlob(id: string): Uint8Array | undefined {
     return blobMemo.get(this.key(id));
   }
@@ -156,47 +170,48 @@ export class GitObjectCache {
   /** The tree down to that depth or a deeper one. */
   peekTree(commitId: string, depth: number): GitTree | undefined {
     const known = treeMemo.get(this.key(commitId));
-    return known && known.depth >= depth ? known.tree : undefined;
+    return known && known.depth >= depth ? known.tree : this.peekFullTree(commitId);
   }
 
   async getTree(commitId: string, depth: number): Promise<GitTree | undefined> {
-    return (
-      this.peekTree(commitId, depth) ??
-      (await this.readTree(commitId, depth)) ??
-      (depth < FULL_TREE_DEPTH ? this.readTree(commitId, FULL_TREE_DEPTH) : undefined)
-    );
+    const known = this.peekTree(commitId, depth);
+    if (known) return known;
+    const stored = await this.read(() => gitCacheGet("trees", treeKey(commitId, depth)));
+    if (stored) this.keepTree(commitId, depth, stored.tree);
+    return stored?.tree ?? this.getFullTree(commitId);
   }
 
   putTree(commitId: string, depth: number, tree: GitTree): void {
     this.keepTree(commitId, depth, tree);
-    this.write(async () => {
-      await idleTime(); // the browser copies the whole tree before it stores it
-      await gitCachePut("trees", [{ key: treeKey(commitId, depth), tree }]);
-    });
+    this.writeWhenIdle("trees", { key: treeKey(commitId, depth), tree });
   }
 
   private keepTree(commitId: string, depth: number, tree: GitTree): void {
     if (!this.peekTree(commitId, depth)) treeMemo.set(this.key(commitId), { depth, tree });
   }
 
-  private async readTree(commitId: string, depth: number): Promise<GitTree | undefined> {
-    const stored = await this.read(() => gitCacheGet("trees", treeKey(commitId, depth)));
-    if (stored) this.keepTree(commitId, depth, stored.tree);
-    return stored?.tree;
+  peekFullTree(commitId: string): FullTree | undefined {
+    return fullTreeMemo.get(this.key(commitId));
   }
 
-  /** A commit with all its trees as they came from a server; kept in memory only. */
-  peekTreeObjects(commitId: string): CommitTreeObjects | undefined {
-    return treeObjectsMemo.get(this.key(commitId));
+  async getFullTree(commitId: string): Promise<FullTree | undefined> {
+    const known =
+      this.peekFullTree(commitId) ?? (await this.read(() => gitCacheGet("fullTrees", commitId)))?.tree;
+    if (known) fullTreeMemo.set(this.key(commitId), known);
+    return known;
   }
 
-  putTreeObjects(commitId: string, objects: CommitTreeObjects): void {
-    treeObjectsMemo.set(this.key(commitId), objects);
+  putFullTree(commitId: string, tree: FullTree): void {
+    fullTreeMemo.set(this.key(commitId), tree);
+    this.writeWhenIdle("fullTrees", { hash: commitId, tree });
   }
 
-  /** Once the whole tree is built, its objects are of no more use. */
-  dropTreeObjects(commitId: string): void {
-    treeObjectsMemo.delete(this.key(commitId));
+  /** The browser copies a whole tree before it stores it. */
+  private writeWhenIdle<Store extends StoreName>(store: Store, record: StoredRecord<Store>): void {
+    this.write(async () => {
+      await idleTime();
+      await gitCachePut(store, [record]);
+    });
   }
 
   peekCommitHistory(tip: string, count: number): GitCommit[] | undefined {

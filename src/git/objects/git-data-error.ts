@@ -5,3 +5,10 @@
 export class GitDataError extends Error {
   override name = "GitDataError";
 }
+
+/** An answer that is larger than anything that was asked for: asking for less may help. */
+export class TooMuchDataError extends GitDataError {
+  constructor(what = "packfile") {
+    super(`${what} holds too much data`);
+  }
+}

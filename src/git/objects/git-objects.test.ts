@@ -2,6 +2,7 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { workInSlices } from "@/lib/hand-back-thread";
 import { git } from "../../../world/git";
 import {
   encodeCommitObject,
@@ -17,6 +18,7 @@ import {
   encodeTreeEntries,
   findTreeEntryByPath,
   makeTreeObject,
+  materializeFullTree,
   materializeTree,
   parseTreeEntries,
 } from "./tree-objects";
@@ -93,13 +95,13 @@ test("names that are no UTF-8 are written back byte for byte", async () => {
   const data = Buffer.concat(
     stored.flatMap(({ name }) => [Buffer.from("100644 "), name, Buffer.of(0), Buffer.from(id, "hex")]),
   );
-  expect(gitObjectId("tree", data)).toBe(treeId);
+  expect(await workInSlices(gitObjectId("tree", data))).toBe(treeId);
 
   const entries = parseTreeEntries(data);
   expect(entries.map(({ path }) => path)).toContain("plain \u{1F333} tree");
   expect(new Set(entries.map(({ path }) => path)).size).toBe(names.length);
   const written = encodeTreeEntries(entries.map(({ path, mode, hash }) => ({ name: path, mode, hash })));
-  expect(gitObjectId("tree", written)).toBe(treeId);
+  expect(await workInSlices(gitObjectId("tree", written))).toBe(treeId);
 });
 
 test("no tree gets an entry that would break it", () => {
@@ -156,46 +158,47 @@ test.each([
   if (identity === ada) expect(formatGitIdentity(ada)).toBe(text);
 });
 
-describe("a tree with its subtrees", () => {
+describe("a tree with its subtrees", async () => {
   const file = { mode: "100644", name: "file", hash: "f".repeat(40) };
-  const inner = encodeTreeEntries([file]);
-  const innerId = gitObjectId("tree", inner);
-  const outer = encodeTreeEntries([{ mode: "40000", name: "inner", hash: innerId }]);
-  const outerId = gitObjectId("tree", outer);
-  const root = { data: encodeTreeEntries([{ mode: "40000", name: "outer", hash: outerId }, file]) };
-  const objects = new Map([
-    [innerId, { data: inner }],
-    [outerId, { data: outer }],
-  ]);
+  const folder = (name: string, { hash }: PackableObject) => ({ mode: "40000", name, hash });
+  const inner = await makeTreeObject([file]);
+  const outer = await makeTreeObject([folder("inner", inner)]);
+  const root = await makeTreeObject([folder("outer", outer), file]);
+  const byId = (...objects: PackableObject[]) => new Map(objects.map((object) => [object.hash, object]));
+  const objects = byId(inner, outer, root);
 
-  test("is built as deep as asked", async () => {
-    expect((await materializeTree(root, objects, 0)).directories[0]?.content).toBeNull();
-    const one = await materializeTree(root, objects, 1);
-    expect(one.directories[0]?.content?.directories[0]).toMatchObject({ name: "inner", content: null });
-    const all = await materializeTree(root, objects);
-    for (const [path, hash, isDir] of [
-      [["outer"], outerId, true],
-      [["outer", "inner"], innerId, true],
-      [["outer", "inner", "file"], file.hash, false],
-      [["file"], file.hash, false],
+  test("is built as deep as asked, and tells what it doesn't know from what isn't there", async () => {
+    const one = await materializeTree(root.hash, objects, 1);
+    for (const [tree, path, entry] of [
+      [one, ["outer", "inner"], { path: "inner", hash: inner.hash, isDir: true }],
+      [one, ["outer", "inner", "file"], "not-read"],
+      [one, ["outer", "none", "file"], undefined],
+      [await materializeTree(root.hash, objects, 0), ["outer", "none"], "not-read"],
+      [await materializeFullTree(root.hash, objects), ["outer", "inner", "file"], { hash: file.hash }],
+      [one, ["file"], { path: "file", mode: "100644", isDir: false }],
+      [one, ["file", "file"], undefined],
+      [one, [], undefined],
     ] as const) {
-      expect(findTreeEntryByPath(all, path)).toMatchObject({ path: path.at(-1), hash, isDir });
+      if (typeof entry === "object") expect(findTreeEntryByPath(tree, path)).toMatchObject(entry);
+      else expect(findTreeEntryByPath(tree, path)).toBe(entry);
     }
-    for (const path of [[], ["none"], ["file", "file"], ["outer", "inner", "file", "x"]]) {
-      expect(findTreeEntryByPath(all, path)).toBeUndefined();
-    }
-    expect(findTreeEntryByPath(one, ["outer", "inner", "file"])).toBeUndefined();
+  });
+
+  test("is refused when one of its directories is missing, within the asked depth", async () => {
+    const holed = byId(outer, root);
+    expect((await materializeTree(root.hash, holed, 1)).directories).toHaveLength(1);
+    await expect(materializeTree(root.hash, holed, 2)).rejects.toThrow(`the tree ${inner.hash} is missing`);
+    await expect(materializeFullTree(root.hash, holed)).rejects.toThrow("is missing");
   });
 
   test("can't unfold a few small objects into billions", async () => {
     const bomb = new Map(objects);
-    let id = innerId;
-    let data = inner;
+    let top = inner;
     for (let level = 0; level < 40; level++) {
-      data = encodeTreeEntries(["a", "b", "c"].map((name) => ({ mode: "40000", name, hash: id })));
-      id = gitObjectId("tree", data);
-      bomb.set(id, { data });
+      top = await makeTreeObject(["a", "b", "c"].map((name) => folder(name, top)));
+      bomb.set(top.hash, top);
     }
-    expect((await materializeTree({ data }, bomb)).directories).toHaveLength(3);
+    expect((await materializeTree(top.hash, bomb, 39)).directories).toHaveLength(3);
+    expect((await materializeFullTree(top.hash, bomb)).directories).toHaveLength(3);
   });
 });

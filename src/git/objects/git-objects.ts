@@ -32,16 +32,23 @@ export function gitObjectBytes(type: GitObjectType, data: Uint8Array): Uint8Arra
 /** Holds header and data of small objects side by side, so that they are hashed in one go. */
 const scratch = new Uint8Array(16 * 1024);
 
+const BYTES_PER_STEP = 1024 ** 2;
+
 /**
- * The id of an object, at once. Thousands of small objects are hashed while a pack is read, and the
- * platform's digest would cost a turn of the event loop for each of them.
+ * The id of an object, in steps. Thousands of small objects are hashed while a pack is read, and the platform's
+ * digest would cost a turn of the event loop for each of them.
  */
-export function gitObjectId(type: GitObjectType, data: Uint8Array): string {
+export function* gitObjectId(type: GitObjectType, data: Uint8Array): Generator<void, string> {
   const header = `${type} ${data.length}\0`;
   for (let i = 0; i < header.length; i++) scratch[i] = header.charCodeAt(i);
   const size = header.length + data.length;
   if (size > scratch.length) {
-    return bytesToHex(sha1.create().update(scratch.subarray(0, header.length)).update(data).digest());
+    const digest = sha1.create().update(scratch.subarray(0, header.length));
+    for (let at = 0; at < data.length; at += BYTES_PER_STEP) {
+      if (at > 0) yield;
+      digest.update(data.subarray(at, at + BYTES_PER_STEP));
+    }
+    return bytesToHex(digest.digest());
   }
   scratch.set(data, header.length);
   return bytesToHex(sha1(scratch.subarray(0, size)));

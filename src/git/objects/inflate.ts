@@ -126,11 +126,25 @@ const fixedLengths = Uint8Array.from({ length: 288 + 32 }, (_, i) =>
 const fixedLiterals = new HuffmanCode(LITERAL_AND_LENGTH_MEANINGS).build(fixedLengths, 0, 288);
 const fixedDistances = new HuffmanCode(DISTANCE_MEANINGS).build(fixedLengths, 288, 320);
 
-// Made once: inflating is never interrupted.
-const blockLiterals = new HuffmanCode(LITERAL_AND_LENGTH_MEANINGS);
-const blockDistances = new HuffmanCode(DISTANCE_MEANINGS);
+interface BlockCodes {
+  literals: HuffmanCode;
+  distances: HuffmanCode;
+}
+
+const fixedCodes: BlockCodes = { literals: fixedLiterals, distances: fixedDistances };
+const makeBlockCodes = (): BlockCodes => ({
+  literals: new HuffmanCode(LITERAL_AND_LENGTH_MEANINGS),
+  distances: new HuffmanCode(DISTANCE_MEANINGS),
+});
+
+/** Used by one block after the other. One that pauses in the middle keeps them, and the next gets new ones. */
+let blockCodes = makeBlockCodes();
 const codeLengthCode = new HuffmanCode(CODE_LENGTH_MEANINGS);
 const blockLengths = new Uint8Array(288 + 32);
+
+/** So much is unpacked, and so many blocks are begun, before the thread can be handed back. */
+const BYTES_PER_STEP = 256 * 1024;
+const BLOCKS_PER_STEP = 256;
 
 class Inflater {
   /** Where the next byte to load is; up to 31 loaded bits wait in `bits`. */
@@ -148,15 +162,23 @@ class Inflater {
   }
 
   /** Gives the offset after the last byte of the stream. */
-  run(): number {
+  *run(): Generator<void, number> {
     let isLast: number;
+    let blocks = 0;
     do {
+      if (++blocks % BLOCKS_PER_STEP === 0) yield;
       isLast = this.take(1);
       const kind = this.take(2);
-      if (kind === 0) this.copyStoredBlock();
-      else if (kind === 1) this.inflateBlock(fixedLiterals, fixedDistances);
-      else if (kind === 2) this.readCodes().inflateBlock(blockLiterals, blockDistances);
-      else throw new GitDataError("damaged zlib stream: unknown kind of block");
+      if (kind === 0) {
+        this.copyStoredBlock();
+        continue;
+      }
+      if (kind === 3) throw new GitDataError("damaged zlib stream: unknown kind of block");
+      const codes = kind === 1 ? fixedCodes : this.readCodes();
+      while (!this.inflateBlock(codes)) {
+        if (codes === blockCodes) blockCodes = makeBlockCodes();
+        yield;
+      }
     } while (!isLast);
     if (this.filled < this.output.length) throw new GitDataError("the zlib stream is shorter than declared");
     return this.at - (this.bitCount >> 3);
@@ -189,8 +211,8 @@ class Inflater {
     this.filled += length;
   }
 
-  /** Reads the codes that a block brings along into `blockLiterals` and `blockDistances`. */
-  private readCodes(): this {
+  /** Reads the codes that a block brings along. */
+  private readCodes(): BlockCodes {
     const literalCount = this.take(5) + 257;
     const distanceCount = this.take(5) + 1;
     const codeLengthCount = this.take(4) + 4;
@@ -216,9 +238,9 @@ class Inflater {
       lengths.fill(repeated, known, end);
       known = end;
     }
-    blockLiterals.build(lengths, 0, literalCount);
-    blockDistances.build(lengths, literalCount, total);
-    return this;
+    blockCodes.literals.build(lengths, 0, literalCount);
+    blockCodes.distances.build(lengths, literalCount, total);
+    return blockCodes;
   }
 
   private takeCodeLengthSymbol(): number {
@@ -235,15 +257,18 @@ class Inflater {
     return meaning >> 8;
   }
 
-  private inflateBlock(literals: HuffmanCode, distances: HuffmanCode): void {
+  /** Goes on to the end of the block, or for one step: false when there is more. */
+  private inflateBlock({ literals, distances }: BlockCodes): boolean {
     const { input, output } = this;
     const { fast: fastLiterals, fastMask: literalMask } = literals;
     const { fast: fastDistances, fastMask: distanceMask } = distances;
     const inputEnd = input.length;
     const outputEnd = output.length;
     let { at, bits, bitCount, filled } = this;
+    const stepEnd = filled + BYTES_PER_STEP;
+    let isAtEnd = false;
 
-    for (;;) {
+    while (filled < stepEnd) {
       if (bitCount < 16) {
         // Four bytes of checksum follow every stream, so a whole one is never read past its end.
         if (at + 1 >= inputEnd) throw cutShort();
@@ -265,6 +290,7 @@ class Inflater {
       let extra = (meaning >> 4) & 15;
       if (length === 0) {
         if (meaning === 0 || extra !== 0) throw new GitDataError("damaged zlib stream: unknown code");
+        isAtEnd = true;
         break;
       }
       if (bitCount < 16) {
@@ -308,6 +334,7 @@ class Inflater {
     this.bits = bits;
     this.bitCount = bitCount;
     this.filled = filled;
+    return isAtEnd;
   }
 }
 
@@ -315,12 +342,11 @@ function cutShort(): GitDataError {
   return new GitDataError("the zlib stream is cut short");
 }
 
-/** Callers that can ask for less know this failure by its text. */
 function tooMuchData(): GitDataError {
-  return new GitDataError("decompress too much data");
+  return new GitDataError("the zlib stream is longer than declared");
 }
 
-/** Fills `output` from the stream at `start` and gives the offset after the stream. */
-export function inflateInto(output: Uint8Array, input: Uint8Array, start: number): number {
+/** Fills `output` from the stream at `start`, in steps, and gives the offset after the stream. */
+export function inflateInto(output: Uint8Array, input: Uint8Array, start: number): Generator<void, number> {
   return new Inflater(input, start, output).run();
 }

@@ -1,6 +1,6 @@
 import { bytesToHex } from "@noble/hashes/utils.js";
 import { workInSlices } from "@/lib/hand-back-thread";
-import { GitDataError } from "./git-data-error";
+import { GitDataError, TooMuchDataError } from "./git-data-error";
 import { type GitObjectType, gitObjectId, type PackableObject, sha1Digest } from "./git-objects";
 import { inflateZlibAt } from "./zlib-streams";
 
@@ -23,9 +23,11 @@ export interface PackContents {
 }
 
 /** What was read from a pack so far. Deltas name their bases by id or by place. */
-export interface KnownPackObjects {
+interface KnownPackObjects {
   byId: Map<string, PackObject>;
   byOffset: Map<number, PackObject>;
+  /** What the rest may unfold into. */
+  bytesLeft: number;
 }
 
 const OBJECT_TYPES: readonly (GitObjectType | undefined)[] = [undefined, "commit", "tree", "blob", "tag"];
@@ -36,8 +38,8 @@ const HASH_BYTES = 20;
 const PACK_HEADER_BYTES = 12;
 /** DEFLATE can't shrink data further than this: a larger declared size is a lie. */
 const MAX_INFLATE_RATIO = 1032;
-/** A few bytes of delta can repeat their base thousands of times, so what a pack unfolds into is limited. */
-const MAX_UNPACKED_BYTES = 1024 ** 3;
+/** A few bytes can unfold into gigabytes, so what a pack may hold is limited. */
+const MAX_UNPACKED_BYTES = 256 * 1024 ** 2;
 /** What an object takes beside its data; an empty one has nine bytes in the pack. */
 const OBJECT_BYTES = 400;
 
@@ -54,6 +56,7 @@ export function toPackableObject(object: PackObject): PackableObject | undefined
 export async function parsePackfile(
   pack: Uint8Array<ArrayBuffer>,
   signal?: AbortSignal,
+  mostBytes = MAX_UNPACKED_BYTES,
 ): Promise<PackContents> {
   const view = new DataView(pack.buffer, pack.byteOffset, pack.byteLength);
   const magic = String.fromCharCode(...pack.subarray(0, 4));
@@ -64,24 +67,26 @@ export async function parsePackfile(
   const count = view.getUint32(8);
 
   const checksum = sha1Digest(pack.subarray(0, -HASH_BYTES));
-  const objects = await workInSlices(readObjects(pack, count), signal);
+  const objects = await workInSlices(readObjects(pack, count, mostBytes), signal);
   if (bytesToHex(await checksum) !== bytesToHex(pack.subarray(-HASH_BYTES))) {
     throw new GitDataError("packfile checksum does not match");
   }
   return { objects, version, count };
 }
 
-function* readObjects(pack: Uint8Array, count: number): Generator<void, Map<string, PackObject>> {
-  const known: KnownPackObjects = { byId: new Map(), byOffset: new Map() };
+function* readObjects(
+  pack: Uint8Array,
+  count: number,
+  mostBytes: number,
+): Generator<void, Map<string, PackObject>> {
+  const known: KnownPackObjects = { byId: new Map(), byOffset: new Map(), bytesLeft: mostBytes };
   let at = PACK_HEADER_BYTES;
-  let unpackedBytes = 0;
   for (let left = count; left > 0; left--) {
-    const { object, end } = readPackObject(pack, at, known);
+    const { object, end } = yield* readPackObject(pack, at, known);
     known.byId.set(object.hash, object);
     known.byOffset.set(at, object);
+    known.bytesLeft -= OBJECT_BYTES + object.data.length;
     at = end;
-    unpackedBytes += OBJECT_BYTES + object.data.length;
-    if (unpackedBytes > MAX_UNPACKED_BYTES) throw new GitDataError("packfile unfolds into too much data");
     yield;
   }
   const objectsEnd = pack.length - HASH_BYTES;
@@ -90,12 +95,12 @@ function* readObjects(pack: Uint8Array, count: number): Generator<void, Map<stri
   return known.byId;
 }
 
-/** Reads the object whose header starts at `offset`, and tells where the next one starts. */
-export function readPackObject(
+/** Reads the object whose header starts at `offset`, in steps, and tells where the next one starts. */
+function* readPackObject(
   pack: Uint8Array,
   offset: number,
   known: KnownPackObjects,
-): { object: PackObject; end: number } {
+): Generator<void, { object: PackObject; end: number }> {
   let at = offset;
   let byte = pack[at++] ?? 0;
   const storedType = (byte >> 4) & 7;
@@ -127,16 +132,26 @@ export function readPackObject(
   const typeName = OBJECT_TYPES[type];
   if (!typeName) throw new GitDataError(`unknown object type: ${type}`);
   if (size > (pack.length - at) * MAX_INFLATE_RATIO) throw new GitDataError("packfile is cut short");
-  const { data: inflated, end } = inflateZlibAt(pack, at, size);
-  const data = base ? applyGitDelta(inflated, base.data) : inflated;
-  return { object: { type, size, data, offset, hash: gitObjectId(typeName, data) }, end };
+  if (size > known.bytesLeft) throw new TooMuchDataError();
+  const { data: inflated, end } = yield* inflateZlibAt(pack, at, size);
+  const data = base ? yield* applyGitDelta(inflated, base.data, known.bytesLeft) : inflated;
+  const hash = yield* gitObjectId(typeName, data);
+  return { object: { type, size, data, offset, hash }, end };
 }
 
 /** Below this, copying byte by byte is quicker than a call that does it. */
 const SHORT_COPY = 32;
 
+/** So much is copied before the thread can be handed back; a command costs as much as some bytes. */
+const BYTES_PER_STEP = 4 * 1024 ** 2;
+const COMMAND_COST = 32;
+
 /** Builds an object from its base and the commands of a delta: copy a range of the base, or insert bytes. */
-export function applyGitDelta(delta: Uint8Array, base: Uint8Array): Uint8Array<ArrayBuffer> {
+function* applyGitDelta(
+  delta: Uint8Array,
+  base: Uint8Array,
+  mostBytes: number,
+): Generator<void, Uint8Array<ArrayBuffer>> {
   let at = 0;
   function readSize(): number {
     let size = 0;
@@ -153,10 +168,15 @@ export function applyGitDelta(delta: Uint8Array, base: Uint8Array): Uint8Array<A
   const baseSize = readSize();
   const targetSize = readSize();
   if (baseSize !== base.length) throw new GitDataError("delta does not fit its base");
-  if (targetSize > MAX_UNPACKED_BYTES) throw new GitDataError("packfile unfolds into too much data");
+  if (targetSize > mostBytes) throw new TooMuchDataError();
   const target = new Uint8Array(targetSize);
   let filled = 0;
+  let work = 0;
   while (at < delta.length) {
+    if (work > BYTES_PER_STEP) {
+      work = 0;
+      yield;
+    }
     const command = delta[at++] ?? 0;
     if (command === 0) throw new GitDataError("invalid delta command");
     let source = delta;
@@ -185,6 +205,7 @@ export function applyGitDelta(delta: Uint8Array, base: Uint8Array): Uint8Array<A
       target.set(source.subarray(from, from + size), filled);
     }
     filled += size;
+    work += size + COMMAND_COST;
   }
   if (filled !== targetSize) throw new GitDataError("delta makes less than it declared");
   return target;

@@ -124,7 +124,7 @@ describe("a pack that lies", () => {
     ["counts more objects than it has", packOf(3, 2, firstObject, firstObject), "cut short"],
     ["counts fewer objects than it has", packOf(1, 2, firstObject, firstObject), "more than its objects"],
     ["has an unknown type", pack(object(5, 10, base)), "unknown object type: 5"],
-    ["declares too small a size", pack(object(BLOB, 9, base)), "decompress too much data"],
+    ["declares too small a size", pack(object(BLOB, 9, base)), "longer than declared"],
     ["declares too large a size", pack(object(BLOB, 11, base)), "shorter than declared"],
     ["declares a size beyond all memory", pack(object(BLOB, 2 ** 45, base)), "cut short"],
     [

@@ -21,12 +21,12 @@ export interface TreeWriteEntry {
   hash: string;
 }
 
-export interface GitTreeDirectory {
+/** `Content` is what is known of a directory's own entries. */
+export interface GitTreeDirectory<Content> {
   name: string;
   hash: string;
   mode: string;
-  /** Null when the subtree was not loaded. */
-  content: GitTree | null;
+  content: Content;
 }
 
 export interface GitTreeFile {
@@ -36,13 +36,19 @@ export interface GitTreeFile {
 }
 
 /**
- * A tree as far as it was loaded, its entries in stored order. Symbolic links and submodules are files here.
- * Equal subtrees may be one shared object, so a tree is never changed once made.
+ * The entries of one directory in stored order. Symbolic links and submodules are files here. Equal subtrees may be
+ * one shared object, so a tree is never changed once made.
  */
-export interface GitTree {
-  directories: GitTreeDirectory[];
+interface TreeOf<Content> {
+  directories: GitTreeDirectory<Content>[];
   files: GitTreeFile[];
 }
+
+/** A tree down to some depth: what lies deeper was not read, and may hold anything. */
+export interface GitTree extends TreeOf<GitTree | "not-read"> {}
+
+/** A tree with all that lies below it: what it doesn't have doesn't exist. */
+export interface FullTree extends TreeOf<FullTree> {}
 
 /** The objects that came with a tree, by id. */
 export type ObjectsById = ReadonlyMap<string, { data: Uint8Array }>;
@@ -119,50 +125,70 @@ export function hashGitTree(entries: readonly TreeWriteEntry[]): Promise<string>
 }
 
 /**
- * Builds the tree from its objects, in slices: depth 0 lists the root only, no depth everything that was
- * fetched.
+ * Builds a tree from its objects, in slices; depth 0 is the entries of the root only. Fails when one of its directories
+ * is missing among the objects: it must not pass for an empty one.
  */
-export function materializeTree(
-  root: { data: Uint8Array },
-  objects: ObjectsById,
-  depth = Number.POSITIVE_INFINITY,
-): Promise<GitTree> {
-  return workInSlices(buildTree(root, objects, depth, new Map()));
+export function materializeTree(rootId: string, objects: ObjectsById, depth: number): Promise<GitTree> {
+  const readBelow = (left: number): ReadContent<GitTree | "not-read"> => {
+    if (left === 0) return notRead;
+    const readContent = readBelow(left - 1);
+    return once((id) => buildTree(id, objects, readContent));
+  };
+  return workInSlices(buildTree(rootId, objects, readBelow(depth)));
 }
 
-/**
- * `built` holds the subtrees made so far. A few kilobytes of trees that all name each other could otherwise
- * unfold into billions of entries.
- */
-function* buildTree(
-  { data }: { data: Uint8Array },
+/** The same with everything below the root. */
+export function materializeFullTree(rootId: string, objects: ObjectsById): Promise<FullTree> {
+  const readContent: ReadContent<FullTree> = once((id) => buildTree(id, objects, readContent));
+  return workInSlices(readContent(rootId));
+}
+
+/** Gives what is known of a directory, by its id. */
+type ReadContent<Content> = (id: string) => Generator<void, Content>;
+
+function* notRead(): Generator<void, "not-read"> {
+  yield;
+  return "not-read";
+}
+
+/** A few kilobytes of trees that all name each other could otherwise unfold into billions of entries. */
+function once<Content>(build: ReadContent<Content>): ReadContent<Content> {
+  const built = new Map<string, Content>();
+  return function* (id) {
+    const content = built.get(id) ?? (yield* build(id));
+    built.set(id, content);
+    return content;
+  };
+}
+
+function* buildTree<Content>(
+  id: string,
   objects: ObjectsById,
-  depth: number,
-  built: Map<string, GitTree>,
-): Generator<void, GitTree> {
-  const tree: GitTree = { directories: [], files: [] };
-  for (const { mode, path: name, hash, isDir } of parseTreeEntries(data)) {
-    if (!isDir) {
-      tree.files.push({ name, hash, mode });
-      continue;
-    }
-    const object = depth > 0 ? objects.get(hash) : undefined;
-    const key = `${hash}:${depth}`;
-    const content = object && (built.get(key) ?? (yield* buildTree(object, objects, depth - 1, built)));
-    if (content) built.set(key, content);
-    tree.directories.push({ name, hash, mode, content: content ?? null });
+  readContent: ReadContent<Content>,
+): Generator<void, TreeOf<Content>> {
+  const object = objects.get(id);
+  if (!object) throw new GitDataError(`the tree ${id} is missing`);
+  const tree: TreeOf<Content> = { directories: [], files: [] };
+  for (const { mode, path: name, hash, isDir } of parseTreeEntries(object.data)) {
+    if (isDir) tree.directories.push({ name, hash, mode, content: yield* readContent(hash) });
+    else tree.files.push({ name, hash, mode });
   }
   yield;
   return tree;
 }
 
-export function findTreeEntryByPath(tree: GitTree, segments: readonly string[]): TreeEntry | undefined {
+/** Undefined when there is nothing at that path; "not-read" when the tree doesn't reach so deep. */
+export function findTreeEntryByPath(
+  tree: GitTree,
+  segments: readonly string[],
+): TreeEntry | "not-read" | undefined {
   const [name, ...rest] = segments;
   if (name === undefined) return undefined;
   const directory = tree.directories.find((entry) => entry.name === name);
   if (directory) {
-    if (rest.length === 0) return { path: name, mode: "40000", isDir: true, hash: directory.hash };
-    return directory.content ? findTreeEntryByPath(directory.content, rest) : undefined;
+    const { hash, content } = directory;
+    if (rest.length === 0) return { path: name, mode: "40000", isDir: true, hash };
+    return content === "not-read" ? content : findTreeEntryByPath(content, rest);
   }
   const file = rest.length === 0 ? tree.files.find((entry) => entry.name === name) : undefined;
   return file && { path: name, mode: file.mode, isDir: false, hash: file.hash };

@@ -10,15 +10,15 @@ const ADLER_MODULUS = 65521;
 const ADLER_RUN = 3800;
 
 /**
- * Inflates the zlib stream that starts inside a larger buffer, and tells where it ended. The declared size is
- * binding: no stream unfolds into more memory than it announced. Its Adler-32 is skipped, since whoever reads
+ * Inflates the zlib stream that starts inside a larger buffer, in steps, and tells where it ended. The declared size
+ * is binding: no stream unfolds into more memory than it announced. Its Adler-32 is skipped, since whoever reads
  * packs checks SHA-1 sums over the same bytes.
  */
-export function inflateZlibAt(
+export function* inflateZlibAt(
   bytes: Uint8Array,
   offset: number,
   size: number,
-): { data: Uint8Array<ArrayBuffer>; end: number } {
+): Generator<void, { data: Uint8Array<ArrayBuffer>; end: number }> {
   const method = bytes[offset] ?? 0;
   const flags = bytes[offset + 1] ?? 0;
   const wantsDictionary = (flags & 0x20) !== 0;
@@ -26,7 +26,7 @@ export function inflateZlibAt(
     throw new GitDataError("damaged zlib stream: unknown header");
   }
   const data = new Uint8Array(size);
-  const end = inflateInto(data, bytes, offset + ZLIB_HEADER_BYTES) + ADLER_BYTES;
+  const end = (yield* inflateInto(data, bytes, offset + ZLIB_HEADER_BYTES)) + ADLER_BYTES;
   if (end > bytes.length) throw new GitDataError("the zlib stream is cut short");
   return { data, end };
 }

@@ -1,33 +1,33 @@
+import { idleTime } from "@/lib/hand-back-thread";
 import { isNonHttpCloneUrl } from "@/links/clone-url-text";
 import { UnverifiedPrivateGitRootError } from "../access/git-authorization";
 import type { GitObjectCache } from "../cache/object-cache";
-import { FULL_TREE_DEPTH } from "../cache/object-cache-storage";
 import { isFullCommitId } from "../objects/commit-ids";
 import type { GitCommit } from "../objects/commit-objects";
-import { parseTagObject } from "../objects/tag-objects";
-import { findTreeEntryByPath, type GitTree, SUBMODULE_MODE } from "../objects/tree-objects";
-import { readBlob, readBlobs, readTag, readTaggedCommit, readTags } from "../wire/blob-reads";
+import type { GitTag } from "../objects/tag-objects";
+import { type FullTree, findTreeEntryByPath, type GitTree, SUBMODULE_MODE } from "../objects/tree-objects";
+import { readBlobs } from "../wire/blob-reads";
 import { isWholeHistory } from "../wire/commit-history-walk";
-import { readCommit, readCommitHistory, readCommits } from "../wire/commit-reads";
+import { readCommitHistory, readCommits } from "../wire/commit-reads";
 import { classifyGitError, classifyObjectFetchFailure, failureMessage } from "../wire/git-errors";
+import { PATIENCE_MS } from "../wire/http-answer";
 import type { GitServer, ServerAccess } from "../wire/server-access";
-import { readTree } from "../wire/tree-reads";
+import { readTags } from "../wire/tag-reads";
+import { readFullTree, readTree } from "../wire/tree-reads";
 import { askInTurn } from "./ask-in-turn";
 import type { CloneUrlManager, CloneUrlTracker, ObjectFetchOutcome } from "./clone-url-tracker";
 import type { LivePoolState } from "./live-pool-state";
 import { SharedBatch } from "./shared-batch";
 
-/** After this long without a byte, the next server is asked as well. */
-const PATIENCE_MS = 3_000;
+const MOST_NESTED_TAGS = 5;
 /** A comparison may ask the device for tens of thousands. */
 const BLOBS_READ_AT_ONCE = 250;
 
 export interface CommitRange {
   tipCommit: GitCommit;
   baseCommit: GitCommit;
-  /** With all their directories, like the other. */
-  tipTree: GitTree;
-  baseTree: GitTree;
+  tipTree: FullTree;
+  baseTree: FullTree;
 }
 
 export interface ObjectAtPath {
@@ -112,9 +112,9 @@ export class PoolReads {
       authorizationProvider && otherUrls.find((url) => !authorizationProvider.canAuthorize(url));
     if (refused) throw new UnverifiedPrivateGitRootError(refused);
     const readSignal = access.operationSignal(signal);
-    const reach = async (url: string) => {
+    const reach = async (url: string, hurry: () => void) => {
       try {
-        return await access.reach(url, readSignal);
+        return await access.reach(url, readSignal, hurry);
       } catch (failure) {
         const tracker = ownUrls.includes(url) ? this.servers.get(url) : undefined;
         if (!tracker || readSignal.aborted) return undefined;
@@ -124,17 +124,8 @@ export class PoolReads {
       }
     };
     const ask = async (url: string, hurry: () => void): Promise<T | undefined> => {
-      if (readSignal.aborted) return undefined;
-      const start = performance.now();
-      // A signed read may only be waiting for the person who signs it.
-      const patience = authorizationProvider
-        ? undefined
-        : setTimeout(() => {
-            if (!access.hasHeardSince(url, start)) hurry();
-          }, PATIENCE_MS);
-      const server = await reach(url);
+      const server = readSignal.aborted ? undefined : await reach(url, hurry);
       const answer = server && (await read(server, readSignal).catch(() => undefined));
-      clearTimeout(patience);
       return readSignal.aborted ? undefined : answer;
     };
     const found = await askInTurn([...ownUrls, ...otherUrls], ask);
@@ -151,24 +142,42 @@ export class PoolReads {
     if (best !== winnerUrl) this.live.publish({ winnerUrl: best });
   }
 
-  /** Depth 0 is the root's own entries. What each server said is kept, for the page that explains a failure. */
-  async getTree(
-    commitId: string,
-    depth: number,
+  /**
+   * Asks one server after the other for what the earlier ones lack; `read` gives what one has. The result holds all
+   * that was found.
+   */
+  private async collect<T>(
+    ids: readonly string[],
+    read: (server: GitServer, ids: readonly string[], signal: AbortSignal) => Promise<ReadonlyMap<string, T>>,
     signal?: AbortSignal,
     fallbackUrls?: readonly string[],
-  ): Promise<GitTree | undefined> {
-    const commitHash = commitId.toLowerCase();
-    const cached = await this.cache.getTree(commitHash, depth);
-    if (cached) return cached;
-    const read = async (server: GitServer, readSignal: AbortSignal) => {
+  ): Promise<Map<string, T>> {
+    const found = new Map<string, T>();
+    const missing = () => ids.filter((id) => !found.has(id));
+    if (ids.length === 0) return found;
+    const readMissing = async (server: GitServer, readSignal: AbortSignal) => {
+      for (const [id, value] of await read(server, missing(), readSignal)) found.set(id, value);
+      return missing().length === 0 ? true : undefined;
+    };
+    await this.withFallback(signal, readMissing, fallbackUrls);
+    return found;
+  }
+
+  /** Keeps what each server said about the commit, for the page that explains a failure. */
+  private readTreeWith<T>(
+    commitHash: string,
+    read: (server: GitServer, signal: AbortSignal) => Promise<T>,
+    signal?: AbortSignal,
+    fallbackUrls?: readonly string[],
+  ): Promise<T | undefined> {
+    const readAndRecord = async (server: GitServer, readSignal: AbortSignal) => {
       const record = (outcome: Omit<ObjectFetchOutcome, "commitHash">) => {
         if (readSignal.aborted) return;
         this.servers.get(server.url)?.recordObjectFetch({ commitHash, ...outcome });
         this.live.publish();
       };
       try {
-        const tree = await readTree(server, commitHash, depth, readSignal);
+        const tree = await read(server, readSignal);
         record({ result: "ok" });
         return tree;
       } catch (failure) {
@@ -179,7 +188,32 @@ export class PoolReads {
         return undefined;
       }
     };
-    return this.withFallback(signal, read, fallbackUrls);
+    return this.withFallback(signal, readAndRecord, fallbackUrls);
+  }
+
+  /** A commit's tree down to that depth: 0 is the root's own entries. The rest is read while the page is idle. */
+  async getTree(
+    commitId: string,
+    depth: number,
+    signal?: AbortSignal,
+    fallbackUrls?: readonly string[],
+  ): Promise<GitTree | undefined> {
+    const id = commitId.toLowerCase();
+    const cached = await this.cache.getTree(id, depth);
+    if (cached) return cached;
+    const read = (server: GitServer, readSignal: AbortSignal) => readTree(server, id, depth, readSignal);
+    const tree = await this.readTreeWith(id, read, signal, fallbackUrls);
+    if (tree) idleTime().then(() => this.readFullTree(id, undefined, fallbackUrls));
+    return tree;
+  }
+
+  private async readFullTree(
+    id: string,
+    signal?: AbortSignal,
+    fallbackUrls?: readonly string[],
+  ): Promise<FullTree | undefined> {
+    const read = (server: GitServer, readSignal: AbortSignal) => readFullTree(server, id, readSignal);
+    return (await this.cache.getFullTree(id)) ?? this.readTreeWith(id, read, signal, fallbackUrls);
   }
 
   /** A commit with all its directories. */
@@ -187,34 +221,38 @@ export class PoolReads {
     commitId: string,
     signal?: AbortSignal,
     fallbackUrls?: readonly string[],
-  ): Promise<{ commit: GitCommit; tree: GitTree } | undefined> {
-    const tree = await this.getTree(commitId, FULL_TREE_DEPTH, signal, fallbackUrls);
+  ): Promise<{ commit: GitCommit; tree: FullTree } | undefined> {
+    const tree = await this.readFullTree(commitId.toLowerCase(), signal, fallbackUrls);
     const commit = tree && (await this.getSingleCommit(commitId, signal, fallbackUrls));
     return commit && { commit, tree };
   }
 
+  /** The tag of that id; "commit" when it is the id of a commit. */
+  private async getTag(id: string, signal?: AbortSignal): Promise<GitTag | "commit" | undefined> {
+    const cached = await this.cache.getTag(id);
+    if (cached || signal?.aborted) return cached;
+    await this.tagBatch.join(id);
+    return this.cache.peekTag(id) ?? (await this.collect([id], readTags, signal)).get(id);
+  }
+
+  private readonly tagBatch = new SharedBatch((ids) => this.collect(ids, readTags));
+
   async getTagMessage(tagId: string, signal?: AbortSignal): Promise<string | undefined> {
-    const id = tagId.toLowerCase();
-    const cached = await this.cache.getBlob(id);
-    const tag = cached
-      ? parseTagObject(cached)
-      : await this.withFallback(signal, (server, readSignal) => readTag(server, id, readSignal));
-    return tag?.message;
+    const tag = await this.getTag(tagId.toLowerCase(), signal);
+    return tag === "commit" ? undefined : tag?.message;
   }
 
-  /** The commit that an annotated tag stands for; a commit stands for itself. */
+  /** The commit that a tag stands for, though other tags may lie between; a commit stands for itself. */
   async getTaggedCommit(objectId: string): Promise<string | undefined> {
-    await this.tagBatch.join(objectId);
-    return this.withFallback(undefined, (server, signal) => readTaggedCommit(server, objectId, signal));
+    let id = objectId;
+    for (let step = 0; step < MOST_NESTED_TAGS; step++) {
+      const tag = await this.getTag(id);
+      if (tag === "commit") return id;
+      if (!tag || tag.targetType === "commit") return tag?.targetId;
+      id = tag.targetId;
+    }
+    return undefined;
   }
-
-  private readonly tagBatch = new SharedBatch((ids) =>
-    this.withFallback(undefined, async (server, signal) => {
-      const missing = () => ids.filter((id) => !this.cache.peekBlob(id));
-      await readTags(server, missing(), signal);
-      return missing().length === 0 ? true : undefined;
-    }),
-  );
 
   async getBlob(
     blobId: string,
@@ -222,40 +260,29 @@ export class PoolReads {
     fallbackUrls?: readonly string[],
   ): Promise<Uint8Array | undefined> {
     const id = blobId.toLowerCase();
-    const read = (server: GitServer, readSignal: AbortSignal) => readBlob(server, id, readSignal);
-    return (await this.cache.getBlob(id)) ?? this.withFallback(signal, read, fallbackUrls);
+    const cached = await this.cache.getBlob(id);
+    return cached ?? (await this.collect([id], readBlobs, signal, fallbackUrls)).get(id);
   }
 
-  /** Those that could be read, by id: all in one request, then one by one what is missing. */
+  /** Those that could be read, by id. */
   async getBlobs(
     blobIds: readonly string[],
     signal?: AbortSignal,
     fallbackUrls?: readonly string[],
   ): Promise<Map<string, Uint8Array>> {
+    const ids = [...new Set(blobIds)];
     const found = new Map<string, Uint8Array>();
-    const collect = async (ids: readonly string[], read: (id: string) => Promise<Uint8Array | undefined>) => {
-      for (let start = 0; start < ids.length; start += BLOBS_READ_AT_ONCE) {
-        await Promise.all(
-          ids.slice(start, start + BLOBS_READ_AT_ONCE).map(async (id) => {
-            const data = await read(id);
-            if (data) found.set(id, data);
-          }),
-        );
-      }
-      return ids.filter((id) => !found.has(id));
-    };
-    const missing = await collect([...new Set(blobIds)], (id) => this.cache.getBlob(id));
-    if (missing.length === 0 || signal?.aborted) return found;
-    const fetched = await this.withFallback(
-      signal,
-      (server, readSignal) => readBlobs(server, missing, readSignal),
-      fallbackUrls,
-    );
-    for (const [id, data] of fetched ?? []) found.set(id, data);
-    if (!signal?.aborted) {
-      const stillMissing = missing.filter((id) => !found.has(id));
-      await collect(stillMissing, (id) => this.getBlob(id, signal, fallbackUrls));
+    for (let start = 0; start < ids.length; start += BLOBS_READ_AT_ONCE) {
+      const look = async (id: string) => {
+        const data = await this.cache.getBlob(id);
+        if (data) found.set(id, data);
+      };
+      await Promise.all(ids.slice(start, start + BLOBS_READ_AT_ONCE).map(look));
     }
+    const missing = ids.filter((id) => !found.has(id));
+    if (signal?.aborted) return found;
+    const read = await this.collect(missing, readBlobs, signal, fallbackUrls);
+    for (const [id, data] of read) found.set(id, data);
     return found;
   }
 
@@ -268,7 +295,7 @@ export class PoolReads {
     const segments = path.split(/[/\\]/).filter((segment) => segment !== "");
     const tree = await this.getTree(commitId, segments.length - 1, signal, fallbackUrls);
     const entry = tree && findTreeEntryByPath(tree, segments);
-    if (!entry) return undefined;
+    if (!entry || entry === "not-read") return undefined;
     const { hash, isDir, mode } = entry;
     if (isDir || mode === SUBMODULE_MODE) return { hash, isDir };
     const data = await this.getBlob(hash, signal, fallbackUrls);
@@ -318,13 +345,7 @@ export class PoolReads {
     return this.probeCommitOnNetwork(id, signal, fallbackUrls);
   }
 
-  private readonly commitBatch = new SharedBatch((ids) =>
-    this.withFallback(undefined, async (server, signal) => {
-      const missing = () => ids.filter((id) => !this.cache.peekCommit(id));
-      await readCommits(server, missing(), signal);
-      return missing().length === 0 ? true : undefined;
-    }),
-  );
+  private readonly commitBatch = new SharedBatch((ids) => this.collect(ids, readCommits));
 
   /** Tells whether any server has the commit now. */
   async probeCommitOnNetwork(
@@ -334,8 +355,7 @@ export class PoolReads {
   ): Promise<GitCommit | undefined> {
     assertFullCommitId(commitId);
     const id = commitId.toLowerCase();
-    const read = (server: GitServer, readSignal: AbortSignal) => readCommit(server, id, readSignal);
-    return this.withFallback(signal, read, fallbackUrls);
+    return (await this.collect([id], readCommits, signal, fallbackUrls)).get(id);
   }
 
   /** The same from one server, unless the commit is here already. */
@@ -343,7 +363,8 @@ export class PoolReads {
     const cached = await this.cache.getCommit(commitId);
     if (cached) return cached;
     const server = await this.access.reach(url, signal);
-    return readCommit(server, commitId, this.access.operationSignal(signal));
+    const found = await readCommits(server, [commitId], this.access.operationSignal(signal));
+    return found.get(commitId);
   }
 
   async getCommitRange(

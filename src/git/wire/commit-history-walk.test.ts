@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { GitCommit } from "../objects/commit-objects";
-import { GitDataError } from "../objects/git-data-error";
+import { TooMuchDataError } from "../objects/git-data-error";
 import { isWholeHistory, walkCommitHistory } from "./commit-history-walk";
 import { MissingRefError } from "./git-errors";
 
@@ -95,7 +95,7 @@ test("does not go beyond the stop commit", async () => {
 });
 
 test("asks for less when an answer was too big, and gives up at a single step", async () => {
-  const tooBig = new GitDataError("decompress too much data");
+  const tooBig = new TooMuchDataError();
   const picky = play(line(50), (depth) => (depth > 3 ? tooBig : undefined));
   expect(await picky.walk("c0", 5)).toHaveLength(5);
   expect(picky.requests.map(({ depth }) => depth).slice(0, 2)).toEqual([5, 2]);

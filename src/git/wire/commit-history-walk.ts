@@ -1,6 +1,7 @@
 import type { GitCommit } from "../objects/commit-objects";
 import { commitTimestamp } from "../objects/commit-text";
-import { isBigBatchError, MissingRefError } from "./git-errors";
+import { TooMuchDataError } from "../objects/git-data-error";
+import { MissingRefError } from "./git-errors";
 
 /** How many steps back the first request of a history goes. */
 export const HISTORY_BATCH_SIZE = 15;
@@ -103,7 +104,7 @@ function makeLoader(source: HistorySource, firstBatchSize: number) {
           }
           // One missing commit fails the request for all: narrow it down.
           tipCount = Math.ceil(tips.length / 2);
-        } else if (isBigBatchError(failure) && depth > 1) {
+        } else if (failure instanceof TooMuchDataError && depth > 1) {
           batchSize = Math.floor(depth / 2);
         } else {
           return false;

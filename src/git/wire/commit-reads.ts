@@ -2,10 +2,15 @@ import { type GitCommit, parseCommitObject } from "../objects/commit-objects";
 import type { PackableObject } from "../objects/git-objects";
 import { toPackableObject } from "../objects/packfile-reader";
 import { type HistorySource, isWholeHistory, walkCommitHistory } from "./commit-history-walk";
-import { MissingRefError } from "./git-errors";
 import type { GitServer } from "./server-access";
-import { readTreeObjects } from "./tree-reads";
-import { buildWantRequest, fetchCommitsFiltered, negotiateCapabilities, postUploadPack } from "./upload-pack";
+import { readFullTree } from "./tree-reads";
+import {
+  buildWantRequest,
+  fetchCommitsFiltered,
+  findAmong,
+  negotiateCapabilities,
+  postUploadPack,
+} from "./upload-pack";
 
 /** Commits alone: those at most `depth` steps from one of the tips. They are in the cache from then on. */
 async function readCommitsFrom(
@@ -22,38 +27,22 @@ async function readCommitsFrom(
   return commits;
 }
 
-/** Undefined when the server lacks it. */
-export async function readCommit(
-  server: GitServer,
-  id: string,
-  signal: AbortSignal,
-): Promise<GitCommit | undefined> {
-  if (server.capabilities.includes("filter")) {
-    const commits = await readCommitsFrom(server, [id], 1, signal);
-    return commits.find(({ hash }) => hash === id);
-  }
-  // It comes with all its files, so they had better be kept.
-  await readTreeObjects(server, id, signal);
-  return server.access.cache.peekCommit(id);
-}
-
-/** Puts the commits that the server has into the cache, in as few requests as possible. */
+/** Those of the commits that the server has, in as few requests as possible. */
 export async function readCommits(
   server: GitServer,
   ids: readonly string[],
   signal: AbortSignal,
-): Promise<void> {
-  try {
-    await readCommitsFrom(server, ids, 1, signal);
-  } catch (failure) {
-    // One missing commit fails the request for all: narrow it down.
-    if (!(failure instanceof MissingRefError) || ids.length === 1) return;
-    const half = Math.ceil(ids.length / 2);
-    await Promise.all([
-      readCommits(server, ids.slice(0, half), signal),
-      readCommits(server, ids.slice(half), signal),
-    ]);
+): Promise<Map<string, GitCommit>> {
+  const { access, capabilities } = server;
+  const [id] = ids;
+  if (id !== undefined && ids.length === 1 && !capabilities.includes("filter")) {
+    // It comes with all its files, so they had better be kept.
+    await readFullTree(server, id, signal);
+    const commit = access.cache.peekCommit(id);
+    return new Map(commit && [[id, commit]]);
   }
+  const commits = await findAmong(ids, (some) => readCommitsFrom(server, some, 1, signal));
+  return new Map(commits.map((commit) => [commit.hash, commit]));
 }
 
 /** Newest first. A history that ended early, at the stop commit or with the connection, is not kept. */

@@ -7,7 +7,6 @@ import {
   GitFetchError,
   GitNaturalHttpError,
   GitStatusError,
-  isBigBatchError,
   MissingRefError,
 } from "./git-errors";
 
@@ -47,7 +46,6 @@ test("tells a missing object from a server that failed to send it", () => {
     { missing: false, kind: "unauthorized" },
     { missing: false, kind: "cors-blocked" },
   ]);
-  expect(isBigBatchError(new GitDataError("decompress too much data"))).toBe(true);
 });
 
 test("the proxy is tried when any browser blocks a read, not when the server is down", () => {

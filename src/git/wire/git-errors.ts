@@ -73,6 +73,11 @@ export class MissingRefError extends Error {
   }
 }
 
+/** The server understood the request and won't answer it; the message is its own. */
+export class RefusedRequestError extends Error {
+  override name = "RefusedRequestError";
+}
+
 export class InvalidObjectIdError extends Error {
   override name = "InvalidObjectIdError";
 
@@ -124,9 +129,4 @@ export function classifyObjectFetchFailure(failure: unknown): ObjectFetchFailure
   if (failure instanceof GitFetchError) return { missing: false, kind: failure.kind };
   const { kind } = classifyGitError(failure);
   return { missing: false, kind: kind === "transient" ? "packfile-error" : kind };
-}
-
-/** Whether asking for fewer commits at once could help. */
-export function isBigBatchError(failure: unknown): boolean {
-  return failureMessage(failure).includes("decompress too much data");
 }

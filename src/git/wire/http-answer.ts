@@ -1,34 +1,59 @@
 import { linkAbortSignal } from "@/lib/abort-signals";
 import { readByteStream } from "@/lib/byte-streams";
-import { GitDataError } from "../objects/git-data-error";
+import { TooMuchDataError } from "../objects/git-data-error";
 import { GitHttpError } from "./git-errors";
 
 const ERROR_BODY_BYTES = 2048;
+
+/** Less than this in the times below is as good as nothing. */
+const LEAST_BYTES = 8 * 1024;
+/** From then on another server may be asked as well. */
+export const PATIENCE_MS = 3_000;
+/** Even one that sends all the time may never end. */
+const LONG_PATIENCE_MS = 30_000;
+/** Without a sign of life, and with nothing else: servers tell that they are still at work. */
 const MOST_SILENCE_MS = 20_000;
+const MOST_WORK_MS = 60_000;
+const LOOK_EVERY_MS = 500;
+
+/** Told of every piece that comes, with the bytes in it that were asked for. */
+export type Heard = (bytes: number) => void;
 
 /**
- * Sends a request and has its answer read, but gives up on a server that stays silent: there may be a healthy
- * one to ask instead. `read` tells by `heard` that bytes have come.
+ * Sends a request and has its answer read, but gives up on a server that doesn't get on with it: there may be a healthy
+ * one to ask instead. `onSlow` is called while it takes long.
  */
 export async function askGitServer<Result>(
   url: string,
   { signal, ...init }: RequestInit,
-  read: (response: Response, heard: () => void) => Promise<Result>,
+  read: (response: Response, heard: Heard) => Promise<Result>,
+  onSlow?: () => void,
 ): Promise<Result> {
   const controller = new AbortController();
   const unlink = linkAbortSignal(controller, signal ?? undefined);
-  const giveUp = () => controller.abort(new Error("the git server stopped answering"));
-  let timer = setTimeout(giveUp, MOST_SILENCE_MS);
-  const heard = () => {
-    clearTimeout(timer);
-    timer = setTimeout(giveUp, MOST_SILENCE_MS);
+  const start = performance.now();
+  let lastSign = start;
+  let lastGain = start;
+  let bytes = 0;
+  const heard = (count: number) => {
+    lastSign = performance.now();
+    bytes += count;
+    if (bytes < LEAST_BYTES) return;
+    lastGain = lastSign;
+    bytes = 0;
   };
+  const watch = setInterval(() => {
+    const now = performance.now();
+    if (now - lastGain >= PATIENCE_MS || now - start >= LONG_PATIENCE_MS) onSlow?.();
+    if (now - lastSign < MOST_SILENCE_MS && now - lastGain < MOST_WORK_MS) return;
+    controller.abort(new Error("the git server stopped answering"));
+  }, LOOK_EVERY_MS);
   try {
     const response = await fetch(url, { ...init, signal: controller.signal });
-    heard();
+    heard(0);
     return await read(response, heard);
   } finally {
-    clearTimeout(timer);
+    clearInterval(watch);
     unlink();
     controller.abort(); // a body that nobody read would hold its connection
   }
@@ -39,11 +64,11 @@ export async function readAnswer(
   response: Response,
   mostBytes: number,
   what: string,
-  heard?: () => void,
+  heard?: Heard,
 ): Promise<Uint8Array<ArrayBuffer>> {
   if (!response.body) return new Uint8Array();
   const { bytes, isTooLong } = await readByteStream(response.body, mostBytes, heard);
-  if (isTooLong) throw new GitDataError(`${what} is larger than ${Math.round(mostBytes / 1024 ** 2)} MB`);
+  if (isTooLong) throw new TooMuchDataError(what);
   return bytes;
 }
 

@@ -6,13 +6,14 @@ import { type Door, openDoor } from "../../../world/doors";
 import { git } from "../../../world/git";
 import { GitHost } from "../../../world/git-host";
 import { GitObjectCache } from "../cache/object-cache";
-import { FULL_TREE_DEPTH } from "../cache/object-cache-storage";
 import { writePackfile } from "../objects/packfile-writer";
-import { readBlob, readBlobs, readTag } from "./blob-reads";
-import { readCommit, readCommitHistory, readPackableObjects } from "./commit-reads";
+import { findTreeEntryByPath, type GitTree } from "../objects/tree-objects";
+import { readBlobs } from "./blob-reads";
+import { readCommitHistory, readCommits, readPackableObjects } from "./commit-reads";
 import { CorsProxyResolver } from "./cors-proxy";
 import { type GitServer, ServerAccess } from "./server-access";
-import { readTree } from "./tree-reads";
+import { readTags } from "./tag-reads";
+import { readFullTree, readTree } from "./tree-reads";
 
 let folder: string;
 let host: GitHost;
@@ -65,36 +66,47 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test("reads a tree to the asked depth first, and all of it with the same request", async () => {
-  const { cache } = server.access;
-  const tree = await readTree(server, tip, 1);
-  expect(tree.files.map(({ name }) => name)).toEqual(["README.md", "a.bin", "readme.txt"]);
-  expect(tree.directories.map(({ name }) => name)).toEqual(["beds", "src"]);
-  expect(cache.peekTree(tip, 2)).toBeUndefined();
-  await new Promise((resolve) => setTimeout(resolve, 5)); // the rest of the tree is built while idle
-  const whole = cache.peekTree(tip, FULL_TREE_DEPTH);
-  expect(whole?.directories[0]?.content?.directories[0]?.content?.files).toHaveLength(1);
-  expect(cache.peekCommit(tip)).toMatchObject({ message: "9" });
-  expect(host.requests).toHaveLength(1);
+test("reads a tree as deep as asked, whatever the server can leave out", async () => {
+  const names = (tree: GitTree) => [...tree.directories, ...tree.files].map(({ name }) => name);
+  const settings: [string, string][] = [
+    ["uploadpackfilter.combine.allow", "true"],
+    ["uploadpackfilter.tree.maxDepth", "0"],
+    ["uploadpackfilter.allow", "false"],
+    ["uploadpack.allowFilter", "false"],
+  ];
+  for (const [name, value] of settings) {
+    await git(repository, ["config", name, value]);
+    const asked = await reach();
+    const tree = await readTree(asked, tip, 1);
+    expect(names(tree)).toEqual(["beds", "src", "README.md", "a.bin", "readme.txt"]);
+    expect(findTreeEntryByPath(tree, ["beds", "east"])).toMatchObject({ isDir: true });
+    const full = await readFullTree(asked, tip);
+    expect(findTreeEntryByPath(full, ["beds", "east", "rose.txt"])).toMatchObject({ isDir: false });
+    expect(asked.access.cache.peekCommit(tip)).toMatchObject({ message: "9" });
+    await git(repository, ["config", "--unset", name]);
+  }
 });
 
-test("reads the files that the server has in one request, and nothing else as a file", async () => {
+test("reads the files that the server has, and nothing else as a file", async () => {
   const [rose = "", inner = ""] = await Promise.all(
     ["main:beds/east/rose.txt", "main:src/README.md"].map(id),
   );
   const blobs = await readBlobs(server, [rose, inner, tip], signal);
-  expect([...(blobs ?? [])].map(([hash, data]) => [hash, text(data)])).toEqual([
+  expect([...blobs].map(([hash, data]) => [hash, text(data)])).toEqual([
     [rose, "rose 59"],
     [inner, "Inner\n"],
   ]);
   expect(host.requests).toHaveLength(1);
-  expect(text(server.access.cache.peekBlob(inner))).toBe("Inner\n");
+  expect(server.access.cache.peekBlob(tip)).toBeUndefined();
+  expect([...(await readBlobs(server, ["1".repeat(40), rose], signal)).keys()]).toEqual([rose]);
 });
 
-test("reads an annotated tag, and nothing else as one", async () => {
-  expect(await readTag(server, await id("v1"), signal)).toMatchObject({ message: "First\n\nWith roses\n" });
-  await expect(readTag(server, tip, signal)).rejects.toThrow("not an annotated tag");
-  await expect(readTag(server, "1".repeat(40), signal)).rejects.toThrow("missing ref");
+test("reads annotated tags, and tells them from commits", async () => {
+  const v1 = await id("v1");
+  const tags = await readTags(server, [v1, tip, "1".repeat(40)], signal);
+  expect(tags.get(v1)).toMatchObject({ targetId: tip, message: "First\n\nWith roses\n" });
+  expect([...tags.keys()].sort()).toEqual([v1, tip].sort());
+  expect(tags.get(tip)).toBe("commit");
 });
 
 test("reads a history as git lists it, and keeps it only when it is whole", async () => {
@@ -137,9 +149,9 @@ test("takes no other commit than the one it asked for", async () => {
       body: typeof init?.body === "string" ? init.body.replace(tip, other) : undefined,
     }),
   );
-  expect(await readCommit(server, tip, signal)).toBeUndefined();
+  expect(await readCommits(server, [tip], signal)).not.toContain(tip);
   expect(await readCommitHistory(server, tip, 5, signal)).toBeUndefined();
-  expect(await readBlob(server, tip, signal)).toBeUndefined();
+  expect((await readBlobs(server, [tip], signal)).size).toBe(0);
   await expect(readTree(server, tip, 0)).rejects.toThrow(`commit object not found: ${tip}`);
 });
 

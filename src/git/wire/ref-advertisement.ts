@@ -3,7 +3,7 @@ import { isFullCommitId } from "../objects/commit-ids";
 import { GitDataError } from "../objects/git-data-error";
 import { ZERO_OBJECT_ID } from "../objects/git-objects";
 import { GitNaturalHttpError } from "./git-errors";
-import { askGitServer, gitHttpErrorFromResponse, readAnswer } from "./http-answer";
+import { askGitServer, gitHttpErrorFromResponse, type Heard, readAnswer } from "./http-answer";
 import { readPktLineLength } from "./pkt-lines";
 
 /** What a server says it has. */
@@ -110,14 +110,16 @@ export async function fetchUploadPackRefs(
   cloneUrl: string,
   headers?: RequestHeaders,
   signal?: AbortSignal,
+  onSlow?: () => void,
 ): Promise<InfoRefs> {
   throwIfAborted(signal);
   const requestUrl = `${cloneUrl}/info/refs?service=git-upload-pack`;
   const init: RequestInit = { headers, signal, cache: "no-store" };
-  const bytes = await askGitServer(requestUrl, init, (response, heard) => {
+  const read = (response: Response, heard: Heard) => {
     if (!response.ok) throw new GitNaturalHttpError(response.status, response.statusText);
     return readAnswer(response, MAX_ADVERTISEMENT_BYTES, "the list of refs", heard);
-  });
+  };
+  const bytes = await askGitServer(requestUrl, init, read, onSlow);
   throwIfAborted(signal);
   return parseRefAdvertisement(bytes);
 }

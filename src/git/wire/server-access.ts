@@ -2,10 +2,11 @@ import { anyAbortSignal, throwIfAborted } from "@/lib/abort-signals";
 import { SharedWork } from "@/lib/shared-work";
 import { authorizationHeaders, type GitAuthorizationProvider } from "../access/git-authorization";
 import type { GitObjectCache } from "../cache/object-cache";
+import type { FullTree, GitTree } from "../objects/tree-objects";
 import type { CorsProxyResolver } from "./cors-proxy";
 import { classifyGitError, failureMessage, GitFetchError, GitStatusError } from "./git-errors";
 import { fetchUploadPackRefs, type InfoRefs, type RequestHeaders } from "./ref-advertisement";
-import type { CommitTreeObjects, UploadPackServer } from "./upload-pack";
+import type { UploadPackServer } from "./upload-pack";
 
 /** A server that answers: what it can do is known, and its objects can be read. */
 export interface GitServer {
@@ -13,6 +14,8 @@ export interface GitServer {
   /** Its clone URL. */
   readonly url: string;
   readonly capabilities: readonly string[];
+  /** Called while an answer takes long: another server may be asked as well. */
+  readonly onSlow?: (() => void) | undefined;
 }
 
 /**
@@ -22,14 +25,15 @@ export interface GitServer {
 export class ServerAccess {
   private readonly lifecycleAbort = new AbortController();
   private readonly refRequests = new SharedWork<InfoRefs>();
-  /** Commits with their trees that are on their way. */
-  readonly treeRequests = new SharedWork<CommitTreeObjects>();
+  /** Trees that are on their way. */
+  readonly treeRequests = new SharedWork<GitTree>();
+  readonly fullTreeRequests = new SharedWork<FullTree>();
   /** Servers that are not asked again until somebody retries. */
   private readonly permanentFailures = new Map<string, GitFetchError>();
   /** Commits that a server was found to lack, by its clone URL: shallow copies end somewhere. */
   private readonly missingCommits = new Map<string, Set<string>>();
-  /** When each server last began to answer, by clone URL. */
-  private readonly responses = new Map<string, number>();
+  /** Filters that servers refuse, though they say that they know filters; after the clone URL and a blank. */
+  readonly refusedFilters = new Set<string>();
 
   constructor(
     readonly cache: GitObjectCache,
@@ -98,22 +102,22 @@ export class ServerAccess {
   }
 
   /** Fails when the server can't be read. */
-  async fetchInfoRefs(url: string, signal?: AbortSignal): Promise<InfoRefs> {
+  async fetchInfoRefs(url: string, signal?: AbortSignal, onSlow?: () => void): Promise<InfoRefs> {
     throwIfAborted(signal);
     throwIfAborted(this.lifecycleSignal);
     const failure = this.permanentFailures.get(url);
     if (failure) throw failure;
-    return this.refRequests.join(url, () => this.requestInfoRefs(url), signal);
+    return this.refRequests.join(url, (tellSlow) => this.requestInfoRefs(url, tellSlow), { signal, onSlow });
   }
 
-  private async requestInfoRefs(url: string): Promise<InfoRefs> {
+  private async requestInfoRefs(url: string, onSlow: () => void): Promise<InfoRefs> {
     const cached = await this.cache.getInfoRefs(url);
     if (cached) return cached;
     const requestUrl = this.cors.resolveUrl(url);
     const isProxied = requestUrl !== url;
     try {
       const info = await this.withAuthorizationRetry(url, this.lifecycleSignal, (headers) =>
-        this.timed(url, fetchUploadPackRefs(requestUrl, headers, this.lifecycleSignal)),
+        this.timed(url, fetchUploadPackRefs(requestUrl, headers, this.lifecycleSignal, onSlow)),
       );
       this.refuseNonGit(url, info, isProxied ? "proxy-error" : "not-git", url);
       if (!isProxied) this.cors.markOriginDirect(url);
@@ -131,14 +135,17 @@ export class ServerAccess {
       }
       if (isProxied) throw this.remember(url, blockedBothWays(url, message));
       if (!this.cors.enabled || !this.cors.isCorsLikeError(failure)) throw failure;
-      return this.requestInfoRefsThroughProxy(url);
+      return this.requestInfoRefsThroughProxy(url, onSlow);
     }
   }
 
-  private async requestInfoRefsThroughProxy(url: string): Promise<InfoRefs> {
+  private async requestInfoRefsThroughProxy(url: string, onSlow: () => void): Promise<InfoRefs> {
     try {
       const proxyUrl = this.cors.toProxyUrl(url);
-      const info = await this.timed(url, fetchUploadPackRefs(proxyUrl, undefined, this.lifecycleSignal));
+      const info = await this.timed(
+        url,
+        fetchUploadPackRefs(proxyUrl, undefined, this.lifecycleSignal, onSlow),
+      );
       this.refuseNonGit(url, info, "proxy-error", `${url} via proxy`);
       this.cors.markOriginNeedsProxy(url);
       this.cache.putInfoRefs(url, info);
@@ -168,24 +175,19 @@ export class ServerAccess {
   }
 
   /** Fails when the server can't be read. */
-  async reach(url: string, signal?: AbortSignal): Promise<GitServer> {
-    const { capabilities } = this.cache.peekInfoRefs(url) ?? (await this.fetchInfoRefs(url, signal));
-    return { access: this, url, capabilities };
+  async reach(url: string, signal?: AbortSignal, onSlow?: () => void): Promise<GitServer> {
+    const { capabilities } = this.cache.peekInfoRefs(url) ?? (await this.fetchInfoRefs(url, signal, onSlow));
+    return { access: this, url, capabilities, onSlow };
   }
 
   /** Sends one request. */
   send<T>(
-    { url, capabilities }: GitServer,
+    { url, capabilities, onSlow }: GitServer,
     signal: AbortSignal,
     run: (server: UploadPackServer) => Promise<T>,
   ): Promise<T> {
     return this.withAuthorizationRetry(url, signal, (headers) =>
-      run({
-        url: this.cors.resolveUrl(url),
-        capabilities,
-        headers,
-        onResponse: () => this.responses.set(url, performance.now()),
-      }),
+      run({ url: this.cors.resolveUrl(url), capabilities, headers, onSlow }),
     );
   }
 
@@ -196,11 +198,6 @@ export class ServerAccess {
     run: (server: UploadPackServer) => Promise<T>,
   ): Promise<T> {
     return this.send(server, signal, (to) => this.timed(server.url, run(to)));
-  }
-
-  /** Whether a server has begun to answer any request since then, in the clock of `performance`. */
-  hasHeardSince(url: string, time: number): boolean {
-    return (this.responses.get(url) ?? 0) >= time;
   }
 }
 

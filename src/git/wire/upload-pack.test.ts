@@ -1,4 +1,4 @@
-import { afterEach, describe, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { makeBlobObject } from "../objects/git-objects";
 import { writePackfile } from "../objects/packfile-writer";
 import { encodePktLine, FLUSH } from "./pkt-lines";
@@ -71,7 +71,7 @@ describe("a list of refs", () => {
       },
     });
     answerWith(endless);
-    await expect(fetchUploadPackRefs("https://git.example/a.git")).rejects.toThrow("larger than 32 MB");
+    await expect(fetchUploadPackRefs("https://git.example/a.git")).rejects.toThrow("too much data");
     expect(sent).toBeLessThan(40 * 1024 ** 2);
   });
 });
@@ -127,30 +127,66 @@ describe("an answer", () => {
     ]);
     answerWith(body);
     const found = await fetchObjects(server, [blob.hash, id]);
-    expect([...found.keys()]).toEqual([blob.hash]);
+    expect(found.map(({ hash }) => hash)).toEqual([blob.hash]);
   });
 
-  test("is given up when the server falls silent, not while it is slow", async () => {
-    vi.useFakeTimers();
-    const piece = band(2, bytes("Counting objects"));
-    let pieces = 0;
-    vi.stubGlobal("fetch", async (_: string, { signal }: { signal: AbortSignal }) => {
-      const body = new ReadableStream({
-        start(controller) {
-          signal.addEventListener("abort", () => controller.error(signal.reason));
-          const timer = setInterval(() => {
-            controller.enqueue(piece);
-            if (++pieces === 5) clearInterval(timer);
-          }, 15_000);
-        },
+  describe("that takes long", () => {
+    /** Sends the piece every `seconds`, for ever or so many times. */
+    function trickle(piece: Uint8Array, seconds: number, times = Number.POSITIVE_INFINITY) {
+      vi.stubGlobal("fetch", async (_: string, { signal }: { signal: AbortSignal }) => {
+        const body = new ReadableStream({
+          start(controller) {
+            let left = times;
+            const timer = setInterval(() => {
+              if (left-- > 0) controller.enqueue(piece);
+            }, seconds * 1000);
+            signal.addEventListener("abort", () => {
+              clearInterval(timer);
+              controller.error(signal.reason);
+            });
+          },
+        });
+        return new Response(body);
       });
-      return new Response(body);
+    }
+    beforeEach(() => void vi.useFakeTimers());
+    afterEach(() => void vi.useRealTimers());
+
+    test.each<[string, Uint8Array, number, number, { slowAfter: number; endsAfter: number }]>([
+      ["sends nothing more", band(2, bytes("Counting")), 1, 1, { slowAfter: 3, endsAfter: 21 }],
+      ["only tells how far it is", band(2, bytes("Counting")), 5, 99, { slowAfter: 3, endsAfter: 60 }],
+      ["sends a byte now and then", band(1, bytes("P")), 2, 99, { slowAfter: 3, endsAfter: 60 }],
+      [
+        "sends enough, but never ends",
+        band(1, new Uint8Array(9000)),
+        1,
+        200,
+        { slowAfter: 30, endsAfter: 220 },
+      ],
+    ])("lets another server try when it %s, and is given up", async (_, piece, seconds, times, expected) => {
+      trickle(piece, seconds, times);
+      const start = performance.now();
+      const since = () => Math.floor((performance.now() - start) / 1000);
+      let slowAfter: number | undefined;
+      let endsAfter: number | undefined;
+      const onSlow = () => {
+        slowAfter ??= since();
+      };
+      const reading = fetchObjects({ ...server, onSlow }, [id]).catch((failure: Error) => {
+        endsAfter = since();
+        return failure.message;
+      });
+      await vi.advanceTimersByTimeAsync(300_000);
+      expect(await reading).toBe("the git server stopped answering");
+      expect({ slowAfter, endsAfter }).toEqual(expected);
     });
-    const reading = expect(fetchObjects(server, [id])).rejects.toThrow("the git server stopped answering");
-    await vi.advanceTimersByTimeAsync(5 * 15_000 + 20_000);
-    await reading;
-    expect(pieces).toBe(5);
-    vi.useRealTimers();
+
+    test("is not kept for what a server says beside the pack", async () => {
+      trickle(band(2, new Uint8Array(60_000)), 0.001);
+      const reading = expect(fetchObjects(server, [id])).rejects.toThrow("too much data");
+      await vi.advanceTimersByTimeAsync(1000);
+      await reading;
+    });
   });
 
   test.each<[string, BodyInit, number, string]>([
@@ -164,7 +200,7 @@ describe("an answer", () => {
       "is cut within the pack",
       Buffer.concat([band(1, bytes("PACK")), Buffer.from("00")]),
       200,
-      "truncated pkt-line",
+      "invalid side-band pkt-line at offset 9",
     ],
     [
       "has a line without a band",

@@ -9,15 +9,17 @@ import {
   parsePackfile,
 } from "../objects/packfile-reader";
 import { GitStatusError, InvalidObjectIdError, MissingRefError } from "./git-errors";
-import { askGitServer, readAnswer, readErrorBody } from "./http-answer";
-import { DATA_BAND, ERROR_BAND, encodePktLine, FLUSH, PROGRESS_BAND, readPktLineLength } from "./pkt-lines";
+import { askGitServer, type Heard, readErrorBody } from "./http-answer";
+import { readPackAnswer } from "./pack-answer";
+import { encodePktLine, FLUSH } from "./pkt-lines";
 import type { RequestHeaders } from "./ref-advertisement";
 
 /** How this client introduces itself to git servers. */
 const AGENT = "agent=nsa/1.0.0";
-const MAX_PACK_BYTES = 512 * 1024 ** 2;
-
-const textDecoder = new TextDecoder();
+/** What the page's memory can take. */
+const MAX_PACK_BYTES = 256 * 1024 ** 2;
+/** Commits and trees of the largest repositories take less. */
+const MAX_FILELESS_BYTES = 64 * 1024 ** 2;
 
 /** What one request to one server needs beside its question. */
 export interface UploadPackServer {
@@ -25,8 +27,8 @@ export interface UploadPackServer {
   url: string;
   capabilities: readonly string[];
   headers?: RequestHeaders;
-  /** Called as soon as the server begins to answer. */
-  onResponse?: () => void;
+  /** Called while an answer takes long. */
+  onSlow?: (() => void) | undefined;
 }
 
 /** The capabilities to ask for; raises when the server lacks one that this client can't do without. */
@@ -39,17 +41,12 @@ export function negotiateCapabilities(offered: readonly string[]): string[] {
   return [...requested, ...required];
 }
 
-function negotiateFilter(offered: readonly string[]): string[] {
-  const capabilities = negotiateCapabilities(offered);
-  if (!offered.includes("filter")) throw new Error("git server does not support filter capability");
-  return [...capabilities, "filter"];
-}
-
-export type ObjectFilter = "tree:0" | "blob:none";
+/** The second is for trees down to a depth: 1 is the root's own entries. */
+export type ObjectFilter = "tree:0" | `combine:tree:${number}+blob:none` | "blob:none";
 
 export interface WantOptions {
-  depth?: number;
-  filter?: ObjectFilter;
+  depth?: number | undefined;
+  filter?: ObjectFilter | undefined;
   /** Ids of commits that are here already. */
   have?: readonly string[];
 }
@@ -75,9 +72,10 @@ export function buildWantRequest(
 
 /** Asks for objects and reads the pack that comes back. */
 export async function postUploadPack(
-  { url, headers, onResponse }: UploadPackServer,
+  { url, headers, onSlow }: UploadPackServer,
   body: string,
   signal?: AbortSignal,
+  mostBytes = MAX_PACK_BYTES,
 ): Promise<PackContents> {
   const init: RequestInit = {
     method: "POST",
@@ -89,89 +87,78 @@ export async function postUploadPack(
     body,
     signal,
   };
-  const answer = await askGitServer(`${url}/git-upload-pack`, init, async (response, heard) => {
-    onResponse?.();
+  const read = async (response: Response, heard: Heard) => {
     const { status, statusText } = response;
-    if (status === 200) return readAnswer(response, MAX_PACK_BYTES, "the answer", heard);
+    if (status === 200) return readPackAnswer(response, mostBytes, heard);
     const reason = (await readErrorBody(response)) ?? statusText;
     const isRefused = status === 401 || status === 403;
     const message = isRefused
       ? `HTTP ${status} from git-upload-pack: ${statusText}`
       : `failed to call git-upload-pack: ${reason}`;
     throw new GitStatusError(message, status, statusText);
-  });
-  if (answer.length === 0) throw new GitDataError("empty response");
-  return parsePackfile(extractPack(answer), signal);
+  };
+  const pack = await askGitServer(`${url}/git-upload-pack`, init, read, onSlow);
+  return parsePackfile(pack, signal, mostBytes);
 }
 
-/**
- * Moves the pack out of the lines that carry it to the start of the same memory. The lines of the negotiation
- * before it say nothing new.
- */
-function extractPack(answer: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffer> {
-  let packSize = 0;
-  let inPack = false;
-  let at = 0;
-  while (at < answer.length) {
-    const length = readPktLineLength(answer, at);
-    if (length === 0) {
-      if (inPack) break;
-      at += FLUSH.length;
-      continue;
-    }
-    if (length < (inPack ? 5 : 4) || at + length > answer.length) {
-      throw new GitDataError(`invalid ${inPack ? "side-band " : ""}pkt-line at offset ${at}`);
-    }
-    const payload = answer.subarray(at + 4, at + length);
-    const band = payload[0] ?? 0;
-    inPack ||= band === DATA_BAND || band === PROGRESS_BAND || band === ERROR_BAND;
-    if (!inPack) {
-      raiseRefusal(textDecoder.decode(payload));
-    } else if (band === DATA_BAND) {
-      answer.copyWithin(packSize, at + 5, at + length);
-      packSize += payload.length - 1;
-    } else if (band === ERROR_BAND) {
-      throw new Error(textDecoder.decode(payload.subarray(1)).trim());
-    }
-    at += length;
+/** Asks for objects and, within the depth, for all that they lead to and the filter lets through. */
+async function requestObjects(
+  server: UploadPackServer,
+  ids: readonly string[],
+  { depth, filter }: Pick<WantOptions, "depth" | "filter">,
+  signal: AbortSignal | undefined,
+  mostBytes: number,
+): Promise<PackContents["objects"]> {
+  throwIfAborted(signal);
+  const capabilities = negotiateCapabilities(server.capabilities);
+  if (filter && !server.capabilities.includes("filter")) {
+    throw new Error("git server does not support filter capability");
   }
-  return answer.subarray(0, packSize);
+  const request = buildWantRequest(ids, filter ? [...capabilities, "filter"] : capabilities, {
+    depth,
+    filter,
+  });
+  const { objects } = await postUploadPack(server, request, signal, mostBytes);
+  throwIfAborted(signal);
+  return objects;
 }
 
-function raiseRefusal(line: string): void {
-  if (line.startsWith("ERR upload-pack: not our ref")) throw new MissingRefError();
-  if (line.startsWith("ERR ")) throw new Error(line.trim());
+/** So many refusals are enough to leave the rest to another server. */
+const MOST_REFUSALS = 16;
+
+/** Reads those objects that the server has: one that is missing fails the request for all, so it is narrowed down. */
+export async function findAmong<Found>(
+  ids: readonly string[],
+  fetchAll: (ids: readonly string[]) => Promise<readonly Found[]>,
+): Promise<Found[]> {
+  const found: Found[] = [];
+  let refusals = 0;
+  const read = async (some: readonly string[]): Promise<void> => {
+    if (refusals >= MOST_REFUSALS || some.length === 0) return;
+    try {
+      found.push(...(await fetchAll(some)));
+    } catch (failure) {
+      if (!(failure instanceof MissingRefError)) throw failure;
+      refusals++;
+      if (some.length === 1) return;
+      const half = Math.ceil(some.length / 2);
+      await Promise.all([read(some.slice(0, half)), read(some.slice(half))]);
+    }
+  };
+  await read(ids);
+  return found;
 }
 
-/** The objects among `ids` that the server has, whatever else its answer holds. */
+/** The objects named by `ids`, whatever else the answer holds. */
 export async function fetchObjects(
   server: UploadPackServer,
   ids: readonly string[],
   signal?: AbortSignal,
-): Promise<Map<string, PackObject>> {
-  const found = new Map<string, PackObject>();
-  if (signal?.aborted || ids.length === 0) return found;
+): Promise<PackObject[]> {
   // A tag would bring the whole snapshot it names along; what is asked for by id passes every filter.
-  const canFilter = server.capabilities.includes("filter");
-  const capabilities = canFilter
-    ? negotiateFilter(server.capabilities)
-    : negotiateCapabilities(server.capabilities);
-  const request = buildWantRequest(ids, capabilities, { depth: 1, filter: canFilter ? "tree:0" : undefined });
-  const { objects } = await postUploadPack(server, request, signal);
-  if (signal?.aborted) return found;
-  for (const id of ids) {
-    const object = objects.get(id);
-    if (object) found.set(id, object);
-  }
-  return found;
-}
-
-export async function fetchSingleObject(
-  server: UploadPackServer,
-  id: string,
-  signal?: AbortSignal,
-): Promise<PackObject | undefined> {
-  return (await fetchObjects(server, [id], signal)).get(id);
+  const filter = server.capabilities.includes("filter") ? "tree:0" : undefined;
+  const objects = await requestObjects(server, ids, { depth: 1, filter }, signal, MAX_PACK_BYTES);
+  return ids.flatMap((id) => objects.get(id) ?? []);
 }
 
 /** Commits alone: those at most `depth` steps from one of the tips, the tips counted as the first step. */
@@ -181,35 +168,24 @@ export async function fetchCommitsFiltered(
   depth: number,
   signal?: AbortSignal,
 ): Promise<GitCommit[]> {
-  if (signal?.aborted) return [];
-  const request = buildWantRequest(tips, negotiateFilter(server.capabilities), { depth, filter: "tree:0" });
-  const { objects } = await postUploadPack(server, request, signal);
-  if (signal?.aborted) return [];
+  const objects = await requestObjects(server, tips, { depth, filter: "tree:0" }, signal, MAX_FILELESS_BYTES);
   return [...objects.values()]
     .filter((object) => packObjectType(object) === "commit")
     .map(({ data, hash }) => parseCommitObject(data, hash));
 }
 
-export interface CommitTreeObjects {
-  rootTreeHash: string;
-  objects: ReadonlyMap<string, PackObject>;
-}
-
-/** A commit and all its trees; without file contents, if the server can leave them out. */
-export async function fetchCommitTreeObjects(
+/** A commit with the trees that the filter lets through; without one, with all its files too. */
+export async function fetchCommitWithTrees(
   server: UploadPackServer,
   id: string,
+  filter: ObjectFilter | undefined,
   signal?: AbortSignal,
-): Promise<CommitTreeObjects & { commit: GitCommit }> {
-  throwIfAborted(signal);
-  const request = server.capabilities.includes("filter")
-    ? buildWantRequest([id], negotiateFilter(server.capabilities), { depth: 1, filter: "blob:none" })
-    : buildWantRequest([id], negotiateCapabilities(server.capabilities), { depth: 1 });
-  const { objects } = await postUploadPack(server, request, signal);
-  throwIfAborted(signal);
+): Promise<{ commit: GitCommit; objects: PackContents["objects"] }> {
+  const mostBytes = filter ? MAX_FILELESS_BYTES : MAX_PACK_BYTES;
+  const objects = await requestObjects(server, [id], { depth: 1, filter }, signal, mostBytes);
   const object = objects.get(id);
-  if (!object || packObjectType(object) !== "commit") throw new Error(`commit object not found: ${id}`);
-  const commit = parseCommitObject(object.data, id);
-  if (!objects.has(commit.tree)) throw new Error("root tree object not found");
-  return { commit, rootTreeHash: commit.tree, objects };
+  if (!object || packObjectType(object) !== "commit") {
+    throw new GitDataError(`commit object not found: ${id}`);
+  }
+  return { commit: parseCommitObject(object.data, id), objects };
 }

@@ -1,0 +1,55 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { type Door, openDoor } from "../../../world/doors";
+import { git } from "../../../world/git";
+import { GitHost } from "../../../world/git-host";
+import { findTreeEntryByPath } from "../objects/tree-objects";
+import { encodePktLine } from "../wire/pkt-lines";
+import { GitServerPool } from "./git-server-pool";
+
+let folder: string;
+const doors: Door[] = [];
+let tip: string;
+let first: string;
+let second: string;
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), "reads-"));
+  const repository = await new GitHost(folder).repository("a.git");
+  const files = ["README.md", "src/main.c", "src/deep/er.c"].map(
+    (path) => `M 100644 inline ${path}\ndata ${path.length}\n${path}\n`,
+  );
+  await git(repository, ["fast-import", "--quiet"], {
+    input: `commit refs/heads/main\ncommitter Ada <a@b> 1700000000 +0000\ndata 1\nx\n${files.join("")}`,
+  });
+  tip = await git(repository, ["rev-parse", "main"]);
+  for (let i = 0; i < 2; i++) doors.push(await openDoor("plain", () => new GitHost(folder)));
+  [first = "", second = ""] = doors.map(({ port }) => `http://localhost:${port}/a.git`);
+});
+afterAll(async () => {
+  for (const door of doors) await door.close();
+  await rm(folder, { recursive: true });
+});
+afterEach(() => vi.unstubAllGlobals());
+
+test("a server that leaves out directories is passed over, and nothing of its tree is kept", async () => {
+  const send = fetch;
+  vi.stubGlobal("fetch", (url: string, init?: RequestInit) => {
+    const { body } = init ?? {};
+    const isFirst = url.startsWith(first) && typeof body === "string";
+    const partial = isFirst ? body.replace(/[0-9a-f]{4}filter .*\n/, encodePktLine("filter tree:1\n")) : body;
+    return send(url, { ...init, body: partial });
+  });
+  const alone = new GitServerPool({ cloneUrls: [first] });
+  expect(await alone.getTree(tip, 1)).toBeUndefined();
+  expect(await alone.getFullTree(tip)).toBeUndefined();
+  const pool = new GitServerPool({ cloneUrls: [first, second] });
+  const tree = await pool.getTree(tip, 1);
+  expect(tree && findTreeEntryByPath(tree, ["src", "main.c"])).toMatchObject({ isDir: false });
+  const full = await pool.getFullTree(tip);
+  expect(full && findTreeEntryByPath(full.tree, ["src", "deep", "er.c"])).toMatchObject({ isDir: false });
+  alone.dispose();
+  pool.dispose();
+});
