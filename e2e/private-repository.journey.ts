@@ -167,7 +167,7 @@ export const journeys: Journeys = {
     await logInWithKey(page, chioma.nsec);
     await page.getByText("Log in to open this private repository.").waitFor({ state: "hidden" });
     await page.getByRole("heading", { name: /unavailable|not found/ }).waitFor();
-    assert.equal(await issues.innerText(), "Issues");
+    assert.equal(await issues.count(), 0);
     assert.equal(await page.getByText(firstWords).count(), 0);
     assert.equal(privateGraspServer.git.requests.length, requestCount);
   },

@@ -115,6 +115,11 @@ test("a private event goes to every relay of its repository or fails, and only i
   await publish();
   expect([a, b].map(({ relay }) => relay.heard(issue.id))).toEqual([true, true]);
   expect(isPrivateEventId(issue.id)).toBe(true);
+  a.relay.conduct.answerEvent = () => void setPrivateRelayAccountContext("ben", person("ben").pubkey, 2);
+  await expect(publish()).rejects.toThrow("no longer owns"); // the next account must not be shown it
+  setPrivateRelayAccountContext(account.id, ada.pubkey, 1);
+  for (const { url } of [a, b]) addPrivateHintRelay(account.id, ada.pubkey, 1, url);
+  a.relay.conduct.answerEvent = undefined;
   b.relay.conduct.answerEvent = () => ({ accepted: false, message: "restricted: full" });
   await expect(publish()).rejects.toThrow(`these relays did not confirm it: ${b.url} (restricted: full)`);
 });
