@@ -32,6 +32,8 @@ authenticateRelays(relayPool, eventStore, accounts.active$);
 startOutbox();
 
 reachRemoteSignersThrough(relayPool);
+// A repository that this device doesn't know may be private: no relay is asked for it before both of these have told
+// who is signed in. So neither may come later, or wait for anything.
 const accountsListed = restoreAndPersistAccounts(accounts, secretStorage);
 followActiveAccount();
 

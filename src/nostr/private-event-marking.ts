@@ -1,12 +1,23 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { isPrivateRelay, markEventPrivate } from "@/device/private-repository-registry";
+import { isPrivateEvent, isPrivateRelay, markEventPrivate } from "@/device/private-repository-registry";
+import { parseRepoCoordinateParts } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { isPrivateRepoAnnouncement } from "@/events/repository/announcement";
-import { isValidEvent } from "./event-store";
+import { eventStore, isValidEvent } from "./event-store";
 
-/** Marks as private what a private relay sends, except the public repositories it may announce as well. */
+/**
+ * Marks as private what a private relay sends, except what belongs to public repositories, which it may hold as well:
+ * their announcements, and events that point at nothing but what is known to be public.
+ */
 export function markIfPrivate(event: NostrEvent, relayUrl: string): void {
   if (!isPrivateRelay(relayUrl) || !isValidEvent(event)) return;
   if (event.kind === REPO_ANNOUNCEMENT_KIND && !isPrivateRepoAnnouncement(event)) return;
-  markEventPrivate(event);
+  const targets = event.tags.flatMap(([name = "", value = ""]) => {
+    if (/^[eEq]$/.test(name)) return [eventStore.getEvent(value)];
+    const repository = /^[aA]$/.test(name) ? parseRepoCoordinateParts(value) : undefined;
+    if (!repository) return [];
+    return [eventStore.getReplaceable(REPO_ANNOUNCEMENT_KIND, repository.pubkey, repository.dTag)];
+  });
+  const isPublic = targets.length > 0 && targets.every((target) => target && !isPrivateEvent(target));
+  if (!isPublic) markEventPrivate(event);
 }

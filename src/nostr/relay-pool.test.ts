@@ -1,5 +1,5 @@
 import type { Relay } from "applesauce-relay";
-import { firstValueFrom, toArray } from "rxjs";
+import { filter, firstValueFrom, map, takeWhile, toArray } from "rxjs";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { WebSocket } from "ws";
 import {
@@ -9,6 +9,7 @@ import {
 } from "@/device/private-repository-registry";
 import { type LoneRelay, openLoneRelay } from "../../world/lone-relay";
 import { person } from "../../world/people";
+import { eventStore } from "./event-store";
 import { relayLiveness, relayPool, relayReconnectDelay, startRelayLiveness } from "./relay-pool";
 
 vi.stubGlobal("WebSocket", WebSocket);
@@ -86,4 +87,32 @@ test("a private relay's events are marked before anyone else sees them, also aft
   expect(markedWhenSeen.get(second.id)).toBe(true);
   expect(markedWhenSeen.get(openlyAnnounced.id)).toBe(false);
   holder.unsubscribe();
+});
+
+test("a private relay makes no public event count as private, neither as a copy nor unasked", async () => {
+  setPrivateListRelays("account", ada.pubkey, 1, [lone.url]);
+  const announcement = ada.sign({ kind: 30617, tags: [["d", "orchard"]] });
+  const issue = ada.sign({ kind: 1621, tags: [["a", `30617:${ada.pubkey}:orchard`]] });
+  const comment = ada.sign({ kind: 1111, tags: [["E", issue.id]] });
+  const unasked = ada.sign({ kind: 1, content: "elsewhere" });
+  const secret = ada.sign({ kind: 1621, tags: [["a", `30617:${ada.pubkey}:vault`]] });
+  lone.relay.stored.load([issue, comment, secret]);
+  lone.relay.conduct.alterAnswer = (events) => [...events, unasked];
+  eventStore.add(announcement);
+  eventStore.add(issue);
+  const received = await firstValueFrom(
+    relay.req({ kinds: [1621, 1111] }).pipe(
+      takeWhile(({ type }) => type !== "EOSE"),
+      filter((message) => message.type === "EVENT"),
+      map(({ event }) => event.id),
+      toArray(),
+    ),
+  );
+  expect(new Set(received)).toEqual(new Set([issue.id, comment.id, secret.id]));
+  expect([issue, comment, unasked, secret].map(({ id }) => isPrivateEventId(id))).toEqual([
+    false,
+    false,
+    false,
+    true,
+  ]);
 });

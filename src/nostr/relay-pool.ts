@@ -1,3 +1,4 @@
+import { type Filter, matchFilters } from "applesauce-core/helpers/filter";
 import { Relay, RelayLiveness, RelayPool } from "applesauce-relay";
 import { validateEvent } from "nostr-tools/pure";
 import {
@@ -19,6 +20,7 @@ import {
   tap,
   timer,
 } from "rxjs";
+import { isPrivateRelay } from "@/device/private-repository-registry";
 import { isWebSocketUrl, normalizeRelayUrl } from "@/lib/relay-url";
 import { markIfPrivate } from "./private-event-marking";
 
@@ -73,11 +75,18 @@ export class ClientRelay extends Relay {
   /**
    * Every event received comes through here. What has not even the form of one is dropped: it would throw wherever its
    * tags are read. The others are marked before anyone sees them, since the event store writes whatever is not private
-   * to the device at once.
+   * to the device at once. From private relays only answers count: with public events that nobody asked for, a
+   * stranger's relay would make those count as private.
    */
   override req(...args: Parameters<Relay["req"]>): ReturnType<Relay["req"]> {
+    let asked: Filter[] = [];
     return super.req(...args).pipe(
-      filter((message) => message.type !== "EVENT" || validateEvent(message.event)),
+      filter((message) => {
+        if (message.type === "OPEN") asked = message.filters;
+        if (message.type !== "EVENT") return true;
+        const { event } = message;
+        return validateEvent(event) && (!isPrivateRelay(this.url) || matchFilters(asked, event));
+      }),
       tap((message) => {
         if (message.type === "EVENT") markIfPrivate(message.event, this.url);
       }),

@@ -1,13 +1,18 @@
-import { from, map, type Observable, of, startWith, switchMap } from "rxjs";
+import { filter, firstValueFrom, from, map, type Observable, of, startWith, switchMap } from "rxjs";
 import { isPrivateRelay } from "@/device/private-repository-registry";
 import { extraRelaysSetting, gitIndexRelaysSetting } from "@/device/settings";
+import { PRIVATE_GIT_RELAY_LIST_KIND } from "@/events/event-kinds";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
+import { eventStore } from "@/nostr/event-store";
+import { fetchReplaceableIfMissing } from "@/nostr/loaders/current-replaceable";
 import { type PlacesToAsk, type Wanted, whereToAsk } from "@/nostr/where-to-ask";
 import { admitPrivateServices, privateReader$ } from "./private-reader";
 import { isPrivateGitService } from "./private-service-detection";
 
 /** A relay that doesn't answer must not hold up for long what others may have. */
 const LONGEST_CHECK_MS = 2000;
+/** A signer may be asked for the list of private relays, and never answer. */
+const LONGEST_LIST_READING_MS = 5000;
 
 /**
  * Where something may be asked for that a link leads to. The link may name private services which this device has
@@ -16,9 +21,12 @@ const LONGEST_CHECK_MS = 2000;
 export function findPlacesToAsk(wanted: Wanted): Observable<PlacesToAsk> {
   const wellKnown = normalizeRelayUrlList([...gitIndexRelaysSetting.value, ...extraRelaysSetting.value]);
   const unknown = normalizeRelayUrlList(wanted.relays ?? []).filter((relay) => !wellKnown.includes(relay));
-  const tooLate = new Promise((resolve) => setTimeout(resolve, LONGEST_CHECK_MS));
   const checks = unknown.map((relay) => isPrivateGitService(relay).catch(() => false));
-  return from(Promise.race([Promise.all(checks), tooLate])).pipe(
+  const isDecided = Promise.all([
+    atMost(LONGEST_CHECK_MS, Promise.all(checks)),
+    unknown.length > 0 && atMost(LONGEST_LIST_READING_MS, ownRelaysKnown()),
+  ]);
+  return from(isDecided).pipe(
     switchMap((): Observable<PlacesToAsk> => {
       const places = whereToAsk(wanted);
       if (typeof places === "string") return of(places);
@@ -33,4 +41,18 @@ export function findPlacesToAsk(wanted: Wanted): Observable<PlacesToAsk> {
     }),
     startWith("undecided" as const),
   );
+}
+
+function atMost(limit: number, task: Promise<unknown>): Promise<unknown> {
+  return Promise.race([task, new Promise((resolve) => setTimeout(resolve, limit))]);
+}
+
+/** Somebody of whom this device holds no list isn't kept waiting until relays have confirmed that there is none. */
+async function ownRelaysKnown(): Promise<void> {
+  const reader$ = privateReader$.pipe(filter((reader) => reader !== undefined));
+  const { account } = await firstValueFrom(reader$);
+  if (!account) return;
+  await fetchReplaceableIfMissing(PRIVATE_GIT_RELAY_LIST_KIND, account.pubkey);
+  if (!eventStore.hasReplaceable(PRIVATE_GIT_RELAY_LIST_KIND, account.pubkey)) return;
+  await firstValueFrom(reader$.pipe(filter(({ list }) => list.status !== "loading")));
 }

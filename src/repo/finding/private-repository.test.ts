@@ -1,11 +1,12 @@
 import "fake-indexeddb/auto";
 import { PrivateKeyAccount } from "applesauce-accounts/accounts";
 import type { NostrEvent } from "nostr-tools/pure";
-import type { Subscription } from "rxjs";
+import { lastValueFrom, type Subscription, takeWhile } from "rxjs";
 import { afterEach, beforeAll, beforeEach, expect, it } from "vitest";
 import { isPrivateEvent, isPrivateRelay } from "@/device/private-repository-registry";
 import { secretStorage } from "@/device/secret-storage";
 import { extraRelaysSetting, gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
+import { findPlacesToAsk } from "@/git/access/find-places-to-ask";
 import { signPrivateGitRelayList } from "@/git/access/private-relay-list";
 import { startPrivateGitRelayListSession } from "@/git/access/private-relay-session";
 import { accounts } from "@/identity/accounts/accounts";
@@ -21,6 +22,7 @@ import { resolveRepository } from "./repository-resolver";
 
 const [ada, ben, cleo] = [person("ada"), person("ben"), person("cleo")];
 let serial = 0;
+let lastListedAt = Math.floor(Date.now() / 1000);
 let identifier: string;
 let service: TestRelay;
 let publicRelays: TestRelay[];
@@ -53,7 +55,7 @@ async function signIn(someone: Person, privateRelays: string[]) {
   const account = PrivateKeyAccount.fromKey(someone.secretKey);
   accounts.addAccount(account);
   accounts.setActive(account);
-  eventStore.add(await signPrivateGitRelayList(someone.pubkey, account, privateRelays, serial++));
+  eventStore.add(await signPrivateGitRelayList(someone.pubkey, account, privateRelays, lastListedAt++));
   endSession = startPrivateGitRelayListSession(account, []);
 }
 
@@ -173,6 +175,17 @@ it("leaves the public repository alone that a stranger's private one names, or a
   expect(isPrivateEvent(announcement)).toBe(false);
   const page = open(ada);
   await expect.poll(() => page()?.privateProbe.status).toBe("absent");
+});
+
+it("asks for what a link leads to on the person's private relay alone, also while that one is down", async () => {
+  const down = "ws://127.0.0.1:1";
+  const signingIn = signIn(ben, [down]);
+  const wanted = { id: "1".repeat(64), relays: [publicRelays[0]?.url ?? "", down] };
+  const places = lastValueFrom(
+    findPlacesToAsk(wanted).pipe(takeWhile((found) => found === "undecided", true)),
+  );
+  await signingIn;
+  expect(await places).toEqual([down]);
 });
 
 it("asks to log in, and tells nobody which repository was meant", async () => {
