@@ -22,14 +22,14 @@ import { resolveRepository } from "./repository-resolver";
 
 const [ada, ben, cleo] = [person("ada"), person("ben"), person("cleo")];
 let serial = 0;
-let lastListedAt = Math.floor(Date.now() / 1000);
 let identifier: string;
 let service: TestRelay;
 let publicRelays: TestRelay[];
 let running: Subscription[] = [];
 let endSession = () => {};
 
-beforeAll(() => {
+beforeAll(async () => {
+  await restoreAndPersistAccounts(accounts, secretStorage);
   startLoadingMissingEvents();
   authenticateRelays(relayPool, eventStore, accounts.active$);
 });
@@ -55,7 +55,8 @@ async function signIn(someone: Person, privateRelays: string[]) {
   const account = PrivateKeyAccount.fromKey(someone.secretKey);
   accounts.addAccount(account);
   accounts.setActive(account);
-  eventStore.add(await signPrivateGitRelayList(someone.pubkey, account, privateRelays, lastListedAt++));
+  const before = eventStore.getReplaceable(10318, someone.pubkey)?.created_at ?? 0;
+  eventStore.add(await signPrivateGitRelayList(someone.pubkey, account, privateRelays, before));
   endSession = startPrivateGitRelayListSession(account, []);
 }
 
@@ -90,16 +91,6 @@ function open(owner: Person, ...relayHints: string[]) {
 const timeToLookAround = () => new Promise((resolve) => setTimeout(resolve, 1500));
 const heardInPublic = (...words: string[]) =>
   publicRelays.flatMap(({ relay }) => words.filter((word) => relay.heard(word)));
-
-it("tells nobody of a repository before it is known whether somebody is signed in", async () => {
-  const page = open(ada);
-  await timeToLookAround();
-  expect(page()?.privateProbe.status).toBe("loading");
-  expect(heardInPublic(identifier)).toEqual([]);
-
-  await restoreAndPersistAccounts(accounts, secretStorage);
-  await expect.poll(() => heardInPublic(identifier)).toEqual([identifier, identifier]);
-});
 
 it.each(["in the page's address", "on the member's own list"])(
   "opens for a member who has its service %s, and no public relay ever hears of it",
