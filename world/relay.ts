@@ -17,6 +17,8 @@ export interface EventAnswer {
 export interface RelayConduct {
   /** Milliseconds from the stored events to the word that they have ended; "never" withholds that word. */
   endOfStoredAfter: number | "never";
+  /** Closes each request after its stored events, with this reason. */
+  closeAnswered?: string;
   /** Answers an event out of turn, or not at all ("silence"). */
   answerEvent?: (event: NostrEvent) => EventAnswer | "silence" | undefined;
   /** Closes a request with this reason, such as "blocked: not here". */
@@ -255,9 +257,12 @@ export class Relay implements Host {
     for (const event of this.conduct.alterAnswer?.(found, filters) ?? found) {
       this.send(connection, ["EVENT", id, event]);
     }
-    const { endOfStoredAfter } = this.conduct;
+    const { endOfStoredAfter, closeAnswered } = this.conduct;
     const tellEnd = () => {
       if (connection.subscriptions.has(id)) this.send(connection, ["EOSE", id]);
+      if (closeAnswered === undefined) return;
+      connection.subscriptions.delete(id);
+      this.send(connection, ["CLOSED", id, closeAnswered]);
     };
     if (endOfStoredAfter === 0) tellEnd();
     else if (endOfStoredAfter !== "never") setTimeout(tellEnd, endOfStoredAfter).unref();

@@ -76,7 +76,7 @@ it("finds all items and all that was said about them, though the relay gives the
     ada.sign({ kind: 1632, created_at: 2_000_000 + i, tags: [["e", items[i % 150]?.id ?? "", "", "root"]] }),
   );
   const relay = await startRelay(...items, ...closings);
-  relay.relay.conduct.maxPage = 500;
+  relay.relay.conduct.maxPage = 100;
   const { seen } = open(new BehaviorSubject([garden]), relay.url);
   const missing = () => [...items, ...closings].filter(({ id }) => !eventStore.hasEvent(id)).length;
   await expect.poll(missing, { timeout: 15_000 }).toBe(0);
@@ -113,7 +113,8 @@ it("asks for all that repository pages show, and for the pull requests that othe
   const following = subscribeRepoActivity(of({ coords: [garden, fork] }), group).subscribe();
   stop = () => following.unsubscribe();
   const asked = () => relay.requests().flat();
-  await expect.poll(asked).toContainEqual({ kinds: [1618, 1619], "#a": [garden], "#c": ["base"] });
-  expect(asked()).toContainEqual({ kinds: [7, 10018, 9735, 39842], "#a": [fork] });
-  expect(asked()).toContainEqual({ kinds: [32267], authors: [ben.pubkey], "#a": [garden] });
+  const both = [garden, fork];
+  await expect.poll(asked).toContainEqual({ kinds: [1618, 1619], "#a": both, "#c": ["base"] });
+  expect(asked()).toContainEqual({ kinds: [7, 10018, 9735, 39842], "#a": both });
+  expect(asked()).toContainEqual({ kinds: [32267], authors: [ada.pubkey, ben.pubkey].sort(), "#a": both });
 });

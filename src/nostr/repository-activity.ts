@@ -37,7 +37,6 @@ import { sameStringSet, sortedUnique, unique } from "@/lib/sets";
 import { eventStore } from "./event-store";
 import { findMailboxes } from "./loaders/find-mailboxes";
 import { ItemActivityFeed, readDevice } from "./loaders/item-activity-feed";
-import { withOlderItems } from "./older-items";
 import { relayPool } from "./relay-pool";
 import { type LiveRelayGroup, observeRelayGroupUrls } from "./repository-relay-group";
 import type { AdditiveFilterChunk } from "./subscriptions/filter-chunks";
@@ -49,6 +48,7 @@ export function itemRootsChunk(coordinate: string): AdditiveFilterChunk {
     key: `item:${coordinate}`,
     filters: [{ kinds: GIT_ROOT_KINDS, "#a": [coordinate] }],
     deltaSafe: true,
+    allPages: true,
   };
 }
 
@@ -201,7 +201,7 @@ function followItems(
       { initial: [], additions$ },
       { settle: false, onRelaySettle: onRelayAnswer, onRelayError: onRelayAnswer },
     ).pipe(filter((event): event is NostrEvent => event !== "EOSE"));
-    const newItems = merge(withOlderItems(fromRelays, coordinates), fromDevice).pipe(
+    const newItems = merge(fromRelays, fromDevice).pipe(
       filter((event) => {
         const isItem = GIT_ROOT_KINDS.includes(event.kind);
         // A mention of the repository doesn't make it one of its items.

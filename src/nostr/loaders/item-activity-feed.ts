@@ -5,15 +5,12 @@ import {
   concatMap,
   defer,
   EMPTY,
-  filter,
-  ignoreElements,
   merge,
   mergeAll,
   mergeMap,
   Observable,
   of,
   Subject,
-  take,
   tap,
 } from "rxjs";
 import { localCacheRequest } from "@/device/local-event-cache";
@@ -22,8 +19,9 @@ import { gather } from "@/lib/gather";
 import { handBackThread } from "@/lib/hand-back-thread";
 import { eventStore } from "../event-store";
 import { relayPool } from "../relay-pool";
+import { RelayReader } from "../subscriptions/relay-reader";
+import { NO_SETTLE_TRACKER } from "../subscriptions/settle-tracker";
 import { ITEM_COMMENT_KINDS, ITEM_ESSENTIAL_KINDS } from "./item-loaders";
-import { RelayTagReader } from "./relay-tag-reader";
 import { beginReadingItem, markItemsRead } from "./unread-items";
 
 const BATCH_SIZE = 200;
@@ -34,9 +32,9 @@ const DELETIONS_GATHERED_MS = 2000;
 /** Items are shown without their statuses when no relay has told those by then. */
 const LONGEST_UNREAD_MS = 4000;
 
-const essentialsOf = (ids: string[]): Filter => ({ "#e": ids, kinds: ITEM_ESSENTIAL_KINDS });
-const commentsOf = (ids: string[]): Filter => ({ "#E": ids, kinds: ITEM_COMMENT_KINDS });
-const deletionsOf = (ids: string[]): Filter => ({ "#e": ids, kinds: [DELETION_KIND] });
+const essentialsOf = (ids: string[]): Filter[] => [{ "#e": ids, kinds: ITEM_ESSENTIAL_KINDS }];
+const commentsOf = (ids: string[]): Filter[] => [{ "#E": ids, kinds: ITEM_COMMENT_KINDS }];
+const deletionsOf = (ids: string[]): Filter[] => [{ "#e": ids, kinds: [DELETION_KIND] }];
 
 const intoStore = mergeMap((event: NostrEvent) => {
   const held = eventStore.add(event);
@@ -67,7 +65,7 @@ export class ItemActivityFeed {
       gather(ITEMS_GATHERED_MS, READ_AT_ONCE),
       concatMap((ids) =>
         concat(
-          readDevice([essentialsOf(ids), commentsOf(ids)]),
+          readDevice([...essentialsOf(ids), ...commentsOf(ids)]),
           defer(() => {
             for (const id of ids) this.#askRelays(id);
             markItemsRead(ids.filter(wasOnDevice));
@@ -116,26 +114,20 @@ class RelayActivity {
 
   constructor(url: string) {
     // Two hundred items have more statuses and comments than relays give for one request.
-    const essentials = new RelayTagReader(relayPool, url, essentialsOf, { allPages: true });
-    const comments = new RelayTagReader(relayPool, url, commentsOf, { allPages: true });
-    const deletions = new RelayTagReader(relayPool, url, deletionsOf, { allPages: true });
+    const essentials = new RelayReader(relayPool, url, essentialsOf, { paginate: "all" });
+    const comments = new RelayReader(relayPool, url, commentsOf, { paginate: "all" });
+    const deletions = new RelayReader(relayPool, url, deletionsOf, { paginate: "all" });
     const ofItems = this.#items$.pipe(
       gather(ITEMS_GATHERED_MS, BATCH_SIZE),
       mergeMap((ids) => {
-        const { events, progress$ } = essentials.read(ids);
-        const answer = progress$.pipe(
-          filter((progress) => progress === "settle"),
-          take(1),
-          tap(() => markItemsRead(ids)),
-          ignoreElements(),
-        );
-        const found = events.pipe(intoStore, tap(this.#lookForDeletion));
-        return merge(answer, found, comments.read(ids).events.pipe(intoStore));
+        const untilRead = { ...NO_SETTLE_TRACKER, settle: () => markItemsRead(ids) };
+        const found = essentials.read(ids, untilRead).pipe(intoStore, tap(this.#lookForDeletion));
+        return merge(found, comments.read(ids).pipe(intoStore));
       }),
     );
     const deletionsFound = this.#found$.pipe(
       gather(DELETIONS_GATHERED_MS, BATCH_SIZE),
-      mergeMap((ids) => deletions.read(ids).events.pipe(intoStore)),
+      mergeMap((ids) => deletions.read(ids).pipe(intoStore)),
     );
     this.events$ = merge(deletionsFound, ofItems);
   }

@@ -40,7 +40,11 @@ function loaderOf(tagName: string, options: TagValueLoaderOptions) {
   });
 }
 
-export const itemEssentialsLoader = loaderOf("e", { kinds: ITEM_ESSENTIAL_KINDS, bufferTime: 100 });
+export const itemEssentialsLoader = loaderOf("e", {
+  kinds: ITEM_ESSENTIAL_KINDS,
+  bufferTime: 100,
+  paginate: "all", // half of them would give a wrong status
+});
 export const itemCommentsLoader = loaderOf("E", { kinds: ITEM_COMMENT_KINDS, bufferTime: 500 });
 export const deletionsByEventLoader = loaderOf("e", { kinds: [DELETION_KIND], bufferTime: 2000 });
 export const ciResultsByCommitLoader = loaderOf("c", { kinds: CI_RESULT_KINDS, bufferTime: 500 });

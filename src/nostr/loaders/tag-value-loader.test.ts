@@ -21,7 +21,7 @@ function lookUp(load: TagValueLoader, value: string, relays: string[]) {
 
 it("reads hundreds of items with a few requests, and follows them all through one", async () => {
   const items = Array.from({ length: 450 }, (_, i) => `item ${i}`);
-  const relay = await startRelay(...items.slice(0, 30).map((item) => reply(item)));
+  const relay = await startRelay(...items.slice(0, 30).map((item, i) => reply(item, now - 5000 - i)));
   const load = createTagValueLoader(startPool(), "e", { bufferTime: 20, eventStore: new EventStore() });
   const lookUps = items.map((item) => lookUp(load, item, [relay.url]));
 
@@ -32,7 +32,7 @@ it("reads hundreds of items with a few requests, and follows them all through on
   await new Promise((resolve) => setTimeout(resolve, 400)); // for the last batch to join
   expect(relay.requests().length).toBeLessThanOrEqual(3 + 3);
 
-  relay.relay.publish(reply("item 400", now, "news"));
+  relay.relay.publish(reply("item 400", now - 4000, "news")); // signed long ago
   await expect.poll(() => lookUps[400]?.heard).toContain("news");
   expect(lookUps[401]?.heard).toEqual(["EOSE"]);
   for (const { stop } of lookUps) stop();
@@ -50,14 +50,14 @@ it("misses nothing that is written while the relay is away", async () => {
   await expect.poll(() => heard, { timeout: 3000 }).toContain("written meanwhile");
 });
 
-it("asks for one older page when a relay fills the first, and never again for what it has read", async () => {
+it("asks for older pages until there are enough, and never again for what it has read", async () => {
   const relay = await startRelay(
     ...Array.from({ length: 25 }, (_, i) => reply("item", now - 5000 - i, `${i}`)),
   );
   relay.relay.conduct.maxPage = 10;
   const load = createTagValueLoader(startPool(), "e", { bufferTime: 10, limit: 10 });
   const first = lookUp(load, "item", [relay.url]);
-  await expect.poll(() => first.heard.at(-1)).toBe("EOSE");
+  await expect.poll(() => first.heard).toContain("EOSE");
   expect(new Set(first.heard).size).toBe(19 + 1);
   first.stop();
 

@@ -11,16 +11,23 @@ import {
   mergeMap,
   type Observable,
   of,
+  ReplaySubject,
   switchMap,
   tap,
 } from "rxjs";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { routeByKey } from "@/lib/route-by-key";
-import { createSettleTracker, MAX_SETTLE_TIME_MS } from "../subscriptions/settle-tracker";
+import { unique } from "@/lib/sets";
+import type { ResilientSubscriptionOptions } from "../subscriptions/many-relays-subscription";
+import { RelayReader } from "../subscriptions/relay-reader";
+import { createSettleTracker, MAX_SETTLE_TIME_MS, NO_SETTLE_TRACKER } from "../subscriptions/settle-tracker";
 import { batchLookUps } from "./batch-look-ups";
-import { type RelayProgress, RelayTagReader, type RelayTagReaderOptions } from "./relay-tag-reader";
 
-export interface TagValueLoaderOptions extends RelayTagReaderOptions {
+export interface TagValueLoaderOptions
+  extends Pick<
+    ResilientSubscriptionOptions,
+    "limit" | "paginate" | "manualPaginate$" | "retryCount" | "gapFillBuffer"
+  > {
   /** How long look-ups are gathered. */
   bufferTime?: number;
   bufferSize?: number;
@@ -70,6 +77,8 @@ export function createTagValueLoader(
       share(from(cacheRequest([filterFor(values)]).catch(() => [])).pipe(mergeMap((events) => events))),
     );
 
+  /** The calls that everyone who waits for the relay has to make on their own settle tracker. */
+  type RelayProgress = "extend" | "settle" | "error";
   type RelayAnswer = {
     eventsWith: (value: string) => Observable<NostrEvent>;
     progress$: Observable<RelayProgress>;
@@ -78,9 +87,18 @@ export function createTagValueLoader(
   function lookUpOn(url: string) {
     const known = lookUps.get(url);
     if (known) return known;
-    const reader = new RelayTagReader(pool, url, filterFor, options);
+    const reader = new RelayReader(pool, url, (values) => [filterFor(values)], {
+      paginate: true,
+      ...options,
+    });
     const lookUp = batchLookUps(bufferTime, bufferSize, (values: string[]) => {
-      const { events, progress$ } = reader.read([...new Set(values)]);
+      const progress$ = new ReplaySubject<RelayProgress>(1);
+      const events = reader.read(unique(values), {
+        ...NO_SETTLE_TRACKER,
+        extend: () => progress$.next("extend"),
+        settle: () => progress$.next("settle"),
+        error: () => progress$.next("error"),
+      });
       return { eventsWith: share(events), progress$ };
     });
     lookUps.set(url, lookUp);

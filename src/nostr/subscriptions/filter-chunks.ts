@@ -1,5 +1,5 @@
 import type { Filter } from "applesauce-core/helpers/filter";
-import { sortedUnique } from "@/lib/sets";
+import { sortedUnique, unique } from "@/lib/sets";
 
 /** Filters that join a running subscription together, once for each key. */
 export interface AdditiveFilterChunk {
@@ -7,6 +7,8 @@ export interface AdditiveFilterChunk {
   filters: Filter[];
   /** The filters don't depend on when they are asked, so they can be sent beside those that run. */
   deltaSafe?: boolean;
+  /** The oldest events count as much as the newest: what relays leave out of their first answer is asked for too. */
+  allPages?: boolean;
 }
 
 export class AdditiveFilterConflictError extends Error {
@@ -18,17 +20,23 @@ export class AdditiveFilterConflictError extends Error {
 
 /** The chunks of one subscription, each known by its key and by what it asks for. */
 export class FilterChunks {
-  #texts = new Map<string, string>();
+  #known = new Map<string, { text: string; chunk: AdditiveFilterChunk }>();
 
   get size(): number {
-    return this.#texts.size;
+    return this.#known.size;
+  }
+
+  /** What to ask a relay for: everything about these chunks, or only what older pages are wanted of. */
+  filtersOf(keys: string[], onlyPaged = false): Filter[] {
+    const chunks = keys.flatMap((key) => this.#known.get(key)?.chunk ?? []);
+    return joinFilters(chunks.flatMap(({ filters, allPages }) => (allPages || !onlyPaged ? filters : [])));
   }
 
   /** Takes the chunk in; false when it is known already. */
   register(chunk: AdditiveFilterChunk, hasStarted: boolean): boolean {
     const text = canonicalText(chunk);
-    const known = this.#texts.get(chunk.key);
-    if (known === text) return false;
+    const known = this.#known.get(chunk.key);
+    if (known?.text === text) return false;
     if (known !== undefined) throw new AdditiveFilterConflictError(chunk.key);
     if (chunk.deltaSafe) assertDeltaSafe(chunk);
     else if (hasStarted) {
@@ -36,7 +44,7 @@ export class FilterChunks {
         `additive filter chunk "${chunk.key}" must declare deltaSafe: true to be added after subscription start`,
       );
     }
-    this.#texts.set(chunk.key, text);
+    this.#known.set(chunk.key, { text, chunk });
     return true;
   }
 }
@@ -67,14 +75,28 @@ function assertDeltaSafe({ key, filters }: AdditiveFilterChunk): void {
   }
 }
 
-/** Joins filters that only name different commits, of which a repository has hundreds. */
-export function joinCommitFilters(filters: Filter[]): Filter[] {
-  const joined = new Map<string, Filter>();
+/** Joins filters that differ in one list only: relays allow some ten of them in a request. */
+function joinFilters(filters: Filter[]): Filter[] {
+  const lists = unique(filters.flatMap((filter) => Object.keys(filter))).filter(isListField);
+  return [...lists, ...lists].reduce(joinedBy, filters); // what one list has joined may be alike in another
+}
+
+/** Not the kinds: of two kinds in one filter, a relay that gives the newest only would give the more frequent one. */
+type ListField = "authors" | `#${string}`;
+
+function isListField(field: string): field is ListField {
+  return field === "authors" || field.startsWith("#");
+}
+
+function joinedBy(filters: Filter[], field: ListField): Filter[] {
+  const groups = new Map<string, { filter: Filter; values: Set<unknown> }>();
   for (const filter of filters) {
-    const { "#c": commits, ...rest } = filter;
-    const key = commits ? canonicalJson(rest) : `${joined.size}`;
-    const known = joined.get(key)?.["#c"] ?? [];
-    joined.set(key, commits ? { ...rest, "#c": [...new Set([...known, ...commits])] } : filter);
+    const key = canonicalJson({ ...filter, [field]: field in filter });
+    const group = groups.get(key) ?? { filter, values: new Set() };
+    groups.set(key, group);
+    for (const value of filter[field] ?? []) group.values.add(value);
   }
-  return [...joined.values()];
+  return Array.from(groups.values(), ({ filter, values }) =>
+    field in filter ? { ...filter, [field]: [...values] } : filter,
+  );
 }

@@ -16,6 +16,10 @@ const notesBy = (author: typeof ada): AdditiveFilterChunk => ({
   deltaSafe: true,
 });
 
+/** What the relay was asked to read from the start; what it is followed for has a limit. */
+const asked = (relay: TestRelay) =>
+  relay.requests().filter((filters) => filters.every(({ limit }) => limit === undefined));
+
 function follow(relay: TestRelay, initial: AdditiveFilterChunk[], options: AdditiveSubscriptionOptions = {}) {
   const additions$ = new Subject<AdditiveFilterChunk>();
   const heard = new Set<string>();
@@ -39,9 +43,9 @@ it("asks for what is added beside what runs, and for nothing twice", async () =>
   add(notesBy(ben));
   add({ ...notesBy(ada), filters: [{ authors: [ada.pubkey, ada.pubkey], kinds: [1], since: undefined }] });
   await expect.poll(() => heard).toContain("ben 5000");
-  relay.relay.publish(note(ben, 0));
-  await expect.poll(() => heard).toContain("ben 0");
-  expect(relay.requests()).toEqual([notesBy(ada).filters, notesBy(ben).filters]);
+  relay.relay.publish(note(ben, 4000)); // signed long ago
+  await expect.poll(() => heard).toContain("ben 4000");
+  expect(asked(relay)).toEqual([notesBy(ada).filters, notesBy(ben).filters]);
 });
 
 it("asks for the whole history of what was added while the relay was away", async () => {
@@ -56,10 +60,7 @@ it("asks for the whole history of what was added while the relay was away", asyn
   relay.relay.down = false;
 
   await expect.poll(() => heard).toContain("ben 5000");
-  expect(relay.requests()).toEqual([
-    notesBy(ada).filters,
-    [{ kinds: [1], authors: [ada.pubkey], since: now - 5600 }, ...notesBy(ben).filters],
-  ]);
+  expect(asked(relay)).toEqual([notesBy(ada).filters, notesBy(ben).filters]);
 });
 
 it("keeps the number of open requests small however often it grows", async () => {
@@ -75,17 +76,19 @@ it("keeps the number of open requests small however often it grows", async () =>
   expect(relay.openRequests().most).toBeLessThanOrEqual(6);
 });
 
-it("joins filters that only name different commits", async () => {
+it("asks with few filters, and for no more than with many", async () => {
   const relay = await startRelay();
-  const chunk = (commit: string, coordinate: string) => ({
-    key: `${coordinate}|${commit}`,
-    filters: [{ kinds: [1618, 1619], "#a": [coordinate], "#c": [commit] }],
+  const chunk = (coordinate: string, ...commits: string[]) => ({
+    key: `${coordinate}|${commits}`,
+    filters: [{ kinds: [1618], "#a": [coordinate], ...(commits.length > 0 && { "#c": commits }) }],
   });
-  follow(relay, [chunk("c1", "x"), chunk("c2", "x"), chunk("c1", "y"), notesBy(ada)]);
-  await expect.poll(() => relay.requests()).toHaveLength(1);
+  const others = [chunk("x"), chunk("y"), chunk("z", "c3")];
+  follow(relay, [chunk("x", "c1"), chunk("x", "c2"), chunk("y", "c2", "c1"), ...others, notesBy(ada)]);
+  await expect.poll(() => relay.requests().length).toBeGreaterThan(0);
   expect(relay.requests()[0]).toEqual([
-    { kinds: [1618, 1619], "#a": ["x"], "#c": ["c1", "c2"] },
-    { kinds: [1618, 1619], "#a": ["y"], "#c": ["c1"] },
+    { kinds: [1618], "#a": ["x", "y"], "#c": ["c1", "c2"] },
+    { kinds: [1618], "#a": ["x", "y"] },
+    { kinds: [1618], "#a": ["z"], "#c": ["c3"] },
     ...notesBy(ada).filters,
   ]);
 });

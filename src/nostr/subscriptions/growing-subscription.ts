@@ -4,7 +4,6 @@ import {
   defer,
   EMPTY,
   filter,
-  finalize,
   ignoreElements,
   isObservable,
   merge,
@@ -12,22 +11,14 @@ import {
   type Observable,
   of,
   Subject,
-  switchMap,
-  take,
-  takeUntil,
+  startWith,
   tap,
 } from "rxjs";
 import { gather } from "@/lib/gather";
-import { unixNow } from "@/lib/newest-first";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
-import { type AdditiveFilterChunk, FilterChunks, joinCommitFilters } from "./filter-chunks";
-import {
-  filtersSince,
-  onEachRelay,
-  oneRelayOptions,
-  type ResilientSubscriptionOptions,
-} from "./many-relays-subscription";
-import { type NextQuery, subscribeOneRelay } from "./one-relay-subscription";
+import { type AdditiveFilterChunk, FilterChunks } from "./filter-chunks";
+import { onEachRelay, type ResilientSubscriptionOptions } from "./many-relays-subscription";
+import { RelayReader } from "./relay-reader";
 import { createSettleTracker, NO_SETTLE_TRACKER } from "./settle-tracker";
 
 export interface AdditiveQuery {
@@ -42,13 +33,7 @@ export interface AdditiveSubscriptionOptions
   deltaBufferSize?: number;
 }
 
-/** From this many extra requests on a relay on, they are folded into the main one: relays allow only so many. */
-const MAX_DELTAS = 3;
-
-/**
- * A live subscription that grows: chunks of filters which come later are asked for in requests of their own, beside
- * what runs already.
- */
+/** A live subscription that grows: chunks of filters may join it while it runs. */
 export function resilientAdditiveSubscription(
   pool: RelayPool,
   relays: readonly string[] | Observable<readonly string[]>,
@@ -62,93 +47,31 @@ export function resilientAdditiveSubscription(
     const { settle = true, settleTime, deltaBufferTime = 25, deltaBufferSize = 200, onRelaySettle } = options;
     const fixed = isObservable(relays) ? undefined : uniqueWebSocketRelayUrls(relays);
     const tracker = settle ? createSettleTracker({ settleTime, relayIds: fixed }) : NO_SETTLE_TRACKER;
-    const mainOptions = oneRelayOptions(options, tracker);
-    const deltaOptions = oneRelayOptions(
-      { retryCount: options.retryCount, retryDelay: options.retryDelay, gapFill: false },
-      NO_SETTLE_TRACKER,
-    );
 
-    const registered = new FilterChunks();
-    const sent = initial.filter((chunk) => registered.register(chunk, false));
-    const newlySent$ = new Subject<AdditiveFilterChunk[]>();
+    const chunks = new FilterChunks();
+    const sent = initial.flatMap((chunk) => (chunks.register(chunk, false) ? chunk.key : []));
+    const newlySent$ = new Subject<string[]>();
     const sending = additions$.pipe(
-      filter((chunk) => registered.register(chunk, true)),
+      filter((chunk) => chunks.register(chunk, true)),
       gather(deltaBufferTime, Math.max(1, deltaBufferSize)),
-      tap((chunks) => {
-        sent.push(...chunks);
-        newlySent$.next(chunks);
+      tap((joining) => {
+        const keys = joining.map(({ key }) => key);
+        sent.push(...keys);
+        newlySent$.next(keys);
       }),
       ignoreElements(),
     );
 
     function followRelay(url: string): Observable<NostrEvent> {
-      /** What this relay has answered to the end and follows since. All else is asked for in full after a gap. */
-      const answered = new Set<AdditiveFilterChunk>();
-      const deltasEnd$ = new Subject<void>();
-      const fold$ = new Subject<number>();
-      let deltas = 0;
-
-      const queryFor =
-        (chunks: () => AdditiveFilterChunk[]): NextQuery =>
-        (since) => {
-          const asked = [...chunks()];
-          return {
-            filters: joinCommitFilters(
-              asked.flatMap((chunk) => filtersSince(chunk.filters, answered.has(chunk) ? since : undefined)),
-            ),
-            onAnswered: () => {
-              for (const chunk of asked) answered.add(chunk);
-            },
-          };
-        };
-
-      const main = subscribeOneRelay(
-        pool,
-        url,
-        queryFor(() => sent),
-        {
-          ...mainOptions,
-          onCycleRestart: () => deltasEnd$.next(),
-          restart$: fold$,
-        },
-      );
-      const followDelta = (chunks: AdditiveFilterChunk[]) => {
-        deltas++;
-        return subscribeOneRelay(
-          pool,
-          url,
-          queryFor(() => chunks),
-          {
-            ...deltaOptions,
-            onRelayEose: () => {
-              if (deltas >= MAX_DELTAS && sent.every((chunk) => answered.has(chunk))) fold$.next(unixNow());
-            },
-            onRelayLifecycle: ({ phase, reason }) => {
-              // When the connection breaks, the main request breaks with it and knows where the gap begins.
-              if (phase !== "unavailable" || reason === "transport") return;
-              for (const chunk of chunks) answered.delete(chunk);
-            },
-          },
-        ).pipe(
-          takeUntil(deltasEnd$),
-          finalize(() => deltas--),
-        );
-      };
-      const all = merge(
-        newlySent$.pipe(
-          filter(() => pool.relay(url).error$.value === null), // else the next main request asks for them
-          mergeMap(followDelta),
-        ),
-        main,
-      );
-      if (sent.length > 0) return all;
-      if (registered.size === 0) {
+      const filtersOf = (keys: string[], onlyPaged?: boolean) => chunks.filtersOf(keys, onlyPaged);
+      const reader = new RelayReader(pool, url, filtersOf, { ...options, paginate: "all" });
+      if (chunks.size === 0) {
         tracker.settle(url);
         onRelaySettle?.(url);
       }
       return newlySent$.pipe(
-        take(1),
-        switchMap(() => all),
+        startWith([...sent]),
+        mergeMap((keys) => (keys.length > 0 ? reader.read(keys, tracker) : EMPTY)),
       );
     }
 

@@ -1,6 +1,7 @@
 import { EventStore } from "applesauce-core/event-store";
 import type { EventTemplate } from "applesauce-core/helpers/event";
-import { BehaviorSubject, of, Subject } from "rxjs";
+import type { Filter } from "applesauce-core/helpers/filter";
+import { BehaviorSubject, of, Subject, timer } from "rxjs";
 import { describe, expect, it, vi } from "vitest";
 import { person } from "@/../world/people";
 import { unixNow } from "@/lib/newest-first";
@@ -56,12 +57,19 @@ describe("a relay that goes away", () => {
     relay.relay.down = true;
     relay.relay.dropConnections();
     await expect.poll(phases).toContain("unavailable: transport");
-    relay.relay.publish(issue(now - 1300, "written in a tunnel"));
+    const missed = Array.from({ length: 12 }, (_, i) => `written in a tunnel ${i}`);
+    for (const [i, content] of missed.entries()) relay.relay.stored.add(issue(now - 1300 + i, content));
     relay.relay.down = false;
 
-    await expect.poll(() => heard).toContain("written in a tunnel");
-    expect(relay.requests()).toEqual([issues, [{ kinds: [1621], since: now - 1600 }]]);
-    await expect.poll(phases).toEqual(["initial", "covered", "unavailable: transport", "initial", "covered"]);
+    await expect.poll(() => heard).toEqual(expect.arrayContaining(missed));
+    expect(relay.requests()).toEqual([
+      issues,
+      [{ kinds: [1621], limit: 10 }],
+      [{ kinds: [1621], until: now - 1297, since: now - 1600, limit: 500 }],
+    ]);
+    relay.relay.publish(issue(now - 4000, "signed long ago"));
+    await expect.poll(() => heard).toContain("signed long ago");
+    expect(phases()).toEqual(["initial", "covered", "unavailable: transport", "initial", "covered"]);
     stop();
     expect(phases().at(-1)).toBe("stopped");
   });
@@ -83,13 +91,12 @@ describe("a relay that goes away", () => {
 
   it("misses nothing because of an event dated in the future", async () => {
     const relay = await startRelay(issue(now + 3600));
-    const { phases } = follow([relay]);
+    const { heard, phases } = follow([relay]);
     await expect.poll(phases).toContain("covered");
+    const missed = Array.from({ length: 12 }, (_, i) => `${i}`);
+    for (const [i, content] of missed.entries()) relay.relay.stored.add(issue(now - i, content));
     relay.relay.dropConnections();
-    await expect.poll(() => relay.requests().length).toBe(2);
-    const [{ since = 0 } = {}] = relay.requests()[1] ?? [];
-    expect(since - (unixNow() - 600)).toBeGreaterThanOrEqual(-2);
-    expect(since - (unixNow() - 600)).toBeLessThanOrEqual(0);
+    await expect.poll(() => heard).toEqual(expect.arrayContaining(missed));
   });
 
   it("is awaited when it can't be reached at first, and doesn't hold up the others", async () => {
@@ -130,6 +137,28 @@ describe("a relay that refuses", () => {
     await expect.poll(() => relay.requests().length).toBeGreaterThan(5);
     relay.relay.conduct.refuseRequest = undefined;
     await expect.poll(() => phases().at(-1)).toBe("covered");
+  });
+
+  it("is asked ever more rarely when it ends each request after its stored events", async () => {
+    const relay = await startRelay(issue(now));
+    relay.relay.conduct.closeAnswered = "error: no live requests here";
+    const attempts: number[] = [];
+    const retryDelay = (_error: unknown, attempt: number) => timer(attempts.push(attempt));
+    const { heard } = follow([relay], { retryDelay, retryCount: 1 });
+    await expect.poll(() => attempts.slice(0, 5)).toEqual([1, 2, 3, 4, 5]);
+    relay.relay.stored.add(issue(now, "news"));
+    await expect.poll(() => heard).toContain("news");
+  });
+
+  it("is asked without limits when it accepts none", async () => {
+    const relay = await startRelay(issue(now - 10, "old"));
+    const hasLimit = ({ limit }: Filter) => limit !== undefined;
+    relay.relay.conduct.refuseRequest = (filters) => (filters.some(hasLimit) ? "invalid: limit" : undefined);
+    const { heard, phases } = follow([relay]);
+    await expect.poll(phases).toContain("covered");
+    relay.relay.stored.add(issue(now, "missed"));
+    relay.relay.dropConnections();
+    await expect.poll(() => heard).toContain("missed");
   });
 
   it("gets the request again once it has accepted our answer to its challenge", async () => {
@@ -264,8 +293,8 @@ it("fills the gap when the app returns from the background, on a connection that
   leaveFor(2_000);
   leaveFor(3_000);
   await expect.poll(() => heard).toEqual(["before", "EOSE", "missed", "before"]);
-  expect(relay.requests().slice(1)).toEqual([[{ kinds: [1621], since: now - 1600 }]]);
-  await expect.poll(phases).toEqual(["initial", "covered", "catching-up", "catching-up", "covered"]);
+  expect(relay.requests()).toHaveLength(2);
+  await expect.poll(phases).toEqual(["initial", "covered", "catching-up", "initial", "covered"]);
   expect(reports.at(-1)?.generation).toBe(reports.at(-2)?.generation);
 });
 

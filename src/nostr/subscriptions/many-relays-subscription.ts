@@ -8,7 +8,9 @@ import { createSettleTracker, NO_SETTLE_TRACKER, type SettleTracker } from "./se
 import { DEFAULT_RETRY_COUNT, defaultRetryDelay } from "./when-to-ask-again";
 
 export interface ResilientSubscriptionOptions
-  extends Partial<Omit<OneRelayOptions, "tracker" | "nextLifecycleGeneration" | "onCycleRestart">> {
+  extends Partial<
+    Omit<OneRelayOptions, "tracker" | "nextLifecycleGeneration" | "pagedFilters" | "readUntil" | "restart$">
+  > {
   /** Whether the stream carries one "EOSE" once the relays have answered. */
   settle?: boolean;
   /** How long the slower relays have for that once the first one answered. */
@@ -32,13 +34,8 @@ export function resilientSubscription(
 
     const tracker = settle ? createSettleTracker({ settleTime, relayIds: fixed }) : NO_SETTLE_TRACKER;
     const relayOptions = oneRelayOptions(options, tracker);
-    const subscribe = (url: string) =>
-      subscribeOneRelay(
-        pool,
-        url,
-        (since) => ({ filters: filtersSince(typeof filters === "function" ? filters() : filters, since) }),
-        relayOptions,
-      );
+    const currentFilters = typeof filters === "function" ? filters : () => filters;
+    const subscribe = (url: string) => subscribeOneRelay(pool, url, currentFilters, relayOptions);
     const events = onEachRelay(
       isObservable(relays) ? relays : of(fixed ?? []),
       tracker,
@@ -57,10 +54,6 @@ export function resilientRequest(
   options: Omit<ResilientSubscriptionOptions, "autoClose"> = {},
 ): Observable<NostrEvent | "EOSE"> {
   return resilientSubscription(pool, relays, filters, { ...options, autoClose: true });
-}
-
-export function filtersSince(filters: Filter[], since: number | undefined): Filter[] {
-  return since === undefined ? filters : filters.map((filter) => ({ ...filter, since }));
 }
 
 export function oneRelayOptions(

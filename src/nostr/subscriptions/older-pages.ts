@@ -1,41 +1,94 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { type Filter, matchFilter } from "applesauce-core/helpers/filter";
-import { defer, EMPTY, finalize, type Observable, tap } from "rxjs";
+import { defer, EMPTY, filter, type Observable, tap } from "rxjs";
+
+/** No relay gives out fewer events at a time: a shorter answer is whole. */
+export const SMALLEST_PAGE = 10;
+
+interface OlderPagesOptions {
+  /** How many events to ask for at a time; the relay may give fewer. */
+  pageSize: number;
+  /** How many events are enough, those of the first answer included. */
+  enough: number;
+  /** All that was published before this time is known. */
+  since?: number;
+}
+
+interface Mark {
+  filter: Filter;
+  /** Where the next page begins: with the newest events, until one has been seen. */
+  until: number;
+  /** The oldest event of the current page. */
+  oldest: number;
+}
 
 /**
- * How far back a query has been read on one relay. Each filter has a mark of its own: one rare event from years ago
- * must not make the page after it skip all that a busier filter has in between.
+ * How far back a query has been read on one relay, which gives out the newest events first and leaves out the rest.
+ * Each filter has a mark of its own: one rare event from years ago must not make the page after it skip all that a
+ * busier filter has in between.
  */
 export class OlderPages {
-  #marks: { filter: Filter; reached?: number }[];
+  #marks: Mark[];
+  #options: OlderPagesOptions;
+  #count = 0;
+  #total = 0;
+  #next: Filter[] = [];
+  /** "unfinished" until a page has come to its end, and for good when it doesn't. */
+  state: "unfinished" | "more" | "read" = "unfinished";
 
-  constructor(filters: Filter[]) {
-    this.#marks = filters.map(({ since, until, limit, ...filter }) => ({ filter }));
+  constructor(filters: Filter[], options: OlderPagesOptions) {
+    this.#marks = filters.map(({ since, until, limit, ...filter }) => ({
+      filter,
+      until: Number.POSITIVE_INFINITY,
+      oldest: Number.POSITIVE_INFINITY,
+    }));
+    this.#options = options;
   }
 
-  /** Notes an event that the relay sent for the query. */
-  see(event: NostrEvent): void {
+  /** Takes note of what the relay sends for a page. */
+  see(message: NostrEvent | "EOSE"): void {
+    if (message === "EOSE") {
+      this.#turnPage();
+      return;
+    }
+    this.#count++;
+    const time = message.created_at;
     for (const mark of this.#marks) {
-      const isOlder = mark.reached === undefined || event.created_at < mark.reached;
-      if (isOlder && matchFilter(mark.filter, event)) mark.reached = event.created_at;
+      if (time <= mark.until && time < mark.oldest && matchFilter(mark.filter, message)) mark.oldest = time;
     }
   }
 
-  /** Loads the next older page. A filter for which the page holds nothing older has come to its end. */
-  load(limit: number, request: (filters: Filter[]) => Observable<NostrEvent>): Observable<NostrEvent> {
+  /** Loads one more page, if there may be one. */
+  load(request: (filters: Filter[]) => Observable<NostrEvent | "EOSE">): Observable<NostrEvent> {
     return defer(() => {
-      const asked = this.#marks.filter((mark) => mark.reached !== undefined);
-      if (asked.length === 0) return EMPTY;
-      const page = new OlderPages(asked.map((mark) => mark.filter));
-      return request(asked.map(({ filter, reached }) => ({ ...filter, until: reached, limit }))).pipe(
-        tap((event) => page.see(event)),
-        finalize(() => {
-          this.#marks = asked.flatMap(({ filter, reached = 0 }, i) => {
-            const next = (page.#marks[i]?.reached ?? Number.POSITIVE_INFINITY) - 1;
-            return next < reached ? [{ filter, reached: next }] : [];
-          });
-        }),
+      if (this.#next.length === 0) return EMPTY;
+      this.state = "unfinished";
+      return request(this.#next).pipe(
+        tap((message) => this.see(message)),
+        filter((message) => message !== "EOSE"),
       );
     });
+  }
+
+  #turnPage(): void {
+    const hasMoved = this.#marks.some(({ oldest }) => oldest < Number.POSITIVE_INFINITY);
+    const isLast = this.#count < SMALLEST_PAGE || (this.#total > 0 && !hasMoved);
+    for (const mark of this.#marks) {
+      // A page may end in the middle of a second: the next one begins with it, unless it held nothing else.
+      mark.until = Math.min(mark.until, mark.oldest === mark.until ? mark.until - 1 : mark.oldest);
+      mark.oldest = Number.POSITIVE_INFINITY;
+    }
+    this.#next = isLast ? [] : this.#marks.flatMap((mark) => this.#nextPageOf(mark));
+    this.#total += this.#count;
+    this.#count = 0;
+    this.state = this.#next.length > 0 && this.#total < this.#options.enough ? "more" : "read";
+  }
+
+  #nextPageOf({ filter, until }: Mark): Filter[] {
+    const { pageSize: limit, since } = this.#options;
+    if (since !== undefined)
+      return until < Number.POSITIVE_INFINITY && until >= since ? [{ ...filter, since, until, limit }] : [];
+    // What has no events yet may have found no room beside busier filters.
+    return [{ ...filter, ...(until < Number.POSITIVE_INFINITY && { until }), limit }];
   }
 }

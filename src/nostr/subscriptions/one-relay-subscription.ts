@@ -2,36 +2,39 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { Filter } from "applesauce-core/helpers/filter";
 import type { RelayPool } from "applesauce-relay";
 import {
+  asapScheduler,
   concat,
   defer,
   EMPTY,
   exhaustMap,
   filter,
   finalize,
-  map,
   merge,
+  mergeMap,
   NEVER,
   type Observable,
-  of,
-  repeat,
+  observeOn,
   retry,
   Subject,
   startWith,
   switchMap,
   takeUntil,
+  takeWhile,
   tap,
   throwError,
 } from "rxjs";
 import { unixNow } from "@/lib/newest-first";
 import { appResumeSignal } from "./app-resume-signal";
-import { OlderPages } from "./older-pages";
-import { cooledDown, queryRelay, resilientSingleRelayRequest, timeToRetry } from "./relay-query";
-import { NO_SETTLE_TRACKER, type SettleTracker } from "./settle-tracker";
+import { OlderPages, SMALLEST_PAGE } from "./older-pages";
+import { queryRelay, resilientSingleRelayRequest } from "./relay-query";
+import type { SettleTracker } from "./settle-tracker";
 import {
   ClosedByRelayError,
+  cooledDown,
   finalRefusal,
   type RetryDelay,
   rateLimitCooldownRemaining,
+  timeToRetry,
   type UnavailableReason,
   unavailableReason,
 } from "./when-to-ask-again";
@@ -55,8 +58,10 @@ export interface OneRelayOptions {
   gapFill: boolean;
   /** How many seconds before the newest event seen a gap may have begun. */
   gapFillBuffer: number;
-  /** When the first answer was a full page: load one older page, or "all" until one isn't full. */
+  /** Load older pages until there are no more ("all"), or until two pages' worth of events has come. */
   paginate: boolean | "all";
+  /** The part of the query that older pages are wanted of, when it isn't the whole. */
+  pagedFilters?: () => Filter[];
   /** Load an older page at each of these triggers. */
   manualPaginate$?: Observable<unknown>;
   /** The size of a page. */
@@ -70,166 +75,176 @@ export interface OneRelayOptions {
   onRelayError?: (relay: string) => void;
   onRelayLifecycle?: (event: RelayLifecycleEvent) => void;
   nextLifecycleGeneration: () => number;
-  /** Called whenever the whole query is sent again. */
-  onCycleRestart?: (relay: string) => void;
-  /** Makes the whole query be sent again; all that was published before the given time has been seen. */
-  restart$?: Observable<number>;
+  /** All that was published before this time has been read already. */
+  readUntil?: number;
+  /** Sends the query again, with whatever has joined it. */
+  restart$?: Observable<unknown>;
 }
-
-export interface RelayQuery {
-  filters: Filter[];
-  /** Called at the end of stored events. */
-  onAnswered?: () => void;
-}
-
-/** Makes a new query. With a time given, whatever was answered before need only be asked for what came since. */
-export type NextQuery = (since: number | undefined) => RelayQuery;
 
 /**
  * A subscription on one relay that outlives lost connections, refusals and absences of the app. It never fails; when
- * the relay has to be given up, it ends.
+ * the relay has to be given up, it ends. The filters are asked for anew with every request.
  */
 export function subscribeOneRelay(
   pool: RelayPool,
   url: string,
-  nextQuery: NextQuery,
+  filters: () => Filter[],
   options: OneRelayOptions,
 ): Observable<NostrEvent> {
-  return defer(() => new OneRelaySubscription(pool, url, nextQuery, options).run());
+  return defer(() => new OneRelaySubscription(pool, url, filters, options).run());
 }
 
-/** One query follows the other, each of them a cycle. Pages of older events and gap fills run beside them. */
+/** A relay that ends a request sooner than this will do so again. */
+const STEADY_AFTER_MS = 10_000;
+
+/** One request follows the other, each of them a cycle. Older pages are read beside them. */
 class OneRelaySubscription {
   #pool: RelayPool;
   #url: string;
-  #nextQuery: NextQuery;
+  #filters: () => Filter[];
   #options: OneRelayOptions;
 
-  #cycles = 0;
   /** Failures in a row. */
   #attempts = 0;
-  /** Whether the relay ever came to the end of stored events. */
-  #covered = false;
+  #hasAnswered = false;
+  /** When the request that is open came to the end of its stored events. */
+  #answeredAt: number | undefined;
   #newestSeen: number | undefined;
-  #olderPages: OlderPages | undefined;
-  #queryIsOpen = false;
+  /** Of what was published before, nothing is missing. */
+  #readUntil: number | undefined;
+  #firstPages: OlderPages | undefined;
+  #latestPages: OlderPages | undefined;
   #gaveUp = false;
-  #latestReport: { generation: number; reason?: UnavailableReason } = { generation: 0 };
+  #latestReason: UnavailableReason | undefined;
 
+  #answers$ = new Subject<OlderPages>();
   #end$ = new Subject<void>();
-  #startPaging$ = new Subject<void>();
-  #gapRemains$ = new Subject<void>();
 
-  constructor(pool: RelayPool, url: string, nextQuery: NextQuery, options: OneRelayOptions) {
+  constructor(pool: RelayPool, url: string, filters: () => Filter[], options: OneRelayOptions) {
     this.#pool = pool;
     this.#url = url;
-    this.#nextQuery = nextQuery;
+    this.#filters = filters;
     this.#options = options;
+    this.#readUntil = options.readUntil;
   }
 
   run(): Observable<NostrEvent> {
-    const { gapFill, onRelayLifecycle, restart$ = EMPTY } = this.#options;
-    const pages = this.#startPaging$.pipe(switchMap(() => this.#loadOlderPages()));
-    const gapFills = appResumeSignal.pipe(
-      filter(() => this.#newestSeen !== undefined || onRelayLifecycle !== undefined),
-      switchMap(() => this.#fillGap()),
-    );
+    const { gapFill, restart$ = EMPTY, manualPaginate$ = EMPTY } = this.#options;
     const cycles = defer(() => this.#runCycle()).pipe(
       retry({ delay: (error) => this.#afterFailure(error) }),
       tap({ complete: () => this.#end$.next() }),
     );
-    const restartedCycles = restart$.pipe(
-      tap((seenUntil) => {
-        this.#newestSeen = seenUntil;
-      }),
-      startWith("first"),
-      switchMap(() => cycles),
+    const resumes = appResumeSignal.pipe(
+      filter(() => gapFill && this.#answeredAt !== undefined), // the connection may have died unnoticed
+      tap(() => this.#report("catching-up")),
     );
-    return merge(pages, gapFill ? gapFills : EMPTY, restartedCycles).pipe(
+    return merge(
+      this.#answers$.pipe(
+        observeOn(asapScheduler), // the request that was answered is closed first
+        mergeMap((pages) => this.#readOn(pages)),
+      ),
+      manualPaginate$.pipe(exhaustMap(() => this.#firstPages?.load(this.#requestPage) ?? EMPTY)),
+      merge(restart$, resumes).pipe(
+        startWith("first"),
+        switchMap(() => cycles),
+      ),
+    ).pipe(
       takeUntil(this.#end$),
       finalize(() => {
-        if (this.#gaveUp) this.#report("unavailable", this.#latestReport.reason ?? "error");
+        if (this.#gaveUp) this.#report("unavailable", this.#latestReason ?? "error");
         else this.#report("stopped");
       }),
     );
   }
 
   #runCycle(): Observable<NostrEvent> {
-    const { paginate, manualPaginate$, autoClose, onCycleRestart } = this.#options;
-    const url = this.#url;
-    if (this.#cycles++ > 0) onCycleRestart?.(url);
-    const { filters, onAnswered } = this.#nextQuery(this.#gapStart());
-    if (paginate || manualPaginate$) this.#olderPages ??= new OlderPages(filters);
-    if (rateLimitCooldownRemaining(url) > 0) {
+    const { autoClose } = this.#options;
+    this.#answeredAt = undefined;
+    if (rateLimitCooldownRemaining(this.#url) > 0) {
       this.#report("unavailable", "rate-limited");
       this.#settle();
     }
-
+    const { filters, pages } = this.#nextQuery();
+    this.#latestPages = pages;
+    this.#firstPages ??= pages;
     let generation = 0;
-    let received = 0;
-    let newest = 0;
-    let answered = false;
     const query = defer(() => {
       generation = this.#report("initial");
-      this.#queryIsOpen = true;
-      return queryRelay(this.#pool, url, filters);
-    }).pipe(
-      finalize(() => {
-        this.#queryIsOpen = false;
-      }),
-    );
-    const afterQuery = defer(() => {
-      if (!autoClose) return throwError(() => new ClosedByRelayError(url));
-      return answered ? NEVER : this.#giveUp(); // once it answered, an older page is still loading
+      return queryRelay(this.#pool, this.#url, filters);
     });
-    const gapRemains = this.#gapRemains$.pipe(
-      map(() => {
-        throw new Error(`foreground gap-fill exhausted for ${url}`);
-      }),
+    const afterQuery = defer(() => {
+      if (!autoClose) return throwError(() => new ClosedByRelayError(this.#url));
+      return this.#answeredAt === undefined ? this.#giveUp() : NEVER; // it ends with the last of its pages
+    });
+    const answer = cooledDown(this.#url).pipe(
+      switchMap(() => query),
+      takeWhile((message) => !autoClose || message !== "EOSE", true),
     );
-
-    return concat(cooledDown(url).pipe(switchMap(() => query)), afterQuery).pipe(
-      takeUntil(gapRemains),
+    return concat(answer, afterQuery).pipe(
       filter((message): message is NostrEvent => {
-        if (message === "EOSE") {
-          const isFirst = !answered;
-          answered = true;
-          if (isFirst) {
-            if (received > 0) this.#noteTime(newest);
-            onAnswered?.();
-            this.#onEose(generation, received);
-          }
-          return false;
+        const isEvent = message !== "EOSE";
+        // An event dated in the future must not hide what others publish until then.
+        if (isEvent)
+          this.#newestSeen = Math.max(this.#newestSeen ?? 0, Math.min(message.created_at, unixNow()));
+        if (this.#answeredAt === undefined) {
+          pages.see(message);
+          if (!isEvent) this.#onAnswer(pages, generation);
         }
-        if (answered) {
-          this.#noteTime(message.created_at);
-        } else {
-          received++;
-          newest = Math.max(newest, message.created_at);
-          this.#olderPages?.see(message);
-        }
-        return true;
+        return isEvent;
       }),
     );
   }
 
-  #onEose(generation: number, received: number): void {
-    const { paginate, manualPaginate$, limit, onRelayEose } = this.#options;
-    this.#covered = true;
-    this.#attempts = 0;
-    this.#reportCovered(generation);
-    onRelayEose?.(this.#url);
-    if (manualPaginate$) {
-      this.#settle();
-      this.#startPaging$.next();
-    } else if (paginate && received >= limit) this.#startPaging$.next();
-    else this.#finishAnswer();
+  /**
+   * Asks for everything, or for the gap and what comes from now on. Relays apply `since` to new events too, and would
+   * keep back those that arrive long after they were signed. So the newest are asked for, whatever their date, and
+   * older pages lead from there to where the gap began.
+   */
+  #nextQuery(): { filters: Filter[]; pages: OlderPages } {
+    const { reconnect, gapFillBuffer, paginate, pagedFilters, limit: pageSize } = this.#options;
+    const filters = this.#filters();
+    // Relays send the newest first: after half an answer the gap still begins where it did.
+    if (this.#latestPages?.state === "read") this.#readUntil = this.#newestSeen ?? this.#readUntil;
+    if (reconnect && this.#readUntil !== undefined) {
+      const since = this.#readUntil - gapFillBuffer;
+      return {
+        filters: filters.map((filter) => ({ ...filter, limit: SMALLEST_PAGE })),
+        pages: new OlderPages(filters, { pageSize, enough: Number.POSITIVE_INFINITY, since }),
+      };
+    }
+    const enough = paginate === "all" ? Number.POSITIVE_INFINITY : paginate ? 2 * pageSize : 0;
+    return { filters, pages: new OlderPages(pagedFilters?.() ?? filters, { pageSize, enough }) };
   }
 
-  #finishAnswer(): void {
-    this.#settle();
-    if (this.#options.autoClose) this.#end$.next();
+  #onAnswer(pages: OlderPages, generation: number): void {
+    this.#hasAnswered = true;
+    this.#answeredAt = Date.now();
+    this.#options.onRelayLifecycle?.({ relay: this.#url, phase: "covered", generation });
+    this.#options.onRelayEose?.(this.#url);
+    this.#answers$.next(pages);
   }
+
+  #readOn(pages: OlderPages): Observable<NostrEvent> {
+    if (pages.state === "more")
+      return concat(
+        pages.load(this.#requestPage),
+        defer(() => this.#readOn(pages)),
+      );
+    const isRead = pages.state === "read"; // otherwise a page didn't come
+    if (isRead) this.#settle();
+    else this.#fail();
+    if (this.#options.autoClose) {
+      this.#gaveUp = !isRead;
+      this.#end$.next();
+    }
+    return EMPTY;
+  }
+
+  #requestPage = (filters: Filter[]): Observable<NostrEvent | "EOSE"> => {
+    const { retryCount, retryDelay, tracker } = this.#options;
+    tracker.extend(this.#url);
+    return resilientSingleRelayRequest(this.#pool, this.#url, filters, { retryCount, retryDelay });
+  };
 
   /** Emits when the next cycle is due; ends without a word when there is none. */
   #afterFailure(error: unknown): Observable<unknown> {
@@ -238,86 +253,12 @@ class OneRelaySubscription {
     this.#report("unavailable", reason);
     const refusal = finalRefusal(error, this.#url);
     if (refusal) console.debug(`[resilientSubscription] ${refusal} — settling`);
-    if (refusal || (++this.#attempts > retryCount && !this.#covered)) return this.#giveUp();
+    if (Date.now() - (this.#answeredAt ?? Number.POSITIVE_INFINITY) > STEADY_AFTER_MS) this.#attempts = 0;
+    this.#answeredAt = undefined;
+    if (refusal || (++this.#attempts > retryCount && !this.#hasAnswered)) return this.#giveUp();
     if (reason === "transport") this.#fail();
     if (reason === "rate-limited") this.#settle(); // it takes a minute or more: nobody should wait for it
     return timeToRetry(this.#pool, this.#url, error, this.#attempts, retryDelay);
-  }
-
-  #loadOlderPages(): Observable<NostrEvent> {
-    const { limit, manualPaginate$, paginate, retryCount, retryDelay, tracker } = this.#options;
-    let received = 0;
-    const page = defer(() => {
-      received = 0;
-      tracker.extend(this.#url);
-      const request = (filters: Filter[]) =>
-        resilientSingleRelayRequest(this.#pool, this.#url, filters, { retryCount, retryDelay });
-      return this.#olderPages?.load(limit, request) ?? EMPTY;
-    });
-    if (manualPaginate$) return manualPaginate$.pipe(exhaustMap(() => page));
-    return page.pipe(
-      tap(() => received++),
-      repeat({ delay: () => (paginate === "all" && received >= limit ? of("next page") : EMPTY) }),
-      tap({ complete: () => this.#finishAnswer() }),
-    );
-  }
-
-  /** Asks for what came while the app was away, beside a main query that may not know its connection is dead. */
-  #fillGap(): Observable<NostrEvent> {
-    const reportsWanted = this.#options.onRelayLifecycle !== undefined;
-    const query = this.#nextQuery(this.#gapStart());
-    let generation = this.#report("catching-up");
-    let newest = 0;
-    let filled = false;
-    const isLatest = () => generation === this.#latestReport.generation;
-
-    return subscribeOneRelay(this.#pool, this.#url, () => query, {
-      autoClose: true,
-      reconnect: false,
-      gapFill: false,
-      gapFillBuffer: 0,
-      paginate: false,
-      limit: this.#options.limit,
-      retryCount: reportsWanted ? Math.min(Math.max(0, this.#options.retryCount), 3) : 0,
-      retryDelay: this.#options.retryDelay,
-      tracker: NO_SETTLE_TRACKER,
-      nextLifecycleGeneration: () => 0,
-      onRelayEose: () => {
-        filled = true;
-        if (newest > 0) this.#noteTime(newest);
-        if (this.#queryIsOpen && isLatest()) this.#reportCovered(generation);
-      },
-      onRelayLifecycle: ({ phase, reason }) => {
-        if (!isLatest()) return;
-        if (phase === "unavailable") generation = this.#report("unavailable", reason);
-        if (phase === "initial") generation = this.#report("catching-up");
-      },
-    }).pipe(
-      tap({
-        next: ({ created_at }) => {
-          newest = Math.max(newest, created_at);
-        },
-        complete: () => {
-          if (filled || !reportsWanted || !isLatest()) return;
-          if (this.#queryIsOpen) this.#gapRemains$.next();
-          else this.#report("unavailable", "error");
-        },
-      }),
-    );
-  }
-
-  /**
-   * Notes that nothing older is missing. Relays send the newest first, so the events of an answer count only once it
-   * is whole: else a second break would leave the rest of the gap open for good. An event dated in the future must not
-   * hide what others publish until then.
-   */
-  #noteTime(time: number): void {
-    this.#newestSeen = Math.max(this.#newestSeen ?? 0, Math.min(time, unixNow()));
-  }
-
-  #gapStart(): number | undefined {
-    if (!this.#options.reconnect || !this.#covered || this.#newestSeen === undefined) return undefined;
-    return this.#newestSeen - this.#options.gapFillBuffer;
   }
 
   #settle(): void {
@@ -339,12 +280,8 @@ class OneRelaySubscription {
 
   #report(phase: RelayLifecycleEvent["phase"], reason?: UnavailableReason): number {
     const generation = this.#options.nextLifecycleGeneration();
-    this.#latestReport = { generation, ...(reason && { reason }) };
-    this.#options.onRelayLifecycle?.({ relay: this.#url, phase, ...this.#latestReport });
+    this.#latestReason = reason;
+    this.#options.onRelayLifecycle?.({ relay: this.#url, phase, generation, ...(reason && { reason }) });
     return generation;
-  }
-
-  #reportCovered(generation: number): void {
-    this.#options.onRelayLifecycle?.({ relay: this.#url, phase: "covered", generation });
   }
 }

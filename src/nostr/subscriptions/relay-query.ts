@@ -2,40 +2,33 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { Filter } from "applesauce-core/helpers/filter";
 import { AuthRequiredError, type Relay, RelayClosedError, type RelayPool } from "applesauce-relay";
 import {
-  asapScheduler,
   catchError,
   defer,
   EMPTY,
   filter,
   first,
   map,
-  merge,
   mergeMap,
   type Observable,
-  of,
   retry,
   skip,
-  subscribeOn,
   switchMap,
-  take,
   takeUntil,
   takeWhile,
   tap,
   throwError,
-  timer,
 } from "rxjs";
 import { withoutPrivateFilters } from "../private-filter-guard";
 import { watchAuthentication } from "../relay-authentication";
 import {
+  cooledDown,
   DEFAULT_RETRY_COUNT,
   defaultRetryDelay,
   finalRefusal,
-  markRelayRateLimited,
+  isPermanentClose,
   type RetryDelay,
-  rateLimitBackoff,
-  rateLimitCooldownRemaining,
   TransportError,
-  unavailableReason,
+  timeToRetry,
 } from "./when-to-ask-again";
 
 /**
@@ -51,13 +44,21 @@ export function queryRelay(pool: RelayPool, url: string, filters: Filter[]): Obs
     if (allowed.length === 0)
       return throwError(() => new RelayClosedError("restricted: nothing but private names was asked for"));
     const relay = pool.relay(url);
-    const answers = relay.req(allowed, { waitForAuth: false, reconnect: false }).pipe(
-      filter((message) => message.type === "EVENT" || message.type === "EOSE"),
-      map((message) => (message.type === "EVENT" ? message.event : "EOSE")),
-      // A socket fails with a bare DOM event, not with an error.
-      catchError((error) => throwError(() => (error instanceof Error ? error : new TransportError(url)))),
-      // A relay refuses what it gets before it has our answer to its challenge.
-      retry({ count: 1, delay: (error) => authenticated(relay, error) }),
+    const ask = (asked: Filter[]) =>
+      relay.req(asked, { waitForAuth: false, reconnect: false }).pipe(
+        filter((message) => message.type === "EVENT" || message.type === "EOSE"),
+        map((message) => (message.type === "EVENT" ? message.event : "EOSE")),
+        // A socket fails with a bare DOM event, not with an error.
+        catchError((error) => throwError(() => (error instanceof Error ? error : new TransportError(url)))),
+        // A relay refuses what it gets before it has our answer to its challenge.
+        retry({ count: 1, delay: (error) => authenticated(relay, error) }),
+      );
+    const answers = ask(allowed).pipe(
+      catchError((error) => {
+        // Some relays refuse limits that are not to their liking, and set their own where none is given.
+        const mayBeTheLimit = isPermanentClose(error) && allowed.some(({ limit }) => limit !== undefined);
+        return mayBeTheLimit ? ask(allowed.map(({ limit, ...rest }) => rest)) : throwError(() => error);
+      }),
     );
     // The pool keeps a relay's last error until it opens again. It only counts while the relay is waiting to
     // reconnect: otherwise this very query makes it try.
@@ -81,45 +82,6 @@ function authenticated(relay: Relay, refusal: unknown): Observable<unknown> {
   );
 }
 
-/** Emits once the relay may be asked again after it complained of too many requests. */
-export function cooledDown(url: string): Observable<unknown> {
-  return defer(() => {
-    const remaining = rateLimitCooldownRemaining(url);
-    return remaining > 0 ? timer(remaining) : of(0);
-  });
-}
-
-/** Emits when it's time to ask again after a failure; `attempt` is its number in a row. */
-export function timeToRetry(
-  pool: RelayPool,
-  url: string,
-  error: unknown,
-  attempt: number,
-  retryDelay: RetryDelay,
-): Observable<unknown> {
-  const reason = unavailableReason(error);
-  if (reason === "rate-limited") {
-    const backoff = rateLimitBackoff(error, attempt);
-    markRelayRateLimited(url, Date.now() + backoff.ms);
-    return backoff.timer;
-  }
-  const pause = defer(() =>
-    typeof retryDelay === "number" ? timer(retryDelay) : retryDelay(error, attempt),
-  );
-  return reason === "transport" ? connectionReopened(pool, url).pipe(switchMap(() => pause)) : pause;
-}
-
-/** Emits when the relay's connection opens again, and keeps the relay trying until then. */
-function connectionReopened(pool: RelayPool, url: string): Observable<unknown> {
-  return defer(() => {
-    const relay = pool.relay(url);
-    const replaced = pool.remove$.pipe(filter((removed) => removed === relay));
-    // biome-ignore lint/complexity/useLiteralKeys: protected, yet the only way to connect without sending a REQ
-    return merge(relay.open$, replaced, relay["watchTower"]);
-    // Not in the turn in which the connection broke: the relay hasn't yet taken note of that itself.
-  }).pipe(subscribeOn(asapScheduler), take(1));
-}
-
 export interface SingleRequestOptions {
   /** Retries allowed while the relay hasn't sent anything. */
   retryCount?: number;
@@ -127,15 +89,15 @@ export interface SingleRequestOptions {
 }
 
 /**
- * The stored events of one relay. Ends after them, or when the relay can't be brought to answer. While the relay is
- * unreachable it waits, so callers set a time limit of their own.
+ * The stored events of one relay, and "EOSE" when it said that these were all. Ends after them, or when the relay can't
+ * be brought to answer. While it is unreachable the request waits, so callers set a time limit of their own.
  */
 export function resilientSingleRelayRequest(
   pool: RelayPool,
   url: string,
   filters: Filter[],
   { retryCount = DEFAULT_RETRY_COUNT, retryDelay = defaultRetryDelay }: SingleRequestOptions = {},
-): Observable<NostrEvent> {
+): Observable<NostrEvent | "EOSE"> {
   return defer(() => {
     let attempts = 0;
     let answered = false;
@@ -144,14 +106,13 @@ export function resilientSingleRelayRequest(
       tap(() => {
         answered = true;
       }),
-      takeWhile((message): message is NostrEvent => message !== "EOSE"),
+      takeWhile((message) => message !== "EOSE", true),
       retry({
         delay: (error) => {
           attempts++;
           const refusal = finalRefusal(error, url);
           if (refusal) console.debug(`[resilientSingleRelayRequest] ${refusal} — giving up`);
-          if (refusal) return EMPTY;
-          if (!answered && attempts > retryCount) return EMPTY;
+          if (refusal || (!answered && attempts > retryCount)) return EMPTY;
           return timeToRetry(pool, url, error, attempts, retryDelay);
         },
       }),

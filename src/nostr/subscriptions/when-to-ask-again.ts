@@ -1,5 +1,16 @@
-import { AuthRequiredError, RelayClosedError } from "applesauce-relay";
-import { type Observable, timer } from "rxjs";
+import { AuthRequiredError, RelayClosedError, type RelayPool } from "applesauce-relay";
+import {
+  asapScheduler,
+  defer,
+  filter,
+  merge,
+  type Observable,
+  of,
+  subscribeOn,
+  switchMap,
+  take,
+  timer,
+} from "rxjs";
 import { normalizeRelayUrl } from "@/lib/relay-url";
 
 /** Why a relay doesn't serve a subscription at the moment. */
@@ -91,4 +102,43 @@ export function markRelayRateLimited(relayUrl: string, until: number): void {
 
 export function rateLimitCooldownRemaining(relayUrl: string): number {
   return Math.max(0, (cooldowns.get(normalizeRelayUrl(relayUrl)) ?? 0) - Date.now());
+}
+
+/** Emits once the relay may be asked again after it complained of too many requests. */
+export function cooledDown(url: string): Observable<unknown> {
+  return defer(() => {
+    const remaining = rateLimitCooldownRemaining(url);
+    return remaining > 0 ? timer(remaining) : of(0);
+  });
+}
+
+/** Emits when it's time to ask again after a failure; `attempt` is its number in a row. */
+export function timeToRetry(
+  pool: RelayPool,
+  url: string,
+  error: unknown,
+  attempt: number,
+  retryDelay: RetryDelay,
+): Observable<unknown> {
+  const reason = unavailableReason(error);
+  if (reason === "rate-limited") {
+    const backoff = rateLimitBackoff(error, attempt);
+    markRelayRateLimited(url, Date.now() + backoff.ms);
+    return backoff.timer;
+  }
+  const pause = defer(() =>
+    typeof retryDelay === "number" ? timer(retryDelay) : retryDelay(error, attempt),
+  );
+  return reason === "transport" ? connectionReopened(pool, url).pipe(switchMap(() => pause)) : pause;
+}
+
+/** Emits when the relay's connection opens again, and keeps the relay trying until then. */
+function connectionReopened(pool: RelayPool, url: string): Observable<unknown> {
+  return defer(() => {
+    const relay = pool.relay(url);
+    const replaced = pool.remove$.pipe(filter((removed) => removed === relay));
+    // biome-ignore lint/complexity/useLiteralKeys: protected, yet the only way to connect without sending a REQ
+    return merge(relay.open$, replaced, relay["watchTower"]);
+    // Not in the turn in which the connection broke: the relay hasn't yet taken note of that itself.
+  }).pipe(subscribeOn(asapScheduler), take(1));
 }

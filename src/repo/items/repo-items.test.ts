@@ -1,6 +1,7 @@
 import "fake-indexeddb/auto";
 import type { Subscription } from "rxjs";
 import { afterEach, expect, it } from "vitest";
+import { unixNow } from "@/lib/newest-first";
 import { createRelayGroup } from "@/nostr/repository-relay-group";
 import { startRelay } from "@/nostr/test-relays";
 import { person } from "../../../world/people";
@@ -43,9 +44,13 @@ it("loads both lists with one run, and follows what happens to their items", asy
   const items = open("garden", relay.url);
   await expect.poll(() => items().issues?.map(({ id }) => id)).toEqual([issue.id]);
   await expect.poll(() => items().prs?.map(({ id }) => id)).toEqual([pr.id]);
-  const asksForItems = relay.requests().filter((filters) => filters.some((f) => f.kinds?.includes(1621)));
+  const asksForItems = relay
+    .requests()
+    .filter((filters) => filters.some((f) => f.kinds?.includes(1621) && f.limit === undefined));
   expect(asksForItems).toHaveLength(1);
 
-  relay.relay.publish(ada.sign({ kind: 1632, tags: [["e", issue.id, "", "root"]] }));
+  // Signed in a train, and delivered hours later.
+  const closure = { kind: 1632, created_at: unixNow() - 9000, tags: [["e", issue.id, "", "root"]] };
+  relay.relay.publish(ada.sign(closure));
   await expect.poll(() => items().issues?.[0]?.status).toBe("closed");
 });

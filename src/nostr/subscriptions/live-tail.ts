@@ -1,0 +1,81 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import type { Filter } from "applesauce-core/helpers/filter";
+import type { RelayPool } from "applesauce-relay";
+import { defer, finalize, Observable, Subject, share } from "rxjs";
+import { unixNow } from "@/lib/newest-first";
+import { oneRelayOptions } from "./many-relays-subscription";
+import { subscribeOneRelay } from "./one-relay-subscription";
+import { NO_SETTLE_TRACKER } from "./settle-tracker";
+
+/** Relays refuse messages beyond some 128 KB, which is a few hundred ids more. */
+const MAX_KEYS = 1500;
+const GATHER_MS = 250;
+
+/**
+ * Follows what has been read to the end on one relay, all through one request. When something joins, it is sent again
+ * with all of it.
+ */
+export class LiveTail {
+  /** How many follow each part of the query. */
+  #followers = new Map<string, number>();
+  #asked: ReadonlySet<string> = new Set();
+  #isLive = false;
+  #restart$ = new Subject<void>();
+  #restartTimer: ReturnType<typeof setTimeout> | undefined;
+  #events$: Observable<NostrEvent>;
+
+  constructor(
+    pool: RelayPool,
+    url: string,
+    filtersFor: (keys: string[]) => Filter[],
+    gapFillBuffer: number | undefined,
+  ) {
+    const ask = () => {
+      this.#asked = new Set(this.#followers.keys());
+      return filtersFor([...this.#asked]);
+    };
+    this.#events$ = defer(() =>
+      subscribeOneRelay(pool, url, ask, {
+        ...oneRelayOptions({ gapFillBuffer }, NO_SETTLE_TRACKER),
+        readUntil: unixNow(),
+        restart$: this.#restart$,
+        onRelayLifecycle: ({ phase }) => {
+          this.#isLive = phase === "covered";
+          if (this.#isLive) this.#askForNewcomersSoon();
+        },
+      }),
+    ).pipe(
+      finalize(() => clearTimeout(this.#restartTimer)),
+      share(),
+    );
+  }
+
+  hasRoomFor(keys: string[]): boolean {
+    return this.#followers.size + keys.length <= MAX_KEYS;
+  }
+
+  /** All events of the tail, those of other followers among them. */
+  follow(keys: string[]): Observable<NostrEvent> {
+    return new Observable((subscriber) => {
+      for (const key of keys) this.#followers.set(key, (this.#followers.get(key) ?? 0) + 1);
+      subscriber.add(() => {
+        for (const key of keys) {
+          const left = (this.#followers.get(key) ?? 1) - 1;
+          if (left > 0) this.#followers.set(key, left);
+          else this.#followers.delete(key);
+        }
+      });
+      subscriber.add(this.#events$.subscribe(subscriber));
+      this.#askForNewcomersSoon();
+    });
+  }
+
+  #askForNewcomersSoon(): void {
+    clearTimeout(this.#restartTimer);
+    this.#restartTimer = setTimeout(() => {
+      // While the relay is away there is nothing to do: its next query asks for everyone anyway.
+      const hasNewcomers = [...this.#followers.keys()].some((key) => !this.#asked.has(key));
+      if (this.#isLive && hasNewcomers) this.#restart$.next();
+    }, GATHER_MS);
+  }
+}
