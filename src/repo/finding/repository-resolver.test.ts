@@ -269,5 +269,5 @@ it("connects nobody to the relays of people whom a removed member names", async 
   const furtherRelays = () => page.resolved()?.extraRelaysForMaintainerMailboxCoverage.value;
   await expect.poll(furtherRelays).toHaveLength(2);
   await new Promise((resolve) => setTimeout(resolve, 1000)); // what the strangers read would have come by now
-  expect(furtherRelays()).toEqual(["ws://127.0.0.1:1/ada", "ws://127.0.0.1:1/dan"]);
+  expect(furtherRelays()?.toSorted()).toEqual(["ws://127.0.0.1:1/ada", "ws://127.0.0.1:1/dan"]);
 });
