@@ -131,6 +131,12 @@ export function excludeCommitsReachableFrom<Commit extends CommitLinks>(
   return commits.filter((commit) => !reachable.has(commit.hash));
 }
 
+/** The commits among objects that are to be pushed. */
+export function commitsAmong(objects: readonly PackableObject[]): Map<string, CommitLinks> {
+  const commits = objects.filter(({ type }) => type === "commit");
+  return new Map(commits.map(({ hash, data }) => [hash, { hash, parents: readCommitParents(data) }]));
+}
+
 /** Refuses a new branch tip that would drop commits of the branch. */
 export function assertFastForward(
   objects: readonly PackableObject[],
@@ -138,12 +144,7 @@ export function assertFastForward(
   newTip: string,
 ): void {
   if (!currentTip || currentTip === ZERO_OBJECT_ID || currentTip === newTip) return;
-  const pushed = new Map(
-    objects
-      .filter(({ type }) => type === "commit")
-      .map(({ hash, data }) => [hash, { hash, parents: readCommitParents(data) }]),
-  );
-  if (commitDistances(newTip, pushed).has(currentTip)) return;
+  if (commitDistances(newTip, commitsAmong(objects)).has(currentTip)) return;
   throw new Error(
     `Refusing to push: the new tip ${newTip.slice(0, 8)} does not descend from the current branch tip ` +
       `${currentTip.slice(0, 8)} (it is not in the new tip's ancestry). Pushing it would orphan commits on ` +

@@ -113,6 +113,30 @@ test("brings every server to the whole state, however far behind it is", async (
   expect((await again.settled).outcomes[0]?.message).toBe("already matches the state event");
 });
 
+test("takes no commit away that somebody else has pushed meanwhile", async () => {
+  const merge = await childOf(tip);
+  const [ahead, aside] = await Promise.all(servers.map(({ git: host }) => host.repository(path)));
+  const commitOn = (parent: string) =>
+    git(work, ["commit-tree", "-p", parent, "-m", "Else", `${parent}^{tree}`]);
+  const [onTip, onRoot] = [await commitOn(tip), await commitOn(root)];
+  await git(work, ["push", "-q", ahead ?? "", `${onTip}:refs/heads/main`]);
+  await git(work, ["push", "-qf", aside ?? "", `${onRoot}:refs/heads/main`]);
+  for (const { relay } of servers) await relay.take(state(merge.hash));
+  const progress = await pushRefUpdate(
+    pool,
+    [merge],
+    { refName: "refs/heads/main", oldHash: tip, newHash: merge.hash },
+    { targetCloneUrls: urls, currentStateEvent: state(tip) },
+  );
+  const { outcomes } = await progress.settled;
+  expect(outcomes.map(({ ok }) => ok)).toEqual([false, false, true]);
+  expect(outcomes[0]?.message).toBe(
+    `server's refs/heads/main is at ${onTip.slice(0, 8)}, which differs from the signed ${tip.slice(0, 8)} and would be lost`,
+  );
+  expect(await refsOn(servers[0])).toContain(onTip);
+  expect(await refsOn(servers[1])).toContain(onRoot);
+});
+
 test("tells what each server refused, and refuses by itself what would drop commits", async () => {
   const merge = await childOf(tip);
   const refUpdate = { refName: "refs/heads/main", oldHash: tip, newHash: merge.hash };

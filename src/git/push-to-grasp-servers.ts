@@ -1,7 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { throwIfAborted } from "@/lib/abort-signals";
 import { authorizationHeaders, type GitAuthorizationProvider } from "./access/git-authorization";
-import { assertFastForward } from "./commit-graph";
+import { assertFastForward, commitDistances, commitsAmong } from "./commit-graph";
 import { type PackableObject, ZERO_OBJECT_ID } from "./objects/git-objects";
 import { writePackfile } from "./objects/packfile-writer";
 import { GitHttpError } from "./wire/git-errors";
@@ -48,6 +48,8 @@ export interface GraspPush {
   /** The state before the update: the other refs of every server are brought to it as well. */
   currentStateEvent: NostrEvent | undefined;
   fetchCatchUpObjects: FetchCatchUpObjects;
+  /** Whether the tip is proven to stand on the commit. */
+  isAncestor: (commitId: string, tip: string) => Promise<boolean>;
   authorizationProvider?: GitAuthorizationProvider;
   signal?: AbortSignal;
   onUpdate?: (progress: PushProgress) => void;
@@ -187,6 +189,19 @@ interface PushPlan {
   problem?: string;
 }
 
+/** Whether the pushed branch keeps a commit that a server has for it: somebody may have pushed since. */
+async function isBuiltOn(
+  commitId: string,
+  { objects, refUpdate: { oldHash, newHash }, isAncestor }: PushContext,
+): Promise<boolean> {
+  const pushed = commitsAmong(objects);
+  const tips = newHash === ZERO_OBJECT_ID ? [oldHash] : [...commitDistances(newHash, pushed).keys()];
+  if (tips.includes(commitId)) return true;
+  const known = tips.filter((tip) => !pushed.has(tip) && tip !== ZERO_OBJECT_ID);
+  const answers = await Promise.all(known.map((tip) => isAncestor(commitId, tip)));
+  return answers.includes(true);
+}
+
 async function planPush(server: InfoRefs | undefined, context: PushContext): Promise<PushPlan> {
   const { refUpdate, desiredRefs, fetchCatchUpObjects, signal } = context;
   const { refName, oldHash, newHash } = refUpdate;
@@ -198,6 +213,10 @@ async function planPush(server: InfoRefs | undefined, context: PushContext): Pro
   if (current === oldHash) {
     plan.updates.push(refUpdate);
   } else if (current !== newHash) {
+    if (current !== undefined && !(await isBuiltOn(current, context))) {
+      const problem = `server's ${refName} is at ${current.slice(0, 8)}, which differs from the signed ${oldHash.slice(0, 8)} and would be lost`;
+      return { ...plan, problem };
+    }
     const missing = await fetchCatchUpObjects(oldHash, current, [], signal);
     if (!missing && current !== undefined) {
       const problem = `server's ${refName} is at ${current.slice(0, 8)} (expected ${oldHash.slice(0, 8)}) and catch-up objects could not be fetched`;

@@ -54,7 +54,7 @@ export function parseGitIdentity(text: string): GitIdentity {
  * and angle brackets would move its e-mail address: git drops these characters too.
  */
 function identityText(text: string): string {
-  return text.replace(/[\0\n<>]/g, "");
+  return text.replace(/[\n<>]/g, "");
 }
 
 export function formatGitIdentity({ name, email, timestamp, timezone }: GitIdentity): string {
@@ -71,7 +71,8 @@ export function encodeCommitObject(commit: CommitFields): Uint8Array<ArrayBuffer
   ];
   if (commit.gpgSignature !== undefined) header.push(`gpgsig ${commit.gpgSignature.replaceAll("\n", "\n ")}`);
   const message = commit.message.endsWith("\n") ? commit.message : `${commit.message}\n`;
-  return textEncoder.encode(`${header.join("\n")}\n\n${message}`);
+  // Git refuses commits with zero characters.
+  return textEncoder.encode(`${header.join("\n")}\n\n${message}`.replaceAll("\0", ""));
 }
 
 export function makeCommitObject(commit: CommitFields): Promise<PackableObject> {

@@ -60,7 +60,7 @@ test("what is written here is what git would have written", async () => {
     parentHashes: [],
     author: ada,
     committer: { ...ada, name: "Eve <eve@example.org>\nparent 0" },
-    message: "Plant a hedge",
+    message: "Plant a\0 hedge",
   });
   await store(blob, folderTree, tree, commit);
   await git(folder, ["update-ref", "refs/heads/main", commit.hash]);

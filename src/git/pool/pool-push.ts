@@ -8,6 +8,8 @@ import type { RefUpdate } from "../wire/receive-pack";
 import type { GitServerPool } from "./git-server-pool";
 
 const HISTORY_DEPTH = 200;
+/** So far may a server lag behind. */
+const MOST_COMMITS_BEHIND = 5_000;
 
 export interface PushOptions {
   /** The GRASP clone URLs to push to. */
@@ -73,6 +75,16 @@ export async function pushRefUpdate(
     refUpdate,
     currentStateEvent,
     fetchCatchUpObjects,
+    isAncestor: async (commitId, tip) => {
+      const history = await pool.getCommitHistory(
+        tip,
+        MOST_COMMITS_BEHIND,
+        pushSignal,
+        fallbackUrls,
+        commitId,
+      );
+      return history?.some(({ hash }) => hash === commitId) ?? false;
+    },
     authorizationProvider: pool.access.authorizationProvider,
     signal: pushSignal,
     onUpdate: (current) => {

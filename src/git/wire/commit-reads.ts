@@ -1,6 +1,7 @@
 import { type GitCommit, parseCommitObject } from "../objects/commit-objects";
 import type { PackableObject } from "../objects/git-objects";
-import { toPackableObject } from "../objects/packfile-reader";
+import { type PackObject, packObjectType, toPackableObject } from "../objects/packfile-reader";
+import { parseTreeEntries } from "../objects/tree-objects";
 import { type HistorySource, isWholeHistory, walkCommitHistory } from "./commit-history-walk";
 import type { GitServer } from "./server-access";
 import { readFullTree } from "./tree-reads";
@@ -45,7 +46,7 @@ export async function readCommits(
   return new Map(commits.map((commit) => [commit.hash, commit]));
 }
 
-/** Newest first. A history that ended early, at the stop commit or with the connection, is not kept. */
+/** Newest first. A history that lacks something, beyond the stop commit or because of the connection, is not kept. */
 export async function readCommitHistory(
   server: GitServer,
   tip: string,
@@ -66,7 +67,10 @@ export async function readCommitHistory(
   };
   const commits = await walkCommitHistory(source, tip, maximum, stopCommit);
   if (signal.aborted || commits.length === 0) return undefined;
-  if (isWholeHistory(commits, maximum)) cache.putCommitHistory(tip, maximum, commits);
+  const listed = new Set(commits.map(({ hash }) => hash));
+  const stop = commits.find(({ hash }) => hash === stopCommit);
+  const isCut = stop?.parents.some((parent) => !listed.has(parent)) ?? false;
+  if (!isCut && isWholeHistory(commits, maximum)) cache.putCommitHistory(tip, maximum, commits);
   return commits;
 }
 
@@ -88,10 +92,31 @@ export async function readPackableObjects(
     have.length > 0 ? { have } : { depth },
   );
   const { objects } = await access.send(server, signal, (to) => postUploadPack(to, request, signal));
-  const packable = [...objects.values()].flatMap((object) => toPackableObject(object) ?? []);
+  const packable = reachableFrom(commitId, objects);
   access.cache.putBlobs(packable.filter(({ type }) => type === "blob"));
   access.cache.putCommits(packable.filter(({ type }) => type === "commit").flatMap(parseKnownCommit));
   return packable;
+}
+
+/** Those of the objects that the first one leads to: what a server sent unasked is not passed on. */
+function reachableFrom(id: string, objects: ReadonlyMap<string, PackObject>): PackableObject[] {
+  const reached = new Set([id]);
+  // A set hands out what is added while it is walked: it is the queue as well.
+  for (const next of reached) {
+    const object = objects.get(next);
+    for (const link of object ? linksOf(object) : []) reached.add(link);
+  }
+  return [...objects.values()].flatMap((object) =>
+    reached.has(object.hash) ? (toPackableObject(object) ?? []) : [],
+  );
+}
+
+function linksOf(object: PackObject): string[] {
+  const type = packObjectType(object);
+  if (type === "blob") return [];
+  if (type === "tree") return parseTreeEntries(object.data).map(({ hash }) => hash);
+  const [header = ""] = new TextDecoder().decode(object.data).split("\n\n", 1);
+  return [...header.matchAll(/^(?:tree|parent|object) (\S+)$/gm)].flatMap(([, id]) => id ?? []);
 }
 
 /** Commits that can't be read are passed on all the same: git took them once. */

@@ -6,11 +6,13 @@ import { type Door, openDoor } from "../../../world/doors";
 import { git } from "../../../world/git";
 import { GitHost } from "../../../world/git-host";
 import { GitObjectCache } from "../cache/object-cache";
+import type { GitCommit } from "../objects/commit-objects";
 import { writePackfile } from "../objects/packfile-writer";
 import { findTreeEntryByPath, type GitTree } from "../objects/tree-objects";
 import { readBlobs } from "./blob-reads";
 import { readCommitHistory, readCommits, readPackableObjects } from "./commit-reads";
 import { CorsProxyResolver } from "./cors-proxy";
+import { encodePktLine } from "./pkt-lines";
 import { type GitServer, ServerAccess } from "./server-access";
 import { readTags } from "./tag-reads";
 import { readFullTree, readTree } from "./tree-reads";
@@ -31,6 +33,14 @@ const id = (name: string) => git(repository, ["rev-parse", name]);
 function reach(): Promise<GitServer> {
   const cache = new GitObjectCache(undefined, `test${scopes++}`);
   return new ServerAccess(cache, new CorsProxyResolver(null)).reach(url);
+}
+
+/** The server answers something else than what it was asked. */
+function changeRequests(change: (body: string) => string): void {
+  const send = fetch;
+  vi.stubGlobal("fetch", (address: string, init?: RequestInit) =>
+    send(address, { ...init, body: typeof init?.body === "string" ? change(init.body) : undefined }),
+  );
 }
 
 beforeAll(async () => {
@@ -129,12 +139,33 @@ test("reads a history as git lists it, and keeps it only when it is whole", asyn
   expect(await readCommitHistory(fresh, late, 10, signal)).toHaveLength(10);
 });
 
-test("reads everything that somebody with an older commit lacks", async () => {
+test("keeps no history that lacks what lies behind its stop commit, though it is as long as asked", async () => {
+  const { cache } = server.access;
+  const who = { name: "Ada", email: "", timezone: "+0000" };
+  const commit = (hash: string, time: number, ...parents: string[]): GitCommit => {
+    const author = { ...who, timestamp: time };
+    return { hash, tree: "", parents, author, committer: author, message: "" };
+  };
+  const line = (name: string, start: number) =>
+    [1, 2, 3, 4].map((i) => commit(`${name}${i}`, start + i, ...(i > 1 ? [`${name}${i - 1}`] : [])));
+  cache.putCommits([commit("merge", 99, "new4", "old4"), ...line("new", 50), ...line("old", 10)]);
+  const read = async (stop?: string) =>
+    (await readCommitHistory(server, "merge", 5, signal, stop))?.map(({ hash }) => hash).join(" ");
+  expect(await read("new4")).toBe("merge new4 old4 old3 old2");
+  expect(cache.peekCommitHistory("merge", 5)).toBeUndefined();
+  expect(await read()).toBe("merge new4 new3 new2 new1");
+  expect(cache.peekCommitHistory("merge", 5)).toHaveLength(5);
+});
+
+test("reads everything that somebody with an older commit lacks, and passes nothing else on", async () => {
   const old = await id("main~2");
+  const unasked = await git(repository, ["hash-object", "-w", "--stdin"], { input: "Spam" });
+  changeRequests((body) => body.replace("\n0000", `\n${encodePktLine(`want ${unasked}\n`)}0000`));
   const objects = await readPackableObjects(server, tip, 1, signal, [old]);
   const target = join(folder, "behind");
   await git(folder, ["init", "-q", "--bare", target]);
   await git(target, ["fetch", "-q", repository, `${old}:refs/heads/main`]);
+  expect(objects.map(({ hash }) => hash)).not.toContain(unasked);
   await git(target, ["unpack-objects", "-q"], { input: Buffer.from(await writePackfile(objects)) });
   await git(target, ["update-ref", "refs/heads/main", tip]);
   await git(target, ["fsck", "--strict", "--full", "--connectivity-only"]);
@@ -142,13 +173,7 @@ test("reads everything that somebody with an older commit lacks", async () => {
 
 test("takes no other commit than the one it asked for", async () => {
   const other = await id("main~1");
-  const send = fetch;
-  vi.stubGlobal("fetch", (address: string, init?: RequestInit) =>
-    send(address, {
-      ...init,
-      body: typeof init?.body === "string" ? init.body.replace(tip, other) : undefined,
-    }),
-  );
+  changeRequests((body) => body.replace(tip, other));
   expect(await readCommits(server, [tip], signal)).not.toContain(tip);
   expect(await readCommitHistory(server, tip, 5, signal)).toBeUndefined();
   expect((await readBlobs(server, [tip], signal)).size).toBe(0);
