@@ -163,21 +163,27 @@ export class PoolReads {
     return found;
   }
 
-  /** Keeps what each server said about the commit, for the page that explains a failure. */
-  private readTreeWith<T>(
-    commitHash: string,
-    read: (server: GitServer, signal: AbortSignal) => Promise<T>,
+  /**
+   * A commit's tree down to that depth: 0 is the root's own entries. The rest is read while the page is idle. What each
+   * server said is kept, for the page that explains a failure.
+   */
+  async getTree(
+    commitId: string,
+    depth: number,
     signal?: AbortSignal,
     fallbackUrls?: readonly string[],
-  ): Promise<T | undefined> {
-    const readAndRecord = async (server: GitServer, readSignal: AbortSignal) => {
+  ): Promise<GitTree | undefined> {
+    const commitHash = commitId.toLowerCase();
+    const cached = await this.cache.getTree(commitHash, depth);
+    if (cached) return cached;
+    const read = async (server: GitServer, readSignal: AbortSignal) => {
       const record = (outcome: Omit<ObjectFetchOutcome, "commitHash">) => {
         if (readSignal.aborted) return;
         this.servers.get(server.url)?.recordObjectFetch({ commitHash, ...outcome });
         this.live.publish();
       };
       try {
-        const tree = await read(server, readSignal);
+        const tree = await readTree(server, commitHash, depth, readSignal);
         record({ result: "ok" });
         return tree;
       } catch (failure) {
@@ -188,22 +194,8 @@ export class PoolReads {
         return undefined;
       }
     };
-    return this.withFallback(signal, readAndRecord, fallbackUrls);
-  }
-
-  /** A commit's tree down to that depth: 0 is the root's own entries. The rest is read while the page is idle. */
-  async getTree(
-    commitId: string,
-    depth: number,
-    signal?: AbortSignal,
-    fallbackUrls?: readonly string[],
-  ): Promise<GitTree | undefined> {
-    const id = commitId.toLowerCase();
-    const cached = await this.cache.getTree(id, depth);
-    if (cached) return cached;
-    const read = (server: GitServer, readSignal: AbortSignal) => readTree(server, id, depth, readSignal);
-    const tree = await this.readTreeWith(id, read, signal, fallbackUrls);
-    if (tree) idleTime().then(() => this.readFullTree(id, undefined, fallbackUrls));
+    const tree = await this.withFallback(signal, read, fallbackUrls);
+    if (tree) idleTime().then(() => this.readFullTree(commitHash, undefined, fallbackUrls));
     return tree;
   }
 
@@ -213,7 +205,7 @@ export class PoolReads {
     fallbackUrls?: readonly string[],
   ): Promise<FullTree | undefined> {
     const read = (server: GitServer, readSignal: AbortSignal) => readFullTree(server, id, readSignal);
-    return (await this.cache.getFullTree(id)) ?? this.readTreeWith(id, read, signal, fallbackUrls);
+    return (await this.cache.getFullTree(id)) ?? this.withFallback(signal, read, fallbackUrls);
   }
 
   /** A commit with all its directories. */
