@@ -2,6 +2,7 @@ import type { AccountManager, IAccount, SerializedAccount } from "applesauce-acc
 import { AmberClipboardAccount, NostrConnectAccount } from "applesauce-accounts/accounts";
 import { skip, take } from "rxjs";
 import type { SecretStorage } from "@/device/secret-storage";
+import { inOrderAcrossWindows } from "@/lib/in-order";
 import { toast } from "@/ui/feedback/toast-store";
 import { isAccountRecord, mergeRecords, parseRecords, type RecordWish } from "./account-records";
 import { openSignerPage } from "./remote-signer";
@@ -56,7 +57,6 @@ class SavedAccounts {
   private applyingOtherWindow = false;
   /** Made active in another window before its record arrived here. */
   private awaitedActiveId: string | undefined;
-  private writes: Promise<void> = Promise.resolve();
 
   constructor(
     private readonly manager: AccountManager,
@@ -136,12 +136,11 @@ class SavedAccounts {
   }
 
   private save(): void {
-    this.writes = this.writes
-      .then(() => inAccountsLock(() => this.writeChanges()))
-      .catch((error: unknown) => {
-        console.warn("Failed to persist accounts:", error);
-        if ([...this.wishes.values()].some(({ wish }) => wish === "saved")) tellNotKept();
-      });
+    // Windows read, merge and write the list one after another.
+    inOrderAcrossWindows("brambleport:accounts", () => this.writeChanges()).catch((error: unknown) => {
+      console.warn("Failed to persist accounts:", error);
+      if ([...this.wishes.values()].some(({ wish }) => wish === "saved")) tellNotKept();
+    });
   }
 
   private async writeChanges(): Promise<void> {
@@ -226,12 +225,6 @@ function updateRemovedIds(removed: readonly { id: string }[], settled: readonly 
   for (const { id } of settled) ids.delete(id);
   if (ids.size === 0) localStorage.removeItem(REMOVED_ACCOUNTS_KEY);
   else localStorage.setItem(REMOVED_ACCOUNTS_KEY, [...ids].join(" "));
-}
-
-/** Windows read, merge and write the list one after another. */
-function inAccountsLock(task: () => Promise<void>): Promise<void> {
-  const locks: LockManager | undefined = globalThis.navigator?.locks; // only on secure pages
-  return locks ? locks.request("brambleport:accounts", task) : task();
 }
 
 /** A remote signer knows this client from its first log-in: listening is enough, no new connect request. */
