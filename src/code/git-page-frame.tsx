@@ -96,7 +96,7 @@ export function GitPageFrame({
   aside?: ReactNode;
   children: ReactNode;
 }) {
-  const { cloneUrls, pubkey, repoId, resolved } = useRepoContext();
+  const { cloneUrls, git, pubkey, repoId, resolved } = useRepoContext();
   const picture = useProfile(pubkey)?.picture;
   const isBlocked = cloneUrls.every(isNonHttpCloneUrl);
   return (
@@ -109,7 +109,8 @@ export function GitPageFrame({
           ) : isBlocked ? (
             <BrowserAccessNotice cloneUrls={cloneUrls} context={context} pubkey={pubkey} repoId={repoId} />
           ) : (
-            children
+            // Above the page stands why a private repository can't be read, with what can be done.
+            git.privateAccessError === undefined && children
           )}
         </div>
         {aside}
