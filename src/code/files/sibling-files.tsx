@@ -21,7 +21,9 @@ export function SiblingFiles(files: Omit<ComponentProps<typeof FileTreeRows>, "c
         <Folder aria-hidden className="size-4 shrink-0 fill-current/25" />
         <span className="truncate">
           Files in{" "}
-          {currentPath === "" ? "the root folder" : currentPath.slice(currentPath.lastIndexOf("/") + 1)}
+          <span className="font-medium text-ink">
+            {currentPath.slice(currentPath.lastIndexOf("/") + 1) || "the root folder"}
+          </span>
         </span>
         <ChevronRight
           aria-hidden

@@ -1,4 +1,4 @@
-import type { GitTree } from "@/git/objects/tree-objects";
+import { type GitTree, SUBMODULE_MODE } from "@/git/objects/tree-objects";
 
 interface Entry<Type extends string> {
   type: Type;
@@ -26,7 +26,6 @@ export interface FlatListing {
 /** No repository has as many. Yet a few kilobytes of trees that all name each other unfold into billions. */
 const MOST_ENTRIES = 500_000;
 
-const SUBMODULE_MODE = "160000";
 const byName = new Intl.Collator();
 
 function pathOf(prefix: string, name: string): string {

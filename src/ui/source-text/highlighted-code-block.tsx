@@ -68,7 +68,7 @@ export const HighlightedCodeBlock = memo(function HighlightedCodeBlock({
     <div
       ref={block}
       tabIndex={-1}
-      className="group/code relative font-mono text-sm leading-[1.6] outline-none"
+      className="group/code relative pb-2.5 font-mono text-sm leading-[1.6] outline-none"
       style={numbersOf(numberColumns)}
       onKeyDown={onKeyDown}
       {...handlers}
@@ -100,7 +100,8 @@ export const HighlightedCodeBlock = memo(function HighlightedCodeBlock({
               >
                 {holdsActions && (
                   <div className="relative z-10 h-0">
-                    <div className="absolute top-1 right-2 flex rounded-md border bg-surface shadow-float">
+                    {/* As high as the row and the room below the last one: what leaves the file's card is cut off. */}
+                    <div className="absolute right-2 -bottom-2.5 flex rounded-md border bg-surface shadow-float">
                       <CopyLinesButton getText={selectedText} />
                       <CopyPermalinkButton filePath={filePath} startLine={range.first} endLine={range.last} />
                     </div>
