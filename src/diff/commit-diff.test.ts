@@ -6,6 +6,7 @@ import { GitServerPool } from "@/git/pool/git-server-pool";
 import { type Door, openDoor } from "../../world/doors";
 import { git } from "../../world/git";
 import { GitHost } from "../../world/git-host";
+import { HistoryWriter, type SpecialFile } from "../../world/sample/build-repository";
 import { type CommitDiff, readCommitDiff } from "./commit-diff";
 import { type FileDiff, filePath } from "./file-diff";
 import { parseUnifiedDiff } from "./text/unified-diff-parser";
@@ -49,11 +50,92 @@ async function commit(message: string): Promise<string> {
 }
 
 async function ourDiff(baseCommitId: string, tipCommitId: string): Promise<CommitDiff> {
-  await git(work, ["push", "-qf", await host.repository("garden.git"), "main"]);
   const diff = await readCommitDiff({ tipCommitId, baseCommitId }, pool, signal, () => {});
   if (!diff) throw new Error("the commits can't be read");
   return diff;
 }
+
+/** A history in which anything may happen to a few files that resemble each other. */
+function writeRandomHistory(history: HistoryWriter, commits: number): void {
+  let state = 7;
+  const roll = (sides: number) => {
+    state = (state * 48271) % 2147483647;
+    return state % sides;
+  };
+  const pick = <T>(choices: readonly T[]) => choices[roll(choices.length)] as T;
+  const newPath = () =>
+    Array.from({ length: 1 + roll(3) }, () => pick(["a", "b", "src", "x.ts", "y.ts"])).join("/");
+  const newLines = (count: number) =>
+    Array.from(
+      { length: count },
+      () =>
+        pick(["one", "two", "", "}", "caf\xe9", "caf\xc3\xa9", `n${roll(30)}`]) + pick(["\n", "\n", "\r\n"]),
+    );
+  const newFile = (): Buffer | SpecialFile => {
+    const kind = roll(9);
+    if (kind === 0) return { mode: "160000", content: `${1000 + roll(9000)}`.repeat(10) };
+    if (kind === 1) return { mode: "120000", content: newPath() };
+    if (kind === 2) return { mode: "100755", content: "one\ntwo\n" };
+    return Buffer.from(newLines(roll(25)).join("") + pick(["", "", "", "\0\n"]), "latin1");
+  };
+  const edited = (file: Buffer | SpecialFile) => {
+    if (!Buffer.isBuffer(file)) return newFile();
+    const text = file.toString("latin1").split(/(?<=\n)/);
+    text.splice(roll(text.length), roll(4), ...newLines(roll(4)));
+    return Buffer.from(text.join(""), "latin1");
+  };
+
+  const files = new Map<string, Buffer | SpecialFile>();
+  /** Files and folders of that name make room. */
+  const put = (path: string, file: Buffer | SpecialFile) => {
+    for (const other of files.keys())
+      if (`${other}/`.startsWith(`${path}/`) || path.startsWith(`${other}/`)) files.delete(other);
+    files.set(path, file);
+  };
+  for (let mark = 0; mark < commits; mark++) {
+    for (let changes = 2 + roll(10); changes > 0; changes--) {
+      const [path, file] = pick([...files, [newPath(), newFile()] as const]);
+      files.delete(path);
+      const kind = roll(5);
+      if (kind === 0) put(newPath(), newFile());
+      else if (kind === 1) put(newPath(), file);
+      else if (kind === 2) put(newPath(), edited(file));
+      else if (kind === 3) put(path, edited(file));
+    }
+    const author = { name: "Ada", email: "ada@example.org" };
+    const draft = {
+      ref: "refs/heads/random",
+      author,
+      time: 1_700_000_000 + mark,
+      message: "Change something",
+    };
+    history.commit({ ...draft, parents: mark === 0 ? [] : [mark], tree: "whole", files: [...files] });
+  }
+}
+
+test("the numbers of lines are git's own, whatever happens", async () => {
+  const repository = await host.repository("garden.git");
+  const history = new HistoryWriter();
+  writeRandomHistory(history, 25);
+  const input = Buffer.concat(history.parts.map((part) => Buffer.from(part)));
+  await git(repository, ["fast-import", "--quiet", "--date-format=raw"], { input });
+  const commits = (await git(repository, ["rev-list", "random"])).split("\n");
+  for (const [index, tip] of commits.slice(0, -1).entries()) {
+    const base = commits[index + 1] ?? "";
+    const numbers = (await ourDiff(base, tip)).files.map((file) => {
+      const moved = file.before && file.after && file.before.path !== file.after.path;
+      const counts = "hunks" in file ? `${file.additions} ${file.deletions}` : "no lines";
+      return `${counts} ${moved ? `${file.before.path} > ` : ""}${filePath(file)}`;
+    });
+    const told = await git(repository, ["diff", "-M", "--numstat", "-z", base, tip]);
+    const theirs = told
+      .replace(/\t\0([^\0]+)\0/g, "\t$1 > ")
+      .split("\0")
+      .filter(Boolean)
+      .map((row) => row.replaceAll("\t", " ").replace(/^(- -|0 0) /, "no lines "));
+    expect(numbers.map((row) => row.replace(/^0 0 /, "no lines ")).sort()).toEqual(theirs.sort());
+  }
+});
 
 /** Git lists files in another order than people sort them. */
 const sorted = (files: readonly FileDiff[]) => files.toSorted((a, b) => (filePath(a) < filePath(b) ? -1 : 1));
@@ -79,8 +161,11 @@ test("a diff is what git says, whatever happened to a file", async () => {
   await write("ümlaut/naïve.txt", "one\n");
   await write("deleted.txt", "one\n");
   await symlink("deleted.txt", join(work, "link"));
-  await mkdir(join(work, "library"));
-  await git(work, ["update-index", "--add", "--cacheinfo", `160000,${"1".repeat(40)},library`]);
+  for (const module of ["library", "dropped", "replaced"]) {
+    await mkdir(join(work, module));
+    await git(work, ["update-index", "--add", "--cacheinfo", `160000,${"1".repeat(40)},${module}`]);
+  }
+  await write("shape", "one\n");
   const base = await commit("before");
 
   await write("two hunks.txt", lines(1, 40).replace("line 3\n", "").replace("line 30\n", "line thirty\n"));
@@ -115,8 +200,14 @@ test("a diff is what git says, whatever happened to a file", async () => {
   await rm(join(work, "link"));
   await symlink("new.txt", join(work, "link"));
   await git(work, ["update-index", "--cacheinfo", `160000,${"2".repeat(40)},library`]);
+  await rm(join(work, "dropped"), { recursive: true });
+  await git(work, ["rm", "-q", "--cached", "replaced"]);
+  await write("replaced/by folder.txt", "one\n");
+  await rm(join(work, "shape"));
+  await write("shape/round.txt", "two\n");
   const tip = await commit("after");
 
+  await git(work, ["push", "-qf", await host.repository("garden.git"), "main"]);
   const { files } = await ourDiff(base, tip);
   expect(sorted(files)).toMatchObject(
     sorted(parseUnifiedDiff(`${await git(work, ["diff", "-M", base, tip])}\n`)),

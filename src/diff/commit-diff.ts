@@ -40,8 +40,9 @@ async function readContents(
   return contents;
 }
 
-/** Few at first, then twice as many each time: so people see the first ones soon, and the page isn't always drawing. */
+/** Few at first, then many more each time: so people see the first ones soon, and the page isn't always drawing. */
 const FIRST_SHOWN = 20;
+const MORE_SHOWN = 5;
 
 function* diffFiles(
   read: readonly Change[],
@@ -55,7 +56,7 @@ function* diffFiles(
     files.push(yield* diffStoredFile(change, contents));
     yield;
     if (files.length < nextShown) continue;
-    nextShown *= 2;
+    nextShown *= MORE_SHOWN;
     show({ changes, files: [...files] });
   }
   return { changes, files };

@@ -10,7 +10,7 @@ import {
 import { memo, useCallback, useMemo, useState } from "react";
 import { type ChangedFile, filePath } from "../file-diff";
 import { buildChangedFileTree, type ChangedFileNode, type ChangedFileTreeNode } from "./changed-file-tree";
-import { ListPart } from "./list-part";
+import { ListPart, useDrawnParts } from "./list-part";
 
 interface TreeRow {
   node: ChangedFileTreeNode;
@@ -35,6 +35,7 @@ function rowsOf(
 }
 
 const GROUP_SIZE = 40;
+const DRAWN_GROUPS = { first: 1, most: 10 };
 const ROW_HEIGHT = 28;
 
 /** The tree of changed files, beside a diff on wide screens. */
@@ -56,7 +57,9 @@ export const ChangedFilesSidebar = memo(function ChangedFilesSidebar({
     (place: string) => setClosed((now) => (now.has(place) ? without(now, place) : new Set(now).add(place))),
     [],
   );
-  const groups = Array.from({ length: Math.ceil(rows.length / GROUP_SIZE) }, (_, index) =>
+  const groupCount = Math.ceil(rows.length / GROUP_SIZE);
+  const drawn = useDrawnParts(groupCount, DRAWN_GROUPS);
+  const groups = Array.from({ length: groupCount }, (_, index) =>
     rows.slice(index * GROUP_SIZE, (index + 1) * GROUP_SIZE),
   );
   const rowOf = ({ node, depth, place }: TreeRow) =>
@@ -93,7 +96,7 @@ export const ChangedFilesSidebar = memo(function ChangedFilesSidebar({
             // biome-ignore lint/suspicious/noArrayIndexKey: a group is its place in the list
             key={index}
             as="li"
-            wanted={index === 0}
+            wanted={index < drawn}
             text={group.map(({ node }) => node.name).join("\n")}
             height={group.length * ROW_HEIGHT}
             rowHeight={ROW_HEIGHT}

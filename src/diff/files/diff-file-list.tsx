@@ -10,7 +10,7 @@ import {
 import { type ChangedFile, type FileDiff, filePath } from "../file-diff";
 import { DeferredFileDiff } from "./deferred-file-diff";
 import { FileDiffCard } from "./file-diff-card";
-import { ListPart } from "./list-part";
+import { ListPart, useDrawnParts } from "./list-part";
 
 /** A file in its place in the list. */
 interface Entry {
@@ -40,6 +40,7 @@ function useLink(entries: readonly Entry[]): Link | undefined {
 }
 
 const GROUP_SIZE = 20;
+const DRAWN_GROUPS = { first: 1, most: 15 };
 const CLOSED_CARD_HEIGHT = 46;
 const GAP = 8;
 
@@ -87,6 +88,8 @@ export const DiffFileList = memo(function DiffFileList({
     setFollowed({ ...(link && { link }), ...(expandedFile && { expandedFile }) });
   }
 
+  const groupCount = Math.ceil(entries.length / GROUP_SIZE);
+  const drawn = useDrawnParts(groupCount, DRAWN_GROUPS);
   if (entries.length === 0)
     return <p className="py-8 text-center text-muted">No changes found in this diff.</p>;
   const activePath = expandedFile?.path ?? link?.path;
@@ -107,7 +110,7 @@ export const DiffFileList = memo(function DiffFileList({
       />
     );
   };
-  const groups = Array.from({ length: Math.ceil(entries.length / GROUP_SIZE) }, (_, index) =>
+  const groups = Array.from({ length: groupCount }, (_, index) =>
     entries.slice(index * GROUP_SIZE, (index + 1) * GROUP_SIZE),
   );
   return (
@@ -124,7 +127,7 @@ export const DiffFileList = memo(function DiffFileList({
         <ListPart
           // biome-ignore lint/suspicious/noArrayIndexKey: a group is its place in the list
           key={index}
-          wanted={index === 0 || group.some(({ path }) => path === activePath || openPaths.has(path))}
+          wanted={index < drawn || group.some(({ path }) => path === activePath || openPaths.has(path))}
           text={group.map(({ path }) => path).join("\n")}
           height={group.length * (CLOSED_CARD_HEIGHT + GAP) - GAP}
           rowHeight={CLOSED_CARD_HEIGHT + GAP}

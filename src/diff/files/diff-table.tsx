@@ -6,11 +6,11 @@ import { useTextColumns } from "@/ui/source-text/use-text-columns";
 import type { DiffLineKey } from "../selection/diff-selection";
 import { DiffLines } from "./diff-lines";
 import type { DiffRows } from "./diff-rows";
+import { useDrawnParts } from "./list-part";
 import type { BlockTokens } from "./use-diff-tokens";
 
 const NO_ENDS = [undefined, undefined] as const;
-/** So many stand at once, before anybody can tell what is in view. */
-const FIRST_BLOCKS = 2;
+const DRAWN_BLOCKS = { first: 2, most: 40 };
 
 /** The changed lines of a file with their numbers, and what stands on the last selected one. */
 export function DiffTable({
@@ -35,6 +35,7 @@ export function DiffTable({
   // On a phone little would stand beside the numbers: lines are read by moving them aside.
   const wrap = !useIsMobile() && (wrapWanted || !hasLongLines);
   const table = useRef<HTMLDivElement>(null);
+  const drawn = useDrawnParts(blocks.length, DRAWN_BLOCKS);
   const numberColumns = String(lastNumber).length + 2;
   const gutterColumns = 2 * numberColumns + 3;
   const columns = useTextColumns(table) - gutterColumns;
@@ -59,7 +60,7 @@ export function DiffTable({
                 key={block.keys[0]}
                 block={block}
                 fileId={fileId}
-                wanted={index < FIRST_BLOCKS || (linkedLine !== undefined && block.keys.includes(linkedLine))}
+                wanted={index < drawn || (linkedLine !== undefined && block.keys.includes(linkedLine))}
                 tokens={tokens[index]}
                 columns={wrap ? columns : Number.POSITIVE_INFINITY}
                 showLineEnds={mixesLineEnds}

@@ -1,9 +1,18 @@
 import { type ReactNode, useState } from "react";
+import { useGrowingCount } from "@/ui/use-growing-count";
 import { useNearViewport } from "@/ui/use-near-viewport";
 
 /**
- * A part of a long list, drawn once people come near it. Until then its bare text keeps the place, so that they find
- * it when they search the page. All of ten thousand rows would hold the page up, at the latest when it is left.
+ * How many parts of a list to draw wherever people look: all of an ordinary one, a few at a time. Ten thousand rows
+ * would hold the page up, at the latest when it is left.
+ */
+export function useDrawnParts(total: number, { first, most }: { first: number; most: number }): number {
+  return useGrowingCount(Math.min(total, most), null, { first, step: 1 });
+}
+
+/**
+ * A part of a long list. Until it is wanted or people come near it, its bare text keeps the place, so that they find
+ * it when they search the page.
  */
 export function ListPart({
   as: Element = "div",
@@ -15,7 +24,6 @@ export function ListPart({
   children,
 }: {
   as?: "div" | "li";
-  /** Draw it at once. */
   wanted: boolean;
   text: string;
   /** In pixels, like that of a row. */
