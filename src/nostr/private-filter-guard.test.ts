@@ -11,6 +11,7 @@ import { eventStore } from "./event-store";
 import { withoutPrivateFilters } from "./private-filter-guard";
 import { resilientRequest } from "./subscriptions/many-relays-subscription";
 import { startPool, startRelay } from "./test-relays";
+import { holdBack } from "./where-to-ask";
 
 const [ada, ben] = [person("ada"), person("ben")];
 const secretIssue = ada.sign({ kind: 1621, content: "secret" });
@@ -26,6 +27,7 @@ afterEach(() => clearPrivateRegistry());
 
 it("takes private names out of what a public relay is asked", () => {
   const ids = [secretIssue.id, openIssue.id];
+  const release = holdBack(repoCoordinate(ada.pubkey, "draft")); // nobody knows yet whether it is private
   expect(
     withoutPrivateFilters("wss://public.example", [
       { kinds: [1621], "#a": [secretRepo, openRepo] },
@@ -34,6 +36,7 @@ it("takes private names out of what a public relay is asked", () => {
       { kinds: [1111], "#E": ids.slice(0, 1) },
       { kinds: [30617, 30618], authors: [ada.pubkey], "#d": ["notes", "garden"] },
       { kinds: [30617], "#d": ["notes"] },
+      { kinds: [30617], "#d": ["draft"] },
       { kinds: [30617], authors: [ben.pubkey], "#d": ["notes"] },
       { kinds: [30078], authors: [ada.pubkey], "#d": ["notes"] },
     ]),
@@ -44,6 +47,7 @@ it("takes private names out of what a public relay is asked", () => {
     { kinds: [30617], authors: [ben.pubkey], "#d": ["notes"] },
     { kinds: [30078], authors: [ada.pubkey], "#d": ["notes"] },
   ]);
+  release();
 });
 
 it("leaves a public repository reachable that happens to have the same name", () => {
