@@ -27,10 +27,8 @@ export type Wanted =
   | (Pick<AddressPointer, "kind" | "pubkey" | "relays"> & { identifier?: string | undefined });
 
 export function whereToAsk(wanted: Wanted): PlacesToAsk {
-  const heldBy = normalizeRelayUrlList(wanted.relays ?? []).filter(
-    (relay) => isPrivateRelay(relay) || isPrivateService(relay),
-  );
-  if (heldBy.length > 0) return heldBy;
+  const heldBy = wanted.relays?.filter((relay) => isPrivateRelay(relay) || isPrivateService(relay));
+  if (heldBy?.length) return normalizeRelayUrlList(heldBy);
   if ("id" in wanted) return isPrivateEventId(wanted.id) ? getPrivateRelayUrls() : "anywhere";
   if (wanted.kind !== REPO_ANNOUNCEMENT_KIND && wanted.kind !== REPO_STATE_KIND) return "anywhere";
   const coordinate = repoCoordinate(wanted.pubkey, wanted.identifier ?? "");
