@@ -115,8 +115,11 @@ function HeadCommitRow({
   const commitPath = `${basePath}/commit/${commit.hash}`;
   const time = formatRelativeTime(commitTimestamp(commit), { addSuffix: true });
   return (
-    <div className="flex min-h-11 items-center gap-3 border-t px-3 py-1.5 text-sm">
-      <Link to={commitPath} className="group flex min-w-0 items-center gap-2.5 rounded-sm">
+    <div className="flex min-h-11 items-center gap-x-3 border-t px-3 py-1.5 text-sm max-sm:flex-wrap">
+      <Link
+        to={commitPath}
+        className="group flex min-w-0 items-center gap-2.5 rounded-sm max-sm:grow max-sm:basis-40"
+      >
         <GitCommitHorizontal className="size-4 shrink-0 text-muted" aria-hidden />
         <span className="min-w-0 md:flex md:items-baseline md:gap-2.5">
           <span className="block truncate font-medium group-hover:text-accent group-hover:underline">
