@@ -73,7 +73,6 @@ export function FileTreeRows({
     // biome-ignore lint/a11y/useKeyWithClickEvents: links turn keys into clicks
     <ul
       ref={list}
-      tabIndex={-1}
       aria-label="Files"
       className={mergeClassNames("divide-y overflow-hidden rounded-lg border bg-surface", className)}
       onClick={onClick}

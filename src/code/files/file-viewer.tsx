@@ -36,7 +36,6 @@ export function FileViewer({
   return (
     <section
       ref={card}
-      tabIndex={-1}
       aria-label={name}
       className="min-w-0 scroll-mt-18 overflow-clip rounded-lg border bg-surface"
     >
