@@ -1,5 +1,5 @@
 import "fake-indexeddb/auto";
-import { BehaviorSubject, of } from "rxjs";
+import { BehaviorSubject, merge, of } from "rxjs";
 import { afterEach, beforeAll, beforeEach, expect, it } from "vitest";
 import { relayCurationModeSetting } from "@/device/settings";
 import { repoCoordinate } from "@/events/coordinates";
@@ -51,6 +51,19 @@ it("finds the items of a repository and what happened to them, also on relays th
   second.relay.stored.keepDeleted = true;
   second.relay.stored.add(deletion);
   await expect.poll(() => eventStore.hasEvent(closing.id), { timeout: 5000 }).toBe(false);
+});
+
+it("asks a relay once for what was said about an item, however many follow it there", async () => {
+  const item = issue(garden);
+  const relay = await startRelay(item, close(item));
+  const coordinates = of([garden]);
+  const groups = [[relay.url], [relay.url, "ws://127.0.0.1:1"]].map(createRelayGroup);
+  const following = merge(...groups.map((group) => subscribeRepoItems(coordinates, group))).subscribe();
+  stop = () => following.unsubscribe();
+  const reads = () => relay.requests().filter(([read]) => read?.["#e"]?.includes(item.id) && !read.limit);
+  await expect.poll(() => reads().length).toBeGreaterThan(0);
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(reads()).toHaveLength(1);
 });
 
 it("shows all older issues of a maintainer who was found while the relay was away", async () => {

@@ -36,7 +36,7 @@ import { referencesAnyRepo } from "@/events/threads/who-may-change-items";
 import { sameStringSet, sortedUnique, unique } from "@/lib/sets";
 import { eventStore } from "./event-store";
 import { findMailboxes } from "./loaders/find-mailboxes";
-import { ItemActivityFeed, readDevice } from "./loaders/item-activity-feed";
+import { activityFeedOf, type ItemActivityFeed, readDevice } from "./loaders/item-activity-feed";
 import { relayPool } from "./relay-pool";
 import { type LiveRelayGroup, observeRelayGroupUrls } from "./repository-relay-group";
 import type { AdditiveFilterChunk } from "./subscriptions/filter-chunks";
@@ -81,7 +81,7 @@ export function subscribeRepoItems(
   coordinates$: Observable<readonly string[]>,
   group: LiveRelayGroup,
 ): Observable<NostrEvent> {
-  const chunks$ = coordinates$.pipe(mergeMap((coordinates) => coordinates.map(itemRootsChunk)));
+  const chunks$ = coordinates$.pipe(mergeMap((coordinates) => coordinates.toSorted().map(itemRootsChunk)));
   return followItems(group, chunks$, GIT_ROOT_KINDS, relayCurationModeSetting.value === "outbox");
 }
 
@@ -103,7 +103,7 @@ export function subscribeRepoActivity(
   onRelayAnswer?: () => void,
 ): Observable<NostrEvent> {
   const queries = mergeMap(({ coords }: RepoActivityInput) => {
-    const items = coords.map(itemRootsChunk);
+    const items = coords.toSorted().map(itemRootsChunk);
     if (skipMeta) return items;
     const owners = sortedUnique(coords.flatMap((coordinate) => coordinatePubkey(coordinate) ?? []));
     const applications = owners.flatMap((owner) =>
@@ -161,7 +161,8 @@ function followItems(
   onRelayAnswer?: () => void,
 ): Observable<NostrEvent> {
   return defer(() => {
-    const feed = new ItemActivityFeed();
+    const feed$ = new Subject<ItemActivityFeed>();
+    let feed: ItemActivityFeed | undefined;
     const coordinates = new Set<string>();
     const items = new Set<string>();
     const relays = new Set<string>();
@@ -170,7 +171,7 @@ function followItems(
       tap((urls) => {
         const joining = urls.filter((url) => !relays.has(url));
         for (const url of joining) relays.add(url);
-        for (const item of items) feed.load(item, joining);
+        for (const item of items) feed?.load(item, joining);
       }),
     );
     const additions$ = new Subject<AdditiveFilterChunk>();
@@ -181,6 +182,10 @@ function followItems(
           (coordinate) => !coordinates.has(coordinate),
         );
         for (const coordinate of joining) coordinates.add(coordinate);
+        if (!feed && joining[0]) {
+          feed = activityFeedOf(joining[0]);
+          feed$.next(feed);
+        }
         return concat(
           joining.length > 0
             ? readDevice(joining.map((coordinate) => ({ kinds, "#a": [coordinate] })))
@@ -210,7 +215,7 @@ function followItems(
       }),
       tap(({ id }) => {
         items.add(id);
-        feed.load(id, relays);
+        feed?.load(id, relays);
       }),
     );
 
@@ -238,10 +243,10 @@ function followItems(
     }
     const loading = newItems.pipe(
       mergeMap(({ id, pubkey }) =>
-        asksAuthors ? inboxesOf(pubkey).pipe(tap((urls) => feed.load(id, urls))) : EMPTY,
+        asksAuthors ? inboxesOf(pubkey).pipe(tap((urls) => feed?.load(id, urls))) : EMPTY,
       ),
       ignoreElements(),
     );
-    return merge(feed.events$, loading);
+    return merge(feed$.pipe(switchMap(({ events$ }) => events$)), loading);
   });
 }

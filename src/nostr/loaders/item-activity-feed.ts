@@ -5,12 +5,14 @@ import {
   concatMap,
   defer,
   EMPTY,
+  finalize,
   merge,
   mergeAll,
   mergeMap,
   Observable,
   of,
   Subject,
+  share,
   tap,
 } from "rxjs";
 import { localCacheRequest } from "@/device/local-event-cache";
@@ -47,6 +49,18 @@ function wasOnDevice(itemId: string): boolean {
   return item !== undefined && isFromCache(item);
 }
 
+const running = new Map<string, ItemActivityFeed>();
+
+/**
+ * The feed of a repository, named by its first coordinate. A page follows its items on several groups of relays, which
+ * overlap: with one feed for all of them, nobody is asked twice. It ends with the last who follows it.
+ */
+export function activityFeedOf(coordinate: string): ItemActivityFeed {
+  const feed = running.get(coordinate) ?? new ItemActivityFeed(() => running.delete(coordinate));
+  running.set(coordinate, feed);
+  return feed;
+}
+
 /**
  * The activity of all items of a repository, thousands of them, as one stream. Whoever needs one item's takes it from
  * the event store.
@@ -59,9 +73,10 @@ export class ItemActivityFeed {
   #waiting = new Map<string, Set<string> | undefined>();
 
   /** Has to be followed before anything is loaded. */
-  readonly events$: Observable<NostrEvent> = merge(
-    this.#added$.pipe(mergeAll()),
-    this.#items$.pipe(
+  readonly events$: Observable<NostrEvent>;
+
+  constructor(onEnd: () => void) {
+    const fromDevice = this.#items$.pipe(
       gather(ITEMS_GATHERED_MS, READ_AT_ONCE),
       concatMap((ids) =>
         concat(
@@ -74,8 +89,9 @@ export class ItemActivityFeed {
           }),
         ),
       ),
-    ),
-  );
+    );
+    this.events$ = merge(this.#added$.pipe(mergeAll()), fromDevice).pipe(finalize(onEnd), share());
+  }
 
   /** Loads what belongs to the item, once on each relay; their addresses are in normal form. */
   load(itemId: string, relays: Iterable<string>): void {
