@@ -55,8 +55,10 @@ async function ourDiff(baseCommitId: string, tipCommitId: string): Promise<Commi
   return diff;
 }
 
-/** A history in which anything may happen to a few files that resemble each other. */
-function writeRandomHistory(history: HistoryWriter, commits: number): void {
+type Files = [path: string, file: Buffer | SpecialFile][];
+
+/** One tree after the other. At first anything may happen to a few files, then many alike are moved at once. */
+function* randomTrees(): Generator<Files> {
   let state = 7;
   const roll = (sides: number) => {
     state = (state * 48271) % 2147483647;
@@ -92,7 +94,7 @@ function writeRandomHistory(history: HistoryWriter, commits: number): void {
       if (`${other}/`.startsWith(`${path}/`) || path.startsWith(`${other}/`)) files.delete(other);
     files.set(path, file);
   };
-  for (let mark = 0; mark < commits; mark++) {
+  for (let tree = 0; tree < 25; tree++) {
     for (let changes = 2 + roll(10); changes > 0; changes--) {
       const [path, file] = pick([...files, [newPath(), newFile()] as const]);
       files.delete(path);
@@ -102,21 +104,32 @@ function writeRandomHistory(history: HistoryWriter, commits: number): void {
       else if (kind === 2) put(newPath(), edited(file));
       else if (kind === 3) put(path, edited(file));
     }
-    const author = { name: "Ada", email: "ada@example.org" };
-    const draft = {
-      ref: "refs/heads/random",
-      author,
-      time: 1_700_000_000 + mark,
-      message: "Change something",
-    };
-    history.commit({ ...draft, parents: mark === 0 ? [] : [mark], tree: "whole", files: [...files] });
+    yield [...files];
+  }
+  const alike = () => Buffer.from(Array.from({ length: 20 }, (_, i) => `line ${i} ${roll(3)}\n`).join(""));
+  for (const folder of ["old", "new"]) {
+    yield Array.from({ length: 40 }, (_, i) => [`${folder}/${folder}-${i}.ts`, alike()]);
   }
 }
 
 test("the numbers of lines are git's own, whatever happens", async () => {
   const repository = await host.repository("garden.git");
   const history = new HistoryWriter();
-  writeRandomHistory(history, 25);
+  const draft = {
+    ref: "refs/heads/random",
+    author: { name: "Ada", email: "ada@example.org" },
+    message: "Change",
+  };
+  let mark = 0;
+  for (const files of randomTrees()) {
+    mark = history.commit({
+      ...draft,
+      parents: mark ? [mark] : [],
+      time: 1.7e9 + mark,
+      tree: "whole",
+      files,
+    });
+  }
   const input = Buffer.concat(history.parts.map((part) => Buffer.from(part)));
   await git(repository, ["fast-import", "--quiet", "--date-format=raw"], { input });
   const commits = (await git(repository, ["rev-list", "random"])).split("\n");

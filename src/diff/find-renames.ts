@@ -2,12 +2,16 @@ import { groupBy } from "@/lib/group-by";
 import { hasZeroByte } from "./diff-stored-file";
 import type { ChangedFile, StoredFile } from "./file-diff";
 
+/** How alike two files are is told in whole numbers up to this one, so that there are ties. */
+const SAME = 60_000;
 /** A file that keeps less of its content is another file. */
-const LEAST_SIMILARITY = 0.5;
+const ALIKE = SAME / 2;
 /** Files that kept their name need not be compared with all others when they are as alike as this. */
-const SAME_NAME_SIMILARITY = 0.75;
+const ALIKE_BY_NAME = (SAME * 3) / 4;
 /** So many pairs of files are compared at most. */
-const MOST_PAIRS = 100_000;
+const MOST_PAIRS = 1_000_000;
+/** So many files are remembered as the possible source of another one. */
+const MOST_CANDIDATES = 4;
 
 const nameOf = (file: StoredFile) => file.path.slice(file.path.lastIndexOf("/") + 1);
 const isRegularFile = ({ mode }: StoredFile) => mode.startsWith("100");
@@ -63,26 +67,22 @@ export function findMovedFiles(changes: readonly Change[]): readonly Change[] {
 
 /**
  * Finds the files that were changed while they were moved: first those that kept their name, then whichever are most
- * alike. `contents` holds what could be read, by id.
+ * alike. `contents` holds what could be read, by id. All of it goes as git does it: other pairs of files would have
+ * other numbers of changed lines.
  */
 export function* findAlikeFiles(
   changes: readonly Change[],
   contents: ReadonlyMap<string, Uint8Array>,
 ): Generator<void, readonly Change[]> {
   const moves = new Moves(changes);
-  const fingerprints = new Map<string, Fingerprint>();
-  const fingerprintOf = (file: StoredFile) => {
-    const known = fingerprints.get(file.hash);
-    const content = contents.get(file.hash);
-    if (known || !content || !isRegularFile(file)) return known;
-    const made = fingerprint(content);
-    fingerprints.set(file.hash, made);
-    return made;
-  };
-  const compare = (before: StoredFile, after: StoredFile) => {
-    const [old, fresh] = [fingerprintOf(before), fingerprintOf(after)];
-    return old && fresh ? similarityOf(old, fresh) : 0;
-  };
+  const fingerprints = new Map<StoredFile, Fingerprint>();
+  if (moves.deleted.size === 0 || moves.added.size === 0) return changes;
+  for (const file of [...moves.deleted, ...moves.added]) {
+    const content = isRegularFile(file) ? contents.get(file.hash) : undefined;
+    fingerprints.set(file, content ? fingerprint(content) : NO_FINGERPRINT);
+    yield;
+  }
+  const fingerprintOf = (file: StoredFile) => fingerprints.get(file) ?? NO_FINGERPRINT;
 
   const onlyOneByName = (files: Iterable<StoredFile>) => {
     const byName = new Map<string, StoredFile | null>();
@@ -92,31 +92,58 @@ export function* findAlikeFiles(
   const deletedByName = onlyOneByName(moves.deleted);
   for (const [name, after] of onlyOneByName(moves.added)) {
     const before = deletedByName.get(name);
-    if (before && after && compare(before, after) >= SAME_NAME_SIMILARITY) moves.join(before, after);
+    if (!before || !after) continue;
+    const [likeness = 0] = compareWith([fingerprintOf(before)])(fingerprintOf(after));
+    if (likeness >= ALIKE_BY_NAME) moves.join(before, after);
     yield;
   }
 
-  if (moves.deleted.size * moves.added.size <= MOST_PAIRS) {
-    const pairs: { before: StoredFile; after: StoredFile; similarity: number }[] = [];
-    for (const after of moves.added) {
-      for (const before of moves.deleted) {
-        const similarity = compare(before, after);
-        if (similarity >= LEAST_SIMILARITY) pairs.push({ before, after, similarity });
-        yield;
-      }
+  if (moves.deleted.size * moves.added.size > MOST_PAIRS) return moves.result();
+  const sources = [...moves.deleted];
+  const likenessesOf = compareWith(sources.map(fingerprintOf));
+  const candidates: Candidate[] = [];
+  for (const after of moves.added) {
+    const best: Candidate[] = [];
+    for (const [index, likeness] of likenessesOf(fingerprintOf(after)).entries()) {
+      const before = sources[index];
+      if (before) rememberBest(best, { before, after, likeness });
     }
-    pairs.sort((a, b) => b.similarity - a.similarity);
-    for (const { before, after } of pairs) moves.join(before, after);
+    candidates.push(...best);
+    yield;
   }
+  candidates.sort(byRank);
+  for (const { before, after, likeness } of candidates) if (likeness >= ALIKE) moves.join(before, after);
   return moves.result();
+}
+
+interface Candidate {
+  before: StoredFile;
+  after: StoredFile;
+  likeness: number;
+}
+
+const keepsName = ({ before, after }: Candidate) => Number(nameOf(before) === nameOf(after));
+
+/** The most alike first, and among those the ones that kept their name. */
+const byRank = (a: Candidate, b: Candidate) => b.likeness - a.likeness || keepsName(b) - keepsName(a);
+
+/** Puts the candidate in the place of the worst one, if it is better. */
+function rememberBest(best: Candidate[], candidate: Candidate): void {
+  if (best.length < MOST_CANDIDATES) {
+    best.push(candidate);
+    return;
+  }
+  const worst = best.reduce((lowest, other) => (byRank(other, lowest) > 0 ? other : lowest));
+  if (byRank(worst, candidate) > 0) best[best.indexOf(worst)] = candidate;
 }
 
 /** How many bytes of a text stand in each of its lines; long lines count in pieces. */
 interface Fingerprint {
   size: number;
-  bytesByLine: Map<number, number>;
+  bytesByLine: ReadonlyMap<number, number>;
 }
 
+const NO_FINGERPRINT: Fingerprint = { size: 0, bytesByLine: new Map() };
 const LONGEST_PIECE = 64;
 
 function fingerprint(content: Uint8Array): Fingerprint {
@@ -140,11 +167,28 @@ function fingerprint(content: Uint8Array): Fingerprint {
   return { size: content.length, bytesByLine };
 }
 
-/** The share of the larger text that stands in the other one too. */
-function similarityOf(a: Fingerprint, b: Fingerprint): number {
-  const larger = Math.max(a.size, b.size);
-  if (Math.min(a.size, b.size) < larger * LEAST_SIMILARITY) return 0;
-  let shared = 0;
-  for (const [line, bytes] of a.bytesByLine) shared += Math.min(bytes, b.bytesByLine.get(line) ?? 0);
-  return shared / larger;
+/** Tells of any other text how alike it is to each of these: the share of the larger one that stands in both. */
+function compareWith(texts: readonly Fingerprint[]): (other: Fingerprint) => number[] {
+  /** Which of the texts have a line, and how many bytes of it. */
+  const holders = new Map<number, { text: number; bytes: number }[]>();
+  for (const [text, { bytesByLine }] of texts.entries()) {
+    for (const [line, bytes] of bytesByLine) {
+      const known = holders.get(line);
+      if (known) known.push({ text, bytes });
+      else holders.set(line, [{ text, bytes }]);
+    }
+  }
+  return (other) => {
+    const shared = new Float64Array(texts.length);
+    for (const [line, bytes] of other.bytesByLine) {
+      for (const holder of holders.get(line) ?? []) {
+        shared[holder.text] = (shared[holder.text] ?? 0) + Math.min(bytes, holder.bytes);
+      }
+    }
+    return texts.map(({ size }, text) => {
+      const larger = Math.max(size, other.size);
+      if (Math.min(size, other.size) * 2 < larger) return 0;
+      return Math.floor(((shared[text] ?? 0) * SAME) / Math.max(larger, 1));
+    });
+  };
 }
