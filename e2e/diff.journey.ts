@@ -51,7 +51,7 @@ export const journeys: Journeys = {
     const lineOf = (text: string) =>
       card.locator("[data-line-key]", { hasText: text }).locator("[data-line-number]");
     await lineOf("// line 22").click();
-    await lineOf("// line 24").click({ modifiers: ["Shift"] });
+    await lineOf("// line 25").click({ modifiers: ["Shift"] }); // the last one that the card shows
     await card.getByRole("button", { name: "Copy permalink" }).click();
     const link = await page.evaluate(() => navigator.clipboard.readText());
     await expectAccessible(page);
@@ -64,6 +64,7 @@ export const journeys: Journeys = {
       "// line 22",
       "// line 23",
       "// line 24",
+      "// line 25",
     ]);
     await eventually(async () => {
       const box = await marked.first().boundingBox();

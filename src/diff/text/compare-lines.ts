@@ -14,6 +14,9 @@ export function* compareLines(
   oldLines: readonly string[],
   newLines: readonly string[],
 ): Generator<void, ChangedLines> {
+  if (oldLines.length === 0 || newLines.length === 0) {
+    return { old: new Uint8Array(oldLines.length).fill(1), new: new Uint8Array(newLines.length).fill(1) };
+  }
   const numbers = new Map<string, number>();
   const oldIds = yield* numberLines(oldLines, numbers);
   const newIds = yield* numberLines(newLines, numbers);

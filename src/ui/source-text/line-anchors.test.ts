@@ -4,6 +4,7 @@ import {
   codeLineAnchorId,
   codeLineRangeHash,
   diffFileAnchorId,
+  diffFileAnchorIds,
   diffLineAnchorId,
   diffLineRangeHash,
   parseCodeLineAnchor,
@@ -43,6 +44,15 @@ describe.each(["src/main.rs", "docs/a_L5", "x_L1-L2", "C#/ä.txt", ""])("anchors
       });
     }
   });
+});
+
+it("tells files of a diff apart whose names it can't write", () => {
+  const paths = ["冬.md", "a_.b", "a._b", "西.md", "README.md"];
+  const ids = diffFileAnchorIds(paths);
+  expect(new Set(ids).size).toBe(paths.length);
+  expect(ids.at(-1)).toBe("diff-README_md");
+  for (const cardId of ids)
+    expect(parseDiffLineAnchor(diffLineRangeHash(cardId, 5, 7, "new"))?.cardId).toBe(cardId);
 });
 
 it("reads links that name a file alone, and leaves others to their pages", () => {
