@@ -95,7 +95,7 @@ export async function readCommitDiff(
   const commits = await pool.getCommitRange(tipCommitId, baseCommitId, signal, fallbackUrls);
   if (!commits) return undefined;
   const differing = await workInSlices(diffTreeFiles(commits.baseTree, commits.tipTree), signal);
-  const changes = findMovedFiles(differing);
+  const changes = await workInSlices(findMovedFiles(differing), signal);
   signal.throwIfAborted();
   show({ changes, files: [] });
   const contents = await readContents(changes, pool, signal, fallbackUrls);

@@ -50,7 +50,7 @@ class Moves {
 }
 
 /** Finds the files that were moved as they were. */
-export function findMovedFiles(changes: readonly Change[]): readonly Change[] {
+export function* findMovedFiles(changes: readonly Change[]): Generator<void, readonly Change[]> {
   const moves = new Moves(changes);
   const deletedByContent = groupBy(moves.deleted, ({ hash }) => hash);
   for (const after of moves.added) {
@@ -61,6 +61,7 @@ export function findMovedFiles(changes: readonly Change[]): readonly Change[] {
     );
     const before = same.find((file) => nameOf(file) === nameOf(after)) ?? same[0];
     if (before) moves.join(before, after);
+    yield;
   }
   return moves.result();
 }
@@ -93,14 +94,14 @@ export function* findAlikeFiles(
   for (const [name, after] of onlyOneByName(moves.added)) {
     const before = deletedByName.get(name);
     if (!before || !after) continue;
-    const [likeness = 0] = compareWith([fingerprintOf(before)])(fingerprintOf(after));
+    const [likeness = 0] = (yield* compareWith([fingerprintOf(before)]))(fingerprintOf(after));
     if (likeness >= ALIKE_BY_NAME) moves.join(before, after);
     yield;
   }
 
   if (moves.deleted.size * moves.added.size > MOST_PAIRS) return moves.result();
   const sources = [...moves.deleted];
-  const likenessesOf = compareWith(sources.map(fingerprintOf));
+  const likenessesOf = yield* compareWith(sources.map(fingerprintOf));
   const candidates: Candidate[] = [];
   for (const after of moves.added) {
     const best: Candidate[] = [];
@@ -168,7 +169,7 @@ function fingerprint(content: Uint8Array): Fingerprint {
 }
 
 /** Tells of any other text how alike it is to each of these: the share of the larger one that stands in both. */
-function compareWith(texts: readonly Fingerprint[]): (other: Fingerprint) => number[] {
+function* compareWith(texts: readonly Fingerprint[]): Generator<void, (other: Fingerprint) => number[]> {
   /** Which of the texts have a line, and how many bytes of it. */
   const holders = new Map<number, { text: number; bytes: number }[]>();
   for (const [text, { bytesByLine }] of texts.entries()) {
@@ -177,6 +178,7 @@ function compareWith(texts: readonly Fingerprint[]): (other: Fingerprint) => num
       if (known) known.push({ text, bytes });
       else holders.set(line, [{ text, bytes }]);
     }
+    yield;
   }
   return (other) => {
     const shared = new Float64Array(texts.length);
