@@ -21,6 +21,22 @@ function findChromium(): string {
   throw new Error("No Chromium found: install it, or name its path in CHROMIUM.");
 }
 
+const worldFolder = (door: Door) => at(`../.cache/worlds/${process.pid}-${door.port}`);
+
+/**
+ * Gives each built-in host an address of its own, as outside: browsers open WebSockets to one address one after
+ * another. Gives the browser's rules for it.
+ */
+async function addressRules(door: Door): Promise<string[]> {
+  const world = new World(services, door, worldFolder(door));
+  world.close();
+  const rules = [...world.hosts.keys()].map(async (name, i) => {
+    const address = `127.0.1.${i + 1}`;
+    return (await door.openAt(address)) ? `MAP ${name} ${address}:${door.port}` : [];
+  });
+  return (await Promise.all(rules)).flat();
+}
+
 /** A browser in which every name leads to one port here, and the world that answers on that port for now. */
 export class BrowserSlot {
   private contexts: { context: BrowserContext; log: string[] }[] = [];
@@ -39,7 +55,7 @@ export class BrowserSlot {
     const browser = await chromium.launch({
       executablePath: findChromium(),
       args: [
-        `--host-resolver-rules=MAP * 127.0.0.1:${door.port}, EXCLUDE localhost`,
+        `--host-resolver-rules=${[...(await addressRules(door)), `MAP * 127.0.0.1:${door.port}`, "EXCLUDE localhost"]}`,
         "--ignore-certificate-errors",
       ],
     });
@@ -48,7 +64,7 @@ export class BrowserSlot {
 
   /** Puts a new world behind the browser, with the sample's people and repositories and the built client in it. */
   async enter(): Promise<World> {
-    const world = new World(services, this.door, at(`../.cache/worlds/${process.pid}-${this.door.port}`));
+    const world = new World(services, this.door, worldFolder(this.door));
     world.add(services.PRODUCT_WEB_URL, new StaticSite(builtClient));
     await addSample(world);
     this.stage.world = world;

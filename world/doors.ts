@@ -1,6 +1,6 @@
 import http from "node:http";
 import https from "node:https";
-import type { AddressInfo, Socket } from "node:net";
+import net, { type AddressInfo, type Socket } from "node:net";
 import { WebSocketServer } from "ws";
 import { makeCertificate } from "./certificate";
 import { answer, type Host } from "./host";
@@ -9,6 +9,8 @@ import { answer, type Host } from "./host";
 export interface Door {
   kind: "plain" | "tls";
   port: number;
+  /** Opens the same port at another address of this machine, where the system has it. */
+  openAt(address: string): Promise<boolean>;
   /** Asked for, but played by nobody: each name once. */
   strangers: Set<string>;
   close(): Promise<void>;
@@ -56,12 +58,22 @@ export async function openDoor(
     server.once("error", reject);
     server.listen(port, "127.0.0.1", resolve);
   });
+  const ownPort = (server.address() as AddressInfo).port;
+  const furtherDoors = new Set<net.Server>();
   return {
     kind,
-    port: (server.address() as AddressInfo).port,
+    port: ownPort,
     strangers,
+    openAt: (address) =>
+      new Promise((resolve) => {
+        const further = net.createServer((socket) => server.emit("connection", socket));
+        further.once("error", () => resolve(false));
+        further.listen(ownPort, address, () => resolve(true));
+        furtherDoors.add(further);
+      }),
     close: () =>
       new Promise((resolve) => {
+        for (const further of furtherDoors) further.close();
         server.close(() => resolve());
         for (const socket of sockets) socket.destroy();
       }),
