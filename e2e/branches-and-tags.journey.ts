@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { git } from "../world/git";
 import { person } from "../world/people";
 import { expectAccessible } from "./accessibility";
-import type { Journeys } from "./journey";
+import { eventually, type Journeys } from "./journey";
 
 const thicket = `${person("hiro").npub}/thicket`;
 
@@ -38,30 +38,34 @@ export const journeys: Journeys = {
     const repository = await world.graspServers[0]?.git.repository(`${thicket}.git`);
     assert(repository);
     const page = await visitor();
-    await page.goto(`/${thicket}/branches`);
-    await page.getByText("Compared with main", { exact: true }).waitFor({ timeout: 30_000 });
-    await page
-      .getByText(/\d ahead/)
-      .first()
-      .waitFor({ timeout: 30_000 });
+    await page.goto(`/${thicket}`);
+    await page.getByRole("list", { name: "Files" }).waitFor({ timeout: 30_000 });
+    for (const { git } of world.graspServers) git.conduct.status = 503;
+    await page.getByRole("link", { name: "Branches" }).click();
+    await page.getByText("Some branches could not be compared.").waitFor();
+    assert.equal(await page.getByText("orphaned").count(), 0);
+    for (const { git } of world.graspServers) git.conduct.status = undefined;
+    await page.getByRole("button", { name: "Retry now" }).click();
     const branches = await describeBranches(repository);
-    const rows = await page.getByRole("link").filter({ hasText: "·" }).allInnerTexts();
-    assert.equal(rows.length, branches.length);
+    const rows = page.getByRole("list", { name: "Branches" }).getByRole("listitem");
+    assert.equal(await rows.count(), branches.length);
     for (const words of branches) {
       const [name = ""] = words;
-      const row = rows.find((text) => text.split("\n")[0]?.trim() === name)?.replace(/\s+/g, " ");
-      assert(row, `no row for ${name}`);
-      for (const word of words) assert(row.includes(word), `"${row}" doesn't say "${word}"`);
-      assert.equal(/ahead|behind/.test(row), words.length > 2, row);
+      const row = rows.filter({ has: page.getByRole("link", { name, exact: true }) });
+      await eventually(async () => {
+        const text = (await row.innerText()).replace(/\s+/g, " ");
+        for (const word of words) assert(text.includes(word), `"${text}" doesn't say "${word}"`);
+        assert.equal(/ahead|behind/.test(text), words.length > 2, text);
+      });
     }
     await expectAccessible(page);
+    await page.getByRole("link", { name: "1 ahead" }).first().click();
+    await page.getByText("is 1 commit ahead of main.").or(page.getByText("is 1 ahead and")).waitFor();
 
     await page.goto(`/${thicket}/tags`);
     const tags = await git(repository, ["for-each-ref", "--format=%(refname:lstrip=2)", "refs/tags"]);
     await page.getByRole("link", { name: "v1.0" }).waitFor({ timeout: 30_000 });
-    const names = (await page.getByRole("link").filter({ hasText: "·" }).allInnerTexts()).map(
-      (text) => text.split("\n")[0]?.trim() ?? "",
-    );
+    const names = await page.getByRole("list", { name: "Tags" }).getByRole("link").allInnerTexts();
     assert.deepEqual(names.toSorted(), tags.split("\n").toSorted());
 
     const [annotated = ""] = (

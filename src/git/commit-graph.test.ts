@@ -8,7 +8,6 @@ import {
   buildCommitComparison,
   compareHistoryDepths,
   excludeCommitsReachableFrom,
-  findMergeBaseInHistories,
   packDepthForRange,
 } from "./commit-graph";
 import { type GitCommit, makeCommitObject } from "./objects/commit-objects";
@@ -23,6 +22,9 @@ const commit = (hash: string, ...parents: string[]): GitCommit => ({
   committer: { ...ada, timestamp: Number.parseInt(hash, 36) },
   message: "",
 });
+
+const compare = (base: string, head: string, ...histories: GitCommit[][]) =>
+  buildCommitComparison(base, head, new Map(histories.flat().map((one) => [one.hash, one])));
 
 let folder: string;
 let commits: Map<string, GitCommit>;
@@ -63,7 +65,7 @@ test("parts of history are told apart as git tells them", async () => {
   const ids = [...commits.keys()];
   for (let i = 0; i + 7 < ids.length; i += 3) {
     const [base = "", head = ""] = [ids[i], ids[i + 7]];
-    const comparison = buildCommitComparison(base, head, await historyOf(base), await historyOf(head));
+    const comparison = compare(base, head, await historyOf(base), await historyOf(head));
     const bases = await git(folder, ["merge-base", "--all", base, head]);
     expect(bases.split("\n")).toContain(comparison?.mergeBaseId);
     const sides = await git(folder, ["rev-list", "--left-right", "--date-order", `${base}...${head}`]);
@@ -87,25 +89,23 @@ test("an ancestor of a common commit is no merge base, however near it is", () =
     commit("new", "old"),
     commit("old"),
   ];
-  expect(findMergeBaseInHistories("a", "b", history, history)).toBe("new");
-  expect(findMergeBaseInHistories("a", "x", history, [commit("x")])).toBeUndefined();
+  expect(compare("a", "b", history)?.mergeBaseId).toBe("new");
+  expect(compare("a", "x", history, [commit("x")])).toBeUndefined();
 });
 
 test("histories that are too short give no comparison instead of a wrong one", () => {
   // The names hold the times: "c99" is the newest.
   const line = Array.from({ length: 30 }, (_, i) => commit(`c${99 - i}`, `c${98 - i}`));
   const side = Array.from({ length: 30 }, (_, i) => commit(`d${99 - i}`, i === 29 ? "c74" : `d${98 - i}`));
-  expect(buildCommitComparison("c99", "d99", line.slice(0, 15), side.slice(0, 15))).toBeUndefined();
-  expect(buildCommitComparison("c99", "d99", line, side)).toMatchObject({ mergeBaseId: "c74" });
+  expect(compare("c99", "d99", line.slice(0, 15), side.slice(0, 15))).toBeUndefined();
+  expect(compare("c99", "d99", line, side)).toMatchObject({ mergeBaseId: "c74" });
 
   // "c1" seems to be on one side only, until "c2" turns out to stand on it.
   const [base, head] = [[commit("c8", "c5", "c1"), commit("c1")], [commit("c9", "c5")]];
   const shared = [commit("c5", "c2")];
-  expect(buildCommitComparison("c8", "c9", [...base, ...shared], [...head, ...shared])).toBeUndefined();
+  expect(compare("c8", "c9", [...base, ...shared], [...head, ...shared])).toBeUndefined();
   shared.push(commit("c2", "c1"));
-  expect(
-    buildCommitComparison("c8", "c9", [...base, ...shared], [...head, ...shared])?.baseOnlyCommits,
-  ).toEqual([base[0]]);
+  expect(compare("c8", "c9", [...base, ...shared], [...head, ...shared])?.baseOnlyCommits).toEqual([base[0]]);
   expect([200, 5000, 10].map(compareHistoryDepths)).toEqual([[15, 60, 200], [15, 60, 240, 960, 5000], [10]]);
 });
 

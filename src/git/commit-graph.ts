@@ -33,25 +33,21 @@ export function commitDistances(tip: string, commits: ReadonlyMap<string, Commit
 }
 
 /**
- * The commit where two lines of history parted, as far as these histories show it. Of several, the nearest to
- * both; an ancestor of another common commit is never one.
+ * The commit where two lines of history parted. Of several, the nearest to both; an ancestor of another shared commit
+ * is never one.
  */
-export function findMergeBaseInHistories(
-  a: string,
-  b: string,
-  historyOfA: readonly CommitLinks[],
-  historyOfB: readonly CommitLinks[],
+function findNearestShared(
+  fromBase: ReadonlyMap<string, number>,
+  fromHead: ReadonlyMap<string, number>,
+  commits: ReadonlyMap<string, CommitLinks>,
 ): string | undefined {
-  const commits = byHash(historyOfA, historyOfB);
-  const fromA = commitDistances(a, commits);
-  const fromB = commitDistances(b, commits);
-  const common = [...fromA.keys()].filter((id) => fromB.has(id));
-  // All that lies behind a common commit is common too, so its parents are all that must be struck out.
-  const behind = new Set(common.flatMap((id) => commits.get(id)?.parents ?? []));
+  const shared = [...fromBase.keys()].filter((id) => fromHead.has(id));
+  // All that lies behind a shared commit is shared too, so its parents are all that must be struck out.
+  const behind = new Set(shared.flatMap((id) => commits.get(id)?.parents ?? []));
   let nearest: string | undefined;
   let nearestSum = Infinity;
-  for (const id of common) {
-    const sum = (fromA.get(id) ?? 0) + (fromB.get(id) ?? 0);
+  for (const id of shared) {
+    const sum = (fromBase.get(id) ?? 0) + (fromHead.get(id) ?? 0);
     if (behind.has(id) || sum >= nearestSum) continue;
     nearest = id;
     nearestSum = sum;
@@ -60,38 +56,40 @@ export function findMergeBaseInHistories(
 }
 
 /**
- * Whether commits that none of the histories holds could still change what they say: one of them may lead back to a
- * commit that only one side seems to have, or to the merge base. A commit is never newer than those that stand on it.
+ * How recent what lies beyond the end of a history may be: -Infinity when no parent of its commits is missing. A commit
+ * is never newer than those that stand on it, but its own date may be years too early, so that of its child counts.
  */
-function mayBeChangedByOlderHistory(
-  commits: ReadonlyMap<string, GitCommit>,
-  decided: readonly (GitCommit | undefined)[],
-): boolean {
-  const oldestDecided = Math.min(...decided.map((commit) => (commit ? commitTimestamp(commit) : 0)));
-  return [...commits.values()].some(
-    (commit) =>
-      commitTimestamp(commit) >= oldestDecided && commit.parents.some((parent) => !commits.has(parent)),
-  );
+export function newestBeyond(history: readonly GitCommit[], commits: ReadonlyMap<string, GitCommit>): number {
+  const childTimes = new Map<string, number>();
+  for (const commit of history) {
+    const time = commitTimestamp(commit);
+    for (const parent of commit.parents)
+      childTimes.set(parent, Math.min(time, childTimes.get(parent) ?? Infinity));
+  }
+  let newest = -Infinity;
+  for (const commit of history) {
+    if (commit.parents.every((parent) => commits.has(parent))) continue;
+    newest = Math.max(newest, commitTimestamp(commit), childTimes.get(commit.hash) ?? -Infinity);
+  }
+  return newest;
 }
 
 /**
- * Undefined when the histories are too short to compare the two commits. With `acceptDoubt` they may also be too
- * short to be sure that a commit of one side is not in the other one too.
+ * Undefined when the commits are too few to compare the two. With `acceptDoubt` they may also be too few to be sure
+ * that a commit of one side is not in the other one too.
  */
 export function buildCommitComparison(
   base: string,
   head: string,
-  baseHistory: readonly GitCommit[],
-  headHistory: readonly GitCommit[],
+  commits: ReadonlyMap<string, GitCommit>,
   acceptDoubt = false,
 ): CommitComparison | undefined {
-  const mergeBaseId = findMergeBaseInHistories(base, head, baseHistory, headHistory);
-  const commits = byHash(baseHistory, headHistory);
+  const inBase = commitDistances(base, commits);
+  const inHead = commitDistances(head, commits);
+  const mergeBaseId = findNearestShared(inBase, inHead, commits);
   const baseCommit = commits.get(base);
   const headCommit = commits.get(head);
   if (!mergeBaseId || !baseCommit || !headCommit) return undefined;
-  const inBase = commitDistances(base, commits);
-  const inHead = commitDistances(head, commits);
   const baseOnly = [...inBase.keys()].filter((id) => !inHead.has(id));
   const headOnly = [...inHead.keys()].filter((id) => !inBase.has(id));
   const commitsOf = (ids: readonly string[]) =>
@@ -99,8 +97,10 @@ export function buildCommitComparison(
   const baseOnlyCommits = commitsOf(baseOnly);
   const headOnlyCommits = commitsOf(headOnly);
   if (baseOnlyCommits.length < baseOnly.length || headOnlyCommits.length < headOnly.length) return undefined;
+  // What lies beyond may lead back to a commit that only one side seems to have, or to the merge base.
   const decided = [...baseOnlyCommits, ...headOnlyCommits, commits.get(mergeBaseId)];
-  if (!acceptDoubt && mayBeChangedByOlderHistory(commits, decided)) return undefined;
+  const oldestDecided = Math.min(...decided.map((commit) => (commit ? commitTimestamp(commit) : 0)));
+  if (!acceptDoubt && newestBeyond([...commits.values()], commits) >= oldestDecided) return undefined;
   return { mergeBaseId, baseCommit, headCommit, baseOnlyCommits, headOnlyCommits };
 }
 

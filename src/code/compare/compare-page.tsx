@@ -52,7 +52,10 @@ function Comparison({ page, base, head }: { page: GitPage; base: string; head: s
 
   const recovery = useReadRecovery(pool, {
     subject: [base, head, selectedSource].join("\n"),
-    failed: comparison.kind === "error" || poolError !== undefined || unknownRef !== undefined,
+    failed:
+      (comparison.kind === "error" && !comparison.isFinal) ||
+      poolError !== undefined ||
+      unknownRef !== undefined,
     busy: loading || pulling || comparison.kind === "loading",
     context: "availability",
     refreshRefs: !baseRef || !headRef,
@@ -97,7 +100,11 @@ function Comparison({ page, base, head }: { page: GitPage; base: string; head: s
           recovery={recovery}
         />
       ) : comparison.kind === "error" ? (
-        <Failure title="Could not compare these refs" text={comparison.message} recovery={recovery} />
+        <Failure
+          title="Could not compare these refs"
+          text={comparison.message}
+          recovery={comparison.isFinal ? undefined : recovery}
+        />
       ) : comparison.kind === "ready" && pool ? (
         <ComparisonResult base={base} head={head} comparison={comparison} pool={pool} diff={diff} />
       ) : (
@@ -156,7 +163,15 @@ function RefsPlaceholder() {
   );
 }
 
-function Failure({ title, text, recovery }: { title: string; text: string; recovery: RecoveryState }) {
+function Failure({
+  title,
+  text,
+  recovery,
+}: {
+  title: string;
+  text: string;
+  recovery: RecoveryState | undefined;
+}) {
   return (
     <div className="flex flex-col items-center gap-3 rounded-lg border bg-surface px-4 py-12 text-center">
       <TriangleAlert aria-hidden className="size-6 text-muted" />
@@ -164,7 +179,7 @@ function Failure({ title, text, recovery }: { title: string; text: string; recov
         <p className="font-medium">{title}</p>
         <p className="text-muted">{text}</p>
       </div>
-      <RetryControls recovery={recovery} />
+      {recovery && <RetryControls recovery={recovery} />}
     </div>
   );
 }

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from "vitest";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import { createInitialGitPoolState, type GitPoolState } from "@/git/pool/pool-state";
+import { isWholeHistory } from "@/git/wire/commit-history-walk";
 import { resolveCompareRef } from "../refs/ref-resolution";
 import { compareRefs } from "./use-compare";
 
@@ -38,6 +39,7 @@ const pool = {
     return undefined;
   },
   getState: state,
+  isWholeHistory,
   getSingleCommit: async (id: string) => commits.get(id),
   getCommitHistory: async (tip: string, most: number) => {
     const found: GitCommit[] = [];

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
-import { compareCommits } from "@/git/pool/history-queries";
+import { compareCommits, type NoAnswer } from "@/git/pool/history-queries";
 import { type CompareRefResolution, resolveCompareRef } from "../refs/ref-resolution";
 
 /** How many commits of each history may be read. */
@@ -22,12 +22,20 @@ export type CompareState =
       ahead: number;
       behind: number;
     }
-  | { kind: "error"; message: string };
+  | {
+      kind: "error";
+      message: string;
+      /** Another attempt can't change it. */
+      isFinal?: boolean;
+    };
 
 const IDLE: CompareState = { kind: "idle" };
 const LOADING: CompareState = { kind: "loading" };
 
-type Pool = Pick<GitServerPool, "resolveRef" | "getState" | "getCommitHistory" | "getSingleCommit">;
+type Pool = Pick<
+  GitServerPool,
+  "resolveRef" | "getState" | "isWholeHistory" | "getCommitHistory" | "getSingleCommit"
+>;
 
 /** What one commit has that the other has not. The refs are checked first: they may have moved meanwhile. */
 export async function compareRefs(
@@ -45,18 +53,9 @@ export async function compareRefs(
     resolveCompareRef(requested, state, kind === "head" ? commitId : undefined),
   );
   if (!base || !head) return { kind: "error", message: "One of the selected refs is no longer available." };
-  const comparison = await compareCommits(
-    pool,
-    base.commitId,
-    head.commitId,
-    signal,
-    undefined,
-    COMPARE_DEPTH_LIMIT,
-  );
-  if (!comparison) {
-    const limit = COMPARE_DEPTH_LIMIT.toLocaleString();
-    return { kind: "error", message: `No common ancestor was found within ${limit} commits.` };
-  }
+  const options = { signal, limit: COMPARE_DEPTH_LIMIT };
+  const comparison = await compareCommits(pool, base.commitId, head.commitId, options);
+  if (typeof comparison === "string") return explain(comparison);
   const { mergeBaseId, headCommit, baseOnlyCommits, headOnlyCommits } = comparison;
   return {
     kind: "ready",
@@ -66,6 +65,24 @@ export async function compareRefs(
     ahead: headOnlyCommits.length,
     behind: baseOnlyCommits.length,
   };
+}
+
+function explain(reason: NoAnswer): CompareState {
+  const limit = COMPARE_DEPTH_LIMIT.toLocaleString();
+  switch (reason) {
+    case "aborted":
+      return LOADING;
+    case "unread":
+      return { kind: "error", message: "The commits of these refs could not be loaded from any Git server." };
+    case "too-far":
+      return { kind: "error", message: `These refs are more than ${limit} commits apart.`, isFinal: true };
+    case "unrelated":
+      return {
+        kind: "error",
+        message: `No common ancestor was found within ${limit} commits.`,
+        isFinal: true,
+      };
+  }
 }
 
 /** Compares anew whenever one of the refs has moved, and with each attempt. */

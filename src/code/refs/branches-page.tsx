@@ -1,57 +1,154 @@
 import { GitBranch } from "lucide-react";
-import { type ComponentProps, memo, useMemo } from "react";
-import { Link } from "react-router";
-import { treeUrl } from "@/links/code-path";
+import { memo, useCallback, useEffect, useState } from "react";
+import type { ComparedCommit } from "@/git/pool/history-queries";
+import { useReadRecovery } from "@/git/pool/use-read-recovery";
+import { comparePath, treeUrl } from "@/links/code-path";
 import { useRepoContext } from "@/repo/repo-context";
+import { Skeleton } from "@/ui/controls/skeleton";
+import { RetryControls } from "@/ui/feedback/retry-controls";
 import { useGrowingCount } from "@/ui/use-growing-count";
+import { useNearViewport } from "@/ui/use-near-viewport";
+import { refSelectorValue } from "../compare/compare-refs";
 import { sourceQuery } from "../explorer-source";
-import { useGitPage } from "../git-page-frame";
-import { sortBranchesForCompare } from "./branch-order";
+import { type GitPage, useGitPage } from "../git-page-frame";
+import { DivergenceBadges } from "./divergence-badges";
 import { RefListPage, useRefList } from "./ref-list-page";
 import { FullRefRow } from "./ref-row";
-import { useBranchDivergence } from "./use-branch-divergence";
+import type { RefWithStatus } from "./ref-verification";
+import { useBranchDivergence, useDefaultBranchHistory } from "./use-branch-divergence";
+import type { VerifiedRefs } from "./use-ref-verification";
 
 const ROWS = { first: 40, step: 60 };
 
+type MeasureStatus = NonNullable<ReturnType<typeof useBranchDivergence>>["status"];
+
 const BranchRow = memo(function BranchRow({
-  href,
-  ...row
-}: ComponentProps<typeof FullRefRow> & { href: string }) {
+  branch,
+  defaultBranch,
+  refs,
+  base,
+  attempt,
+  onMeasure,
+  query,
+  pool,
+  servers,
+}: {
+  branch: RefWithStatus;
+  defaultBranch: RefWithStatus | undefined;
+  /** All of the repository: some share their names. */
+  refs: VerifiedRefs["refs"];
+  base: ComparedCommit | undefined;
+  attempt: number;
+  onMeasure: (name: string, status: MeasureStatus) => void;
+  query: string;
+  pool: GitPage["pool"];
+  servers: VerifiedRefs["servers"];
+}) {
+  const { basePath } = useRepoContext();
+  const { ref, isNear } = useNearViewport<HTMLLIElement>();
+  const measured = useBranchDivergence(pool, base, branch, isNear, attempt);
+  const status = measured?.status;
+  useEffect(() => {
+    if (status) onMeasure(branch.name, status);
+  }, [onMeasure, branch.name, status]);
+  const compare = (from: RefWithStatus, to: RefWithStatus) =>
+    comparePath(basePath, refSelectorValue(from, refs), refSelectorValue(to, refs)) + query;
   return (
-    <Link to={href} className="block hover:bg-raised">
-      <FullRefRow {...row} />
-    </Link>
+    <li ref={ref} className="relative hover:bg-raised">
+      <FullRefRow
+        item={branch}
+        pool={pool}
+        servers={servers}
+        href={treeUrl(basePath, branch.linkName) + query}
+        aside={
+          measured?.status === "reading" ? (
+            <Skeleton className="h-4 w-20 max-sm:w-10" />
+          ) : (
+            measured?.status === "read" &&
+            defaultBranch && (
+              <DivergenceBadges
+                divergence={measured.value}
+                aheadPath={compare(defaultBranch, branch)}
+                behindPath={compare(branch, defaultBranch)}
+              />
+            )
+          )
+        }
+      />
+    </li>
   );
 });
 
 /** Every branch of the repository, and how it stands to the default branch. */
 export function BranchesPage() {
-  const { basePath } = useRepoContext();
   const page = useGitPage();
   const list = useRefList(page);
-  const { branches, servers } = list.verified;
+  const { branches, refs, servers } = list.verified;
   const defaultBranch = branches.find(({ isDefault }) => isDefault);
-  const { loading, divergence } = useBranchDivergence(page.pool, branches, defaultBranch);
-  const sorted = useMemo(() => sortBranchesForCompare(branches, divergence), [branches, divergence]);
-  const drawn = useGrowingCount(sorted.length, page.selectedSource, ROWS);
+  const base = useDefaultBranchHistory(page.pool, defaultBranch);
+  const comparisons = useComparisons(page, defaultBranch);
+  const drawn = useGrowingCount(branches.length, page.selectedSource, ROWS);
   return (
-    <RefListPage page={page} list={list} items={sorted} title="Branches" one="branch" icon={GitBranch}>
-      {defaultBranch && (
-        <p className="bg-page px-4 py-2 text-xs text-muted">
-          Compared with <span className="font-mono text-ink">{defaultBranch.name}</span>
-          {loading && " · computing divergence…"}
-        </p>
-      )}
-      {sorted.slice(0, drawn).map((branch) => (
+    <RefListPage
+      page={page}
+      list={list}
+      items={branches}
+      title="Branches"
+      one="branch"
+      icon={GitBranch}
+      note={
+        defaultBranch && (
+          <>
+            <p>
+              Compared with <span className="font-mono text-ink">{defaultBranch.name}</span>
+            </p>
+            {comparisons.hasFailed && (
+              <>
+                <p role="status">Some branches could not be compared.</p>
+                <RetryControls recovery={comparisons.recovery} />
+              </>
+            )}
+          </>
+        )
+      }
+    >
+      {branches.slice(0, drawn).map((branch) => (
         <BranchRow
           key={branch.name}
-          href={treeUrl(basePath, branch.linkName) + sourceQuery(page.selectedSource)}
-          item={branch}
+          branch={branch}
+          defaultBranch={defaultBranch}
+          refs={refs}
+          base={base}
+          attempt={comparisons.attempt}
+          onMeasure={comparisons.onMeasure}
+          query={sourceQuery(page.selectedSource)}
           pool={page.pool}
           servers={servers}
-          divergence={divergence.get(`refs/heads/${branch.name}`)}
         />
       ))}
     </RefListPage>
   );
+}
+
+const NONE: ReadonlyMap<string, MeasureStatus> = new Map();
+
+/** One offer to try again for all rows whose branches could not be compared. */
+function useComparisons({ pool, poolState }: GitPage, defaultBranch: RefWithStatus | undefined) {
+  const [statuses, setStatuses] = useState(NONE);
+  const [attempt, setAttempt] = useState(0);
+  const onMeasure = useCallback((name: string, status: MeasureStatus) => {
+    // What has failed counts as failed until it was read.
+    const isNews = (known: MeasureStatus | undefined) => status !== "reading" && status !== known;
+    setStatuses((before) => (isNews(before.get(name)) ? new Map(before).set(name, status) : before));
+  }, []);
+  const hasFailed = [...statuses.values()].includes("failed");
+  const recovery = useReadRecovery(pool, {
+    subject: defaultBranch?.hash ?? "",
+    failed: hasFailed,
+    busy: poolState.loading || poolState.pulling,
+    context: "connection",
+    refreshRefs: false,
+    reload: () => setAttempt((count) => count + 1),
+  });
+  return { attempt, onMeasure, hasFailed, recovery };
 }

@@ -6,7 +6,7 @@ import { type StateStandingInput, stateStanding } from "./state-standing";
 function ref(name: string, status: RefVerificationStatus): RefWithStatus {
   const standing =
     status === "mismatch" || status === "state-behind"
-      ? { status, stateCommit: "a" }
+      ? { status, stateCommit: "a", serverUrl: "https://git.example", serverCommit: "c" }
       : { status: status === "old-state" ? ("verified" as const) : status };
   return {
     name,

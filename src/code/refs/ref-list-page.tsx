@@ -40,6 +40,7 @@ export function RefListPage({
   title,
   one,
   icon: Icon,
+  note,
   children,
 }: {
   page: GitPage;
@@ -48,6 +49,9 @@ export function RefListPage({
   title: "Branches" | "Tags";
   one: "branch" | "tag";
   icon: LucideIcon;
+  /** Stands above the rows. */
+  note?: ReactNode;
+  /** A list item for each ref. */
   children: ReactNode;
 }) {
   const { repoId, resolved } = useRepoContext();
@@ -85,7 +89,16 @@ export function RefListPage({
         </span>
       </div>
       {items.length > 0 ? (
-        <div className="divide-y overflow-clip rounded-lg border bg-surface">{children}</div>
+        <div className="overflow-clip rounded-lg border bg-surface">
+          {note && (
+            <div className="flex flex-wrap items-center gap-x-3 border-b bg-page px-4 py-2 text-xs text-muted">
+              {note}
+            </div>
+          )}
+          <ul aria-label={title} className="divide-y">
+            {children}
+          </ul>
+        </div>
       ) : loading || page.poolState.loading ? (
         <RefListSkeleton label={`Loading ${many}`} />
       ) : (

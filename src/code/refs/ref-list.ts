@@ -17,6 +17,8 @@ export interface RefListItem {
   rawTagOid?: string;
   /** What the maintainers signed for it, if they did. */
   signed?: SignedRef;
+  /** Something is still to be read that may change the commit. */
+  isPending?: boolean;
 }
 
 type EffectiveRefs = GitPoolState["effectiveRefs"];
@@ -39,7 +41,7 @@ function itemOf(
 ): RefListItem {
   const name = shortRefName(fullName);
   const isBranch = fullName.startsWith("refs/heads/");
-  const { commitId, tagId, signed } = ref;
+  const { commitId, tagId, signed, isPending } = ref;
   return {
     name,
     linkName: resolveRefAndPath(name, refs)?.fullName === fullName ? name : fullName,
@@ -49,6 +51,7 @@ function itemOf(
     isDefault: isBranch && name === defaultBranch,
     rawTagOid: tagId,
     signed,
+    isPending,
   };
 }
 

@@ -1,5 +1,6 @@
 import { Check, GitBranch, Tag } from "lucide-react";
-import { memo, useEffect } from "react";
+import { memo, type ReactNode, useEffect } from "react";
+import { Link } from "react-router";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import { commitTimestamp, firstMessageLine } from "@/git/objects/commit-text";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
@@ -12,9 +13,8 @@ import { Badge } from "@/ui/controls/badge";
 import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
 import { useNearViewport } from "@/ui/use-near-viewport";
 import { fullRefName } from "./ref-list";
-import { AheadBehindBadges, RefStatusIcon, refStatusText, ServerAvailabilityBadge } from "./ref-status";
+import { RefStatusIcon, refStatusText, ServerAvailabilityBadge } from "./ref-status";
 import type { RefWithStatus } from "./ref-verification";
-import type { BranchDivergence } from "./use-branch-divergence";
 import type { VerifiedRefs } from "./use-ref-verification";
 
 interface RefRowProps {
@@ -41,19 +41,18 @@ function nameTone(item: RefWithStatus): string | undefined {
   return isDimmed(item) ? "text-muted" : undefined;
 }
 
-/** The commit of a row that is in view. A signed tag is read first: only then is it known which commit that is. */
+/** The commit of a row that is in view. What may change it is read first; a signed tag stands for none before. */
 function useRowCommit(
   pool: GitServerPool | undefined,
   item: RefWithStatus,
   isNear: boolean,
 ): GitCommit | undefined {
-  const { hash, rawTagOid } = item;
-  const isUnread = isUnreadTag({ commitId: hash, tagId: rawTagOid });
-  const unreadRef = isNear && isUnread ? fullRefName(item) : undefined;
+  const { hash, rawTagOid, isPending } = item;
+  const pendingRef = isNear && isPending ? fullRefName(item) : undefined;
   useEffect(() => {
-    if (unreadRef !== undefined) pool?.resolveRef(unreadRef);
-  }, [pool, unreadRef]);
-  return useSingleCommit(pool, hash, !isNear || isUnread);
+    if (pendingRef !== undefined) pool?.resolveRef(pendingRef);
+  }, [pool, pendingRef]);
+  return useSingleCommit(pool, hash, !isNear || isUnreadTag({ commitId: hash, tagId: rawTagOid }));
 }
 
 /** One ref in the selector's list. */
@@ -103,16 +102,19 @@ export const CompactRefRow = memo(function CompactRefRow({
   );
 });
 
-/** One ref in the lists of branches and tags. */
+/**
+ * One ref in the lists of branches and tags. The link takes the room of the nearest positioned element, and other
+ * controls there stand above it.
+ */
 export function FullRefRow({
   item,
   pool,
   servers,
-  divergence,
-}: RefRowProps & { divergence?: BranchDivergence }) {
+  href,
+  aside,
+}: RefRowProps & { href: string; aside?: ReactNode }) {
   const { ref, isNear } = useNearViewport<HTMLSpanElement>();
-  const fetched = useRowCommit(pool, item, isNear && divergence?.latestCommit === undefined);
-  const commit = divergence?.latestCommit ?? fetched;
+  const commit = useRowCommit(pool, item, isNear);
   const subject = firstMessageLine(commit?.message);
   const time = commitTimestamp(commit);
   const dimmed = isDimmed(item);
@@ -120,15 +122,23 @@ export function FullRefRow({
   const explanation = item.status !== "loading" && refStatusText(item, serversWithRef);
   const Icon = item.isBranch ? GitBranch : Tag;
   return (
-    <span ref={ref} className="flex min-w-0 flex-col gap-0.5 px-4 py-2.5">
-      <span className="flex min-w-0 items-center gap-2">
+    <div ref={ref} className="flex min-w-0 flex-1 flex-col gap-0.5 px-4 py-2.5">
+      <div className="flex min-w-0 items-center gap-2">
         <Icon aria-hidden className="size-4 shrink-0 text-muted" />
-        <span className={mergeClassNames("truncate font-mono font-medium", nameTone(item))}>{item.name}</span>
+        <Link
+          to={href}
+          className={mergeClassNames(
+            "truncate rounded-sm font-mono font-medium after:absolute after:inset-0",
+            nameTone(item),
+          )}
+        >
+          {item.name}
+        </Link>
         {item.isDefault && <Badge variant="outline">default</Badge>}
         {explanation ? (
           <Tooltip>
             <TooltipTrigger asChild>
-              <span className="shrink-0">
+              <span className="relative z-1 shrink-0">
                 <RefStatusIcon status={item.status} />
               </span>
             </TooltipTrigger>
@@ -138,13 +148,9 @@ export function FullRefRow({
           <RefStatusIcon status={item.status} />
         )}
         {dimmed && <ServerAvailabilityBadge status={item.status} serversWithRef={serversWithRef} />}
-        {divergence && (
-          <span className="ml-auto shrink-0">
-            <AheadBehindBadges {...divergence} isDefault={item.isDefault} />
-          </span>
-        )}
-      </span>
-      <span className="flex min-w-0 items-baseline gap-1.5 pl-6 text-sm text-muted">
+        {aside && <span className="relative z-1 ml-auto flex shrink-0 items-center gap-1">{aside}</span>}
+      </div>
+      <div className="flex min-w-0 items-baseline gap-1.5 pl-6 text-sm text-muted">
         <span className="shrink-0 font-mono text-xs">{item.hash.slice(0, 8)}</span>
         {subject && (
           <span title={subject} className="truncate">
@@ -154,7 +160,7 @@ export function FullRefRow({
         {time !== undefined && (
           <span className="shrink-0">· {formatRelativeTime(time, { addSuffix: true })}</span>
         )}
-      </span>
-    </span>
+      </div>
+    </div>
   );
 }

@@ -5,7 +5,6 @@ import { Badge } from "@/ui/controls/badge";
 import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
 import { AbsentIcon, AgreementIcon, AheadIcon, DifferenceIcon, ServerIcon } from "../servers/server-icons";
 import type { RefVerificationStatus, RefWithStatus } from "./ref-verification";
-import type { BranchDivergence } from "./use-branch-divergence";
 
 const STATUS_ICONS = {
   verified: { Icon: AgreementIcon, look: "text-open", label: "matches the Nostr state" },
@@ -42,13 +41,13 @@ export function refStatusText(ref: RefWithStatus, serversWithRef: readonly strin
         ? `${host} matches the Nostr state for this ref`
         : "Matches Nostr state — the maintainer's published state matches this git server";
     case "mismatch": {
-      const server = host ?? "the git server";
+      // One that differs, whoever supplies what is shown.
+      const server = urlHostname(ref.serverUrl);
       return (
         <>
           <p className="font-medium">Differs from Nostr state</p>
           <p>
-            Nostr state has {shortId(ref.stateCommit)} but {server} has{" "}
-            {shortId(ref.serverCommit ?? ref.hash)}
+            Nostr state has {shortId(ref.stateCommit)} but {server} has {shortId(ref.serverCommit)}
           </p>
           <p>The maintainer likely pushed directly to {server} without publishing a Nostr state update.</p>
         </>
@@ -116,71 +115,5 @@ export function ServerAvailabilityBadge({
       </TooltipTrigger>
       <TooltipContent>{text}</TooltipContent>
     </Tooltip>
-  );
-}
-
-const commits = (count: number) => `${count} commit${count === 1 ? "" : "s"}`;
-
-/** How far a branch is from the default branch. */
-export function AheadBehindBadges({
-  ahead,
-  behind,
-  noMergeBase,
-  isDefault = false,
-}: Pick<BranchDivergence, "ahead" | "behind" | "noMergeBase"> & { isDefault?: boolean }) {
-  if (noMergeBase) {
-    return (
-      <Tooltip>
-        <TooltipTrigger asChild>
-          <Badge variant="outline">orphaned</Badge>
-        </TooltipTrigger>
-        <TooltipContent>
-          No shared commit with the default branch within the recent history — this branch has unrelated
-          history (e.g. a separate root) or its merge base is too deep to detect.
-        </TooltipContent>
-      </Tooltip>
-    );
-  }
-  if (ahead === undefined || behind === undefined || isDefault) return null;
-  if (ahead === 0 && behind === 0) {
-    return (
-      <Badge variant="secondary" title="Branch tip matches the default branch">
-        up to date
-      </Badge>
-    );
-  }
-  return (
-    <span className="flex shrink-0 items-center gap-1">
-      {ahead === 0 && (
-        <Badge
-          className="bg-resolved-soft text-resolved"
-          title="All commits on this branch are reachable from the default branch"
-        >
-          merged
-        </Badge>
-      )}
-      {ahead > 0 && (
-        <Badge className="bg-open-soft text-open" title={`${commits(ahead)} ahead of default`}>
-          <CountWithWord count={ahead} word="ahead" mark="↑" />
-        </Badge>
-      )}
-      {behind > 0 && (
-        <Badge variant="secondary" title={`${commits(behind)} behind default`}>
-          <CountWithWord count={behind} word="behind" mark="↓" />
-        </Badge>
-      )}
-    </span>
-  );
-}
-
-/** On a phone a mark stands for the word. */
-function CountWithWord({ count, word, mark }: { count: number; word: string; mark: string }) {
-  return (
-    <>
-      <span aria-hidden className="sm:hidden">
-        {mark}
-      </span>
-      {count} <span className="max-sm:sr-only">{word}</span>
-    </>
   );
 }

@@ -92,7 +92,7 @@ it.each<[string, CloneUrlState, boolean, string]>([
   ["has what a still older state named", server("x", C, "behind"), true, "mismatch"],
 ])("a ref held against one server that %s", (_, url, repoRelayEose, status) => {
   const signed = { repoState: state(A), repoRelayEose, relayStateMap: relays };
-  expect(verifyRefOnServer(main(A), url, signed).status).toBe(status);
+  expect(verifyRefOnServer(main(A), "https://x", url, signed).status).toBe(status);
 });
 
 it("takes the larger id as the older of two equally old states", () => {

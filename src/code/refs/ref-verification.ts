@@ -13,7 +13,8 @@ export type RefVerification =
   | { status: "verified" | "git-server-only" | "not-on-server" | "no-state" | "loading" }
   /** Servers have newer commits than the maintainers signed. */
   | { status: "state-behind"; stateCommit: string }
-  | { status: "mismatch"; stateCommit: string; serverCommit?: string }
+  /** At least this server has another commit. */
+  | { status: "mismatch"; stateCommit: string; serverUrl: string; serverCommit: string }
   /** The server hasn't caught up: it has what the signed state before this one named. */
   | {
       status: "old-state";
@@ -72,7 +73,7 @@ export function matchPreviousState(
 export function verifyRefAgainstState(
   { hash, signed, ...ref }: RefListItem,
   { repoState, repoRelayEose }: Omit<SignedState, "relayStateMap">,
-  servers: ReadonlyMap<string, Pick<ServerRefs, "refStatus">>,
+  servers: ReadonlyMap<string, ServerRefs>,
 ): RefVerification {
   if (repoState === undefined || !repoRelayEose) return { status: "loading" };
   if (repoState === null) return { status: "no-state" };
@@ -82,13 +83,18 @@ export function verifyRefAgainstState(
   // Only a commit that is proven to follow the signed one takes its place.
   if (hash !== stateCommit) return { status: "state-behind", stateCommit };
   const fullName = fullRefName(ref);
-  const isDisputed = [...servers.values()].some(({ refStatus }) => refStatus.get(fullName) === "behind");
-  return isDisputed ? { status: "mismatch", stateCommit } : { status: "verified" };
+  for (const [serverUrl, { infoRefs, refStatus }] of servers) {
+    const serverCommit = infoRefs && peeledRef(infoRefs.refs, fullName);
+    if (refStatus.get(fullName) === "behind" && serverCommit)
+      return { status: "mismatch", stateCommit, serverUrl, serverCommit };
+  }
+  return { status: "verified" };
 }
 
 /** For what is shown from one server alone. The first answer that applies holds. */
 export function verifyRefOnServer(
   { signed, ...ref }: RefListItem,
+  serverUrl: string,
   { infoRefs, refStatus }: ServerRefs,
   { repoState, repoRelayEose, relayStateMap }: SignedState,
 ): RefVerification {
@@ -105,7 +111,7 @@ export function verifyRefOnServer(
   const old = matchPreviousState(fullName, serverCommit, previousStateEvent(relayStateMap, repoState));
   return old
     ? { status: "old-state", stateCommit, serverCommit, ...old }
-    : { status: "mismatch", stateCommit, serverCommit };
+    : { status: "mismatch", stateCommit, serverUrl, serverCommit };
 }
 
 export interface ShownSource extends Pick<GitPoolState, "viewSource" | "effectiveRefs" | "winnerUrl"> {
@@ -122,7 +128,7 @@ export function verifyRefs(
     ...ref,
     effectiveSource: effectiveSource(shown, fullRefName(ref)),
     ...(server?.infoRefs
-      ? verifyRefOnServer(ref, server, signed)
+      ? verifyRefOnServer(ref, shown.viewSource, server, signed)
       : verifyRefAgainstState(ref, signed, shown.servers)),
   }));
 }

@@ -1,6 +1,5 @@
 import { ChevronDown, MessageSquareText } from "lucide-react";
 import { memo, useEffect, useState } from "react";
-import { Link } from "react-router";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { useReadRecovery } from "@/git/pool/use-read-recovery";
 import { mergeClassNames } from "@/ui/class-names";
@@ -101,34 +100,35 @@ export const TagRow = memo(function TagRow({
   const [open, setOpen] = useState(false);
   const hasMessage = tagOid !== undefined && pool !== undefined;
   return (
-    <Collapsible open={open} onOpenChange={setOpen}>
-      <div className="flex items-center gap-2 pr-3 hover:bg-raised">
-        <Link to={href} className="min-w-0 flex-1">
-          <FullRefRow item={tag} pool={pool} servers={servers} />
-        </Link>
+    <Collapsible open={open} onOpenChange={setOpen} asChild>
+      <li>
+        <div className="relative flex items-center gap-2 pr-3 hover:bg-raised">
+          <FullRefRow item={tag} pool={pool} servers={servers} href={href} />
+          {hasMessage && (
+            <CollapsibleTrigger asChild>
+              <Button
+                variant="ghost"
+                size="sm"
+                title={open ? "Hide tag message" : "Show tag message"}
+                aria-label={`${open ? "Hide" : "Show"} message for ${name}`}
+                className="relative z-1"
+              >
+                <MessageSquareText aria-hidden />
+                <span className="max-sm:hidden">Message</span>
+                <ChevronDown
+                  aria-hidden
+                  className={mergeClassNames("transition-transform", open && "rotate-180")}
+                />
+              </Button>
+            </CollapsibleTrigger>
+          )}
+        </div>
         {hasMessage && (
-          <CollapsibleTrigger asChild>
-            <Button
-              variant="ghost"
-              size="sm"
-              title={open ? "Hide tag message" : "Show tag message"}
-              aria-label={`${open ? "Hide" : "Show"} message for ${name}`}
-            >
-              <MessageSquareText aria-hidden />
-              <span className="max-sm:hidden">Message</span>
-              <ChevronDown
-                aria-hidden
-                className={mergeClassNames("transition-transform", open && "rotate-180")}
-              />
-            </Button>
-          </CollapsibleTrigger>
+          <CollapsibleContent>
+            <TagMessagePanel key={tagOid} pool={pool} tagOid={tagOid} />
+          </CollapsibleContent>
         )}
-      </div>
-      {hasMessage && (
-        <CollapsibleContent>
-          <TagMessagePanel key={tagOid} pool={pool} tagOid={tagOid} />
-        </CollapsibleContent>
-      )}
+      </li>
     </Collapsible>
   );
 });

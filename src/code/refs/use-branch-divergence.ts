@@ -1,124 +1,62 @@
-import { useEffect, useMemo, useState } from "react";
-import { from, lastValueFrom, mergeMap, toArray } from "rxjs";
-import type { GitCommit } from "@/git/objects/commit-objects";
+import { useEffect, useMemo } from "react";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
-import { compareCommits, findMergeBaseBetween } from "@/git/pool/history-queries";
-import { useEffectiveRefs } from "@/git/pool/use-effective-refs";
+import {
+  type ComparedCommit,
+  comparedCommit,
+  compareHistories,
+  sharedCommit,
+} from "@/git/pool/history-queries";
+import { type GitRead, useGitReadState } from "@/git/pool/use-git-read";
+import type { RefListItem } from "./ref-list";
 
-/** How a branch stands to the default branch, in commits since they parted. */
-export interface BranchDivergence {
-  /** Undefined where it could not be told. */
-  ahead: number | undefined;
-  behind: number | undefined;
-  latestCommit: GitCommit | undefined;
-  /** No common commit was found. Undefined after a failure. */
-  noMergeBase?: boolean;
-}
+/** How a branch stands to the default branch. */
+export type BranchDivergence =
+  /** In commits since they parted. */
+  | { kind: "apart"; ahead: number; behind: number }
+  /** They share no commit at all. */
+  | { kind: "unrelated" }
+  /** They parted too long ago to count. */
+  | { kind: "too-far" };
 
-export interface BranchDivergences {
-  loading: boolean;
-  /** By full name, "refs/heads/main". All of them at once, so that the sorted list moves only once. */
-  divergence: ReadonlyMap<string, BranchDivergence>;
-}
-
-interface Branch {
-  name: string;
-  hash: string;
-}
-
-type Reader = Pick<GitServerPool, "getState" | "resolveRef" | "getCommitHistory" | "getSingleCommit">;
-
-/** Each branch reads histories of its own: more at once would only queue at the servers. */
-const BRANCHES_AT_A_TIME = 6;
-const SHARED_WINDOW = 200;
 const MOST_COMMITS_APART = 5_000;
-const NOT_TOLD: BranchDivergence = { ahead: undefined, behind: undefined, latestCommit: undefined };
-const NONE: ReadonlyMap<string, BranchDivergence> = new Map();
 
-async function tipOf(pool: Reader, { name, hash }: Branch): Promise<string> {
-  const fullName = `refs/heads/${name}`;
-  await pool.resolveRef(fullName);
-  return pool.getState().effectiveRefs.get(fullName)?.commitId ?? hash;
+/** The commit of the default branch, whose history is read once for all branches that are held against it. */
+export function useDefaultBranchHistory(
+  pool: GitServerPool | undefined,
+  defaultBranch: RefListItem | undefined,
+): ComparedCommit | undefined {
+  const tip = defaultBranch?.hash;
+  return useMemo(() => (pool && tip ? sharedCommit(comparedCommit(pool, tip)) : undefined), [pool, tip]);
 }
 
 export async function measureBranch(
-  pool: Reader,
-  branch: Branch,
-  defaultBranch: Branch,
+  base: ComparedCommit,
+  head: ComparedCommit,
   signal: AbortSignal,
-): Promise<BranchDivergence> {
-  const [tip, defaultTip] = await Promise.all([tipOf(pool, branch), tipOf(pool, defaultBranch)]);
-  if (tip === defaultTip) {
-    const latestCommit = await pool.getSingleCommit(tip, signal);
-    return { ahead: 0, behind: 0, latestCommit, noMergeBase: false };
-  }
-  const [base, latestCommit] = await Promise.all([
-    findMergeBaseBetween(pool, defaultTip, tip, signal),
-    pool.getSingleCommit(tip, signal),
-  ]);
-  if (base === undefined) return { ...NOT_TOLD, latestCommit, noMergeBase: true };
-  const comparison = await compareCommits(pool, defaultTip, tip, signal, undefined, MOST_COMMITS_APART);
-  return {
-    ahead: comparison?.headOnlyCommits.length,
-    behind: comparison?.baseOnlyCommits.length,
-    latestCommit,
-    noMergeBase: false,
-  };
+): Promise<BranchDivergence | undefined> {
+  if (base.id === head.id) return { kind: "apart", ahead: 0, behind: 0 };
+  const found = await compareHistories(base, head, MOST_COMMITS_APART, signal);
+  if (found === "unrelated" || found === "too-far") return { kind: found };
+  if (typeof found === "string") return undefined;
+  return { kind: "apart", ahead: found.headOnlyCommits.length, behind: found.baseOnlyCommits.length };
 }
 
-async function measureBranches(
-  pool: Reader,
-  branches: readonly Branch[],
-  defaultBranch: Branch,
-  signal: AbortSignal,
-): Promise<Map<string, BranchDivergence>> {
-  // Every branch is held against this history: the first read puts it into the pool's cache.
-  await pool.getCommitHistory(await tipOf(pool, defaultBranch), SHARED_WINDOW, signal);
-  const measure = async (branch: Branch): Promise<[string, BranchDivergence]> => [
-    `refs/heads/${branch.name}`,
-    signal.aborted
-      ? NOT_TOLD
-      : await measureBranch(pool, branch, defaultBranch, signal).catch(() => NOT_TOLD),
-  ];
-  return new Map(await lastValueFrom(from(branches).pipe(mergeMap(measure, BRANCHES_AT_A_TIME), toArray())));
-}
-
+/** Measures a branch once its row is in view, and again with another attempt when that failed. Undefined until it begins. */
 export function useBranchDivergence(
   pool: GitServerPool | undefined,
-  branches: readonly Branch[],
-  defaultBranch: Branch | undefined,
-): BranchDivergences {
-  const isReadable = useEffectiveRefs(pool) !== undefined;
-  const key = JSON.stringify([
-    defaultBranch && [defaultBranch.name, defaultBranch.hash],
-    branches
-      .filter(({ name }) => name !== defaultBranch?.name)
-      .map(({ name, hash }) => [name, hash])
-      .sort(([a = ""], [b = ""]) => (a < b ? -1 : 1)),
-  ]);
-  const [measured, setMeasured] = useState<{ key: string; divergence: BranchDivergences["divergence"] }>();
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the key says what is measured; the lists are made anew on every render
-  const work = useMemo(() => {
-    const others = branches.filter(({ name }) => name !== defaultBranch?.name);
-    return pool && defaultBranch && others.length > 0 ? { pool, others, defaultBranch } : undefined;
-  }, [pool, key]);
-
+  base: ComparedCommit | undefined,
+  { hash, isDefault, isPending }: RefListItem,
+  isNear: boolean,
+  attempt: number,
+): GitRead<BranchDivergence> | undefined {
+  const key = base && isNear && !isDefault && !isPending ? `${base.id}...${hash}` : undefined;
+  const { state, reload } = useGitReadState<BranchDivergence>(pool, key, {
+    read: async (pool, signal) => base && measureBranch(base, comparedCommit(pool, hash, signal), signal),
+  });
+  const hasFailed = state.status === "failed";
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only another attempt reads again
   useEffect(() => {
-    if (!work || !isReadable) return;
-    const abort = new AbortController();
-    measureBranches(work.pool, work.others, work.defaultBranch, abort.signal)
-      .catch(() => NONE)
-      .then((divergence) => {
-        if (!abort.signal.aborted) setMeasured({ key, divergence });
-      });
-    return () => abort.abort();
-  }, [work, isReadable, key]);
-
-  return useMemo(
-    () => (work ? { loading: measured?.key !== key, divergence: measured?.divergence ?? NONE } : IDLE),
-    [work, measured, key],
-  );
+    if (hasFailed) reload();
+  }, [attempt]);
+  return key === undefined ? undefined : state;
 }
-
-const IDLE: BranchDivergences = { loading: false, divergence: NONE };

@@ -3,7 +3,6 @@ import { handBackThread } from "@/lib/hand-back-thread";
 import type { GitAuthorizationProvider } from "../access/git-authorization";
 import { GitObjectCache } from "../cache/object-cache";
 import { CorsProxyResolver } from "../wire/cors-proxy";
-import type { InfoRefs } from "../wire/ref-advertisement";
 import { ServerAccess } from "../wire/server-access";
 import { CloneUrlManager } from "./clone-url-tracker";
 import { FetchCycle } from "./fetch-cycle";
@@ -207,11 +206,6 @@ export class GitServerPool extends PoolReads {
   /** "default" stands for the verified refs. */
   setViewSource(source: string): void {
     this.live.publish({ viewSource: source === "default" ? "authoritative" : source });
-  }
-
-  /** The advertisement of one server: of the preferred one unless told otherwise. */
-  getInfoRefs(url = this.live.value.winnerUrl): InfoRefs | undefined {
-    return this.servers.get(url)?.state.infoRefs;
   }
 
   /** Gives what a ref stands for once all that speaks for another commit has been judged, or could not be read. */

@@ -1,67 +1,117 @@
 import { expect, test } from "vitest";
 import type { GitCommit } from "../objects/commit-objects";
+import { isWholeHistory, walkCommitHistory } from "../wire/commit-history-walk";
 import {
   compareCommits,
+  comparedCommit,
+  compareHistories,
   countCommitsBehind,
   findCommitBeforeTimestamp,
-  findMergeBaseBetween,
+  sharedCommit,
 } from "./history-queries";
 import { createInitialGitPoolState } from "./pool-state";
 
-/** A line of commits "0" to "n-1", the oldest first, one a second; "x" parts from it at 300. */
-const length = 450;
 const commits = new Map<string, GitCommit>();
 function add(hash: string, time: number, ...parents: string[]) {
   const who = { name: "", email: "", timestamp: time, timezone: "" };
   commits.set(hash, { hash, tree: "", parents, author: who, committer: who, message: "" });
 }
-for (let i = 0; i < length; i++) add(`${i}`, i, ...(i > 0 ? [`${i - 1}`] : []));
-add("x", 1000, "300");
 
-const depths: number[] = [];
-const tip = `${length - 1}`;
-const infoRefs = { refs: new Map([["refs/heads/main", tip]]), capabilities: [], symrefs: new Map() };
+/** A line of commits "0" to "449", the oldest first, one a second; "x" parts from it at 300. */
+for (let i = 0; i < 450; i++) add(`${i}`, i, ...(i > 0 ? [`${i - 1}`] : []));
+add("x", 1000, "300");
+add("stranger", 1000);
+
+const reads: string[] = [];
+/** Where the servers' histories end too early. */
+let failingFrom = Infinity;
 const pool = {
   getState: () => ({
     ...createInitialGitPoolState(),
-    authoritativeHead: { commitId: tip, source: "git" as const },
+    authoritativeHead: { commitId: "449", source: "git" as const },
   }),
-  getInfoRefs: () => infoRefs,
   getSingleCommit: async (id: string) => commits.get(id),
-  getCommitHistory: async (start: string, most: number) => {
-    depths.push(most);
-    const found: GitCommit[] = [];
-    for (
-      let next = commits.get(start);
-      next && found.length < most;
-      next = commits.get(next.parents[0] ?? "")
-    )
-      found.push(next);
-    return found.length > 0 ? found : undefined;
+  isWholeHistory,
+  getCommitHistory: async (tip: string, maximum: number) => {
+    reads.push(`${tip} ${maximum}`);
+    const source = { peek: (id: string) => commits.get(id), isMissing: () => false, markMissing: () => {} };
+    const found = await walkCommitHistory({ ...source, fetch: async () => [] }, tip, maximum);
+    return found.length > 0 ? found.slice(0, failingFrom) : undefined;
   },
 };
 
-test("compares two commits with as little history as it takes", async () => {
-  const near = await compareCommits(pool, "310", "x");
-  expect([near?.mergeBaseId, near?.baseOnlyCommits.length, near?.headOnlyCommits.length]).toEqual([
-    "300",
-    10,
-    1,
-  ]);
-  expect(depths).toEqual([15, 15]);
-  expect((await compareCommits(pool, "400", "x"))?.baseOnlyCommits).toHaveLength(100);
-  expect(depths.slice(2)).toEqual([15, 15, 60, 60, 200, 200]);
-  expect(await compareCommits(pool, "300", "300")).toMatchObject({ mergeBaseId: "300", headOnlyCommits: [] });
-  expect(await compareCommits(pool, tip, "1")).toBeUndefined();
-  expect(await findMergeBaseBetween(pool, "400", "x")).toBe("300");
+test("compares two commits with as little of their histories as it takes", async () => {
+  const compare = async (base: string, head: string, limit?: number) => {
+    reads.length = 0;
+    const found = await compareCommits(pool, base, head, { limit });
+    if (typeof found === "string") return found;
+    return [found.mergeBaseId, found.baseOnlyCommits.length, found.headOnlyCommits.length];
+  };
+  expect(await compare("310", "x")).toEqual(["300", 10, 1]);
+  expect(reads).toEqual(["310 15", "x 15"]);
+  expect(await compare("400", "x")).toEqual(["300", 100, 1]);
+  expect(reads.filter((read) => read.startsWith("x")).at(-1)).toBe("x 15");
+  expect(await compare("300", "300")).toEqual(["300", 0, 0]);
+  expect(await compare("449", "1")).toBe("too-far");
+  expect(await compare("449", "1", 1_000)).toEqual(["1", 448, 0]);
+  expect(await compare("449", "stranger", 1_000)).toBe("unrelated");
+});
+
+test("tells histories that could not be read from those that end", async () => {
+  failingFrom = 20;
+  try {
+    expect(await compareCommits(pool, "400", "x")).toBe("unread");
+    expect(await findCommitBeforeTimestamp(pool, 100)).toBe("unread");
+  } finally {
+    failingFrom = Infinity;
+  }
+  expect(await compareCommits(pool, "unknown", "x")).toBe("unread");
+  expect(await compareCommits(pool, "400", "x", { signal: AbortSignal.abort() })).toBe("aborted");
+});
+
+test("reads the history of one commit once for all that are compared with it", async () => {
+  reads.length = 0;
+  const base = sharedCommit(comparedCommit(pool, "449"));
+  await Promise.all(["x", "320", "1"].map((id) => compareHistories(base, comparedCommit(pool, id), 5_000)));
+  expect(reads.filter((read) => read.startsWith("449"))).toHaveLength(1);
 });
 
 test("finds commits by their place and by their time", async () => {
-  expect(await countCommitsBehind(pool, tip)).toBe(0);
+  expect(await countCommitsBehind(pool, "449")).toBe(0);
   expect(await countCommitsBehind(pool, "249")).toBe(200);
   expect(await countCommitsBehind(pool, "249", undefined, "250")).toBe(1);
-  expect(await countCommitsBehind(pool, "unknown")).toBeUndefined();
-  expect(await countCommitsBehind(pool, "1", AbortSignal.abort())).toBeUndefined();
-  expect(await findCommitBeforeTimestamp(pool, 100)).toBe("100");
-  expect(await findCommitBeforeTimestamp(pool, -5)).toBe("0");
+  expect(await countCommitsBehind(pool, "x")).toBeUndefined();
+  expect(await findCommitBeforeTimestamp(pool, 100)).toMatchObject({ hash: "100" });
+  expect(await findCommitBeforeTimestamp(pool, -5)).toMatchObject({ hash: "0" });
+});
+
+test("counts right, though some commits are dated decades too early", async () => {
+  let seed = 1;
+  const roll = () => {
+    seed = Math.imul(seed ^ (seed >>> 15), 0x2c1b3c6d) + 0x6d2b79f5;
+    return ((seed ^ (seed >>> 13)) >>> 0) / 2 ** 32;
+  };
+  const reach = (tip: string) => {
+    const found = new Set([tip]);
+    for (const id of found) for (const parent of commits.get(id)?.parents ?? []) found.add(parent);
+    return found;
+  };
+  for (let history = 0; history < 60; history++) {
+    const older = (i: number, span: number) => `${history}-${Math.max(0, i - 1 - Math.floor(roll() * span))}`;
+    for (let i = 0; i < 400; i++) {
+      const parents = i === 0 ? [] : [older(i, 2), ...(roll() < 0.3 ? [older(i, 400)] : [])];
+      add(`${history}-${i}`, roll() < 0.02 ? 0 : 1_500_000_000 + i * 100, ...new Set(parents));
+    }
+    for (let i = 0; i < 10; i++) {
+      const [base, head] = [older(400, 200), older(400, 200)];
+      const found = await compareCommits(pool, base, head, { limit: 5_000 });
+      const [inBase, inHead] = [reach(base), reach(head)];
+      const countOnly = (a: Set<string>, b: Set<string>) => [...a].filter((id) => !b.has(id)).length;
+      const only = [countOnly(inBase, inHead), countOnly(inHead, inBase)];
+      expect(
+        typeof found === "string" ? found : [found.baseOnlyCommits.length, found.headOnlyCommits.length],
+        `${base}...${head}`,
+      ).toEqual(only);
+    }
+  }
 });

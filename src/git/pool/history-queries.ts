@@ -2,79 +2,123 @@ import {
   buildCommitComparison,
   type CommitComparison,
   compareHistoryDepths,
-  findMergeBaseInHistories,
+  newestBeyond,
 } from "../commit-graph";
 import type { GitCommit } from "../objects/commit-objects";
 import { commitTimestamp } from "../objects/commit-text";
-import { headCommitOf } from "./clone-url-tracker";
 import type { GitServerPool } from "./git-server-pool";
 
-// Histories are read as far as a question needs them. Where they are too short to answer it, and when the
-// signal aborts, the answer is undefined.
+/** Why a question about histories has no answer. */
+export type NoAnswer =
+  | "aborted"
+  /** No server gave enough of them: they may later. */
+  | "unread"
+  /** They were read to their first commits, and share none. */
+  | "unrelated"
+  /** The answer lies farther back than was to be read. */
+  | "too-far";
 
 const HISTORY_DEPTH = 200;
 const COMPARE_LIMIT = 200;
 const MOST_COMMITS_BEHIND = 5_000;
 const MOST_COMMITS_BY_TIME = 2_000;
 
-type HistoryReader = Pick<GitServerPool, "getCommitHistory">;
+type HistoryReader = Pick<GitServerPool, "getCommitHistory" | "isWholeHistory">;
 
-async function readBoth(
-  pool: HistoryReader,
-  [a, b]: readonly [string, string],
-  depth: number,
-  signal: AbortSignal | undefined,
-  fallbackUrls: readonly string[] | undefined,
-): Promise<[GitCommit[], GitCommit[]] | undefined> {
-  const [historyOfA, historyOfB] = await Promise.all([
-    pool.getCommitHistory(a, depth, signal),
-    pool.getCommitHistory(b, depth, signal, fallbackUrls),
-  ]);
-  return historyOfA && historyOfB && !signal?.aborted ? [historyOfA, historyOfB] : undefined;
+/** A commit, and the way to what led to it: at least `depth` commits, the newest first, or all there are. */
+export interface ComparedCommit {
+  id: string;
+  readHistory: (depth: number) => Promise<readonly GitCommit[] | undefined>;
 }
 
-/** The fallback URLs are those of the second commit. */
-export async function findMergeBaseBetween(
+export function comparedCommit(
   pool: HistoryReader,
-  a: string,
-  b: string,
+  id: string,
   signal?: AbortSignal,
   fallbackUrls?: readonly string[],
-  depth = HISTORY_DEPTH,
-): Promise<string | undefined> {
-  if (a === b) return a;
-  const histories = await readBoth(pool, [a, b], depth, signal, fallbackUrls);
-  return histories && findMergeBaseInHistories(a, b, ...histories);
+): ComparedCommit {
+  const readHistory = async (depth: number) => {
+    const history = await pool.getCommitHistory(id, depth, signal, fallbackUrls);
+    return history && pool.isWholeHistory(history, depth) ? history : undefined;
+  };
+  return { id, readHistory };
+}
+
+/** So much is read at once for many comparisons: some of them will need it. */
+const LEAST_SHARED = 960;
+
+/** The same for many comparisons with one commit: what one of them has read serves all. */
+export function sharedCommit({ id, readHistory }: ComparedCommit): ComparedCommit {
+  let longest: { depth: number; history: Promise<readonly GitCommit[] | undefined> } | undefined;
+  const read = async (wanted: number) => {
+    const depth = Math.max(wanted, LEAST_SHARED);
+    if (!longest || longest.depth < depth) longest = { depth, history: readHistory(depth) };
+    const { history } = longest;
+    const found = await history;
+    if (!found && longest.history === history) longest = undefined;
+    return found;
+  };
+  return { id, readHistory: read };
+}
+
+/**
+ * Compares two commits by as little of their histories as it takes: most branches parted recently. Of an old branch
+ * and a new one, only the history of the new one is read back to where they may meet.
+ */
+export async function compareHistories(
+  base: ComparedCommit,
+  head: ComparedCommit,
+  limit: number,
+  signal?: AbortSignal,
+): Promise<CommitComparison | NoAnswer> {
+  const depths = compareHistoryDepths(limit);
+  const last = depths.length - 1;
+  let [baseStep, headStep] = [0, 0];
+  for (;;) {
+    const [baseHistory, headHistory] = await Promise.all([
+      base.readHistory(depths[baseStep] ?? limit),
+      head.readHistory(depths[headStep] ?? limit),
+    ]);
+    if (signal?.aborted) return "aborted";
+    if (!baseHistory || !headHistory) return "unread";
+    const commits = new Map([...baseHistory, ...headHistory].map((commit) => [commit.hash, commit]));
+    const [beyondBase, beyondHead] = [newestBeyond(baseHistory, commits), newestBeyond(headHistory, commits)];
+    const isWhole = Math.max(beyondBase, beyondHead) === -Infinity;
+    // Only what is newer can lead to what was read of the other.
+    const readsBase = !isWhole && beyondBase >= beyondHead;
+    const readsHead = !isWhole && beyondHead >= beyondBase;
+    const isEnd = isWhole || (readsBase && baseStep === last) || (readsHead && headStep === last);
+    const comparison = buildCommitComparison(base.id, head.id, commits, isEnd);
+    if (comparison) return comparison;
+    if (isEnd) return isWhole ? "unrelated" : "too-far";
+    if (readsBase) baseStep++;
+    if (readsHead) headStep++;
+  }
 }
 
 /** The fallback URLs are those of the head. Fails for an id that is no full commit id. */
 export async function compareCommits(
-  pool: Pick<GitServerPool, "getCommitHistory" | "getSingleCommit">,
+  pool: HistoryReader & Pick<GitServerPool, "getSingleCommit">,
   base: string,
   head: string,
-  signal?: AbortSignal,
-  fallbackUrls?: readonly string[],
-  limit = COMPARE_LIMIT,
-): Promise<CommitComparison | undefined> {
-  if (base === head) {
-    const commit = await pool.getSingleCommit(base, signal, fallbackUrls);
-    return (
-      commit && {
-        mergeBaseId: commit.hash,
-        baseCommit: commit,
-        headCommit: commit,
-        baseOnlyCommits: [],
-        headOnlyCommits: [],
-      }
-    );
+  {
+    signal,
+    fallbackUrls,
+    limit = COMPARE_LIMIT,
+  }: { signal?: AbortSignal; fallbackUrls?: readonly string[]; limit?: number } = {},
+): Promise<CommitComparison | NoAnswer> {
+  if (base !== head) {
+    const sides = [
+      comparedCommit(pool, base, signal),
+      comparedCommit(pool, head, signal, fallbackUrls),
+    ] as const;
+    return compareHistories(...sides, limit, signal);
   }
-  for (const depth of compareHistoryDepths(limit)) {
-    const histories = await readBoth(pool, [base, head], depth, signal, fallbackUrls);
-    if (!histories) return undefined;
-    const comparison = buildCommitComparison(base, head, ...histories, depth === limit);
-    if (comparison) return comparison;
-  }
-  return undefined;
+  const commit = await pool.getSingleCommit(base, signal, fallbackUrls);
+  if (signal?.aborted) return "aborted";
+  if (!commit) return "unread";
+  const lists = { baseOnlyCommits: [], headOnlyCommits: [] };
+  return { mergeBaseId: commit.hash, baseCommit: commit, headCommit: commit, ...lists };
 }
 
 /** How many commits a head has beyond the target; undefined when the target is not in its history. */
@@ -82,31 +126,30 @@ export async function countCommitsBehind(
   pool: HistoryReader & Pick<GitServerPool, "getState" | "getSingleCommit">,
   target: string,
   signal?: AbortSignal,
-  head?: string,
-): Promise<number | undefined> {
-  const start = head ?? pool.getState().authoritativeHead?.commitId;
-  if (start === undefined) return undefined;
-  if (start === target) return 0;
-  const comparison = await compareCommits(pool, target, start, signal, undefined, MOST_COMMITS_BEHIND);
-  return comparison?.mergeBaseId === target ? comparison.headOnlyCommits.length : undefined;
+  head = pool.getState().authoritativeHead?.commitId,
+): Promise<number | NoAnswer | undefined> {
+  if (head === undefined) return "unread";
+  if (head === target) return 0;
+  const comparison = await compareCommits(pool, target, head, { signal, limit: MOST_COMMITS_BEHIND });
+  if (typeof comparison === "string") return comparison;
+  return comparison.mergeBaseId === target ? comparison.headOnlyCommits.length : undefined;
 }
 
 /** The commit that was the newest at that time (Unix seconds); for times before the first commit, that one. */
 export async function findCommitBeforeTimestamp(
-  pool: HistoryReader & Pick<GitServerPool, "getInfoRefs">,
+  pool: HistoryReader & Pick<GitServerPool, "getState">,
   time: number,
   signal?: AbortSignal,
-): Promise<string | undefined> {
-  const infoRefs = pool.getInfoRefs();
-  const head = infoRefs && headCommitOf(infoRefs);
-  if (head === undefined) return undefined;
+): Promise<GitCommit | NoAnswer> {
+  const head = pool.getState().authoritativeHead?.commitId;
+  if (head === undefined) return "unread";
   for (const depth of [HISTORY_DEPTH, MOST_COMMITS_BY_TIME]) {
-    const history = await pool.getCommitHistory(head, depth, signal);
-    if (!history || signal?.aborted) return undefined;
-    const current = history.find((commit) => commitTimestamp(commit) <= time);
-    if (current) return current.hash;
-    const oldest = history.at(-1);
-    if (oldest && history.length < depth && oldest.parents.length === 0) return oldest.hash;
+    const history = await comparedCommit(pool, head, signal).readHistory(depth);
+    if (signal?.aborted) return "aborted";
+    if (!history) return "unread";
+    const first = history.length < depth ? history.at(-1) : undefined;
+    const found = history.find((commit) => commitTimestamp(commit) <= time) ?? first;
+    if (found) return found;
   }
-  return undefined;
+  return "too-far";
 }

@@ -24,14 +24,15 @@ function play(parentsOf: Record<string, string[]>, refuse?: (depth: number) => E
     }),
   );
   const known = new Map<string, GitCommit>();
-  const requests: { tips: readonly string[]; depth: number }[] = [];
+  const requests: { tips: readonly string[]; depth: number; sent?: number }[] = [];
   const missing: string[] = [];
   const source = {
     peek: (id: string) => known.get(id),
     isMissing: (id: string) => missing.includes(id),
     markMissing: (id: string) => missing.push(id),
     async fetch(tips: readonly string[], depth: number) {
-      requests.push({ tips, depth });
+      const request: (typeof requests)[number] = { tips, depth };
+      requests.push(request);
       const failure = refuse?.(depth);
       if (failure) throw failure;
       if (tips.some((tip) => !commits.has(tip))) throw new MissingRefError();
@@ -43,6 +44,7 @@ function play(parentsOf: Record<string, string[]>, refuse?: (depth: number) => E
         ring = found.flatMap(({ parents }) => parents);
       }
       for (const [hash, commit] of sent) known.set(hash, commit);
+      request.sent = sent.size;
       return [...sent.values()];
     },
   };
@@ -73,6 +75,20 @@ test("asks for all side branches at once and lists each commit once", async () =
   expect(history).toHaveLength(61);
   expect(new Set(history).size).toBe(61);
   expect(requests.length).toBeLessThan(5);
+});
+
+test("has little sent twice or in vain where every step back is a merge", async () => {
+  // Each merge brings in three commits that parted from the line up to twelve merges before.
+  const merges = Array.from({ length: 3_000 }, (_, i): [string, string[]][] => [
+    [`m${i}`, [`m${i + 1}`, `a${i}`]],
+    [`a${i}`, [`b${i}`]],
+    [`b${i}`, [`c${i}`]],
+    [`c${i}`, [`m${i + 1 + ((i * 7) % 12)}`]],
+  ]);
+  const { walk, requests } = play(Object.fromEntries(merges.flat()));
+  for (const maximum of [15, 240, 960, 5_000]) expect(await walk("m0", maximum)).toHaveLength(maximum);
+  expect(requests.reduce((sum, { sent = 0 }) => sum + sent, 0)).toBeLessThan(7_000);
+  expect(requests.length).toBeLessThan(10);
 });
 
 test("lists the newest first, whichever branch they come from, so that a list only grows at its end", async () => {

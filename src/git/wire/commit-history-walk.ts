@@ -61,7 +61,12 @@ export async function walkCommitHistory(
       unread = unread.filter(isUnknown);
       if (unread.length === 0) break;
       // Any of them may be the next one.
-      if (!(await load(unread, maximum - found.length))) return found;
+      const steps = countFirstParents(found);
+      const stepsLeft = Math.ceil(((maximum - found.length) * steps) / found.length) || maximum;
+      const ends = findOpenEnds(source, candidates, maximum - found.length, stopCommit);
+      // Another request costs more than some commits too many.
+      const mostSteps = Math.min(Math.max(stepsLeft, HISTORY_BATCH_SIZE), maximum);
+      if (!(await load([...new Set([...unread, ...ends])], mostSteps, steps))) return found;
     }
     const commit = candidates.pop();
     if (!commit) break;
@@ -71,6 +76,41 @@ export async function walkCommitHistory(
     for (const parent of unread) seen.add(parent);
   }
   return found;
+}
+
+/**
+ * The unknown commits that the walk is about to come to. Asked for together they come once; a server that is asked for
+ * one after the other sends what lies behind them again each time.
+ */
+function findOpenEnds(
+  source: HistorySource,
+  candidates: readonly GitCommit[],
+  mostCommits: number,
+  stopCommit: string | undefined,
+): string[] {
+  const ends = new Set<string>();
+  const known = new Set(candidates.toReversed());
+  for (const { hash, parents } of known) {
+    for (const id of hash === stopCommit ? [] : parents) {
+      const parent = source.peek(id);
+      if (parent && known.size < mostCommits) known.add(parent);
+      else if (!parent && !source.isMissing(id)) ends.add(id);
+    }
+  }
+  return [...ends];
+}
+
+/** How many steps back a list goes along its first line: where branches are merged, each step brings several commits. */
+function countFirstParents(commits: readonly GitCommit[]): number {
+  let next = commits[0]?.hash;
+  let count = 0;
+  // Each commit stands before its parents.
+  for (const { hash, parents } of commits) {
+    if (hash !== next) continue;
+    count++;
+    next = parents[0];
+  }
+  return count;
 }
 
 /** Of equally old commits, the one that was inserted first stays nearer to the end. */
@@ -85,7 +125,8 @@ function insertByTime(commits: GitCommit[], commit: GitCommit): void {
 function makeLoader(source: HistorySource, firstBatchSize: number) {
   let batchSize = firstBatchSize;
   let tipCount = MAX_TIPS_PER_REQUEST;
-  return async function load(wanted: readonly string[], mostSteps: number): Promise<boolean> {
+  return async function load(wanted: readonly string[], mostSteps: number, leastSteps = 0): Promise<boolean> {
+    batchSize = Math.max(batchSize, leastSteps);
     for (;;) {
       const tips = wanted.slice(0, tipCount);
       const depth = Math.min(batchSize, mostSteps);
