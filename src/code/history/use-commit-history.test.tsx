@@ -64,11 +64,12 @@ test("pages through a history, keeps it when a server fails, and comes back to t
   await waitFor(() => expect(listed()).toHaveLength(20));
   expect([listed()[0], result.current.older]).toEqual([54, "more"]);
 
+  const firstPage = listed();
   host.down = true;
   act(() => result.current.loadMore());
   expect(result.current.older).toBe("reading");
   await waitFor(() => expect(result.current.older).toBe("failed"));
-  expect(listed()).toHaveLength(20);
+  expect(listed().slice(0, 20)).toEqual(firstPage);
   host.down = false;
   act(() => result.current.recovery.retry());
   await waitFor(() => expect(listed()).toHaveLength(40));

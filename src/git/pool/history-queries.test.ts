@@ -34,7 +34,8 @@ const pool = {
   isWholeHistory,
   getCommitHistory: async (tip: string, maximum: number) => {
     reads.push(`${tip} ${maximum}`);
-    const source = { peek: (id: string) => commits.get(id), isMissing: () => false, markMissing: () => {} };
+    const isMissing = (id: string) => !commits.has(id);
+    const source = { peek: (id: string) => commits.get(id), isMissing, markMissing: () => {} };
     const found = await walkCommitHistory({ ...source, fetch: async () => [] }, tip, maximum);
     return found.length > 0 ? found.slice(0, failingFrom) : undefined;
   },
