@@ -1,5 +1,5 @@
 import { Check, Copy, GitCommitHorizontal, TriangleAlert } from "lucide-react";
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect } from "react";
 import { Link } from "react-router";
 import { CommitRangeDiff } from "@/diff/commit-range-diff";
 import type { GitCommit, GitIdentity } from "@/git/objects/commit-objects";
@@ -38,6 +38,7 @@ export function CommitView({
   /** Stands between the commit and its diff. */
   headerExtra?: ReactNode;
 }) {
+  useEffect(() => pool.prepareCommitDiff(commitId, fallbackUrls), [pool, commitId, fallbackUrls]);
   const { state, recovery } = useCommit(pool, commitId, { fallbackUrls, context: "availability" });
   return (
     <div className="flex min-w-0 flex-col gap-4">

@@ -18,7 +18,7 @@ import {
   encodeTreeEntries,
   findTreeEntryByPath,
   makeTreeObject,
-  materializeFullTree,
+  materializeFullTrees,
   materializeTree,
   parseTreeEntries,
 } from "./tree-objects";
@@ -166,6 +166,8 @@ describe("a tree with its subtrees", async () => {
   const root = await makeTreeObject([folder("outer", outer), file]);
   const byId = (...objects: PackableObject[]) => new Map(objects.map((object) => [object.hash, object]));
   const objects = byId(inner, outer, root);
+  const fullTree = async (id: string, from: typeof objects) =>
+    (await materializeFullTrees([id], from)).get(id) ?? { directories: [], files: [] };
 
   test("is built as deep as asked, and tells what it doesn't know from what isn't there", async () => {
     const one = await materializeTree(root.hash, objects, 1);
@@ -174,7 +176,7 @@ describe("a tree with its subtrees", async () => {
       [one, ["outer", "inner", "file"], "not-read"],
       [one, ["outer", "none", "file"], undefined],
       [await materializeTree(root.hash, objects, 0), ["outer", "none"], "not-read"],
-      [await materializeFullTree(root.hash, objects), ["outer", "inner", "file"], { hash: file.hash }],
+      [await fullTree(root.hash, objects), ["outer", "inner", "file"], { hash: file.hash }],
       [one, ["file"], { path: "file", mode: "100644", isDir: false }],
       [one, ["file", "file"], undefined],
       [one, [], undefined],
@@ -188,7 +190,7 @@ describe("a tree with its subtrees", async () => {
     const holed = byId(outer, root);
     expect((await materializeTree(root.hash, holed, 1)).directories).toHaveLength(1);
     await expect(materializeTree(root.hash, holed, 2)).rejects.toThrow(`the tree ${inner.hash} is missing`);
-    await expect(materializeFullTree(root.hash, holed)).rejects.toThrow("is missing");
+    await expect(fullTree(root.hash, holed)).rejects.toThrow("is missing");
   });
 
   test("can't unfold a few small objects into billions", async () => {
@@ -199,6 +201,6 @@ describe("a tree with its subtrees", async () => {
       bomb.set(top.hash, top);
     }
     expect((await materializeTree(top.hash, bomb, 39)).directories).toHaveLength(3);
-    expect((await materializeFullTree(top.hash, bomb)).directories).toHaveLength(3);
+    expect((await fullTree(top.hash, bomb)).directories).toHaveLength(3);
   });
 });

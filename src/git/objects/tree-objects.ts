@@ -137,10 +137,18 @@ export function materializeTree(rootId: string, objects: ObjectsById, depth: num
   return workInSlices(buildTree(rootId, objects, readBelow(depth)));
 }
 
-/** The same with everything below the root. */
-export function materializeFullTree(rootId: string, objects: ObjectsById): Promise<FullTree> {
+/** The same for several trees, by their ids, with everything below their roots; what they share is one object. */
+export function materializeFullTrees(
+  rootIds: readonly string[],
+  objects: ObjectsById,
+): Promise<Map<string, FullTree>> {
   const readContent: ReadContent<FullTree> = once((id) => buildTree(id, objects, readContent));
-  return workInSlices(readContent(rootId));
+  function* readAll(): Generator<void, Map<string, FullTree>> {
+    const trees = new Map<string, FullTree>();
+    for (const id of rootIds) trees.set(id, yield* readContent(id));
+    return trees;
+  }
+  return workInSlices(readAll());
 }
 
 /** Gives what is known of a directory, by its id. */

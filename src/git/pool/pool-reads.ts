@@ -13,7 +13,7 @@ import { classifyGitError, classifyObjectFetchFailure, failureMessage } from "..
 import { PATIENCE_MS } from "../wire/http-answer";
 import type { GitServer, ServerAccess } from "../wire/server-access";
 import { readTags } from "../wire/tag-reads";
-import { readFullTree, readTree } from "../wire/tree-reads";
+import { readFullTrees, readTree } from "../wire/tree-reads";
 import { askInTurn } from "./ask-in-turn";
 import type { CloneUrlManager, CloneUrlTracker, ObjectFetchOutcome } from "./clone-url-tracker";
 import type { LivePoolState } from "./live-pool-state";
@@ -195,17 +195,24 @@ export class PoolReads {
       }
     };
     const tree = await this.withFallback(signal, read, fallbackUrls);
-    if (tree) idleTime().then(() => this.readFullTree(commitHash, undefined, fallbackUrls));
+    if (tree) idleTime().then(() => this.getFullTrees([commitHash], undefined, fallbackUrls));
     return tree;
   }
 
-  private async readFullTree(
-    id: string,
+  /** By commit, as far as servers have them; what several have in common comes once. */
+  private async getFullTrees(
+    commitIds: readonly string[],
     signal?: AbortSignal,
     fallbackUrls?: readonly string[],
-  ): Promise<FullTree | undefined> {
-    const read = (server: GitServer, readSignal: AbortSignal) => readFullTree(server, id, readSignal);
-    return (await this.cache.getFullTree(id)) ?? this.withFallback(signal, read, fallbackUrls);
+  ): Promise<Map<string, FullTree>> {
+    const found = new Map<string, FullTree>();
+    for (const id of commitIds) {
+      const cached = await this.cache.getFullTree(id);
+      if (cached) found.set(id, cached);
+    }
+    const missing = commitIds.filter((id) => !found.has(id));
+    const read = await this.collect(missing, readFullTrees, signal, fallbackUrls);
+    return new Map([...found, ...read]);
   }
 
   /** A commit with all its directories. */
@@ -214,8 +221,9 @@ export class PoolReads {
     signal?: AbortSignal,
     fallbackUrls?: readonly string[],
   ): Promise<{ commit: GitCommit; tree: FullTree } | undefined> {
-    const tree = await this.readFullTree(commitId.toLowerCase(), signal, fallbackUrls);
-    const commit = tree && (await this.getSingleCommit(commitId, signal, fallbackUrls));
+    const id = commitId.toLowerCase();
+    const tree = (await this.getFullTrees([id], signal, fallbackUrls)).get(id);
+    const commit = tree && (await this.getSingleCommit(id, signal, fallbackUrls));
     return commit && { commit, tree };
   }
 
@@ -365,11 +373,31 @@ export class PoolReads {
     signal?: AbortSignal,
     fallbackUrls?: readonly string[],
   ): Promise<CommitRange | undefined> {
-    const [tip, base] = await Promise.all([
-      this.getFullTree(tipCommitId, signal, fallbackUrls),
-      this.getFullTree(baseCommitId, signal, fallbackUrls),
-    ]);
-    if (!tip || !base) return undefined;
-    return { tipCommit: tip.commit, baseCommit: base.commit, tipTree: tip.tree, baseTree: base.tree };
+    const tipId = tipCommitId.toLowerCase();
+    const baseId = baseCommitId.toLowerCase();
+    await this.readAhead.get(tipId);
+    const trees = await this.getFullTrees([tipId, baseId], signal, fallbackUrls);
+    const [tipTree, baseTree] = [trees.get(tipId), trees.get(baseId)];
+    if (!tipTree || !baseTree) return undefined;
+    const [tipCommit, baseCommit] = await Promise.all(
+      [tipId, baseId].map((id) => this.getSingleCommit(id, signal, fallbackUrls)),
+    );
+    if (!tipCommit || !baseCommit) return undefined;
+    return { tipCommit, baseCommit, tipTree, baseTree };
+  }
+
+  private readonly readAhead = new Map<string, Promise<unknown>>();
+
+  /** Begins to read what the diff of a commit needs before anybody knows its parents. */
+  prepareCommitDiff(commitId: string, fallbackUrls?: readonly string[]): void {
+    const id = commitId.toLowerCase();
+    if (this.readAhead.has(id) || this.cache.peekCommit(id)) return;
+    const readWithParents = (server: GitServer, ids: readonly string[], signal: AbortSignal) =>
+      readFullTrees(server, ids, signal, 2);
+    const reading = this.collect([id], readWithParents, undefined, fallbackUrls);
+    this.readAhead.set(
+      id,
+      reading.catch(() => undefined).finally(() => this.readAhead.delete(id)),
+    );
   }
 }

@@ -4,7 +4,7 @@ import { type PackObject, packObjectType, toPackableObject } from "../objects/pa
 import { parseTreeEntries } from "../objects/tree-objects";
 import { type HistorySource, isWholeHistory, walkCommitHistory } from "./commit-history-walk";
 import type { GitServer } from "./server-access";
-import { readFullTree } from "./tree-reads";
+import { readFullTrees } from "./tree-reads";
 import {
   buildWantRequest,
   fetchCommitsFiltered,
@@ -38,7 +38,7 @@ export async function readCommits(
   const [id] = ids;
   if (id !== undefined && ids.length === 1 && !capabilities.includes("filter")) {
     // It comes with all its files, so they had better be kept.
-    await readFullTree(server, id, signal);
+    await readFullTrees(server, ids, signal);
     const commit = access.cache.peekCommit(id);
     return new Map(commit && [[id, commit]]);
   }

@@ -15,7 +15,7 @@ import { CorsProxyResolver } from "./cors-proxy";
 import { encodePktLine } from "./pkt-lines";
 import { type GitServer, ServerAccess } from "./server-access";
 import { readTags } from "./tag-reads";
-import { readFullTree, readTree } from "./tree-reads";
+import { readFullTrees, readTree } from "./tree-reads";
 
 let folder: string;
 let host: GitHost;
@@ -90,8 +90,9 @@ test("reads a tree as deep as asked, whatever the server can leave out", async (
     const tree = await readTree(asked, tip, 1);
     expect(names(tree)).toEqual(["beds", "src", "README.md", "a.bin", "readme.txt"]);
     expect(findTreeEntryByPath(tree, ["beds", "east"])).toMatchObject({ isDir: true });
-    const full = await readFullTree(asked, tip);
-    expect(findTreeEntryByPath(full, ["beds", "east", "rose.txt"])).toMatchObject({ isDir: false });
+    const full = (await readFullTrees(asked, [tip], undefined, 2)).get(tip);
+    expect(full && findTreeEntryByPath(full, ["beds", "east", "rose.txt"])).toMatchObject({ isDir: false });
+    expect(asked.access.cache.peekFullTree(await id("main~1"))).toBeDefined();
     expect(asked.access.cache.peekCommit(tip)).toMatchObject({ message: "9" });
     await git(repository, ["config", "--unset", name]);
   }

@@ -27,7 +27,7 @@ export class ServerAccess {
   private readonly refRequests = new SharedWork<InfoRefs>();
   /** Trees that are on their way. */
   readonly treeRequests = new SharedWork<GitTree>();
-  readonly fullTreeRequests = new SharedWork<FullTree>();
+  readonly fullTreeRequests = new SharedWork<ReadonlyMap<string, FullTree>>();
   /** Servers that are not asked again until somebody retries. */
   private readonly permanentFailures = new Map<string, GitFetchError>();
   /** Commits that a server was found to lack, by its clone URL: shallow copies end somewhere. */

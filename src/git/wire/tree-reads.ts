@@ -1,15 +1,11 @@
-import type { GitCommit } from "../objects/commit-objects";
+import { GitDataError } from "../objects/git-data-error";
 import { type PackObject, packObjectType } from "../objects/packfile-reader";
-import { type FullTree, type GitTree, materializeFullTree, materializeTree } from "../objects/tree-objects";
+import { type FullTree, type GitTree, materializeFullTrees, materializeTree } from "../objects/tree-objects";
 import { RefusedRequestError } from "./git-errors";
 import type { GitServer } from "./server-access";
-import { fetchCommitWithTrees, type ObjectFilter } from "./upload-pack";
+import { type CommitsWithTrees, fetchCommitsWithTrees, type ObjectFilter } from "./upload-pack";
 
-interface TreeAnswer {
-  commit: GitCommit;
-  objects: ReadonlyMap<string, PackObject>;
-  filter: ObjectFilter | undefined;
-}
+type TreeAnswer = CommitsWithTrees & { filter: ObjectFilter | undefined };
 
 /**
  * A commit's tree down to that depth: 0 is the root's own entries. Like the next one, it fails when the server doesn't
@@ -24,36 +20,47 @@ export function readTree(
   const { access, url, onSlow } = server;
   const read = async (tellSlow: () => void) => {
     const part: ObjectFilter = `combine:tree:${depth + 1}+blob:none`;
-    const answer = await requestTrees({ ...server, onSlow: tellSlow }, commitId, [part, "blob:none"]);
-    if (answer.filter !== part) return keepFullTree(server, answer);
-    const tree = await materializeTree(answer.commit.tree, answer.objects, depth);
+    const answer = await requestTrees({ ...server, onSlow: tellSlow }, [commitId], [part, "blob:none"]);
+    const rootId = answer.commits.find(({ hash }) => hash === commitId)?.tree;
+    if (rootId === undefined) throw new GitDataError(`commit object not found: ${commitId}`);
+    if (answer.filter !== part) await keepFullTrees(server, answer);
+    const tree = await materializeTree(rootId, answer.objects, depth);
     access.cache.putTree(commitId, depth, tree);
     return tree;
   };
   return access.treeRequests.join(`${url} ${commitId} ${depth}`, read, { signal, onSlow });
 }
 
-export function readFullTree(server: GitServer, commitId: string, signal?: AbortSignal): Promise<FullTree> {
+/** The trees of all the commits in one request; what they have in common comes once. With `steps` 2, their parents' too. */
+export function readFullTrees(
+  server: GitServer,
+  commitIds: readonly string[],
+  signal?: AbortSignal,
+  steps: 1 | 2 = 1,
+): Promise<ReadonlyMap<string, FullTree>> {
   const { access, url, onSlow } = server;
-  const read = async (tellSlow: () => void) =>
-    keepFullTree(server, await requestTrees({ ...server, onSlow: tellSlow }, commitId, ["blob:none"]));
-  return access.fullTreeRequests.join(`${url} ${commitId}`, read, { signal, onSlow });
+  const read = async (tellSlow: () => void) => {
+    const answer = await requestTrees({ ...server, onSlow: tellSlow }, commitIds, ["blob:none"], steps);
+    return keepFullTrees(server, answer);
+  };
+  return access.fullTreeRequests.join([url, steps, ...commitIds].join(" "), read, { signal, onSlow });
 }
 
 /** Asks for as little as the server lets: not all know every filter, and some have none and send all files. */
 async function requestTrees(
   server: GitServer,
-  commitId: string,
+  commitIds: readonly string[],
   filters: readonly ObjectFilter[],
+  steps = 1,
 ): Promise<TreeAnswer> {
   const { access, url, capabilities } = server;
   const { cache, lifecycleSignal, refusedFilters } = access;
   const request = async (filter?: ObjectFilter): Promise<TreeAnswer> => {
-    const { commit, objects } = await access.send(server, lifecycleSignal, (to) =>
-      fetchCommitWithTrees(to, commitId, filter, lifecycleSignal),
+    const answer = await access.send(server, lifecycleSignal, (to) =>
+      fetchCommitsWithTrees(to, commitIds, { depth: steps, filter }, lifecycleSignal),
     );
-    cache.putCommit(commit);
-    return { commit, objects, filter };
+    cache.putCommits(answer.commits);
+    return { ...answer, filter };
   };
   for (const filter of capabilities.includes("filter") ? filters : []) {
     // Whatever the depth, it is the same filter.
@@ -69,17 +76,26 @@ async function requestTrees(
   return request();
 }
 
-async function keepFullTree(
+async function keepFullTrees(
   { access: { cache } }: GitServer,
-  { commit, objects, filter }: TreeAnswer,
-): Promise<FullTree> {
-  const tree = await materializeFullTree(commit.tree, objects);
-  cache.putFullTree(commit.hash, tree);
+  { commits, objects, filter }: TreeAnswer,
+): Promise<Map<string, FullTree>> {
+  const trees = await materializeFullTrees(
+    commits.map(({ tree }) => tree),
+    objects,
+  );
+  const byCommit = new Map<string, FullTree>();
+  for (const { hash, tree: rootId } of commits) {
+    const tree = trees.get(rootId);
+    if (!tree) continue;
+    byCommit.set(hash, tree);
+    cache.putFullTree(hash, tree);
+  }
   if (!filter) {
-    const fileIds = collectFileIds(tree);
+    const fileIds = collectFileIds(trees.values());
     cache.putBlobs([...objects.values()].filter((object) => isWantedFile(object, fileIds)));
   }
-  return tree;
+  return byCommit;
 }
 
 function isWantedFile(object: PackObject, fileIds: ReadonlySet<string>): boolean {
@@ -87,9 +103,9 @@ function isWantedFile(object: PackObject, fileIds: ReadonlySet<string>): boolean
 }
 
 /** Equal subtrees are one object, and are looked at once. */
-function collectFileIds(root: FullTree): Set<string> {
+function collectFileIds(roots: Iterable<FullTree>): Set<string> {
   const ids = new Set<string>();
-  const trees = new Set([root]);
+  const trees = new Set(roots);
   for (const { directories, files } of trees) {
     for (const { hash } of files) ids.add(hash);
     for (const { content } of directories) trees.add(content);

@@ -1,7 +1,6 @@
 import { throwIfAborted } from "@/lib/abort-signals";
 import { isFullCommitId } from "../objects/commit-ids";
 import { type GitCommit, parseCommitObject } from "../objects/commit-objects";
-import { GitDataError } from "../objects/git-data-error";
 import {
   type PackContents,
   type PackObject,
@@ -168,24 +167,30 @@ export async function fetchCommitsFiltered(
   depth: number,
   signal?: AbortSignal,
 ): Promise<GitCommit[]> {
-  const objects = await requestObjects(server, tips, { depth, filter: "tree:0" }, signal, MAX_FILELESS_BYTES);
+  return commitsAmong(
+    await requestObjects(server, tips, { depth, filter: "tree:0" }, signal, MAX_FILELESS_BYTES),
+  );
+}
+
+export interface CommitsWithTrees {
+  commits: readonly GitCommit[];
+  objects: PackContents["objects"];
+}
+
+/** Commits with the trees that the filter lets through; without one, with all their files too. */
+export async function fetchCommitsWithTrees(
+  server: UploadPackServer,
+  ids: readonly string[],
+  { depth = 1, filter }: Pick<WantOptions, "depth" | "filter">,
+  signal?: AbortSignal,
+): Promise<CommitsWithTrees> {
+  const mostBytes = filter ? MAX_FILELESS_BYTES : MAX_PACK_BYTES;
+  const objects = await requestObjects(server, ids, { depth, filter }, signal, mostBytes);
+  return { commits: commitsAmong(objects), objects };
+}
+
+function commitsAmong(objects: PackContents["objects"]): GitCommit[] {
   return [...objects.values()]
     .filter((object) => packObjectType(object) === "commit")
     .map(({ data, hash }) => parseCommitObject(data, hash));
-}
-
-/** A commit with the trees that the filter lets through; without one, with all its files too. */
-export async function fetchCommitWithTrees(
-  server: UploadPackServer,
-  id: string,
-  filter: ObjectFilter | undefined,
-  signal?: AbortSignal,
-): Promise<{ commit: GitCommit; objects: PackContents["objects"] }> {
-  const mostBytes = filter ? MAX_FILELESS_BYTES : MAX_PACK_BYTES;
-  const objects = await requestObjects(server, [id], { depth: 1, filter }, signal, mostBytes);
-  const object = objects.get(id);
-  if (!object || packObjectType(object) !== "commit") {
-    throw new GitDataError(`commit object not found: ${id}`);
-  }
-  return { commit: parseCommitObject(object.data, id), objects };
 }
