@@ -34,6 +34,16 @@ afterAll(async () => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
+test("reading doesn't wait for a server's list of refs", async () => {
+  const send = fetch;
+  vi.stubGlobal("fetch", (url: string, init?: RequestInit) =>
+    url.includes("/info/refs") ? new Promise(() => {}) : send(url, init),
+  );
+  const pool = new GitServerPool({ cloneUrls: [first] });
+  expect(await pool.getSingleCommit(tip)).toMatchObject({ message: "x" });
+  pool.dispose();
+});
+
 test("a server that leaves out directories is passed over, and nothing of its tree is kept", async () => {
   const send = fetch;
   vi.stubGlobal("fetch", (url: string, init?: RequestInit) => {

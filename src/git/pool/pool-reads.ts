@@ -123,10 +123,13 @@ export class PoolReads {
         return undefined;
       }
     };
-    const ask = async (url: string, hurry: () => void): Promise<T | undefined> => {
-      const server = readSignal.aborted ? undefined : await reach(url, hurry);
+    const readFrom = async (server: GitServer | undefined) => {
       const answer = server && (await read(server, readSignal).catch(() => undefined));
       return readSignal.aborted ? undefined : answer;
+    };
+    const ask = async (url: string, hurry: () => void): Promise<T | undefined> => {
+      if (readSignal.aborted) return undefined;
+      return (await readFrom(access.assume(url, hurry))) ?? readFrom(await reach(url, hurry));
     };
     const found = await askInTurn([...ownUrls, ...otherUrls], ask);
     if (!found) return undefined;

@@ -8,7 +8,7 @@ import { GitHost } from "../../../world/git-host";
 import { GitObjectCache } from "../cache/object-cache";
 import type { GitCommit } from "../objects/commit-objects";
 import { writePackfile } from "../objects/packfile-writer";
-import { findTreeEntryByPath, type GitTree } from "../objects/tree-objects";
+import { findTreeEntryByPath } from "../objects/tree-objects";
 import { readBlobs } from "./blob-reads";
 import { readCommitHistory, readCommits, readPackableObjects } from "./commit-reads";
 import { CorsProxyResolver } from "./cors-proxy";
@@ -76,26 +76,29 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test("reads a tree as deep as asked, whatever the server can leave out", async () => {
-  const names = (tree: GitTree) => [...tree.directories, ...tree.files].map(({ name }) => name);
-  const settings: [string, string][] = [
-    ["uploadpackfilter.combine.allow", "true"],
-    ["uploadpackfilter.tree.maxDepth", "0"],
-    ["uploadpackfilter.allow", "false"],
-    ["uploadpack.allowFilter", "false"],
-  ];
-  for (const [name, value] of settings) {
-    await git(repository, ["config", name, value]);
-    const asked = await reach();
-    const tree = await readTree(asked, tip, 1);
-    expect(names(tree)).toEqual(["beds", "src", "README.md", "a.bin", "readme.txt"]);
-    expect(findTreeEntryByPath(tree, ["beds", "east"])).toMatchObject({ isDir: true });
-    const full = (await readFullTrees(asked, [tip], undefined, 2)).get(tip);
-    expect(full && findTreeEntryByPath(full, ["beds", "east", "rose.txt"])).toMatchObject({ isDir: false });
-    expect(asked.access.cache.peekFullTree(await id("main~1"))).toBeDefined();
-    expect(asked.access.cache.peekCommit(tip)).toMatchObject({ message: "9" });
-    await git(repository, ["config", "--unset", name]);
-  }
+test.each([
+  { can: "what lies deeper, and files", setting: "uploadpackfilter.allow=true", sendsFiles: false },
+  { can: "files alone", setting: "uploadpackfilter.tree.maxDepth=0", sendsFiles: false },
+  { can: "nothing, against its word", setting: "uploadpackfilter.allow=false", sendsFiles: true },
+  { can: "nothing", setting: "", sendsFiles: true },
+])("reads trees with few requests from a server that can leave out $can", async ({ setting, sendsFiles }) => {
+  const [name = "", value = ""] = setting.split("=");
+  if (name) await git(repository, ["config", name, value]);
+  const capabilities = server.capabilities.filter((one) => name || one !== "filter");
+  const asked = { ...server, capabilities };
+  const tree = await readTree(asked, tip, 1);
+  const names = [...tree.directories, ...tree.files].map((entry) => entry.name);
+  expect(names).toEqual(["beds", "src", "README.md", "a.bin", "readme.txt"]);
+  expect(findTreeEntryByPath(tree, ["beds", "east"])).toMatchObject({ isDir: true });
+  const full = (await readFullTrees(asked, [tip], undefined, 2)).get(tip);
+  const rose = await id("main:beds/east/rose.txt");
+  expect(full && findTreeEntryByPath(full, ["beds", "east", "rose.txt"])).toMatchObject({ hash: rose });
+  const { cache } = server.access;
+  expect(cache.peekFullTree(await id("main~1"))).toBeDefined();
+  expect(cache.peekCommit(tip)).toMatchObject({ message: "9" });
+  expect(host.requests.length).toBeLessThan(6);
+  expect(text(cache.peekBlob(rose))).toBe(sendsFiles ? "rose 59" : "");
+  if (name) await git(repository, ["config", "--unset", name]);
 });
 
 test("reads the files that the server has, and nothing else as a file", async () => {

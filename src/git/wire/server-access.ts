@@ -18,6 +18,16 @@ export interface GitServer {
   readonly onSlow?: (() => void) | undefined;
 }
 
+const USUAL_CAPABILITIES = [
+  "multi_ack_detailed",
+  "side-band-64k",
+  "no-progress",
+  "ofs-delta",
+  "shallow",
+  "filter",
+  "object-format=sha1",
+];
+
 /**
  * The way to the git servers of one pool: whom to authorize at, which to read through the proxy, and which have
  * failed for good. Which server to ask, and what to do when it fails, is the pool's choice.
@@ -172,6 +182,16 @@ export class ServerAccess {
   private remember(url: string, failure: GitFetchError): GitFetchError {
     if (!this.lifecycleSignal.aborted) this.permanentFailures.set(url, failure);
     return failure;
+  }
+
+  /**
+   * A server that hasn't told yet what it can do, taken for one that can do all that nearly every server can: so reading
+   * needn't wait for its list of refs. Undefined when there is a better way, or every attempt has to be signed.
+   */
+  assume(url: string, onSlow?: () => void): GitServer | undefined {
+    const isKnown = this.cache.peekInfoRefs(url) !== undefined || this.permanentFailures.has(url);
+    if (isKnown || this.authorizationProvider) return undefined;
+    return { access: this, url, capabilities: USUAL_CAPABILITIES, onSlow };
   }
 
   /** Fails when the server can't be read. */
