@@ -16,6 +16,7 @@ import {
   startWith,
   switchMap,
 } from "rxjs";
+import { activeMaintainerPubkeys } from "@/events/authority/announcement-roles";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { repoCoordinate } from "@/events/coordinates";
 import { DELETION_KIND, REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
@@ -39,22 +40,30 @@ const REPLACEABLE_SETTLEMENT_TIMEOUT_MS = 5000;
 const CANDIDATES_REST_MS = 1000;
 
 interface People {
-  readonly maintainers: readonly string[];
+  /** Whose states are asked for. */
+  readonly stateAuthors: readonly string[];
   /** Whose deletion requests may name an announcement or a state. */
   readonly deletionAuthors: readonly string[];
 }
 
 function peopleOf(repo: RepositoryView | undefined): People {
-  if (!repo) return { maintainers: [], deletionAuthors: [] };
-  const { confirmedMaintainers, discoveryPubkeys, historyPubkeys } = repo;
+  if (!repo) return { stateAuthors: [], deletionAuthors: [] };
+  const { confirmedMaintainers, discoveredAnnouncements, discoveryPubkeys, historyPubkeys } = repo;
+  // Whom they name will mostly turn out to be confirmed in a moment. Asking anew then would bring every state again,
+  // and that of a large repository has a hundred kilobytes.
+  const named = discoveredAnnouncements
+    .filter(({ pubkey }) => confirmedMaintainers.includes(pubkey))
+    .flatMap(activeMaintainerPubkeys);
   return {
-    maintainers: confirmedMaintainers,
+    stateAuthors: sortedUnique([...confirmedMaintainers, ...named]),
     deletionAuthors: sortedUnique([...discoveryPubkeys, ...historyPubkeys, ...confirmedMaintainers]),
   };
 }
 
 function samePeople(a: People, b: People): boolean {
-  return sameStringList(a.maintainers, b.maintainers) && sameStringList(a.deletionAuthors, b.deletionAuthors);
+  return (
+    sameStringList(a.stateAuthors, b.stateAuthors) && sameStringList(a.deletionAuthors, b.deletionAuthors)
+  );
 }
 
 /** The announcements and states that a deletion request may name by their ids. */
@@ -136,10 +145,10 @@ export function followReplaceables(
       });
 
     const base$ = combineLatest([people$, restarts.base]).pipe(
-      switchMap(([{ maintainers, deletionAuthors }]) => {
+      switchMap(([{ stateAuthors, deletionAuthors }]) => {
         const filters: Filter[] = [{ kinds: [REPO_ANNOUNCEMENT_KIND], "#d": [identifier] }];
-        const states = { kinds: [REPO_STATE_KIND], authors: [...maintainers], "#d": [identifier] };
-        if (maintainers.length > 0) filters.push(states);
+        const states = { kinds: [REPO_STATE_KIND], authors: [...stateAuthors], "#d": [identifier] };
+        if (stateAuthors.length > 0) filters.push(states);
         if (deletionAuthors.length > 0) {
           const addresses = deletionAuthors.flatMap((author) => [
             repoCoordinate(author, identifier),
@@ -149,7 +158,7 @@ export function followReplaceables(
         }
         // Code that is on the device can be shown by the state that was last heard of.
         return merge(
-          maintainers.length > 0 ? loadCachedEvents([states], eventStore) : EMPTY,
+          stateAuthors.length > 0 ? loadCachedEvents([states], eventStore) : EMPTY,
           follow(filters),
         );
       }),

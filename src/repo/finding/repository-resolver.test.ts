@@ -102,6 +102,11 @@ it("joins the announcements of all maintainers, wherever each of them is, and ke
   // A relay of the repository isn't asked a second time as one where its people write.
   expect(page.resolved()?.repoRelayGroup.value).toEqual([first.url, second.url]);
   expect(page.resolved()?.extraRelaysForMaintainerMailboxCoverage.value).toEqual([]);
+  // That of a large repository has a hundred kilobytes: nobody is asked for it again when Ben turns out to be one.
+  const asksForStates = first
+    .requests()
+    .filter((filters) => filters.some(({ kinds }) => kinds?.includes(30618)));
+  expect(asksForStates).toHaveLength(1);
 
   first.relay.publish(
     announce(
