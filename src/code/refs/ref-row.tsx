@@ -151,10 +151,14 @@ export function FullRefRow({
         {aside && <span className="relative z-1 ml-auto flex shrink-0 items-center gap-1">{aside}</span>}
       </div>
       <div className="flex min-w-0 items-baseline gap-1.5 pl-6 text-sm text-muted">
-        <span className="shrink-0 font-mono text-xs">{item.hash.slice(0, 8)}</span>
+        {/* On a phone, the subject needs the room. */}
+        <span className={mergeClassNames("shrink-0 font-mono text-xs", subject && "max-sm:hidden")}>
+          {item.hash.slice(0, 8)}
+        </span>
         {subject && (
           <span title={subject} className="truncate">
-            · {subject}
+            <span className="max-sm:hidden">· </span>
+            {subject}
           </span>
         )}
         {time !== undefined && (
