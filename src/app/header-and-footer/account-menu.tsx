@@ -203,7 +203,12 @@ export function AccountMenu({ className }: { className?: string }) {
       ) : (
         <>
           <Button onClick={signIn}>Log in</Button>
-          <Button variant="outline" onClick={() => openAuthModal("create-account")}>
+          {/* Where there is no room, the dialog behind "Log in" leads there, too. */}
+          <Button
+            variant="outline"
+            className="max-[23rem]:hidden"
+            onClick={() => openAuthModal("create-account")}
+          >
             Sign up
           </Button>
         </>

@@ -11,7 +11,7 @@ export function SiteHeader() {
   const signedIn = use$(accounts.active$) !== undefined;
   return (
     <header className="sticky top-0 z-40 border-b bg-page/85 backdrop-blur">
-      <div className="mx-auto flex h-14 max-w-[1280px] items-center gap-2 px-4">
+      <div className="mx-auto flex min-h-14 max-w-[1280px] flex-wrap items-center gap-2 px-4">
         <Link to="/" className="mr-auto shrink-0 rounded-md">
           <img src="/icons/icon.svg" alt="Brambleport" className="size-8" />
         </Link>
