@@ -16,10 +16,10 @@ test.each([
 });
 
 test.each([
-  ["authoritative", "refs/heads/ahead", known],
-  ["authoritative", "refs/heads/new", "https://fast.example/r.git"],
-  ["authoritative", "refs/heads/main", "nostr"],
-  ["authoritative", undefined, "nostr"],
+  ["default", "refs/heads/ahead", known],
+  ["default", "refs/heads/new", "https://fast.example/r.git"],
+  ["default", "refs/heads/main", "nostr"],
+  ["default", undefined, "nostr"],
   ["nostr", "refs/heads/ahead", "nostr"],
   [known, "refs/heads/main", known],
 ])("seen from %s, %s comes from %s", (viewSource, ref, source) => {

@@ -2,13 +2,13 @@ import { TriangleAlert } from "lucide-react";
 import { type ReactNode, useCallback, useLayoutEffect } from "react";
 import { useNavigate, useSearchParams } from "react-router";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
-import type { GitPoolState } from "@/git/pool/pool-state";
+import type { ExplorerSource, GitPoolState } from "@/git/pool/pool-state";
 import { usePoolState } from "@/git/pool/use-repository-git-pool";
 import { useProfile } from "@/identity/people/use-profile";
 import { isNonHttpCloneUrl } from "@/links/clone-url-text";
 import { useRepoContext } from "@/repo/repo-context";
 import { PageHead } from "@/ui/page-head";
-import { type ExplorerSource, requestedSource, sourceOfView, sourceQuery } from "./explorer-source";
+import { requestedSource, sourceQuery } from "./explorer-source";
 import { BrowserAccessNotice } from "./servers/browser-access-notice";
 
 /** What all git pages of a repository know and can do. */
@@ -42,7 +42,7 @@ export function useGitPage(): GitPage {
   useLayoutEffect(() => {
     if (requested) pool?.setViewSource(requested);
   }, [pool, requested]);
-  const selectedSource = requested ?? sourceOfView(poolState.viewSource);
+  const selectedSource = requested ?? poolState.viewSource;
 
   const onSourceChange = useCallback(
     (source: ExplorerSource) => {

@@ -13,8 +13,8 @@ import { Badge } from "@/ui/controls/badge";
 import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
 import { useNearViewport } from "@/ui/use-near-viewport";
 import { fullRefName } from "./ref-list";
-import { RefStatusIcon, refStatusText, ServerAvailabilityBadge } from "./ref-status";
 import type { RefWithStatus } from "./ref-verification";
+import { RefStatusIcon, refStatusText, ServerAvailabilityBadge } from "./ref-verification-mark";
 import type { VerifiedRefs } from "./use-ref-verification";
 
 interface RefRowProps {

@@ -110,7 +110,7 @@ it("tells what each view shows", () => {
   ]);
   const view = (viewSource: string) =>
     verifyRefs([main(B)], signed, { viewSource, effectiveRefs, winnerUrl: undefined, servers: urls })[0];
-  expect(view("authoritative")).toMatchObject({
+  expect(view("default")).toMatchObject({
     hash: B,
     status: "state-behind",
     effectiveSource: "https://0.example",

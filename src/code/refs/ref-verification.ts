@@ -1,11 +1,11 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { getStateRefs, isRepositoryStateEvent, type RepositoryState } from "@/events/repository/state-event";
 import type { CloneUrlState } from "@/git/pool/clone-url-tracker";
-import type { GitPoolState } from "@/git/pool/pool-state";
+import type { ExplorerSource, GitPoolState } from "@/git/pool/pool-state";
 import { isUnreadTag } from "@/git/pool/signed-refs";
 import { peeledRef } from "@/git/wire/ref-advertisement";
 import { isNewerEvent } from "@/lib/newest-first";
-import { type ExplorerSource, effectiveSource } from "../explorer-source";
+import { effectiveSource } from "../explorer-source";
 import { fullRefName, type RefListItem } from "./ref-list";
 
 /** How the commit that is shown for a ref stands to what the maintainers signed. */

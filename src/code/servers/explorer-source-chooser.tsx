@@ -1,6 +1,6 @@
 import { ChevronDown } from "lucide-react";
 import { type ReactNode, useState } from "react";
-import type { GitPoolState } from "@/git/pool/pool-state";
+import type { ExplorerSource, GitPoolState } from "@/git/pool/pool-state";
 import { useReadRecovery } from "@/git/pool/use-read-recovery";
 import { formatRelativeTime, formatTimeBetween } from "@/lib/time-text";
 import { urlHostname } from "@/lib/url-text";
@@ -11,7 +11,6 @@ import { Popover, PopoverContent, PopoverTrigger } from "@/ui/controls/popover";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import { useMobilePopoverPlacement } from "@/ui/mobile-layout";
 import { GraspIcon } from "@/ui/pictures/grasp-icon";
-import type { ExplorerSource } from "../explorer-source";
 import type { GitPage } from "../git-page-frame";
 import { previousStateEvent } from "../refs/ref-verification";
 import { AheadIcon, NostrIcon, ServerIcon } from "./server-icons";

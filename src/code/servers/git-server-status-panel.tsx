@@ -9,11 +9,10 @@ import { useRepoContext } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { GraspIcon } from "@/ui/pictures/grasp-icon";
 import { fullRefName, type RefListItem } from "../refs/ref-list";
-import { CrossRefDiscrepancyList } from "./cross-ref-discrepancy-list";
+import { CrossRefDiscrepancyList } from "./disagreeing-servers";
 import { ServerRetryControls } from "./explorer-source-chooser";
 import { ServerIcon } from "./server-icons";
 import { GraspOwnerChip, ProxyBadge, ServerStatusIcon } from "./server-labels";
-import { serverRefLabel, serverRefNote } from "./server-ref-report";
 import { useCopyMark } from "./server-source-row";
 import {
   isUnannounced,
@@ -21,9 +20,12 @@ import {
   type UnannouncedCommits,
   unannouncedCommits,
 } from "./server-status";
+import { serverRefLabel, serverRefNote } from "./shown-ref-texts";
 
 interface SignedState {
   hasState: boolean;
+  /** The state names the shown ref, if there is one. */
+  isSigned: boolean;
   stateCreatedAt: number | undefined;
   unannounced: UnannouncedCommits | undefined;
 }
@@ -48,6 +50,7 @@ export function GitServerStatusPanel({
   const { graspCloneUrls, additionalGitServerUrls } = resolved.repo;
   const signed: SignedState = {
     hasState: repoRelayEose && Boolean(repoState),
+    isSigned: currentRef?.signed !== undefined,
     stateCreatedAt: repoState?.event.created_at,
     // While all agree on the shown ref, it is another one whose commits are not announced.
     unannounced: reports.some(({ status }) => status === "behind") ? unannouncedCommits(warning) : undefined,
@@ -119,7 +122,7 @@ function GroupHeading({ icon, children }: { icon: ReactNode; children: string })
 
 function PanelSummary({
   reports,
-  signed: { hasState, unannounced },
+  signed: { hasState, isSigned, unannounced },
   noState,
   refName,
 }: {
@@ -139,6 +142,13 @@ function PanelSummary({
     return (
       <p className="text-sm text-warning">
         At least one server has commits not yet announced on Nostr{forRef}
+      </p>
+    );
+  }
+  if (hasState && refName !== undefined && !isSigned) {
+    return (
+      <p className="text-sm text-muted">
+        The Nostr state doesn't name <code className="font-mono text-xs">{refName}</code>
       </p>
     );
   }
@@ -170,14 +180,14 @@ function GitServerStatusRow({
   pool: GitServerPool | undefined;
 }) {
   const { url, status, serverCommit, usesProxy, missingHead } = report;
-  const { hasState, stateCreatedAt, unannounced } = signed;
+  const { hasState, isSigned, stateCreatedAt, unannounced } = signed;
   const { copied, copy } = useCopyMark(url);
   const differs = status === "behind" && hasState;
   const commitTime = commitTimestamp(useSingleCommit(pool, serverCommit, !differs));
   const gitIsAhead = differs
     ? isUnannounced(unannounced, serverCommit, commitTime)
     : unannounced !== undefined;
-  const comparison = { hasState, gitIsAhead, stateCreatedAt, commitTime };
+  const comparison = { hasState, isSigned, gitIsAhead, stateCreatedAt, commitTime };
   const note = serverRefNote(report, comparison);
   /** Supplies what the page shows. */
   const isServing = unannounced ? status === "behind" && gitIsAhead : status === "match";

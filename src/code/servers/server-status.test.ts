@@ -32,7 +32,7 @@ it("tells each server's word on the shown ref, in the order of the clone URLs", 
     { url: "b", status: "behind", serverCommit: "abc", missingHead: true },
     { url: "c", status: "unknown", usesProxy: false },
   ]);
-  expect(buildServerRefStatuses(undefined, urls, ["b"])[0]?.status).toBe("connected");
+  expect(buildServerRefStatuses(undefined, urls, ["b"])[0]?.status).toBe("behind");
 });
 
 const ahead = { gitIsAhead: true, hasState: true };

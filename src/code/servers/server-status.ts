@@ -52,7 +52,7 @@ export function overallServerStatus(state: CloneUrlState | undefined): ServerRef
   return verdicts.has("match") && !verdicts.has("unknown") ? "match" : "connected";
 }
 
-/** How one server stands on the ref that is shown. */
+/** How one server stands on the ref that is shown; where none is, on all of its refs together. */
 export interface ServerRefReport {
   url: string;
   status: ServerRefStatus;
@@ -75,14 +75,15 @@ export function buildServerRefStatuses(
     const usesProxy = state?.usesProxy ?? false;
     if (!state || state.status === "untested") return { url, usesProxy, status: "unknown" };
     if (hasFailed(state)) return { url, usesProxy, status: "error", errorKind: state.lastErrorKind };
+    const missingHead = state.infoRefs !== undefined && state.headRef === undefined;
+    if (!fullRefName) return { url, usesProxy, status: overallServerStatus(state), missingHead };
     return {
       url,
       usesProxy,
-      status: (fullRefName && state.refStatus.get(fullRefName)) || "connected",
-      serverCommit: fullRefName ? state.refCommits.get(fullRefName) : undefined,
-      missingHead: state.infoRefs !== undefined && state.headRef === undefined,
-      missingRef:
-        state.infoRefs !== undefined && fullRefName !== undefined && !state.refCommits.has(fullRefName),
+      status: state.refStatus.get(fullRefName) ?? "connected",
+      serverCommit: state.refCommits.get(fullRefName),
+      missingHead,
+      missingRef: state.infoRefs !== undefined && !state.refCommits.has(fullRefName),
     };
   });
 }

@@ -8,7 +8,7 @@ import { CloneUrlManager } from "./clone-url-tracker";
 import { FetchCycle } from "./fetch-cycle";
 import { LivePoolState } from "./live-pool-state";
 import { answersHistory, PoolReads } from "./pool-reads";
-import type { AuthoritativeRef, GitPoolState } from "./pool-state";
+import type { AuthoritativeRef, ExplorerSource, GitPoolState } from "./pool-state";
 import { headRefOf } from "./ref-authority";
 import { ANCESTRY_HISTORY_DEPTH, RefProofs } from "./ref-proofs";
 import {
@@ -203,9 +203,8 @@ export class GitServerPool extends PoolReads {
     return this.runFetch();
   }
 
-  /** "default" stands for the verified refs. */
-  setViewSource(source: string): void {
-    this.live.publish({ viewSource: source === "default" ? "authoritative" : source });
+  setViewSource(viewSource: ExplorerSource): void {
+    this.live.publish({ viewSource });
   }
 
   /** Gives what a ref stands for once all that speaks for another commit has been judged, or could not be read. */

@@ -40,7 +40,7 @@ export interface CrossRefDiscrepancy {
 }
 
 /** Whose refs are shown: the verified ones, the signed ones ("nostr"), or those of one clone URL. */
-export type ViewSource = "authoritative" | "nostr" | (string & {});
+export type ExplorerSource = "default" | "nostr" | (string & {});
 
 /**
  * All that a page needs to know of a repository's servers. Replaced on every change, some thirty times while
@@ -63,7 +63,7 @@ export interface GitPoolState {
   /** By full ref name: the signed commit, or a newer one that is proven to descend from it. */
   authoritativeRefs: ReadonlyMap<string, AuthoritativeRef>;
   authoritativeHead: AuthoritativeRef | undefined;
-  viewSource: ViewSource;
+  viewSource: ExplorerSource;
   /** What the view source makes of the authoritative refs. */
   effectiveRefs: ReadonlyMap<string, AuthoritativeRef>;
   error: string | undefined;
@@ -98,7 +98,7 @@ export function createInitialGitPoolState(): GitPoolState {
     warning: undefined,
     authoritativeRefs: NO_REFS,
     authoritativeHead: undefined,
-    viewSource: "authoritative",
+    viewSource: "default",
     effectiveRefs: NO_REFS,
     error: undefined,
     lastCheckedAt: undefined,

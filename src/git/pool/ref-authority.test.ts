@@ -143,7 +143,7 @@ test("what nobody signed is what most servers have, then what the preferred one 
   ]);
   // The fourth server is lost, but what it told stays.
   const urlMap = new Map(urls.map((url) => [url.url, url]));
-  expect(deriveEffectiveRefs("authoritative", refs, null, urlMap).get("z")?.sourceUrl).toBe("four");
+  expect(deriveEffectiveRefs("default", refs, null, urlMap).get("z")?.sourceUrl).toBe("four");
 });
 
 test("a server is up to date when it has the signed branches and tags, and no others", () => {
@@ -248,10 +248,10 @@ test("among honest servers, one that lies never has an unsigned commit shown or 
     for (const name of names) {
       const commit = truth.get(name) ?? "";
       const about = `seed ${seed}, ${name}, signed as ${signed[name]}`;
-      for (const view of ["authoritative", "nostr"]) {
+      for (const view of ["default", "nostr"]) {
         const shown = deriveEffectiveRefs(view, refs, found.signed, table).get(name);
         const isFollower =
-          view === "authoritative" &&
+          view === "default" &&
           name.startsWith("refs/heads/") &&
           children.get(shown?.commitId ?? "") === commit;
         // Until the signed tag was read it stands for itself, and an abbreviation that fits two commits for neither.

@@ -1,6 +1,6 @@
 import { type AnsweringServer, tagIdOn } from "./answering-servers";
 import type { CloneUrlState } from "./clone-url-tracker";
-import type { AuthoritativeRef, ViewSource } from "./pool-state";
+import type { AuthoritativeRef, ExplorerSource } from "./pool-state";
 import { isUnreadTag, type SignedRef, type SignedRefs } from "./signed-refs";
 
 type RefMap = ReadonlyMap<string, AuthoritativeRef>;
@@ -192,7 +192,7 @@ export function headRefOf({
 
 /** What the chosen source makes of the authoritative refs. */
 export function deriveEffectiveRefs(
-  viewSource: ViewSource,
+  viewSource: ExplorerSource,
   authoritativeRefs: RefMap,
   signed: SignedRefs,
   urls: ReadonlyMap<string, CloneUrlState>,

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
-import { findDiscrepancies, serverCommitsOf, summarizeDiscrepancies } from "./discrepancies";
 import type { RefVerificationStatus, RefWithStatus } from "./ref-verification";
+import { findDiscrepancies, serverCommitsOf, summarizeDiscrepancies } from "./refs-not-as-signed";
 import { type StateStandingInput, stateStanding } from "./state-standing";
 
 function ref(name: string, status: RefVerificationStatus): RefWithStatus {

@@ -11,13 +11,13 @@ import type { GitPage } from "../git-page-frame";
 import { gitAheadDistance } from "../servers/explorer-source-chooser";
 import { AgreementIcon, DifferenceIcon, NostrIcon, ServerIcon } from "../servers/server-icons";
 import { serverAddress } from "../servers/server-labels";
+import type { RefWithStatus } from "./ref-verification";
 import {
   findDiscrepancies,
   type ServerCommit,
   serverCommitsOf,
   summarizeDiscrepancies,
-} from "./discrepancies";
-import type { RefWithStatus } from "./ref-verification";
+} from "./refs-not-as-signed";
 
 const ROW =
   "group flex w-full min-w-0 items-center gap-2 rounded-sm px-2 py-1 text-left text-xs enabled:hover:bg-raised max-md:min-h-11";

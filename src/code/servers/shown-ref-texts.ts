@@ -3,9 +3,11 @@ import { serverErrorReason } from "./server-labels";
 import type { ServerRefReport } from "./server-status";
 
 /** The signed state, and how the server's commit stands to it. */
-export interface RefComparison {
+export interface SignedFacts {
   /** False while it is being looked for, too. */
   hasState: boolean;
+  /** The state names the shown ref; without one, any. */
+  isSigned: boolean;
   /** Commits are not announced yet: those of this server when its commit differs, else those of another. */
   gitIsAhead: boolean;
   /** In Unix seconds, like the other time. */
@@ -20,11 +22,14 @@ function since(seconds = 0): string {
 }
 
 /** What to say of a server's word on a ref, below its address. */
-export function serverRefNote(report: ServerRefReport, compared: RefComparison): string | undefined {
+export function serverRefNote(report: ServerRefReport, compared: SignedFacts): string | undefined {
   const { status, serverCommit } = report;
   if (status === "error") return serverErrorReason(report.errorKind, report.usesProxy);
   if (report.missingRef) return "doesn't have this ref";
-  if (status === "connected") return "reachable — waiting for state…";
+  if (status === "connected") {
+    if (!compared.hasState || compared.isSigned) return "reachable — waiting for state…";
+    return serverCommit ? "this ref isn't in the Nostr state" : "has no ref of the Nostr state";
+  }
   if (status === "unknown") return "fetching…";
   if (!serverCommit) return undefined;
   const commit = serverCommit.slice(0, 8);
@@ -40,11 +45,11 @@ export function serverRefNote(report: ServerRefReport, compared: RefComparison):
 /** The same in a word or two. The first answer that applies holds. */
 export function serverRefLabel(
   { status, missingRef }: Pick<ServerRefReport, "status" | "missingRef">,
-  { hasState, gitIsAhead, stateCreatedAt, commitTime }: RefComparison,
+  { hasState, isSigned, gitIsAhead, stateCreatedAt, commitTime }: SignedFacts,
 ): string {
   if (status === "error") return "error";
   if (missingRef) return "missing";
-  if (status === "connected") return "checking…";
+  if (status === "connected") return hasState && !isSigned ? "unsigned" : "checking…";
   if (status === "unknown") return "…";
   if (!hasState) return status === "match" ? "in sync" : "differs";
   if (gitIsAhead) return status === "match" ? "signed, behind" : "unsigned ahead";

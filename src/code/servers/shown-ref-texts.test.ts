@@ -1,11 +1,11 @@
 import { expect, it } from "vitest";
 import type { ServerRefStatus } from "@/git/pool/clone-url-tracker";
-import { type RefComparison, serverRefLabel, serverRefNote } from "./server-ref-report";
+import { type SignedFacts, serverRefLabel, serverRefNote } from "./shown-ref-texts";
 
-const signed = { hasState: true, stateCreatedAt: 1000 };
+const signed = { hasState: true, isSigned: true, stateCreatedAt: 1000 };
 const ahead = { ...signed, gitIsAhead: true };
 
-it.each<[ServerRefStatus, Partial<RefComparison>, number | undefined, string, string | undefined]>([
+it.each<[ServerRefStatus, Partial<SignedFacts>, number | undefined, string, string | undefined]>([
   ["match", ahead, undefined, "signed, behind", "serving Nostr commit 12345678"],
   ["behind", ahead, undefined, "unsigned ahead", "has unannounced commit 12345678"],
   ["match", signed, undefined, "signed", undefined],
@@ -16,12 +16,14 @@ it.each<[ServerRefStatus, Partial<RefComparison>, number | undefined, string, st
   ["behind", {}, 999, "differs", "has 12345678"],
   ["error", ahead, undefined, "error", "no git data via proxy — wrong path or 404"],
   ["connected", signed, undefined, "checking…", "reachable — waiting for state…"],
+  ["connected", { hasState: true }, undefined, "unsigned", "this ref isn't in the Nostr state"],
   ["unknown", {}, undefined, "…", "fetching…"],
 ])(
   "tells of a server with status %s, beside %o and its commit of %s: %s",
   (status, given, time, label, note) => {
-    const facts: RefComparison = {
+    const facts: SignedFacts = {
       hasState: false,
+      isSigned: false,
       gitIsAhead: false,
       stateCreatedAt: undefined,
       commitTime: time,
