@@ -33,6 +33,46 @@ export async function workInSlices<Result>(
   }
 }
 
+const waiting = new Set<() => void>();
+/** Since some work was begun until the page has had its turn. */
+let sliceEnd: number | undefined;
+let isWorking = false;
+
+function workOff(): void {
+  if (isWorking) return; // whoever is at it comes to the new piece as well
+  isWorking = true;
+  try {
+    for (const work of waiting) {
+      if (performance.now() >= (sliceEnd ?? 0)) break;
+      waiting.delete(work);
+      work();
+    }
+  } finally {
+    isWorking = false;
+  }
+}
+
+async function takeTurn(): Promise<void> {
+  sliceEnd = performance.now() + SLICE_MS;
+  try {
+    workOff();
+  } finally {
+    await handBackThread();
+    sliceEnd = undefined;
+    if (waiting.size > 0) void takeTurn();
+  }
+}
+
+/**
+ * Does a small piece of work, at once if it can. When hundreds of them come up together, the page gets its turn in
+ * between.
+ */
+export function workInTurn(work: () => void): void {
+  waiting.add(work);
+  if (sliceEnd === undefined) void takeTurn();
+  else workOff();
+}
+
 /** Waits until the page has nothing better to do, but not for ever. */
 export function idleTime(): Promise<void> {
   return new Promise((resolve) => {

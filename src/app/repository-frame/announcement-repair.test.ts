@@ -1,7 +1,7 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { describe, expect, it } from "vitest";
-import { resolveRepositoryView } from "@/events/authority/repository-components";
 import type { RepositoryView } from "@/events/authority/repository-view";
+import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { A, announcement, B } from "@/events/authority/test-announcements";
 import { invitationFor, repairChoice } from "./announcement-repair";
 

@@ -34,8 +34,7 @@ export function invitationFor(repo: RepositoryView, account: string, now: number
   const isInvited = repo.invitedMaintainers.includes(account);
   if (!isInvited && !repo.confirmedModerators.includes(account)) return undefined;
   const edges = isInvited ? repo.maintainerEdges : repo.moderatorEdges;
-  // A moderator's own announcement claims the role as well.
-  const offers = edges.filter(({ from, to }) => to === account && from !== account);
+  const offers = edges.filter(({ to }) => to === account);
   const mendedSelfDefer = hasUnrepairableDuplicateRoleRecord(repo, account)
     ? undefined
     : selfDeferMendedByAcceptance(repo, account, now);

@@ -1,9 +1,9 @@
 import { describe, expect, it } from "vitest";
 import {
-  activeMemberPubkeys,
-  activeRoleKeys,
   analyzeAnnouncementRoles,
   latestAnnouncementsByIdentifier,
+  listedMemberPubkeys,
+  listedRoleKeys,
 } from "./announcement-roles";
 import { A, announcement, B, C } from "./test-announcements";
 
@@ -34,8 +34,8 @@ describe("what an announcement by A says", () => {
       analysis.authorCannotModerate && "cannot moderate",
     ];
     expect({
-      maintainers: analysis.activeMaintainers.map(({ pubkey }) => nameOf(pubkey)).join(""),
-      moderators: analysis.activeModerators.map(nameOf).join(""),
+      maintainers: [...analysis.listedMaintainers.keys()].map(nameOf).join(""),
+      moderators: [...analysis.listedModerators.keys()].map(nameOf).join(""),
       health: analysis.health.map(({ code }) => code),
       author: author.filter(Boolean).join(", "),
     }).toEqual({ moderators: "", health: [], author: "", ...expected });
@@ -66,11 +66,11 @@ describe("what an announcement by A says", () => {
   });
 
   it("names maintainers before moderators, each once", () => {
-    expect(activeMemberPubkeys(announcement(A, "o B | o C | m B"))).toEqual([A, B, C]);
+    expect(listedMemberPubkeys(announcement(A, "o B | o C | m B"))).toEqual([A, B, C]);
   });
 
   it("gives the lead of a list without roles the lead's key", () => {
-    expect(activeRoleKeys(announcement(A, "maintainers A B"), A)).toEqual([`M:${A}`, `m:${B}`]);
+    expect(listedRoleKeys(announcement(A, "maintainers A B"), A)).toEqual([`M:${A}`, `m:${B}`]);
   });
 });
 

@@ -15,16 +15,22 @@ import {
   type Role,
   type RoleRecord,
   roleKey,
+  unlimitedRecord,
 } from "./role-record";
 
-export interface ListedMaintainer {
-  readonly pubkey: string;
-  readonly role: "M" | "m";
+/** One announcement listing one person for a role that has no end. */
+export interface MembershipEdge<Listed extends Role = Role> {
+  readonly from: string;
+  readonly to: string;
+  readonly role: Listed;
   /** "legacy": from an announcement that has no role tags at all. */
   readonly source: "indexed" | "legacy";
   /** The role was ended before and given again: an old acceptance no longer counts. */
   readonly requiresFreshAcceptance: boolean;
 }
+
+export type MaintainerEdge = MembershipEdge<"M" | "m">;
+export type ModeratorEdge = MembershipEdge<"o">;
 
 export interface InvalidSelfDefer {
   readonly lastValidStart: number;
@@ -63,13 +69,18 @@ export type RepositoryHealthWarning =
   | DuplicateRoleRecordWarning
   | HealthWarning<"inconsistent-maintainers-projection">;
 
-/** What one announcement says about who may act for its repository. */
+/** What one announcement says about who may act for its repository. It lists those whose role has no end. */
 export interface AnnouncementRoleAnalysis {
   readonly event: NostrEvent;
   readonly roleRecords: readonly RoleRecord[];
-  readonly activeMaintainers: readonly ListedMaintainer[];
-  readonly activeModerators: readonly string[];
-  readonly activeRoles: readonly { readonly role: Role; readonly pubkey: string }[];
+  /** By whom they name; the author is among them. */
+  readonly listedMaintainers: ReadonlyMap<string, MaintainerEdge>;
+  readonly listedModerators: ReadonlyMap<string, ModeratorEdge>;
+  /** All of them, maintainers first. */
+  readonly listedMembers: readonly string[];
+  /** Everybody it ever gave a role. */
+  readonly subjects: readonly string[];
+  readonly listedRoles: readonly { readonly role: Role; readonly pubkey: string }[];
   readonly hasIndexedRoles: boolean;
   readonly hasIndexedMaintainerRoles: boolean;
   readonly hasLegacyMaintainersTag: boolean;
@@ -105,7 +116,7 @@ function readRoleTags(announcement: NostrEvent): RoleTag[] {
 }
 
 /** The values of every "maintainers" tag that are pubkeys, after the author, who always comes first. */
-export function legacyMaintainers(announcement: NostrEvent): string[] {
+function legacyMaintainers(announcement: NostrEvent): string[] {
   const listed = listedTagValues(announcement, "maintainers").filter((value) =>
     LOWER_HEX64_PATTERN.test(value),
   );
@@ -117,26 +128,34 @@ function lastStartOf(invalidSelfDefer: RoleRecord): number {
   return Number(invalidSelfDefer.boundaries.at(-2));
 }
 
+interface SelfRole {
+  readonly role: Role;
+  readonly start: number;
+}
+
+/** The open-ended roles that an author claims, the latest first. */
+function openSelfRoles(selfTags: readonly RoleTag[]): SelfRole[] {
+  const roles = new Map<string, SelfRole>();
+  for (const { tag, role, record } of selfTags) {
+    const start = record?.boundaries.at(-1);
+    if (record?.isOpenEnded && typeof start === "number") roles.set(JSON.stringify(tag), { role, start });
+  }
+  return [...roles.values()].sort((a, b) => b.start - a.start);
+}
+
 function describeSelfDefer(
   deferred: RoleRecord,
-  tags: readonly RoleTag[],
-  activeSelfTags: readonly RoleTag[],
+  [latest, secondLatest]: readonly SelfRole[],
+  isOnlyOneOfRole: boolean,
 ): InvalidSelfDefer {
   const lastValidStart = lastStartOf(deferred);
-  const successors = new Map<string, { role: Role; start: number }>();
-  for (const { tag, role, record } of activeSelfTags) {
-    const start = record?.boundaries.at(-1);
-    if (typeof start === "number" && start > lastValidStart)
-      successors.set(JSON.stringify(tag), { role, start });
-  }
-  const [successor] = successors.values();
-  const isOnlyOne =
-    successors.size === 1 && tags.filter((tag) => tag.invalidSelfDefer?.role === deferred.role).length === 1;
+  const follows = (role: SelfRole | undefined) => role !== undefined && role.start > lastValidStart;
+  const isOnlyAnswer = isOnlyOneOfRole && follows(latest) && !follows(secondLatest);
   return {
     lastValidStart,
     hasPriorIntervals: deferred.boundaries.length > 2,
-    superseded: successors.size > 0,
-    ...(successor && isOnlyOne && { proposedEnd: successor.start, successorRole: successor.role }),
+    superseded: follows(latest),
+    ...(latest && isOnlyAnswer && { proposedEnd: latest.start, successorRole: latest.role }),
   };
 }
 
@@ -150,8 +169,13 @@ function isRepairableBySelfDefer(duplicates: readonly RoleTag[]): boolean {
 function roleTagWarnings(
   author: string,
   tags: readonly RoleTag[],
-  activeSelfTags: readonly RoleTag[],
+  selfTags: readonly RoleTag[],
 ): RepositoryHealthWarning[] {
+  const successors = openSelfRoles(selfTags);
+  const selfDefers = groupBy(
+    selfTags.filter((tag) => tag.invalidSelfDefer),
+    (tag) => tag.role,
+  );
   const named = ({ role, subject }: RoleTag) => ({
     author,
     role,
@@ -168,7 +192,11 @@ function roleTagWarnings(
         code: "invalid-self-defer",
         message: "A self-authored role cannot end in defer; use a numeric end or an active open interval",
         ...named(tag),
-        selfDefer: describeSelfDefer(tag.invalidSelfDefer, tags, activeSelfTags),
+        selfDefer: describeSelfDefer(
+          tag.invalidSelfDefer,
+          successors,
+          selfDefers.get(tag.role)?.length === 1,
+        ),
       },
     ];
   });
@@ -186,7 +214,7 @@ function roleTagWarnings(
 
 function maintainersTagMatches(
   announcement: NostrEvent,
-  roles: AnnouncementRoleAnalysis["activeRoles"],
+  roles: AnnouncementRoleAnalysis["listedRoles"],
 ): boolean {
   const [projection, ...others] = announcement.tags.filter((tag) => tag[0] === "maintainers");
   if (!projection || others.length > 0) return false;
@@ -194,40 +222,21 @@ function maintainersTagMatches(
   return sameStringSet(projection.slice(1), subjects);
 }
 
-function listedMaintainers(
-  announcement: NostrEvent,
-  activeRecords: readonly RoleRecord[],
-  authorNamesItself: boolean,
-): ListedMaintainer[] {
-  const listed = new Map<string, ListedMaintainer>();
-  if (!authorNamesItself) {
-    const pubkey = announcement.pubkey;
-    listed.set(pubkey, { pubkey, role: "m", source: "indexed", requiresFreshAcceptance: false });
-  }
-  for (const { role, subject, boundaries } of activeRecords) {
-    if (role === "o" || listed.has(subject)) continue;
-    const requiresFreshAcceptance = boundaries.length >= 3;
-    listed.set(subject, { pubkey: subject, role, source: "indexed", requiresFreshAcceptance });
-  }
-  return [...listed.values()];
-}
-
 function analyze(announcement: NostrEvent): AnnouncementRoleAnalysis {
   const author = announcement.pubkey;
   const tags = readRoleTags(announcement);
   const hasLegacyMaintainersTag = announcement.tags.some((tag) => tag[0] === "maintainers");
   if (tags.length === 0) {
+    const listedMembers = legacyMaintainers(announcement);
+    const listing = { from: author, role: "m", source: "legacy", requiresFreshAcceptance: false } as const;
     return {
       event: announcement,
       roleRecords: [],
-      activeMaintainers: legacyMaintainers(announcement).map((pubkey) => ({
-        pubkey,
-        role: "m",
-        source: "legacy",
-        requiresFreshAcceptance: false,
-      })),
-      activeModerators: [],
-      activeRoles: [],
+      listedMaintainers: new Map(listedMembers.map((to) => [to, { ...listing, to }])),
+      listedModerators: new Map(),
+      listedMembers,
+      subjects: [],
+      listedRoles: [],
       hasIndexedRoles: false,
       hasIndexedMaintainerRoles: false,
       hasLegacyMaintainersTag,
@@ -240,15 +249,11 @@ function analyze(announcement: NostrEvent): AnnouncementRoleAnalysis {
   }
 
   const roleRecords = tags.flatMap((tag) => tag.record ?? []);
-  const activeRecords = roleRecords.filter((record) => record.active);
-  const activeRoles = activeRecords.map(({ role, subject }) => ({ role, pubkey: subject }));
+  const openRecords = roleRecords.filter((record) => record.isOpenEnded);
+  const listedRoles = openRecords.map(({ role, subject }) => ({ role, pubkey: subject }));
   const selfTags = tags.filter((tag) => tag.subject === author);
-  const health = roleTagWarnings(
-    author,
-    tags,
-    selfTags.filter((tag) => tag.record?.active),
-  );
-  if (!maintainersTagMatches(announcement, activeRoles)) {
+  const health = roleTagWarnings(author, tags, selfTags);
+  if (!maintainersTagMatches(announcement, listedRoles)) {
     health.push({
       code: "inconsistent-maintainers-projection",
       message: "The deprecated maintainers tag does not match active M/m roles",
@@ -259,20 +264,30 @@ function analyze(announcement: NostrEvent): AnnouncementRoleAnalysis {
   const selfRecords = selfTags.flatMap((tag) => tag.record ?? []);
   const selfMaintainer = selfRecords.filter((record) => isMaintainerRole(record.role));
   const selfModerator = selfRecords.filter((record) => !isMaintainerRole(record.role));
-  const maintains = selfMaintainer.some((record) => record.active);
-  const moderates = selfModerator.some((record) => record.active);
+  const maintains = selfMaintainer.some((record) => record.isOpenEnded);
+  const moderates = selfModerator.some((record) => record.isOpenEnded);
   const hasOpenSelfDefer = health.some(
     (warning) => warning.code === "invalid-self-defer" && !warning.selfDefer.superseded,
   );
   const hasMaintainerSelfDefer = selfTags.some((tag) => tag.invalidSelfDefer && isMaintainerRole(tag.role));
+  const listedMaintainers = new Map<string, MaintainerEdge>();
+  const listedModerators = new Map<string, ModeratorEdge>();
+  const listing = { from: author, source: "indexed", requiresFreshAcceptance: false } as const;
+  if (selfTags.length === 0) listedMaintainers.set(author, { ...listing, to: author, role: "m" });
+  for (const { role, subject: to, boundaries } of openRecords) {
+    const edge = { ...listing, to, requiresFreshAcceptance: boundaries.length >= 3 };
+    if (role !== "o") {
+      if (!listedMaintainers.has(to)) listedMaintainers.set(to, { ...edge, role });
+    } else if (!listedModerators.has(to)) listedModerators.set(to, { ...edge, role });
+  }
   return {
     event: announcement,
     roleRecords,
-    activeMaintainers: listedMaintainers(announcement, activeRecords, selfTags.length > 0),
-    activeModerators: [
-      ...new Set(activeRecords.filter(({ role }) => role === "o").map(({ subject }) => subject)),
-    ],
-    activeRoles,
+    listedMaintainers,
+    listedModerators,
+    listedMembers: unique([...listedMaintainers.keys(), ...listedModerators.keys()]),
+    subjects: unique(roleRecords.map(({ subject }) => subject)),
+    listedRoles,
     hasIndexedRoles: true,
     hasIndexedMaintainerRoles: tags.some((tag) => isMaintainerRole(tag.role)),
     hasLegacyMaintainersTag,
@@ -297,18 +312,17 @@ export function analyzeAnnouncementRoles(announcement: NostrEvent): Announcement
   return analysis;
 }
 
-export function activeMaintainerPubkeys(announcement: NostrEvent): string[] {
-  return analyzeAnnouncementRoles(announcement).activeMaintainers.map(({ pubkey }) => pubkey);
+export function listedMaintainerPubkeys(announcement: NostrEvent): string[] {
+  return [...analyzeAnnouncementRoles(announcement).listedMaintainers.keys()];
 }
 
-export function activeMemberPubkeys(announcement: NostrEvent): string[] {
-  const { activeModerators } = analyzeAnnouncementRoles(announcement);
-  return unique([...activeMaintainerPubkeys(announcement), ...activeModerators]);
+export function listedMemberPubkeys(announcement: NostrEvent): readonly string[] {
+  return analyzeAnnouncementRoles(announcement).listedMembers;
 }
 
 /** Everybody the announcement ever gave a role, ended ones included. */
-export function roleSubjectPubkeys(announcement: NostrEvent): string[] {
-  return unique(analyzeAnnouncementRoles(announcement).roleRecords.map(({ subject }) => subject));
+export function roleSubjectPubkeys(announcement: NostrEvent): readonly string[] {
+  return analyzeAnnouncementRoles(announcement).subjects;
 }
 
 /** The newest announcement of each person, by repository identifier. One without an identifier takes no part. */
@@ -339,25 +353,21 @@ export function roleRecordsOrLegacy(
 ): RoleRecord[] {
   const records = parseRoleRecords(announcement, skipInvalidSelfDefer);
   if (records.length > 0) return records;
-  return activeMaintainerPubkeys(announcement).map((subject) => ({
-    author: announcement.pubkey,
-    role: subject === lead ? "M" : "m",
-    subject,
-    boundaries: [],
-    active: true,
-  }));
+  return listedMaintainerPubkeys(announcement).map((subject) =>
+    unlimitedRecord(announcement.pubkey, subject === lead ? "M" : "m", subject),
+  );
 }
 
-export function activeRoleKeys(announcement: NostrEvent, lead: string | undefined): string[] {
-  const records = roleRecordsOrLegacy(announcement, lead, true).filter((record) => record.active);
-  return sortedUnique(records.map((record) => roleKey(record.role, record.subject)));
+export function listedRoleKeys(announcement: NostrEvent, lead: string | undefined): string[] {
+  const records = roleRecordsOrLegacy(announcement, lead, true).filter((record) => record.isOpenEnded);
+  return sortedUnique(records.map(({ key }) => key));
 }
 
 /** The people a rewritten announcement names in its "maintainers" tag, for readers that know no role tags. */
 export function maintainersProjection(roleTags: readonly (readonly string[])[]): string[] {
-  // Whose tags they are only matters for records that end in "defer", and those are never active.
+  // Whose tags they are only matters for records that end in "defer", and those are never open.
   const records = roleTags.flatMap((tag) => parseRoleRecord("", tag) ?? []);
-  const maintainers = records.filter((record) => record.active && isMaintainerRole(record.role));
+  const maintainers = records.filter((record) => record.isOpenEnded && isMaintainerRole(record.role));
   return unique(maintainers.map((record) => record.subject));
 }
 

@@ -1,24 +1,12 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { describe, expect, it } from "vitest";
-import { latestAnnouncementsByIdentifier } from "./announcement-roles";
-import { collectAnnouncementDeletions } from "./author-deletions";
 import {
   authorisedMembersAt,
   isAuthorisedAt,
   isMaintainerAt,
   maintainerAuthorityAt,
 } from "./authority-at-time";
-import { buildMaintainerGraph } from "./maintainer-graph";
-import { buildRoleHistory, type RoleHistory } from "./role-history";
-import { A, announcement, B, C, deletion } from "./test-announcements";
-
-function historyFrom(selected: string, ...events: NostrEvent[]): RoleHistory {
-  const announcements = latestAnnouncementsByIdentifier(events).get("docs") ?? new Map();
-  const deletedAt = collectAnnouncementDeletions(events, "docs", announcements);
-  const graph = buildMaintainerGraph(announcements, selected, "docs", deletedAt);
-  if (!graph) throw new Error("no announcement of the selected maintainer");
-  return buildRoleHistory(graph);
-}
+import { A, announcement, B, C, deletion, repositoryOf } from "./test-announcements";
 
 const names = (pubkeys: Iterable<string>) =>
   [...pubkeys]
@@ -63,7 +51,7 @@ describe("who maintained the repository of A", () => {
       { 0: "AB" },
     ],
   ])("%s", (_, events, expected) => {
-    const history = historyFrom(A, ...events);
+    const history = repositoryOf(A, ...events).roleHistory;
     // Backwards as well: an answer kept for one time must not serve another.
     const times = Object.keys(expected).map(Number);
     for (const time of [...times, ...times.toReversed()])
@@ -71,7 +59,11 @@ describe("who maintained the repository of A", () => {
   });
 
   it("counts a moderator among the members only", () => {
-    const history = historyFrom(A, announcement(A, "M A | o C 100"), announcement(C, "o C | m A"));
+    const history = repositoryOf(
+      A,
+      announcement(A, "M A | o C 100"),
+      announcement(C, "o C | m A"),
+    ).roleHistory;
     expect(names(authorisedMembersAt(history, 50))).toBe("A");
     expect([isAuthorisedAt(history, C, 100), isMaintainerAt(history, C, 100)]).toEqual([true, false]);
     expect(isAuthorisedAt(undefined, A, 100)).toBe(false);
@@ -79,17 +71,24 @@ describe("who maintained the repository of A", () => {
 });
 
 describe("resolved records", () => {
-  it("prefer the selected maintainer and keep what others say", () => {
-    const history = historyFrom(A, announcement(A, "M A | m B 100"), announcement(B, "M A | m B 300"));
+  it("prefer the selected maintainer", () => {
+    const history = repositoryOf(
+      A,
+      announcement(A, "M A | m B 100"),
+      announcement(B, "M A | m B 300"),
+    ).roleHistory;
     expect(history.resolvedRecords.find(({ role, subject }) => role === "m" && subject === B)).toMatchObject({
       author: A,
       boundaries: [100],
-      conflicts: [{ author: B, boundaries: [300] }],
     });
   });
 
   it("leave out what the closest author contradicts itself about", () => {
-    const history = historyFrom(A, announcement(A, "M A | m B | m B 100"), announcement(B, "M A | m B"));
+    const history = repositoryOf(
+      A,
+      announcement(A, "M A | m B | m B 100"),
+      announcement(B, "M A | m B"),
+    ).roleHistory;
     expect(history.resolvedRecords.map(({ role, subject }) => role + names([subject]))).toEqual(["MA"]);
   });
 });

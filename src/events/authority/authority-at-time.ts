@@ -1,6 +1,7 @@
-import { confirmUntilStable } from "./maintainer-graph";
+import { sameStringSet } from "@/lib/sets";
+import { confirmMutually } from "./confirmed-members";
 import type { AuthorRoleHistory, RoleHistory } from "./role-history";
-import { isMaintainerRole, type RoleRecord, roleKey, roleRecordStateAt } from "./role-record";
+import { isMaintainerRole, type RoleRecord, roleRecordStateAt } from "./role-record";
 
 /** Whom one announcement listed at a certain time. */
 interface RolesInForce {
@@ -21,19 +22,22 @@ const NO_ROLES: RolesInForce = { leads: NOBODY, maintainers: NOBODY, moderators:
 
 type RolesByAuthor = (author: string) => RolesInForce;
 
-function rolesInForceAt({ records, disputedKeys }: AuthorRoleHistory, time: number): RolesInForce {
+/** Of the maintainers and moderators only those whose own roles are known: nobody else can answer. */
+function rolesInForceAt(
+  { records, disputedKeys }: AuthorRoleHistory,
+  time: number,
+  known: ReadonlySet<string>,
+): RolesInForce {
   const disputed = new Set(disputedKeys);
-  const inForce = records.filter(
-    (record) =>
-      !disputed.has(roleKey(record.role, record.subject)) && roleRecordStateAt(record, time) === "active",
-  );
-  const subjects = (counts: (record: RoleRecord) => boolean) =>
-    new Set(inForce.filter(counts).map(({ subject }) => subject));
-  return {
-    leads: subjects(({ role }) => role === "M"),
-    maintainers: subjects(({ role }) => isMaintainerRole(role)),
-    moderators: subjects(({ role }) => role === "o"),
-  };
+  const roles = { leads: new Set<string>(), maintainers: new Set<string>(), moderators: new Set<string>() };
+  for (const record of records) {
+    const { key, role, subject } = record;
+    if ((role !== "M" && !known.has(subject)) || roleRecordStateAt(record, time) !== "active") continue;
+    if (disputed.has(key)) continue;
+    if (role === "M") roles.leads.add(subject);
+    (isMaintainerRole(role) ? roles.maintainers : roles.moderators).add(subject);
+  }
+  return roles;
 }
 
 /** The maintainer from whom the others were authorised: the self-declared lead, or the start where none is named. */
@@ -56,24 +60,21 @@ function maintainersFrom(
   start: string,
   candidates: ReadonlySet<string>,
   rolesOf: RolesByAuthor,
-): Set<string> {
+): ReadonlySet<string> {
   const lead = leadFrom(start, rolesOf);
-  if (lead === undefined) return new Set();
-  const authorised = new Set([lead]);
-  confirmUntilStable(candidates, authorised, (candidate) => {
-    const own = rolesOf(candidate).maintainers;
-    return (
-      own.has(candidate) &&
-      [...authorised].some((other) => other !== candidate && own.has(other)) &&
-      [...authorised].some((other) => rolesOf(other).maintainers.has(candidate))
-    );
-  });
-  return authorised;
+  if (lead === undefined) return NOBODY;
+  return new Set(
+    confirmMutually(lead, candidates, (pubkey) => {
+      const { maintainers } = rolesOf(pubkey);
+      return maintainers.has(pubkey) ? maintainers : undefined;
+    }),
+  );
 }
 
 function authorityAt(history: RoleHistory, time: number): Authority {
+  const known = new Set(history.authorHistories.map(({ author }) => author));
   const roles = new Map(
-    history.authorHistories.map((author) => [author.author, rolesInForceAt(author, time)]),
+    history.authorHistories.map((author) => [author.author, rolesInForceAt(author, time, known)]),
   );
   const rolesOf: RolesByAuthor = (author) => roles.get(author) ?? NO_ROLES;
   const inForce = history.resolvedRecords.filter((record) => roleRecordStateAt(record, time) === "active");
@@ -82,13 +83,11 @@ function authorityAt(history: RoleHistory, time: number): Authority {
   const moderatorCandidates = subjectsOf(inForce.filter(({ role }) => role === "o"));
 
   // Starting points that disagree about who maintained the repository authorise nobody.
-  const answers = new Map<string, Set<string>>();
-  for (const start of new Set([history.selectedMaintainer, ...history.currentConfirmedMaintainers])) {
-    const found = maintainersFrom(start, maintainerCandidates, rolesOf);
-    if (found.size > 0) answers.set([...found].sort().join(), found);
-  }
-  const [answer] = answers.values();
-  const maintainers = answers.size === 1 && answer ? answer : NOBODY;
+  const starts = new Set([history.selectedMaintainer, ...history.currentConfirmedMaintainers]);
+  const [answer = NOBODY, ...others] = [...starts]
+    .map((start) => maintainersFrom(start, maintainerCandidates, rolesOf))
+    .filter(({ size }) => size > 0);
+  const maintainers = others.every((other) => sameStringSet(other, answer)) ? answer : NOBODY;
 
   const members = new Set(maintainers);
   for (const candidate of moderatorCandidates) {

@@ -1,7 +1,7 @@
 import type { AnnouncementRoleAnalysis } from "./announcement-roles";
 
-/** Announcements that exist and were not deleted, by author. */
-export type RoleAnalyses = ReadonlyMap<string, AnnouncementRoleAnalysis>;
+/** What somebody's announcement says about roles; nothing where there is none, or it was deleted. */
+export type RolesOf = (pubkey: string) => AnnouncementRoleAnalysis | undefined;
 
 /**
  * Whose copy of a repository visitors are sent to, and how that was found. `path` holds the people followed from
@@ -31,56 +31,89 @@ export function certainLead(resolution: LeadResolution): string | undefined {
     : resolution.leadMaintainer;
 }
 
+/**
+ * Who speaks for the repository in somebody's copy: the certain lead, where their own announcement says so too. A copy
+ * that leads to nobody has the one whom it lists.
+ */
+export function declaredLead(
+  selected: string,
+  resolution: LeadResolution,
+  rolesOf: RolesOf,
+  maintainers: ReadonlySet<string>,
+): string | undefined {
+  const declaresItself = (pubkey: string) =>
+    maintainers.has(pubkey) && leadTargets(rolesOf(pubkey)).includes(pubkey);
+  if (resolution.leadMaintainer !== undefined) {
+    const certain = certainLead(resolution);
+    return certain !== undefined && declaresItself(certain) ? certain : undefined;
+  }
+  const [lead, ...others] = (rolesOf(selected)?.listedMembers ?? []).filter(declaresItself);
+  return others.length === 0 ? lead : undefined;
+}
+
 /** Whom an announcement names as the lead. */
-export function leadTargets(analysis: AnnouncementRoleAnalysis | undefined): string[] {
-  const leads = analysis?.activeRoles.filter(({ role }) => role === "M") ?? [];
+function leadTargets(analysis: AnnouncementRoleAnalysis | undefined): string[] {
+  const leads = analysis?.listedRoles.filter(({ role }) => role === "M") ?? [];
   return [...new Set(leads.map(({ pubkey }) => pubkey))];
 }
 
-/** The maintainer from whom all others are confirmed: the start itself, or the self-declared lead it points to. */
-export function followLeadChain(
-  start: string,
-  analyses: RoleAnalyses,
-  barred: ReadonlySet<string>,
-): string | undefined {
-  const visited = new Set<string>();
-  let current = start;
-  while (!visited.has(current)) {
-    visited.add(current);
-    const [target, ...others] = leadTargets(analyses.get(current));
-    if (others.length > 0) return undefined;
-    const endsHere = target === undefined ? current === start : target === current;
-    if (endsHere) return barred.has(current) ? undefined : current;
-    if (target === undefined) return undefined;
-    current = target;
-  }
-  return undefined;
+/** More people have no say in one repository: announcements may name hundreds, who may name each other. */
+export const MOST_PEOPLE = 64;
+
+interface LeadChain {
+  /** From the start to the last one met, each naming the next one as the lead. */
+  readonly path: readonly string[];
+  readonly last: string;
+  /** Whom the last one names: itself, nobody, several people, or somebody from whom it would go on and on. */
+  readonly targets: readonly string[];
 }
 
-/** The confirmed maintainer whom most confirmed maintainers list, where no announcement names a lead. */
-function mostListedMaintainer(
-  analyses: RoleAnalyses,
-  confirmed: ReadonlySet<string>,
-  voters: ReadonlySet<string> = confirmed,
-): string | undefined {
-  const scores = new Map<string, number>();
-  for (const [author, analysis] of analyses) {
-    if (!confirmed.has(author) || !voters.has(author)) continue;
-    const listed = analysis.hasIndexedRoles
-      ? leadTargets(analysis)
-      : analysis.activeMaintainers.map(({ pubkey }) => pubkey);
-    for (const pubkey of listed)
-      if (pubkey !== author && confirmed.has(pubkey)) scores.set(pubkey, (scores.get(pubkey) ?? 0) + 1);
+/** The people met by going from each to the one whom it names as the lead. */
+export function followLeads(start: string, rolesOf: RolesOf): LeadChain {
+  const path = new Set([start]);
+  for (let last = start; ; ) {
+    const targets = leadTargets(rolesOf(last));
+    const [target, ...others] = targets;
+    if (target === undefined || others.length > 0 || path.has(target) || path.size === MOST_PEOPLE)
+      return { path: [...path], last, targets };
+    path.add(target);
+    last = target;
   }
-  const best = Math.max(0, ...scores.values());
-  const [lead, ...ties] = [...scores].filter(([, score]) => score === best);
-  return ties.length === 0 ? lead?.[0] : undefined;
+}
+
+/** The maintainer from whom all others are confirmed: the start itself, or the self-declared lead it points to. */
+export function followLeadChain(start: string, rolesOf: RolesOf): string | undefined {
+  const { last, targets } = followLeads(start, rolesOf);
+  const endsHere = targets.length === 0 ? last === start : targets.length === 1 && targets[0] === last;
+  return endsHere && rolesOf(last)?.authorCannotMaintain === false ? last : undefined;
+}
+
+/** The confirmed maintainer whom most of the voters list, where no announcement names a lead. */
+function mostListedMaintainer(
+  rolesOf: RolesOf,
+  confirmed: ReadonlySet<string>,
+  voters: Iterable<string>,
+): string | undefined {
+  const votes = Array.from(voters).flatMap((voter) => {
+    const analysis = confirmed.has(voter) ? rolesOf(voter) : undefined;
+    if (!analysis) return [];
+    return {
+      voter,
+      listed: analysis.hasIndexedRoles ? new Set(leadTargets(analysis)) : analysis.listedMaintainers,
+    };
+  });
+  const scores = Array.from(confirmed, (pubkey) => ({
+    pubkey,
+    score: votes.filter(({ voter, listed }) => voter !== pubkey && listed.has(pubkey)).length,
+  })).sort((a, b) => b.score - a.score);
+  const [first, second] = scores;
+  return first && first.score > (second?.score ?? 0) ? first.pubkey : undefined;
 }
 
 function leadWithoutRecord(
   selected: string,
   analysis: AnnouncementRoleAnalysis,
-  analyses: RoleAnalyses,
+  rolesOf: RolesOf,
   confirmed: ReadonlySet<string>,
 ): LeadResolution {
   const path = [selected];
@@ -88,40 +121,34 @@ function leadWithoutRecord(
   if (analysis.hasIndexedRoles) return { source: "none", path };
   if (!analysis.hasLegacyMaintainersTag && confirmed.size === 1 && confirmed.has(selected))
     return { source: "implicit_sole", leadMaintainer: selected, path };
-  const lead = mostListedMaintainer(analyses, confirmed);
+  const lead = mostListedMaintainer(rolesOf, confirmed, confirmed);
   if (lead === undefined) return { source: "none", path };
-  const ownVoters = new Set([selected, ...analysis.activeMaintainers.map(({ pubkey }) => pubkey)]);
   return {
     source: "legacy_inferred",
     leadMaintainer: lead,
-    isOwnChoice: mostListedMaintainer(analyses, confirmed, ownVoters) === lead,
+    isOwnChoice: mostListedMaintainer(rolesOf, confirmed, analysis.listedMaintainers.keys()) === lead,
     path: [...new Set([selected, lead])],
   };
 }
 
+/** `confirmed` are the maintainers confirmed from the selected one. */
 export function resolveLeadMaintainer(
   selected: string,
-  analyses: RoleAnalyses,
+  rolesOf: RolesOf,
   confirmed: ReadonlySet<string>,
 ): LeadResolution {
-  const first = analyses.get(selected);
-  if (first && leadTargets(first).length === 0)
-    return leadWithoutRecord(selected, first, analyses, confirmed);
+  const { path, last, targets } = followLeads(selected, rolesOf);
+  const first = rolesOf(selected);
+  if (first && last === selected && targets.length === 0)
+    return leadWithoutRecord(selected, first, rolesOf, confirmed);
 
-  const path = [selected];
-  let current = selected;
-  while (true) {
-    const [target, ...others] = leadTargets(analyses.get(current));
-    if (target === undefined) return { source: "pending", path };
-    if (others.length > 0) return { source: "conflict", path };
-    if (target === current) {
-      return confirmed.has(current)
-        ? { source: "explicit", leadMaintainer: current, path }
-        : { source: "pending", path };
-    }
-    const isCycle = path.includes(target);
-    path.push(target);
-    if (isCycle || analyses.get(target)?.authorCannotMaintain) return { source: "conflict", path };
-    current = target;
-  }
+  const barred = path.findIndex((pubkey) => pubkey !== selected && rolesOf(pubkey)?.authorCannotMaintain);
+  if (barred > 0) return { source: "conflict", path: path.slice(0, barred + 1) };
+  const [target, ...others] = targets;
+  if (target === undefined) return { source: "pending", path };
+  if (others.length > 0) return { source: "conflict", path };
+  if (target !== last) return { source: "conflict", path: [...path, target] };
+  return confirmed.has(last)
+    ? { source: "explicit", leadMaintainer: last, path }
+    : { source: "pending", path };
 }

@@ -1,41 +1,21 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { groupBy } from "@/lib/group-by";
-import { unique } from "@/lib/sets";
-import {
-  type AnnouncementRoleAnalysis,
-  analyzeAnnouncementRoles,
-  type RepositoryHealthWarning,
+import { sortedUnique, unique } from "@/lib/sets";
+import type {
+  AnnouncementRoleAnalysis,
+  MaintainerEdge,
+  MembershipEdge,
+  ModeratorEdge,
+  RepositoryHealthWarning,
 } from "./announcement-roles";
-import {
-  followLeadChain,
-  type LeadResolution,
-  type RoleAnalyses,
-  resolveLeadMaintainer,
-} from "./lead-maintainer";
-import type { RoleRecord } from "./role-record";
+import { confirmModerators, type Team } from "./confirmed-members";
+import { announcementsOf, type Roster, rolesIn, withNamed } from "./roster";
 
-/** One announcement's author listing one person. */
-interface MembershipEdge {
-  readonly from: string;
-  readonly to: string;
-  /** The role was ended before and given again. */
-  readonly requiresFreshAcceptance: boolean;
-}
-
-export interface MaintainerEdge extends MembershipEdge {
-  readonly role: "M" | "m";
-  readonly source: "indexed" | "legacy";
-}
-
-export interface ModeratorEdge extends MembershipEdge {
-  readonly role: "o";
-  readonly source: "indexed";
-}
-
-/** Who belongs to a repository, seen from one of its announcements. */
+/** Who belongs to a repository, and whom these name. What others list who don't belong to it is left out. */
 export interface MaintainerGraph {
   readonly selectedMaintainer: string;
   readonly dTag: string;
+  /** The lead first, if there is one. */
   readonly confirmedMaintainers: readonly string[];
   readonly confirmedModerators: readonly string[];
   readonly confirmedMembers: readonly string[];
@@ -43,7 +23,7 @@ export interface MaintainerGraph {
   readonly invitedModerators: readonly string[];
   readonly departedMaintainers: readonly string[];
   readonly departedModerators: readonly string[];
-  /** Everybody reached by following active roles. */
+  /** The selected maintainer, the members, and whom they list. */
   readonly discoveryPubkeys: readonly string[];
   readonly discoveredAnnouncements: readonly NostrEvent[];
   /** Everybody whose records may say who held a role in the past. */
@@ -53,240 +33,98 @@ export interface MaintainerGraph {
   readonly maintainerEdges: readonly MaintainerEdge[];
   readonly moderatorEdges: readonly ModeratorEdge[];
   readonly repositoryHealth: readonly RepositoryHealthWarning[];
-  readonly leadResolution: LeadResolution;
   readonly deletedAnnouncementTimestamps: ReadonlyMap<string, number>;
 }
 
-/** The newest announcement of one repository identifier by each author. */
-export type AnnouncementsByAuthor = ReadonlyMap<string, NostrEvent>;
-
-export function announcementsOf(
-  pubkeys: Iterable<string>,
-  announcements: AnnouncementsByAuthor,
-): NostrEvent[] {
-  return [...pubkeys].flatMap((pubkey) => announcements.get(pubkey) ?? []);
+function warningKey(warning: RepositoryHealthWarning): string {
+  const { code, author, message } = warning;
+  const tag = code === "inconsistent-maintainers-projection" ? undefined : warning;
+  const start = code === "invalid-self-defer" ? warning.selfDefer.lastValidStart : undefined;
+  return JSON.stringify([code, author, tag?.role, tag?.subject, message, start]);
 }
 
-/**
- * Whether a listed person takes the role up. A maintainer does by having an announcement that doesn't bar them, a
- * moderator only by claiming the role there.
- */
-export function acceptsListedRole(
-  analysis: AnnouncementRoleAnalysis | undefined,
-  edge: MaintainerEdge | ModeratorEdge,
-): boolean {
-  if (!analysis) return false;
-  if (edge.role !== "o") return !analysis.authorCannotMaintain;
-  const author = analysis.event.pubkey;
-  const claimsRole = analysis.activeRoles.some(({ role, pubkey }) => role === "o" && pubkey === author);
-  return claimsRole && !analysis.authorCannotModerate;
-}
-
-interface MembershipEdges {
-  readonly maintainerEdges: readonly MaintainerEdge[];
-  readonly moderatorEdges: readonly ModeratorEdge[];
-}
-
-/** Every graph of a repository needs them, and there is one for each maintainer. */
-const edgesCache = new WeakMap<AnnouncementRoleAnalysis, MembershipEdges>();
-
-/** Whom one announcement lists. */
-export function membershipEdgesOf(analysis: AnnouncementRoleAnalysis): MembershipEdges {
-  const known = edgesCache.get(analysis);
-  if (known) return known;
-  const from = analysis.event.pubkey;
-  const firstRecords = new Map<string, RoleRecord>();
-  for (const record of analysis.roleRecords)
-    if (record.role === "o" && record.active && !firstRecords.has(record.subject))
-      firstRecords.set(record.subject, record);
-  const edges: MembershipEdges = {
-    maintainerEdges: analysis.activeMaintainers
-      .filter(({ pubkey }) => pubkey !== from)
-      .map(({ pubkey: to, ...listing }) => ({ from, to, ...listing })),
-    moderatorEdges: Array.from(firstRecords, ([to, { boundaries }]) => {
-      return { from, to, role: "o", source: "indexed", requiresFreshAcceptance: boundaries.length >= 3 };
-    }),
-  };
-  edgesCache.set(analysis, edges);
+/** How others list these people. */
+function listingsOf<Edge extends MembershipEdge>(
+  pubkeys: readonly string[],
+  lists: readonly ReadonlyMap<string, Edge>[],
+): Edge[] {
+  const edges: Edge[] = [];
+  for (const list of lists) {
+    for (const pubkey of pubkeys) {
+      const edge = list.get(pubkey);
+      if (edge && edge.from !== pubkey) edges.push(edge);
+    }
+  }
   return edges;
 }
 
-interface Walk {
-  readonly reached: ReadonlySet<string>;
-  /** In the order analysed; deleted announcements are not. */
-  readonly analyses: RoleAnalyses;
-}
-
-/** Follows active roles from announcement to announcement, breadth first. */
-function walkAnnouncements(
-  start: string,
-  announcements: AnnouncementsByAuthor,
-  deletedAt: ReadonlyMap<string, number>,
-): Walk {
-  // A set is walked in the order of insertion, additions made on the way included.
-  const reached = new Set([start]);
-  const analyses = new Map<string, AnnouncementRoleAnalysis>();
-  for (const author of reached) {
-    const announcement = announcements.get(author);
-    if (!announcement || deletedAt.has(author)) continue;
-    const analysis = analyzeAnnouncementRoles(announcement);
-    analyses.set(author, analysis);
-    for (const { pubkey } of analysis.activeMaintainers) reached.add(pubkey);
-    for (const pubkey of analysis.activeModerators) reached.add(pubkey);
-  }
-  return { reached, analyses };
-}
-
-/** Confirming one candidate can be what another one waits for, so this goes on until a pass confirms nobody. */
-export function confirmUntilStable(
-  candidates: Iterable<string>,
-  confirmed: Set<string>,
-  isConfirmed: (candidate: string) => boolean,
-): void {
-  const open = new Set(candidates);
-  let before: number;
-  do {
-    before = confirmed.size;
-    for (const candidate of open) {
-      if (!isConfirmed(candidate)) continue;
-      confirmed.add(candidate);
-      open.delete(candidate);
-    }
-  } while (confirmed.size > before);
-}
-
-type EdgesTo<Edge> = (listed: string) => readonly Edge[];
-
-function edgesByListed<Edge extends MembershipEdge>(edges: readonly Edge[]): EdgesTo<Edge> {
-  const groups = groupBy(edges, (edge) => edge.to);
-  return (listed) => groups.get(listed) ?? [];
-}
-
-/** Somebody who left is invited again only by a role given after the one they left. */
-function isInvited(
-  edges: readonly MembershipEdge[],
-  confirmed: ReadonlySet<string>,
-  hasLeft: boolean,
-): boolean {
-  return edges.some((edge) => confirmed.has(edge.from) && (!hasLeft || edge.requiresFreshAcceptance));
-}
-
-function confirmMaintainers(
-  seed: string | undefined,
-  candidates: readonly string[],
-  analyses: RoleAnalyses,
-  edgesTo: EdgesTo<MaintainerEdge>,
-): Set<string> {
-  const confirmed = new Set(seed === undefined ? [] : [seed]);
-  confirmUntilStable(candidates, confirmed, (candidate) => {
-    const own = analyses.get(candidate);
-    if (!edgesTo(candidate).some((edge) => confirmed.has(edge.from) && acceptsListedRole(own, edge)))
-      return false;
-    return Boolean(
-      own?.activeMaintainers.some(({ pubkey }) => pubkey !== candidate && confirmed.has(pubkey)),
-    );
-  });
-  return confirmed;
-}
-
-function confirmModerators(
-  candidates: readonly string[],
-  maintainers: ReadonlySet<string>,
-  analyses: RoleAnalyses,
-  edgesTo: EdgesTo<ModeratorEdge>,
-): Set<string> {
-  const confirmed = new Set<string>();
-  confirmUntilStable(candidates, confirmed, (candidate) => {
-    const own = analyses.get(candidate);
-    if (!edgesTo(candidate).some((edge) => maintainers.has(edge.from) && acceptsListedRole(own, edge)))
-      return false;
-    const isMember = (pubkey: string) => maintainers.has(pubkey) || confirmed.has(pubkey);
-    return Boolean(own?.activeRoles.some(({ pubkey }) => pubkey !== candidate && isMember(pubkey)));
-  });
-  return confirmed;
-}
-
-/**
- * Who really belongs to the repository. A role counts only where both sides say so: beginning at the lead, a
- * confirmed maintainer lists the person and the person lists a confirmed maintainer back.
- */
+/** The repository of a team, as one maintainer's copy shows it. */
 export function buildMaintainerGraph(
-  announcements: AnnouncementsByAuthor,
+  roster: Roster,
   selectedMaintainer: string,
-  dTag: string,
-  deletedAt: ReadonlyMap<string, number> = new Map(),
-): MaintainerGraph | undefined {
-  if (!announcements.has(selectedMaintainer)) return undefined;
-  const { reached, analyses } = walkAnnouncements(selectedMaintainer, announcements, deletedAt);
-  const analysed = [...analyses.values()];
-  const maintainerEdges = analysed.flatMap((analysis) => membershipEdgesOf(analysis).maintainerEdges);
-  const moderatorEdges = analysed.flatMap((analysis) => membershipEdgesOf(analysis).moderatorEdges);
-  const authorsWho = (says: (analysis: AnnouncementRoleAnalysis) => boolean) =>
-    analysed.filter(says).map(({ event }) => event.pubkey);
+  { maintainers, moderators }: Team,
+): MaintainerGraph {
+  const { dTag, people, deletedAt } = roster;
+  const rolesOf = rolesIn(roster);
+  const rolesOfAll = (pubkeys: readonly string[]) => pubkeys.flatMap((pubkey) => rolesOf(pubkey) ?? []);
+  const confirmedMembers = unique([...maintainers, ...moderators]);
+  const speakers = unique([selectedMaintainer, ...confirmedMembers]);
+  const discoveryPubkeys = withNamed(roster, speakers, ({ listedMembers }) => listedMembers);
+  const historyPubkeys = withNamed(roster, speakers, ({ subjects }) => subjects);
+  const discovered = rolesOfAll(discoveryPubkeys);
 
-  const isNamed = (pubkey: string) =>
-    reached.has(pubkey) || analysed.some((a) => a.roleRecords.some(({ subject }) => subject === pubkey));
-  const deleted = new Map([...deletedAt].filter(([pubkey]) => isNamed(pubkey)));
-
-  const barred = new Set([...authorsWho((a) => a.authorCannotMaintain), ...deleted.keys()]);
-  const seed = followLeadChain(selectedMaintainer, analyses, barred);
-  const maintainerCandidates = unique(
-    analysed.flatMap((a) => a.activeMaintainers.map(({ pubkey }) => pubkey)),
+  const speaking = rolesOfAll(speakers);
+  const maintainerEdges = listingsOf(
+    discoveryPubkeys,
+    speaking.map((analysis) => analysis.listedMaintainers),
   );
-  const edgesToMaintainer = edgesByListed(maintainerEdges);
-  const maintainers = confirmMaintainers(seed, maintainerCandidates, analyses, edgesToMaintainer);
-  const confirmedMaintainers = maintainerCandidates.filter((pubkey) => maintainers.has(pubkey));
-  if (seed !== undefined && !confirmedMaintainers.includes(seed)) confirmedMaintainers.unshift(seed);
-
-  const moderatorCandidates = unique(
-    confirmedMaintainers.flatMap((pubkey) => analyses.get(pubkey)?.activeModerators ?? []),
+  const moderatorEdges = listingsOf(
+    discoveryPubkeys,
+    speaking.map((analysis) => analysis.listedModerators),
   );
-  const edgesToModerator = edgesByListed(moderatorEdges);
-  const moderators = confirmModerators(moderatorCandidates, maintainers, analyses, edgesToModerator);
-  const confirmedModerators = moderatorCandidates.filter((pubkey) => moderators.has(pubkey));
-  const confirmedMembers = unique([...confirmedMaintainers, ...confirmedModerators]);
 
-  const departedMaintainers = unique([
-    ...authorsWho((a) => a.authorDeclinesMaintainership),
-    ...deleted.keys(),
-  ]);
-  const departedModerators = unique([...authorsWho((a) => a.authorDeclinesModeratorship), ...deleted.keys()]);
-  const discoveryPubkeys = [...reached];
-  const historyPubkeys = new Set<string>();
-  for (const pubkey of [selectedMaintainer, ...confirmedMembers]) {
-    historyPubkeys.add(pubkey);
-    const announcement = announcements.get(pubkey);
-    if (!announcement) continue;
-    for (const { subject } of analyzeAnnouncementRoles(announcement).roleRecords) historyPubkeys.add(subject);
-  }
+  const departed = (declines: (analysis: AnnouncementRoleAnalysis) => boolean) =>
+    unique([...discovered.filter(declines).map(({ event }) => event.pubkey), ...deletedAt.keys()]);
+  const departedMaintainers = departed((analysis) => analysis.authorDeclinesMaintainership);
+  const departedModerators = departed((analysis) => analysis.authorDeclinesModeratorship);
+  /** Whom maintainers list who doesn't hold the role. Somebody who left is invited again only by a later role. */
+  const invited = (
+    edges: readonly MembershipEdge[],
+    holders: ReadonlySet<string>,
+    left: readonly string[],
+  ) => {
+    const others = new Set(discoveryPubkeys.filter((pubkey) => !holders.has(pubkey)));
+    const invitations = edges.filter(
+      ({ from, to, requiresFreshAcceptance }) =>
+        others.has(to) && maintainers.has(from) && (requiresFreshAcceptance || !left.includes(to)),
+    );
+    return sortedUnique(invitations.map(({ to }) => to));
+  };
+  // Who moderates another repository instead has answered, too.
+  const answering = new Set([...maintainers, ...confirmModerators(maintainers, people, rolesOf)]);
+
+  const health = new Map(
+    discovered.flatMap((analysis) => analysis.health.map((warning) => [warningKey(warning), warning])),
+  );
   return {
     selectedMaintainer,
     dTag,
-    confirmedMaintainers,
-    confirmedModerators,
+    confirmedMaintainers: [...maintainers],
+    confirmedModerators: [...moderators],
     confirmedMembers,
-    invitedMaintainers: maintainerCandidates.filter(
-      (pubkey) =>
-        !maintainers.has(pubkey) &&
-        isInvited(edgesToMaintainer(pubkey), maintainers, departedMaintainers.includes(pubkey)),
-    ),
-    invitedModerators: moderatorCandidates.filter(
-      (pubkey) =>
-        !moderators.has(pubkey) &&
-        isInvited(edgesToModerator(pubkey), maintainers, departedModerators.includes(pubkey)),
-    ),
+    invitedMaintainers: invited(maintainerEdges, maintainers, departedMaintainers),
+    invitedModerators: invited(moderatorEdges, answering, departedModerators),
     departedMaintainers,
     departedModerators,
     discoveryPubkeys,
-    discoveredAnnouncements: announcementsOf(discoveryPubkeys, announcements),
-    historyPubkeys: [...historyPubkeys],
-    historicalAnnouncements: announcementsOf(historyPubkeys, announcements),
-    confirmedAnnouncements: announcementsOf(confirmedMembers, announcements),
+    discoveredAnnouncements: announcementsOf(roster, discoveryPubkeys),
+    historyPubkeys,
+    historicalAnnouncements: announcementsOf(roster, historyPubkeys),
+    confirmedAnnouncements: announcementsOf(roster, confirmedMembers),
     maintainerEdges,
     moderatorEdges,
-    repositoryHealth: analysed.flatMap(({ health }) => health),
-    leadResolution: resolveLeadMaintainer(selectedMaintainer, analyses, maintainers),
-    deletedAnnouncementTimestamps: deleted,
+    repositoryHealth: [...health.keys()].sort().flatMap((key) => health.get(key) ?? []),
+    deletedAnnouncementTimestamps: deletedAt,
   };
 }
 
@@ -310,10 +148,10 @@ export function listedByMap(
   listers: readonly string[],
   edges: readonly MembershipEdge[],
 ): Map<string, string[]> {
-  const edgesTo = edgesByListed(edges);
+  const edgesTo = groupBy(edges, (edge) => edge.to);
   return new Map(
     targets.map((target) => {
-      const from = new Set(edgesTo(target).map((edge) => edge.from));
+      const from = new Set(edgesTo.get(target)?.map((edge) => edge.from));
       return [target, listers.filter((lister) => lister !== target && from.has(lister))];
     }),
   );

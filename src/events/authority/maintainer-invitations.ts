@@ -1,6 +1,6 @@
 import { unique } from "@/lib/sets";
-import { groupRepositoryComponents } from "./repository-components";
 import type { RepositoryView } from "./repository-view";
+import { readCopy } from "./resolve-repository";
 
 /** Invited people who answer together, since they maintain a repository of the same name with each other. */
 export interface MaintainerInvitationGroup {
@@ -18,26 +18,27 @@ export function groupMaintainerInvitations(
   invited: readonly string[] = view.invitedMaintainers,
 ): MaintainerInvitationGroup[] {
   const announcements = new Map(view.discoveredAnnouncements.map((event) => [event.pubkey, event]));
-  const { graphs, groups } = groupRepositoryComponents(view.dTag, announcements);
+  const people = new Set(announcements.keys());
+  const roster = { dTag: view.dTag, people, announcements, deletedAt: new Map() };
 
   const found = new Map<
     string,
     { members: readonly string[]; referenced: string[]; lead?: string; hasAnnouncement: boolean }
   >();
   for (const pubkey of invited) {
-    const own = graphs.get(pubkey);
-    const coMaintainers = groups.get(pubkey)?.confirmedMaintainers ?? [];
-    const answering = coMaintainers.filter((member) => view.invitedMaintainers.includes(member));
+    const { team, leadResolution } = readCopy(roster, pubkey);
+    const answering = [...team.maintainers].filter((member) => view.invitedMaintainers.includes(member));
+    const hasAnnouncement = announcements.has(pubkey);
     const members = answering.includes(pubkey) ? answering : [pubkey, ...answering];
-    const key = `${own ? "repository" : "invitation"}:${members.toSorted().join(",")}`;
+    const key = `${hasAnnouncement ? "repository" : "invitation"}:${members.toSorted().join(",")}`;
     const known = found.get(key);
     if (known) known.referenced.push(pubkey);
     else {
-      const lead = own?.leadResolution.leadMaintainer;
+      const lead = leadResolution.leadMaintainer;
       found.set(key, {
         members,
         referenced: [pubkey],
-        hasAnnouncement: own !== undefined,
+        hasAnnouncement,
         ...(lead && { lead }),
       });
     }

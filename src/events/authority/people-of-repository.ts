@@ -1,62 +1,42 @@
 import type { NostrEvent } from "nostr-tools/pure";
-import { type AnnouncementRoleAnalysis, analyzeAnnouncementRoles } from "./announcement-roles";
-import { leadTargets } from "./lead-maintainer";
-
-/** More have no say in one repository. Announcements may name hundreds, who may name each other. */
-export const MOST_PEOPLE = 64;
-
-const namedPeople = new WeakMap<AnnouncementRoleAnalysis, ReadonlySet<string>>();
-
-function peopleNamedBy(analysis: AnnouncementRoleAnalysis): ReadonlySet<string> {
-  const known = namedPeople.get(analysis);
-  if (known) return known;
-  const { activeMaintainers, activeModerators } = analysis;
-  const named = new Set([...activeMaintainers.map(({ pubkey }) => pubkey), ...activeModerators]);
-  namedPeople.set(analysis, named);
-  return named;
-}
+import { analyzeAnnouncementRoles } from "./announcement-roles";
+import { confirmMaintainers, confirmModerators, findRoot } from "./confirmed-members";
+import { followLeads, MOST_PEOPLE } from "./lead-maintainer";
 
 /**
- * Whose announcements can matter for somebody's copy of a repository: the leads it points to, the members, and whom
- * these name. What somebody lists who never accepted a role confirms nobody, so it leads no further.
+ * Whose announcements can matter for somebody's copy of a repository, at most 64: the leads it points to, the members,
+ * and whom these name. What others list, who never accepted a role or left, leads no further.
  */
 export function peopleOfRepository(
   start: string,
+  /** None where it was deleted. */
   announcementOf: (pubkey: string) => NostrEvent | undefined,
 ): ReadonlySet<string> {
-  const analysisOf = (pubkey: string) => {
+  const rolesOf = (pubkey: string) => {
     const announcement = announcementOf(pubkey);
     return announcement && analyzeAnnouncementRoles(announcement);
   };
-  // Sets are walked in the order of insertion, additions made on the way included.
-  const chain = new Set([start]);
-  for (const person of chain) {
-    const [lead, ...others] = leadTargets(analysisOf(person));
-    if (lead !== undefined && others.length === 0 && chain.size < MOST_PEOPLE) chain.add(lead);
-  }
-  const hasLead = leadTargets(analysisOf([...chain].at(-1) ?? start)).length > 0;
-
-  // The lead comes first, so that of too many people the same are left out in everybody's copy.
-  const members = new Set([...chain].reverse());
-  const people = new Set(members);
-  const add = (pubkeys: Iterable<string>) => {
-    for (const pubkey of pubkeys) {
-      if (people.size < MOST_PEOPLE) people.add(pubkey);
-      else if (!people.has(pubkey)) return false;
-    }
-    return true;
+  const people = new Set<string>();
+  const meet = (pubkeys: readonly string[] = []) => {
+    for (const pubkey of pubkeys) if (people.size < MOST_PEOPLE) people.add(pubkey);
   };
-  for (const member of members) {
-    const analysis = analysisOf(member);
-    // A crowd without a lead is no repository: each of its copies stands by itself.
-    if (analysis && !add(peopleNamedBy(analysis)) && !hasLead) return new Set([start]);
-    for (const person of people) {
-      if (members.has(person)) continue;
-      const own = analysisOf(person);
-      const named = own && peopleNamedBy(own);
-      if (named && [...members].some((pubkey) => pubkey !== person && named.has(pubkey))) members.add(person);
+
+  const { path } = followLeads(start, rolesOf);
+  meet(path);
+  const root = findRoot(start, rolesOf);
+  const maintainers = new Set<string>();
+  if (root !== undefined) {
+    meet([root]);
+    for (const maintainer of confirmMaintainers(root, people, rolesOf)) {
+      maintainers.add(maintainer);
+      meet(rolesOf(maintainer)?.listedMembers);
     }
   }
-  for (const member of members) add(analysisOf(member)?.roleRecords.map(({ subject }) => subject) ?? []);
+  // Who held a role in the past still counts for that time. Moderators confirm nobody, so whom they name comes last.
+  const moderators = confirmModerators(maintainers, people, rolesOf);
+  for (const member of [...path, ...maintainers, ...moderators]) {
+    meet(rolesOf(member)?.listedMembers);
+    meet(rolesOf(member)?.subjects);
+  }
   return people;
 }

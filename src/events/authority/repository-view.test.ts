@@ -1,9 +1,10 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { describe, expect, it } from "vitest";
+import { isAuthorisedAt } from "./authority-at-time";
 import { certainLead } from "./lead-maintainer";
 import { groupMaintainerInvitations } from "./maintainer-invitations";
-import { resolveRepositoryView } from "./repository-components";
 import type { RepositoryView } from "./repository-view";
+import { resolveRepositoryView } from "./resolve-repository";
 import { A, announcement, B, C, D, deletion } from "./test-announcements";
 
 const nameOf = (pubkey: string) => pubkey.charAt(0).toUpperCase();
@@ -113,6 +114,21 @@ describe("the repository that each copy belongs to", () => {
       "C, named by A, names two who name each other, and hasn't accepted",
       [announcement(A, "M A | m C"), announcement(C, "M C | m D"), announcement(D, "M C | m D")],
       { A: "active A:explicit m=A invited=C", C: "active C:explicit m=CD" },
+    ],
+    [
+      "C moderates, and names the lead as a maintainer only",
+      [announcement(A, "M A | m B | o C"), announcement(B, "M A | m B"), announcement(C, "o C | m A")],
+      { C: "active -:explicit_none m=AB o=C left=C" },
+    ],
+    [
+      "D, removed, and the moderator C can't come in through B, who hasn't accepted",
+      [
+        announcement(A, "M A | m B | o C | m D 100 200"),
+        announcement(B, "m B | m D"),
+        announcement(C, "M A | o C | m C | m D"),
+        announcement(D, "maintainers B C"),
+      ],
+      { A: "active A:explicit m=A o=C invited=B" },
     ],
     [
       "C moderates one of two repositories, not both",
@@ -277,16 +293,53 @@ it("doesn't send visitors to somebody whom only keys of their own call the lead"
   expect(leadOf(takeover)).not.toBe(C);
 });
 
-it("a crowd of strangers who name each other is put together in no time", () => {
-  const crowd = Array.from({ length: 300 }, (_, number) => stranger(number));
-  const events = [
-    announcement(A, `M A | m ${crowd[0]} | m B`),
-    announcement(B, "M A | m B"),
-    ...crowd.map((member) => announcement(member, `maintainers ${crowd.join(" ")}`)),
-  ];
+const crowd = Array.from({ length: 300 }, (_, number) => stranger(number));
+const namingCrowd = crowd.map((member) => `m ${member}`).join(" | ");
+
+it("lets no key that a maintainer brings in close the repository or take somebody's role", () => {
+  const [key] = crowd; // it comes first in text order
+  const view = resolveRepositoryView(
+    [
+      announcement(A, "M A | m B | m C"),
+      announcement(B, "M A | m B"),
+      announcement(C, `M A | m C | m ${key}`),
+      announcement(key ?? "", `M ${key} | m C | m A 0 1 | m B 0 1 | private true`),
+    ],
+    A,
+    "docs",
+  );
+  expect(view?.confirmedMaintainers).toEqual([A, key, B, C]);
+  expect(view?.isPrivate).toBe(false);
+  expect(view && isAuthorisedAt(view.roleHistory, B, 5000)).toBe(true);
+});
+
+it.each<[string, NostrEvent[]]>([
+  ["was only asked", [announcement(C, namingCrowd)]],
+  ["left", [announcement(C, `m C 100 200 | M A | ${namingCrowd}`)]],
+  ["deleted it", [announcement(C, `M A | m C | ${namingCrowd}`), deletion(C, 5000, address(C))]],
+])("takes no names from the announcement of somebody who %s", (_, announced) => {
+  const view = resolveRepositoryView(
+    [
+      announcement(A, "M A | m C | m B"),
+      announcement(B, "M A | m B | m D"),
+      announcement(D, "M A | m D"),
+      ...announced,
+    ],
+    A,
+    "docs",
+  );
+  expect(view?.confirmedMaintainers).toEqual([A, B, D]);
+  expect(view?.discoveryPubkeys.toSorted()).toEqual([A, B, C, D]);
+});
+
+it("puts a crowd together that names each other, or itself again and again, without a pause", () => {
+  const events = crowd.map((member) => announcement(member, `maintainers ${crowd.join(" ")}`));
+  const claims = Array.from({ length: 4000 }, (_, time) => `m A 100 defer | m A ${200 + time}`).join(" | ");
   const start = performance.now();
-  expect(resolveRepositoryView(events, A, "docs")?.confirmedMaintainers).toEqual([A, B]);
-  for (const member of crowd.slice(0, 20))
-    expect(resolveRepositoryView(events, member, "docs")?.confirmedMaintainers).toEqual([member]);
-  expect(performance.now() - start).toBeLessThan(5000);
+  for (const member of crowd.slice(0, 20)) {
+    const view = resolveRepositoryView(events, member, "docs");
+    expect(view?.confirmedMaintainers).toHaveLength(64);
+  }
+  resolveRepositoryView([announcement(A, claims)], A, "docs");
+  expect(performance.now() - start).toBeLessThan(2000);
 });

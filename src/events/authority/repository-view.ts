@@ -15,8 +15,9 @@ import { isDatedAhead, newestEventOf } from "@/lib/newest-first";
 import { normalizeRelayUrl } from "@/lib/relay-url";
 import { sortedUnique, unique } from "@/lib/sets";
 import { analyzeAnnouncementRoles } from "./announcement-roles";
+import type { LeadResolution } from "./lead-maintainer";
 import type { MaintainerGraph } from "./maintainer-graph";
-import { buildRoleHistory, type RoleHistory } from "./role-history";
+import type { RoleHistory } from "./role-history";
 import { isMaintainerRole, type RoleRecord } from "./role-record";
 
 /** A clone URL or relay, and whose announcement contributed it. */
@@ -31,12 +32,6 @@ export interface ProvenanceValue {
  * "restarted": they ended their role and declared themselves the lead again.
  */
 export type CoordinateStatus = "deleted" | "restarted" | "active" | "redirect" | "archived" | "unresolved";
-
-/** What the maintainers of one repository share, whichever of their copies was asked for. */
-export type RepositoryGroup = Omit<MaintainerGraph, "selectedMaintainer" | "leadResolution"> & {
-  /** The maintainers as seen from the self-declared lead. */
-  readonly explicitLead?: MaintainerGraph | undefined;
-};
 
 /** One repository, combined from the announcements of its confirmed members. */
 export interface RepositoryView extends MaintainerGraph {
@@ -60,6 +55,7 @@ export interface RepositoryView extends MaintainerGraph {
   readonly confirmedMaintainerCoordinates: readonly string[];
   readonly confirmedMemberCoordinates: readonly string[];
   readonly labels: readonly string[];
+  readonly leadResolution: LeadResolution;
   readonly roleHistory: RoleHistory;
   readonly cloneUrlProvenance: readonly ProvenanceValue[];
   readonly relayProvenance: readonly ProvenanceValue[];
@@ -93,7 +89,7 @@ function ownRoleOf(announcement: NostrEvent | undefined): OwnRole {
     record.boundaries.filter((end, position) => typeof end === "number" && position % 2 === 1).map(Number),
   );
   const restarts = records
-    .filter((record) => record.role === "M" && record.active && record.boundaries.length > 0)
+    .filter((record) => record.role === "M" && record.isOpenEnded && record.boundaries.length > 0)
     .map((record) => Number(record.boundaries.at(-1)))
     .filter((start) => ends.some((end) => end < start) && !records.some((record) => covers(record, start)));
   return {
@@ -104,8 +100,12 @@ function ownRoleOf(announcement: NostrEvent | undefined): OwnRole {
 
 type Status = Pick<RepositoryView, "coordinateStatus" | "coordinateStatusChangedAt">;
 
-function statusOf(graph: MaintainerGraph, { latestEnd, restartedAt }: OwnRole): Status {
-  const { selectedMaintainer: selected, leadResolution } = graph;
+function statusOf(
+  graph: MaintainerGraph,
+  leadResolution: LeadResolution,
+  { latestEnd, restartedAt }: OwnRole,
+): Status {
+  const { selectedMaintainer: selected } = graph;
   const deletedAt = graph.deletedAnnouncementTimestamps.get(selected);
   if (deletedAt !== undefined) return { coordinateStatus: "deleted", coordinateStatusChangedAt: deletedAt };
   if (restartedAt !== undefined)
@@ -134,24 +134,32 @@ function gather(
   return [...gathered.values()];
 }
 
-/**
- * The repository as seen from one maintainer's copy. `rooted` is the graph of that copy; `group` is what the
- * maintainers share, when they were grouped from several graphs.
- */
-export function buildRepositoryView(
-  rooted: MaintainerGraph,
-  { explicitLead, ...group }: RepositoryGroup = rooted,
-): RepositoryView {
-  const { selectedMaintainer, leadResolution, dTag } = rooted;
-  const own = rooted.discoveredAnnouncements.find(({ pubkey }) => pubkey === selectedMaintainer);
-  const status = statusOf(rooted, ownRoleOf(own));
+interface RepositoryParts {
+  /** The members, as one of the repository's copies shows them. */
+  readonly graph: MaintainerGraph;
+  /** The lead, as that copy's announcement leads to it. */
+  readonly leadResolution: LeadResolution;
+  /** The same person, where they declare themselves the lead. */
+  readonly lead: string | undefined;
+  readonly roleHistory: RoleHistory;
+}
+
+export function buildRepositoryView({
+  graph,
+  leadResolution,
+  lead,
+  roleHistory,
+}: RepositoryParts): RepositoryView {
+  const { selectedMaintainer, dTag, confirmedModerators, confirmedAnnouncements } = graph;
+  const own = graph.discoveredAnnouncements.find(({ pubkey }) => pubkey === selectedMaintainer);
+  const status = statusOf(graph, leadResolution, ownRoleOf(own));
 
   // Where nobody is confirmed, a copy tells of itself.
-  const sources = group.confirmedAnnouncements.length > 0 ? group.confirmedAnnouncements : own ? [own] : [];
+  const sources = confirmedAnnouncements.length > 0 ? confirmedAnnouncements : own ? [own] : [];
   // Moderators lend their servers, but don't speak for the repository.
-  const speakers = sources.filter(({ pubkey }) => !group.confirmedModerators.includes(pubkey));
+  const speakers = sources.filter(({ pubkey }) => !confirmedModerators.includes(pubkey));
   const newest = newestEventOf(speakers.filter((event) => !isDatedAhead(event))) ?? newestEventOf(speakers);
-  const byLead = speakers.filter(({ pubkey }) => pubkey === explicitLead?.selectedMaintainer);
+  const byLead = speakers.filter(({ pubkey }) => pubkey === lead);
   const deciding = byLead.length > 0 ? byLead : speakers;
 
   const cloneUrlProvenance = gather(sources, getRepoCloneUrls);
@@ -161,11 +169,11 @@ export function buildRepositoryView(
   const coordinatesOf = (pubkeys: readonly string[]) => pubkeys.map((pubkey) => repoCoordinate(pubkey, dTag));
 
   return {
-    ...group,
-    selectedMaintainer,
-    leadResolution,
+    ...graph,
     ...status,
-    componentId: repoComponentKey(dTag, group.confirmedMaintainers),
+    leadResolution,
+    roleHistory,
+    componentId: repoComponentKey(dTag, graph.confirmedMaintainers),
     selectedCoordinate: repoCoordinate(selectedMaintainer, dTag),
     name: (newest && getRepoName(newest)) || dTag,
     description: newest ? getRepoDescription(newest) : "",
@@ -179,11 +187,9 @@ export function buildRepositoryView(
     relays: relayProvenance.map(({ value }) => value),
     isPrivate: deciding.some(isPrivateRepoAnnouncement),
     isBuzz: deciding.some(isBuzzRepoAnnouncement),
-    confirmedMaintainerCoordinates: coordinatesOf(group.confirmedMaintainers),
-    confirmedMemberCoordinates: coordinatesOf(group.confirmedMembers),
+    confirmedMaintainerCoordinates: coordinatesOf(graph.confirmedMaintainers),
+    confirmedMemberCoordinates: coordinatesOf(graph.confirmedMembers),
     labels: newest ? tagValues(newest, "t") : [],
-    // Each copy keeps a history of its own, but what holds must not depend on which of them names an item.
-    roleHistory: buildRoleHistory(explicitLead ?? rooted),
     cloneUrlProvenance,
     relayProvenance,
   };

@@ -1,9 +1,10 @@
 import type { NostrEvent } from "nostr-tools/pure";
-import { groupBy } from "@/lib/group-by";
-import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
-import { legacyMaintainers } from "./announcement-roles";
-import type { MaintainerGraph } from "./maintainer-graph";
-import { isRole, parseValidRoleRecord, type RoleRecord, roleKey } from "./role-record";
+import { sortedUnique } from "@/lib/sets";
+import { analyzeAnnouncementRoles } from "./announcement-roles";
+import type { Team } from "./confirmed-members";
+import type { RolesOf } from "./lead-maintainer";
+import { type RoleRecord, roleKey, unlimitedRecord } from "./role-record";
+import { announcementsOf, type Roster, rolesIn, withNamed } from "./roster";
 
 /** The roles that one announcement ever granted. */
 export interface AuthorRoleHistory {
@@ -11,14 +12,6 @@ export interface AuthorRoleHistory {
   readonly records: readonly RoleRecord[];
   /** Role keys for which the announcement holds no single readable record: they grant nothing. */
   readonly disputedKeys: readonly string[];
-  /** No record names the author, who then maintains for as long as the announcement stands. */
-  readonly implicitMaintainer: boolean;
-}
-
-export interface ResolvedRoleRecord extends RoleRecord {
-  readonly sourceDistance: number;
-  /** What the announcements of others, or another version of the author's, say under the same key. */
-  readonly conflicts: readonly RoleRecord[];
 }
 
 /** Who held which role when, as seen from one maintainer of a repository. */
@@ -27,72 +20,60 @@ export interface RoleHistory {
   readonly dTag: string;
   readonly currentConfirmedMaintainers: readonly string[];
   readonly authorHistories: readonly AuthorRoleHistory[];
-  readonly resolvedRecords: readonly ResolvedRoleRecord[];
+  /** What holds for each role and person, where that is clear. */
+  readonly resolvedRecords: readonly RoleRecord[];
 }
 
-function keyOf(record: RoleRecord): string {
-  return roleKey(record.role, record.subject);
+function readAuthorRoles(announcement: NostrEvent): AuthorRoleHistory {
+  const author = announcement.pubkey;
+  const { hasIndexedRoles, listedMaintainers, roleRecords, health } = analyzeAnnouncementRoles(announcement);
+  if (!hasIndexedRoles) {
+    const records = Array.from(listedMaintainers.keys(), (subject) => unlimitedRecord(author, "m", subject));
+    return { author, records, disputedKeys: [] };
+  }
+  const disputed = health.flatMap((warning) =>
+    warning.code !== "inconsistent-maintainers-projection" && warning.subject ? warning : [],
+  );
+  // An author whom no record names maintains for as long as the announcement stands.
+  const isNamed = [...roleRecords, ...disputed].some(({ subject }) => subject === author);
+  return {
+    author,
+    records: isNamed ? roleRecords : [...roleRecords, unlimitedRecord(author, "m", author)],
+    disputedKeys: sortedUnique(disputed.map(({ role, subject = "" }) => roleKey(role, subject))),
+  };
 }
 
-function alwaysMaintainer(author: string, subject: string): RoleRecord {
-  return { author, role: "m", subject, boundaries: [], active: true };
-}
+const rolesOfAnnouncements = new WeakMap<NostrEvent, AuthorRoleHistory>();
 
 /** A deleted announcement grants nothing from its deletion on. */
-function endActiveRoleRecordsAt(records: readonly RoleRecord[], time: number | undefined): RoleRecord[] {
+function endOpenRoleRecordsAt(records: readonly RoleRecord[], time: number): RoleRecord[] {
   return records.map((record) => {
-    if (time === undefined || !record.active) return record;
+    if (!record.isOpenEnded) return record;
     const started = record.boundaries.length === 0 ? [0] : record.boundaries;
-    return { ...record, boundaries: [...started, time], active: false };
+    return { ...record, boundaries: [...started, time], isOpenEnded: false };
   });
 }
 
 export function buildAuthorRoleHistory(announcement: NostrEvent, deletedAt?: number): AuthorRoleHistory {
-  const author = announcement.pubkey;
-  const roleTags = announcement.tags.filter((tag) => isRole(tag[0]));
-  if (roleTags.length === 0) {
-    const records = legacyMaintainers(announcement).map((subject) => alwaysMaintainer(author, subject));
-    return {
-      author,
-      records: endActiveRoleRecordsAt(records, deletedAt),
-      disputedKeys: [],
-      implicitMaintainer: true,
-    };
-  }
-  const records: RoleRecord[] = [];
-  const seen = new Set<string>();
-  const disputed = new Set<string>();
-  for (const tag of roleTags) {
-    const [role = "", subject = ""] = tag;
-    if (!LOWER_HEX64_PATTERN.test(subject)) continue;
-    const key = roleKey(role, subject);
-    const record = parseValidRoleRecord(author, tag);
-    if (record) records.push(record);
-    if (!record || seen.has(key)) disputed.add(key);
-    seen.add(key);
-  }
-  const implicitMaintainer = !roleTags.some((tag) => tag[1] === author);
-  if (implicitMaintainer) records.push(alwaysMaintainer(author, author));
-  return {
-    author,
-    records: endActiveRoleRecordsAt(records, deletedAt),
-    disputedKeys: [...disputed].sort(),
-    implicitMaintainer,
-  };
+  const history = rolesOfAnnouncements.get(announcement) ?? readAuthorRoles(announcement);
+  rolesOfAnnouncements.set(announcement, history);
+  if (deletedAt === undefined) return history;
+  return { ...history, records: endOpenRoleRecordsAt(history.records, deletedAt) };
 }
 
 /** How many listings lie between the selected maintainer and each confirmed member. */
-export function memberDistances(graph: MaintainerGraph): Map<string, number> {
-  const members = new Set(graph.confirmedMembers);
-  const edges = [...graph.maintainerEdges, ...graph.moderatorEdges];
-  const edgesFrom = groupBy(
-    edges.filter(({ from, to }) => members.has(from) && members.has(to)),
-    (edge) => edge.from,
-  );
+function memberDistances(
+  selected: string,
+  members: ReadonlySet<string>,
+  rolesOf: RolesOf,
+): Map<string, number> {
   // A map is walked in the order of insertion, additions made on the way included.
-  const distances = new Map([[graph.selectedMaintainer, 0]]);
-  for (const [pubkey, distance] of distances)
-    for (const { to } of edgesFrom.get(pubkey) ?? []) if (!distances.has(to)) distances.set(to, distance + 1);
+  const distances = new Map([[selected, 0]]);
+  for (const [pubkey, distance] of distances) {
+    if (distances.size === members.size) break;
+    for (const listed of rolesOf(pubkey)?.listedMembers ?? [])
+      if (members.has(listed) && !distances.has(listed)) distances.set(listed, distance + 1);
+  }
   return distances;
 }
 
@@ -101,50 +82,42 @@ export function memberDistances(graph: MaintainerGraph): Map<string, number> {
  * contradicts itself there is none, and nobody further away is asked.
  */
 function resolveRecords(
-  graph: MaintainerGraph,
-  histories: readonly AuthorRoleHistory[],
-): ResolvedRoleRecord[] {
-  const distances = memberDistances(graph);
-  const distanceOf = (author: string) =>
-    author === graph.selectedMaintainer ? -1 : (distances.get(author) ?? Number.MAX_SAFE_INTEGER);
-  const members = new Set([graph.selectedMaintainer, ...graph.confirmedMembers]);
-  // The histories are in text order already, which decides between equally distant authors.
-  const authorities = histories
-    .filter(({ author }) => members.has(author))
-    .toSorted((a, b) => distanceOf(a.author) - distanceOf(b.author));
-
+  closestFirst: readonly AuthorRoleHistory[],
+  people: ReadonlySet<string>,
+): RoleRecord[] {
   const winners = new Map<string, RoleRecord | undefined>();
-  for (const { records, disputedKeys } of authorities) {
-    const own = new Map<string, RoleRecord | undefined>(records.map((record) => [keyOf(record), record]));
-    for (const key of disputedKeys) own.set(key, undefined);
-    for (const [key, record] of own) if (!winners.has(key)) winners.set(key, record);
+  for (const { records, disputedKeys } of closestFirst) {
+    for (const key of disputedKeys) if (!winners.has(key)) winners.set(key, undefined);
+    for (const record of records)
+      if (people.has(record.subject) && !winners.has(record.key)) winners.set(record.key, record);
   }
-
-  const recordsByKey = groupBy(
-    histories.flatMap(({ records }) => records),
-    keyOf,
-  );
-  return [...winners.keys()].sort().flatMap((key) => {
-    const record = winners.get(key);
-    if (!record) return [];
-    const boundaries = record.boundaries.join();
-    const conflicts = (recordsByKey.get(key) ?? []).filter(
-      (other) => other.author !== record.author || other.boundaries.join() !== boundaries,
-    );
-    return { ...record, sourceDistance: distanceOf(record.author), conflicts };
-  });
+  return [...winners.keys()].sort().flatMap((key) => winners.get(key) ?? []);
 }
 
-export function buildRoleHistory(graph: MaintainerGraph): RoleHistory {
-  const authorHistories = graph.historicalAnnouncements
-    .map((event) => buildAuthorRoleHistory(event, graph.deletedAnnouncementTimestamps.get(event.pubkey)))
-    .sort((a, b) => (a.author < b.author ? -1 : 1));
+export function buildRoleHistory(
+  roster: Roster,
+  selectedMaintainer: string,
+  { maintainers, moderators }: Team,
+): RoleHistory {
+  const members = new Set([selectedMaintainer, ...maintainers, ...moderators]);
+  const authorHistories = announcementsOf(
+    roster,
+    withNamed(roster, members, ({ subjects }) => subjects).sort(),
+  ).map((event) => buildAuthorRoleHistory(event, roster.deletedAt.get(event.pubkey)));
+  const distances = memberDistances(selectedMaintainer, members, rolesIn(roster));
+  const distanceOf = ({ author }: AuthorRoleHistory) => distances.get(author) ?? Number.MAX_SAFE_INTEGER;
   return {
-    selectedMaintainer: graph.selectedMaintainer,
-    dTag: graph.dTag,
-    currentConfirmedMaintainers: graph.confirmedMaintainers,
+    selectedMaintainer,
+    dTag: roster.dTag,
+    currentConfirmedMaintainers: [...maintainers],
     authorHistories,
-    resolvedRecords: resolveRecords(graph, authorHistories),
+    resolvedRecords: resolveRecords(
+      // They are in text order already, which decides between equally distant authors.
+      authorHistories
+        .filter(({ author }) => members.has(author))
+        .toSorted((a, b) => distanceOf(a) - distanceOf(b)),
+      roster.people,
+    ),
   };
 }
 

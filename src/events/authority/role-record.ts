@@ -14,13 +14,15 @@ export type RoleBoundary = number | "defer";
 export interface RoleRecord {
   /** Whose announcement carries it. */
   readonly author: string;
+  /** Of the role and its holder: an announcement should hold one record for each. */
+  readonly key: string;
   readonly role: Role;
   /** Who holds the role. */
   readonly subject: string;
   /** Start, end, start, end, and so on. None at all means always. */
   readonly boundaries: readonly RoleBoundary[];
-  /** The last interval is open. */
-  readonly active: boolean;
+  /** The last interval has no end. Whether the role is held at a certain time is for `roleRecordStateAt` to say. */
+  readonly isOpenEnded: boolean;
 }
 
 export type RoleState = "active" | "inactive" | "unknown";
@@ -53,11 +55,17 @@ export function parseRoleRecord(author: string, tag: readonly string[]): RoleRec
   }
   return {
     author,
+    key: roleKey(role, subject),
     role,
     subject,
     boundaries,
-    active: boundaries.length === 0 || boundaries.length % 2 === 1,
+    isOpenEnded: boundaries.length === 0 || boundaries.length % 2 === 1,
   };
+}
+
+/** A role held since always: what a list from before there were role tags gives. */
+export function unlimitedRecord(author: string, role: Role, subject: string): RoleRecord {
+  return { author, key: roleKey(role, subject), role, subject, boundaries: [], isOpenEnded: true };
 }
 
 /** Nobody can leave the end of a role to their own records: that would point at itself. */
@@ -88,14 +96,13 @@ export function parseRoleRecords(announcement: NostrEvent, skipInvalidSelfDefer 
         `Announcement ${announcement.id} has a malformed ${tag[0]} record.`,
       );
     }
-    const key = roleKey(record.role, record.subject);
-    if (records.has(key)) {
+    if (records.has(record.key)) {
       refuseMembershipMutation(
         "history_conflict",
-        `Announcement ${announcement.id} has duplicate ${key} history.`,
+        `Announcement ${announcement.id} has duplicate ${record.key} history.`,
       );
     }
-    records.set(key, record);
+    records.set(record.key, record);
   }
   return [...records.values()];
 }
@@ -121,7 +128,7 @@ function roleTag(record: RoleRecord, ...more: readonly RoleBoundary[]): string[]
 
 /** An interval needs a start before it can end: a role held since always started at 0. */
 function withEnd(record: RoleRecord, end: RoleBoundary): string[] {
-  if (!record.active) return roleTag(record);
+  if (!record.isOpenEnded) return roleTag(record);
   return record.boundaries.length === 0 ? roleTag(record, 0, end) : roleTag(record, end);
 }
 
@@ -137,11 +144,11 @@ export function deferredRoleRecordTag(record: RoleRecord): string[] {
 
 /** The record as a tag that is in force from `time` on: an ended role starts again. */
 export function endedRoleRecordTag(record: RoleRecord, time: number): string[] {
-  if (record.active) return roleTag(record);
+  if (record.isOpenEnded) return roleTag(record);
   if (record.boundaries.at(-1) === "defer") {
     refuseMembershipMutation(
       "history_conflict",
-      `The deferred ${roleKey(record.role, record.subject)} interval has no signed numeric end.`,
+      `The deferred ${record.key} interval has no signed numeric end.`,
     );
   }
   return roleTag(record, time);
@@ -153,7 +160,7 @@ export function roleRecordTagStatus(author: string, tag: readonly string[]): Rol
   const record = parseRoleRecord(author, tag);
   if (!record) return "malformed";
   if (defersToItself(record)) return "invalid-self-defer";
-  return record.active ? "active" : "inactive";
+  return record.isOpenEnded ? "active" : "inactive";
 }
 
 /** One row of the advanced repair editor, as typed. */

@@ -1,6 +1,8 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { DELETION_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { sampleEvent } from "@/events/sample-event";
+import type { RepositoryView } from "./repository-view";
+import { resolveRepositoryView } from "./resolve-repository";
 
 export const A = "a".repeat(64);
 export const B = "b".repeat(64);
@@ -33,4 +35,11 @@ export function announcement(
 
 export function deletion(author: string, created_at: number, ...tags: string[][]): NostrEvent {
   return sampleEvent({ kind: DELETION_KIND, pubkey: author, created_at, tags });
+}
+
+/** The repository that somebody's copy belongs to. */
+export function repositoryOf(pubkey: string, ...events: NostrEvent[]): RepositoryView {
+  const view = resolveRepositoryView(events, pubkey, "docs");
+  if (!view) throw new Error("no announcement of that person");
+  return view;
 }

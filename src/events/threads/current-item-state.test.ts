@@ -1,9 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { generateSecretKey } from "nostr-tools/pure";
 import { describe, expect, it } from "vitest";
-import { buildMaintainerGraph } from "@/events/authority/maintainer-graph";
-import { buildRoleHistory } from "@/events/authority/role-history";
-import { A, announcement, B } from "@/events/authority/test-announcements";
+import { A, announcement, B, repositoryOf } from "@/events/authority/test-announcements";
 import { sampleZapReceipt } from "@/events/discussion/sample-zap";
 import { sampleEvent } from "@/events/sample-event";
 import {
@@ -77,14 +75,7 @@ describe("status", () => {
   });
 
   it("judges by the time of writing when the role history is known", () => {
-    const announcements = [announcement(A, "M A | m B 300"), announcement(B, "m B | m A")];
-    const graph = buildMaintainerGraph(
-      new Map(announcements.map((e) => [e.pubkey, e])),
-      A,
-      "docs",
-      new Map(),
-    );
-    const roleHistory = graph && buildRoleHistory(graph);
+    const { roleHistory } = repositoryOf(A, announcement(A, "M A | m B 300"), announcement(B, "m B | m A"));
     expect(summary([on(1632, 200, maintainer)], [maintainer], { roleHistory }).status).toBe("open");
     expect(summary([on(1632, 400, maintainer)], [], { roleHistory }).status).toBe("closed");
   });

@@ -154,7 +154,7 @@ function countEvents(
       continue;
     }
     const tally = tallyOf(getNip10Root(event));
-    if (!tally || isDatedAhead(event) || !isCounted(event, tally.root)) continue;
+    if (!tally || !isCounted(event, tally.root)) continue;
     if (STATUS_KIND_SET.has(event.kind)) tally.addStatus(event);
     else if (event.kind === LABEL_KIND) tally.addLabel(event);
   }
@@ -264,7 +264,6 @@ export function getCoverNotes(
     .filter(
       (event) =>
         event.kind === COVER_NOTE_KIND &&
-        !isDatedAhead(event) &&
         tagValues(event, "e").includes(rootId) &&
         isAuthorisedForItem(event, rootAuthor, authorised, roleHistory),
     )

@@ -44,6 +44,7 @@ it("tells the story of an issue in order", () => {
     essentials: [
       takenBack,
       on(1985, 400, author, [["l", "Third", "#subject"]]),
+      on(1985, 4_000_000_000, author, [["l", "Title for good", "#subject"]]),
       on(1985, 300, author, [
         ["l", "Second", "#subject"],
         ["l", "bug", "#t"],

@@ -77,6 +77,7 @@ it("believes the newest update of somebody entitled to it", () => {
   const bases = (...updates: NostrEvent[]) => getPrMergeBases(prs, updates, [repository]).get("a");
   const byAuthor = update("a", 10, author, ["merge-base", "new"]);
   expect(bases(byAuthor, update("a", 20, stranger, ["merge-base", "bad"]))).toBe("new");
+  expect(bases(byAuthor, update("a", 4_000_000_000, author, ["merge-base", "for good"]))).toBe("new");
   expect(bases(byAuthor, update("a", 20, owner))).toBe("old");
   expect(findPrsWithTip(prs, [update("a", 1, stranger, ["c", "9"])], [repository], "9")).toEqual([]);
 });

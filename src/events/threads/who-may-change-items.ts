@@ -12,7 +12,8 @@ type Pubkeys = ReadonlySet<string>;
 
 /**
  * Whether what the event says about an item counts. The item's author always counts; others do when they were
- * members of the repository at the time they wrote, or, without a role history, when they are now.
+ * members of the repository at the time they wrote, or, without a role history, when they are now. A time that no clock
+ * shows yet counts for nobody.
  */
 export function isAuthorisedForItem(
   event: NostrEvent,
@@ -21,6 +22,7 @@ export function isAuthorisedForItem(
   roleHistory?: RoleHistory,
   emptySetAllowsAll = true,
 ): boolean {
+  if (isDatedAhead(event)) return false;
   if (event.pubkey === rootAuthor) return true;
   if (roleHistory) return isAuthorisedAt(roleHistory, event.pubkey, event.created_at);
   return (emptySetAllowsAll && authorised.size === 0) || authorised.has(event.pubkey);
@@ -32,6 +34,7 @@ export function isMaintainerForItem(
   maintainers: Pubkeys,
   roleHistory?: RoleHistory,
 ): boolean {
+  if (isDatedAhead(event)) return false;
   if (event.pubkey === rootAuthor) return true;
   if (roleHistory) return isMaintainerAt(roleHistory, event.pubkey, event.created_at);
   return maintainers.size === 0 || maintainers.has(event.pubkey);
@@ -48,7 +51,6 @@ export function isValidStatusEvent(
     STATUS_KIND_SET.has(event.kind) &&
     getNip10Root(event) === root.id &&
     !deletedIds?.has(event.id) &&
-    !isDatedAhead(event) &&
     isAuthorisedForItem(event, root.pubkey, authorised, roleHistory, false)
   );
 }

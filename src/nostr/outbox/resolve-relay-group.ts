@@ -3,7 +3,7 @@ import { distinctUntilChanged, map } from "rxjs";
 import { ACCOUNT_BOOTSTRAP_RELAYS } from "@/device/built-in-services";
 import { getPrivateCoordinateRelays, isPrivateCoordinate } from "@/device/private-repository-registry";
 import { extraRelaysSetting, gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
-import { resolveRepositoryView } from "@/events/authority/repository-components";
+import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { parseRepoCoordinateParts, repoCoordinate } from "@/events/coordinates";
 import { RELAY_LIST_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { tagValue } from "@/events/tag-values";

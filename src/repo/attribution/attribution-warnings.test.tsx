@@ -4,7 +4,7 @@ import type { NostrEvent } from "nostr-tools/pure";
 import type { ReactNode } from "react";
 import { MemoryRouter } from "react-router";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { resolveRepositoryView } from "@/events/authority/repository-components";
+import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { A, announcement, B, C, D } from "@/events/authority/test-announcements";
 import { addressedMaintainerGroups } from "./addressed-maintainers";
 import { AttributionCheckPopover, SentOnlyToNotice } from "./attribution-warnings";

@@ -2,7 +2,7 @@ import type { EventStore } from "applesauce-core/event-store";
 import type { Filter } from "applesauce-core/helpers/filter";
 import type { RelayPool } from "applesauce-relay";
 import { Observable } from "rxjs";
-import { resolveRepositoryView } from "@/events/authority/repository-components";
+import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { repoCoordinate } from "@/events/coordinates";
 import { DELETION_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";

@@ -1,9 +1,9 @@
 import type { Filter } from "applesauce-core/helpers/filter";
 import type { NostrEvent } from "nostr-tools/pure";
 import { markEventPrivate, setPrivateCoordinateRelays } from "@/device/private-repository-registry";
-import { activeMemberPubkeys, roleSubjectPubkeys } from "@/events/authority/announcement-roles";
-import { resolveRepositoryView } from "@/events/authority/repository-components";
+import { listedMemberPubkeys, roleSubjectPubkeys } from "@/events/authority/announcement-roles";
 import type { RepositoryView } from "@/events/authority/repository-view";
+import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { repoCoordinate } from "@/events/coordinates";
 import { DELETION_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { getRepoRelays, isPrivateRepoAnnouncement } from "@/events/repository/announcement";
@@ -161,7 +161,7 @@ async function walkMaintainers(owner: string, identifier: string, relays: readon
         if (!authors.has(event.pubkey) || !isValidEvent(event)) continue;
         answering.add(relay);
         announcements.set(event.id, event);
-        for (const person of [...activeMemberPubkeys(event), ...roleSubjectPubkeys(event)]) next.add(person);
+        for (const person of [...listedMemberPubkeys(event), ...roleSubjectPubkeys(event)]) next.add(person);
       }
     }
     frontier = [...next].filter((pubkey) => !visited.has(pubkey));

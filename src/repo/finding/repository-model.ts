@@ -3,8 +3,9 @@ import type { NostrEvent } from "nostr-tools/pure";
 import { asyncScheduler, distinctUntilChanged, Observable, Subject, Subscription, throttleTime } from "rxjs";
 import { isDeletedByAuthor } from "@/events/authority/author-deletions";
 import { peopleOfRepository } from "@/events/authority/people-of-repository";
-import { resolveRepositoryView } from "@/events/authority/repository-components";
 import type { RepositoryView } from "@/events/authority/repository-view";
+import { resolveRepositoryView } from "@/events/authority/resolve-repository";
+import { workInTurn } from "@/lib/hand-back-thread";
 import { synchronous } from "../synchronous-store";
 import { deletionsBy } from "./deletions-by-author";
 import { watchAnnouncement } from "./stored-announcements";
@@ -65,6 +66,7 @@ export function RepositoryModel(
       }
 
       function tell() {
+        if (subscriber.closed) return;
         followWhoMatters();
         if (evidence) deletions = deletionsBy(people.keys(), evidence);
         const known = [...people.values()].flatMap(({ current, lastSeen }) => {
@@ -83,11 +85,11 @@ export function RepositoryModel(
           if (isFirst || !sameEvents(deletionsBy(people.keys(), newest), deletions)) changed$.next();
         }),
       );
-      tell();
+      workInTurn(tell); // a list begins to read hundreds of repositories at once
       announcements.add(
         changed$
           .pipe(throttleTime(CHANGES_GATHERED_MS, asyncScheduler, { leading: true, trailing: true }))
-          .subscribe(tell),
+          .subscribe(() => workInTurn(tell)),
       );
       return announcements;
     }).pipe(distinctUntilChanged());

@@ -16,7 +16,7 @@ import {
 } from "rxjs";
 import { markPrivateCoordinate } from "@/device/private-repository-registry";
 import { extraRelaysSetting, gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
-import { activeMemberPubkeys } from "@/events/authority/announcement-roles";
+import { listedMemberPubkeys } from "@/events/authority/announcement-roles";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { RELAY_LIST_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { readMailboxes } from "@/events/lists/mailboxes";
@@ -207,7 +207,7 @@ function searchGroups({ relayHints, nip05Relays }: RepositoryAddress): RelaySear
  */
 function peopleToReach({ confirmedMembers, discoveredAnnouncements }: RepositoryView): string[] {
   const own = discoveredAnnouncements.filter(({ pubkey }) => confirmedMembers.includes(pubkey));
-  return unique([...confirmedMembers, ...own.flatMap(activeMemberPubkeys)]);
+  return unique([...confirmedMembers, ...own.flatMap(listedMemberPubkeys)]);
 }
 
 /** Brings into the groups what the repository declares, and where its people publish and read. */
