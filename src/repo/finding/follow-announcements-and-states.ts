@@ -16,7 +16,7 @@ import {
   startWith,
   switchMap,
 } from "rxjs";
-import { activeMaintainerPubkeys } from "@/events/authority/announcement-roles";
+import { listedMaintainerPubkeys } from "@/events/authority/announcement-roles";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { repoCoordinate } from "@/events/coordinates";
 import { DELETION_KIND, REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
@@ -53,7 +53,7 @@ function peopleOf(repo: RepositoryView | undefined): People {
   // and that of a large repository has a hundred kilobytes.
   const named = discoveredAnnouncements
     .filter(({ pubkey }) => confirmedMaintainers.includes(pubkey))
-    .flatMap(activeMaintainerPubkeys);
+    .flatMap(listedMaintainerPubkeys);
   return {
     stateAuthors: sortedUnique([...confirmedMaintainers, ...named]),
     deletionAuthors: sortedUnique([...discoveryPubkeys, ...historyPubkeys, ...confirmedMaintainers]),
