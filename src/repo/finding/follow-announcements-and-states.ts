@@ -16,7 +16,6 @@ import {
   startWith,
   switchMap,
 } from "rxjs";
-import { listedMaintainerPubkeys } from "@/events/authority/announcement-roles";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { repoCoordinate } from "@/events/coordinates";
 import { DELETION_KIND, REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
@@ -48,14 +47,11 @@ interface People {
 
 function peopleOf(repo: RepositoryView | undefined): People {
   if (!repo) return { stateAuthors: [], deletionAuthors: [] };
-  const { confirmedMaintainers, discoveredAnnouncements, discoveryPubkeys, historyPubkeys } = repo;
-  // Whom they name will mostly turn out to be confirmed in a moment. Asking anew then would bring every state again,
-  // and that of a large repository has a hundred kilobytes.
-  const named = discoveredAnnouncements
-    .filter(({ pubkey }) => confirmedMaintainers.includes(pubkey))
-    .flatMap(listedMaintainerPubkeys);
+  const { confirmedMaintainers, invitedMaintainers, discoveryPubkeys, historyPubkeys } = repo;
   return {
-    stateAuthors: sortedUnique([...confirmedMaintainers, ...named]),
+    // Who is invited will mostly turn out to be confirmed in a moment. Asking anew then would bring every state again,
+    // and that of a large repository has a hundred kilobytes.
+    stateAuthors: sortedUnique([...confirmedMaintainers, ...invitedMaintainers]),
     deletionAuthors: sortedUnique([...discoveryPubkeys, ...historyPubkeys, ...confirmedMaintainers]),
   };
 }

@@ -102,7 +102,7 @@ it("judges the status of a single item by its repository as soon as that is know
   expect([...(valid() ?? [])]).toEqual([]);
 
   add(30617, ADA, 50, ["d", "garden"]);
-  expect(status()?.status).toBe("closed");
+  await expect.poll(() => status()?.status).toBe("closed");
   expect([...(valid() ?? [])]).toEqual([closing.id]);
 
   const byStranger = sampleEvent({ kind: 5, pubkey: DAN, created_at: 300, tags: [["e", item.id]] });

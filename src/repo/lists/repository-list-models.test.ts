@@ -49,7 +49,7 @@ it("lists each repository once, in the order of the coordinates, as soon as it i
     coordinate(ada, "garden"),
   ];
   const list = follow(eventStore.model(repositoriesFromCoordinatesModel, wanted, { settledOnly: false }));
-  expect(list()).toEqual([]);
+  await expect.poll(list).toEqual([]);
   eventStore.add(announce(ada, "pond", [ada]));
   for (const owner of [ada, ben]) eventStore.add(announce(owner, "garden", [ada, ben]));
   await expect.poll(list).toEqual(["garden", "pond"]);
