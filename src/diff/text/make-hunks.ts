@@ -108,9 +108,11 @@ export function* makeHunks(before: Uint8Array, after: Uint8Array): Generator<voi
   const oldLines = yield* linesOf(texts.old);
   const newLines = yield* linesOf(texts.new);
   const changed = yield* compareLines(oldLines, newLines);
-  const difference = { hunks: [] as DiffHunk[], additions: 0, deletions: 0 };
+  const hunks: DiffHunk[] = [];
+  let additions = 0;
+  let deletions = 0;
 
-  let heading = "";
+  let heading: string[] = [];
   let headingSearched = 0;
   for (const group of groupChanges(changesOf(changed))) {
     const first = group[0];
@@ -123,16 +125,19 @@ export function* makeHunks(before: Uint8Array, after: Uint8Array): Generator<voi
     for (let line = oldStart - 1; line >= headingSearched; line--) {
       const text = oldLines[line] ?? "";
       if (!/^[A-Za-z_$]/.test(text)) continue;
-      heading = ` ${texts.show(text).text.slice(0, LONGEST_HEADING).trimEnd()}`;
+      heading = [texts.show(text).text.slice(0, LONGEST_HEADING).trimEnd()];
       break;
     }
     headingSearched = Math.max(oldStart, 0);
 
+    // Copied by joining: parts of a text would keep all of it in memory for as long as the diff is.
+    const oldPart = yield* linesOf(oldLines.slice(oldStart, oldEnd).join(""));
+    const newPart = yield* linesOf(newLines.slice(newStart, newEnd).join(""));
     const changes: DiffLineChange[] = [];
     let [oldLine, newLine] = [oldStart, newStart];
-    const write = function* (type: DiffLineChange["type"], lines: string[], end: number) {
+    const write = function* (type: DiffLineChange["type"], end: number) {
       while ((type === "add" ? newLine : oldLine) < end) {
-        const line = lines[type === "add" ? newLine : oldLine] ?? "";
+        const line = (type === "add" ? newPart[newLine - newStart] : oldPart[oldLine - oldStart]) ?? "";
         const text = line.endsWith("\n") ? line.slice(0, -1) : line;
         const content = texts.show(text);
         if (text === line) content.noNewline = true;
@@ -143,21 +148,21 @@ export function* makeHunks(before: Uint8Array, after: Uint8Array): Generator<voi
       }
     };
     for (const change of group) {
-      yield* write("normal", oldLines, change.oldStart);
-      yield* write("del", oldLines, change.oldEnd);
-      yield* write("add", newLines, change.newEnd);
-      difference.deletions += change.oldEnd - change.oldStart;
-      difference.additions += change.newEnd - change.newStart;
+      yield* write("normal", change.oldStart);
+      yield* write("del", change.oldEnd);
+      yield* write("add", change.newEnd);
+      deletions += change.oldEnd - change.oldStart;
+      additions += change.newEnd - change.newStart;
     }
-    yield* write("normal", oldLines, oldEnd);
+    yield* write("normal", oldEnd);
     const [oldRange, newRange] = [rangeOf(oldStart, oldEnd), rangeOf(newStart, newEnd)];
-    difference.hunks.push({
-      content: `@@ -${oldRange.text} +${newRange.text} @@${heading}`,
+    hunks.push({
+      content: ["@@", `-${oldRange.text}`, `+${newRange.text}`, "@@", ...heading].join(" "),
       oldStart: oldRange.first,
       newStart: newRange.first,
       changes,
     });
     yield;
   }
-  return difference;
+  return { hunks, additions, deletions };
 }

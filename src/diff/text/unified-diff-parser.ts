@@ -1,4 +1,10 @@
-import { type DiffLineChange, type FileDiff, type FileVersion, isSubmodule } from "../file-diff";
+import {
+  type DiffHunk,
+  type DiffLineChange,
+  type FileDiff,
+  type FileVersion,
+  isSubmodule,
+} from "../file-diff";
 import { readPath } from "./quoted-path";
 
 const NO_FILE = "/dev/null";
@@ -31,16 +37,9 @@ interface Draft {
   before: FileVersion | null;
   after: FileVersion | null;
   binary: boolean;
-  hunks: HunkDraft[];
+  hunks: DiffHunk[];
   additions: number;
   deletions: number;
-}
-
-interface HunkDraft {
-  content: string;
-  oldStart: number;
-  newStart: number;
-  changes: DiffLineChange[];
 }
 
 /** Reads the files of a diff made by git, or by another tool that writes the same kind of hunks. */
@@ -96,37 +95,28 @@ function sharedName(names: string): string {
   return path.startsWith("a/") ? path.slice("a/".length) : path;
 }
 
-const GIT_HEADER =
-  /^(new file mode|deleted file mode|old mode|new mode|(?:rename|copy) from|(?:rename|copy) to|index \S+) (.+)$/;
-
 function readGitHeader(line: string, file: Draft): void {
   if (line.startsWith("Binary files ") || line === "GIT binary patch") file.binary = true;
-  const [, name = "", value = ""] = GIT_HEADER.exec(line) ?? [];
+  if (line.startsWith("new file mode ")) file.before = null;
+  if (line.startsWith("deleted file mode ")) file.after = null;
   const { before, after } = file;
-  if (name === "new file mode") file.before = null;
-  if (name === "deleted file mode") file.after = null;
-  if (before && (name === "deleted file mode" || name === "old mode" || name.startsWith("index"))) {
-    before.mode = value;
-  }
-  if (after && (name === "new file mode" || name === "new mode" || name.startsWith("index"))) {
-    after.mode = value;
-  }
-  if (before && name.endsWith(" from")) before.path = readPath(value);
-  if (after && name.endsWith(" to")) after.path = readPath(value);
+  const oldMode = /^(?:old mode|deleted file mode|index \S+) (\d+)$/.exec(line)?.[1];
+  const newMode = /^(?:new mode|new file mode|index \S+) (\d+)$/.exec(line)?.[1];
+  const from = /^(?:rename|copy) from (.+)$/.exec(line)?.[1];
+  const to = /^(?:rename|copy) to (.+)$/.exec(line)?.[1];
+  if (before && oldMode) before.mode = oldMode;
+  if (after && newMode) after.mode = newMode;
+  if (before && from) before.path = readPath(from);
+  if (after && to) after.path = readPath(to);
 }
 
 /** The counts of the header tell where a hunk ends: a removed line may look like the header of the next file. */
 function readHunk(reader: LineReader, header: string, file: Draft): void {
   const [, oldStart, oldCount = "1", newStart, newCount = "1"] = HUNK_HEADER.exec(header) ?? [];
-  const hunk: HunkDraft = {
-    content: header,
-    oldStart: Number(oldStart),
-    newStart: Number(newStart),
-    changes: [],
-  };
-  file.hunks.push(hunk);
-  let oldLine = hunk.oldStart;
-  let newLine = hunk.newStart;
+  const changes: DiffLineChange[] = [];
+  let oldLine = Number(oldStart);
+  let newLine = Number(newStart);
+  file.hunks.push({ content: header, oldStart: oldLine, newStart: newLine, changes });
   const oldEnd = oldLine + Number(oldCount);
   const newEnd = newLine + Number(newCount);
   while (
@@ -136,18 +126,18 @@ function readHunk(reader: LineReader, header: string, file: Draft): void {
     if (!reader.read()) return;
     const text = reader.line.slice(1);
     if (reader.line.startsWith("+")) {
-      hunk.changes.push({ type: "add", ln: newLine++, text });
+      changes.push({ type: "add", ln: newLine++, text });
       file.additions++;
     } else if (reader.line.startsWith("-")) {
-      hunk.changes.push({ type: "del", ln: oldLine++, text });
+      changes.push({ type: "del", ln: oldLine++, text });
       file.deletions++;
     } else if (reader.line.startsWith("\\")) {
-      const last = hunk.changes.at(-1);
+      const last = changes.at(-1);
       if (last) last.noNewline = true;
     } else {
       // Mail programs drop the blank of an empty line.
       const whole = reader.line.startsWith(" ") ? text : reader.line;
-      hunk.changes.push({ type: "normal", ln1: oldLine++, ln2: newLine++, text: whole });
+      changes.push({ type: "normal", ln1: oldLine++, ln2: newLine++, text: whole });
     }
   }
 }
