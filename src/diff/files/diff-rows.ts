@@ -8,6 +8,7 @@ export interface DiffBlock {
   hunk?: DiffHunk;
   lines: readonly DiffLineChange[];
   keys: readonly DiffLineKey[];
+  /** What is found in the lines while they aren't drawn: their text, without most of the very long ones. */
   text: string;
   /** How many columns each line takes. */
   widths: readonly number[];
@@ -37,6 +38,7 @@ const lineNumber = (line: DiffLineChange) => (line.type === "normal" ? line.ln2 
 
 export const keyOfLine = (line: DiffLineChange) => diffLineKey(line.type, lineNumber(line));
 
+const LONGEST_BARE_LINE = 1_000;
 const BLOCK_LINES = 50;
 const LONGEST_BLOCK = 100;
 
@@ -53,7 +55,7 @@ function* blocksOf(hunk: DiffHunk): Generator<DiffBlock> {
       ...(start === 0 && { hunk }),
       lines,
       keys: lines.map(keyOfLine),
-      text: lines.map(({ text }) => text).join("\n"),
+      text: lines.map(({ text }) => text.slice(0, LONGEST_BARE_LINE)).join("\n"),
       widths: lines.map((line) => textColumns(line.text)),
     };
     start = end;
