@@ -26,7 +26,7 @@ import { DiffTable } from "./diff-table";
 import { useDiffTokens } from "./use-diff-tokens";
 
 /** With more changed lines than this, the lines are shown only when asked for. */
-export const LARGE_DIFF_LINE_LIMIT = 1000;
+const LARGE_DIFF_LINE_LIMIT = 1000;
 
 const NO_LINES: TextDifference = { hunks: [], additions: 0, deletions: 0 };
 
