@@ -67,7 +67,7 @@ export function chooseStateNotice(input: StateNoticeInput): StateNotice | undefi
       return {
         tone: "warning",
         title: "Nostr-announced commit not found on git server",
-        text: `The maintainer announced commit ${shorten(warning.stateCommitId)} as HEAD on Nostr, but it couldn't be found on any git server. Showing the latest available commit instead.`,
+        text: `The maintainer announced commit ${shorten(warning.stateCommitId)} as HEAD on Nostr, but it couldn't be found on any git server.${warning.substituteCommitId ? " Showing the latest available commit instead." : ""}`,
       };
     default:
       return undefined;

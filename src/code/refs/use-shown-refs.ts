@@ -30,7 +30,7 @@ export type ShownRefs = {
 
 /**
  * Without a ref in the address, the default branch; without a HEAD, the first branch. The default branch may be signed
- * ahead of what the servers have, with a push on its way: until it arrives, the newest commit that they do have is shown.
+ * ahead of what the servers have, with a push on its way: until it arrives, the commit that most of them have is shown.
  */
 function findDefaultPlace(state: GitPoolState, refs: readonly RefListItem[]): ShownPlace | undefined {
   const ref = refs.find(({ isDefault, isBranch }) => isDefault || (isBranch && isConcluded(state)));
@@ -39,9 +39,9 @@ function findDefaultPlace(state: GitPoolState, refs: readonly RefListItem[]): Sh
   return { ref, linkName: ref.linkName, commitId: availableCommit(state, ref), path: "", isPending: false };
 }
 
-function availableCommit({ warning, latestCommit }: GitPoolState, { isDefault, hash }: RefListItem): string {
+function availableCommit({ warning }: GitPoolState, { isDefault, hash }: RefListItem): string {
   const isMissing = warning?.kind === "state-commit-unavailable" && warning.stateCommitId === hash;
-  return isDefault && isMissing && latestCommit ? latestCommit.hash : hash;
+  return (isDefault && isMissing && warning.substituteCommitId) || hash;
 }
 
 function findPlace(

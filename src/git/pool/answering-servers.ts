@@ -1,26 +1,40 @@
-import { type InfoRefs, peeledRefs } from "../wire/ref-advertisement";
+import { type InfoRefs, PEELED } from "../wire/ref-advertisement";
 import type { CloneUrlState } from "./clone-url-tracker";
 
-/** A server that answers, with the refs that it says it has. */
+/** What a server has under a name, or says it has. */
+export interface ServerRef {
+  /** For an annotated tag the commit that it tags. */
+  commitId: string;
+  /** The annotated tag itself. */
+  tagId?: string;
+}
+
+/** A server that answers. */
 export interface AnsweringServer {
   url: string;
   infoRefs: InfoRefs;
-  /** What its refs stand for, by name. */
-  commits: ReadonlyMap<string, string>;
+  refs: ReadonlyMap<string, ServerRef>;
 }
 
 export function answeringServers(urls: Iterable<CloneUrlState>): AnsweringServer[] {
   const servers: AnsweringServer[] = [];
   for (const { url, status, infoRefs } of urls)
-    if (status === "ok" && infoRefs) servers.push({ url, infoRefs, commits: peeledRefs(infoRefs) });
+    if (status === "ok" && infoRefs) servers.push({ url, infoRefs, refs: serverRefs(infoRefs) });
   return servers;
 }
 
-/** The annotated tag that a server has under a name, if it says that there is one. */
-export function tagIdOn(
-  { infoRefs, commits }: Omit<AnsweringServer, "url">,
-  ref: string,
-): string | undefined {
-  const value = infoRefs.refs.get(ref);
-  return value === commits.get(ref) ? undefined : value;
+const tables = new WeakMap<InfoRefs, ReadonlyMap<string, ServerRef>>();
+
+/** Made once: old repositories have thousands of tags, and whatever changes has all of them looked at. */
+export function serverRefs(infoRefs: InfoRefs): ReadonlyMap<string, ServerRef> {
+  const known = tables.get(infoRefs);
+  if (known) return known;
+  const table = new Map<string, ServerRef>();
+  for (const [name, id] of infoRefs.refs) {
+    if (name.endsWith(PEELED)) continue;
+    const commitId = name.startsWith("refs/tags/") ? infoRefs.refs.get(name + PEELED) : undefined;
+    table.set(name, commitId === undefined ? { commitId: id } : { commitId, tagId: id });
+  }
+  tables.set(infoRefs, table);
+  return table;
 }

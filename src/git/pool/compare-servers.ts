@@ -1,4 +1,4 @@
-import { type AnsweringServer, answeringServers } from "./answering-servers";
+import { type AnsweringServer, answeringServers, type ServerRef } from "./answering-servers";
 import type { CloneUrlState, ServerRefStatus } from "./clone-url-tracker";
 import type { CrossRefDiscrepancy } from "./pool-state";
 import { isUnreadTag, type SignedRef, type SignedRefs } from "./signed-refs";
@@ -13,20 +13,20 @@ export interface ServerComparison {
 export function compareServers(urls: readonly CloneUrlState[], signed: SignedRefs): ServerComparison {
   const servers = answeringServers(urls);
   const expected = signed ?? firstOfEach(servers);
-  const names = new Set(servers.flatMap(({ commits }) => [...commits.keys()]));
   const disputed = new Set<string>();
   const statuses = new Map<string, ReadonlyMap<string, ServerRefStatus>>();
-  for (const server of servers) {
+  for (const { url, refs } of servers) {
     const ofServer = new Map<string, ServerRefStatus>();
-    for (const name of server.commits.keys()) {
-      const status = compareRef(server, name, expected.get(name));
+    for (const [name, ref] of refs) {
+      const status = compareRef(ref, expected.get(name));
       ofServer.set(name, status);
       if (status === "behind") disputed.add(name);
     }
-    statuses.set(server.url, ofServer);
+    statuses.set(url, ofServer);
   }
-  for (const { url, status } of urls) {
-    if (statuses.has(url)) continue;
+  const silent = urls.filter(({ url }) => !statuses.has(url));
+  const names = silent.length > 0 ? new Set(servers.flatMap(({ refs }) => [...refs.keys()])) : [];
+  for (const { url, status } of silent) {
     const refStatus = status === "untested" ? "unknown" : "error";
     statuses.set(url, new Map([...names].map((name) => [name, refStatus])));
   }
@@ -38,35 +38,35 @@ export function compareServers(urls: readonly CloneUrlState[], signed: SignedRef
 
 /** Whether a server has the signed branches and tags, and no others. What else it keeps doesn't matter. */
 export function reflectsSignedRefs(
-  server: AnsweringServer,
+  { refs }: AnsweringServer,
   signed: Exclude<SignedRefs, null | undefined>,
 ): boolean {
-  const names = [...server.commits.keys()].filter((name) => /^refs\/(heads|tags)\//.test(name));
-  return names.length === signed.size && names.every((name) => hasSigned(server, name, signed.get(name)));
+  const own = [...refs].filter(([name]) => /^refs\/(heads|tags)\//.test(name));
+  return own.length === signed.size && own.every(([name, ref]) => isAsSigned(ref, signed.get(name)));
 }
 
 /** Without a signed state, the first server that has a ref is what the others are held against. */
 function firstOfEach(servers: readonly AnsweringServer[]): ReadonlyMap<string, SignedRef> {
-  const refs = new Map<string, SignedRef>();
-  for (const { commits } of servers)
-    for (const [name, commitId] of commits) if (!refs.has(name)) refs.set(name, { commitId });
-  return refs;
+  const first = new Map<string, SignedRef>();
+  for (const { refs } of servers)
+    for (const [name, { commitId }] of refs) if (!first.has(name)) first.set(name, { commitId });
+  return first;
 }
 
-function compareRef(server: AnsweringServer, name: string, expected: SignedRef | undefined): ServerRefStatus {
+function compareRef(ref: ServerRef, expected: SignedRef | undefined): ServerRefStatus {
   if (!expected) return "connected";
-  if (!hasSigned(server, name, expected)) return "behind";
+  if (!isAsSigned(ref, expected)) return "behind";
   // What a signed tag stands for is not known before it was read.
   return isUnreadTag(expected) ? "connected" : "match";
 }
 
-function hasSigned({ infoRefs, commits }: AnsweringServer, name: string, signed: SignedRef | undefined) {
-  const commitId = commits.get(name);
-  const value = infoRefs.refs.get(name);
-  if (!signed || commitId === undefined) return false;
+function isAsSigned({ commitId, tagId }: ServerRef, signed: SignedRef | undefined): boolean {
+  if (!signed) return false;
   // Some servers don't tell what their tags stand for; what others tell of an unread one is only their word.
   return (
-    commitId === signed.commitId || (value === signed.tagId && (commitId === value || isUnreadTag(signed)))
+    commitId === signed.commitId ||
+    commitId === signed.tagId ||
+    (tagId !== undefined && tagId === signed.tagId && isUnreadTag(signed))
   );
 }
 
@@ -75,10 +75,9 @@ function describeDiscrepancy(
   expected: SignedRef | undefined,
   all: readonly AnsweringServer[],
 ): CrossRefDiscrepancy[] {
-  const servers = all.flatMap((server) => {
-    const commit = server.commits.get(refName);
-    const matches = compareRef(server, refName, expected) !== "behind";
-    return commit === undefined ? [] : [{ url: server.url, commit, matches }];
+  const servers = all.flatMap(({ url, refs }) => {
+    const ref = refs.get(refName);
+    return ref ? [{ url, commit: ref.commitId, matches: compareRef(ref, expected) !== "behind" }] : [];
   });
   if (!expected || servers.length < 2) return [];
   const disagreeCount = servers.filter(({ matches }) => !matches).length;

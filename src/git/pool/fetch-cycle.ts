@@ -138,6 +138,11 @@ export class FetchCycle {
       [...this.offers.values()],
       commitId === undefined ? undefined : { commitId, createdAt: signed.currentState?.createdAt ?? 0 },
       (commitId) => headRef !== undefined && isProvenUnrelated(headRef, commitId, live.evidence),
+      (commitId) => {
+        const { servers } = live.evidence;
+        const holders = servers.filter(({ infoRefs }) => headOn(infoRefs, headRef) === commitId);
+        return 2 * holders.length > servers.length;
+      },
     );
     if (!offer) return {};
     const latestCommit = offer.commit;

@@ -218,6 +218,16 @@ test("a signed commit that no server has yet is looked for until a push brings i
   expect(waiting.latestCommit?.hash).toBe(old);
   expect(waiting.retryAt).toBeGreaterThan(Date.now());
 
+  expect(waiting.warning).toMatchObject({ substituteCommitId: old });
+
+  // One server alone can't decide what is shown in its place, however new its commit is.
+  await two.push(await commit("Aside", 20));
+  pool.refreshAdvertisedRefs();
+  await until(
+    ({ warning }) =>
+      warning !== undefined && !("substituteCommitId" in warning && warning.substituteCommitId),
+  );
+
   await two.push(next);
   const arrived = await until(({ latestCommit }) => latestCommit?.hash === next);
   expect(arrived.urls.get(two.url)?.headCommit).toBe(next);

@@ -2,7 +2,7 @@ import { BehaviorSubject } from "rxjs";
 import { isSameMap } from "@/lib/same-map";
 import { type AnsweringServer, answeringServers } from "./answering-servers";
 import type { CloneUrlManager } from "./clone-url-tracker";
-import { compareServers, type ServerComparison } from "./compare-servers";
+import { compareServers } from "./compare-servers";
 import { type AuthoritativeRef, createInitialGitPoolState, type GitPoolState } from "./pool-state";
 import { deriveAuthoritativeRefs, deriveEffectiveRefs, headRefOf, type RefEvidence } from "./ref-authority";
 import type { RefProofs } from "./ref-proofs";
@@ -69,17 +69,17 @@ export class LivePoolState {
   readonly changes = new BehaviorSubject(createInitialGitPoolState());
   private readonly answering = new Derived<readonly AnsweringServer[]>([], Object.is);
   private readonly signedRefs = new Derived<SignedRefs>(undefined, Object.is);
-  private readonly comparison = new Derived<ServerComparison>(
-    { statuses: new Map(), discrepancies: this.value.crossRefDiscrepancies },
-    Object.is,
-  );
+  private readonly discrepancies = new Derived(this.value.crossRefDiscrepancies, Object.is);
   private readonly authoritativeRefs = new Derived(this.value.authoritativeRefs, isSameRefMap);
   private readonly effectiveRefs = new Derived(this.value.effectiveRefs, isSameRefMap);
 
   constructor(
     private readonly servers: CloneUrlManager,
     private readonly signed: RepositoryStateTracker,
-    private readonly proofs: Pick<RefProofs, "descentOf" | "commitOfTag" | "isUnreadable" | "revision">,
+    private readonly proofs: Pick<
+      RefProofs,
+      "descentOf" | "commitOfTag" | "isUnreadable" | "revision" | "tagRevision"
+    >,
   ) {}
 
   get value(): GitPoolState {
@@ -93,13 +93,13 @@ export class LivePoolState {
 
   private gatherEvidence(winnerUrl: string | undefined): RefEvidence {
     const { currentState } = this.signed;
-    const { descentOf, commitOfTag, isUnreadable, revision } = this.proofs;
+    const { descentOf, commitOfTag, isUnreadable, tagRevision } = this.proofs;
     const answering = answeringServers(this.servers.getAll().map(({ state }) => state));
     const servers = this.answering.get(
       answering.flatMap(({ url, infoRefs }) => [url, infoRefs]),
       () => answering,
     );
-    const signed = this.signedRefs.get([currentState, servers, revision], () =>
+    const signed = this.signedRefs.get([currentState, servers, tagRevision], () =>
       resolveSignedRefs(currentState, servers, commitOfTag),
     );
     return { servers, signed, signedHeadRef: currentState?.headRef, winnerUrl, descentOf, isUnreadable };
@@ -112,15 +112,13 @@ export class LivePoolState {
 
     const trackers = this.servers.getAll();
     const told = trackers.flatMap(({ state: { url, status, infoRefs } }) => [url, status, infoRefs]);
-    const { statuses, discrepancies } = this.comparison.get([signed, ...told], () =>
-      compareServers(
-        trackers.map(({ state }) => state),
-        signed,
-      ),
-    );
-    for (const tracker of trackers) tracker.updateRefStatus(statuses.get(tracker.url));
+    next.crossRefDiscrepancies = this.discrepancies.get([signed, ...told], () => {
+      const states = trackers.map(({ state }) => state);
+      const { statuses, discrepancies } = compareServers(states, signed);
+      for (const tracker of trackers) tracker.updateRefStatus(statuses.get(tracker.url));
+      return discrepancies;
+    });
     next.urls = this.servers.toStateRecord();
-    next.crossRefDiscrepancies = discrepancies;
     next.retryAt = this.signed.retryAt;
 
     next.authoritativeRefs = this.authoritativeRefs.get(

@@ -28,6 +28,8 @@ export type StateWarning =
       /** No server supplied the signed commit. */
       kind: "state-commit-unavailable";
       stateCommitId: string;
+      /** What most servers have in its place, if they agree. */
+      substituteCommitId?: string;
     };
 
 /** Servers that disagree about a ref. */

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { isAbbreviationOf } from "../objects/commit-ids";
 import { encodePktLine } from "../wire/pkt-lines";
-import { parseRefAdvertisement } from "../wire/ref-advertisement";
+import { parseRefAdvertisement, peeledRefs } from "../wire/ref-advertisement";
 import { answeringServers } from "./answering-servers";
 import type { CloneUrlState } from "./clone-url-tracker";
 import { compareServers, reflectsSignedRefs } from "./compare-servers";
@@ -30,11 +30,7 @@ function server(
   );
   const text = ["# service=git-upload-pack\n", "", ...lines, ""].map(encodePktLine).join("");
   const infoRefs = parseRefAdvertisement(new TextEncoder().encode(text));
-  const [answering] = answeringServers([
-    { url, status: "ok", usesProxy: false, infoRefs, refStatus: new Map(), refCommits: new Map() },
-  ]);
-  const refCommits = answering?.commits ?? new Map();
-  return { url, status, usesProxy: false, infoRefs, refStatus: new Map(), refCommits };
+  return { url, status, usesProxy: false, infoRefs, refStatus: new Map(), refCommits: peeledRefs(infoRefs) };
 }
 
 function state(refs: Record<string, string>, headRef?: string): KnownState {

@@ -1,4 +1,4 @@
-import { type AnsweringServer, tagIdOn } from "./answering-servers";
+import { type AnsweringServer, type ServerRef, serverRefs } from "./answering-servers";
 import type { CloneUrlState } from "./clone-url-tracker";
 import type { AuthoritativeRef, ExplorerSource } from "./pool-state";
 import { isUnreadTag, type SignedRef, type SignedRefs } from "./signed-refs";
@@ -6,12 +6,8 @@ import { isUnreadTag, type SignedRef, type SignedRefs } from "./signed-refs";
 type RefMap = ReadonlyMap<string, AuthoritativeRef>;
 
 /** What one server has under a name. */
-export interface ServerRefCandidate {
-  /** For an annotated tag the commit that it tags. */
-  commitId: string;
+export interface ServerRefCandidate extends ServerRef {
   sourceUrl: string;
-  /** The annotated tag itself. */
-  tagId?: string;
 }
 
 /** The servers that agree about a ref. */
@@ -51,9 +47,10 @@ const isBranch = (ref: string) => ref.startsWith("refs/heads/");
 export function groupServerRefCandidates(servers: readonly AnsweringServer[], ref: string): ServerRefGroup[] {
   const groups: ServerRefGroup[] = [];
   for (const server of servers) {
-    const commitId = server.commits.get(ref);
-    if (commitId === undefined) continue;
-    const candidate = { commitId, sourceUrl: server.url, tagId: tagIdOn(server, ref) };
+    const found = server.refs.get(ref);
+    if (!found) continue;
+    const { commitId, tagId } = found;
+    const candidate = { commitId, tagId, sourceUrl: server.url };
     const group = groups.find((known) => known.commitId === commitId);
     if (group) group.members.push(candidate);
     else groups.push({ commitId, members: [candidate] });
@@ -87,7 +84,7 @@ export function rivalGroups(
   servers: readonly AnsweringServer[],
 ): ServerRefGroup[] {
   const hasRival =
-    isBranch(ref) && servers.some(({ commits }) => (commits.get(ref) ?? commitId) !== commitId);
+    isBranch(ref) && servers.some(({ refs }) => (refs.get(ref)?.commitId ?? commitId) !== commitId);
   return hasRival
     ? groupServerRefCandidates(servers, ref).filter((group) => group.commitId !== commitId)
     : [];
@@ -136,9 +133,10 @@ function tagIdOf(ref: string, commitId: string, servers: readonly AnsweringServe
   if (isBranch(ref)) return undefined;
   let found: string | undefined;
   for (const server of servers) {
-    const tagId = server.commits.get(ref) === commitId ? tagIdOn(server, ref) : undefined;
-    if (found !== undefined && tagId !== undefined && tagId !== found) return undefined;
-    found ??= tagId;
+    const served = server.refs.get(ref);
+    if (served?.tagId === undefined || served.commitId !== commitId) continue;
+    if (found !== undefined && served.tagId !== found) return undefined;
+    found = served.tagId;
   }
   return found;
 }
@@ -158,8 +156,8 @@ export function deriveAuthoritativeRefs(evidence: RefEvidence): Map<string, Auth
   const { servers, signed, winnerUrl } = evidence;
   const refs = new Map<string, AuthoritativeRef>();
   for (const [name, ref] of signed ?? []) refs.set(name, judgeSignedRef(name, ref, evidence));
-  for (const { commits } of servers) {
-    for (const name of commits.keys()) {
+  for (const server of servers) {
+    for (const name of server.refs.keys()) {
       const found = refs.has(name)
         ? undefined
         : selectLargestGroup(groupServerRefCandidates(servers, name), winnerUrl);
@@ -197,28 +195,27 @@ export function deriveEffectiveRefs(
   signed: SignedRefs,
   urls: ReadonlyMap<string, CloneUrlState>,
 ): RefMap {
+  const lost = [...urls.values()].filter(({ status, infoRefs }) => status !== "ok" && infoRefs);
+  const chosen = urls.get(viewSource);
+  if (lost.length === 0 && !chosen && viewSource !== "nostr") return authoritativeRefs;
   const refs = new Map(authoritativeRefs);
   // What a server told stays when it is lost.
-  for (const server of urls.values()) {
-    if (server.status === "ok") continue;
-    for (const [name, ref] of refsOfServer(server, signed)) if (!refs.has(name)) refs.set(name, ref);
-  }
+  for (const [name, ref] of lost.flatMap((server) => [...refsOfServer(server, signed)]))
+    if (!refs.has(name)) refs.set(name, ref);
   if (viewSource === "nostr") {
     for (const [name, { source, signed }] of authoritativeRefs)
       if (signed && source === "git") refs.set(name, { ...signed, signed, source: "state" });
   }
-  const chosen = urls.get(viewSource);
   for (const [name, ref] of chosen ? refsOfServer(chosen, signed) : []) refs.set(name, ref);
   return refs;
 }
 
 function* refsOfServer(
-  { url, infoRefs, refCommits }: CloneUrlState,
+  { url, infoRefs }: CloneUrlState,
   signed: SignedRefs,
 ): Generator<[string, AuthoritativeRef]> {
   if (!infoRefs) return;
-  for (const [name, commitId] of refCommits) {
-    const tagId = tagIdOn({ infoRefs, commits: refCommits }, name);
+  for (const [name, { commitId, tagId }] of serverRefs(infoRefs)) {
     yield [name, { commitId, tagId, signed: signed?.get(name), source: "git", sourceUrl: url }];
   }
 }

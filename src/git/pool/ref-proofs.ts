@@ -38,6 +38,11 @@ export class RefProofs {
     return this.descents.revision + this.taggedCommits.revision;
   }
 
+  /** Changes with every signed tag that was read. */
+  get tagRevision(): number {
+    return this.taggedCommits.revision;
+  }
+
   readonly descentOf: DescentOf = (ancestor, commitId) =>
     this.descents.get(keyOf(ancestor, commitId)) ?? "pending";
 

@@ -28,6 +28,7 @@ export function chooseShownHead(
   offers: readonly HeadOffer[],
   signed: SignedHead | undefined,
   isUnrelated: (commitId: string) => boolean,
+  isOnMostServers: (commitId: string) => boolean,
 ): ShownHead {
   const isSigned = ({ commit }: HeadOffer) => commit.hash === signed?.commitId;
   const hasSigned = offers.some(isSigned);
@@ -40,7 +41,11 @@ export function chooseShownHead(
 
   function warn({ url, commit }: HeadOffer, head: SignedHead): StateWarning | undefined {
     const stateCommitId = head.commitId;
-    if (!hasSigned) return { kind: "state-commit-unavailable", stateCommitId };
+    if (!hasSigned) {
+      // Nothing proves what any server has in its place, and one alone must not decide what is shown.
+      const substituteCommitId = offers.find((offer) => isOnMostServers(offer.commit.hash))?.commit.hash;
+      return { kind: "state-commit-unavailable", stateCommitId, substituteCommitId };
+    }
     if (url === undefined) return undefined;
     return {
       kind: "state-behind-git",

@@ -1,5 +1,5 @@
 import { isAbbreviationOf, isFullCommitId } from "../objects/commit-ids";
-import { type AnsweringServer, tagIdOn } from "./answering-servers";
+import type { AnsweringServer } from "./answering-servers";
 import type { KnownState, RepositoryStateSnapshot } from "./repository-state-tracker";
 
 /** What the maintainers signed for a ref. */
@@ -40,7 +40,7 @@ function resolveSignedRef(
   const text = signedId.toLowerCase();
   const id = isFullCommitId(text) ? text : completeId(text, name, servers);
   if (signedTagId !== undefined) return { commitId: id, tagId: signedTagId.toLowerCase() };
-  if (!servers.some((server) => tagIdOn(server, name) === id)) return { commitId: id };
+  if (!servers.some(({ refs }) => refs.get(name)?.tagId === id)) return { commitId: id };
   // A server says that this is an annotated tag. The object itself tells whether it is, and of which commit.
   const commitId = commitOfTag(id);
   return commitId === id ? { commitId } : { commitId: commitId ?? id, tagId: id };
@@ -48,9 +48,9 @@ function resolveSignedRef(
 
 function completeId(text: string, name: string, servers: readonly AnsweringServer[]): string {
   const ids = new Set<string>();
-  for (const { infoRefs, commits } of servers) {
-    for (const id of [infoRefs.refs.get(name), commits.get(name)])
-      if (id !== undefined && isAbbreviationOf(text, id)) ids.add(id);
+  for (const { refs } of servers) {
+    const { commitId, tagId } = refs.get(name) ?? {};
+    for (const id of [commitId, tagId]) if (id !== undefined && isAbbreviationOf(text, id)) ids.add(id);
   }
   const [id] = ids;
   return id !== undefined && ids.size === 1 ? id : text;
