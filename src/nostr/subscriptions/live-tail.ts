@@ -3,7 +3,7 @@ import type { Filter } from "applesauce-core/helpers/filter";
 import type { RelayPool } from "applesauce-relay";
 import { defer, finalize, Observable, Subject, share } from "rxjs";
 import { unixNow } from "@/lib/newest-first";
-import { oneRelayOptions } from "./many-relays-subscription";
+import { oneRelayOptions, type ResilientSubscriptionOptions } from "./many-relays-subscription";
 import { subscribeOneRelay } from "./one-relay-subscription";
 import { NO_SETTLE_TRACKER } from "./settle-tracker";
 
@@ -28,7 +28,7 @@ export class LiveTail {
     pool: RelayPool,
     url: string,
     filtersFor: (keys: string[]) => Filter[],
-    gapFillBuffer: number | undefined,
+    { gapFillBuffer, retryDelay }: ResilientSubscriptionOptions,
   ) {
     const ask = () => {
       this.#asked = new Set(this.#followers.keys());
@@ -36,7 +36,11 @@ export class LiveTail {
     };
     this.#events$ = defer(() =>
       subscribeOneRelay(pool, url, ask, {
-        ...oneRelayOptions({ gapFillBuffer }, NO_SETTLE_TRACKER),
+        // The relay has answered before, so it is worth any patience.
+        ...oneRelayOptions(
+          { gapFillBuffer, retryDelay, retryCount: Number.POSITIVE_INFINITY },
+          NO_SETTLE_TRACKER,
+        ),
         readUntil: unixNow(),
         restart$: this.#restart$,
         onRelayLifecycle: ({ phase }) => {

@@ -94,8 +94,8 @@ export function subscribeOneRelay(
   return defer(() => new OneRelaySubscription(pool, url, filters, options).run());
 }
 
-/** A relay that ends a request sooner than this will do so again. */
-const STEADY_AFTER_MS = 10_000;
+/** A relay that ends a request sooner than this after its answer will do so again. */
+const STEADY_AFTER_MS = 3000;
 
 /** One request follows the other, each of them a cycle. Older pages are read beside them. */
 class OneRelaySubscription {

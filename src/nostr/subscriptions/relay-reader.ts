@@ -80,7 +80,7 @@ export class RelayReader {
     const known = this.#tails.find((tail) => tail.hasRoomFor(keys));
     if (known) return known.follow(keys);
     if (this.#tails.length >= MAX_TAILS) return EMPTY;
-    const tail = new LiveTail(this.#pool, this.#url, this.#filtersFor, this.#options.gapFillBuffer);
+    const tail = new LiveTail(this.#pool, this.#url, this.#filtersFor, this.#options);
     this.#tails.push(tail);
     return tail.follow(keys);
   }
