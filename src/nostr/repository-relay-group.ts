@@ -2,6 +2,7 @@ import type { Model } from "applesauce-core/event-store";
 import type { NostrEvent } from "nostr-tools/pure";
 import { BehaviorSubject, concat, NEVER, Observable, of, Subscription } from "rxjs";
 import { peopleOfRepository } from "@/events/authority/people-of-repository";
+import { MOST_ADDRESSES } from "@/events/authority/repository-view";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { getRepoRelays } from "@/events/repository/announcement";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
@@ -41,7 +42,8 @@ export function RepoRelayGroupModel(owner: string, identifier: string): Model<Li
           announcement$.subscribe((announcement) => {
             if (!announcement) return;
             current.set(pubkey, announcement);
-            if (pubkey === owner) addRelayUrlsToGroup(group, getRepoRelays(announcement));
+            if (pubkey === owner)
+              addRelayUrlsToGroup(group, getRepoRelays(announcement).slice(0, MOST_ADDRESSES));
             for (const person of peopleOfRepository(owner, (author) => current.get(author))) follow(person);
             subscriber.next(group);
           }),

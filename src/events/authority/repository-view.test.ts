@@ -199,6 +199,24 @@ describe("what the combined view shows", () => {
     });
   });
 
+  it("has room for everybody's relays and servers, however many somebody names", () => {
+    const addresses = (scheme: string, name: string, count: number) =>
+      Array.from({ length: count }, (_, i) => `${scheme}://${name}${i}.example.com`);
+    const by = (author: string, tags: string, count: number) =>
+      about(
+        announcement(author, tags),
+        ["relays", ...addresses("wss", nameOf(author), count)],
+        ["clone", ...addresses("https", nameOf(author), count)],
+      );
+    const view = resolveRepositoryView(
+      [by(A, "M A | m B | o C", 3), by(B, "M A | m B", 2), by(C, "o C | M A", 400)],
+      A,
+      "docs",
+    );
+    for (const provenance of [view?.relayProvenance, view?.cloneUrlProvenance])
+      expect(provenance?.map(({ pubkey }) => nameOf(pubkey)).join("")).toBe(`AAABB${"C".repeat(10)}`);
+  });
+
   it("takes no texts from an announcement dated far ahead", () => {
     const pinned = about(announcement(B, "M A | m B", 4_000_000_000), ["name", "Pinned"]);
     expect(resolveRepositoryView([older, pinned], A, "docs")?.name).toBe("Old name");

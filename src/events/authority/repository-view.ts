@@ -118,8 +118,11 @@ function statusOf(
   return { coordinateStatus: "unresolved" };
 }
 
+/** Every visitor's browser connects to all relays and git servers of a repository. */
+export const MOST_ADDRESSES = 30;
+
 /** The first of each value that reads the same, with the announcement it came from. */
-function gather(
+function gatherEach(
   announcements: readonly NostrEvent[],
   read: (announcement: NostrEvent) => readonly string[],
 ): ProvenanceValue[] {
@@ -132,6 +135,17 @@ function gather(
     }
   }
   return [...gathered.values()];
+}
+
+/** Where there are too many, each announcement lends its first few, so that none drives out the others'. */
+function gather(
+  announcements: readonly NostrEvent[],
+  read: (announcement: NostrEvent) => readonly string[],
+): ProvenanceValue[] {
+  const all = gatherEach(announcements, read);
+  if (all.length <= MOST_ADDRESSES) return all;
+  const share = Math.ceil(MOST_ADDRESSES / announcements.length);
+  return gatherEach(announcements, (announcement) => read(announcement).slice(0, share));
 }
 
 interface RepositoryParts {

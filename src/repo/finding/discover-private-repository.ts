@@ -1,7 +1,8 @@
 import type { Filter } from "applesauce-core/helpers/filter";
 import type { NostrEvent } from "nostr-tools/pure";
 import { markEventPrivate, setPrivateCoordinateRelays } from "@/device/private-repository-registry";
-import { listedMemberPubkeys, roleSubjectPubkeys } from "@/events/authority/announcement-roles";
+import { latestAnnouncementsByIdentifier } from "@/events/authority/announcement-roles";
+import { peopleOfRepository } from "@/events/authority/people-of-repository";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { repoCoordinate } from "@/events/coordinates";
@@ -144,7 +145,7 @@ async function queryAll(relays: readonly string[], filters: Filter[]) {
   );
 }
 
-/** Reads the announcement of the owner, of everybody it names, of everybody those name, and so on. */
+/** Reads the announcements of the owner and of everybody who turns out to matter with them. */
 async function walkMaintainers(owner: string, identifier: string, relays: readonly string[]) {
   const announcements = new Map<string, NostrEvent>();
   const answering = new Set<string>();
@@ -154,17 +155,17 @@ async function walkMaintainers(owner: string, identifier: string, relays: readon
     for (const pubkey of frontier) visited.add(pubkey);
     const authors = new Set(frontier);
     const filter = { kinds: [REPO_ANNOUNCEMENT_KIND], authors: frontier, "#d": [identifier] };
-    const next = new Set<string>();
     for (const { relay, events } of await queryAll(relays, [filter])) {
       for (const event of events) {
         if (event.kind !== REPO_ANNOUNCEMENT_KIND || tagValue(event, "d") !== identifier) continue;
         if (!authors.has(event.pubkey) || !isValidEvent(event)) continue;
         answering.add(relay);
         announcements.set(event.id, event);
-        for (const person of [...listedMemberPubkeys(event), ...roleSubjectPubkeys(event)]) next.add(person);
       }
     }
-    frontier = [...next].filter((pubkey) => !visited.has(pubkey));
+    const latest = latestAnnouncementsByIdentifier(announcements.values()).get(identifier);
+    const people = peopleOfRepository(owner, (pubkey) => latest?.get(pubkey));
+    frontier = [...people].filter((pubkey) => !visited.has(pubkey));
   }
   return { announcements: [...announcements.values()], answering };
 }
