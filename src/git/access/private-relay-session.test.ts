@@ -11,7 +11,7 @@ import { identityCoverage } from "@/nostr/read-before-write/own-lists-read-progr
 import { createRelayCoverageTracker } from "@/nostr/read-before-write/read-progress";
 import { relayPool } from "@/nostr/relay-pool";
 import { person } from "../../../world/people";
-import { missingCommits } from "../cache/object-cache-storage";
+import { blobMemo } from "../cache/object-cache-storage";
 import { signPrivateGitRelayList } from "./private-relay-list";
 import {
   admitPrivateRelayEvent,
@@ -76,12 +76,12 @@ test("the listed relays are private from then on, and the signer is asked once f
   expect(decrypt).toHaveBeenCalledTimes(1);
 
   relayPool.relay(two);
-  missingCommits.set(`private:${ada.pubkey}:1:https://x.example:abc`, true);
+  blobMemo.set(`private:${ada.pubkey}:1:https://x.example:abc`, new Uint8Array(1));
   await publishList([one], first.created_at);
   await becomes({ status: "ready", relayUrls: [one] });
   expect(isPrivateRelay(two)).toBe(false);
   expect(relayPool.relays.has(two)).toBe(false);
-  expect(missingCommits.size).toBe(0);
+  expect(blobMemo.size).toBe(0);
 });
 
 test("without a list, its absence counts only once a relay that would have it was read to the end", async () => {

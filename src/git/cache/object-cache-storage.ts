@@ -108,24 +108,13 @@ export const treeMemo = new RecentMap<{ depth: number; tree: GitTree }>(10_000, 
 export const fullTreeMemo = new RecentMap<FullTree>(300_000, (tree) => countEntries(tree));
 export const infoRefsMemo = new RecentMap<FetchedInfoRefs>(200_000, ({ info }) => info.refs.size);
 export const commitHistoryMemo = new RecentMap<GitCommit[]>(100_000, ({ length }) => length);
-/** Parents that a server was found to lack. */
-export const missingCommits = new RecentMap<true>(50_000);
 /** Clone URLs whose stored advertisement is out of date, though its deletion may not have finished. */
 export const invalidatedInfoRefs = new Set<string>();
 
 /** Forgets everything that an account read from private repositories. */
 export function clearPrivateGitMemos(pubkey: string): void {
   const prefix = `private:${pubkey}:`;
-  const memos = [
-    commitMemo,
-    blobMemo,
-    tagMemo,
-    treeMemo,
-    fullTreeMemo,
-    infoRefsMemo,
-    commitHistoryMemo,
-    missingCommits,
-  ];
+  const memos = [commitMemo, blobMemo, tagMemo, treeMemo, fullTreeMemo, infoRefsMemo, commitHistoryMemo];
   for (const memo of memos) {
     for (const key of [...memo.keys()]) if (key.startsWith(prefix)) memo.delete(key);
   }

@@ -68,15 +68,13 @@ test("at log-out only that account's data goes", () => {
   for (const cache of caches) {
     cache.putCommit(commit);
     cache.putTree("c1", 1, tree("a"));
-    cache.markMissingCommit("c0");
   }
   storage.clearPrivateGitMemos("ada");
   const known = caches.map((cache) => [
     cache.peekCommit("c1") !== undefined,
     cache.peekTree("c1", 1) !== undefined,
-    cache.isMissingCommit("c0"),
   ]);
-  expect(known).toEqual([false, true, true].map((isKept) => [isKept, isKept, isKept]));
+  expect(known).toEqual([false, true, true].map((isKept) => [isKept, isKept]));
 });
 
 test("a list of refs is served for a minute, reloads included, and never after it was thrown away", async () => {

@@ -15,7 +15,6 @@ import {
   gitCachePut,
   infoRefsMemo,
   invalidatedInfoRefs,
-  missingCommits,
   type StoredRecord,
   type StoreName,
   tagMemo,
@@ -87,15 +86,6 @@ export class GitObjectCache {
       "commits",
       commits.map((commit) => ({ hash: commit.hash, commit })),
     );
-  }
-
-  /** Remembers that a server lacks a parent: shallow copies end before the first commit. */
-  markMissingCommit(id: string): void {
-    missingCommits.set(this.key(id), true);
-  }
-
-  isMissingCommit(id: string): boolean {
-    return missingCommits.get(this.key(id)) === true && !this.peekCommit(id);
   }
 
   peekTag(id: string): GitTag | undefined {

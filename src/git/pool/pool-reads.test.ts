@@ -44,6 +44,27 @@ test("reading doesn't wait for a server's list of refs", async () => {
   pool.dispose();
 });
 
+test("a history ends where all servers end it, not where one of them does", async () => {
+  const host = new GitHost(folder);
+  const commits = [1, 2, 3].map(
+    (i) => `commit refs/heads/main\ncommitter Ada <a@b> 170000000${i} +0000\ndata 1\n${i}\n`,
+  );
+  const whole = await host.repository("whole.git");
+  await git(whole, ["fast-import", "--quiet"], { input: commits.join("") });
+  await git(folder, ["clone", "-q", "--bare", "--depth=2", `file://${whole}`, "shallow.git"]);
+  const shallow = first.replace("a.git", "shallow.git");
+  const head = await git(whole, ["rev-parse", "main"]);
+  const readFrom = async (...cloneUrls: string[]) => {
+    const pool = new GitServerPool({ cloneUrls });
+    const history = (await pool.getCommitHistory(head, 9)) ?? [];
+    pool.dispose();
+    return { count: history.length, isWhole: pool.isWholeHistory(history, 9) };
+  };
+  expect(await readFrom(shallow)).toEqual({ count: 2, isWhole: true });
+  expect(await readFrom(shallow, "http://localhost:9/a.git")).toEqual({ count: 2, isWhole: false });
+  expect(await readFrom(shallow, second.replace("a.git", "whole.git"))).toEqual({ count: 3, isWhole: true });
+});
+
 test("a server that leaves out directories is passed over, and nothing of its tree is kept", async () => {
   const send = fetch;
   vi.stubGlobal("fetch", (url: string, init?: RequestInit) => {

@@ -328,9 +328,15 @@ export class PoolReads {
     return (await this.withFallback(signal, read, fallbackUrls)) ?? (signal?.aborted ? undefined : longest);
   }
 
-  /** Whether there is nothing older to be had. Servers with shallow copies end before the first commit. */
+  /**
+   * Whether there is nothing older to be had. Shallow copies end before the first commit, but that has to be so on every
+   * server: what one says to lack, or didn't answer, another may have.
+   */
   isWholeHistory(commits: readonly GitCommit[], maximum: number): boolean {
-    return isWholeHistory(commits, maximum, (id) => this.cache.isMissingCommit(id));
+    const urls = this.servers.getUsable().map(({ url }) => url);
+    const isNowhere = (id: string) =>
+      !this.cache.peekCommit(id) && urls.every((url) => this.access.isMissing(url, id));
+    return isWholeHistory(commits, maximum, isNowhere);
   }
 
   async getSingleCommit(

@@ -59,10 +59,7 @@ export async function readCommitHistory(
   const source: HistorySource = {
     peek: (id) => cache.peekCommit(id),
     isMissing: (id) => access.isMissing(url, id),
-    markMissing: (id) => {
-      access.markMissing(url, id);
-      cache.markMissingCommit(id);
-    },
+    markMissing: (id) => access.markMissing(url, id),
     fetch: (tips, depth) => readCommitsFrom(server, tips, depth, signal),
   };
   const commits = await walkCommitHistory(source, tip, maximum, stopCommit);
