@@ -1,3 +1,4 @@
+import { anyAbortSignal } from "@/lib/abort-signals";
 import { idleTime } from "@/lib/hand-back-thread";
 import { isNonHttpCloneUrl } from "@/links/clone-url-text";
 import { UnverifiedPrivateGitRootError } from "../access/git-authorization";
@@ -111,7 +112,9 @@ export class PoolReads {
     const refused =
       authorizationProvider && otherUrls.find((url) => !authorizationProvider.canAuthorize(url));
     if (refused) throw new UnverifiedPrivateGitRootError(refused);
-    const readSignal = access.operationSignal(signal);
+    // Slow servers needn't go on once another one has answered.
+    const end = new AbortController();
+    const readSignal = anyAbortSignal([end.signal, access.operationSignal(signal)]);
     const reach = async (url: string, hurry: () => void) => {
       try {
         return await access.reach(url, readSignal, hurry);
@@ -132,6 +135,7 @@ export class PoolReads {
       return (await readFrom(access.assume(url, hurry))) ?? readFrom(await reach(url, hurry));
     };
     const found = await askInTurn([...ownUrls, ...otherUrls], ask);
+    end.abort();
     if (!found) return undefined;
     for (const url of found.overtaken) this.servers.get(url)?.recordSilence(PATIENCE_MS);
     if (ownUrls.includes(found.url)) this.reconsiderWinner(found.url);

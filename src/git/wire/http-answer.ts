@@ -6,11 +6,11 @@ import { GitHttpError } from "./git-errors";
 const ERROR_BODY_BYTES = 2048;
 
 /** Less than this in the times below is as good as nothing. */
-const LEAST_BYTES = 8 * 1024;
+const LEAST_BYTES = 32 * 1024;
 /** From then on another server may be asked as well. */
 export const PATIENCE_MS = 3_000;
 /** Even one that sends all the time may never end. */
-const LONG_PATIENCE_MS = 30_000;
+const LONG_PATIENCE_MS = 15_000;
 /** Without a sign of life, and with nothing else: servers tell that they are still at work. */
 const MOST_SILENCE_MS = 20_000;
 const MOST_WORK_MS = 60_000;

@@ -158,10 +158,10 @@ describe("an answer", () => {
       ["sends a byte now and then", band(1, bytes("P")), 2, 99, { slowAfter: 3, endsAfter: 60 }],
       [
         "sends enough, but never ends",
-        band(1, new Uint8Array(9000)),
+        band(1, new Uint8Array(40_000)),
         1,
         200,
-        { slowAfter: 30, endsAfter: 220 },
+        { slowAfter: 15, endsAfter: 220 },
       ],
     ])("lets another server try when it %s, and is given up", async (_, piece, seconds, times, expected) => {
       trickle(piece, seconds, times);
