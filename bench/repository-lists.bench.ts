@@ -1,7 +1,7 @@
 import "fake-indexeddb/auto";
 import { EventStore } from "applesauce-core/event-store";
 import type { NostrEvent } from "nostr-tools/pure";
-import { BehaviorSubject } from "rxjs";
+import { BehaviorSubject, filter, firstValueFrom } from "rxjs";
 import { sampleEvent } from "@/events/sample-event";
 import { RepositoryModel } from "@/repo/finding/repository-model";
 import { type Figure, timesOf } from "./figure";
@@ -22,15 +22,16 @@ function announcements(count: number): NostrEvent[] {
   );
 }
 
-/** Each repository is being read, as in a list, while the announcements arrive. */
-function fillList(events: readonly NostrEvent[]): void {
+/** Each repository is being read, as in a list, while the announcements arrive. Ends when all are known. */
+async function fillList(events: readonly NostrEvent[]): Promise<void> {
   const store = new EventStore({ verifyEvent: () => true });
   const evidence = new BehaviorSubject<readonly NostrEvent[]>([]);
   const lists = events.map(({ pubkey, tags }) =>
-    store.model(RepositoryModel, pubkey, tags[0]?.[1] ?? "", evidence).subscribe(),
+    store.model(RepositoryModel, pubkey, tags[0]?.[1] ?? "", evidence),
   );
+  const known = Promise.all(lists.map((repository$) => firstValueFrom(repository$.pipe(filter(Boolean)))));
   for (const event of events) store.add(event);
-  for (const list of lists) list.unsubscribe();
+  await known;
   store.dispose();
 }
 
