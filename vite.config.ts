@@ -5,6 +5,7 @@ import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
 import type { Plugin } from "vite";
 import { defineConfig } from "vitest/config";
+import { codeFiles, preloadByAddress } from "./tools/code-files.ts";
 
 const at = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 
@@ -42,7 +43,13 @@ function notFoundDocument(): Plugin {
 }
 
 export default defineConfig(({ mode }) => ({
-  plugins: [mode === "world" && worldServices(), react(), tailwindcss(), notFoundDocument()],
+  plugins: [
+    mode === "world" && worldServices(),
+    react(),
+    tailwindcss(),
+    preloadByAddress(),
+    notFoundDocument(),
+  ],
   resolve: {
     alias: [
       { find: "@", replacement: at("./src") },
@@ -54,7 +61,12 @@ export default defineConfig(({ mode }) => ({
     __BUILD_DATE__: JSON.stringify(new Date().toISOString().slice(0, 10)),
     __APP_VERSION__: JSON.stringify(JSON.parse(readFileSync(at("./package.json"), "utf8")).version),
   },
-  build: { target: "es2022", sourcemap: true, chunkSizeWarningLimit: 900 },
+  build: {
+    target: "es2022",
+    sourcemap: true,
+    chunkSizeWarningLimit: 900,
+    rolldownOptions: { output: codeFiles },
+  },
   test: {
     include: ["src/**/*.test.{ts,tsx}", "world/**/*.test.ts", "tools/**/*.test.ts"],
     environment: "node",

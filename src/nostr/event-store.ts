@@ -18,10 +18,9 @@ import {
   saveDeletionTombstone,
 } from "@/device/local-event-cache";
 import { setRelayHintEventStore } from "@/events/relay-hints";
-import { idleTime } from "@/lib/hand-back-thread";
 import { isNewerEvent } from "@/lib/newest-first";
 import { sameTagLists } from "@/lib/sets";
-import { hasProvenSignature, loadCompiledSignatureCheck } from "./compiled-signature-check";
+import { hasProvenSignature } from "./compiled-signature-check";
 
 /** Id and signature are right. The verdict is kept on the object, so that asking again costs nothing. */
 export function isValidEvent(event: NostrEvent): boolean {
@@ -95,9 +94,6 @@ export function startEventStore(): Promise<void> {
   eventStore.insert$.subscribe((event) => {
     if (!isFromCache(event)) addEventsToLocalCache([event]);
   });
-  idleTime()
-    .then(loadCompiledSignatureCheck)
-    .catch((error) => console.warn("Signatures are checked by portable code:", error));
   setTimeout(() => pruneLocalCache().catch(() => {}), 60_000);
   return deletionTombstones.hydrate();
 }

@@ -2,6 +2,7 @@ import { useEffect } from "react";
 import { useLocation } from "react-router";
 import { RepoHeaderPlaceholder } from "@/app/repository-frame/repo-header-placeholder";
 import { SubPageSkeleton } from "@/app/repository-frame/sub-page-placeholder";
+import { preloadSubPage } from "@/app/repository-frame/sub-pages";
 import { parseRepositoryPath, repositoryPageSuffix } from "@/links/repository-path";
 import { parseRepoSubPage } from "@/links/repository-sub-page";
 import { preloadMarkdownContent } from "@/markdown/lazy-markdown-content";
@@ -12,6 +13,11 @@ const repositoryLayout = new LazyPart(async () => {
   const [pages] = await Promise.all([import("@/app/repository-frame/repo-layout"), preloadMarkdownContent()]);
   return pages.default;
 });
+
+export function preloadRepositoryPage(pathname: string): void {
+  repositoryLayout.preload();
+  preloadSubPage(parseRepoSubPage(repositoryPageSuffix(pathname)).subPage);
+}
 
 export function RepositoryLoadingSkeleton() {
   const route = parseRepoSubPage(repositoryPageSuffix(useLocation().pathname));

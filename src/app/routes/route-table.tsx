@@ -1,8 +1,9 @@
 import { createRoutesFromElements, Route, useLocation, useRoutes } from "react-router";
+import { parseRepositoryPath } from "@/links/repository-path";
 import { LazyPart, useLazyPart } from "@/ui/lazy-part";
 import { PageToCome } from "@/ui/page-to-come";
 import { DOCS_REDIRECTS, DocsMovedPage } from "./docs-redirects";
-import { RepoLayoutRoute } from "./lazy-repository-pages";
+import { preloadRepositoryPage, RepoLayoutRoute } from "./lazy-repository-pages";
 import { legacyDestination } from "./legacy-paths";
 import { LegacyRedirect } from "./legacy-redirect";
 
@@ -28,6 +29,7 @@ function RepositoryPages() {
 /** Fetches the page of an address while the client is still starting. */
 export function preloadPage(pathname: string): void {
   if (pathname === "/" || pathname === "/landing") landingPage.preload();
+  else if (parseRepositoryPath(pathname)) preloadRepositoryPage(pathname);
 }
 
 const ROUTES = createRoutesFromElements(

@@ -1,0 +1,102 @@
+import type { Plugin, Rolldown } from "vite";
+
+// Into which files the built code is cut, and which of them an address needs first. Every file costs a question to the
+// server, and on the device to its store.
+
+const landingPage = "src/discovery/home/landing-page.tsx";
+
+/** The code that an address shows first, by the modules that begin it; of all patterns that fit. */
+const firstShown: readonly [address: RegExp, modules: readonly string[]][] = [
+  [/^\/(landing)?$/, [landingPage]],
+  [/^\/[^/]+\/./, ["src/app/repository-frame/repo-layout.tsx", "src/markdown/markdown-content.tsx"]],
+  [/^\/[^/]+(\/[^/]+){1,2}$|\/tree\//, ["src/code/files/code-page.tsx"]],
+  [/\/commits(\/|$)/, ["src/code/history/commits-page.tsx"]],
+  [/\/commit\//, ["src/code/history/commit-page.tsx"]],
+];
+
+const neededByLandingPage = new Map<string, boolean>();
+
+function isNeededByLandingPage(module: string, context: Rolldown.ChunkingContext): boolean {
+  const known = neededByLandingPage.get(module);
+  if (known !== undefined) return known;
+  const users = new Set([module]);
+  for (const user of users) for (const next of context.getModuleInfo(user)?.importers ?? []) users.add(next);
+  const isNeeded = [...users].some((user) => user.endsWith(`/${landingPage}`));
+  neededByLandingPage.set(module, isNeeded);
+  return isNeeded;
+}
+
+/** What several pages share lies in a few large files; strangers at the front page fetch nothing of other pages. */
+export const codeFiles: Rolldown.OutputOptions = {
+  chunkFileNames: ({ name }) => `assets/${name.replace(/~.*/, "")}-[hash].js`,
+  codeSplitting: {
+    minShareCount: 2,
+    groups: [
+      { name: "start", tags: ["$initial"], minShareCount: 1, priority: 2 },
+      {
+        debugName: "common",
+        name: (module, context) => (isNeededByLandingPage(module, context) ? "common" : null),
+        priority: 1,
+      },
+      {
+        name: "shared",
+        test: /^(?!.*@shikijs.langs)/,
+        entriesAware: true,
+        entriesAwareMergeThreshold: 100_000,
+      },
+    ],
+  },
+};
+
+/**
+ * Lets the browser fetch the code of the page that an address names alongside the code that starts the client, which
+ * asks for it only once it runs itself.
+ */
+export function preloadByAddress(): Plugin {
+  return {
+    name: "preload-by-address",
+    apply: "build",
+    transformIndexHtml: {
+      order: "post",
+      handler(_, { bundle = {}, chunk: start }) {
+        const chunks = Object.values(bundle).filter((file) => file.type === "chunk");
+        const filesOf = (first: Rolldown.OutputChunk): string[] => {
+          const files = new Set([first.fileName]);
+          for (const name of files) {
+            const chunk = chunks.find(({ fileName }) => fileName === name);
+            for (const file of [...(chunk?.imports ?? []), ...(chunk?.viteMetadata?.importedCss ?? [])])
+              files.add(file);
+          }
+          return [...files];
+        };
+        const atStart = start ? filesOf(start) : [];
+        const table = firstShown.map(([address, modules]) => {
+          const files = modules.flatMap((module) => {
+            const first = chunks.find(({ facadeModuleId }) => facadeModuleId?.endsWith(`/${module}`));
+            if (!first) throw new Error(`${module} has no file of its own that could be fetched ahead`);
+            return filesOf(first);
+          });
+          const further = new Set(files.filter((file) => !atStart.includes(file)));
+          return `[${address}, ${JSON.stringify([...further].map((file) => `/${file}`))}]`;
+        });
+        const script = `
+      const files = [
+        ${table.join(",\n        ")}
+      ].flatMap(([address, files]) => (address.test(location.pathname) ? files : []));
+      for (const href of new Set(files)) {
+        const kind = href.endsWith(".css") ? { rel: "preload", as: "style" } : { rel: "modulepreload" };
+        document.head.append(Object.assign(document.createElement("link"), kind, { href, crossOrigin: "" }));
+      }
+    `;
+        return [
+          {
+            tag: "script",
+
+            children: `{${script}}`,
+            injectTo: "head-prepend",
+          },
+        ];
+      },
+    },
+  };
+}
