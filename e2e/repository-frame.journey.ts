@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import type { Filter } from "nostr-tools/filter";
 import { naddrEncode } from "nostr-tools/nip19";
 import type { NostrEvent } from "nostr-tools/pure";
 import type { Locator, Page } from "playwright-core";
@@ -25,7 +26,7 @@ function announce(name: string, ...tags: string[][]): NostrEvent {
 }
 
 /** What people of this kind have published anywhere. */
-function published(world: World, filter: { kinds: number[]; authors: string[] }): NostrEvent[] {
+function published(world: World, filter: Filter): NostrEvent[] {
   const events = [...world.relays.values()].flatMap((relay) => relay.stored.query([filter]));
   return [...new Map(events.map((event) => [event.id, event])).values()];
 }
@@ -172,8 +173,8 @@ export const journeys: Journeys = {
       eventually(async () => assert.equal(await star.getAttribute("aria-pressed"), String(pressed)));
     await star.click();
     await isPressed(true);
-    const ownStars = { kinds: [7], authors: [elif.pubkey] };
-    await eventually(() => assert(published(world, ownStars).some(({ content }) => content === "+")));
+    const ownStars = { kinds: [7], authors: [elif.pubkey], "#a": [`30617:${ada.pubkey}:hedgerow`] };
+    await eventually(() => assert.equal(published(world, ownStars).length, 1));
 
     await page.reload();
     await isPressed(true);
