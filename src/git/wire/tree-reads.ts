@@ -1,11 +1,9 @@
 import { GitDataError } from "../objects/git-data-error";
-import { type PackObject, packObjectType } from "../objects/packfile-reader";
+import { packObjectType } from "../objects/packfile-reader";
 import { type FullTree, type GitTree, materializeFullTrees, materializeTree } from "../objects/tree-objects";
 import { RefusedRequestError } from "./git-errors";
 import type { GitServer } from "./server-access";
 import { type CommitsWithTrees, fetchCommitsWithTrees, type ObjectFilter } from "./upload-pack";
-
-type TreeAnswer = CommitsWithTrees & { filter: ObjectFilter | undefined };
 
 /**
  * A commit's tree down to that depth: 0 is the root's own entries. Like the next one, it fails when the server doesn't
@@ -19,12 +17,12 @@ export function readTree(
 ): Promise<GitTree> {
   const { access, url, onSlow } = server;
   const read = async (tellSlow: () => void) => {
+    const asked = { ...server, onSlow: tellSlow };
     const part: ObjectFilter = `combine:tree:${depth + 1}+blob:none`;
-    const answer = await requestTrees({ ...server, onSlow: tellSlow }, [commitId], [part, "blob:none"]);
-    const rootId = answer.commits.find(({ hash }) => hash === commitId)?.tree;
-    if (rootId === undefined) throw new GitDataError(`commit object not found: ${commitId}`);
-    if (answer.filter !== part) await keepFullTrees(server, answer);
-    const tree = await materializeTree(rootId, answer.objects, depth);
+    const answer = await filtered(server, part, () => requestTrees(asked, [commitId], 1, part));
+    if (!answer) return treeOf(commitId, await readFullTrees(asked, [commitId]));
+    const roots = new Map(answer.commits.map((commit) => [commit.hash, commit.tree]));
+    const tree = await materializeTree(treeOf(commitId, roots), answer.objects, depth);
     access.cache.putTree(commitId, depth, tree);
     return tree;
   };
@@ -40,45 +38,59 @@ export function readFullTrees(
 ): Promise<ReadonlyMap<string, FullTree>> {
   const { access, url, onSlow } = server;
   const read = async (tellSlow: () => void) => {
-    const answer = await requestTrees({ ...server, onSlow: tellSlow }, commitIds, ["blob:none"], steps);
-    return keepFullTrees(server, answer);
+    const request = (filter?: ObjectFilter) =>
+      requestTrees({ ...server, onSlow: tellSlow }, commitIds, steps, filter);
+    return keepFullTrees(
+      server,
+      (await filtered(server, "blob:none", () => request("blob:none"))) ?? (await request()),
+    );
   };
   return access.fullTreeRequests.join([url, steps, ...commitIds].join(" "), read, { signal, onSlow });
 }
 
-/** Asks for as little as the server lets: not all know every filter, and some have none and send all files. */
+function treeOf<Tree>(commitId: string, trees: ReadonlyMap<string, Tree>): Tree {
+  const tree = trees.get(commitId);
+  if (tree === undefined) throw new GitDataError(`commit object not found: ${commitId}`);
+  return tree;
+}
+
+/** Undefined from a server that doesn't know the filter: some say that they filter, but not by everything. */
+async function filtered<T>(
+  { access: { refusedFilters }, url, capabilities }: GitServer,
+  filter: ObjectFilter,
+  request: () => Promise<T>,
+): Promise<T | undefined> {
+  // Whatever the depth, it is the same filter.
+  const refusal = `${url} ${filter.replace(/\d+/, "")}`;
+  if (!capabilities.includes("filter") || refusedFilters.has(refusal)) return undefined;
+  try {
+    return await request();
+  } catch (failure) {
+    if (!(failure instanceof RefusedRequestError)) throw failure;
+    refusedFilters.add(refusal);
+    return undefined;
+  }
+}
+
 async function requestTrees(
   server: GitServer,
   commitIds: readonly string[],
-  filters: readonly ObjectFilter[],
-  steps = 1,
-): Promise<TreeAnswer> {
-  const { access, url, capabilities } = server;
-  const { cache, lifecycleSignal, refusedFilters } = access;
-  const request = async (filter?: ObjectFilter): Promise<TreeAnswer> => {
-    const answer = await access.send(server, lifecycleSignal, (to) =>
-      fetchCommitsWithTrees(to, commitIds, { depth: steps, filter }, lifecycleSignal),
-    );
-    cache.putCommits(answer.commits);
-    return { ...answer, filter };
-  };
-  for (const filter of capabilities.includes("filter") ? filters : []) {
-    // Whatever the depth, it is the same filter.
-    const refusal = `${url} ${filter.replace(/\d+/, "")}`;
-    if (refusedFilters.has(refusal)) continue;
-    try {
-      return await request(filter);
-    } catch (failure) {
-      if (!(failure instanceof RefusedRequestError)) throw failure;
-      refusedFilters.add(refusal);
-    }
-  }
-  return request();
+  depth: number,
+  filter: ObjectFilter | undefined,
+): Promise<CommitsWithTrees> {
+  const { access } = server;
+  const { lifecycleSignal } = access;
+  const answer = await access.send(server, lifecycleSignal, (to) =>
+    fetchCommitsWithTrees(to, commitIds, { depth, filter }, lifecycleSignal),
+  );
+  access.cache.putCommits(answer.commits);
+  return answer;
 }
 
+/** Files that came along are kept, too: they would have to be asked for next. */
 async function keepFullTrees(
   { access: { cache } }: GitServer,
-  { commits, objects, filter }: TreeAnswer,
+  { commits, objects }: CommitsWithTrees,
 ): Promise<Map<string, FullTree>> {
   const trees = await materializeFullTrees(
     commits.map(({ tree }) => tree),
@@ -91,15 +103,12 @@ async function keepFullTrees(
     byCommit.set(hash, tree);
     cache.putFullTree(hash, tree);
   }
-  if (!filter) {
-    const fileIds = collectFileIds(trees.values());
-    cache.putBlobs([...objects.values()].filter((object) => isWantedFile(object, fileIds)));
+  const files = [...objects.values()].filter((object) => packObjectType(object) === "blob");
+  if (files.length > 0) {
+    const known = collectFileIds(trees.values());
+    cache.putBlobs(files.filter(({ hash }) => known.has(hash)));
   }
   return byCommit;
-}
-
-function isWantedFile(object: PackObject, fileIds: ReadonlySet<string>): boolean {
-  return packObjectType(object) === "blob" && fileIds.has(object.hash);
 }
 
 /** Equal subtrees are one object, and are looked at once. */
