@@ -35,6 +35,16 @@ it("tells a complete answer from one where relays failed or nobody could be aske
   expect(told.at(-1)).toEqual({ settled: true, relayCount: 0, failedRelayCount: 0 });
 });
 
+it("doesn't take half a history for the whole one", async () => {
+  const relay = await startRelay(...Array.from({ length: 30 }, (_, age) => note(age)));
+  relay.relay.conduct.maxPage = 20;
+  relay.relay.conduct.refuseRequest = ([filter]) => (filter?.until ? "blocked: no history" : undefined);
+  const told: RelaySettlement[] = [];
+  const query = queryRelaySettlement(startPool(), [relay.url], notes, new EventStore(), { paginate: true });
+  query.subscribe((value) => told.push(value));
+  await expect.poll(() => told.at(-1)).toEqual({ settled: true, relayCount: 1, failedRelayCount: 1 });
+});
+
 it("follows relays that come and go and a query that grows", async () => {
   const [first, second] = [await startRelay(note(1)), await startRelay(note(2))];
   second.relay.conduct.endOfStoredAfter = "never";
