@@ -36,11 +36,10 @@ export function CodePage({ route: { treeRefAndPath } }: { route: RepoSubPageRout
   const { repo } = resolved;
   const page = useGitPage();
   const { pool, poolState, selectedSource } = page;
-  const { shown, view, headCommit, reload } = useCodeView(pool, poolState, treeRefAndPath);
-  const { place } = shown;
+  const { refs, place, view, headCommit, reload } = useCodeView(pool, poolState, treeRefAndPath);
   const path = place?.path ?? "";
   const hasMoved = useHasMoved(treeRefAndPath);
-  const fullFileTree = useFullTreeListing(pool, place?.commitId);
+  const fullFileTree = useFullTreeListing(pool, place?.commitId, place?.linkName);
 
   const recovery = useReadRecovery(pool, {
     subject: `${selectedSource} ${treeRefAndPath}`,
@@ -62,7 +61,8 @@ export function CodePage({ route: { treeRefAndPath } }: { route: RepoSubPageRout
     >
       <CodeToolbar
         page={page}
-        shown={shown}
+        refs={refs}
+        place={place}
         view={view}
         headCommit={headCommit}
         fullFileTree={fullFileTree}

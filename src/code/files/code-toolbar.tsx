@@ -10,8 +10,9 @@ import { mergeClassNames } from "@/ui/class-names";
 import { buttonVariants } from "@/ui/controls/button";
 import { sourceQuery } from "../explorer-source";
 import type { GitPage } from "../git-page-frame";
+import type { RefListItem } from "../refs/ref-list";
 import { RefSelector } from "../refs/ref-selector";
-import type { ShownRefs } from "../refs/use-shown-refs";
+import type { ShownPlace } from "../refs/use-shown-refs";
 import { GitServerStatusPopover } from "../servers/git-server-status-popover";
 import { HeadCommitSkeleton, RefSelectorSkeleton } from "./code-skeletons";
 import { type CodeView, splitPath } from "./code-view";
@@ -22,13 +23,15 @@ import type { FullTreeListing } from "./use-full-tree-listing";
 /** Where one is in the repository, the ways to elsewhere, and the newest commit there. */
 export function CodeToolbar({
   page,
-  shown: { refs, place },
+  refs,
+  place,
   view,
   headCommit,
   fullFileTree,
 }: {
   page: GitPage;
-  shown: ShownRefs;
+  refs: readonly RefListItem[];
+  place: ShownPlace | undefined;
   view: CodeView;
   headCommit: GitCommit | undefined;
   fullFileTree: FullTreeListing;

@@ -29,6 +29,7 @@ export function FileViewer({
     peek: (pool) => pool.cache.peekBlob(hash),
     read: (pool, signal) => pool.getBlob(hash, signal),
     context: "connection",
+    place: `${origin.gitRef}:${path}`,
   });
   const card = useRef<HTMLElement>(null);
   useStartAtTop(card);

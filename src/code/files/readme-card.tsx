@@ -24,6 +24,7 @@ export function ReadmeCard({
     peek: (pool) => readmeText(name, pool.cache.peekBlob(hash)),
     read: async (pool, signal) => readmeText(name, await pool.getBlob(hash, signal)),
     context: "connection",
+    place: `${origin.gitRef}:${path}`,
   });
 
   if (state.status === "failed") {

@@ -30,7 +30,7 @@ async function commit(
   const changes = Object.entries(files).map(
     ([name, text]) => `M 100644 inline ${name}\ndata ${text.length}\n${text}\n`,
   );
-  await git(await host.repository(path), ["fast-import", "--quiet"], {
+  await git(await host.repository(path), ["fast-import", "--quiet", "--force"], {
     input: `commit ${ref}\ncommitter Ada <ada@example.org> 1700000000 +0000\ndata 1\nx\n${[...changes, ...more].join("")}\n`,
   });
 }
@@ -62,14 +62,14 @@ function sign(commit: string, ...branches: string[]) {
 const namesIn = (view: CodeView) =>
   view.kind === "directory" ? view.entries.map(({ path }) => path) : view.kind;
 
-function open(refAndPath?: string) {
+function open(refAndPath?: string, cloneUrl = url) {
   const drawn: string[] = [];
   const hook = renderHook(
     ({ refAndPath }) => {
-      const servers = useRepositoryGitPool([url], { repository: "garden" });
+      const servers = useRepositoryGitPool([cloneUrl], { repository: cloneUrl });
       const page = useCodeView(servers.pool, usePoolState(servers), refAndPath);
       drawn.push(page.view.kind);
-      return page;
+      return { ...page, pool: servers.pool };
     },
     { initialProps: { refAndPath }, wrapper: StrictMode },
   );
@@ -80,8 +80,8 @@ test("finds directories, files and submodules, and what was read before at once"
   const { result, rerender, drawn } = open();
   await waitFor(() => expect(namesIn(result.current.view)).toEqual(["src", "README.md"]));
   await waitFor(() => expect(result.current.headCommit?.message).toBe("x"));
-  expect(result.current.shown).toMatchObject({ place: { linkName: "main", path: "" } });
-  expect(result.current.shown.refs.map(({ name }) => name)).toEqual(["main", "feature/x"]);
+  expect(result.current.place).toMatchObject({ linkName: "main", path: "" });
+  expect(result.current.refs.map(({ name }) => name)).toEqual(["main", "feature/x"]);
   rerender({ refAndPath: "main/src/beds/rose.txt" });
   await waitFor(() =>
     expect(result.current.view).toMatchObject({
@@ -111,6 +111,18 @@ test("finds directories, files and submodules, and what was read before at once"
   );
 });
 
+test("shows a directory until its next version is read, when the branch moves on", async () => {
+  await commit("moving.git", "refs/heads/main", { "one.txt": "1\n" });
+  const { result, drawn } = open("main", url.replace("garden", "moving"));
+  await waitFor(() => expect(namesIn(result.current.view)).toEqual(["one.txt"]));
+  await waitFor(() => expect(result.current.headCommit).toBeDefined());
+  drawn.length = 0;
+  await commit("moving.git", "refs/heads/main", { "one.txt": "1\n", "two.txt": "2\n" });
+  result.current.pool?.refreshAdvertisedRefs();
+  await waitFor(() => expect(namesIn(result.current.view)).toEqual(["one.txt", "two.txt"]));
+  expect(drawn).not.toContain("loading");
+});
+
 test("shows the newest commit that servers have while the signed one is missing", async () => {
   await commit("late.git", "refs/heads/main", { "README.md": "# Late\n" });
   const tip = await git(await host.repository("late.git"), ["rev-parse", "main"]);
@@ -126,7 +138,7 @@ test("shows the newest commit that servers have while the signed one is missing"
     { initialProps: { refAndPath: undefined as string | undefined } },
   );
   await waitFor(() => expect(namesIn(result.current.view)).toEqual(["README.md"]));
-  expect(result.current.shown).toMatchObject({ place: { commitId: tip, linkName: "main" } });
+  expect(result.current.place).toMatchObject({ commitId: tip, linkName: "main" });
   await waitFor(() => expect(result.current.warning).toBe("state-commit-unavailable"));
 
   rerender({ refAndPath: "other" });
@@ -147,7 +159,7 @@ test("needs no server for what is signed and on the device", async () => {
     const servers = useRepositoryGitPool([`${url}?other`], { repository: "mirror", stateEvent });
     return useCodeView(servers.pool, usePoolState(servers));
   });
-  expect(result.current.shown).toMatchObject({ place: { commitId: tip, linkName: "main" } });
+  expect(result.current.place).toMatchObject({ commitId: tip, linkName: "main" });
   expect(namesIn(result.current.view)).toEqual(["src", "README.md"]);
   host.conduct.delay = 0;
   expect(host.requests.length).toBe(soFar);

@@ -4,18 +4,26 @@ import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { type GitPoolState, isConcluded } from "@/git/pool/pool-state";
 import { useSingleCommit } from "@/git/pool/use-commit";
 import { useGitReadState } from "@/git/pool/use-git-read";
-import { listRefs } from "../refs/ref-list";
-import { placeLabel, type ShownRefs, useShownRefs } from "../refs/use-shown-refs";
+import { useLastKnown } from "@/ui/use-last-known";
+import { listRefs, type RefListItem } from "../refs/ref-list";
+import {
+  placeLabel,
+  type ShownPlace,
+  type ShownRefs,
+  subjectOfPlace,
+  useShownRefs,
+} from "../refs/use-shown-refs";
 import { describeCodeUnavailable } from "../servers/code-unavailable";
 import { type CodeView, findAtPath, splitPath } from "./code-view";
 
-/** What the code page shows for an address. */
+/** What the code page shows for an address. While a branch moves on, that is what it was, until the next is read. */
 export function useCodeView(
   pool: GitServerPool | undefined,
   state: GitPoolState,
   refAndPath?: string,
 ): {
-  shown: ShownRefs;
+  refs: readonly RefListItem[];
+  place: ShownPlace | undefined;
   view: CodeView;
   headCommit: GitCommit | undefined;
   reload: () => void;
@@ -32,9 +40,16 @@ export function useCodeView(
     () => (tree.status === "read" ? findAtPath(tree.value, path) : undefined),
     [tree, path],
   );
+  const current = {
+    place: shown.place,
+    view: found ?? describeAbsence(shown, state, refAndPath, tree.status),
+  };
+  const subject = subjectOfPlace(pool, state, refAndPath, shown.place);
+  const known = useLastKnown(found && current, current.view.kind === "loading", subject);
+  const { place, view } = known ?? current;
   // It usually comes with the tree.
-  const headCommit = useSingleCommit(pool, commitId, !found);
-  return { shown, view: found || describeAbsence(shown, state, refAndPath, tree.status), headCommit, reload };
+  const headCommit = useSingleCommit(pool, place?.commitId, !known);
+  return { refs: shown.refs, place, view, headCommit, reload };
 }
 
 function describeAbsence(

@@ -14,10 +14,15 @@ export interface FullTreeListing {
 
 const NOTHING: FlatListing = { entries: [], lowerCasePaths: [], isCut: false };
 
-/** Every file and directory of a commit, once somebody asks for them. */
-export function useFullTreeListing(pool: GitServerPool | undefined, commitId = ""): FullTreeListing {
-  const [wanted, setWanted] = useState<string>();
-  const key = wanted === commitId ? wanted : undefined;
+/** Every file and directory of a commit, once somebody asks for them; from then on also of those that follow it. */
+export function useFullTreeListing(
+  pool: GitServerPool | undefined,
+  commitId = "",
+  /** The branch or tag that stands at the commit. */
+  ref = commitId,
+): FullTreeListing {
+  const [wantedRef, setWantedRef] = useState<string>();
+  const key = wantedRef === ref && commitId !== "" ? commitId : undefined;
   const flatten = async (tree: GitTree | undefined, signal: AbortSignal) =>
     tree && workInSlices(flattenTreeListing(tree), signal);
   const known = useGitReadState(pool, key, {
@@ -25,14 +30,15 @@ export function useFullTreeListing(pool: GitServerPool | undefined, commitId = "
   });
   const whole = useGitReadState(pool, key, {
     read: async (pool, signal) => flatten((await pool.getFullTree(commitId, signal))?.tree, signal),
+    place: ref,
   });
 
   const { state, reload } = whole;
   const hasFailed = state.status === "failed";
   const triggerFetch = useCallback(() => {
-    setWanted(commitId || undefined);
+    setWantedRef(ref);
     if (hasFailed) reload();
-  }, [commitId, hasFailed, reload]);
+  }, [ref, hasFailed, reload]);
   const best = state.status === "read" ? state : known.state;
   return { listing: best.status === "read" ? best.value : NOTHING, status: state.status, triggerFetch };
 }

@@ -9,10 +9,11 @@ import type { RepoSubPageRoute } from "@/links/repository-sub-page";
 import { useRepoContext } from "@/repo/repo-context";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { useRelativeTime } from "@/ui/ticking-time";
+import { useLastKnown } from "@/ui/use-last-known";
 import { type GitPage, GitPageFrame, useGitPage } from "../git-page-frame";
 import type { RefListItem } from "../refs/ref-list";
 import { RefSelector } from "../refs/ref-selector";
-import { placeLabel, useShownRefs } from "../refs/use-shown-refs";
+import { placeLabel, subjectOfPlace, useShownRefs } from "../refs/use-shown-refs";
 import { describeCodeUnavailable } from "../servers/code-unavailable";
 import { GitServerStatusPopover } from "../servers/git-server-status-popover";
 import { CommitHistoryList } from "./commit-history-list";
@@ -26,11 +27,13 @@ export function CommitsPage({ route: { commitsRef } }: { route: RepoSubPageRoute
   const { repo } = resolved;
   const page = useGitPage();
   const { pool, poolState } = page;
-  const { refs, status, place } = useShownRefs(pool, poolState, commitsRef);
+  const { refs, status, place: found } = useShownRefs(pool, poolState, commitsRef);
   const { key: visit } = useLocation();
+  const isResolving = status === "loading" || found?.isPending === true;
+  const subject = subjectOfPlace(pool, poolState, commitsRef, found);
+  const place = useLastKnown(found?.isPending ? undefined : found, isResolving, subject);
 
   const name = repo.name || repoId;
-  const isResolving = status === "loading" || place?.isPending === true;
   return (
     <GitPageFrame
       title={place ? `Commits on ${placeLabel(place)} - ${name}` : `Commits - ${name}`}
@@ -57,10 +60,10 @@ export function CommitsPage({ route: { commitsRef } }: { route: RepoSubPageRoute
           <GitServerStatusPopover pool={pool} poolState={poolState} currentRef={place?.ref} />
         </div>
       </div>
-      {isResolving ? (
-        <CommitListSkeleton count={8} />
-      ) : place ? (
+      {place ? (
         <History key={visit} pool={pool} commitId={place.commitId} visit={visit} refs={refs} />
+      ) : isResolving ? (
+        <CommitListSkeleton count={8} />
       ) : (
         <NoPlace page={page} refs={refs} />
       )}

@@ -82,16 +82,19 @@ test("pages through a history, keeps it when a server fails, and comes back to t
 
   await write(1, 55);
   rerender({ commitId: await tip() });
-  await waitFor(() => expect(listed()[0]).toBe(55));
-  expect(listed()).toHaveLength(20);
+  expect(listed()).toHaveLength(55);
+  await waitFor(() => expect(listed()).toHaveLength(56));
 });
 
-test("the list of all files comes when it is asked for", async () => {
+test("the list of all files comes when it is asked for, and stays until the next when the branch moves on", async () => {
   const commitId = await tip();
-  const { result } = renderHook(() => {
-    const { pool } = useRepositoryGitPool([url], { repository: "garden" });
-    return useFullTreeListing(pool, commitId);
-  });
+  const { result, rerender } = renderHook(
+    ({ commitId }) => {
+      const { pool } = useRepositoryGitPool([url], { repository: "garden" });
+      return useFullTreeListing(pool, commitId, "main");
+    },
+    { initialProps: { commitId } },
+  );
   expect([result.current.status, result.current.listing.entries]).toEqual(["reading", []]);
   act(() => result.current.triggerFetch());
   await waitFor(() => expect(result.current.status).toBe("read"));
@@ -99,4 +102,10 @@ test("the list of all files comes when it is asked for", async () => {
     { path: ".notes", type: "directory" },
     { path: ".notes/N.MD", type: "file" },
   ]);
+  const { listing } = result.current;
+  await write(1, 56);
+  rerender({ commitId: await tip() });
+  expect(result.current.listing).toBe(listing);
+  await waitFor(() => expect(result.current.listing).not.toBe(listing));
+  expect(result.current.listing.entries).toHaveLength(2);
 });

@@ -21,7 +21,6 @@ export interface PagedCommitHistory {
 
 /** How many commits are listed, and how many were asked for: some are read ahead. */
 interface Reach {
-  commitId: string;
   listed: number;
   asked: number;
 }
@@ -36,21 +35,19 @@ export function usePagedCommitHistory(
   visit: string,
   pageSize = HISTORY_PAGE_SIZE,
 ): PagedCommitHistory {
-  const [lastReach, setReach] = useState(reaches.get(visit));
-  const isSame = lastReach?.commitId === commitId;
-  const { listed, asked } = isSame ? lastReach : { listed: pageSize, asked: pageSize };
+  const [{ listed, asked }, setReach] = useState(reaches.get(visit) ?? { listed: pageSize, asked: pageSize });
 
   const { state, reload } = useGitReadState(pool, `${commitId}:${asked}`, {
     peek: (pool) => pool.cache.peekCommitHistory(commitId, asked),
     read: (pool, signal) => pool.getCommitHistory(commitId, asked, signal),
   });
-  // What was read stays while more is read, and when that fails.
+  // What was read stays while more is read, and when that fails. It also stays until it is known what led to the next
+  // commit of a branch that moves on.
   const [longest, setLongest] = useState({ commitId, commits: NO_COMMITS });
-  let read = longest.commitId === commitId ? longest.commits : NO_COMMITS;
-  if (state.status === "read" && state.value.length > read.length) {
-    read = state.value;
-    setLongest({ commitId, commits: read });
-  }
+  const isOfAnother = longest.commitId !== commitId && state.status !== "reading";
+  let read = isOfAnother ? NO_COMMITS : longest.commits;
+  if (state.status === "read" && state.value.length > read.length) read = state.value;
+  if (read !== longest.commits) setLongest({ commitId, commits: read });
 
   // A server may have failed on the way: then the list is shorter than asked, and has no first commit.
   const [isWhole, isAsAsked] = useMemo(
@@ -65,10 +62,10 @@ export function usePagedCommitHistory(
     const wanted = listed + pageSize;
     // A longer history begins with the shorter one. Each is kept on the device, so they grow fast.
     const isEnough = isWhole || read.length >= wanted;
-    const next = { commitId, listed: wanted, asked: isEnough ? asked : Math.max(wanted, 2 * read.length) };
+    const next = { listed: wanted, asked: isEnough ? asked : Math.max(wanted, 2 * read.length) };
     reaches.set(visit, next);
     setReach(next);
-  }, [visit, commitId, listed, asked, pageSize, read, isWhole]);
+  }, [visit, listed, asked, pageSize, read, isWhole]);
   const recovery = useReadRecovery(pool, {
     subject: commitId,
     failed: older === "failed",

@@ -17,6 +17,19 @@ export interface ShownPlace {
   isPending: boolean;
 }
 
+/**
+ * What stays the same while a branch moves on. What was signed never takes the place of what was not, nor the other way
+ * round.
+ */
+export function subjectOfPlace(
+  pool: GitServerPool | undefined,
+  { viewSource }: GitPoolState,
+  refAndPath: string | undefined,
+  place: ShownPlace | undefined,
+): readonly unknown[] {
+  return [pool, viewSource, refAndPath, place?.ref?.signed !== undefined];
+}
+
 /** What people read as the name of the place. */
 export function placeLabel({ ref, linkName }: ShownPlace): string {
   return ref?.name ?? linkName;

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo, useState } from "react";
 import type { AUTO_RETRY_SCHEDULES, RecoveryState } from "@/ui/feedback/use-auto-retry";
+import { useLastKnown } from "@/ui/use-last-known";
 import type { GitServerPool } from "./git-server-pool";
 import { useReadRecovery } from "./use-read-recovery";
 
@@ -12,6 +13,8 @@ export interface GitReading<T> {
   peek?: (pool: GitServerPool) => T | undefined;
   /** Gives undefined when no server gave it. Without it, only what is in memory shows. */
   read?: ((pool: GitServerPool, signal: AbortSignal) => Promise<T | undefined>) | undefined;
+  /** Where it stands, such as a path on a branch: what was read last for the same place stays until this is read. */
+  place?: string;
 }
 
 const READING = { status: "reading" } as const;
@@ -20,7 +23,7 @@ const READING = { status: "reading" } as const;
 export function useGitReadState<T>(
   pool: GitServerPool | undefined,
   key: string | undefined,
-  { peek, read }: GitReading<T>,
+  { peek, read, place }: GitReading<T>,
 ): { state: GitRead<T>; reload: () => void } {
   const [reloads, setReloads] = useState(0);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the key names what is read, and a reload reads again
@@ -45,8 +48,11 @@ export function useGitReadState<T>(
     return () => leaving.abort();
   }, [request]);
 
+  const state = answer?.request === request ? answer.state : request.start;
+  const known = state.status === "read" ? state : undefined;
+  const isAwaited = place !== undefined && state.status === "reading";
   return {
-    state: answer?.request === request ? answer.state : request.start,
+    state: useLastKnown(known, isAwaited, [pool, place]) ?? state,
     reload: useCallback(() => setReloads((count) => count + 1), []),
   };
 }
