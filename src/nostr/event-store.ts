@@ -1,6 +1,5 @@
 import { EventStore } from "applesauce-core/event-store";
 import {
-  getReplaceableIdentifier,
   isFromCache,
   isReplaceable,
   type NostrEvent,
@@ -18,6 +17,7 @@ import {
   saveDeletionTombstone,
 } from "@/device/local-event-cache";
 import { setRelayHintEventStore } from "@/events/relay-hints";
+import { tagValue } from "@/events/tag-values";
 import { isNewerEvent } from "@/lib/newest-first";
 import { sameTagLists } from "@/lib/sets";
 import { hasProvenSignature } from "./compiled-signature-check";
@@ -58,13 +58,16 @@ function isExactCopy(a: NostrEvent, b: NostrEvent): boolean {
 }
 
 class ClientEventStore extends EventStore {
+  /** The version at hand of the same profile, list or announcement; none for events that replace nothing. */
+  versionToReplace({ kind, pubkey, tags }: Pick<NostrEvent, "kind" | "pubkey" | "tags">) {
+    return isReplaceable(kind) ? this.getReplaceable(kind, pubkey, tagValue({ tags }, "d")) : undefined;
+  }
+
   override add(event: NostrEvent, fromRelay?: string): NostrEvent | null {
     if (!validateEvent(event)) return null; // the toolkit reads tags before it verifies
-    if (isReplaceable(event.kind)) {
-      // The toolkit would note the relays of an outdated version on the current one.
-      const current = this.getReplaceable(event.kind, event.pubkey, getReplaceableIdentifier(event));
-      if (current && isNewerEvent(current, event)) return current;
-    }
+    // The toolkit would note the relays of an outdated version on the current one.
+    const current = this.versionToReplace(event);
+    if (current && isNewerEvent(current, event)) return current;
     const held = this.getEvent(event.id);
     if (held && isExactCopy(event, held)) {
       event[verifiedSymbol] = true; // the same event from another relay: its signature was checked before

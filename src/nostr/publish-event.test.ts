@@ -1,13 +1,15 @@
 import "fake-indexeddb/auto";
 import { afterEach, expect, test, vi } from "vitest";
+import { localCacheRequest } from "@/device/local-event-cache";
 import {
   addPrivateHintRelay,
   clearPrivateRegistry,
   setPrivateCoordinateRelays,
   setPrivateRelayAccountContext,
 } from "@/device/private-repository-registry";
+import { extraRelaysSetting } from "@/device/settings";
 import { person } from "../../world/people";
-import { eventStore } from "./event-store";
+import { eventStore, startEventStore } from "./event-store";
 import { publishEvent } from "./publish-event";
 import { relayPool } from "./relay-pool";
 import { startRelay } from "./test-relays";
@@ -38,17 +40,27 @@ test("a private event shows once its relays have confirmed it, and fails with th
 
 test("a public event shows at once, and what the device can't keep for the relays leaves everything as it was", async () => {
   const [follows, repository] = [ada.sign({ kind: 3 }), ada.sign({ kind: 30617, tags: [["d", "docs"]] })];
+  extraRelaysSetting.next([]);
+  await startEventStore();
   for (const event of [follows, repository]) eventStore.add(event);
-  vi.spyOn(indexedDB, "open").mockImplementation(() => {
-    throw new Error("no room left");
+  const open = indexedDB.open.bind(indexedDB);
+  vi.spyOn(indexedDB, "open").mockImplementation((name, version) => {
+    if (name.includes("outbox")) throw new Error("no room left");
+    return open(name, version);
   });
   const changed = ada.sign({ kind: 3, created_at: follows.created_at + 1 });
   const changing = publishEvent(changed, ["fallback-relays"]);
   expect(eventStore.getReplaceable(3, ada.pubkey)?.id).toBe(changed.id);
   await expect(changing).rejects.toThrow("no room left");
   expect(eventStore.getReplaceable(3, ada.pubkey)?.id).toBe(follows.id);
+  const onDevice = async () => (await localCacheRequest([{ kinds: [3] }])).map(({ id }) => id);
+  expect(await onDevice()).toEqual([follows.id]); // what the next visit shows
 
   const deletion = ada.sign({ kind: 5, tags: [["e", repository.id]] });
   await expect(publishEvent(deletion, ["fallback-relays"])).rejects.toThrow("no room left");
   expect(eventStore.hasEvent(repository.id)).toBe(true);
+
+  vi.restoreAllMocks();
+  await publishEvent(changed, ["fallback-relays"]);
+  await expect.poll(onDevice).toEqual([changed.id]);
 });

@@ -1,4 +1,5 @@
-import { getReplaceableIdentifier, isReplaceable, type NostrEvent } from "applesauce-core/helpers/event";
+import { markFromCache, type NostrEvent } from "applesauce-core/helpers/event";
+import { addEventsToLocalCache } from "@/device/local-event-cache";
 import { DELETION_KIND } from "@/events/event-kinds";
 import { eventStore } from "./event-store";
 import { outboxStore } from "./outbox/outbox";
@@ -25,14 +26,13 @@ export async function publishEvent(
     takeBack();
     throw error;
   });
+  void addEventsToLocalCache([event]);
 }
 
 /** Returns what brings back the version that the event replaces, or nothing in its place. */
 function show(event: NostrEvent): () => void {
-  const { kind, pubkey } = event;
-  const replaced = isReplaceable(kind)
-    ? eventStore.getReplaceable(kind, pubkey, getReplaceableIdentifier(event))
-    : undefined;
+  const replaced = eventStore.versionToReplace(event);
+  markFromCache(event); // the next visit must not show what was never on its way: it is written once it is
   eventStore.add(event);
   return () => {
     eventStore.remove(event);

@@ -56,7 +56,7 @@ export async function forgetCachedPrivateGitRelayList(pubkey: string): Promise<v
 export async function decodePrivateGitRelayList(
   event: NostrEvent,
   pubkey: string,
-  signer: ISigner,
+  signer: Pick<ISigner, "nip44">,
 ): Promise<string[]> {
   if (!isValidPrivateGitRelayListEvent(event, pubkey)) {
     throw new PrivateGitRelayListDecodeError(
@@ -86,7 +86,7 @@ export async function decodePrivateGitRelayList(
 /** The next version of the list, ready to be published; `previous` is the time of the current one, or 0. */
 export async function signPrivateGitRelayList(
   pubkey: string,
-  signer: ISigner,
+  signer: Pick<ISigner, "nip44" | "signEvent">,
   relayUrls: readonly string[],
   previous: number,
 ): Promise<NostrEvent> {

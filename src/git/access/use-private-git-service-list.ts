@@ -19,9 +19,10 @@ function privateGitServiceListWrite(
   current: NostrEvent | undefined,
   relayUrls: readonly string[],
 ): Action {
-  return async ({ self, publish }) => {
+  return async ({ self, sign, publish }) => {
     const previous = privateGitRelayListCreatedAt(current, self);
-    await publish(await signPrivateGitRelayList(self, signer, relayUrls, previous));
+    const ownSigner = { nip44: signer.nip44, signEvent: sign };
+    await publish(await signPrivateGitRelayList(self, ownSigner, relayUrls, previous));
   };
 }
 

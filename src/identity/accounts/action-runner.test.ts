@@ -2,7 +2,7 @@ import "fake-indexeddb/auto";
 import { PrivateKeyAccount } from "applesauce-accounts/accounts";
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { beforeEach, expect, test, vi } from "vitest";
-import { deletionTombstones } from "@/nostr/event-store";
+import { deletionTombstones, eventStore } from "@/nostr/event-store";
 import { accounts } from "./accounts";
 import { type ActionContext, actionRunner } from "./action-runner";
 
@@ -45,4 +45,20 @@ test("what was taken back can be done again within the same second", async () =>
   deletionTombstones.add(await account.signEvent({ kind: 5, content: "", tags, created_at: 1 }));
   await actionRunner.run(publishNote);
   expect(published.map((note) => deletionTombstones.check(note))).toEqual([true, false]);
+});
+
+test("what another device changed while this one waited for a signature is not overwritten", async () => {
+  const account = PrivateKeyAccount.generateNew();
+  accounts.addAccount(account);
+  accounts.setActive(account);
+  const list = (created_at: number) => ({ kind: 3, content: "", tags: [], created_at });
+  const fromPhone = await account.signEvent(list(1));
+  const following = actionRunner.run(
+    () =>
+      async ({ sign, publish }) =>
+        publish(await sign(list(2))),
+  );
+  eventStore.add(fromPhone);
+  await expect(following).rejects.toThrow("changed on another device");
+  expect(published).toEqual([]);
 });

@@ -1,10 +1,11 @@
+import type { IAccount } from "applesauce-accounts";
 import {
   type EventTemplate,
   getEventHash,
   isReplaceable,
   type NostrEvent,
 } from "applesauce-core/helpers/event";
-import { deletionTombstones } from "@/nostr/event-store";
+import { deletionTombstones, eventStore } from "@/nostr/event-store";
 import type { RelayGroupId } from "@/nostr/outbox/relay-group-id";
 import { publishEvent } from "@/nostr/publish-event";
 import { accounts } from "./accounts";
@@ -33,11 +34,21 @@ export const actionRunner = {
     if (account === undefined) throw new Error("No active account");
     await action(...args)({
       self: account.pubkey,
-      sign: (template) => account.signEvent(unlikeDeleted(template, account.pubkey)),
+      sign: (template) => signLatest(template, account),
       publish: publishEvent,
     });
   },
 };
+
+/** Approving may take a person a minute. What came from another device meanwhile must not be overwritten unseen. */
+async function signLatest(template: EventTemplate, account: IAccount): Promise<NostrEvent> {
+  const { pubkey } = account;
+  const replacedId = () => eventStore.versionToReplace({ ...template, pubkey })?.id;
+  const expected = replacedId();
+  const event = await account.signEvent(unlikeDeleted(template, pubkey));
+  if (replacedId() === expected) return event;
+  throw new Error("This changed on another device while it waited for your signature. Please try again.");
+}
 
 /** Whoever takes a star back and gives it again within a second would sign the very event that was deleted. */
 function unlikeDeleted(template: EventTemplate, pubkey: string): EventTemplate {
