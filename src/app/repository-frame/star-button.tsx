@@ -34,7 +34,7 @@ interface RepoStarButtonProps {
 }
 
 export function RepoStarButton({ targetAnnouncement, allAnnouncements, repoCoords }: RepoStarButtonProps) {
-  const { count, isStarred, myStarEvent, stargazers } = useRepoStars(allAnnouncements);
+  const { count, isStarred, myStarEvents, stargazers } = useRepoStars(allAnnouncements);
   const isSignedIn = useActivePubkey() !== undefined;
   const { openAuthModal } = useAuthModal();
   const { toast } = useRecoveryToast();
@@ -46,7 +46,7 @@ export function RepoStarButton({ targetAnnouncement, allAnnouncements, repoCoord
     if (!targetAnnouncement) return;
     setBusy(true);
     try {
-      if (myStarEvent) await actionRunner.run(deleteEventsAction, [myStarEvent], repoCoords);
+      if (isStarred) await actionRunner.run(deleteEventsAction, myStarEvents, repoCoords);
       else await actionRunner.run(reactAction, targetAnnouncement, "+", repoCoords);
     } finally {
       setBusy(false);

@@ -13,10 +13,9 @@ test("a star counts once for each person, by the announcement's id or its coordi
     sampleEvent({ kind: 7, pubkey, tags, content });
   const byId = ["e", announcements[0]?.id ?? ""];
   const byCoordinate = ["a", `30617:${ben}:hedgerow`];
-  const first = react(chioma, [byId]);
+  const fromTwoDevices = [react(chioma, [byId]), react(chioma, [byCoordinate])];
   const reactions = [
-    first,
-    react(chioma, [byCoordinate]),
+    ...fromTwoDevices,
     react(ada, [byCoordinate]),
     react(ben, [byId], "-"),
     react(ben, [byId], "🎉"),
@@ -25,7 +24,7 @@ test("a star counts once for each person, by the announcement's id or its coordi
   expect(countStars(announcements, reactions, chioma)).toEqual({
     count: 2,
     isStarred: true,
-    myStarEvent: first,
+    myStarEvents: fromTwoDevices,
     stargazers: [chioma, ada],
   });
   expect(countStars(announcements, reactions, ben)).toMatchObject({ isStarred: false });

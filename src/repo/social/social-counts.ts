@@ -16,7 +16,8 @@ import { eventStore } from "@/nostr/event-store";
 export interface RepoStars {
   readonly count: number;
   readonly isStarred: boolean;
-  readonly myStarEvent?: NostrEvent | undefined;
+  /** All of them: who starred it on two devices has given two. */
+  readonly myStarEvents: readonly NostrEvent[];
   readonly stargazers: readonly string[];
 }
 
@@ -49,9 +50,9 @@ export function countStars(
       );
     }),
   );
-  const myStarEvent = stars.find(({ pubkey }) => pubkey === self);
+  const myStarEvents = stars.filter(({ pubkey }) => pubkey === self);
   const stargazers = unique(stars.map(({ pubkey }) => pubkey));
-  return { count: stargazers.length, isStarred: myStarEvent !== undefined, myStarEvent, stargazers };
+  return { count: stargazers.length, isStarred: myStarEvents.length > 0, myStarEvents, stargazers };
 }
 
 export function sumZaps(receipts: readonly NostrEvent[]): RepoZapTotals {
