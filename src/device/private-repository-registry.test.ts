@@ -69,6 +69,8 @@ test("what belongs to a private repository is private, marked or not", () => {
   ).toBe(true);
   expect(isPrivateEvent(sampleEvent({ kind: 30618, tags: [["d", "vault"]] }))).toBe(false);
   expect(isPrivateEvent(sampleEvent({ kind: 1621, tags: [["p", ada.pubkey]] }))).toBe(false);
+  // followed since before it became private: people must still be able to change that list
+  expect(isPrivateEvent(sampleEvent({ kind: 10018, tags: [["a", coordinate]] }))).toBe(false);
 });
 
 test("an announcement registers only with a true signature and the relays it came from", () => {

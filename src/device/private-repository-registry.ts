@@ -1,7 +1,7 @@
 import { type NostrEvent, verifyEvent } from "applesauce-core/helpers/event";
 import { BehaviorSubject } from "rxjs";
 import { parseRepoCoordinateParts, repoCoordinate } from "@/events/coordinates";
-import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
+import { PERSONAL_REPLACEABLE_KINDS, REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import { isPrivateRepoAnnouncement } from "@/events/repository/announcement";
 import { tagValue } from "@/events/tag-values";
 import { normalizeRelayUrl, normalizeRelayUrlList } from "@/lib/relay-url";
@@ -199,6 +199,8 @@ export function isPrivateEvent(event: NostrEvent): boolean {
   if (event.kind === REPO_ANNOUNCEMENT_KIND || event.kind === REPO_STATE_KIND) {
     if (coordinates.has(repoCoordinate(event.pubkey, tagValue(event, "d") ?? ""))) return true;
   }
+  // People's own lists are public, and may name a repository since before it became private.
+  if (PERSONAL_REPLACEABLE_KINDS.includes(event.kind)) return false;
   return event.tags.some(([name, value = ""]) => {
     if (name === "a" || name === "A") return coordinates.has(value);
     return (name === "e" || name === "E" || name === "q") && eventIds.has(value);
