@@ -6,7 +6,7 @@ import { inOrderAcrossWindows } from "@/lib/in-order";
 import { toast } from "@/ui/feedback/toast-store";
 import { isAccountRecord, mergeRecords, parseRecords, type RecordWish } from "./account-records";
 import { openSignerPage } from "./remote-signer";
-import { attachSignerNudges } from "./signer-prompts";
+import { attachSignerNudges, endSignerRequests } from "./signer-prompts";
 
 const ACCOUNTS_KEY = "accounts";
 const ACTIVE_ACCOUNT_KEY = "active-account";
@@ -252,6 +252,7 @@ function renewConnection(
 }
 
 function closeSigner(account: IAccount): void {
+  endSignerRequests(account);
   if (account instanceof NostrConnectAccount) void account.signer.close();
   if (account instanceof AmberClipboardAccount) account.signer.destroy();
 }

@@ -1,9 +1,11 @@
-import type { ISigner } from "applesauce-signers";
+import { ExtensionAccount } from "applesauce-accounts/accounts/extension-account";
+import { ExtensionSigner, type ISigner } from "applesauce-signers";
 import { Subject } from "rxjs";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { AppResume } from "@/nostr/subscriptions/app-resume-signal";
 import type { ToastFields } from "@/ui/feedback/toast-store";
-import { wrapSignerWithNudges } from "./signer-prompts";
+import { person } from "../../../world/people";
+import { attachSignerNudges, endSignerRequests, wrapSignerWithNudges } from "./signer-prompts";
 
 const { resumes, shown } = vi.hoisted(() => ({
   resumes: { current: undefined as Subject<AppResume> | undefined },
@@ -77,6 +79,18 @@ test("no answer for 45 s is a failure, and the prompt goes", async () => {
   );
   await pass(45_000);
   await outcome;
+  expect(titles()).toEqual([]);
+});
+
+test("logging out ends the question, and whoever waited for the answer hears of it", async () => {
+  const { signer, request } = slowSigner();
+  const account = new ExtensionAccount(person("ada").pubkey, new ExtensionSigner());
+  attachSignerNudges(Object.assign(account, { signer }));
+  const waiting = [1, 2].map((kind) => expect(account.signEvent(event(kind))).rejects.toThrow("logged out"));
+  await pass(5_000);
+  endSignerRequests(account);
+  await Promise.all(waiting);
+  expect(request).toHaveBeenCalledOnce();
   expect(titles()).toEqual([]);
 });
 

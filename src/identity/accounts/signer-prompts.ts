@@ -24,9 +24,12 @@ interface SignerRequest {
   /** Asked when the prompt shows; without it the signer counts as reachable. */
   isBunkerConnected?: (() => boolean) | undefined;
   retryOnAndroidResume: boolean;
+  /** Aborts when nobody waits for this signer any more. */
+  closed?: AbortSignal | undefined;
 }
 
-type Outcome<T> = { ended: "answered"; value: T } | { ended: "cancelled" | "timed out" | "app resumed" };
+type Outcome<T> =
+  { ended: "answered"; value: T } | { ended: "cancelled" | "closed" | "timed out" | "app resumed" };
 
 /**
  * Runs one request to a signer that a person has to approve elsewhere. Quiet at first, then a prompt that can be
@@ -50,6 +53,8 @@ export async function runWithSignerNudge<T>(
         return { value: outcome.value, nudgeFired };
       case "cancelled":
         throw new Error("Signing cancelled by user");
+      case "closed":
+        throw new Error("The account was logged out, or connected anew, before its signer answered");
       case "timed out":
         throw new Error("Signer timed out");
       case "app resumed":
@@ -65,6 +70,7 @@ async function runAttempt<T>(
   request: SignerRequest,
   onNudge: () => void,
 ): Promise<Outcome<T>> {
+  if (request.closed?.aborted) return { ended: "closed" };
   const afterForegroundResume = earlierRequests.length > 0;
   const cleanUps: (() => void)[] = [];
   try {
@@ -92,6 +98,9 @@ async function runAttempt<T>(
         });
         cleanUps.push(() => resumes.unsubscribe());
       }
+      const close = () => resolve({ ended: "closed" });
+      request.closed?.addEventListener("abort", close);
+      cleanUps.push(() => request.closed?.removeEventListener("abort", close));
       const answered = (value: T) => resolve({ ended: "answered", value });
       // Their failures tell of connections that were lost while the signer app was in front.
       for (const earlier of earlierRequests) earlier.then(answered, () => {});
@@ -108,7 +117,7 @@ async function runAttempt<T>(
 export function wrapSignerWithNudges(
   signer: ISigner,
   isBunkerConnected?: () => boolean,
-  { retryOnAndroidResume = true }: { retryOnAndroidResume?: boolean } = {},
+  { retryOnAndroidResume = true, closed }: { retryOnAndroidResume?: boolean; closed?: AbortSignal } = {},
 ): ISigner {
   let encryptionPrompted = false;
   const decryptionsUnderWay = new Map<string, Promise<string>>();
@@ -116,6 +125,7 @@ export function wrapSignerWithNudges(
     runWithSignerNudge(operation, {
       opType,
       isBunkerConnected,
+      closed,
       retryOnAndroidResume: retryOnAndroidResume && opType !== "decrypt",
       ...(kind === undefined ? {} : { kind }),
     });
@@ -173,18 +183,28 @@ export function wrapSignerWithNudges(
   };
 }
 
+const openSigners = new WeakMap<IAccount, AbortController>();
+
 /** Gives an account whose signer a person must approve elsewhere the prompts for it; other accounts stay as they are. */
 export function attachSignerNudges<A extends IAccount>(account: A): A {
+  const open = new AbortController();
+  openSigners.set(account, open);
+  const { signal: closed } = open;
   if (account instanceof NostrConnectAccount) {
     const remote: NostrConnectSigner = account.signer;
     account.signer = withPrompts(
       remote,
-      wrapSignerWithNudges(remote, () => remote.listening && remote.isConnected),
+      wrapSignerWithNudges(remote, () => remote.listening && remote.isConnected, { closed }),
     );
   } else if (account.type === "extension") {
-    account.signer = wrapSignerWithNudges(account.signer);
+    account.signer = wrapSignerWithNudges(account.signer, undefined, { closed });
   }
   return account;
+}
+
+/** Ends what an account's signer is being asked, prompts included: the answer would come to nobody. */
+export function endSignerRequests(account: IAccount): void {
+  openSigners.get(account)?.abort();
 }
 
 /**
