@@ -97,12 +97,14 @@ export const journeys: Journeys = {
     for (const server of world.graspServers) {
       const repository = await server.git.repository(`${thicket}.git`);
       await git(repository, ["fast-import", "--quiet"], {
-        input: `commit refs/heads/fix-#12/100%25\ncommitter Hiro <hiro@example.org> 1700000000 +0000\ndata 1\nx\nM 100644 inline deep/${name}\ndata 5\nfound\n`,
+        input: `commit refs/heads/fix-#12/100%25\ncommitter Hiro <hiro@example.org> 1700000000 +0000\ndata 1\nx\nM 100644 inline deep/${name}\ndata 5\nfound\nM 120000 inline README\ndata ${5 + name.length}\ndeep/${name}\n`,
       });
     }
     const page = await visitor();
     await openFiles(page, `/${thicket}/tree/fix-%2312/100%2525`);
     await page.getByText("This ref isn't tracked on Nostr").waitFor();
+    // It is a symbolic link.
+    await page.getByRole("region", { name: "README" }).getByText("found", { exact: true }).waitFor();
     // By keyboard: what was opened has the focus, so the next row is near.
     await page.getByRole("list", { name: "Files" }).getByRole("link", { name: "deep" }).press("Enter");
     await page.getByRole("list", { name: "Files" }).and(page.locator(":focus")).waitFor();

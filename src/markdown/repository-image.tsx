@@ -1,5 +1,6 @@
 import { type ComponentProps, useContext, useEffect, useMemo } from "react";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
+import { readThroughLinks } from "@/git/pool/linked-file";
 import { getOrCreateGitServerPool } from "@/git/pool/pool-registry";
 import { useGitRead } from "@/git/pool/use-git-read";
 import { fileKindFromPath } from "@/lib/file-kind";
@@ -31,6 +32,7 @@ export function RepoRelativeImage({
   const path = resolveRepoRelativePath(filePath, src);
   const { state, recovery } = useGitRead(pool, `${commitHash}:${path}`, {
     read: (pool, signal) => readImage(pool, commitHash, path, signal),
+    place: path,
   });
 
   if (state.status === "reading") {
@@ -87,9 +89,9 @@ async function readImage(
   path: string,
   signal: AbortSignal,
 ): Promise<{ bytes: Uint8Array; mime: string } | undefined> {
-  const found = await pool.getObjectByPath(commitHash, path, signal);
-  if (!found?.data) return undefined;
-  const kind = fileKindFromPath(path);
+  const found = await readThroughLinks(pool, commitHash, path, signal);
+  if (!found) return undefined;
+  const kind = fileKindFromPath(found.path);
   const svg = kind?.kind === "svg" ? "image/svg+xml" : undefined;
   const mime = kind?.kind === "image" ? kind.mime : svg;
   return { bytes: found.data, mime: mime ?? "application/octet-stream" };

@@ -1,5 +1,5 @@
 import { TriangleAlert } from "lucide-react";
-import { type ReactNode, useCallback } from "react";
+import { type ReactNode, useCallback, useRef } from "react";
 import { Link } from "react-router";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import { commitTimestamp } from "@/git/objects/commit-text";
@@ -23,7 +23,8 @@ import { CodeToolbar } from "./code-toolbar";
 import { type CodeView, splitPath } from "./code-view";
 import { FileTreeRows } from "./file-tree-rows";
 import { FileViewer } from "./file-viewer";
-import { HasMovedContext, useHasMoved } from "./focus-after-move";
+import { HasMovedContext, useFocusAfterMove, useHasMoved } from "./focus-after-move";
+import { LinkNotice } from "./link-notice";
 import { ReadmeCard } from "./readme-card";
 import { SiblingFiles } from "./sibling-files";
 import { StateWarnings } from "./state-warnings";
@@ -139,7 +140,7 @@ function CodeViewContent({
   if (view.kind === "loading") return <FilesPlaceholder />;
   if (view.kind === "nothing") {
     return (
-      <Notice>
+      <Notice path={path}>
         <h2 className="text-lg font-semibold">Path not found</h2>
         <p className="text-muted">
           <code className="font-mono text-ink">{path || "/"}</code> does not exist at ref{" "}
@@ -173,12 +174,16 @@ function CodeViewContent({
       {entry.type === "file" ? (
         <FileViewer key={path} {...origin} entry={entry} />
       ) : (
-        <Notice>
-          <p className="text-muted">
-            <span className="font-medium text-ink">{entry.name}</span> is a submodule: it stands for the
-            commit <code className="font-mono text-xs text-ink wrap-anywhere">{entry.hash}</code> of another
-            repository.
-          </p>
+        <Notice path={path}>
+          {entry.type === "link" ? (
+            <LinkNotice key={path} pool={pool} entry={entry} urlOf={(path) => urlOf(currentRef, path)} />
+          ) : (
+            <p className="text-muted">
+              <span className="font-medium text-ink">{entry.name}</span> is a submodule: it stands for the
+              commit <code className="font-mono text-xs text-ink wrap-anywhere">{entry.hash}</code> of another
+              repository.
+            </p>
+          )}
         </Notice>
       )}
     </div>
@@ -194,9 +199,21 @@ function FilesPlaceholder() {
   );
 }
 
-function Notice({ children }: { children: ReactNode }) {
+function Notice({
+  path,
+  children,
+}: {
+  /** Of what it stands in place of, for those who have gone there by keyboard. */
+  path?: string;
+  children: ReactNode;
+}) {
+  const box = useRef<HTMLDivElement>(null);
+  useFocusAfterMove(box, path);
   return (
-    <div className="flex flex-col items-center gap-3 rounded-lg border bg-surface px-4 py-12 text-center">
+    <div
+      ref={box}
+      className="flex flex-col items-center gap-3 rounded-lg border bg-surface px-4 py-12 text-center"
+    >
       {children}
     </div>
   );

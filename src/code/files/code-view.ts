@@ -3,6 +3,7 @@ import type { CodeUnavailableDetail } from "../servers/code-unavailable";
 import {
   type FileEntry,
   findTreeDirectory,
+  type LinkEntry,
   type SubmoduleEntry,
   type TreeListingEntry,
   treeToListing,
@@ -10,11 +11,13 @@ import {
 
 type Listing = readonly TreeListingEntry[];
 
-/** What a path leads to in the files of a commit; the siblings are all that is in the same directory. */
+/**
+ * What a path leads to in the files of a commit; the siblings are all that is in the same directory. Symbolic links and
+ * submodules are files here.
+ */
 export type FoundAtPath =
   | { kind: "directory"; entries: Listing }
-  | { kind: "file"; entry: FileEntry; siblings: Listing }
-  | { kind: "submodule"; entry: SubmoduleEntry; siblings: Listing }
+  | { kind: "file"; entry: FileEntry | LinkEntry | SubmoduleEntry; siblings: Listing }
   | { kind: "nothing" };
 
 /** What the code page shows below its toolbar. */
@@ -39,7 +42,5 @@ export function findAtPath(tree: GitTree, path: string): FoundAtPath | undefined
   if (parent === "not-read") return undefined;
   const siblings = parent ? treeToListing(parent, parents.join("/")) : [];
   const entry = siblings.find((sibling) => sibling.path === path);
-  if (entry?.type === "file") return { kind: "file", entry, siblings };
-  if (entry?.type === "submodule") return { kind: "submodule", entry, siblings };
-  return { kind: "nothing" };
+  return entry && entry.type !== "directory" ? { kind: "file", entry, siblings } : { kind: "nothing" };
 }

@@ -1,4 +1,4 @@
-import { CornerLeftUp, File, Folder, FolderGit2, LoaderCircle } from "lucide-react";
+import { CornerLeftUp, File, FileSymlink, Folder, FolderGit2, LoaderCircle } from "lucide-react";
 import { type MouseEvent, memo, useCallback, useEffect, useRef, useState } from "react";
 import { Link, useNavigate } from "react-router";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
@@ -16,7 +16,7 @@ const ROW_CLASSES = mergeClassNames(
   "hover:bg-raised focus-visible:-outline-offset-2 active:bg-pressed",
 );
 const ACTIVE_ROW_CLASSES = mergeClassNames(ROW_CLASSES, "bg-accent-soft hover:bg-accent-soft");
-const ICONS = { directory: Folder, file: File, submodule: FolderGit2 };
+const ICONS = { directory: Folder, file: File, link: FileSymlink, submodule: FolderGit2 };
 const ROWS_AT_ONCE = 150;
 
 /** One directory, with the way up. */

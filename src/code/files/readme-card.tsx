@@ -1,28 +1,40 @@
 import { BookOpen } from "lucide-react";
 import { type ReactNode, Suspense } from "react";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
+import { readThroughLinks } from "@/git/pool/linked-file";
 import { useGitRead } from "@/git/pool/use-git-read";
 import { fileKindFromPath, isMarkdownFilename } from "@/lib/file-kind";
 import { LazyMarkdownContent } from "@/markdown/lazy-markdown-content";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import { type FileOrigin, MarkdownPlaceholder } from "./file-preview";
-import type { FileEntry } from "./tree-listing";
+import type { FileEntry, LinkEntry } from "./tree-listing";
+
+interface Readme {
+  /** Its own, where a symbolic link led to it. */
+  path: string;
+  text: string;
+}
 
 /** Null for a file that is no text, such as a PDF. */
-function readmeText(name: string, bytes: Uint8Array | undefined): string | null | undefined {
-  if (bytes && fileKindFromPath(name, bytes)?.kind === "binary") return null;
-  return bytes && new TextDecoder().decode(bytes);
+function readmeOf(path: string, bytes: Uint8Array | undefined): Readme | null | undefined {
+  if (bytes && fileKindFromPath(path, bytes)?.kind === "binary") return null;
+  return bytes && { path, text: new TextDecoder().decode(bytes) };
 }
 
 /** The text that a directory introduces itself with. */
 export function ReadmeCard({
   pool,
-  entry: { name, path, hash },
+  entry: { type, name, path, hash },
   ...origin
-}: FileOrigin & { pool: GitServerPool | undefined; entry: FileEntry }) {
-  const { state, recovery } = useGitRead(pool, `${name}:${hash}`, {
-    peek: (pool) => readmeText(name, pool.cache.peekBlob(hash)),
-    read: async (pool, signal) => readmeText(name, await pool.getBlob(hash, signal)),
+}: FileOrigin & { pool: GitServerPool | undefined; entry: FileEntry | LinkEntry }) {
+  const isLink = type === "link";
+  const { state, recovery } = useGitRead(pool, `${path}:${isLink ? origin.commitHash : hash}`, {
+    peek: (pool) => (isLink ? undefined : readmeOf(path, pool.cache.peekBlob(hash))),
+    read: async (pool, signal) => {
+      if (!isLink) return readmeOf(path, await pool.getBlob(hash, signal));
+      const found = await readThroughLinks(pool, origin.commitHash, path, signal);
+      return found && readmeOf(found.path, found.data);
+    },
     context: "connection",
     place: `${origin.gitRef}:${path}`,
   });
@@ -44,13 +56,13 @@ export function ReadmeCard({
       </ReadmeFrame>
     );
   }
-  const text = state.value;
-  if (text === null) return null;
+  if (!state.value) return null;
+  const { text, path: ownPath } = state.value;
   return (
     <ReadmeFrame name={name}>
-      {isMarkdownFilename(name) ? (
+      {isMarkdownFilename(ownPath) ? (
         <Suspense fallback={<MarkdownPlaceholder />}>
-          <LazyMarkdownContent {...origin} content={text} filePath={path} allowHtml />
+          <LazyMarkdownContent {...origin} content={text} filePath={ownPath} allowHtml />
         </Suspense>
       ) : (
         <pre className="font-mono text-sm whitespace-pre-wrap">{text}</pre>

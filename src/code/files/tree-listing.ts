@@ -1,4 +1,4 @@
-import { type GitTree, SUBMODULE_MODE } from "@/git/objects/tree-objects";
+import { type GitTree, SUBMODULE_MODE, SYMBOLIC_LINK_MODE } from "@/git/objects/tree-objects";
 
 interface Entry<Type extends string> {
   type: Type;
@@ -9,11 +9,14 @@ interface Entry<Type extends string> {
 export interface FileEntry extends Entry<"file"> {
   hash: string;
 }
+export interface LinkEntry extends Entry<"link"> {
+  hash: string;
+}
 export interface SubmoduleEntry extends Entry<"submodule"> {
   /** A commit of another repository. */
   hash: string;
 }
-export type TreeListingEntry = Entry<"directory"> | FileEntry | SubmoduleEntry;
+export type TreeListingEntry = Entry<"directory"> | FileEntry | LinkEntry | SubmoduleEntry;
 
 /** A list of files and directories that can be searched in any case. */
 export interface FlatListing {
@@ -35,8 +38,9 @@ function pathOf(prefix: string, name: string): string {
 function leafEntry(
   { name, hash, mode }: GitTree["files"][number],
   prefix: string,
-): FileEntry | SubmoduleEntry {
-  return { name, path: pathOf(prefix, name), type: mode === SUBMODULE_MODE ? "submodule" : "file", hash };
+): FileEntry | LinkEntry | SubmoduleEntry {
+  const type = mode === SUBMODULE_MODE ? "submodule" : mode === SYMBOLIC_LINK_MODE ? "link" : "file";
+  return { name, path: pathOf(prefix, name), type, hash };
 }
 
 /** One directory as a page lists it. */

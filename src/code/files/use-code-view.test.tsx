@@ -96,7 +96,10 @@ test("finds directories, files and submodules, and what was read before at once"
   const soFar = host.requests.length;
   drawn.length = 0;
   rerender({ refAndPath: "main/src/beds/outer" });
-  expect(result.current.view).toMatchObject({ kind: "submodule", entry: { hash: "5".repeat(40) } });
+  expect(result.current.view).toMatchObject({
+    kind: "file",
+    entry: { type: "submodule", hash: "5".repeat(40) },
+  });
   rerender({ refAndPath: "main/src/none" });
   expect(result.current.view.kind).toBe("nothing");
   expect(drawn).not.toContain("loading");

@@ -57,6 +57,8 @@ const HASH_BYTES = 20;
 
 /** What stands for a commit of another repository. */
 export const SUBMODULE_MODE = "160000";
+/** The content is a path. */
+export const SYMBOLIC_LINK_MODE = "120000";
 
 function isDirectoryMode(mode: string): boolean {
   return mode === "40000" || mode === "040000";

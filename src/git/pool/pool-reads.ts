@@ -33,6 +33,7 @@ export interface CommitRange {
 
 export interface ObjectAtPath {
   hash: string;
+  mode: string;
   isDir: boolean;
   /** Missing for directories and submodules. */
   data?: Uint8Array;
@@ -293,20 +294,22 @@ export class PoolReads {
     return found;
   }
 
+  /** Null when there is nothing at that path. */
   async getObjectByPath(
     commitId: string,
     path: string,
     signal?: AbortSignal,
     fallbackUrls?: readonly string[],
-  ): Promise<ObjectAtPath | undefined> {
+  ): Promise<ObjectAtPath | null | undefined> {
     const segments = path.split(/[/\\]/).filter((segment) => segment !== "");
     const tree = await this.getTree(commitId, segments.length - 1, signal, fallbackUrls);
-    const entry = tree && findTreeEntryByPath(tree, segments);
-    if (!entry || entry === "not-read") return undefined;
-    const { hash, isDir, mode } = entry;
-    if (isDir || mode === SUBMODULE_MODE) return { hash, isDir };
+    const entry = tree ? findTreeEntryByPath(tree, segments) : "not-read";
+    if (entry === "not-read") return undefined;
+    if (!entry) return null;
+    const { hash, mode, isDir } = entry;
+    if (isDir || mode === SUBMODULE_MODE) return { hash, mode, isDir };
     const data = await this.getBlob(hash, signal, fallbackUrls);
-    return data && { hash, isDir, data };
+    return data && { hash, mode, isDir, data };
   }
 
   /**
