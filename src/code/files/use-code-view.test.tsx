@@ -167,3 +167,20 @@ test("needs no server for what is signed and on the device", async () => {
   host.conduct.delay = 0;
   expect(host.requests.length).toBe(soFar);
 });
+
+test.each([
+  ["no HEAD", []],
+  ["a HEAD that it doesn't list", ["HEAD", "ref: refs/heads/master"]],
+])("shows what was signed by a state with %s, whatever a server has", async (_, head) => {
+  const signed = await git(await host.repository("garden.git"), ["rev-parse", "feature/x"]);
+  const tags = [["d", "garden"], ["refs/heads/main", signed], head];
+  const stateEvent = person("ada").sign({ kind: 30618, tags: tags.filter((tag) => tag.length > 0) });
+  const { result } = renderHook(() => {
+    const servers = useRepositoryGitPool([url], { repository: `signed ${head}`, stateEvent });
+    const state = usePoolState(servers);
+    return { ...useCodeView(servers.pool, state), servers: [...state.urls.values()] };
+  });
+  await waitFor(() => expect(namesIn(result.current.view)).toEqual(["src"]));
+  await waitFor(() => expect(result.current.servers[0]?.refStatus.get("refs/heads/main")).toBe("behind"));
+  expect(result.current.place).toMatchObject({ commitId: signed, linkName: "main" });
+});
