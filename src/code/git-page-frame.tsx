@@ -6,7 +6,7 @@ import type { ExplorerSource, GitPoolState } from "@/git/pool/pool-state";
 import { usePoolState } from "@/git/pool/use-repository-git-pool";
 import { useProfile } from "@/identity/people/use-profile";
 import { isNonHttpCloneUrl } from "@/links/clone-url-text";
-import { useRepoContext } from "@/repo/repo-context";
+import { useRepoContext, useRepoState } from "@/repo/repo-context";
 import { PageHead } from "@/ui/page-head";
 import { requestedSource, sourceQuery } from "./explorer-source";
 import { BrowserAccessNotice } from "./servers/browser-access-notice";
@@ -16,8 +16,6 @@ export interface GitPage {
   readonly pool: GitServerPool | undefined;
   readonly poolState: GitPoolState;
   readonly selectedSource: ExplorerSource;
-  /** The signed state or the servers' refs are still being read. */
-  readonly isChecking: boolean;
   /** Servers have commits of the default branch that are not announced yet. */
   readonly stateBehindGit: boolean;
   /** Shows the same page from another source. */
@@ -31,7 +29,7 @@ export interface GitPage {
  * servers still holds the last choice.
  */
 export function useGitPage(): GitPage {
-  const { cloneUrls, git, repoRelayEose } = useRepoContext();
+  const { cloneUrls, git } = useRepoContext();
   const { pool } = git;
   const poolState = usePoolState(git);
   const navigate = useNavigate();
@@ -66,11 +64,17 @@ export function useGitPage(): GitPage {
     pool,
     poolState,
     selectedSource,
-    isChecking: cloneUrls.length > 0 && (!repoRelayEose || pulling),
     stateBehindGit: !pulling && warning?.kind === "state-behind-git",
     onSourceChange,
     openPage,
   };
+}
+
+/** Whether the signed state or the servers' refs are still being read. */
+export function useIsChecking({ poolState }: GitPage): boolean {
+  const { cloneUrls } = useRepoContext();
+  const { repoRelayEose } = useRepoState();
+  return cloneUrls.length > 0 && (!repoRelayEose || poolState.pulling);
 }
 
 function withSource(query: URLSearchParams, source: ExplorerSource): URLSearchParams {
@@ -96,12 +100,12 @@ export function GitPageFrame({
   aside?: ReactNode;
   children: ReactNode;
 }) {
-  const { cloneUrls, git, pubkey, repoId, resolved } = useRepoContext();
+  const { cloneUrls, git, pubkey, repoId, repo } = useRepoContext();
   const picture = useProfile(pubkey)?.picture;
   const isBlocked = cloneUrls.every(isNonHttpCloneUrl);
   return (
     <div className="mx-auto w-full max-w-[1280px] px-4 py-4">
-      <PageHead title={title} description={description} image={picture} imageText={resolved.repo.name} />
+      <PageHead title={title} description={description} image={picture} imageText={repo.name} />
       <div className={aside ? "grid gap-6 lg:grid-cols-[minmax(0,1fr)_320px]" : undefined}>
         <div className="flex min-w-0 flex-col gap-4">
           {cloneUrls.length === 0 ? (

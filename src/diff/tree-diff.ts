@@ -1,4 +1,5 @@
 import type { FullTree, GitTreeFile } from "@/git/objects/tree-objects";
+import { compareNames } from "@/lib/name-order";
 import { type ChangedFile, filePath, type StoredFile } from "./file-diff";
 
 const EMPTY: FullTree = { directories: [], files: [] };
@@ -37,8 +38,6 @@ function* compareTrees(
 /** A few kilobytes of trees that name each other may stand for billions of files. */
 const MOST_DIFFERENCES = 200_000;
 
-const byPath = new Intl.Collator().compare;
-
 /** The files that differ between two trees, by path. */
 export function* diffTreeFiles(
   before: FullTree,
@@ -51,5 +50,5 @@ export function* diffTreeFiles(
     if (++looks > MOST_DIFFERENCES) throw new Error("Too many files differ between these commits.");
     yield;
   }
-  return changes.sort((a, b) => byPath(filePath(a), filePath(b)));
+  return changes.sort((a, b) => compareNames(filePath(a), filePath(b)));
 }

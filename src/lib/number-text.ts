@@ -1,7 +1,9 @@
-const compact = new Intl.NumberFormat(undefined, { notation: "compact", maximumFractionDigits: 1 });
+let compact: Intl.NumberFormat | undefined;
 
 /** A number in few characters: 1234 reads 1.2k. */
 export function formatCompactNumber(value: number): string {
+  if (value < 1000) return String(value);
+  compact ??= new Intl.NumberFormat(undefined, { notation: "compact", maximumFractionDigits: 1 });
   return compact.format(value).toLowerCase();
 }
 

@@ -1,3 +1,5 @@
+import { compareNames } from "./name-order";
+
 /** The numbers of a version such as "v1.10.0"; undefined for any other name. */
 export function parseVersionParts(name: string): number[] | undefined {
   const version = name.replace(/^v/i, "");
@@ -5,12 +7,10 @@ export function parseVersionParts(name: string): number[] | undefined {
   return version.split(".").map((part) => Number.parseInt(part, 10) || 0);
 }
 
-const byName = new Intl.Collator();
-
 /** Sorts higher versions first, and names that are no versions backwards. */
 export function compareVersions(a: string, b: string): number {
   const [partsOfA, partsOfB] = [parseVersionParts(a), parseVersionParts(b)];
-  if (!partsOfA || !partsOfB) return byName.compare(b, a);
+  if (!partsOfA || !partsOfB) return compareNames(b, a);
   for (let position = 0; position < Math.max(partsOfA.length, partsOfB.length); position += 1) {
     const difference = (partsOfB[position] ?? 0) - (partsOfA[position] ?? 0);
     if (difference !== 0) return difference;

@@ -1,10 +1,8 @@
-import type { NostrEvent } from "nostr-tools/pure";
 import { createContext, useContext } from "react";
-import type { RepositoryState } from "@/events/repository/state-event";
+import type { RepositoryView } from "@/events/authority/repository-view";
 import type { SoftwareApplication, SoftwareRelease } from "@/events/software/software-records";
 import type { RepositoryGitPool } from "@/git/pool/use-repository-git-pool";
-import type { EventSearch } from "./event-search/event-search-state";
-import type { ResolvedRepository } from "./finding/repository-resolution";
+import type { RepositoryStateAnswer } from "./finding/repository-states";
 
 /** How the events of an issue or pull request are looked for. */
 export interface ItemQueryOptions {
@@ -23,29 +21,20 @@ export interface ReleaseSummary {
   readonly latestApplication?: SoftwareApplication | undefined;
 }
 
-/** The repository of the current page, as all its sub-pages see it. */
+/** The repository of the current page, as all its sub-pages see it. It changes with its announcements only. */
 export interface RepoContextValue {
   /** The owner that the page's address names. */
   readonly pubkey: string;
   readonly repoId: string;
-  readonly resolved: ResolvedRepository;
-  readonly repoSearch?: EventSearch | undefined;
+  readonly repo: RepositoryView;
   readonly queryOptions: ItemQueryOptions;
   /** The owner's name in the page's address, if it has one there. */
   readonly nip05?: string | undefined;
   readonly cloneUrls: readonly string[];
   readonly git: RepositoryGitPool;
-  /** The newest signed state: undefined while loading, null when there is none. */
-  readonly repoState?: RepositoryState | null | undefined;
-  /** Every relay of the repository has told its state, or had its time. */
-  readonly repoRelayEose: boolean;
-  readonly announcementsSettled: boolean;
-  /** The newest state event that each relay delivered, by relay URL. */
-  readonly relayStateMap: ReadonlyMap<string, NostrEvent>;
   /** The page of the pull request that is open, whichever of its tabs is shown. */
   readonly prBasePath?: string | undefined;
   readonly basePath: string;
-  readonly releaseSummary: ReleaseSummary;
 }
 
 export const RepoContext = createContext<RepoContextValue | undefined>(undefined);
@@ -60,6 +49,24 @@ export function useRepoContext(): RepoContextValue {
 /** For what also appears outside repositories. */
 export function useOptionalRepoContext(): RepoContextValue | undefined {
   return useContext(RepoContext);
+}
+
+// What changes while relays answer has contexts of its own, so that only what shows it is drawn anew.
+
+export const RepoStateContext = createContext<RepositoryStateAnswer>({
+  repoRelayEose: false,
+  relayStateMap: new Map(),
+});
+
+/** The signed state of the repository's branches and tags. */
+export function useRepoState(): RepositoryStateAnswer {
+  return useContext(RepoStateContext);
+}
+
+export const ReleaseSummaryContext = createContext<ReleaseSummary>({ hasReleases: false });
+
+export function useReleaseSummary(): ReleaseSummary {
+  return useContext(ReleaseSummaryContext);
 }
 
 export const RepoRelaysContext = createContext<readonly string[]>([]);

@@ -1,14 +1,22 @@
 import { LockKeyhole } from "lucide-react";
-import { useEffect, useMemo, useState } from "react";
+import { memo, useEffect, useMemo, useState } from "react";
 import { Navigate, useLocation } from "react-router";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import type { RepoSubPageRoute } from "@/links/repository-sub-page";
 import { type RepoMarkdown, RepoMarkdownContext } from "@/markdown/repository-markdown-context";
 import { useRelayGroupUrls } from "@/nostr/use-relay-group-urls";
 import { JoinRequestsBanner } from "@/repo/attribution/join-requests-banner";
 import { EventNotFoundPanel } from "@/repo/event-search/event-not-found-panel";
 import type { EventSearch } from "@/repo/event-search/event-search-state";
 import { RepoItemsProvider } from "@/repo/items/repo-items-context";
-import { BuzzRepoContext, RepoContext, RepoRelaysContext } from "@/repo/repo-context";
+import {
+  BuzzRepoContext,
+  ReleaseSummaryContext,
+  RepoContext,
+  type RepoContextValue,
+  RepoRelaysContext,
+  RepoStateContext,
+} from "@/repo/repo-context";
 import { Alert, AlertDescription, AlertTitle } from "@/ui/controls/alert";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import { useAutoRetry } from "@/ui/feedback/use-auto-retry";
@@ -32,7 +40,7 @@ interface ResolvedRepoLayoutProps {
 export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayoutProps) {
   const location = useLocation();
   const page = useRepositoryPage(address, location);
-  const { basePath, pageSuffix, resolution, isPrivate, context } = page;
+  const { basePath, pageSuffix, resolution, isPrivate } = page;
   const { resolved, announcementsSettled } = resolution;
   const { subPage } = page.route;
   useEffect(() => preloadSubPage(subPage), [subPage]); // while the repository is being found
@@ -43,7 +51,7 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
   const visitor = useActivePubkey();
   const isMaintainer =
     !isPrivate && visitor !== undefined && repo?.confirmedMaintainers.includes(visitor) === true;
-  const isStateSettled = context?.repoRelayEose ?? false;
+  const isStateSettled = page.states.repoRelayEose;
   if (page.leadPath) return <Navigate replace to={page.leadPath} state={location.state} />;
   // A reload would look the address up like any other, and tell public relays its name.
   if (resolution.privateProbe.status === "closed") return <Navigate replace to="/" />;
@@ -62,7 +70,7 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
           isPrivate={isPrivate}
           isMaintainer={isMaintainer}
           hasCi={false} // nothing reads CI runs yet: the tab shows while its page is open
-          hasReleases={context?.releaseSummary.hasReleases ?? false}
+          hasReleases={page.releaseSummary.hasReleases}
           isMissing={isMissing}
         />
         {repo && announcementsSettled && <RepoLifecycleBanner repo={repo} />}
@@ -142,22 +150,15 @@ function PageBody({
   page: RepositoryPage;
   searchOutcome: EventSearch | undefined;
 }) {
-  const { basePath, route, resolution, isPrivate, context } = page;
+  const { route, resolution, context } = page;
   const { privateProbe } = resolution;
-  const cloneUrls = context?.cloneUrls;
-  const pool = context?.git.pool;
-  const markdown = useMemo(
-    (): RepoMarkdown => ({ cloneUrls: cloneUrls ?? [], basePath, pool, privateRepository: isPrivate }),
-    [cloneUrls, basePath, pool, isPrivate],
-  );
-  const subPage = useMemo(() => <RepoSubPage route={route} />, [route]);
   if (context) {
     return (
-      <BuzzRepoContext value={context.resolved.repo.isBuzz}>
-        <RepoMarkdownContext value={markdown}>
-          <RepoContext value={context}>{subPage}</RepoContext>
-        </RepoMarkdownContext>
-      </BuzzRepoContext>
+      <RepoStateContext value={page.states}>
+        <ReleaseSummaryContext value={page.releaseSummary}>
+          <OpenRepository context={context} route={route} />
+        </ReleaseSummaryContext>
+      </RepoStateContext>
     );
   }
   if (privateProbe.status === "unavailable")
@@ -178,3 +179,28 @@ function PageBody({
   }
   return <SubPagePlaceholder route={route} />;
 }
+
+interface OpenRepositoryProps {
+  context: RepoContextValue;
+  route: RepoSubPageRoute;
+}
+
+/** Relays go on answering for seconds; of that, the page hears only what it asks for. */
+const OpenRepository = memo(function OpenRepository({ context, route }: OpenRepositoryProps) {
+  const { basePath, cloneUrls, git, repo, queryOptions } = context;
+  const { pool } = git;
+  const { privateRepository } = queryOptions;
+  const markdown = useMemo(
+    (): RepoMarkdown => ({ cloneUrls, basePath, pool, privateRepository }),
+    [cloneUrls, basePath, pool, privateRepository],
+  );
+  return (
+    <BuzzRepoContext value={repo.isBuzz}>
+      <RepoMarkdownContext value={markdown}>
+        <RepoContext value={context}>
+          <RepoSubPage route={route} />
+        </RepoContext>
+      </RepoMarkdownContext>
+    </BuzzRepoContext>
+  );
+});

@@ -12,9 +12,10 @@ import { parseRepoSubPage, type RepoSubPageRoute } from "@/links/repository-sub-
 import { subscribeRepoItems } from "@/nostr/repository-activity";
 import type { RepositoryResolution, ResolvedRepository } from "@/repo/finding/repository-resolution";
 import type { RepositoryAddress } from "@/repo/finding/repository-resolver";
+import type { RepositoryStateAnswer } from "@/repo/finding/repository-states";
 import { useRepositoryResolver } from "@/repo/finding/use-repository-resolver";
 import { useRepositoryStateEvents } from "@/repo/finding/use-repository-state-events";
-import type { ItemQueryOptions, RepoContextValue } from "@/repo/repo-context";
+import type { ItemQueryOptions, ReleaseSummary, RepoContextValue } from "@/repo/repo-context";
 import { useLatestRelease } from "@/repo/use-latest-release";
 import { leadMaintainerRedirectPath } from "./lead-maintainer-page";
 
@@ -37,6 +38,8 @@ export interface RepositoryPage {
   readonly leadPath: string | undefined;
   /** What the page gets; undefined until the repository is found. */
   readonly context: RepoContextValue | undefined;
+  readonly states: RepositoryStateAnswer;
+  readonly releaseSummary: ReleaseSummary;
 }
 
 const NONE: readonly string[] = [];
@@ -45,7 +48,7 @@ const NONE: readonly string[] = [];
 export function useRepositoryPage(address: RepositoryPageAddress, location: Location): RepositoryPage {
   const { pubkey, identifier: repoId, relayHints, nip05 } = address;
   const resolution = useRepositoryResolver(address);
-  const { resolved, repoSearch, announcementsFreshEose, announcementsSettled, privateProbe } = resolution;
+  const { resolved, announcementsFreshEose, announcementsSettled, privateProbe } = resolution;
   const repo = resolved?.repo;
   const isPrivate = privateProbe.status === "found" || repo?.isPrivate === true;
   usePrefetchNip05Identities(repo && !isPrivate ? repo.confirmedMembers : NONE);
@@ -67,12 +70,12 @@ export function useRepositoryPage(address: RepositoryPageAddress, location: Loca
   // Nothing is loaded for a page that is about to be left; without any relay's word it is shown after all.
   const isLeaving = expectedLeadPath !== undefined && (announcementsFreshEose || !announcementsSettled);
 
-  const { repoState, repoRelayEose, relayStateMap } = useRepositoryStateEvents(resolved);
+  const states = useRepositoryStateEvents(resolved);
   const cloneUrls = (!isLeaving && repo?.cloneUrls) || NONE;
   const git = useRepositoryGitPool(cloneUrls, {
     repository: repoCoordinate(pubkey, repoId),
     private: isPrivate,
-    stateEvent: repoState ? repoState.event : repoState,
+    stateEvent: states.repoState ? states.repoState.event : states.repoState,
   });
 
   const basePath = buildRepositoryPath(pubkey, repoId, relayHints, nip05);
@@ -97,45 +100,13 @@ export function useRepositoryPage(address: RepositoryPageAddress, location: Loca
   );
 
   const context = useMemo((): RepoContextValue | undefined => {
-    if (!resolved || isLeaving) return undefined;
-    return {
-      pubkey,
-      repoId,
-      nip05,
-      basePath,
-      prBasePath,
-      resolved,
-      repoSearch,
-      queryOptions,
-      cloneUrls,
-      git,
-      repoState,
-      repoRelayEose,
-      relayStateMap,
-      announcementsSettled,
-      releaseSummary,
-    };
-  }, [
-    pubkey,
-    repoId,
-    nip05,
-    basePath,
-    prBasePath,
-    resolved,
-    isLeaving,
-    repoSearch,
-    queryOptions,
-    cloneUrls,
-    git,
-    repoState,
-    repoRelayEose,
-    relayStateMap,
-    announcementsSettled,
-    releaseSummary,
-  ]);
+    if (!repo || isLeaving) return undefined;
+    return { pubkey, repoId, nip05, basePath, prBasePath, repo, queryOptions, cloneUrls, git };
+  }, [pubkey, repoId, nip05, basePath, prBasePath, repo, isLeaving, queryOptions, cloneUrls, git]);
   const leadPath = announcementsFreshEose ? expectedLeadPath : undefined;
   const { privateAccessError } = git;
-  return { basePath, pageSuffix, route, resolution, isPrivate, privateAccessError, leadPath, context };
+  const shared = { context, states, releaseSummary };
+  return { basePath, pageSuffix, route, resolution, isPrivate, privateAccessError, leadPath, ...shared };
 }
 
 /** Items may have been published only where a maintainer reads: those relays are followed as well. */

@@ -21,9 +21,9 @@ import { useCompare } from "./use-compare";
 /** What a branch, tag or commit has that another one lacks. */
 export function ComparePage({ route }: { route: RepoSubPageRoute<"compare"> }) {
   const { compareBaseRef: base, compareHeadRef: head } = route;
-  const { resolved } = useRepoContext();
+  const { repo } = useRepoContext();
   const page = useGitPage();
-  const { name } = resolved.repo;
+  const { name } = repo;
   return (
     <GitPageFrame
       title={`${base ?? "Base"}...${head ?? "Head"} - ${name}`}

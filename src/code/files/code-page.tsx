@@ -7,7 +7,7 @@ import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { useReadRecovery } from "@/git/pool/use-read-recovery";
 import { treeUrl } from "@/links/code-path";
 import type { RepoSubPageRoute } from "@/links/repository-sub-page";
-import { useRepoContext } from "@/repo/repo-context";
+import { useRepoContext, useRepoState } from "@/repo/repo-context";
 import { buttonVariants } from "@/ui/controls/button";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import { effectiveSource } from "../explorer-source";
@@ -33,8 +33,7 @@ import { useFullTreeListing } from "./use-full-tree-listing";
 
 /** The files of a repository: a directory or a file, at any branch, tag or commit. */
 export function CodePage({ route: { treeRefAndPath } }: { route: RepoSubPageRoute<"code"> }) {
-  const { repoId, resolved } = useRepoContext();
-  const { repo } = resolved;
+  const { repoId, repo } = useRepoContext();
   const page = useGitPage();
   const { pool, poolState, selectedSource } = page;
   const { refs, place, view, headCommit, reload } = useCodeView(pool, poolState, treeRefAndPath);
@@ -107,7 +106,7 @@ function ShownStateWarnings({
   place: ShownPlace | undefined;
   headCommit: GitCommit | undefined;
 }) {
-  const { repoState, repoRelayEose } = useRepoContext();
+  const { repoState, repoRelayEose } = useRepoState();
   const currentRef = place?.ref && fullRefName(place.ref);
   return (
     <StateWarnings

@@ -9,7 +9,7 @@ import { useRepoContext } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { buttonVariants } from "@/ui/controls/button";
 import { sourceQuery } from "../explorer-source";
-import type { GitPage } from "../git-page-frame";
+import { type GitPage, useIsChecking } from "../git-page-frame";
 import type { RefListItem } from "../refs/ref-list";
 import { RefSelector } from "../refs/ref-selector";
 import type { ShownPlace } from "../refs/use-shown-refs";
@@ -37,6 +37,7 @@ export function CodeToolbar({
   fullFileTree: FullTreeListing;
 }) {
   const { basePath, repoId } = useRepoContext();
+  const isChecking = useIsChecking(page);
   const loading = view.kind === "loading";
   const currentRef = place?.linkName ?? "";
   const urlOf = useCallback((ref: string, path?: string) => treeUrl(basePath, ref, path), [basePath]);
@@ -55,7 +56,7 @@ export function CodeToolbar({
       <div
         className={mergeClassNames(
           "flex items-center gap-x-3 rounded-t-lg px-3 py-2 max-sm:flex-wrap",
-          page.isChecking && "checking-sweep",
+          isChecking && "checking-sweep",
         )}
       >
         {refs.length > 0 ? (

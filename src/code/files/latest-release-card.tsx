@@ -1,12 +1,13 @@
 import { Package, Tag } from "lucide-react";
 import { Link } from "react-router";
 import { formatRelativeTime, unixToIsoTimestamp } from "@/lib/time-text";
-import { useRepoContext } from "@/repo/repo-context";
+import { useReleaseSummary, useRepoContext } from "@/repo/repo-context";
 import { Badge } from "@/ui/controls/badge";
 
 /** The newest release of the repository's software, if it has any. */
 export function LatestReleaseCard() {
-  const { basePath, releaseSummary } = useRepoContext();
+  const { basePath } = useRepoContext();
+  const releaseSummary = useReleaseSummary();
   const { latestRelease: release, latestApplication: application } = releaseSummary;
   if (!release) return null;
 

@@ -1,4 +1,5 @@
 import { type GitTree, SUBMODULE_MODE, SYMBOLIC_LINK_MODE } from "@/git/objects/tree-objects";
+import { compareNames } from "@/lib/name-order";
 
 interface Entry<Type extends string> {
   type: Type;
@@ -29,8 +30,6 @@ export interface FlatListing {
 /** No repository has as many. Yet a few kilobytes of trees that all name each other unfold into billions. */
 const MOST_ENTRIES = 500_000;
 
-const byName = new Intl.Collator();
-
 function pathOf(prefix: string, name: string): string {
   return prefix === "" ? name : `${prefix}/${name}`;
 }
@@ -46,7 +45,7 @@ function leafEntry(
 /** One directory as a page lists it. */
 export function treeToListing({ directories, files }: GitTree, prefix = ""): TreeListingEntry[] {
   const sorted = <Entry extends { name: string }>(entries: readonly Entry[]) =>
-    [...entries].sort((a, b) => byName.compare(a.name, b.name));
+    [...entries].sort((a, b) => compareNames(a.name, b.name));
   return [
     ...sorted(directories).map(({ name }) => ({
       name,

@@ -5,9 +5,9 @@ import { CommitView, CommitViewSkeleton } from "./commit-view";
 
 /** The page of one commit. */
 export function CommitPage({ route: { commitId } }: { route: RepoSubPageRoute<"commit"> }) {
-  const { basePath, git, resolved } = useRepoContext();
+  const { basePath, git, repo } = useRepoContext();
   const { pool } = git;
-  const { name } = resolved.repo;
+  const { name } = repo;
   return (
     <GitPageFrame
       title={`${commitId?.slice(0, 8) ?? "Commit"} - ${name}`}

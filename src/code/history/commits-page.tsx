@@ -6,11 +6,11 @@ import { useReadRecovery } from "@/git/pool/use-read-recovery";
 import { groupBy } from "@/lib/group-by";
 import { commitsUrl } from "@/links/code-path";
 import type { RepoSubPageRoute } from "@/links/repository-sub-page";
-import { useRepoContext } from "@/repo/repo-context";
+import { useRepoContext, useRepoState } from "@/repo/repo-context";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { useRelativeTime } from "@/ui/ticking-time";
 import { useLastKnown } from "@/ui/use-last-known";
-import { type GitPage, GitPageFrame, useGitPage } from "../git-page-frame";
+import { type GitPage, GitPageFrame, useGitPage, useIsChecking } from "../git-page-frame";
 import type { RefListItem } from "../refs/ref-list";
 import { RefSelector } from "../refs/ref-selector";
 import { placeLabel, subjectOfPlace, useShownRefs } from "../refs/use-shown-refs";
@@ -23,8 +23,7 @@ import { usePagedCommitHistory } from "./use-commit-history";
 
 /** The commits that led to a branch, tag or commit, newest first. */
 export function CommitsPage({ route: { commitsRef } }: { route: RepoSubPageRoute<"commits"> }) {
-  const { basePath, repoId, resolved } = useRepoContext();
-  const { repo } = resolved;
+  const { basePath, repoId, repo } = useRepoContext();
   const page = useGitPage();
   const { pool, poolState } = page;
   const { refs, status, place: found } = useShownRefs(pool, poolState, commitsRef);
@@ -118,8 +117,10 @@ function History({
 }
 
 /** How fresh the refs are that the page shows. */
-function LastChecked({ page: { isChecking, poolState } }: { page: GitPage }) {
-  const { repoState } = useRepoContext();
+function LastChecked({ page }: { page: GitPage }) {
+  const { poolState } = page;
+  const isChecking = useIsChecking(page);
+  const { repoState } = useRepoState();
   const time = useRelativeTime(poolState.lastCheckedAt ?? 0);
   if (isChecking) {
     return (

@@ -54,13 +54,13 @@ export function RefListPage({
   /** A list item for each ref. */
   children: ReactNode;
 }) {
-  const { repoId, resolved } = useRepoContext();
+  const { repoId, repo } = useRepoContext();
   const many = title.toLowerCase();
   const differing = items.filter(({ status }) => status === "mismatch").length;
   return (
     <GitPageFrame
-      title={`${title} - ${resolved.repo.name || repoId}`}
-      description={resolved.repo.description || `Browse repository ${many}`}
+      title={`${title} - ${repo.name || repoId}`}
+      description={repo.description || `Browse repository ${many}`}
       context={many}
     >
       {error && (

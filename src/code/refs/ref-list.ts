@@ -1,5 +1,6 @@
 import type { AuthoritativeRef, GitPoolState } from "@/git/pool/pool-state";
 import type { SignedRef } from "@/git/pool/signed-refs";
+import { compareNames } from "@/lib/name-order";
 import { resolveRefAndPath } from "./ref-resolution";
 
 /** A branch or tag, with the commit that it is shown at. */
@@ -22,8 +23,6 @@ export interface RefListItem {
 }
 
 type EffectiveRefs = GitPoolState["effectiveRefs"];
-
-const byName = new Intl.Collator();
 
 export function shortRefName(name: string): string {
   return name.replace(/^refs\/(heads|tags)\//, "");
@@ -74,7 +73,7 @@ export function listRefs({
       (a, b) =>
         Number(b.isDefault) - Number(a.isDefault) ||
         Number(b.isBranch) - Number(a.isBranch) ||
-        byName.compare(a.name, b.name),
+        compareNames(a.name, b.name),
     );
   lists.set(effectiveRefs, { defaultBranch, items });
   return items;

@@ -3,7 +3,7 @@ import { useCallback, useLayoutEffect, useMemo, useRef, useState } from "react";
 import type { ExplorerSource } from "@/git/pool/pool-state";
 import { urlHostname } from "@/lib/url-text";
 import { compareVersions } from "@/lib/version-order";
-import { useRepoContext } from "@/repo/repo-context";
+import { useRepoState } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { Input } from "@/ui/controls/input";
@@ -42,7 +42,7 @@ export function RefSelector({
   onRefChange: (linkName: string, source?: ExplorerSource) => void;
 }) {
   const { pool, selectedSource, stateBehindGit } = page;
-  const { repoState, repoRelayEose } = useRepoContext();
+  const { repoState, repoRelayEose } = useRepoState();
   const [open, setOpen] = useState(false);
   const [query, setQuery] = useState("");
   const searchField = useRef<HTMLInputElement>(null);
@@ -51,8 +51,8 @@ export function RefSelector({
   const verified = useRefVerification(refs, page, place?.ref);
   const { effectiveSource, mismatchCount, branches, servers } = verified;
   const tags = useMemo(
-    () => verified.tags.toSorted((a, b) => compareVersions(a.name, b.name)),
-    [verified.tags],
+    () => (open ? verified.tags.toSorted((a, b) => compareVersions(a.name, b.name)) : []),
+    [open, verified.tags],
   );
   const wanted = query.toLowerCase();
   const [shownBranches, shownTags] = useMemo(() => {

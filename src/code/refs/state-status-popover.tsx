@@ -1,7 +1,7 @@
 import { Braces, ChevronDown } from "lucide-react";
 import { useState } from "react";
 import type { CloneUrlState } from "@/git/pool/clone-url-tracker";
-import { useRepoContext } from "@/repo/repo-context";
+import { useRepoState } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { Popover, PopoverContent, PopoverTrigger } from "@/ui/controls/popover";
@@ -31,7 +31,7 @@ export function StateStatusPopover({
   onSelectSource,
   onRefRevertToDefault,
 }: SourceChoice & { verified: Pick<VerifiedRefs, "effectiveSource" | "mismatchCount"> }) {
-  const { repoState, repoRelayEose } = useRepoContext();
+  const { repoState, repoRelayEose } = useRepoState();
   const [open, setOpen] = useState(false);
   const [showsEvent, setShowsEvent] = useState(false);
   const { triggerRef, popoverStyle, avoidCollisions } = useMobilePopoverPlacement({

@@ -1,6 +1,6 @@
 import { useMemo, useState } from "react";
 import type { GitPoolState } from "@/git/pool/pool-state";
-import { useRepoContext } from "@/repo/repo-context";
+import { useRepoState } from "@/repo/repo-context";
 import { effectiveSource } from "../explorer-source";
 import type { GitPage } from "../git-page-frame";
 import { fullRefName, type RefListItem } from "./ref-list";
@@ -41,7 +41,7 @@ export function useRefVerification(
   /** The ref that the page shows; the default branch when missing. */
   currentRef?: RefListItem,
 ): VerifiedRefs {
-  const { repoState, repoRelayEose, relayStateMap } = useRepoContext();
+  const { repoState, repoRelayEose, relayStateMap } = useRepoState();
   const { viewSource, effectiveRefs, winnerUrl } = poolState;
   const servers = useServerRefs(poolState);
   const verified = useMemo(() => {

@@ -4,7 +4,7 @@ import type { ExplorerSource, GitPoolState } from "@/git/pool/pool-state";
 import { useReadRecovery } from "@/git/pool/use-read-recovery";
 import { formatRelativeTime, formatTimeBetween } from "@/lib/time-text";
 import { urlHostname } from "@/lib/url-text";
-import { useRepoContext } from "@/repo/repo-context";
+import { useRepoContext, useRepoState } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { Popover, PopoverContent, PopoverTrigger } from "@/ui/controls/popover";
@@ -110,8 +110,9 @@ export function ExplorerSourceChooser({
   onRefRevertToDefault,
 }: SourceChoice) {
   const { pool, poolState, selectedSource, stateBehindGit } = page;
-  const { cloneUrls, repoState, repoRelayEose, relayStateMap, resolved } = useRepoContext();
-  const { graspCloneUrls, additionalGitServerUrls } = resolved.repo;
+  const { cloneUrls, repo } = useRepoContext();
+  const { repoState, repoRelayEose, relayStateMap } = useRepoState();
+  const { graspCloneUrls, additionalGitServerUrls } = repo;
 
   const isLoading = repoState === undefined || !repoRelayEose;
   const warning = unannouncedCommits(poolState.warning);
@@ -234,7 +235,7 @@ export function ExplorerSourceTrigger({ page, effectiveSource }: { page: GitPage
     align: "end",
     margin: 8,
   });
-  const { repoState, repoRelayEose } = useRepoContext();
+  const { repoState, repoRelayEose } = useRepoState();
   const isManual = isManualSource(page.selectedSource);
   const isAhead = page.stateBehindGit && !isManual;
   const isLoading = repoState === undefined || !repoRelayEose;

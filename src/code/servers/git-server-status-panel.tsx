@@ -5,7 +5,7 @@ import type { GitServerPool } from "@/git/pool/git-server-pool";
 import type { GitPoolState, StateWarning } from "@/git/pool/pool-state";
 import { useSingleCommit } from "@/git/pool/use-commit";
 import { shortenGraspUrlNpub } from "@/links/clone-url-text";
-import { useRepoContext } from "@/repo/repo-context";
+import { useRepoContext, useRepoState } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { GraspIcon } from "@/ui/pictures/grasp-icon";
 import { fullRefName, type RefListItem } from "../refs/ref-list";
@@ -46,8 +46,9 @@ export function GitServerStatusPanel({
   currentRef: RefListItem | undefined;
   warning: StateWarning | undefined;
 }) {
-  const { repoState, repoRelayEose, resolved } = useRepoContext();
-  const { graspCloneUrls, additionalGitServerUrls } = resolved.repo;
+  const { repo } = useRepoContext();
+  const { repoState, repoRelayEose } = useRepoState();
+  const { graspCloneUrls, additionalGitServerUrls } = repo;
   const signed: SignedState = {
     hasState: repoRelayEose && Boolean(repoState),
     isSigned: currentRef?.signed !== undefined,

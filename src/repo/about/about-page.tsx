@@ -4,10 +4,7 @@ import { useRepoContext } from "../repo-context";
 import { RepoAboutBox } from "./about-box";
 
 export function RepoAboutPage() {
-  const {
-    pubkey,
-    resolved: { repo },
-  } = useRepoContext();
+  const { pubkey, repo } = useRepoContext();
   const owner = useProfile(pubkey);
   return (
     <div className="mx-auto max-w-[1280px] px-4 py-5">
