@@ -114,6 +114,7 @@ export const journeys: Journeys = {
     };
     await page.goto(`/${ada.npub}/hedgerow`);
     await isComplete();
+    await page.waitForLoadState("networkidle"); // the device keeps what was read a moment later
     for (const [name, host] of world.hosts) host.down = name !== new URL(page.url()).hostname;
     await page.reload();
     await isComplete();
