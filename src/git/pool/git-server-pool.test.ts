@@ -203,6 +203,16 @@ test("reads a signed tag before it believes a server what it stands for, many of
   expect(pool.getState().urls.get(one.url)?.refStatus.get("refs/tags/v0")).toBe("behind");
 });
 
+test("a signed tag stands for its commit, though the only server that has it doesn't list it", async () => {
+  const tagged = await commit("Tagged", 0);
+  await git(work, ["tag", "-fam", "Hidden", "hidden", tagged]);
+  await git(work, ["push", "-q", await one.host.repository(path), "hidden:refs/patch/hidden"]);
+  const tagId = await git(work, ["rev-parse", "hidden"]);
+  open(one);
+  pool.setAuthoritativeStateEvent({ refs: [{ name: "refs/tags/hidden", commitId: tagId }], createdAt: 0 });
+  expect(await pool.resolveRef("refs/tags/hidden")).toMatchObject({ commitId: tagged, tagId });
+});
+
 test("a signed commit that no server has yet is looked for until a push brings it", async () => {
   const old = await commit("Old", 0);
   const next = await commit("New", 10, old);

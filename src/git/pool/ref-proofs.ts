@@ -56,7 +56,8 @@ export class RefProofs {
     const signedRef = signed?.get(ref);
     if (!signedRef) return;
     const { commitId } = signedRef;
-    if (isUnreadTag(signedRef)) {
+    const mayBeTag = signedRef.tagId === undefined && ref.startsWith("refs/tags/");
+    if (mayBeTag || isUnreadTag(signedRef)) {
       return this.taggedCommits.ensure(commitId, () => this.readers.readTaggedCommit(commitId));
     }
     await Promise.all(

@@ -40,9 +40,10 @@ function resolveSignedRef(
   const text = signedId.toLowerCase();
   const id = isFullCommitId(text) ? text : completeId(text, name, servers);
   if (signedTagId !== undefined) return { commitId: id, tagId: signedTagId.toLowerCase() };
-  if (!servers.some(({ refs }) => refs.get(name)?.tagId === id)) return { commitId: id };
-  // A server says that this is an annotated tag. The object itself tells whether it is, and of which commit.
-  const commitId = commitOfTag(id);
+  // Only the object itself tells whether it is an annotated tag, and of which commit. Before it was read, the word of
+  // any server is enough to wait for that.
+  const isCalledTag = servers.some(({ refs }) => refs.get(name)?.tagId === id);
+  const commitId = commitOfTag(id) ?? (isCalledTag ? undefined : id);
   return commitId === id ? { commitId } : { commitId: commitId ?? id, tagId: id };
 }
 
