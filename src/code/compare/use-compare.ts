@@ -76,6 +76,12 @@ function explain(reason: NoAnswer): CompareState {
       return { kind: "error", message: "The commits of these refs could not be loaded from any Git server." };
     case "too-far":
       return { kind: "error", message: `These refs are more than ${limit} commits apart.`, isFinal: true };
+    case "missing":
+      return {
+        kind: "error",
+        message: "No Git server has enough of the commits of these refs to compare them.",
+        isFinal: true,
+      };
     case "unrelated":
       return {
         kind: "error",

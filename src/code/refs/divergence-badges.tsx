@@ -18,7 +18,7 @@ export function DivergenceBadges({
   aheadPath: string;
   behindPath: string;
 }) {
-  if (divergence.kind === "too-far") return null;
+  if (divergence.kind === "unknown") return null;
   if (divergence.kind === "unrelated") {
     return (
       <Tooltip>

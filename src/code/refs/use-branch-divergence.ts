@@ -15,8 +15,8 @@ export type BranchDivergence =
   | { kind: "apart"; ahead: number; behind: number }
   /** They share no commit at all. */
   | { kind: "unrelated" }
-  /** They parted too long ago to count. */
-  | { kind: "too-far" };
+  /** They parted too long ago to count, or in commits that no server has. */
+  | { kind: "unknown" };
 
 const MOST_COMMITS_APART = 5_000;
 
@@ -36,7 +36,8 @@ export async function measureBranch(
 ): Promise<BranchDivergence | undefined> {
   if (base.id === head.id) return { kind: "apart", ahead: 0, behind: 0 };
   const found = await compareHistories(base, head, MOST_COMMITS_APART, signal);
-  if (found === "unrelated" || found === "too-far") return { kind: found };
+  if (found === "unrelated") return { kind: found };
+  if (found === "too-far" || found === "missing") return { kind: "unknown" };
   if (typeof found === "string") return undefined;
   return { kind: "apart", ahead: found.headOnlyCommits.length, behind: found.baseOnlyCommits.length };
 }

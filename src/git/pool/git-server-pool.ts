@@ -7,7 +7,7 @@ import { ServerAccess } from "../wire/server-access";
 import { CloneUrlManager } from "./clone-url-tracker";
 import { FetchCycle } from "./fetch-cycle";
 import { LivePoolState } from "./live-pool-state";
-import { answersHistory, PoolReads } from "./pool-reads";
+import { PoolReads } from "./pool-reads";
 import type { AuthoritativeRef, ExplorerSource, GitPoolState } from "./pool-state";
 import { headRefOf } from "./ref-authority";
 import { ANCESTRY_HISTORY_DEPTH, RefProofs } from "./ref-proofs";
@@ -59,7 +59,7 @@ export class GitServerPool extends PoolReads {
       readAncestry: async ({ commitId, sourceUrl }, stopCommit) => {
         const depth = ANCESTRY_HISTORY_DEPTH;
         const history = await this.getCommitHistory(commitId, depth, undefined, [sourceUrl], stopCommit);
-        return history && answersHistory(history, depth, stopCommit) ? history : undefined;
+        return history && this.answersHistory(history, depth, stopCommit) ? history : undefined;
       },
       readTaggedCommit: (tagId) => this.getTaggedCommit(tagId),
     });

@@ -21,6 +21,8 @@ function add(hash: string, time: number, ...parents: string[]) {
 for (let i = 0; i < 450; i++) add(`${i}`, i, ...(i > 0 ? [`${i - 1}`] : []));
 add("x", 1000, "300");
 add("stranger", 1000);
+/** Like "x", but nobody has the commit between. */
+add("cut", 1000, "lost");
 
 const reads: string[] = [];
 /** Where the servers' histories end too early. */
@@ -31,7 +33,8 @@ const pool = {
     authoritativeHead: { commitId: "449", source: "git" as const },
   }),
   getSingleCommit: async (id: string) => commits.get(id),
-  isWholeHistory,
+  isWholeHistory: (history: GitCommit[], maximum: number) =>
+    isWholeHistory(history, maximum, (id) => !commits.has(id)),
   getCommitHistory: async (tip: string, maximum: number) => {
     reads.push(`${tip} ${maximum}`);
     const isMissing = (id: string) => !commits.has(id);
@@ -56,6 +59,7 @@ test("compares two commits with as little of their histories as it takes", async
   expect(await compare("449", "1")).toBe("too-far");
   expect(await compare("449", "1", 1_000)).toEqual(["1", 448, 0]);
   expect(await compare("449", "stranger", 1_000)).toBe("unrelated");
+  expect(await compare("449", "cut", 1_000)).toBe("missing");
 });
 
 test("tells histories that could not be read from those that end", async () => {

@@ -16,7 +16,9 @@ export type NoAnswer =
   /** They were read to their first commits, and share none. */
   | "unrelated"
   /** The answer lies farther back than was to be read. */
-  | "too-far";
+  | "too-far"
+  /** The answer lies in commits that no server has, as beyond the start of a shallow copy. */
+  | "missing";
 
 const HISTORY_DEPTH = 200;
 const COMPARE_LIMIT = 200;
@@ -75,9 +77,10 @@ export async function compareHistories(
   const last = depths.length - 1;
   let [baseStep, headStep] = [0, 0];
   for (;;) {
+    const [baseDepth, headDepth] = [depths[baseStep] ?? limit, depths[headStep] ?? limit];
     const [baseHistory, headHistory] = await Promise.all([
-      base.readHistory(depths[baseStep] ?? limit),
-      head.readHistory(depths[headStep] ?? limit),
+      base.readHistory(baseDepth),
+      head.readHistory(headDepth),
     ]);
     if (signal?.aborted) return "aborted";
     if (!baseHistory || !headHistory) return "unread";
@@ -87,9 +90,12 @@ export async function compareHistories(
     // Only what is newer can lead to what was read of the other.
     const readsBase = !isWhole && beyondBase >= beyondHead;
     const readsHead = !isWhole && beyondHead >= beyondBase;
+    const isCut =
+      (readsBase && baseHistory.length < baseDepth) || (readsHead && headHistory.length < headDepth);
     const isEnd = isWhole || (readsBase && baseStep === last) || (readsHead && headStep === last);
-    const comparison = buildCommitComparison(base.id, head.id, commits, isEnd);
+    const comparison = buildCommitComparison(base.id, head.id, commits, isEnd && !isCut);
     if (comparison) return comparison;
+    if (isCut) return "missing";
     if (isEnd) return isWhole ? "unrelated" : "too-far";
     if (readsBase) baseStep++;
     if (readsHead) headStep++;

@@ -52,20 +52,6 @@ function assertFullCommitId(id: string): void {
 }
 
 /**
- * Whether a history goes as far as was asked for. It may have ended earlier because a server failed, or because
- * the server lags and lacks commits that others have.
- */
-export function answersHistory(
-  commits: readonly GitCommit[],
-  maximum: number,
-  stopCommit: string | undefined,
-): boolean {
-  const stop = commits.find(({ hash }) => hash === stopCommit?.toLowerCase());
-  const others = commits.filter((commit) => commit !== stop);
-  return isWholeHistory(others, maximum, (id) => id === stop?.hash);
-}
-
-/**
  * Reads git data from whichever server of a repository gives it: what is cached first, then one server after
  * the other. A read gives undefined when nobody has what was asked for, and when it was aborted. Fallback URLs
  * are further servers to ask in the end, such as that of a pull request's author.
@@ -237,7 +223,7 @@ export class PoolReads {
 
   /** The tag of that id; "commit" when it is the id of a commit. */
   private async getTag(id: string, signal?: AbortSignal): Promise<GitTag | "commit" | undefined> {
-    const cached = await this.cache.getTag(id);
+    const cached = (await this.cache.getTag(id)) ?? ((await this.cache.getCommit(id)) && "commit");
     if (cached || signal?.aborted) return cached;
     await this.tagBatch.join(id);
     return this.cache.peekTag(id) ?? (await this.collect([id], readTags, signal)).get(id);
@@ -330,9 +316,34 @@ export class PoolReads {
     const read = async (server: GitServer, readSignal: AbortSignal) => {
       const commits = await readCommitHistory(server, tipId, maximum, readSignal, stopCommit?.toLowerCase());
       if (commits && commits.length > (longest?.length ?? 0)) longest = commits;
-      return commits && answersHistory(commits, maximum, stopCommit) ? commits : undefined;
+      return commits && this.answersHistory(commits, maximum, stopCommit) ? commits : undefined;
     };
     return (await this.withFallback(signal, read, fallbackUrls)) ?? (signal?.aborted ? undefined : longest);
+  }
+
+  /** Whether servers say that they lack a commit, and nobody gave it. */
+  private isMissing(id: string, onServers: "some" | "every"): boolean {
+    if (this.cache.peekCommit(id)) return false;
+    return this.servers.getUsable()[onServers](({ url }) => this.access.isMissing(url, id));
+  }
+
+  /**
+   * Whether a history goes as far as was asked for. It may have ended earlier because a server failed, or because
+   * the server lags and lacks commits that others have.
+   */
+  protected answersHistory(
+    commits: readonly GitCommit[],
+    maximum: number,
+    stopCommit: string | undefined,
+  ): boolean {
+    const stop = commits.find(({ hash }) => hash === stopCommit?.toLowerCase());
+    const others = commits.filter((commit) => commit !== stop);
+    return isWholeHistory(
+      others,
+      maximum,
+      (id) => id === stop?.hash,
+      (id) => this.isMissing(id, "some"),
+    );
   }
 
   /**
@@ -340,10 +351,12 @@ export class PoolReads {
    * server: what one says to lack, or didn't answer, another may have.
    */
   isWholeHistory(commits: readonly GitCommit[], maximum: number): boolean {
-    const urls = this.servers.getUsable().map(({ url }) => url);
-    const isNowhere = (id: string) =>
-      !this.cache.peekCommit(id) && urls.every((url) => this.access.isMissing(url, id));
-    return isWholeHistory(commits, maximum, isNowhere);
+    return isWholeHistory(
+      commits,
+      maximum,
+      (id) => this.isMissing(id, "every"),
+      (id) => this.isMissing(id, "some"),
+    );
   }
 
   async getSingleCommit(

@@ -128,7 +128,11 @@ test("a shallow copy ends where its commits end", async () => {
   expect(missing.sort()).toEqual(["gone1", "gone2"]);
   const history = hashes.flatMap((hash) => commits.get(hash) ?? []);
   expect(isWholeHistory(history, 10)).toBe(false);
-  expect(isWholeHistory(history, 10, (id) => missing.includes(id))).toBe(true);
+  const isMissing = (id: string) => missing.includes(id);
+  expect(isWholeHistory(history, 10, isMissing)).toBe(true);
+  // Of two commits the missing one may be the second; what follows the last one doesn't matter.
+  expect(isWholeHistory(history.slice(0, 2), 2, undefined, isMissing)).toBe(false);
+  expect(isWholeHistory(history.slice(0, 1), 1, undefined, isMissing)).toBe(true);
 });
 
 test("a lost connection leaves a history that is not taken for the whole", async () => {

@@ -13,16 +13,20 @@ const MAX_TIPS_PER_REQUEST = 200;
 /**
  * Whether a list is all there is to know of a history read with that maximum: it has the full length, or no
  * parent is missing. A list that ended earlier, at a stop commit or with the connection, must not pass for the
- * history. `isEnd` names commits that are known to be nowhere: parents beyond the start of a shallow copy.
+ * history, nor one with a gap, where `isMissing` names a parent that may belong among those listed. `isEnd` names
+ * commits that are known to be nowhere: parents beyond the start of a shallow copy.
  */
 export function isWholeHistory(
   commits: readonly GitCommit[],
   maximum: number,
   isEnd: (id: string) => boolean = () => false,
+  isMissing: (id: string) => boolean = () => false,
 ): boolean {
-  if (commits.length >= maximum) return true;
   const listed = new Set(commits.map(({ hash }) => hash));
-  return commits.every(({ parents }) => parents.every((parent) => listed.has(parent) || isEnd(parent)));
+  const isFull = commits.length >= maximum;
+  const isGap = (id: string) => !listed.has(id) && (!isFull || isMissing(id)) && !isEnd(id);
+  // What follows the last commit of a full list was not asked for.
+  return !(isFull ? commits.slice(0, -1) : commits).some(({ parents }) => parents.some(isGap));
 }
 
 export interface HistorySource {

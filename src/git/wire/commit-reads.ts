@@ -67,7 +67,10 @@ export async function readCommitHistory(
   const listed = new Set(commits.map(({ hash }) => hash));
   const stop = commits.find(({ hash }) => hash === stopCommit);
   const isCut = stop?.parents.some((parent) => !listed.has(parent)) ?? false;
-  if (!isCut && isWholeHistory(commits, maximum)) cache.putCommitHistory(tip, maximum, commits);
+  const isMissing = (id: string) => !cache.peekCommit(id) && access.isMissing(url, id);
+  if (!isCut && isWholeHistory(commits, maximum, undefined, isMissing)) {
+    cache.putCommitHistory(tip, maximum, commits);
+  }
   return commits;
 }
 
