@@ -6,9 +6,15 @@ import { deletionTombstones, eventStore } from "@/nostr/event-store";
 import { accounts } from "./accounts";
 import { type ActionContext, actionRunner } from "./action-runner";
 
-const published = vi.hoisted(() => [] as NostrEvent[]);
+const { published, relays } = vi.hoisted(() => ({
+  published: [] as NostrEvent[],
+  relays: { problem: undefined as string | undefined },
+}));
 vi.mock("@/nostr/publish-event", () => ({
-  publishEvent: async (event: NostrEvent) => void published.push(event),
+  publishEvent: async (event: NostrEvent) => {
+    published.push(event);
+    if (relays.problem) throw new Error(relays.problem);
+  },
 }));
 
 const publishNote =
@@ -61,4 +67,23 @@ test("what another device changed while this one waited for a signature is not o
   eventStore.add(fromPhone);
   await expect(following).rejects.toThrow("changed on another device");
   expect(published).toEqual([]);
+});
+
+test("trying again sends what was signed before, and saying the same once more is something new", async () => {
+  const account = PrivateKeyAccount.generateNew();
+  accounts.addAccount(account);
+  accounts.setActive(account);
+  let created_at = 1;
+  const say = () =>
+    actionRunner.run(
+      () =>
+        async ({ sign, publish }) =>
+          publish(await sign({ kind: 1111, content: "+1", tags: [], created_at: created_at++ })),
+    );
+  relays.problem = "one of two relays did not confirm it";
+  await expect(say()).rejects.toThrow(relays.problem);
+  relays.problem = undefined;
+  await say();
+  await say();
+  expect(published.map((event) => event.created_at)).toEqual([1, 1, 3]);
 });

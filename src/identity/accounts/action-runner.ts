@@ -32,13 +32,32 @@ export const actionRunner = {
   async run<Args extends unknown[]>(action: (...args: Args) => Action, ...args: Args): Promise<void> {
     const account = accounts.active;
     if (account === undefined) throw new Error("No active account");
+    const unpublished = unpublishedEvents.get(account) ?? new Map<string, NostrEvent>();
+    unpublishedEvents.set(account, unpublished);
     await action(...args)({
       self: account.pubkey,
-      sign: (template) => signLatest(template, account),
-      publish: publishEvent,
+      sign: async (template) => {
+        const earlier = unpublished.get(whatItSays(template));
+        return earlier && !deletionTombstones.check(earlier) ? earlier : signLatest(template, account);
+      },
+      publish: async (event, groups) => {
+        if (!isReplaceable(event.kind)) unpublished.set(whatItSays(event), event);
+        await publishEvent(event, groups);
+        unpublished.delete(whatItSays(event));
+      },
     });
   },
 };
+
+/**
+ * What an account signed and couldn't publish, or only to some relays of a private repository. Who tries again sends the
+ * very same event: another one would show twice where the first has arrived.
+ */
+const unpublishedEvents = new WeakMap<IAccount, Map<string, NostrEvent>>();
+
+function whatItSays({ kind, tags, content }: EventTemplate): string {
+  return JSON.stringify([kind, tags, content]);
+}
 
 /** Approving may take a person a minute. What came from another device meanwhile must not be overwritten unseen. */
 async function signLatest(template: EventTemplate, account: IAccount): Promise<NostrEvent> {

@@ -122,4 +122,6 @@ test("a private event goes to every relay of its repository or fails, and only i
   a.relay.conduct.answerEvent = undefined;
   b.relay.conduct.answerEvent = () => ({ accepted: false, message: "restricted: full" });
   await expect(publish()).rejects.toThrow(`these relays did not confirm it: ${b.url} (restricted: full)`);
+  b.relay.conduct.answerEvent = () => ({ accepted: false, message: "duplicate: have it" });
+  await publish();
 });
