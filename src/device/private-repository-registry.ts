@@ -173,6 +173,11 @@ export function markEventPrivate(event: { id: string }): void {
   changeSoon ??= setTimeout(changed, EVENT_CHANGES_GATHERED_MS);
 }
 
+/** It turned out to be known in public. As long as it points at something private it still counts as that. */
+export function unmarkPrivateEvent(event: { id: string }): void {
+  if (eventIds.delete(event.id)) changeSoon ??= setTimeout(changed, EVENT_CHANGES_GATHERED_MS);
+}
+
 export function isPrivateEventId(id: string): boolean {
   return eventIds.has(id);
 }

@@ -1,5 +1,11 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { isPrivateEvent, isPrivateRelay, markEventPrivate } from "@/device/private-repository-registry";
+import {
+  isPrivateEvent,
+  isPrivateEventId,
+  isPrivateRelay,
+  markEventPrivate,
+  unmarkPrivateEvent,
+} from "@/device/private-repository-registry";
 import { parseRepoCoordinateParts } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { isPrivateRepoAnnouncement } from "@/events/repository/announcement";
@@ -7,10 +13,16 @@ import { eventStore, isValidEvent } from "./event-store";
 
 /**
  * Marks as private what a private relay sends, except what belongs to public repositories, which it may hold as well:
- * their announcements, and events that point at nothing but what is known to be public.
+ * their announcements, and events that point at nothing but what is known to be public. What a public relay sends too
+ * is no secret: a link may have led to a stranger's private relay first.
  */
 export function markIfPrivate(event: NostrEvent, relayUrl: string): void {
-  if (!isPrivateRelay(relayUrl) || !isValidEvent(event)) return;
+  if (!isPrivateRelay(relayUrl)) {
+    if (isPrivateEventId(event.id) && isValidEvent(event)) unmarkPrivateEvent(event);
+    return;
+  }
+  const held = eventStore.getEvent(event.id);
+  if (!isValidEvent(event) || (held && !isPrivateEvent(held))) return;
   if (event.kind === REPO_ANNOUNCEMENT_KIND && !isPrivateRepoAnnouncement(event)) return;
   const targets = event.tags.flatMap(([name = "", value = ""]) => {
     if (/^[eEq]$/.test(name)) return [eventStore.getEvent(value)];

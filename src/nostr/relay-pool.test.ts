@@ -1,5 +1,5 @@
 import type { Relay } from "applesauce-relay";
-import { filter, firstValueFrom, map, takeWhile, toArray } from "rxjs";
+import { filter, firstValueFrom, lastValueFrom, map, takeWhile, toArray } from "rxjs";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { WebSocket } from "ws";
 import {
@@ -87,6 +87,23 @@ test("a private relay's events are marked before anyone else sees them, also aft
   expect(markedWhenSeen.get(second.id)).toBe(true);
   expect(markedWhenSeen.get(openlyAnnounced.id)).toBe(false);
   holder.unsubscribe();
+});
+
+test("what a private relay sent first is no secret once a public one sends it", async () => {
+  const strangers = await openLoneRelay();
+  setPrivateListRelays("account", ada.pubkey, 1, [strangers.url]);
+  const [issue, secret] = ["open", "secret"].map((content) => ada.sign({ kind: 1621, content }));
+  if (!issue || !secret) throw new Error("No issues");
+  strangers.relay.stored.load([issue, secret]);
+  lone.relay.stored.load([issue]);
+  const isPrivateAfter = async (url: string) => {
+    const answer = relayPool.relay(url).req({ kinds: [1621] });
+    await lastValueFrom(answer.pipe(takeWhile(({ type }) => type !== "EOSE")));
+    return [issue, secret].map(({ id }) => isPrivateEventId(id));
+  };
+  expect(await isPrivateAfter(strangers.url)).toEqual([true, true]);
+  expect(await isPrivateAfter(lone.url)).toEqual([false, true]);
+  await strangers.close();
 });
 
 test("a private relay makes no public event count as private, neither as a copy nor unasked", async () => {
