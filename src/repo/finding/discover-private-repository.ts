@@ -1,4 +1,4 @@
-import type { Filter } from "applesauce-core/helpers/filter";
+import { type Filter, matchFilter } from "applesauce-core/helpers/filter";
 import type { NostrEvent } from "nostr-tools/pure";
 import { markEventPrivate, setPrivateCoordinateRelays } from "@/device/private-repository-registry";
 import { latestAnnouncementsByIdentifier } from "@/events/authority/announcement-roles";
@@ -120,6 +120,8 @@ export async function discoverPrivateRepository(discovery: PrivateDiscovery): Pr
 
   const { announcements, answering } = await walkMaintainers(pubkey, identifier, usable);
   if (announcements.length === 0) {
+    if (await isWithinPrivateRepository(pubkey, identifier, usable))
+      return unavailable("This address leads to nothing in a private repository.");
     if (list.status === "ready" || (!isInScope && services.length === 0)) return { status: "absent" };
     if (list.status === "loading") return { status: "loading" };
     return unavailable(
@@ -143,6 +145,25 @@ async function queryAll(relays: readonly string[], filters: Filter[]) {
   return Promise.all(
     relays.map(async (relay) => ({ relay, events: await queryPrivateRepositoryRelay(relay, filters) })),
   );
+}
+
+/**
+ * Words behind the name of a repository that begin none of its pages are taken for a part of the name, such as those
+ * of a mistyped address. They may be the path of a private file.
+ */
+async function isWithinPrivateRepository(
+  pubkey: string,
+  identifier: string,
+  relays: readonly string[],
+): Promise<boolean> {
+  const words = identifier.split("/");
+  const names = words.slice(1).map((_, i) => words.slice(0, i + 1).join("/"));
+  if (names.length === 0) return false;
+  const filter = { kinds: [REPO_ANNOUNCEMENT_KIND], authors: [pubkey], "#d": names };
+  const answers = await queryAll(relays, [filter]);
+  return answers
+    .flatMap(({ events }) => events)
+    .some((event) => matchFilter(filter, event) && isPrivateRepoAnnouncement(event) && isValidEvent(event));
 }
 
 /** Reads the announcements of the owner and of everybody who turns out to matter with them. */

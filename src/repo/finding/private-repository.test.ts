@@ -223,3 +223,15 @@ it("trusts no relay just because somebody's announcement calls itself private", 
     });
   expect(isPrivateRelay(big.url)).toBe(false);
 });
+
+it("looks for no file of a private repository in public, whatever somebody types behind its name", async () => {
+  service.relay.stored.load([announce(ada, [service.url])]);
+  await signIn(ben, [service.url]);
+  const repository = identifier;
+  identifier = `${repository}/blob/main/plans.md`;
+  const page = open(ada);
+  await expect
+    .poll(() => page()?.privateProbe)
+    .toEqual({ status: "unavailable", error: "This address leads to nothing in a private repository." });
+  expect(heardInPublic(repository)).toEqual([]);
+});
