@@ -2,6 +2,7 @@ import { use$ } from "applesauce-react/hooks";
 import { useEffect, useMemo } from "react";
 import type { Location } from "react-router";
 import { BehaviorSubject } from "rxjs";
+import { markHistoryEntryPrivate } from "@/device/private-history-entry";
 import { relayCurationModeSetting } from "@/device/settings";
 import { repoCoordinate } from "@/events/coordinates";
 import { useRepositoryGitPool } from "@/git/pool/use-repository-git-pool";
@@ -53,6 +54,9 @@ export function useRepositoryPage(address: RepositoryPageAddress, location: Loca
   const isPrivate = privateProbe.status === "found" || repo?.isPrivate === true;
   usePrefetchNip05Identities(repo && !isPrivate ? repo.confirmedMembers : NONE);
   useMailboxItems(isPrivate ? undefined : resolved);
+  useEffect(() => {
+    if (isPrivate) markHistoryEntryPrivate(location.key);
+  }, [isPrivate, location.key]);
 
   const pageSuffix = repositoryPageSuffix(location.pathname);
   const expectedLeadPath =

@@ -18,7 +18,8 @@ import {
   switchMap,
   tap,
 } from "rxjs";
-import { privateRegistryVersion } from "@/device/private-repository-registry";
+import { isHistoryEntryPrivate } from "@/device/private-history-entry";
+import { markPrivateCoordinate, privateRegistryVersion } from "@/device/private-repository-registry";
 import { repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { tagValue } from "@/events/tag-values";
@@ -84,6 +85,7 @@ export function probePrivateRepository(
 ): Observable<PrivateRepositoryProbe> {
   return defer(() => {
     const coordinate = repoCoordinate(pubkey, identifier);
+    if (isHistoryEntryPrivate()) markPrivateCoordinate(coordinate);
     let release = holdBack(coordinate);
     let lastFound: { list: PrivateGitRelayListState; probe: PrivateRepositoryProbe } | undefined;
     /** Whoever last had the repository open on this page. */
