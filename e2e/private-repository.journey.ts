@@ -154,7 +154,7 @@ export const journeys: Journeys = {
 
     await page.getByRole("button", { name: "Account menu" }).click();
     await page.getByRole("menuitem", { name: "Log out" }).click();
-    await page.waitForURL((url) => url.pathname === "/"); // a reload would look for the repository in public
+    await page.waitForURL((url) => url.pathname === "/");
     await eventually(async () => {
       const left = await storedText(page);
       assert(![...trail, "private_git_relay_list"].some((trace) => left.includes(trace)));
@@ -163,6 +163,8 @@ export const journeys: Journeys = {
     const requestCount = privateGraspServer.git.requests.length;
     await page.goBack();
     await page.getByText("Log in to open this private repository.").waitFor();
+    await page.reload();
+    await page.getByText("Log in to open this private repository.").waitFor();
     await page.getByRole("main").getByRole("button", { name: "Log in", exact: true }).click();
     await logInWithKey(page, chioma.nsec);
     await page.getByText("Log in to open this private repository.").waitFor({ state: "hidden" });
@@ -170,6 +172,7 @@ export const journeys: Journeys = {
     assert.equal(await issues.count(), 0);
     assert.equal(await page.getByText(firstWords).count(), 0);
     assert.equal(privateGraspServer.git.requests.length, requestCount);
+    assertNobodyElseHeard(world);
   },
 
   "no road to a private repository tells others of it, nor one account's service of the next account":
@@ -214,12 +217,17 @@ export const journeys: Journeys = {
 
       const stranger = await visitor();
       const strangersRequests = watchRequests(stranger);
-      await stranger.goto(issueLink);
-      await stranger.getByRole("heading", { name: "Event not found on repository relays" }).waitFor();
-      await stranger.goto(
+      const strangerAt = async (path: string) => {
+        await stranger.goto(path);
+        await stranger.getByText("Log in to open a repository on a private Git service.").waitFor();
+      };
+      await strangerAt(
         `/${naddrEncode({ kind: 30617, pubkey: ada.pubkey, identifier: "field-notes", relays })}`,
       );
-      await stranger.getByText("Log in to open a repository on a private Git service.").waitFor();
+      await strangerAt(issueLink);
+      await stranger.getByRole("main").getByRole("button", { name: "Log in", exact: true }).click();
+      await logInWithKey(stranger, ben.nsec);
+      await stranger.waitForURL(/\/field-notes\/issues\//);
       assertNobodyElseHeard(world, [...requests, ...strangersRequests]);
       const stored = (await storedText(page)) + (await storedText(stranger));
       assert(!["field-notes", "members-only", "boots"].some((trace) => stored.includes(trace)));

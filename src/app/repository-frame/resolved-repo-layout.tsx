@@ -9,6 +9,7 @@ import { JoinRequestsBanner } from "@/repo/attribution/join-requests-banner";
 import { EventNotFoundPanel } from "@/repo/event-search/event-not-found-panel";
 import type { EventSearch } from "@/repo/event-search/event-search-state";
 import { RepoItemsProvider } from "@/repo/items/repo-items-context";
+import { PrivateRepoUnavailablePage, ReviewPrivateServices } from "@/repo/private-repository-unavailable";
 import {
   BuzzRepoContext,
   ReleaseSummaryContext,
@@ -25,7 +26,6 @@ import { AnnouncementRepairBanner } from "./announcement-repair-banner";
 import { MaintainerInvitationBanner } from "./invitation-banner";
 import { RepoLifecycleBanner } from "./lifecycle-banner";
 import { RepoHeader } from "./repo-header";
-import { PrivateRepoUnavailablePage, ReviewPrivateServices } from "./status-pages";
 import { RepoSubPage } from "./sub-page";
 import { SubPagePlaceholder } from "./sub-page-placeholder";
 import { preloadSubPage } from "./sub-pages";
@@ -53,7 +53,7 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
     !isPrivate && visitor !== undefined && repo?.confirmedMaintainers.includes(visitor) === true;
   const isStateSettled = page.states.repoRelayEose;
   if (page.leadPath) return <Navigate replace to={page.leadPath} state={location.state} />;
-  // A reload would look the address up like any other, and tell public relays its name.
+  // Who was just signed out, or switched accounts, is done here.
   if (resolution.privateProbe.status === "closed") return <Navigate replace to="/" />;
 
   return (

@@ -1,77 +1,15 @@
-import { use$ } from "applesauce-react/hooks";
-import { LoaderCircle, LockKeyhole, type LucideIcon, SearchX, UserX, WifiOff } from "lucide-react";
-import type { ReactNode } from "react";
+import { LoaderCircle, SearchX, UserX, WifiOff } from "lucide-react";
 import { Link } from "react-router";
-import { privateGitRelayListState, retryPrivateGitRelayList } from "@/git/access/private-relay-session";
-import { useAuthModal } from "@/identity/sign-in/auth-modal-context";
 import { Button } from "@/ui/controls/button";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import type { RecoveryState } from "@/ui/feedback/use-auto-retry";
-import { PageHead } from "@/ui/page-head";
-
-/** Says in place of a repository why it can't be shown, and what can be done about it. */
-function StatusPage({
-  icon: Icon,
-  title,
-  children,
-  actions,
-}: {
-  icon: LucideIcon;
-  title: string;
-  children: ReactNode;
-  actions: ReactNode;
-}) {
-  return (
-    <div className="mx-auto flex min-h-[50dvh] max-w-lg flex-col items-center justify-center gap-3 px-4 py-12 text-center">
-      <PageHead title={title} />
-      <Icon className="size-8 text-muted" aria-hidden />
-      <h1 className="text-xl font-semibold">{title}</h1>
-      <div className="space-y-3 text-muted [overflow-wrap:anywhere]">{children}</div>
-      <div className="mt-2 flex flex-wrap justify-center gap-2">{actions}</div>
-    </div>
-  );
-}
+import { StatusPage } from "@/ui/status-page";
 
 function BackToRepositories() {
   return (
     <Button variant="outline" asChild>
       <Link to="/">Back to repositories</Link>
     </Button>
-  );
-}
-
-export function ReviewPrivateServices() {
-  return (
-    <Button variant="outline" asChild>
-      <Link to="/settings">Review Private Git services</Link>
-    </Button>
-  );
-}
-
-export function PrivateRepoUnavailablePage({ reason }: { reason: string }) {
-  const { status, generation } = use$(privateGitRelayListState);
-  const { openAuthModal } = useAuthModal();
-  return (
-    <StatusPage
-      icon={LockKeyhole}
-      title="Private repository unavailable"
-      actions={
-        <>
-          {status === "logged-out" ? (
-            <Button onClick={() => openAuthModal("sign-in")}>Log in</Button>
-          ) : (
-            <Button busy={status === "loading"} onClick={() => retryPrivateGitRelayList(generation)}>
-              Retry now
-            </Button>
-          )}
-          <ReviewPrivateServices />
-        </>
-      }
-    >
-      <p>
-        {reason || "Private discovery did not complete safely, so Brambleport did not try public relays."}
-      </p>
-    </StatusPage>
   );
 }
 

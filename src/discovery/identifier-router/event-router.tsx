@@ -1,13 +1,15 @@
+import { use$ } from "applesauce-react/hooks";
 import { useEffect, useState } from "react";
 import { of } from "rxjs";
 import { extraRelaysSetting, gitIndexRelaysSetting } from "@/device/settings";
+import { privateGitRelayListState } from "@/git/access/private-relay-session";
 import { usePlacesToAsk } from "@/git/access/use-places-to-ask";
-import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { useEventById } from "@/nostr/use-event";
 import { type PlacesToAsk, privateRelaysOf } from "@/nostr/where-to-ask";
 import { EventNotFoundPanel } from "@/repo/event-search/event-not-found-panel";
 import type { RelaySearchGroup } from "@/repo/event-search/find-event";
 import { useEventSearch } from "@/repo/event-search/use-event-search";
+import { PrivateRepoUnavailablePage } from "@/repo/private-repository-unavailable";
 import { LoadingMessage } from "@/ui/loading-message";
 import { NotFoundPage } from "@/ui/not-found-page";
 import { type EventRoad, eventDestination } from "./event-destination";
@@ -76,17 +78,22 @@ function MissingEvent({
   hintRelays,
 }: Pick<EventRouterProps, "eventId" | "authorPubkey" | "hintRelays">) {
   const places = usePlacesToAsk({ id: eventId, relays: [...hintRelays] });
+  const session = use$(privateGitRelayListState);
+  const isPrivate = typeof places !== "string";
+  const isClosed = isPrivate && session.status === "logged-out";
   const search = useEventSearch(
-    places === "undecided" ? undefined : { type: "event", id: eventId, authorPubkey },
+    places === "undecided" || isClosed ? undefined : { type: "event", id: eventId, authorPubkey },
     searchGroups(places, hintRelays),
     undefined,
-    useActivePubkey(), // a private relay answers its members only
+    isPrivate ? session.generation : undefined, // each session connects to private relays anew
   );
   const [isLate, setLate] = useState(false);
   useEffect(() => {
     const timer = setTimeout(() => setLate(true), PATIENCE_MS);
     return () => clearTimeout(timer);
   }, []);
+  if (isClosed)
+    return <PrivateRepoUnavailablePage reason="Log in to open a repository on a private Git service." />;
   const isOver = search && (search.concludedNotFound || search.deleted || search.vanished);
   if (search && !search.found && (isLate || isOver))
     return <EventNotFoundPanel search={search} eventId={eventId} itemLabel="Event" />;
