@@ -1,3 +1,4 @@
+import { handBackThread } from "@/lib/hand-back-thread";
 import {
   buildCommitComparison,
   type CommitComparison,
@@ -82,6 +83,8 @@ export async function compareHistories(
       base.readHistory(baseDepth),
       head.readHistory(headDepth),
     ]);
+    // What many comparisons have waited for comes to all of them at once.
+    await handBackThread();
     if (signal?.aborted) return "aborted";
     if (!baseHistory || !headHistory) return "unread";
     const commits = new Map([...baseHistory, ...headHistory].map((commit) => [commit.hash, commit]));
