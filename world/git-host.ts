@@ -16,6 +16,8 @@ export interface GitConduct {
   allowsOtherOrigins: boolean;
   /** Answers whoever asks for objects with signs of life alone, for ever. */
   onlyTalks?: boolean;
+  /** Serves as git does by default: nothing can be left out, and only what branches and tags lead to is sent. */
+  hasDefaultSettings?: boolean;
   /** Cuts the connection after so many bytes of a pack. */
   cutPackAfter?: number;
   /** What it adds to its lists of refs: an id, a blank and a name. */
@@ -40,9 +42,11 @@ const otherOriginHeaders = {
   "access-control-max-age": "600",
 };
 
-const backendSettings = {
+const readSettings = {
   "uploadpack.allowFilter": "true",
   "uploadpack.allowAnySHA1InWant": "true",
+};
+const backendSettings = {
   "http.receivepack": "true",
   "transfer.hideRefs": "refs/patch", // kept for the sample's patches, which nobody pushed
   "gc.auto": "0",
@@ -170,7 +174,11 @@ export class GitHost implements Host {
     const backend = spawn("git", ["http-backend"], {
       env: {
         ...plainGitEnvironment,
-        ...settingsEnvironment({ ...backendSettings, "core.hooksPath": this.hooks }),
+        ...settingsEnvironment({
+          ...(!this.conduct.hasDefaultSettings && readSettings),
+          ...backendSettings,
+          "core.hooksPath": this.hooks,
+        }),
         GIT_HTTP_EXPORT_ALL: "1",
         REMOTE_ADDR: "127.0.0.1",
         GIT_PROJECT_ROOT: this.folder,

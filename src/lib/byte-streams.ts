@@ -11,13 +11,13 @@ export function joinBytes(chunks: readonly Uint8Array[]): Uint8Array<ArrayBuffer
 /** Hands over the pieces of a stream as they come, until it ends or `take` says that this was enough. */
 export async function readPieces(
   stream: ReadableStream<Uint8Array>,
-  take: (piece: Uint8Array) => "enough" | undefined,
+  take: (piece: Uint8Array) => "enough" | undefined | Promise<"enough" | undefined>,
 ): Promise<void> {
   const reader = stream.getReader();
   try {
     for (;;) {
       const { done, value } = await reader.read();
-      if (done || take(value) === "enough") return;
+      if (done || (await take(value)) === "enough") return;
     }
   } finally {
     reader.cancel().catch(() => {}); // what was read stands, whatever becomes of the rest

@@ -74,19 +74,56 @@ export async function parsePackfile(
   return { objects, version, count };
 }
 
+/**
+ * The commits and tags of a pack that is still arriving: git puts them first. Undefined as long as nothing else has come
+ * that would end them.
+ */
+export async function parseHistoryInPack(
+  beginning: Uint8Array,
+  signal: AbortSignal | undefined,
+  mostBytes: number,
+): Promise<PackContents["objects"] | undefined> {
+  const known = nothingKnown(mostBytes);
+  function* read(): Generator<void, PackContents["objects"] | undefined> {
+    for (let at = PACK_HEADER_BYTES; ; ) {
+      const { object, end } = yield* readPackObject(beginning, at, known);
+      const type = packObjectType(object);
+      if (type === "tree" || type === "blob") return known.byId;
+      at = keep(object, end, known);
+      yield;
+    }
+  }
+  return workInSlices(read(), signal).catch((failure) => {
+    // Where the bytes end, an object looks damaged.
+    if (!(failure instanceof GitDataError) || failure instanceof TooMuchDataError) throw failure;
+    return undefined;
+  });
+}
+
+const nothingKnown = (mostBytes: number): KnownPackObjects => ({
+  byId: new Map(),
+  byOffset: new Map(),
+  bytesLeft: mostBytes,
+});
+
+/** Gives where the next object starts. */
+function keep(object: PackObject, end: number, known: KnownPackObjects): number {
+  known.byId.set(object.hash, object);
+  known.byOffset.set(object.offset, object);
+  known.bytesLeft -= OBJECT_BYTES + object.data.length;
+  return end;
+}
+
 function* readObjects(
   pack: Uint8Array,
   count: number,
   mostBytes: number,
 ): Generator<void, Map<string, PackObject>> {
-  const known: KnownPackObjects = { byId: new Map(), byOffset: new Map(), bytesLeft: mostBytes };
+  const known = nothingKnown(mostBytes);
   let at = PACK_HEADER_BYTES;
   for (let left = count; left > 0; left--) {
     const { object, end } = yield* readPackObject(pack, at, known);
-    known.byId.set(object.hash, object);
-    known.byOffset.set(at, object);
-    known.bytesLeft -= OBJECT_BYTES + object.data.length;
-    at = end;
+    at = keep(object, end, known);
     yield;
   }
   const objectsEnd = pack.length - HASH_BYTES;

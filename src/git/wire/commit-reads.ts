@@ -4,10 +4,10 @@ import { type PackObject, packObjectType, toPackableObject } from "../objects/pa
 import { parseTreeEntries } from "../objects/tree-objects";
 import { type HistorySource, isWholeHistory, walkCommitHistory } from "./commit-history-walk";
 import type { GitServer } from "./server-access";
-import { readFullTrees } from "./tree-reads";
 import {
   buildWantRequest,
-  fetchCommitsFiltered,
+  commitsIn,
+  fetchHistory,
   findAmong,
   negotiateCapabilities,
   postUploadPack,
@@ -21,9 +21,8 @@ async function readCommitsFrom(
   signal: AbortSignal,
 ): Promise<GitCommit[]> {
   const { access } = server;
-  const commits = await access.sendTimed(server, signal, (to) =>
-    fetchCommitsFiltered(to, tips, depth, signal),
-  );
+  const objects = await access.sendTimed(server, signal, (to) => fetchHistory(to, tips, depth, signal));
+  const commits = commitsIn(objects);
   access.cache.putCommits(commits);
   return commits;
 }
@@ -34,14 +33,6 @@ export async function readCommits(
   ids: readonly string[],
   signal: AbortSignal,
 ): Promise<Map<string, GitCommit>> {
-  const { access, capabilities } = server;
-  const [id] = ids;
-  if (id !== undefined && ids.length === 1 && !capabilities.includes("filter")) {
-    // It comes with all its files, so they had better be kept.
-    await readFullTrees(server, ids, signal);
-    const commit = access.cache.peekCommit(id);
-    return new Map(commit && [[id, commit]]);
-  }
   const commits = await findAmong(ids, (some) => readCommitsFrom(server, some, 1, signal));
   return new Map(commits.map((commit) => [commit.hash, commit]));
 }
@@ -91,7 +82,7 @@ export async function readPackableObjects(
     negotiateCapabilities(capabilities),
     have.length > 0 ? { have } : { depth },
   );
-  const { objects } = await access.send(server, signal, (to) => postUploadPack(to, request, signal));
+  const objects = await access.send(server, signal, (to) => postUploadPack(to, request, signal));
   const packable = reachableFrom(commitId, objects);
   access.cache.putBlobs(packable.filter(({ type }) => type === "blob"));
   access.cache.putCommits(packable.filter(({ type }) => type === "commit").flatMap(parseKnownCommit));

@@ -1,3 +1,4 @@
+import { randomBytes } from "node:crypto";
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -141,6 +142,43 @@ test("reads a history as git lists it, and keeps it only when it is whole", asyn
   expect(await readCommitHistory(fresh, late, 10, signal)).toBeUndefined();
   host.conduct.missingObjects.clear();
   expect(await readCommitHistory(fresh, late, 10, signal)).toHaveLength(10);
+});
+
+test("reads history and tags without the files of a server that can't leave them out", async () => {
+  const large = await host.repository("large.git");
+  const noise = randomBytes(2_000_000).toString("hex");
+  const commits = Array.from(
+    { length: 150 },
+    (_, i) => `commit refs/heads/main\ncommitter Ada <a@b> ${1_700_000_000 + i} +0000\ndata 1\n${i % 10}\n`,
+  );
+  const file = `M 100644 inline noise.txt\ndata ${noise.length}\n${noise}\n`;
+  await git(large, ["fast-import", "--quiet"], { input: [commits[0], file, ...commits.slice(1)].join("") });
+  await git(large, ["tag", "-a", "v1", "-m", "First", "main"]);
+  const [main = "", v1 = ""] = (await git(large, ["rev-parse", "main", "v1"])).split("\n");
+
+  let received = 0;
+  const send = fetch;
+  vi.stubGlobal("fetch", async (address: string, init?: RequestInit) => {
+    const response = await send(address, init);
+    const counted = new TransformStream<Uint8Array, Uint8Array>({
+      transform: (piece, controller) => {
+        received += piece.length;
+        controller.enqueue(piece);
+      },
+    });
+    return new Response(response.body?.pipeThrough(counted), response);
+  });
+  host.conduct.hasDefaultSettings = true;
+  try {
+    const plain = await server.access.reach(url.replace("garden", "large"));
+    expect(plain.capabilities).not.toContain("filter");
+    const history = await readCommitHistory(plain, main, 1_000, signal);
+    expect(history?.map(({ hash }) => hash)).toEqual((await git(large, ["rev-list", "main"])).split("\n"));
+    expect((await readTags(plain, [v1], signal)).get(v1)).toMatchObject({ targetId: main });
+    expect(received).toBeLessThan(noise.length / 4);
+  } finally {
+    host.conduct.hasDefaultSettings = false;
+  }
 });
 
 test("keeps no history that lacks what lies behind its stop commit, though it is as long as asked", async () => {

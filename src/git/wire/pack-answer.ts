@@ -61,10 +61,19 @@ class PackCollector {
     }
   }
 
+  join(): Uint8Array<ArrayBuffer> {
+    return joinBytes(this.pack);
+  }
+
+  stop(): "enough" {
+    this.state = "done";
+    return "enough";
+  }
+
   finish(): Uint8Array<ArrayBuffer> {
     if (this.size === 0) throw new GitDataError("empty response");
     if (this.state !== "done" && this.rest.length > 0) throw this.damage(this.offset);
-    return joinBytes(this.pack);
+    return this.join();
   }
 }
 
@@ -74,21 +83,33 @@ function raiseRefusal(line: string): void {
   if (line.startsWith("ERR ")) throw new RefusedRequestError(line.trim());
 }
 
-/** Reads the pack in a server's answer. Only the pack itself counts as getting on with it. */
+/** From then on a pack is looked at whenever it has doubled. */
+const FIRST_LOOK_BYTES = 8 * 1024;
+
+/**
+ * Reads the pack in a server's answer. Only the pack itself counts as getting on with it. The rest is not waited for once
+ * `isEnough` is content with what has come.
+ */
 export async function readPackAnswer(
   { body }: Response,
   mostBytes: number,
   heard: Heard,
+  isEnough?: (beginning: Uint8Array) => Promise<boolean>,
 ): Promise<Uint8Array<ArrayBuffer>> {
   const collector = new PackCollector();
+  let nextLook = FIRST_LOOK_BYTES;
   if (body) {
-    await readPieces(body, (piece) => {
+    await readPieces(body, async (piece) => {
       const before = collector.packSize;
       collector.add(piece);
       heard(collector.packSize - before);
-      const { packSize, size, state } = collector;
+      const { packSize, size } = collector;
       if (packSize > mostBytes || size - packSize > MAX_TALK_BYTES) throw new TooMuchDataError("the answer");
-      return state === "done" ? "enough" : undefined;
+      if (isEnough && packSize >= nextLook) {
+        nextLook = 2 * packSize;
+        if (await isEnough(collector.join())) return collector.stop();
+      }
+      return collector.state === "done" ? "enough" : undefined;
     });
   }
   return collector.finish();

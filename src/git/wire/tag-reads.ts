@@ -1,7 +1,7 @@
 import { packObjectType } from "../objects/packfile-reader";
 import { type GitTag, parseTagObject } from "../objects/tag-objects";
 import type { GitServer } from "./server-access";
-import { fetchObjects, findAmong } from "./upload-pack";
+import { fetchHistory, findAmong } from "./upload-pack";
 
 /** Those of the annotated tags that the server has, in as few requests as possible. The cache keeps them. */
 export async function readTags(
@@ -10,9 +10,10 @@ export async function readTags(
   signal: AbortSignal,
 ): Promise<Map<string, GitTag | "commit">> {
   const { access } = server;
-  const objects = await findAmong(ids, (some) =>
-    access.sendTimed(server, signal, (to) => fetchObjects(to, some, signal)),
-  );
+  const objects = await findAmong(ids, async (some) => {
+    const found = await access.sendTimed(server, signal, (to) => fetchHistory(to, some, 1, signal));
+    return some.flatMap((id) => found.get(id) ?? []);
+  });
   const ofType = (type: string) => objects.filter((object) => packObjectType(object) === type);
   const tags = ofType("tag").map(({ hash, data }) => ({ hash, tag: parseTagObject(data) }));
   access.cache.putTags(tags);

@@ -3,7 +3,7 @@ import { makeBlobObject } from "../objects/git-objects";
 import { writePackfile } from "../objects/packfile-writer";
 import { encodePktLine, FLUSH } from "./pkt-lines";
 import { fetchUploadPackRefs, parseRefAdvertisement } from "./ref-advertisement";
-import { buildWantRequest, fetchCommitsFiltered, fetchObjects, negotiateCapabilities } from "./upload-pack";
+import { buildWantRequest, fetchObjects, negotiateCapabilities } from "./upload-pack";
 
 const id = "a".repeat(40);
 const other = "b".repeat(40);
@@ -98,9 +98,6 @@ test("refuses servers without what it needs before asking them", async () => {
     "git server missing required capability: side-band-64k",
   );
   await expect(fetchObjects(without("object-format=sha1"), [id])).rejects.toThrow("object-format=sha1");
-  await expect(fetchCommitsFiltered(without("filter"), [id], 5)).rejects.toThrow(
-    "git server does not support filter capability",
-  );
   expect(fetch).not.toHaveBeenCalled();
 });
 

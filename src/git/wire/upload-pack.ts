@@ -5,6 +5,7 @@ import {
   type PackContents,
   type PackObject,
   packObjectType,
+  parseHistoryInPack,
   parsePackfile,
 } from "../objects/packfile-reader";
 import { GitStatusError, InvalidObjectIdError, MissingRefError } from "./git-errors";
@@ -69,13 +70,13 @@ export function buildWantRequest(
   ].join("");
 }
 
-/** Asks for objects and reads the pack that comes back. */
+/** Asks for objects and reads the pack that comes back, or only the commits and tags at its beginning. */
 export async function postUploadPack(
   { url, headers, onSlow }: UploadPackServer,
   body: string,
   signal?: AbortSignal,
-  mostBytes = MAX_PACK_BYTES,
-): Promise<PackContents> {
+  { mostBytes = MAX_PACK_BYTES, historyOnly = false } = {},
+): Promise<PackContents["objects"]> {
   const init: RequestInit = {
     method: "POST",
     headers: {
@@ -86,9 +87,16 @@ export async function postUploadPack(
     body,
     signal,
   };
+  let history: PackContents["objects"] | undefined;
+  const hasHistory = async (beginning: Uint8Array) => {
+    history = await parseHistoryInPack(beginning, signal, mostBytes);
+    return history !== undefined;
+  };
   const read = async (response: Response, heard: Heard) => {
     const { status, statusText } = response;
-    if (status === 200) return readPackAnswer(response, mostBytes, heard);
+    if (status === 200) {
+      return readPackAnswer(response, mostBytes, heard, historyOnly ? hasHistory : undefined);
+    }
     const reason = (await readErrorBody(response)) ?? statusText;
     const isRefused = status === 401 || status === 403;
     const message = isRefused
@@ -97,7 +105,7 @@ export async function postUploadPack(
     throw new GitStatusError(message, status, statusText);
   };
   const pack = await askGitServer(`${url}/git-upload-pack`, init, read, onSlow);
-  return parsePackfile(pack, signal, mostBytes);
+  return history ?? (await parsePackfile(pack, signal, mostBytes)).objects;
 }
 
 /** Asks for objects and, within the depth, for all that they lead to and the filter lets through. */
@@ -106,18 +114,15 @@ async function requestObjects(
   ids: readonly string[],
   { depth, filter }: Pick<WantOptions, "depth" | "filter">,
   signal: AbortSignal | undefined,
-  mostBytes: number,
+  limits: { mostBytes: number; historyOnly?: boolean },
 ): Promise<PackContents["objects"]> {
   throwIfAborted(signal);
   const capabilities = negotiateCapabilities(server.capabilities);
-  if (filter && !server.capabilities.includes("filter")) {
-    throw new Error("git server does not support filter capability");
-  }
   const request = buildWantRequest(ids, filter ? [...capabilities, "filter"] : capabilities, {
     depth,
     filter,
   });
-  const { objects } = await postUploadPack(server, request, signal, mostBytes);
+  const objects = await postUploadPack(server, request, signal, limits);
   throwIfAborted(signal);
   return objects;
 }
@@ -148,28 +153,34 @@ export async function findAmong<Found>(
   return found;
 }
 
+const withoutTrees = ({ capabilities }: UploadPackServer): ObjectFilter | undefined =>
+  capabilities.includes("filter") ? "tree:0" : undefined;
+
 /** The objects named by `ids`, whatever else the answer holds. */
 export async function fetchObjects(
   server: UploadPackServer,
   ids: readonly string[],
   signal?: AbortSignal,
 ): Promise<PackObject[]> {
-  // A tag would bring the whole snapshot it names along; what is asked for by id passes every filter.
-  const filter = server.capabilities.includes("filter") ? "tree:0" : undefined;
-  const objects = await requestObjects(server, ids, { depth: 1, filter }, signal, MAX_PACK_BYTES);
+  // What is asked for by id passes every filter; a commit would bring a whole snapshot along.
+  const want = { depth: 1, filter: withoutTrees(server) };
+  const objects = await requestObjects(server, ids, want, signal, { mostBytes: MAX_PACK_BYTES });
   return ids.flatMap((id) => objects.get(id) ?? []);
 }
 
-/** Commits alone: those at most `depth` steps from one of the tips, the tips counted as the first step. */
-export async function fetchCommitsFiltered(
+/**
+ * Commits and annotated tags alone: those at most `depth` steps from one of the ids, which are the first step. A server
+ * that can't leave out their files is left once it begins to send these.
+ */
+export async function fetchHistory(
   server: UploadPackServer,
-  tips: readonly string[],
+  ids: readonly string[],
   depth: number,
   signal?: AbortSignal,
-): Promise<GitCommit[]> {
-  return commitsAmong(
-    await requestObjects(server, tips, { depth, filter: "tree:0" }, signal, MAX_FILELESS_BYTES),
-  );
+): Promise<PackContents["objects"]> {
+  const filter = withoutTrees(server);
+  const limits = { mostBytes: MAX_FILELESS_BYTES, historyOnly: !filter };
+  return requestObjects(server, ids, { depth, filter }, signal, limits);
 }
 
 export interface CommitsWithTrees {
@@ -185,11 +196,11 @@ export async function fetchCommitsWithTrees(
   signal?: AbortSignal,
 ): Promise<CommitsWithTrees> {
   const mostBytes = filter ? MAX_FILELESS_BYTES : MAX_PACK_BYTES;
-  const objects = await requestObjects(server, ids, { depth, filter }, signal, mostBytes);
-  return { commits: commitsAmong(objects), objects };
+  const objects = await requestObjects(server, ids, { depth, filter }, signal, { mostBytes });
+  return { commits: commitsIn(objects), objects };
 }
 
-function commitsAmong(objects: PackContents["objects"]): GitCommit[] {
+export function commitsIn(objects: PackContents["objects"]): GitCommit[] {
   return [...objects.values()]
     .filter((object) => packObjectType(object) === "commit")
     .map(({ data, hash }) => parseCommitObject(data, hash));
