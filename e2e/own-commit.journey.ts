@@ -23,7 +23,12 @@ async function buildCommitter(): Promise<string> {
   const entry = fileURLToPath(new URL("own-commit/committer.ts", import.meta.url));
   const built = await build({
     logLevel: "error",
-    build: { write: false, sourcemap: false, lib: { entry, formats: ["iife"], name: "committer" } },
+    build: {
+      write: false,
+      sourcemap: false,
+      lib: { entry, formats: ["iife"], name: "committer" },
+      rolldownOptions: { output: { codeSplitting: false } },
+    },
   });
   const [output] = Array.isArray(built) ? built : [];
   assert(output);
