@@ -38,7 +38,8 @@ async function openPage(relaysOf: (group: string) => string[]) {
     resolveGroup: async (group) => relaysOf(group),
     publishPrivately: () => Promise.reject(new Error("Nothing here is private")),
     online$: NEVER,
-    windowClosed$: NEVER,
+    otherWindows$: NEVER,
+    tellOtherWindows: () => {},
   });
   await outbox.start();
   return {

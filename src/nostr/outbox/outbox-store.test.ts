@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import { person } from "../../../world/people";
 import type { OutboxItem } from "./outbox-item";
+import type { WindowNews } from "./outbox-store";
 
 const ada = person("ada");
 const note = () => ada.sign({ kind: 1, content: `${Math.random()}` });
@@ -17,7 +18,8 @@ async function openPage(groups: Record<string, string[] | Promise<string[]>>) {
   const { OutboxStore } = await import("./outbox-store");
   const sent: { url: string; event: NostrEvent; answer: Subject<Answer> }[] = [];
   const online$ = new Subject<void>();
-  const windowClosed$ = new Subject<void>();
+  const otherWindows$ = new Subject<WindowNews>();
+  const tellOtherWindows = vi.fn();
   const publishPrivately = vi.fn(async () => {});
   const outbox = new OutboxStore({
     send(url, event) {
@@ -28,12 +30,14 @@ async function openPage(groups: Record<string, string[] | Promise<string[]>>) {
     resolveGroup: async (group) => groups[group] ?? Promise.reject(new Error("unknown group")),
     publishPrivately,
     online$,
-    windowClosed$,
+    otherWindows$,
+    tellOtherWindows,
   });
   return {
     outbox,
     online$,
-    windowClosed$,
+    otherWindows$,
+    tellOtherWindows,
     publishPrivately,
     sentTo: () => sent.map(({ url }) => url),
     /** Done when the relays are known. */
@@ -68,7 +72,7 @@ test("an event whose page closes while its relays are looked up leaves with anot
   await other.outbox.start();
   const closed = await openPage({ "index-relays": new Promise(() => {}) });
   await closed.outbox.publish(note(), ["index-relays"]);
-  other.windowClosed$.next();
+  other.otherWindows$.next("closed");
   await vi.waitFor(() => expect(other.sentTo()).toEqual([B]));
   const next = await openPage({ "index-relays": [A] });
   await next.outbox.start();
@@ -159,19 +163,34 @@ test("the next visit sends what is due, waits for what is not, and lets old item
 });
 
 test("a network that comes back and a person who asks need not wait for the next retry", async () => {
-  const page = await openPage({ one: [A, B] });
+  const groups: Record<string, string[]> = { one: [A, B], "inbox:ben": [] }; // his list is out of reach
+  const page = await openPage(groups);
   await page.outbox.start();
-  await page.publish(note(), ["one"]);
+  await page.publish(note(), ["one", "inbox:ben"]);
   await page.answer(A, { ok: false, message: "WebSocket connection failed" });
   await page.answer(B, { ok: false, message: "rate-limited: slow down" });
+  groups["inbox:ben"] = [C];
   page.online$.next();
-  expect(page.sentTo()).toEqual([A, B, A]);
+  await vi.waitFor(() => expect(page.sentTo()).toEqual([A, B, A, C]));
   const [item] = page.outbox.items$.value;
   await page.answer(A, { ok: true });
   await page.outbox.retryRelay(item?.id ?? "", A);
-  expect(page.sentTo()).toEqual([A, B, A]); // it has the event
+  expect(page.sentTo()).toEqual([A, B, A, C]); // it has the event
   await page.outbox.dismiss(item?.id ?? "");
   expect(page.outbox.items$.value).toEqual([]);
+});
+
+test("what is dismissed in one window is sent by none, and stays gone", async () => {
+  const [page, other] = [await openPage({ one: [A] }), await openPage({ one: [A] })];
+  await page.publish(note(), ["one"]);
+  await page.answer(A, { ok: false, message: "Timeout" });
+  await other.outbox.start();
+  page.tellOtherWindows.mockImplementation((news) => other.otherWindows$.next(news));
+  await page.outbox.dismiss(page.outbox.items$.value[0]?.id ?? "");
+  await vi.waitFor(() => expect(other.outbox.items$.value).toEqual([]));
+  const next = await openPage({ one: [A] });
+  await next.outbox.start();
+  expect(next.outbox.items$.value).toEqual([]);
 });
 
 test("private events never enter the queue", async () => {

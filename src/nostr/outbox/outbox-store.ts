@@ -34,9 +34,12 @@ export interface OutboxConnections {
   resolveGroup: (group: RelayGroupId) => Promise<readonly string[]>;
   /** Tells each time the device has a network again. */
   online$: Observable<unknown>;
-  /** Tells each time another window of the app has closed. */
-  windowClosed$: Observable<unknown>;
+  otherWindows$: Observable<WindowNews>;
+  tellOtherWindows: (news: WindowNews) => void;
 }
+
+/** What the windows of the app tell each other: this one closes, or somebody has dismissed an item in it. */
+export type WindowNews = "closed" | { dismissed: string };
 
 const OUTBOX_SENT_RETENTION_MS = 172_800_000;
 const OUTBOX_UNSENT_RETENTION_MS = 604_800_000;
@@ -65,8 +68,13 @@ export class OutboxStore {
 
   /** Takes up the queue of earlier visits, and later what other windows leave behind. Never fails. */
   async start(): Promise<void> {
-    this.connections.online$.subscribe(() => this.retryUnreached());
-    this.connections.windowClosed$.subscribe(() => this.takeUpStored());
+    this.connections.online$.subscribe(() => {
+      this.retryUnreached();
+      this.resolveBehind(this.items$.value.filter((item) => !item.broadlySent)); // lists may have been out of reach
+    });
+    this.connections.otherWindows$.subscribe((news) =>
+      news === "closed" ? this.takeUpStored() : this.forget(news.dismissed),
+    );
     await this.takeUpStored();
   }
 
@@ -132,9 +140,7 @@ export class OutboxStore {
       await saveOutboxItem(item);
       this.show(item);
     });
-    this.resolve([item]).catch((error) =>
-      console.warn(`[outbox] Could not note the relays of ${item.id}:`, error),
-    );
+    this.resolveBehind([item]);
   }
 
   /** Looks for the relays of what is not broadly sent again, where it names one of the groups that have changed. */
@@ -156,11 +162,23 @@ export class OutboxStore {
 
   /** Stops sending and forgets the item; relays that have the event keep it. */
   async dismiss(id: string): Promise<void> {
+    await this.forget(id);
+    this.connections.tellOtherWindows({ dismissed: id });
+  }
+
+  /** Each window deletes the item after its own last change of it: whoever came later would bring it back. */
+  private async forget(id: string): Promise<void> {
     await this.changes.run(id, async () => {
       await deleteOutboxItem(id);
       this.items$.next(this.items$.value.filter((item) => item.id !== id));
       this.stopSends(id);
     });
+  }
+
+  private resolveBehind(items: readonly OutboxItem[]): void {
+    this.resolve(items).catch((error) =>
+      console.warn("[outbox] Could not note the relays of events:", error),
+    );
   }
 
   private async resolve(items: readonly OutboxItem[]): Promise<void> {

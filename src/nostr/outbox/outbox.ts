@@ -1,14 +1,16 @@
-import { defer, fromEvent, NEVER } from "rxjs";
-import { OutboxStore } from "./outbox-store";
+import { defer, fromEvent, map, NEVER } from "rxjs";
+import { OutboxStore, type WindowNews } from "./outbox-store";
 import { publishPrivateRepositoryEvent } from "./private-publication";
 import { sendToRelay } from "./publish-to-each-relay";
 import { resolveRelayGroup, startOutboxReResolution } from "./resolve-relay-group";
 
-/** Each window tells the others when it closes. */
-const windowClosed$ = defer(() => {
-  const windows = new BroadcastChannel("brambleport-outbox");
-  window.addEventListener("pagehide", () => windows.postMessage("closed"));
-  return fromEvent(windows, "message");
+let windows: BroadcastChannel | undefined;
+const tellOtherWindows = (news: WindowNews) => windows?.postMessage(news);
+
+const otherWindows$ = defer(() => {
+  windows = new BroadcastChannel("brambleport-outbox");
+  window.addEventListener("pagehide", () => tellOtherWindows("closed"));
+  return fromEvent<MessageEvent<WindowNews>>(windows, "message").pipe(map(({ data }) => data));
 });
 
 /** The one queue of events on their way to their relays. */
@@ -17,7 +19,8 @@ export const outboxStore = new OutboxStore({
   publishPrivately: publishPrivateRepositoryEvent,
   resolveGroup: resolveRelayGroup,
   online$: typeof window === "undefined" ? NEVER : fromEvent(window, "online"),
-  windowClosed$,
+  otherWindows$,
+  tellOtherWindows,
 });
 
 export function startOutbox(): void {
