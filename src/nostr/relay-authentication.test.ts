@@ -14,6 +14,7 @@ import {
   watchAuthentication,
 } from "./relay-authentication";
 import { relayPool } from "./relay-pool";
+import { queryRelayToCompletion } from "./subscriptions/query-to-completion";
 
 vi.stubGlobal("WebSocket", WebSocket);
 const ada = person("ada");
@@ -83,4 +84,20 @@ test("a private relay does not stay connected when the account changes while it 
   sign(ada.sign({ kind: 22242 }));
   await vi.waitFor(() => expect(relayPool.relays.has(lone.url)).toBe(false));
   expect(lone.relay.heard(ada.pubkey)).toBe(false);
+});
+
+test("a relay isn't late while a person is asked to sign in to it", async () => {
+  listRelay(ada, lone.url);
+  const signEvent: RelayAccount["signEvent"] = async (template) => {
+    await new Promise((approved) => setTimeout(approved, 400));
+    return ada.sign(template);
+  };
+  active$.next({ ...accountOf(ada), signEvent });
+  expect(await queryRelayToCompletion(relayPool, lone.url, [{ kinds: [1] }], 200)).toMatchObject({
+    complete: true,
+  });
+  lone.relay.conduct.endOfStoredAfter = "never";
+  expect(await queryRelayToCompletion(relayPool, lone.url, [{ kinds: [2] }], 200)).toMatchObject({
+    complete: false,
+  });
 });

@@ -33,6 +33,9 @@ export interface RelayAccount {
  */
 export type AuthenticationState = "none" | "pending" | "accepted" | "failed";
 
+/** Long enough for a person to allow the signature in another app. */
+export const LONGEST_AUTHENTICATION_MS = 60_000;
+
 const states = new WeakMap<Relay, BehaviorSubject<AuthenticationState>>();
 
 function stateOf(relay: Relay): BehaviorSubject<AuthenticationState> {

@@ -16,7 +16,7 @@ import {
   timer,
 } from "rxjs";
 import { isWebSocketUrl } from "@/lib/relay-url";
-import { watchAuthentication } from "../relay-authentication";
+import { LONGEST_AUTHENTICATION_MS, watchAuthentication } from "../relay-authentication";
 import { relayPool } from "../relay-pool";
 
 /** What one relay said to an event. */
@@ -27,9 +27,6 @@ export interface RelayAnswer {
   /** Set when it said nothing: it took too long, or could not be reached. */
   failure?: "timeout" | "transport";
 }
-
-/** Long enough for a person to allow the signature in another app. */
-const AUTHENTICATION_TIMEOUT_MS = 60_000;
 
 /**
  * Sends the event to one relay and gives its answer, once; never fails. Connects when necessary, and proves who
@@ -63,7 +60,7 @@ export function sendToRelay(relayUrl: string, event: NostrEvent): Observable<Rel
       if (answer.ok || !answer.message?.startsWith("auth-required:")) return of(answer);
       return watchAuthentication(relay).pipe(
         filter((state) => state !== "pending"),
-        timeout({ first: AUTHENTICATION_TIMEOUT_MS, with: () => of("failed" as const) }),
+        timeout({ first: LONGEST_AUTHENTICATION_MS, with: () => of("failed" as const) }),
         take(1),
         switchMap((state) => (state === "accepted" ? answer$ : of(answer))),
       );

@@ -1,7 +1,19 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { Filter } from "applesauce-core/helpers/filter";
-import type { RelayPool } from "applesauce-relay";
-import { filter, firstValueFrom, timeout, toArray } from "rxjs";
+import type { Relay, RelayPool } from "applesauce-relay";
+import {
+  combineLatest,
+  distinctUntilChanged,
+  filter,
+  firstValueFrom,
+  map,
+  type Observable,
+  race,
+  switchMap,
+  timer,
+  toArray,
+} from "rxjs";
+import { LONGEST_AUTHENTICATION_MS, watchAuthentication } from "../relay-authentication";
 import { resilientRequest } from "./many-relays-subscription";
 
 /**
@@ -27,12 +39,23 @@ export async function queryRelayToCompletion(
   }).pipe(
     filter((item) => item !== "EOSE"),
     toArray(),
-    timeout(timeLimitMs),
   );
   try {
-    const events = await firstValueFrom(answer);
+    const events = await firstValueFrom(race(answer, tooLate(pool.relay(relay), timeLimitMs)));
     return finished ? { events, complete: true } : { events: [], complete: false };
   } catch {
     return { events: [], complete: false };
   }
+}
+
+/** Fails when the time is over. While a person is asked to sign in to the relay, they have theirs. */
+function tooLate(relay: Relay, timeLimitMs: number): Observable<never> {
+  return combineLatest([relay.challenge$, watchAuthentication(relay)]).pipe(
+    map(([challenge, state]) => challenge !== null && state === "pending"),
+    distinctUntilChanged(),
+    switchMap((isSigning) => timer(isSigning ? LONGEST_AUTHENTICATION_MS : timeLimitMs)),
+    map(() => {
+      throw new Error(`${relay.url} did not answer in time`);
+    }),
+  );
 }
