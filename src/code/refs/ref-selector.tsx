@@ -112,20 +112,23 @@ export function RefSelector({
           ref={triggerRef}
           variant="outline"
           className={mergeClassNames(
-            "max-w-72 min-w-0 shrink",
+            "max-w-72 min-w-0 shrink lg:max-w-96",
             needsAttention && "border-warning bg-warning-soft hover:bg-warning-soft",
             isManual && "border-info bg-info-soft hover:bg-info-soft",
           )}
         >
           <span className="sr-only">Branch or tag:</span>
           {effectiveSource !== "nostr" && (
-            <span className="min-w-8 shrink-99 truncate text-muted max-md:hidden">
+            // It takes what the name leaves.
+            <span className="min-w-8 flex-1 truncate text-muted max-md:hidden">
               {urlHostname(effectiveSource)} /
             </span>
           )}
           {current?.isTag ? <Tag aria-hidden /> : <GitBranch aria-hidden />}
           {!place && !loading && <span className="truncate text-muted">Choose a ref</span>}
-          <span className="truncate font-mono text-xs">{place && placeLabel(place)}</span>
+          <span className="truncate font-mono text-xs">
+            {place && (place.linkName === place.commitId ? place.commitId.slice(0, 8) : placeLabel(place))}
+          </span>
           {status !== "loading" && status !== "no-state" && status !== "not-on-server" ? (
             <RefStatusIcon status={status} />
           ) : (
