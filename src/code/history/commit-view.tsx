@@ -154,7 +154,13 @@ function CommitDiff({
     );
   }
   return (
-    <CommitRangeDiff tipCommitId={hash} baseCommitId={firstParent} pool={pool} fallbackUrls={fallbackUrls} />
+    <CommitRangeDiff
+      key={hash} // the file that was chosen in another commit is of no matter here
+      tipCommitId={hash}
+      baseCommitId={firstParent}
+      pool={pool}
+      fallbackUrls={fallbackUrls}
+    />
   );
 }
 
