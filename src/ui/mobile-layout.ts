@@ -1,18 +1,18 @@
 import { type CSSProperties, useEffect, useRef, useState, useSyncExternalStore } from "react";
 
-/** A window narrower than this is laid out for a phone; style sheets call it `max-md`. */
-const MOBILE_BREAKPOINT = 768;
+/** A window as narrow is laid out for a phone; style sheets call it `max-md`. With larger text, more windows are. */
+const MOBILE = "(width < 48rem)";
 
-function watchBreakpoint(onChange: () => void): () => void {
-  const query = window.matchMedia(`(max-width: ${MOBILE_BREAKPOINT - 1}px)`);
+function watchWidth(onChange: () => void): () => void {
+  const query = window.matchMedia(MOBILE);
   query.addEventListener("change", onChange);
   return () => query.removeEventListener("change", onChange);
 }
 
 export function useIsMobile(): boolean {
   return useSyncExternalStore(
-    watchBreakpoint,
-    () => window.innerWidth < MOBILE_BREAKPOINT,
+    watchWidth,
+    () => window.matchMedia(MOBILE).matches,
     () => false,
   );
 }

@@ -8,7 +8,8 @@ const toggled = vi.fn();
 const archived = vi.fn();
 
 function showRow(windowWidth: number, archiveAction?: SwipeArchiveAction) {
-  vi.stubGlobal("innerWidth", windowWidth);
+  const query = { matches: windowWidth < 768, addEventListener: () => {}, removeEventListener: () => {} };
+  vi.stubGlobal("matchMedia", () => query);
   render(
     <SwipeableRow unread onToggleRead={toggled} archiveAction={archiveAction}>
       <button type="button" onClick={opened}>
@@ -30,7 +31,6 @@ function drag(row: HTMLElement, dx: number, dy = 0, pointerType = "touch") {
 
 beforeEach(() => {
   vi.clearAllMocks();
-  vi.stubGlobal("matchMedia", () => ({ addEventListener: () => {}, removeEventListener: () => {} }));
   vi.spyOn(HTMLElement.prototype, "offsetWidth", "get").mockReturnValue(300);
 });
 afterEach(() => {

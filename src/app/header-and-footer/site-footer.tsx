@@ -75,7 +75,7 @@ export function SiteFooter() {
   return (
     <footer className="mt-12 border-t bg-surface text-sm">
       <div className="mx-auto flex max-w-[1280px] flex-wrap gap-x-16 gap-y-6 px-4 py-8">
-        <div className="min-w-56 flex-1">
+        <div className="min-w-[min(14rem,100%)] flex-1">
           <Link to="/" className="inline-flex items-center gap-2 font-semibold hover:text-accent">
             <img src="/icons/icon.svg" alt="Brambleport" className="size-6" />
             {new URL(PRODUCT_WEB_URL).host}

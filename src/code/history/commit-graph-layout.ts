@@ -1,7 +1,7 @@
 import type { GitCommit } from "@/git/objects/commit-objects";
 import { commitTimestamp } from "@/git/objects/commit-text";
 
-/** Between the centres of two lanes, in pixels like all sizes here. */
+/** Between the centres of two lanes, in pixels like all sizes here. All of them grow with the text. */
 export const LANE_PITCH = 14;
 /** Lanes beyond are drawn on the last of these. */
 export const MAX_GRAPH_LANES = 8;

@@ -2,6 +2,7 @@ import type { CSSProperties, ReactNode } from "react";
 import { Link } from "react-router";
 import { formatRelativeTime, formatUnixTime } from "@/lib/time-text";
 import { mergeClassNames } from "@/ui/class-names";
+import { rem } from "@/ui/rem";
 import {
   COMMIT_ROW_HEIGHT,
   COMPACT_COMMIT_ROW_HEIGHT,
@@ -18,7 +19,7 @@ import {
  */
 export function graphColumnStyle(laneCount: number): CSSProperties {
   const style: CSSProperties & Record<"--graph-width", string> = {
-    "--graph-width": `${graphWidth(laneCount)}px`,
+    "--graph-width": rem(graphWidth(laneCount)),
   };
   return style;
 }
@@ -49,7 +50,13 @@ export function CommitGraphCell({
 }) {
   const isHollow = isMerge || superseded;
   return (
-    <svg aria-hidden height={height} className="w-(--graph-width) shrink-0">
+    <svg
+      aria-hidden
+      // As large as its height says; the lanes may reach further to the right.
+      viewBox={`0 0 1 ${height}`}
+      preserveAspectRatio="xMinYMin"
+      className="h-full w-(--graph-width) shrink-0"
+    >
       <g transform={flip ? `matrix(1 0 0 -1 0 ${height})` : undefined} fill="none" strokeWidth={2}>
         {edges.map((edge) => {
           const isStub = edge.kind === "stub" || edge.kind === "stub-in";
@@ -80,11 +87,13 @@ export function CommitGraphCell({
 
 /** Carries one lane through a row that is no commit of the graph. */
 export function LaneSegment({ lane, color }: { lane: number; color: number }) {
-  const x = laneCenterX(lane);
   return (
-    <svg aria-hidden className="h-full w-(--graph-width) shrink-0">
-      <line x1={x} x2={x} y1="0" y2="100%" stroke={laneColor(color)} strokeWidth={2} />
-    </svg>
+    <span aria-hidden className="h-full w-(--graph-width) shrink-0">
+      <span
+        className="block h-full w-0.5 -translate-x-1/2"
+        style={{ marginLeft: rem(laneCenterX(lane)), backgroundColor: laneColor(color) }}
+      />
+    </span>
   );
 }
 
@@ -125,7 +134,7 @@ export function CommitGraphRow({
   const time = timestamp === undefined ? null : formatRelativeTime(timestamp, { addSuffix: true });
   return (
     <div
-      style={{ height }}
+      style={{ height: rem(height) }}
       className={mergeClassNames("flex items-center gap-2 px-2 hover:bg-raised", compact && "text-sm")}
     >
       {graphRow && <CommitGraphCell row={graphRow} flip={flip} height={height} superseded={superseded} />}

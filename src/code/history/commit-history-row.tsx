@@ -8,6 +8,7 @@ import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
 import { useCopiedMark } from "@/ui/feedback/use-copied-mark";
 import { useCopyWithRecovery } from "@/ui/feedback/use-copy-with-recovery";
+import { rem } from "@/ui/rem";
 import type { RefListItem } from "../refs/ref-list";
 import type { GraphRow } from "./commit-graph-layout";
 import { CommitGraphCell } from "./commit-graph-row";
@@ -54,7 +55,7 @@ export const CommitHistoryRow = memo(
     const href = `${basePath}/commit/${hash}`;
     return (
       <li
-        style={{ height }}
+        style={{ height: rem(height) }}
         className="group relative flex items-center gap-2 px-3 [content-visibility:auto] hover:bg-raised max-md:active:bg-pressed"
       >
         {graphRow && <CommitGraphCell row={graphRow} flip={graphFlip} height={height} />}

@@ -3,6 +3,7 @@ import { useCallback, useState } from "react";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import { commitTitle, firstMessageLine, mergedBranchFromSubject } from "@/git/objects/commit-text";
 import { mergeClassNames } from "@/ui/class-names";
+import { rem } from "@/ui/rem";
 import { COMPACT_COMMIT_ROW_HEIGHT, type GraphRow } from "./commit-graph-layout";
 import { CommitGraphRow, LaneSegment, SUPERSEDED_CLASSES } from "./commit-graph-row";
 import { CommitTime } from "./commit-history-row";
@@ -86,7 +87,11 @@ export function CompactMergedInGroup({
     <>
       {isOpen &&
         rows.map(({ key, shortHash, subject, href, superseded }) => (
-          <div key={key} style={{ height: COMPACT_COMMIT_ROW_HEIGHT }} className="flex items-center pl-2">
+          <div
+            key={key}
+            style={{ height: rem(COMPACT_COMMIT_ROW_HEIGHT) }}
+            className="flex items-center pl-2"
+          >
             <LaneSegment lane={merge.lane} color={merge.color} />
             <div className="min-w-0 flex-1 pl-3">
               <CommitGraphRow

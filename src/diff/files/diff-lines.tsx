@@ -1,5 +1,6 @@
 import { type CSSProperties, Fragment, memo, type ReactNode, useMemo } from "react";
 import { mergeClassNames } from "@/ui/class-names";
+import { rem } from "@/ui/rem";
 import type { SourceToken } from "@/ui/source-text/highlighter";
 import { lineContent, pieceRowsOf, ROW_HEIGHT, rowsOf, type TextRange } from "@/ui/source-text/line-content";
 import { indentColumns } from "@/ui/source-text/source-lines";
@@ -67,7 +68,7 @@ function DrawnDiffLines({
   // What stands on the rows must not be cut off at the edge of the block.
   const style: CSSProperties = children
     ? {}
-    : { contentVisibility: "auto", containIntrinsicSize: `auto none auto ${height}px` };
+    : { contentVisibility: "auto", containIntrinsicSize: `auto none auto ${rem(height)}` };
   return (
     <div style={style}>
       {hunk && <DiffHunkHeaderRow hunk={hunk} />}

@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from "react";
+import { rem } from "@/ui/rem";
 import { useGrowingCount } from "@/ui/use-growing-count";
 import { useNearViewport } from "@/ui/use-near-viewport";
 
@@ -26,7 +27,7 @@ export function ListPart({
   as?: "div" | "li";
   wanted: boolean;
   text: string;
-  /** In pixels, like that of a row. */
+  /** In pixels at the usual size of text, like that of a row. */
   height: number;
   rowHeight: number;
   className: string;
@@ -40,7 +41,7 @@ export function ListPart({
     <Element
       ref={ref}
       className={`overflow-clip [content-visibility:auto] ${className}`}
-      style={{ height, lineHeight: `${rowHeight}px`, containIntrinsicHeight: `${height}px` }}
+      style={{ height: rem(height), lineHeight: rem(rowHeight), containIntrinsicHeight: rem(height) }}
     >
       {text}
     </Element>

@@ -1,5 +1,6 @@
 import { type CSSProperties, Fragment, memo, type ReactNode } from "react";
 import { mergeClassNames } from "../class-names";
+import { rem } from "../rem";
 import type { SourceToken } from "./highlighter";
 import { codeLineAnchorId } from "./line-anchors";
 import { lineContent, pieceRowsOf, ROW_HEIGHT, rowsOf } from "./line-content";
@@ -42,7 +43,7 @@ export const CodeLines = memo(function CodeLines({
   children: ReactNode;
 }) {
   const rows = widths.slice(first - 1, last).reduce((sum, width) => sum + rowsOf(width, columns), 0);
-  const height = `${rows * ROW_HEIGHT}px`;
+  const height = rem(rows * ROW_HEIGHT);
   if (!built) return <div style={{ height }} />;
 
   // What floats over the rows must not be cut off at the end of the block.

@@ -1,4 +1,5 @@
 import { Fragment, type ReactNode } from "react";
+import { rem } from "../rem";
 import type { SourceToken } from "./highlighter";
 import { textColumns } from "./source-lines";
 
@@ -95,7 +96,7 @@ function linePieces(line: string, wrap: boolean, pieceRows: number): ReactNode {
         style={{
           width,
           contentVisibility: "auto",
-          containIntrinsicSize: `auto none auto ${pieceRows * ROW_HEIGHT}px`,
+          containIntrinsicSize: `auto none auto ${rem(pieceRows * ROW_HEIGHT)}`,
         }}
       >
         {piece}

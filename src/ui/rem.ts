@@ -1,0 +1,4 @@
+/** A length of so many pixels for those who read text at its usual size; it grows with the text. */
+export function rem(pixels: number): string {
+  return `${pixels / 16}rem`;
+}
