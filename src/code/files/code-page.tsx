@@ -1,18 +1,14 @@
 import { TriangleAlert } from "lucide-react";
 import { type ReactNode, useCallback, useRef } from "react";
 import { Link } from "react-router";
-import type { GitCommit } from "@/git/objects/commit-objects";
-import { commitTimestamp } from "@/git/objects/commit-text";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { useReadRecovery } from "@/git/pool/use-read-recovery";
 import { treeUrl } from "@/links/code-path";
 import type { RepoSubPageRoute } from "@/links/repository-sub-page";
-import { useRepoContext, useRepoState } from "@/repo/repo-context";
+import { useRepoContext } from "@/repo/repo-context";
 import { buttonVariants } from "@/ui/controls/button";
 import { RetryControls } from "@/ui/feedback/retry-controls";
-import { effectiveSource } from "../explorer-source";
-import { type GitPage, GitPageFrame, useGitPage } from "../git-page-frame";
-import { fullRefName } from "../refs/ref-list";
+import { GitPageFrame, useGitPage } from "../git-page-frame";
 import { placeLabel, type ShownPlace } from "../refs/use-shown-refs";
 import type { CodeUnavailableDetail } from "../servers/code-unavailable";
 import { CodeUnavailablePanel } from "../servers/code-unavailable-panel";
@@ -67,7 +63,7 @@ export function CodePage({ route: { treeRefAndPath } }: { route: RepoSubPageRout
         headCommit={headCommit}
         fullFileTree={fullFileTree}
       />
-      {selectedSource !== "nostr" && <ShownStateWarnings page={page} place={place} headCommit={headCommit} />}
+      <StateWarnings page={page} place={place} headCommit={headCommit} />
       {view.kind !== "unavailable" ? (
         <HasMovedContext value={hasMoved}>
           <CodeViewContent pool={pool} place={place} view={view} />
@@ -95,31 +91,6 @@ export function CodePage({ route: { treeRefAndPath } }: { route: RepoSubPageRout
 function retryContext(detail: CodeUnavailableDetail | undefined) {
   if (!detail) return undefined;
   return detail.kind === "fetch-failed" || detail.kind === "no-servers" ? "connection" : "availability";
-}
-
-function ShownStateWarnings({
-  page: { poolState },
-  place,
-  headCommit,
-}: {
-  page: GitPage;
-  place: ShownPlace | undefined;
-  headCommit: GitCommit | undefined;
-}) {
-  const { repoState, repoRelayEose } = useRepoState();
-  const currentRef = place?.ref && fullRefName(place.ref);
-  return (
-    <StateWarnings
-      warning={poolState.warning}
-      pulling={poolState.pulling}
-      currentRef={currentRef}
-      urls={poolState.urls}
-      stateRefs={repoRelayEose ? repoState?.refs : undefined}
-      displayedCommit={place?.commitId}
-      displayedTime={commitTimestamp(headCommit)}
-      effectiveSource={effectiveSource(poolState, currentRef)}
-    />
-  );
 }
 
 function CodeViewContent({

@@ -104,6 +104,11 @@ describe("notices on signed state", () => {
     stateCreatedAt: 1_700_000_000,
     gitCommitterDate: 1_700_100_000,
   };
+  const unavailable: StateWarning = {
+    kind: "state-commit-unavailable",
+    stateCommitId: "a".repeat(40),
+    substituteCommitId: "b".repeat(40),
+  };
   const input = {
     warning: ahead,
     pulling: false,
@@ -134,9 +139,15 @@ describe("notices on signed state", () => {
     ],
     [
       "no server has the signed commit",
-      { warning: { kind: "state-commit-unavailable" as const, stateCommitId: "a".repeat(40) } },
+      { warning: unavailable, displayedCommit: undefined },
       "Nostr-announced commit not found on git server",
     ],
+    [
+      "another commit stands in its place",
+      { warning: unavailable, displayedCommit: "b".repeat(40) },
+      "Nostr-announced commit not found on git server",
+    ],
+    ["another ref is shown", { warning: unavailable, displayedCommit: "c".repeat(40) }, undefined],
     ["all agree", { warning: undefined }, undefined],
   ])("when %s", (_, change, title) => {
     expect(chooseStateNotice({ ...input, ...change })?.title).toBe(title);

@@ -64,6 +64,14 @@ export function chooseStateNotice(input: StateNoticeInput): StateNotice | undefi
       };
     }
     case "state-commit-unavailable":
+      // What another branch or tag stands for is there.
+      if (
+        displayedCommit !== undefined &&
+        displayedCommit !== warning.stateCommitId &&
+        displayedCommit !== warning.substituteCommitId
+      ) {
+        return undefined;
+      }
       return {
         tone: "warning",
         title: "Nostr-announced commit not found on git server",

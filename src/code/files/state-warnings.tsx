@@ -1,12 +1,38 @@
 import { TriangleAlert } from "lucide-react";
+import type { GitCommit } from "@/git/objects/commit-objects";
+import { commitTimestamp } from "@/git/objects/commit-text";
+import { useRepoState } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { Alert, AlertDescription, AlertTitle } from "@/ui/controls/alert";
-import { chooseStateNotice, type StateNoticeInput } from "./state-notice";
+import { effectiveSource } from "../explorer-source";
+import type { GitPage } from "../git-page-frame";
+import { fullRefName } from "../refs/ref-list";
+import type { ShownPlace } from "../refs/use-shown-refs";
+import { chooseStateNotice } from "./state-notice";
 
-/** Tells when the files shown are not those that the maintainers signed. */
-export function StateWarnings(input: StateNoticeInput) {
-  const notice = chooseStateNotice(input);
-  if (!notice) return null;
+/** Tells when what a page shows is not what the maintainers signed. */
+export function StateWarnings({
+  page: { poolState, selectedSource },
+  place,
+  headCommit,
+}: {
+  page: GitPage;
+  place: ShownPlace | undefined;
+  headCommit: GitCommit | undefined;
+}) {
+  const { repoState, repoRelayEose } = useRepoState();
+  const currentRef = place?.ref && fullRefName(place.ref);
+  const notice = chooseStateNotice({
+    warning: poolState.warning,
+    pulling: poolState.pulling,
+    currentRef,
+    urls: poolState.urls,
+    stateRefs: repoRelayEose ? repoState?.refs : undefined,
+    displayedCommit: place?.commitId,
+    displayedTime: commitTimestamp(headCommit),
+    effectiveSource: effectiveSource(poolState, currentRef),
+  });
+  if (!notice || selectedSource === "nostr") return null;
   const isWarning = notice.tone === "warning";
   return (
     <Alert

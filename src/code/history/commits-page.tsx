@@ -2,6 +2,7 @@ import { History as HistoryIcon, LoaderCircle } from "lucide-react";
 import { useMemo } from "react";
 import { useLocation } from "react-router";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
+import { useSingleCommit } from "@/git/pool/use-commit";
 import { useReadRecovery } from "@/git/pool/use-read-recovery";
 import { groupBy } from "@/lib/group-by";
 import { commitsUrl } from "@/links/code-path";
@@ -10,6 +11,7 @@ import { useRepoContext, useRepoState } from "@/repo/repo-context";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { useRelativeTime } from "@/ui/ticking-time";
 import { useLastKnown } from "@/ui/use-last-known";
+import { StateWarnings } from "../files/state-warnings";
 import { type GitPage, GitPageFrame, useGitPage, useIsChecking } from "../git-page-frame";
 import type { RefListItem } from "../refs/ref-list";
 import { RefSelector } from "../refs/ref-selector";
@@ -31,6 +33,8 @@ export function CommitsPage({ route: { commitsRef } }: { route: RepoSubPageRoute
   const isResolving = status === "loading" || found?.isPending === true;
   const subject = subjectOfPlace(pool, poolState, commitsRef, found);
   const place = useLastKnown(found?.isPending ? undefined : found, isResolving, subject);
+
+  const headCommit = useSingleCommit(pool, place?.commitId);
 
   const name = repo.name || repoId;
   return (
@@ -59,6 +63,7 @@ export function CommitsPage({ route: { commitsRef } }: { route: RepoSubPageRoute
           <GitServerStatusPopover pool={pool} poolState={poolState} currentRef={place?.ref} />
         </div>
       </div>
+      <StateWarnings page={page} place={place} headCommit={headCommit} />
       {place ? (
         <History key={visit} pool={pool} commitId={place.commitId} visit={visit} refs={refs} />
       ) : isResolving ? (
@@ -129,6 +134,8 @@ function LastChecked({ page }: { page: GitPage }) {
       </span>
     );
   }
-  if (repoState) return <span>checked just now</span>;
+  // The signed state is followed all the time, but says nothing of servers that can't be reached.
+  const isReached = [...poolState.urls.values()].some(({ status }) => status === "ok");
+  if (repoState && isReached) return <span>checked just now</span>;
   return time && <span>checked {time}</span>;
 }

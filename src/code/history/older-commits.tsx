@@ -16,6 +16,11 @@ export function OlderCommits({ older, loadMore, recovery }: Omit<PagedCommitHist
   }, [older, loadMore]);
 
   if (older === "none") return null;
+  if (older === "missing") {
+    return (
+      <p className="py-3 text-center text-muted">The rest of this history isn't on any of the Git servers.</p>
+    );
+  }
   if (older === "failed") {
     return (
       <div className="flex flex-wrap items-center justify-center gap-x-4 gap-y-2 py-2 text-muted">

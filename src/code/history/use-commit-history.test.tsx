@@ -46,10 +46,10 @@ afterAll(async () => {
 
 const tip = () => git(repository, ["rev-parse", "main"]);
 
-function open(commitId: string, visit: string) {
+function open(commitId: string, visit: string, cloneUrl = url) {
   const { result, rerender } = renderHook(
     ({ commitId }) => {
-      const { pool } = useRepositoryGitPool([url], { repository: "garden" });
+      const { pool } = useRepositoryGitPool([cloneUrl], { repository: cloneUrl });
       return { pool, ...usePagedCommitHistory(pool, commitId, visit, 20) };
     },
     { initialProps: { commitId } },
@@ -84,6 +84,19 @@ test("pages through a history, keeps it when a server fails, and comes back to t
   rerender({ commitId: await tip() });
   expect(listed()).toHaveLength(55);
   await waitFor(() => expect(listed()).toHaveLength(56));
+});
+
+test("tells where a shallow copy ends from where a history begins", async () => {
+  const whole = await host.repository("whole.git");
+  const commits = [1, 2, 3].map(
+    (i) => `commit refs/heads/main\ncommitter Ada <a@b> 160000000${i} +0000\ndata 1\n${i}\n`,
+  );
+  await git(whole, ["fast-import", "--quiet"], { input: commits.join("") });
+  await git(folder, ["clone", "-q", "--bare", "--depth=2", `file://${whole}`, "shallow.git"]);
+  const main = await git(whole, ["rev-parse", "main"]);
+  const { result, listed } = open(main, "a copy", url.replace("garden", "shallow"));
+  await waitFor(() => expect(result.current.older).toBe("missing"));
+  expect(listed()).toEqual([3, 2]);
 });
 
 test("the list of all files comes when it is asked for, and stays until the next when the branch moves on", async () => {

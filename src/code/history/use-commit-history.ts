@@ -3,6 +3,7 @@ import type { GitCommit } from "@/git/objects/commit-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { useGitReadState } from "@/git/pool/use-git-read";
 import { useReadRecovery } from "@/git/pool/use-read-recovery";
+import { isWholeHistory } from "@/git/wire/commit-history-walk";
 import type { RecoveryState } from "@/ui/feedback/use-auto-retry";
 
 export const HISTORY_PAGE_SIZE = 50;
@@ -11,8 +12,8 @@ const NO_COMMITS: readonly GitCommit[] = [];
 export interface PagedCommitHistory {
   /** Newest first. */
   commits: readonly GitCommit[];
-  /** What is known of the commits that follow. */
-  older: "none" | "more" | "reading" | "failed";
+  /** What is known of the commits that follow; "missing" when no server has them, as beyond a shallow copy. */
+  older: "none" | "missing" | "more" | "reading" | "failed";
   /** Appends the next page. */
   loadMore: () => void;
   /** The offer to read on after that failed. */
@@ -55,8 +56,10 @@ export function usePagedCommitHistory(
       [Number.POSITIVE_INFINITY, asked].map((count) => read.length > 0 && pool?.isWholeHistory(read, count)),
     [pool, read, asked],
   );
+  const hasStart = useMemo(() => isWholeHistory(read, Number.POSITIVE_INFINITY), [read]);
   const next = state.status === "reading" ? "reading" : isAsAsked ? "more" : "failed";
-  const older = listed < read.length ? "more" : isWhole ? "none" : next;
+  const end = hasStart ? "none" : "missing";
+  const older = listed < read.length ? "more" : isWhole ? end : next;
 
   const loadMore = useCallback(() => {
     const wanted = listed + pageSize;

@@ -37,9 +37,10 @@ export function refStatusText(ref: RefWithStatus, serversWithRef: readonly strin
   );
   switch (ref.status) {
     case "verified":
-      return host
-        ? `${host} matches the Nostr state for this ref`
-        : "Matches Nostr state — the maintainer's published state matches this git server";
+      if (host) return `${host} matches the Nostr state for this ref`;
+      return serversWithRef.length > 0
+        ? "Matches Nostr state — the maintainer's published state matches this git server"
+        : "The maintainer's published state — no git server is known to have this ref";
     case "mismatch": {
       // One that differs, whoever supplies what is shown.
       const server = urlHostname(ref.serverUrl);

@@ -114,6 +114,16 @@ test("a signed tag that names the tag object stands for the commit that this obj
   expect([statuses.get("liar")?.get(v1), statuses.get("two")?.get(v1)]).toEqual(["behind", "match"]);
 });
 
+test("nobody can hang a message of their own on a signed commit that others tag without one", () => {
+  const v1 = "refs/tags/v1";
+  const annotated = (url: string, tagId: string) => server(url, { [v1]: tagId, [`${v1}^{}`]: a });
+  const tagOf = (...urls: CloneUrlState[]) =>
+    deriveAuthoritativeRefs(evidence(urls, state({ [v1]: a }))).get(v1)?.tagId;
+  expect(tagOf(annotated("one", tag), annotated("two", tag), server("three", {}))).toBe(tag);
+  expect(tagOf(annotated("one", tag), annotated("liar", d))).toBeUndefined();
+  expect(tagOf(annotated("liar", d), server("two", { [v1]: a }))).toBeUndefined();
+});
+
 test("what nobody signed is what most servers have, then what the preferred one has", () => {
   const urls = [
     server("one", { x: a, y: b }),

@@ -134,9 +134,10 @@ function tagIdOf(ref: string, commitId: string, servers: readonly AnsweringServe
   let found: string | undefined;
   for (const server of servers) {
     const served = server.refs.get(ref);
-    if (served?.tagId === undefined || served.commitId !== commitId) continue;
-    if (found !== undefined && served.tagId !== found) return undefined;
-    found = served.tagId;
+    if (served?.commitId !== commitId) continue;
+    const { tagId } = served;
+    if (tagId === undefined || (found ?? tagId) !== tagId) return undefined;
+    found = tagId;
   }
   return found;
 }
