@@ -76,7 +76,8 @@ test.each<[Partial<OutboxRelayEntry> & Pick<OutboxRelayEntry, "status">, string]
 test.each<[OutboxRelayEntry["status"][], boolean, string]>([
   [[], false, "publishing..."],
   [["success", "success", "retrying", "retrying", "failed"], false, "publishing... (2/5)"],
-  [["success", "permanent"], false, "failed (1/2)"],
+  [["failed", "permanent"], false, "failed (0/2)"],
+  [["success", "permanent"], false, "published (1/2)"], // such as: all but the addressee's own relay took it
   [["success", "retrying"], true, "published"],
 ])("an event whose relays are at %o, broadly sent: %o, reads %o", (statuses, broadlySent, text) => {
   const relays = statuses.map((status) => ({ url: "", groups: [], message: "", attempts: [], status }));

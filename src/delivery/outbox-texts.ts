@@ -104,7 +104,11 @@ export function deliveryText(item: OutboxItem): string {
   if (status === "broadly-published") return "published";
   const accepted = item.relays.filter((relay) => relay.status === "success").length;
   const counts = item.relays.length > 0 ? ` (${accepted}/${item.relays.length})` : "";
-  return (status === "failed" ? "failed" : "publishing...") + counts;
+  if (status === "failed") return `failed${counts}`;
+  const isUnderWay =
+    status === "publishing" ||
+    item.relays.some(({ status }) => status === "pending" || status === "retrying");
+  return (isUnderWay ? "publishing..." : "published") + counts;
 }
 
 export interface OutboxSummary {

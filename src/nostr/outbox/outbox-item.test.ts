@@ -134,6 +134,12 @@ test.each<[string, OutboxItem, string, string]>([
     "partial",
     "partial",
   ],
+  [
+    "taken by one, refused by the relay of another group",
+    itemWith([{ groups: [], status: "success" }, { status: "permanent" }]),
+    "partial",
+    "partial",
+  ],
   ["waiting to retry", itemWith([{ status: "retrying" }, { status: "failed" }]), "pending", "publishing"],
   ["refused by all", itemWith([{ status: "permanent" }]), "permanent", "failed"],
   ["refused and failed", itemWith([{ status: "permanent" }, { status: "failed" }]), "failed", "failed"],

@@ -148,10 +148,9 @@ export function outboxItemStatus(
   if (item.resolving) return "pending";
   const has = (...statuses: OutboxRelayEntry["status"][]) =>
     item.relays.some((relay) => statuses.includes(relay.status));
-  if (has("pending", "retrying")) return has("success") ? "partial" : "pending";
-  if (item.relays.every((relay) => relay.status === "permanent")) return "permanent";
-  // All took it, and yet somebody's relays aren't known: nothing has failed.
-  return item.relays.every((relay) => relay.status === "success") ? "partial" : "failed";
+  if (has("success")) return "partial"; // also where the others refused it: some relays have it
+  if (has("pending", "retrying")) return "pending";
+  return item.relays.every((relay) => relay.status === "permanent") ? "permanent" : "failed";
 }
 
 export type DeliveryStatus = "broadly-published" | "publishing" | "partial" | "failed";
