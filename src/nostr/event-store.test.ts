@@ -1,8 +1,15 @@
+import "fake-indexeddb/auto";
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { getSeenRelays } from "applesauce-core/helpers/relays";
 import { expect, test } from "vitest";
+import {
+  clearPrivateRegistry,
+  markEventPrivate,
+  setPrivateListRelays,
+} from "@/device/private-repository-registry";
+import { relaysToName } from "@/events/relay-hints";
 import { person } from "../../world/people";
-import { eventStore } from "./event-store";
+import { eventStore, startEventStore } from "./event-store";
 
 const ada = person("ada");
 const received = (event: NostrEvent): NostrEvent => JSON.parse(JSON.stringify(event));
@@ -30,4 +37,20 @@ test.each([
 ])("what a relay sends with %s is refused, not choked on", (_, fields) => {
   const odd = fields && { ...received(ada.sign({ kind: 30617 })), ...fields };
   expect(eventStore.add(odd as NostrEvent)).toBeNull();
+});
+
+test("no link to a public event names the private relay that has a copy of it", async () => {
+  await startEventStore();
+  const { pubkey } = ada;
+  setPrivateListRelays("account", pubkey, 1, ["wss://members.example"]);
+  const [issue, secret] = ["open", "secret"].map((content) => received(ada.sign({ kind: 1621, content })));
+  if (!issue || !secret) throw new Error("No issues");
+  markEventPrivate(secret);
+  const relaysOf = (event: NostrEvent) => {
+    for (const relay of ["wss://members.example", "wss://open.example"]) eventStore.add(event, relay);
+    return relaysToName(eventStore.getEvent(event.id) ?? event);
+  };
+  expect(relaysOf(issue)).toEqual(["wss://open.example"]);
+  expect(relaysOf(secret)).toContain("wss://members.example");
+  clearPrivateRegistry();
 });

@@ -16,6 +16,7 @@ import {
   pruneLocalCache,
   saveDeletionTombstone,
 } from "@/device/local-event-cache";
+import { isPrivateEvent, isPrivateRelay } from "@/device/private-repository-registry";
 import { setRelayHintEventStore } from "@/events/relay-hints";
 import { tagValue } from "@/events/tag-values";
 import { isNewerEvent } from "@/lib/newest-first";
@@ -93,7 +94,8 @@ export const eventStore = new ClientEventStore({
  * may be shown before.
  */
 export function startEventStore(): Promise<void> {
-  setRelayHintEventStore(eventStore);
+  // A private service may hold copies of public events, and links to these go to people who don't know of it.
+  setRelayHintEventStore(eventStore, (relay, event) => !isPrivateRelay(relay) || isPrivateEvent(event));
   eventStore.insert$.subscribe((event) => {
     if (!isFromCache(event)) addEventsToLocalCache([event]);
   });
