@@ -17,6 +17,7 @@ import { authenticateRelays } from "@/nostr/relay-authentication";
 import { relayPool } from "@/nostr/relay-pool";
 import { startRelay, type TestRelay } from "@/nostr/test-relays";
 import { type Person, person } from "../../../world/people";
+import { RepositoryModel } from "./repository-model";
 import type { RepositoryResolution } from "./repository-resolution";
 import { resolveRepository } from "./repository-resolver";
 
@@ -98,6 +99,7 @@ it.each(["in the page's address", "on the member's own list"])(
     const roles = [
       ["M", ada.pubkey],
       ["m", ben.pubkey],
+      ["m", person("dora").pubkey], // invited, without a copy
     ];
     const theirs = announce(ben, [service.url], ...roles);
     const announcement = announce(ada, [service.url, publicRelays[0]?.url ?? ""], ...roles);
@@ -113,6 +115,7 @@ it.each(["in the page's address", "on the member's own list"])(
     expect(page()?.repoSearch).toBeUndefined();
     expect(page()?.resolved?.repoRelayGroup.value).toEqual([service.url]);
     await expect.poll(() => page()?.resolved?.replaceableCoverage.isCovered(service.url)).toBe(true);
+    running.push(eventStore.model(RepositoryModel, ada.pubkey, identifier).subscribe()); // as lists show it
     await timeToLookAround();
     expect(heardInPublic(identifier, announcement.id, theirs.id)).toEqual([]);
 

@@ -5,7 +5,9 @@ import { isDeletedByAuthor } from "@/events/authority/author-deletions";
 import { peopleOfRepository } from "@/events/authority/people-of-repository";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
+import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { workInTurn } from "@/lib/hand-back-thread";
+import { whereToAsk } from "@/nostr/where-to-ask";
 import { synchronous } from "../synchronous-store";
 import { deletionsBy } from "./deletions-by-author";
 import { watchAnnouncement } from "./stored-announcements";
@@ -40,13 +42,16 @@ export function RepositoryModel(
       let evidence: readonly NostrEvent[] | undefined;
       let deletions: readonly NostrEvent[] = [];
 
-      function follow(pubkey: string) {
-        if (people.has(pubkey)) return;
+      function follow(author: string) {
+        if (people.has(author)) return;
         const person: Person = {};
-        people.set(pubkey, person);
+        people.set(author, person);
         let isAsked = false;
+        // Whom a private repository names need not have a copy: asking others for one would tell them its name.
+        const places = whereToAsk({ kind: REPO_ANNOUNCEMENT_KIND, pubkey, identifier });
+        const relays = typeof places === "string" ? undefined : places;
         announcements.add(
-          watchAnnouncement(synchronous(store), pubkey, identifier).subscribe((announcement) => {
+          watchAnnouncement(synchronous(store), author, identifier, relays).subscribe((announcement) => {
             person.current = announcement;
             if (announcement) person.lastSeen = announcement;
             if (isAsked) changed$.next();

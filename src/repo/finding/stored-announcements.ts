@@ -29,11 +29,15 @@ function getReaders(store: IEventStore): Map<string, Set<Reader>> {
   return readers;
 }
 
-/** Somebody's announcement of a repository, now and with each change. One that is missing gets looked for. */
+/**
+ * Somebody's announcement of a repository, now and with each change. One that is missing gets looked for, on these
+ * relays alone when there is a list of them.
+ */
 export function watchAnnouncement(
   store: IEventStore,
   pubkey: string,
   identifier: string,
+  relays?: readonly string[],
 ): Observable<NostrEvent | undefined> {
   return new Observable((subscriber) => {
     const readers = getReaders(store);
@@ -53,8 +57,13 @@ export function watchAnnouncement(
       if (sameAddress.size === 0) readers.delete(address);
     });
     subscriber.next(current);
-    if (current || !store.eventLoader) return;
-    const missing = { kind: REPO_ANNOUNCEMENT_KIND, pubkey, identifier };
+    if (current || !store.eventLoader || relays?.length === 0) return;
+    const missing = {
+      kind: REPO_ANNOUNCEMENT_KIND,
+      pubkey,
+      identifier,
+      ...(relays && { relays: [...relays] }),
+    };
     subscriber.add(from(store.eventLoader(missing)).subscribe());
   });
 }
