@@ -54,6 +54,11 @@ export default defineConfig(({ mode }) => ({
     alias: [
       { find: "@", replacement: at("./src") },
       { find: /^nostr-tools$/, replacement: at("./tools/nostr-tools-in-use.ts") },
+      // Its way for browsers needs a document, which the worker that reads Markdown has not.
+      {
+        find: /^decode-named-character-reference$/,
+        replacement: at("./node_modules/decode-named-character-reference/index.js"),
+      },
     ],
   },
   define: {

@@ -43,6 +43,7 @@ export const journeys: Journeys = {
       "pictures/green.svg": picture("green"),
       "pictures/red.svg": picture("red"),
       "proposals/0001.md": "A proposal.",
+      "endless.md": "a<?".repeat(20_000), // takes a minute to read
     });
 
     const page = await visitor();
@@ -78,5 +79,10 @@ export const journeys: Journeys = {
 
     await page.goto(`/${hedgerow}/tree/manual/proposals/0001.md`);
     await page.getByText("A proposal.").waitFor();
+
+    await page.goto(`/${hedgerow}/tree/manual/endless.md`);
+    await page.getByText("a<?a<?").waitFor();
+    await page.getByRole("link", { name: "Commits" }).first().click();
+    await page.getByRole("heading", { name: "Commits" }).waitFor({ timeout: 3_000 });
   },
 };

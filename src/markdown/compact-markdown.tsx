@@ -1,15 +1,14 @@
 import "./markdown.css";
-import { memo, useMemo } from "react";
-import type { Components } from "react-markdown";
+import { memo } from "react";
 import { mergeClassNames } from "@/ui/class-names";
 import { BlossomImage, BlossomVideo } from "./blossom-media";
 import { VIDEO_ALT } from "./link-plugins";
-import { renderMarkdown } from "./render-markdown";
 import { TEXT_ELEMENTS } from "./text-elements";
 import { TextLink } from "./text-link";
+import { type TextElements, useMarkdown } from "./use-markdown";
 
 /** In a discussion headings only stress: they are no places to link to, and no larger than the text. */
-const COMPACT_MARKDOWN_ELEMENTS: Components = {
+const COMPACT_MARKDOWN_ELEMENTS: TextElements = {
   ...TEXT_ELEMENTS,
   a: ({ href = "", title, children }) => (
     <TextLink href={href} title={title}>
@@ -40,6 +39,6 @@ export const CompactMarkdown = memo(function CompactMarkdown({
   content: string;
   className?: string;
 }) {
-  const text = useMemo(() => renderMarkdown(content, "comment", COMPACT_MARKDOWN_ELEMENTS), [content]);
-  return <div className={mergeClassNames("compact-markdown", className)}>{text}</div>;
+  const { drawn } = useMarkdown(content, "comment", COMPACT_MARKDOWN_ELEMENTS);
+  return <div className={mergeClassNames("compact-markdown", className)}>{drawn}</div>;
 });

@@ -1,4 +1,5 @@
 import { type ComponentProps, lazy } from "react";
+import { startMarkdownReader } from "./markdown-reader";
 
 type Renderer = typeof import("./markdown-content").MarkdownContent;
 
@@ -7,6 +8,7 @@ let loaded: Renderer | undefined;
 
 /** Fetches the renderer on the first call. */
 export function loadMarkdownContent(): Promise<Renderer> {
+  void startMarkdownReader();
   loading ??= import("./markdown-content").then(({ MarkdownContent }) => {
     loaded = MarkdownContent;
     return MarkdownContent;

@@ -1,22 +1,20 @@
-import type { Nodes, Root } from "mdast";
+import type { Nodes } from "mdast";
 import { npubEncode } from "nostr-tools/nip19";
-import remarkGfm from "remark-gfm";
-import remarkParse from "remark-parse";
-import { unified } from "unified";
 import { expect, test } from "vitest";
+import { parseMarkdown } from "@/lib/parse-markdown";
 import { remarkBareMediaLinks, remarkCommitHashes, remarkNostrLinks } from "./link-plugins";
 
 /** The addresses of the links (with their texts) and images of a text, in their order. */
 function linksIn(markdown: string): string[] {
-  const plugins = [remarkGfm, remarkNostrLinks, remarkBareMediaLinks, remarkCommitHashes];
-  const processor = unified().use(remarkParse).use(plugins);
+  const tree = parseMarkdown(markdown);
+  for (const plugin of [remarkNostrLinks, remarkBareMediaLinks, remarkCommitHashes]) plugin()(tree);
   const found: string[] = [];
   const walk = (node: Nodes) => {
     if (node.type === "link") found.push(`${node.url} ${textOf(node)}`.trim());
     if (node.type === "image") found.push(`image ${node.url} ${node.alt}`.trim());
     if ("children" in node) node.children.forEach(walk);
   };
-  walk(processor.runSync(processor.parse(markdown)) as Root);
+  walk(tree);
   return found;
 }
 

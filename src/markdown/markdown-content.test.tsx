@@ -1,14 +1,17 @@
 // @vitest-environment jsdom
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { AccountsProvider } from "applesauce-react/providers";
 import { MemoryRouter } from "react-router";
 import { afterEach, expect, test, vi } from "vitest";
 import { accounts } from "@/identity/accounts/accounts";
 import { TooltipProvider } from "@/ui/controls/tooltip";
 import { MarkdownContent, type MarkdownContentProps } from "./markdown-content";
+import { readMarkdown } from "./markdown-tree";
 import { type RepoMarkdown, RepoMarkdownContext } from "./repository-markdown-context";
+import { playWorker } from "./test-worker";
 
 afterEach(cleanup);
+playWorker(readMarkdown);
 
 // jsdom lays nothing out.
 vi.stubGlobal(
@@ -21,7 +24,7 @@ vi.stubGlobal(
 
 type Options = Omit<MarkdownContentProps, "content"> & { repository?: RepoMarkdown };
 
-function show(content: string, { repository, ...options }: Options = {}): HTMLElement {
+async function show(content: string, { repository, ...options }: Options = {}): Promise<HTMLElement> {
   const { container } = render(
     <AccountsProvider manager={accounts}>
       <TooltipProvider>
@@ -33,6 +36,7 @@ function show(content: string, { repository, ...options }: Options = {}): HTMLEl
       </TooltipProvider>
     </AccountsProvider>,
   );
+  await waitFor(() => expect(container.querySelector(".unread-text")).toBeNull());
   return container;
 }
 
@@ -53,9 +57,9 @@ test.each([
   '<math>\n<mtext><table><mglyph><style><img src=x onerror="window.harm=1">',
   '<noscript><p title="</noscript><img src=x onerror=window.harm=1>">',
   '<base href="https://evil.example"><meta http-equiv=refresh content="0;url=https://evil.example">',
-])("nothing of %s can do harm", (content) => {
+])("nothing of %s can do harm", async (content) => {
   for (const allowHtml of [false, true]) {
-    const text = show(content, { allowHtml });
+    const text = await show(content, { allowHtml });
     const kinds =
       "script, iframe, form, style, object, embed, base, meta, link, svg:not(.lucide), math, button";
     expect([...text.querySelectorAll(kinds)].map((element) => element.outerHTML)).toEqual([]);
@@ -69,8 +73,8 @@ test.each([
   }
 });
 
-test("a file's links lead to other files, to places in it, and elsewhere in a window of their own", () => {
-  const text = show(
+test("a file's links lead to other files, to places in it, and elsewhere in a window of their own", async () => {
+  const text = await show(
     "[no](javascript:alert) [way](ftp://x.example) [a](my%20setup.md#install) [b](#install) [c](/search) [d](https://x.example) [e](commit:abc1234)",
     {
       repository: { cloneUrls: [], basePath: "/npub1/hedge", pool: undefined, privateRepository: false },
@@ -94,7 +98,7 @@ test("a file's links lead to other files, to places in it, and elsewhere in a wi
 });
 
 test("a press on a picture shows it among all others of the text, and one within a link follows the link", async () => {
-  const text = show(
+  const text = await show(
     "![first](https://x.example/1.png) [![linked](https://x.example/2.png)](https://x.example) https://x.example/3.png",
   );
   const [, linked, last] = text.querySelectorAll("img");
@@ -103,27 +107,21 @@ test("a press on a picture shows it among all others of the text, and one within
   expect((await screen.findAllByAltText("Image 2")).length).toBeGreaterThan(0);
 });
 
-test("lines flow in files and stay in comments, where HTML is text", () => {
+test("lines flow in files and stay in comments, where HTML is text", async () => {
   const content = "one\n<b>two</b>";
-  expect(show(content, { allowHtml: true }).querySelector("p")?.innerHTML).toBe("one\n<b>two</b>");
+  expect((await show(content, { allowHtml: true })).querySelector("p")?.innerHTML).toBe("one\n<b>two</b>");
   cleanup();
-  expect(show(content).querySelector("p")?.innerHTML).toBe("one<br>\n&lt;b&gt;two&lt;/b&gt;");
+  expect((await show(content)).querySelector("p")?.innerHTML).toBe("one<br>\n&lt;b&gt;two&lt;/b&gt;");
 });
 
 test.each([
-  ["quotes", ">".repeat(10_000)],
-  ["lists", "> - ".repeat(10_000)],
-  ["asterisks", "a*_ ".repeat(10_000)],
-  ["closing brackets", "](".repeat(30_000)],
-  ["tildes", "~ a~".repeat(15_000)],
-  ["lists within lists", "- - a\n".repeat(10_000)],
-  ["underlined headings", "a\n=\n".repeat(15_000)],
-  ["lines of one quote", `> a\n${"b\n".repeat(30_000)}`],
-  ["cells of short rows", `${"|a".repeat(1_000)}\n${"|-".repeat(1_000)}\n${"|\n".repeat(1_000)}`],
-  ["data", `const a = "b"; // c\n`.repeat(100_000)],
-])("%s by the thousand don't hold the page up", (_, content) => {
+  ["cells of short rows", `${"|a".repeat(1_000)}\n${"|-".repeat(1_000)}\n${"|\n".repeat(10_000)}`],
+  [
+    "elements left open",
+    `x ${Array.from({ length: 500 }, (_, id) => `<b id=${id}>`).join("")}\n\n${"a\n\n".repeat(500)}`,
+  ],
+  ["addresses of links", `[a]: https://x.example/${"x".repeat(10_000)}\n\n${"[a]".repeat(10_000)}`],
+])("%s that would fill the memory are not written out", async (_, content) => {
   vi.spyOn(console, "warn").mockReturnValue();
-  const start = performance.now();
-  expect(show(`${content}a`).textContent).toMatch(/a$/);
-  expect(performance.now() - start).toBeLessThan(2000);
+  expect((await show(content, { allowHtml: true })).textContent).toBe(content);
 });

@@ -1,26 +1,24 @@
 import "./markdown.css";
+import type { Element } from "hast";
 import { type ComponentProps, type KeyboardEvent, type MouseEvent, memo, useEffect, useMemo } from "react";
-import type { Components, ExtraProps } from "react-markdown";
 import { type GallerySlide, ImageGalleryProvider } from "@/ui/pictures/image-gallery";
-import { useGrowingCount } from "@/ui/use-growing-count";
 import { AnchoredHeading } from "./anchored-heading";
 import { BlossomVideo, ViewerImage } from "./blossom-media";
 import { FencedCode } from "./code-block";
 import { scrollToFragment } from "./fragment-target";
 import { VIDEO_ALT } from "./link-plugins";
-import { splitMarkdown } from "./markdown-parts";
-import { renderMarkdown } from "./render-markdown";
 import { RepoRelativeImage } from "./repository-image";
 import { RepoRelativeLink } from "./repository-link";
 import { isRepoRelativeHref, isRepoRelativeSrc } from "./repository-relative-path";
 import { TEXT_ELEMENTS } from "./text-elements";
 import { TextLink } from "./text-link";
 import { pictureSources, ThemedPicture } from "./themed-picture";
+import { type TextElements, useMarkdown } from "./use-markdown";
 
 const NO_URLS: readonly string[] = [];
 
 function heading(level: ComponentProps<typeof AnchoredHeading>["level"]) {
-  return ({ node: _, ...attributes }: ComponentProps<"h1"> & ExtraProps) => (
+  return ({ node: _, ...attributes }: ComponentProps<"h1"> & { node?: Element }) => (
     <AnchoredHeading {...attributes} level={level} />
   );
 }
@@ -31,7 +29,7 @@ export function markdownComponents(
   commitHash: string | null,
   filePath: string,
   gitRef: string | null,
-): Components {
+): TextElements {
   const file = cloneUrls.length > 0 && commitHash !== null ? { cloneUrls, commitHash, filePath } : undefined;
   return {
     ...TEXT_ELEMENTS,
@@ -101,9 +99,8 @@ export const MarkdownContent = memo(function MarkdownContent({
     const urls = cloneUrlList === "" ? NO_URLS : cloneUrlList.split("\n");
     return markdownComponents(urls, commitHash, filePath, gitRef);
   }, [cloneUrlList, commitHash, filePath, gitRef]);
-  const parts = useMemo(() => splitMarkdown(content), [content]);
-  const shown = useGrowingCount(parts.length, parts, { first: 1, step: 1 });
-  useScrollToFragment(content, shown >= parts.length);
+  const { drawn, complete } = useMarkdown(content, allowHtml ? "file" : "comment", components);
+  useScrollToFragment(content, complete);
 
   return (
     <ImageGalleryProvider>
@@ -123,33 +120,12 @@ export const MarkdownContent = memo(function MarkdownContent({
             onClick={open}
             onKeyDown={(event) => (event.key === "Enter" || event.key === " ") && open(event)}
           >
-            {parts.slice(0, shown).map((part, index) => (
-              <MarkdownPart
-                // biome-ignore lint/suspicious/noArrayIndexKey: a part is its place in the text
-                key={index}
-                content={part}
-                from={allowHtml ? "file" : "comment"}
-                components={components}
-              />
-            ))}
+            {drawn}
           </div>
         );
       }}
     </ImageGalleryProvider>
   );
-});
-
-/** Reading Markdown takes long: it happens when the text changes, and only then. */
-const MarkdownPart = memo(function MarkdownPart({
-  content,
-  from,
-  components,
-}: {
-  content: string;
-  from: "file" | "comment";
-  components: Components;
-}) {
-  return renderMarkdown(content, from, components);
 });
 
 const VIEWER_IMAGES = "img[data-image-viewer]";

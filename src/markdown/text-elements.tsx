@@ -1,7 +1,7 @@
 import type { ComponentProps } from "react";
-import type { Components } from "react-markdown";
 import { Quote } from "./alert-quote";
 import { WrappableCodeBlock } from "./code-block";
+import type { TextElements } from "./use-markdown";
 import { useScrollsSideways } from "./use-scrolls-sideways";
 
 function ScrollingTable({ children }: Pick<ComponentProps<"table">, "children">) {
@@ -18,7 +18,7 @@ function ScrollingTable({ children }: Pick<ComponentProps<"table">, "children">)
 }
 
 /** What looks the same in long texts and in discussions. */
-export const TEXT_ELEMENTS: Components = {
+export const TEXT_ELEMENTS: TextElements = {
   table: ({ children }) => <ScrollingTable>{children}</ScrollingTable>,
   blockquote: ({ className, children }) => <Quote className={className}>{children}</Quote>,
   pre: ({ children }) => <WrappableCodeBlock>{children}</WrappableCodeBlock>,

@@ -1,9 +1,7 @@
 import { decode } from "nostr-tools/nip19";
-import remarkGfm from "remark-gfm";
-import remarkParse from "remark-parse";
-import { unified } from "unified";
 import { visit } from "unist-util-visit";
 import { NOSTR_MENTION_PATTERN } from "@/lib/identifier-patterns";
+import { parseMarkdown } from "@/lib/parse-markdown";
 
 // What a composed text says about itself in tags: its hashtags, whom and what it names, the files it shows.
 
@@ -17,7 +15,7 @@ export function normalizeHashtag(text: string): string {
 export function extractMarkdownHashtags(markdown: string): string[] {
   if (!markdown.includes("#")) return [];
   const hashtags = new Set<string>();
-  visit(unified().use(remarkParse).use(remarkGfm).parse(markdown), "text", ({ value }) => {
+  visit(parseMarkdown(markdown), "text", ({ value }) => {
     for (const [, word = ""] of value.matchAll(HASHTAG)) hashtags.add(normalizeHashtag(word));
   });
   return [...hashtags];

@@ -1,0 +1,136 @@
+import type { Nodes, Root } from "hast";
+import { fromParse5 } from "hast-util-from-parse5";
+import { defaultSchema, type Schema, sanitize } from "hast-util-sanitize";
+import { toHtml } from "hast-util-to-html";
+import type { Root as MarkdownRoot } from "mdast";
+import { newlineToBreak } from "mdast-util-newline-to-break";
+import { toHast } from "mdast-util-to-hast";
+import { defaultTreeAdapter, html, parseFragment } from "parse5";
+import { visit } from "unist-util-visit";
+import { parseMarkdown } from "@/lib/parse-markdown";
+import { sanitizeLinkUrl } from "@/lib/safe-url";
+import { markAlertQuote } from "./alert-marks";
+import { remarkBareMediaLinks, remarkCommitHashes, remarkNostrLinks } from "./link-plugins";
+
+export interface MarkdownText {
+  text: string;
+  /** Files may hold HTML, and their lines flow; what people write here keeps its lines, and its HTML is text. */
+  source: "file" | "comment";
+}
+
+/** Parts that can be drawn one after another, or why the text can only be shown as it was written. */
+export type MarkdownReading = { parts: Root[] } | { problem: string };
+
+// A few kilobytes can stand for gigabytes, or for more than a page can draw. Such texts are refused.
+const MOST_UNFOLDED_CHARACTERS = 5_000_000;
+const MOST_ELEMENTS = 100_000;
+const DEEPEST_ELEMENT = 200;
+const EMPTY_CELL = "<td></td>";
+
+/** How much is drawn at a time. */
+const PART_ELEMENTS = 300;
+
+/** Short rows of a table are filled up with cells; and an address that is written once stands in every link to it. */
+function refuseUnfolding(tree: MarkdownRoot): void {
+  const definitions = new Map<string, number>();
+  visit(tree, "definition", ({ identifier, url, title }) => {
+    // Of several with one name the first counts.
+    if (!definitions.has(identifier)) definitions.set(identifier, url.length + (title?.length ?? 0));
+  });
+  let characters = 0;
+  visit(tree, (node) => {
+    if (node.type === "table") {
+      characters += (node.align?.length ?? 0) * node.children.length * EMPTY_CELL.length;
+    } else if (node.type === "linkReference" || node.type === "imageReference") {
+      characters += definitions.get(node.identifier) ?? 0;
+    }
+  });
+  if (characters > MOST_UNFOLDED_CHARACTERS) throw new Error("The text stands for far more than it holds.");
+}
+
+/**
+ * HTML as browsers read it, once more for what stands in a file. Elements that are left open may be repeated in all that
+ * follows, so they are counted meanwhile.
+ */
+function readHtml(text: string): Nodes {
+  let elements = 0;
+  const body = defaultTreeAdapter.createElement("body", html.NS.HTML, []);
+  const read = parseFragment(body, text, {
+    scriptingEnabled: false,
+    treeAdapter: {
+      ...defaultTreeAdapter,
+      createElement(...element) {
+        elements++;
+        if (elements > MOST_ELEMENTS) throw new Error("The text has too many elements.");
+        return defaultTreeAdapter.createElement(...element);
+      },
+    },
+  });
+  return fromParse5(read);
+}
+
+const { protocols } = defaultSchema;
+const FILE_SCHEMA: Schema = {
+  ...defaultSchema,
+  protocols: { ...protocols, href: [...(protocols?.href ?? []), "nostr", "commit"] },
+};
+const COMMENT_SCHEMA: Schema = {
+  ...FILE_SCHEMA,
+  protocols: { ...FILE_SCHEMA.protocols, src: [...(protocols?.src ?? []), "data"] },
+};
+
+const ADDRESSES = ["cite", "href", "longDesc", "src"];
+
+function countElements(node: Nodes, depth = 0): number {
+  if (depth > DEEPEST_ELEMENT) throw new Error("The text is nested too deep.");
+  if (!("children" in node)) return 0;
+  return node.children.reduce((count, child) => count + countElements(child, depth + 1), 1);
+}
+
+function split(tree: Nodes): Root[] {
+  const parts: Root[] = [];
+  let room = 0;
+  for (const child of tree.type === "root" ? tree.children : []) {
+    if (room <= 0) {
+      parts.push({ type: "root", children: [] });
+      room = PART_ELEMENTS;
+    }
+    parts.at(-1)?.children.push(child);
+    room -= countElements(child);
+  }
+  return parts;
+}
+
+/** The elements that a text stands for, with nothing in them that could do harm. */
+export function readMarkdown(text: MarkdownText): MarkdownReading {
+  try {
+    return { parts: split(treeOf(text)) };
+  } catch (error) {
+    return { problem: String(error) };
+  }
+}
+
+function treeOf({ text, source }: MarkdownText): Nodes {
+  const markdown = parseMarkdown(text);
+  refuseUnfolding(markdown);
+  // Identifiers are linked before commits: the digits within them are none.
+  for (const plugin of [remarkNostrLinks, remarkBareMediaLinks, remarkCommitHashes]) plugin()(markdown);
+  if (source === "comment") newlineToBreak(markdown);
+  const unread = toHast(markdown, {
+    allowDangerousHtml: true,
+    footnoteLabelProperties: {}, // theirs hides the heading of the footnotes
+  });
+  const isFile = source === "file";
+  const tree = sanitize(
+    readHtml(toHtml(unread, { allowDangerousHtml: isFile })),
+    isFile ? FILE_SCHEMA : COMMENT_SCHEMA,
+  );
+  visit(tree, "element", (element) => {
+    for (const name of ADDRESSES) {
+      const address = element.properties[name];
+      if (typeof address === "string") element.properties[name] = sanitizeLinkUrl(address);
+    }
+    markAlertQuote(element);
+  });
+  return tree;
+}
