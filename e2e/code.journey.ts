@@ -87,6 +87,9 @@ export const journeys: Journeys = {
     // The way up has room on a phone.
     await reader.getByRole("link", { name: "C#", exact: true }).click();
     await fileRows(reader).getByText("notes.md").waitFor();
+    // Lines of a text that would else be shown without its source.
+    await reader.goto(`/${thicket}/tree/main/README.md#code-README_md_L3`);
+    await marked.getByText("A repository of everything").waitFor();
   },
 
   "names that mean something in addresses lead to their files, and what no page can show is saved": async ({

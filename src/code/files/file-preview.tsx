@@ -21,7 +21,7 @@ export interface ShownFile extends FileOrigin {
   /** In the repository. */
   filePath: string;
   fileBytes: Uint8Array;
-  /** Missing for what is no text. Characters that are not UTF-8 are replaced. */
+  /** Missing for what is no text. */
   content: string | undefined;
 }
 

@@ -4,6 +4,7 @@ import { useLocation, useNavigationType } from "react-router";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { useGitRead } from "@/git/pool/use-git-read";
 import { fileKindFromPath } from "@/lib/file-kind";
+import { decodeFile } from "@/lib/text-bytes";
 import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
 import { ToggleGroup, ToggleGroupItem } from "@/ui/controls/toggle-group";
@@ -11,6 +12,7 @@ import { downloadBytes } from "@/ui/download-file";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import { useCopyWithRecovery } from "@/ui/feedback/use-copy-with-recovery";
 import { languageForFilename } from "@/ui/source-text/file-language";
+import { useLinkedLines } from "@/ui/source-text/use-line-selection";
 import { type FileOrigin, FilePreview, type FileViewMode, type ShownFile } from "./file-preview";
 import { useFocusAfterMove } from "./focus-after-move";
 import { copyImageAsPng } from "./image-to-png";
@@ -62,17 +64,20 @@ export function FileViewer({
 }
 
 function OpenFile(file: Omit<ShownFile, "content">) {
-  const { filename, fileBytes } = file;
+  const { filename, filePath, fileBytes } = file;
   const mediaType = useMemo(() => fileKindFromPath(filename, fileBytes), [filename, fileBytes]);
   const kind = mediaType?.kind;
   const isText = kind === undefined || kind === "markdown" || kind === "svg";
-  const content = useMemo(
-    () => (isText ? new TextDecoder().decode(fileBytes) : undefined),
-    [isText, fileBytes],
-  );
+  const content = useMemo(() => (isText ? decodeFile(fileBytes) : undefined), [isText, fileBytes]);
   const [viewMode, setViewMode] = useState<FileViewMode>(
     kind !== undefined && RENDERED_KINDS.has(kind) ? "rendered" : "text",
   );
+  const linkedLines = useLinkedLines(filePath);
+  const [followed, setFollowed] = useState<typeof linkedLines>(null);
+  if (linkedLines !== followed) {
+    setFollowed(linkedLines);
+    if (linkedLines) setViewMode("text");
+  }
   const copy = useCopyWithRecovery();
   const [copied, showCopied] = useMomentaryMark<"text" | "png">();
 

@@ -4,6 +4,7 @@ import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { readThroughLinks } from "@/git/pool/linked-file";
 import { useGitRead } from "@/git/pool/use-git-read";
 import { fileKindFromPath, isMarkdownFilename } from "@/lib/file-kind";
+import { decodeFile } from "@/lib/text-bytes";
 import { LazyMarkdownContent } from "@/markdown/lazy-markdown-content";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import { type FileOrigin, MarkdownPlaceholder } from "./file-preview";
@@ -18,7 +19,7 @@ interface Readme {
 /** Null for a file that is no text, such as a PDF. */
 function readmeOf(path: string, bytes: Uint8Array | undefined): Readme | null | undefined {
   if (bytes && fileKindFromPath(path, bytes)?.kind === "binary") return null;
-  return bytes && { path, text: new TextDecoder().decode(bytes) };
+  return bytes && { path, text: decodeFile(bytes) };
 }
 
 /** The text that a directory introduces itself with. */

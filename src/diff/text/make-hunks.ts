@@ -1,3 +1,4 @@
+import { decodeLine, decodeUtf8 } from "@/lib/text-bytes";
 import type { DiffHunk, DiffLineChange, TextDifference } from "../file-diff";
 import { compareLines } from "./compare-lines";
 
@@ -15,16 +16,16 @@ interface Texts {
   show: (line: string) => LineText;
 }
 
-const utf8 = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
-/** What most texts are that are no UTF-8. */
-const westernLetters = new TextDecoder("windows-1252");
-
 function readTexts(before: Uint8Array, after: Uint8Array): Texts {
-  try {
-    return { old: utf8.decode(before), new: utf8.decode(after), show: (text) => ({ text }) };
-  } catch {
-    return { old: bytesAsLetters(before), new: bytesAsLetters(after), show: lettersAsText };
+  const [oldText, newText] = [decodeUtf8(before), decodeUtf8(after)];
+  if (oldText !== undefined && newText !== undefined) {
+    return { old: oldText, new: newText, show: (text) => ({ text }) };
   }
+  return {
+    old: bytesAsLetters(before),
+    new: bytesAsLetters(after),
+    show: (line) => decodeLine(Uint8Array.from(line, (letter) => letter.charCodeAt(0))),
+  };
 }
 
 /** Each byte becomes the character of its number. */
@@ -34,15 +35,6 @@ function bytesAsLetters(content: Uint8Array): string {
     pieces.push(String.fromCharCode(...content.subarray(start, start + 8192)));
   }
   return pieces.join("");
-}
-
-function lettersAsText(line: string): LineText {
-  const bytes = Uint8Array.from(line, (letter) => letter.charCodeAt(0));
-  try {
-    return { text: utf8.decode(bytes) };
-  } catch {
-    return { text: westernLetters.decode(bytes), notUtf8: true };
-  }
 }
 
 /** Each with its line feed, so that a last line without one differs from the same line with it. */

@@ -29,6 +29,13 @@ function linkedSelection(hash: string, filePath: string | undefined): Selection 
   return anchorNamesPath(linked, filePath) ? { anchor: linked.startLine, focus: linked.endLine } : null;
 }
 
+/** The lines of a file that the page's address names. Following the same link again gives another object. */
+export function useLinkedLines(filePath: string | undefined): Selection | null {
+  const { hash, key } = useLocation();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each visit counts, also of the same address
+  return useMemo(() => linkedSelection(hash, filePath), [hash, key, filePath]);
+}
+
 /** The line that an element of the block belongs to. */
 function lineAt(target: EventTarget, part: "[data-line]" | "[data-line-number]"): number | null {
   const row = target instanceof Element && target.closest(part)?.closest<HTMLElement>("[data-line]");
@@ -40,8 +47,7 @@ function lineAt(target: EventTarget, part: "[data-line]" | "[data-line-number]")
  * number cells are marked with `data-line-number`.
  */
 export function useLineSelection(block: RefObject<HTMLElement | null>, filePath: string | undefined) {
-  const { hash } = useLocation();
-  const linked = useMemo(() => linkedSelection(hash, filePath), [hash, filePath]);
+  const linked = useLinkedLines(filePath);
   const [selection, setSelection] = useState(linked);
   const [dragging, beginDragging] = useDragging();
 
