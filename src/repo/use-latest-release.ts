@@ -5,6 +5,7 @@ import {
   combineLatest,
   distinctUntilChanged,
   EMPTY,
+  from,
   ignoreElements,
   map,
   merge,
@@ -24,6 +25,7 @@ import {
   toSoftwareReleases,
 } from "@/events/software/release-selection";
 import type { SoftwareApplication } from "@/events/software/software-records";
+import { pageDrawn } from "@/lib/page-drawn";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { sameStringList, unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
@@ -121,7 +123,11 @@ export function useLatestRelease(
   const maintainers = repo?.confirmedMaintainers ?? [];
   const coordinates = repo?.confirmedMaintainerCoordinates ?? [];
   const summary = use$(
-    () => relays && watchLatestRelease({ coordinates, maintainers, relays, asksRelays }),
+    () =>
+      relays &&
+      from(pageDrawn()).pipe(
+        switchMap(() => watchLatestRelease({ coordinates, maintainers, relays, asksRelays })),
+      ),
     [coordinates.toSorted().join(), maintainers.toSorted().join(), relays, asksRelays],
   );
   return summary ?? NO_RELEASES;

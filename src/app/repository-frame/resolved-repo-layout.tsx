@@ -57,7 +57,7 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
   if (resolution.privateProbe.status === "closed") return <Navigate replace to="/" />;
 
   return (
-    <RepoItemsProvider resolved={resolved}>
+    <RepoItemsProvider resolved={resolved} isPageOfItems={/^(issue|pr)/.test(subPage)}>
       <RepoRelaysContext value={relayUrls}>
         <RepoHeader
           pubkey={address.pubkey}

@@ -1,7 +1,8 @@
 import { useEffect } from "react";
-import { merge } from "rxjs";
+import { from, merge, switchMap } from "rxjs";
 import { PROFILE_KIND } from "@/events/event-kinds";
 import { readProfile } from "@/events/profile";
+import { pageDrawn } from "@/lib/page-drawn";
 import { normalizeNip05 } from "@/links/person-identifier";
 import { eventStore } from "@/nostr/event-store";
 import { splitNip05Address } from "./nip05-identity";
@@ -15,7 +16,8 @@ export function usePrefetchNip05Identities(pubkeys: readonly string[]): void {
       .split(",")
       .filter(Boolean)
       .map((pubkey) => eventStore.replaceable(PROFILE_KIND, pubkey));
-    const requests = merge(...profiles).subscribe((event) => {
+    const profileChanges = from(pageDrawn()).pipe(switchMap(() => merge(...profiles)));
+    const requests = profileChanges.subscribe((event) => {
       const nip05 = event && readProfile(event)?.nip05;
       const address = nip05 === undefined ? undefined : splitNip05Address(normalizeNip05(nip05));
       if (address) dnsIdentityLoader.requestIdentity(address.name, address.domain).catch(() => {});

@@ -20,6 +20,7 @@ import { listedMemberPubkeys } from "@/events/authority/announcement-roles";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { RELAY_LIST_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { readMailboxes } from "@/events/lists/mailboxes";
+import { pageDrawn } from "@/lib/page-drawn";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { sameStringList, unique } from "@/lib/sets";
 import { deletionEvidenceStream, eventStore } from "@/nostr/event-store";
@@ -226,6 +227,10 @@ function followRelaysOfPeople(
   );
   const people$ = known$.pipe(map(peopleToReach), distinctUntilChanged(sameStringList));
   const loading = people$.pipe(
+    switchMap(async (authors) => {
+      await pageDrawn();
+      return authors;
+    }),
     switchMap((authors) => {
       const relayLists = [{ kinds: [RELAY_LIST_KIND], authors: [...authors] }];
       const relays = [...lookupRelaysSetting.value, ...extraRelaysSetting.value];

@@ -1,8 +1,10 @@
-import type { ComponentProps } from "react";
+import { type ComponentProps, useEffect } from "react";
+import { holdPlace } from "@/lib/page-drawn";
 import { mergeClassNames } from "../class-names";
 
 /** Holds the place of something that loads: give it the size of what replaces it. */
 export function Skeleton({ className, ...rest }: ComponentProps<"div">) {
+  useEffect(holdPlace, []);
   return <div className={mergeClassNames("animate-pulse rounded-md bg-raised", className)} {...rest} />;
 }
 
