@@ -103,10 +103,23 @@ export function useRepositoryPage(address: RepositoryPageAddress, location: Loca
     [isPrivate, relayHints, maintainerPubkeys],
   );
 
+  const isOpeningServers = !git.pool && git.pendingState.loading;
   const context = useMemo((): RepoContextValue | undefined => {
-    if (!repo || isLeaving) return undefined;
+    if (!repo || isLeaving || isOpeningServers) return undefined;
     return { pubkey, repoId, nip05, basePath, prBasePath, repo, queryOptions, cloneUrls, git };
-  }, [pubkey, repoId, nip05, basePath, prBasePath, repo, isLeaving, queryOptions, cloneUrls, git]);
+  }, [
+    pubkey,
+    repoId,
+    nip05,
+    basePath,
+    prBasePath,
+    repo,
+    isLeaving,
+    isOpeningServers,
+    queryOptions,
+    cloneUrls,
+    git,
+  ]);
   const leadPath = announcementsFreshEose ? expectedLeadPath : undefined;
   const { privateAccessError } = git;
   const shared = { context, states, releaseSummary };

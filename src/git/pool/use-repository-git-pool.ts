@@ -1,5 +1,13 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { useCallback, useEffect, useLayoutEffect, useMemo, useState, useSyncExternalStore } from "react";
+import {
+  useCallback,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useMemo,
+  useState,
+  useSyncExternalStore,
+} from "react";
 import { getStateHeadRef, getStateRefs } from "@/events/repository/state-event";
 import { usePrivateGitAccess } from "../access/use-private-git-access";
 import type { GitServerPool } from "./git-server-pool";
@@ -45,7 +53,14 @@ export function useRepositoryGitPool(
   const urlList = (isPrivate ? (access?.cloneUrls ?? []) : cloneUrls).join("\n");
   const privateAccessError = access?.error;
 
+  const state = useMemo(() => snapshotOf(stateEvent), [stateEvent]);
   const [held, setHeld] = useState<{ pool: GitServerPool; repository: string; accessScope?: string }>();
+  /** The first round of questions begins with the signed state, if it is known. */
+  const subscribe = useEffectEvent((pool: GitServerPool) => {
+    applyPoolStateEvent(pool, state, stateEventRole);
+    return pool.subscribe(() => {});
+  });
+  // The servers are asked before the page draws what shows their answers: that takes a while.
   useLayoutEffect(() => {
     if (urlList === "") return;
     const pool = getOrCreateGitServerPool({
@@ -55,6 +70,7 @@ export function useRepositoryGitPool(
       expectRepositoryProvisioning,
     });
     setHeld({ pool, repository, accessScope: authorizationProvider?.accessScope });
+    return subscribe(pool);
   }, [urlList, repository, authorizationProvider, expectRepositoryProvisioning]);
   const isCurrent =
     urlList !== "" &&
@@ -63,13 +79,11 @@ export function useRepositoryGitPool(
     held.accessScope === authorizationProvider?.accessScope;
   const pool = isCurrent ? held.pool : undefined;
 
-  // Before the subscription below, so that the first round of questions begins with it.
-  const state = useMemo(() => snapshotOf(stateEvent), [stateEvent]);
   useLayoutEffect(() => {
     if (pool) applyPoolStateEvent(pool, state, stateEventRole);
   }, [pool, state, stateEventRole]);
 
-  useEffect(() => pool?.subscribe(() => {}), [pool]);
+  useEffect(() => pool?.subscribe(() => {}), [pool]); // it stays open while its list of servers grows
   return useMemo(
     () => ({
       pool,
