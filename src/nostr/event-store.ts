@@ -7,7 +7,7 @@ import {
   verifyEvent,
 } from "applesauce-core/helpers/event";
 import { addSeenRelay } from "applesauce-core/helpers/relays";
-import { validateEvent } from "nostr-tools/pure";
+import { getPublicKey, validateEvent } from "nostr-tools/pure";
 import { asyncScheduler, type Observable, throttleTime } from "rxjs";
 import { DeletionTombstoneManager } from "@/device/deletion-tombstones";
 import {
@@ -31,6 +31,11 @@ export function isValidEvent(event: NostrEvent): boolean {
   if (!hasProvenSignature(event)) return verifyEvent(event);
   event[verifiedSymbol] = true;
   return true;
+}
+
+/** Works out the tables that the first check needs, while the page waits for something to check. */
+export function prepareSignatureCheck(): void {
+  getPublicKey(new Uint8Array(32).fill(1));
 }
 
 export const deletionTombstones: DeletionTombstoneManager = new DeletionTombstoneManager({

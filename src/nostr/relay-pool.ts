@@ -52,6 +52,11 @@ export class ClientRelay extends Relay {
     this.watchTower = merge(this.watchTower, restart$).pipe(share());
   }
 
+  /** Opens the connection, for a question that is about to come. */
+  connect(): void {
+    this.watchTower.subscribe().unsubscribe(); // it stays open for a while
+  }
+
   /** Somebody is waiting for this relay: tries to connect now, not when the next attempt would be due. */
   connectNow(): void {
     if (this.ready) return;

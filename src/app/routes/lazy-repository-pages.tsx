@@ -3,9 +3,13 @@ import { useLocation } from "react-router";
 import { RepoHeaderPlaceholder } from "@/app/repository-frame/repo-header-placeholder";
 import { SubPageSkeleton } from "@/app/repository-frame/sub-page-placeholder";
 import { preloadSubPage } from "@/app/repository-frame/sub-pages";
+import { gitIndexRelaysSetting } from "@/device/settings";
+import { idleTime } from "@/lib/hand-back-thread";
 import { parseRepositoryPath, repositoryPageSuffix } from "@/links/repository-path";
 import { parseRepoSubPage } from "@/links/repository-sub-page";
 import { preloadMarkdownContent } from "@/markdown/lazy-markdown-content";
+import { prepareSignatureCheck } from "@/nostr/event-store";
+import { relayPool } from "@/nostr/relay-pool";
 import { LazyPart, useLazyPart } from "@/ui/lazy-part";
 
 /** The repository pages, with the Markdown renderer they nearly always need. */
@@ -14,7 +18,10 @@ const repositoryLayout = new LazyPart(async () => {
   return pages.default;
 });
 
+/** Fetches the code of a repository's page, and connects to the relay that will be asked for its announcement. */
 export function preloadRepositoryPage(pathname: string): void {
+  for (const url of gitIndexRelaysSetting.value) relayPool.relay(url).connect();
+  idleTime().then(prepareSignatureCheck);
   repositoryLayout.preload();
   preloadSubPage(parseRepoSubPage(repositoryPageSuffix(pathname)).subPage);
 }
