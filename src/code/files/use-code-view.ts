@@ -6,6 +6,8 @@ import { useSingleCommit } from "@/git/pool/use-commit";
 import { useGitReadState } from "@/git/pool/use-git-read";
 import { useLastKnown } from "@/ui/use-last-known";
 import { listRefs, type RefListItem } from "../refs/ref-list";
+import type { RefAndPath } from "../refs/ref-resolution";
+import { useReadAhead } from "../refs/use-read-ahead";
 import {
   placeLabel,
   type ShownPlace,
@@ -14,7 +16,20 @@ import {
   useShownRefs,
 } from "../refs/use-shown-refs";
 import { describeCodeUnavailable } from "../servers/code-unavailable";
+import { chooseReadme } from "./choose-readme";
 import { type CodeView, findAtPath, splitPath } from "./code-view";
+
+/** Reads the files of a place, and of what is in there the text that the page shows with them. */
+async function readFilesAhead(pool: GitServerPool, { commitId, path }: RefAndPath): Promise<void> {
+  const tree = await pool.prepareTree(commitId, depthOf(path));
+  const found = tree && findAtPath(tree, path);
+  const text =
+    found?.kind === "directory" ? chooseReadme(found.entries) : found?.kind === "file" && found.entry;
+  if (text && text.type === "file") pool.prepareBlob(text.hash);
+}
+
+/** The tree must hold the shown directory and the names of what is in its directories. */
+const depthOf = (path: string) => splitPath(path).length + 1;
 
 /** What the code page shows for an address. While a branch moves on, that is what it was, until the next is read. */
 export function useCodeView(
@@ -28,10 +43,10 @@ export function useCodeView(
   headCommit: GitCommit | undefined;
   reload: () => void;
 } {
+  useReadAhead(pool, refAndPath, readFilesAhead);
   const shown = useShownRefs(pool, state, refAndPath);
   const { commitId = "", path = "", isPending = false } = shown.place ?? {};
-  // The tree must hold the shown directory and the names of what is in its directories.
-  const depth = splitPath(path).length + 1;
+  const depth = depthOf(path);
   const { state: tree, reload } = useGitReadState(pool, shown.place && `${commitId}:${depth}:${isPending}`, {
     peek: (pool) => pool.cache.peekTree(commitId, depth),
     read: isPending ? undefined : (pool, signal) => pool.getTree(commitId, depth, signal),

@@ -15,19 +15,23 @@ import { StateWarnings } from "../files/state-warnings";
 import { type GitPage, GitPageFrame, useGitPage, useIsChecking } from "../git-page-frame";
 import type { RefListItem } from "../refs/ref-list";
 import { RefSelector } from "../refs/ref-selector";
+import { useReadAhead } from "../refs/use-read-ahead";
 import { placeLabel, subjectOfPlace, useShownRefs } from "../refs/use-shown-refs";
 import { describeCodeUnavailable } from "../servers/code-unavailable";
 import { GitServerStatusPopover } from "../servers/git-server-status-popover";
 import { CommitHistoryList } from "./commit-history-list";
 import { CommitListError, CommitListSkeleton, NoCommitsCard } from "./commit-list-states";
 import { OlderCommits } from "./older-commits";
-import { usePagedCommitHistory } from "./use-commit-history";
+import { HISTORY_PAGE_SIZE, usePagedCommitHistory } from "./use-commit-history";
 
 /** The commits that led to a branch, tag or commit, newest first. */
 export function CommitsPage({ route: { commitsRef } }: { route: RepoSubPageRoute<"commits"> }) {
   const { basePath, repoId, repo } = useRepoContext();
   const page = useGitPage();
   const { pool, poolState } = page;
+  useReadAhead(pool, commitsRef, (pool, { commitId }) =>
+    pool.prepareCommitHistory(commitId, HISTORY_PAGE_SIZE),
+  );
   const { refs, status, place: found } = useShownRefs(pool, poolState, commitsRef);
   const { key: visit } = useLocation();
   const isResolving = status === "loading" || found?.isPending === true;

@@ -168,6 +168,7 @@ export class PoolReads {
     fallbackUrls?: readonly string[],
   ): Promise<GitTree | undefined> {
     const commitHash = commitId.toLowerCase();
+    await this.readAhead.get(`${commitHash}:${depth}`);
     const cached = await this.cache.getTree(commitHash, depth);
     if (cached) return cached;
     const read = async (server: GitServer, readSignal: AbortSignal) => {
@@ -254,6 +255,7 @@ export class PoolReads {
     fallbackUrls?: readonly string[],
   ): Promise<Uint8Array | undefined> {
     const id = blobId.toLowerCase();
+    await this.readAhead.get(id);
     const cached = await this.cache.getBlob(id);
     return cached ?? (await this.collect([id], readBlobs, signal, fallbackUrls)).get(id);
   }
@@ -310,6 +312,7 @@ export class PoolReads {
     stopCommit?: string,
   ): Promise<GitCommit[] | undefined> {
     const tipId = tip.toLowerCase();
+    await this.readAhead.get(`${tipId}:history:${maximum}`);
     const cached = await this.cache.getCommitHistory(tipId, maximum);
     if (cached) return cached;
     let longest: GitCommit[] | undefined;
@@ -415,7 +418,26 @@ export class PoolReads {
     return { tipCommit, baseCommit, tipTree, baseTree };
   }
 
+  /** What was begun before the page that shows it asks; its own read then waits for that. */
   private readonly readAhead = new Map<string, Promise<unknown>>();
+
+  private keepAhead<T>(key: string, reading: Promise<T>): Promise<T | undefined> {
+    const read = reading.catch(() => undefined).finally(() => this.readAhead.delete(key));
+    this.readAhead.set(key, read);
+    return read;
+  }
+
+  prepareTree(commitId: string, depth: number): Promise<GitTree | undefined> {
+    return this.keepAhead(`${commitId.toLowerCase()}:${depth}`, this.getTree(commitId, depth));
+  }
+
+  prepareBlob(blobId: string): void {
+    void this.keepAhead(blobId.toLowerCase(), this.getBlob(blobId));
+  }
+
+  prepareCommitHistory(tip: string, maximum: number): void {
+    void this.keepAhead(`${tip.toLowerCase()}:history:${maximum}`, this.getCommitHistory(tip, maximum));
+  }
 
   /** Begins to read what the diff of a commit needs before anybody knows its parents. */
   prepareCommitDiff(commitId: string, fallbackUrls?: readonly string[]): void {
@@ -423,10 +445,6 @@ export class PoolReads {
     if (this.readAhead.has(id) || this.cache.peekCommit(id)) return;
     const readWithParents = (server: GitServer, ids: readonly string[], signal: AbortSignal) =>
       readFullTrees(server, ids, signal, 2);
-    const reading = this.collect([id], readWithParents, undefined, fallbackUrls);
-    this.readAhead.set(
-      id,
-      reading.catch(() => undefined).finally(() => this.readAhead.delete(id)),
-    );
+    void this.keepAhead(id, this.collect([id], readWithParents, undefined, fallbackUrls));
   }
 }
