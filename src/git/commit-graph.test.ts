@@ -8,7 +8,6 @@ import {
   buildCommitComparison,
   compareHistoryDepths,
   excludeCommitsReachableFrom,
-  packDepthForRange,
 } from "./commit-graph";
 import { type GitCommit, makeCommitObject } from "./objects/commit-objects";
 import { ZERO_OBJECT_ID } from "./objects/git-objects";
@@ -107,12 +106,6 @@ test("histories that are too short give no comparison instead of a wrong one", (
   shared.push(commit("c2", "c1"));
   expect(compare("c8", "c9", [...base, ...shared], [...head, ...shared])?.baseOnlyCommits).toEqual([base[0]]);
   expect([200, 5000, 10].map(compareHistoryDepths)).toEqual([[15, 60, 200], [15, 60, 240, 960, 5000], [10]]);
-});
-
-test("a pack for a range reaches its farthest commit", () => {
-  const history = [commit("a", "b", "c"), commit("b", "d"), commit("c", "e"), commit("e", "d"), commit("d")];
-  expect(packDepthForRange(history, "a")).toBe(3);
-  expect(packDepthForRange(history.slice(0, 2), "a", "b")).toBe(1);
 });
 
 test("commits that a base has are left out", () => {

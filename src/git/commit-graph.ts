@@ -111,16 +111,6 @@ export function compareHistoryDepths(limit: number): number[] {
   return [...COMPARE_HISTORY_DEPTHS.filter((depth) => depth < limit), limit];
 }
 
-/** How deep a pack must reach to hold everything from the tip back to the stop commit. */
-export function packDepthForRange(history: readonly CommitLinks[], tip: string, stopCommit?: string): number {
-  const distances = commitDistances(tip, byHash(history));
-  let deepest = 0;
-  for (const { hash } of history) {
-    if (hash !== stopCommit) deepest = Math.max(deepest, distances.get(hash) ?? 0);
-  }
-  return deepest + 1;
-}
-
 /** Leaves out the given commit and its ancestors, as far as the list shows them. */
 export function excludeCommitsReachableFrom<Commit extends CommitLinks>(
   commits: readonly Commit[],

@@ -65,7 +65,12 @@ beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), "push-"));
   work = join(folder, "work");
   await git(folder, ["init", "-q", "--initial-branch=main", work]);
-  for (const message of ["Root", "Tip"]) await git(work, ["commit", "-q", "--allow-empty", "-m", message]);
+  // More than anybody reads of a history to show it: a new server needs all of it.
+  const commits = Array.from(
+    { length: 300 },
+    (_, i) => `commit refs/heads/main\ncommitter Ada <a@b> ${1_700_000_000 - 300 + i} +0000\ndata 1\nx\n`,
+  );
+  await git(work, ["fast-import", "--quiet"], { input: commits.join("") });
   await git(work, ["tag", "-a", "v1", "-m", "First", "main~1"]);
   [root = "", tip = "", tag = ""] = (await git(work, ["rev-parse", "main~1", "main", "v1"])).split("\n");
   servers = ["one", "two", "three"].map((name) => new GraspServer("localhost", join(folder, name)));

@@ -6,7 +6,7 @@ import { type PackableObject, ZERO_OBJECT_ID } from "./objects/git-objects";
 import { writePackfile } from "./objects/packfile-writer";
 import { GitHttpError } from "./wire/git-errors";
 import { type ReceivePackReport, type RefUpdate, sendReceivePack } from "./wire/receive-pack";
-import { fetchReceivePackRefs, type InfoRefs, PEELED, peeledRef } from "./wire/ref-advertisement";
+import { fetchReceivePackRefs, type InfoRefs, PEELED } from "./wire/ref-advertisement";
 
 /** How the push to one server went. */
 export interface PushOutcome {
@@ -31,14 +31,12 @@ export interface PushProgress {
 }
 
 /**
- * Reads what a server lacks that has the known commit (or, without one, nothing) of all that leads to the tip,
- * with the extra objects. Gives undefined when they can't be read.
+ * Reads a commit or tag with all that it leads to, but for what somebody has who has the others. Gives undefined when
+ * that can't be read.
  */
 export type FetchCatchUpObjects = (
-  tip: string,
-  known: string | undefined,
-  extraIds: readonly string[],
-  signal: AbortSignal | undefined,
+  id: string,
+  have: readonly string[],
 ) => Promise<readonly PackableObject[] | undefined>;
 
 export interface GraspPush {
@@ -48,23 +46,18 @@ export interface GraspPush {
   /** The state before the update: the other refs of every server are brought to it as well. */
   currentStateEvent: NostrEvent | undefined;
   fetchCatchUpObjects: FetchCatchUpObjects;
-  /** Whether the tip is proven to stand on the commit. */
-  isAncestor: (commitId: string, tip: string) => Promise<boolean>;
+  /** Whether the tip stands on the commit; undefined when that can't be read. */
+  isAncestor: (commitId: string, tip: string) => Promise<boolean | undefined>;
   authorizationProvider?: GitAuthorizationProvider;
   signal?: AbortSignal;
   onUpdate?: (progress: PushProgress) => void;
 }
 
-/** What a ref must hold on every server; an annotated tag comes with the commit that it tags. */
-interface DesiredRef {
-  value: string;
-  peeled?: string;
-}
-
 /** What the pushes of one call share. */
 interface PushContext extends GraspPush {
   packfile: Uint8Array;
-  desiredRefs: ReadonlyMap<string, DesiredRef>;
+  /** What every server must hold, by ref. */
+  desiredRefs: ReadonlyMap<string, string>;
 }
 
 /** An answer later than this is told as such. */
@@ -75,17 +68,12 @@ function uniqueObjects(objects: readonly PackableObject[]): PackableObject[] {
   return [...new Map(objects.map((object) => [object.hash, object])).values()];
 }
 
-function desiredRefsOf(
-  state: NostrEvent | undefined,
-  { refName, newHash }: RefUpdate,
-): Map<string, DesiredRef> {
-  const refs = new Map<string, DesiredRef>();
-  const tags = new Map((state?.tags ?? []).map(([name = "", value = ""]) => [name, value]));
-  tags.set(refName, newHash).delete(refName + PEELED);
-  for (const [name, value] of tags) {
-    if (!name.startsWith("refs/") || name.endsWith(PEELED) || value === "" || value === ZERO_OBJECT_ID)
-      continue;
-    refs.set(name, { value, peeled: tags.get(name + PEELED) });
+function desiredRefsOf(state: NostrEvent | undefined, { refName, newHash }: RefUpdate): Map<string, string> {
+  const refs = new Map((state?.tags ?? []).map(([name = "", value = ""]) => [name, value]));
+  refs.set(refName, newHash);
+  for (const [name, value] of refs) {
+    const isRef = name.startsWith("refs/") && !name.endsWith(PEELED);
+    if (!isRef || value === "" || value === ZERO_OBJECT_ID) refs.delete(name);
   }
   return refs;
 }
@@ -154,7 +142,7 @@ async function pushToGraspServer(cloneUrl: string, context: PushContext): Promis
     });
   const isInPlace = async () => {
     const refs = (await readRefs())?.refs;
-    return refs !== undefined && [...desiredRefs].every(([name, { value }]) => refs.get(name) === value);
+    return refs !== undefined && [...desiredRefs].every(([name, value]) => refs.get(name) === value);
   };
   const end = (ok: boolean, message: string): PushOutcome => ({ cloneUrl, ok, message, pending: false });
 
@@ -192,57 +180,64 @@ interface PushPlan {
 /** Whether the pushed branch keeps a commit that a server has for it: somebody may have pushed since. */
 async function isBuiltOn(
   commitId: string,
-  { objects, refUpdate: { oldHash, newHash }, isAncestor }: PushContext,
-): Promise<boolean> {
+  { objects, refUpdate: { newHash }, isAncestor }: PushContext,
+): Promise<boolean | undefined> {
   const pushed = commitsAmong(objects);
-  const tips = newHash === ZERO_OBJECT_ID ? [oldHash] : [...commitDistances(newHash, pushed).keys()];
+  const tips = [...commitDistances(newHash, pushed).keys()];
   if (tips.includes(commitId)) return true;
-  const known = tips.filter((tip) => !pushed.has(tip) && tip !== ZERO_OBJECT_ID);
-  const answers = await Promise.all(known.map((tip) => isAncestor(commitId, tip)));
-  return answers.includes(true);
+  const answers = await Promise.all(
+    tips.filter((tip) => !pushed.has(tip)).map((tip) => isAncestor(commitId, tip)),
+  );
+  return answers.includes(true) || (answers.includes(undefined) ? undefined : false);
 }
 
 async function planPush(server: InfoRefs | undefined, context: PushContext): Promise<PushPlan> {
-  const { refUpdate, desiredRefs, fetchCatchUpObjects, signal } = context;
+  const { refUpdate, desiredRefs, fetchCatchUpObjects } = context;
   const { refName, oldHash, newHash } = refUpdate;
   // Without its refs the server gets the update as it is, and judges by itself.
   if (!server) return { updates: [refUpdate], objects: [] };
   const plan: PushPlan = { updates: [], objects: [] };
+  const have = new Set(server.refs.values());
+  const pushed = new Set(context.objects.map(({ hash }) => hash));
+  /** Sees to it that the server will have an object, with all that it leads to. */
+  const provide = async (id: string): Promise<boolean> => {
+    if (have.has(id) || pushed.has(id)) return true;
+    const missing = await fetchCatchUpObjects(id, [...have]);
+    for (const object of missing ?? []) plan.objects.push(object);
+    if (missing) have.add(id);
+    return missing !== undefined;
+  };
 
   const current = server.refs.get(refName);
   if (current === oldHash) {
     plan.updates.push(refUpdate);
   } else if (current !== newHash) {
-    if (current !== undefined && !(await isBuiltOn(current, context))) {
-      const problem = `server's ${refName} is at ${current.slice(0, 8)}, which differs from the signed ${oldHash.slice(0, 8)} and would be lost`;
-      return { ...plan, problem };
+    if (current !== undefined) {
+      const at = `server's ${refName} is at ${current.slice(0, 8)}`;
+      const isKept = await isBuiltOn(current, context);
+      if (!isKept) {
+        const outlook = isKept === undefined ? "might be" : "would be";
+        const problem = `${at}, which differs from the signed ${oldHash.slice(0, 8)} and ${outlook} lost`;
+        return { ...plan, problem };
+      }
+      if (!(await provide(oldHash))) {
+        const problem = `${at} (expected ${oldHash.slice(0, 8)}) and catch-up objects could not be fetched`;
+        return { ...plan, problem };
+      }
+    } else if (oldHash !== ZERO_OBJECT_ID) {
+      await provide(oldHash);
     }
-    const missing = await fetchCatchUpObjects(oldHash, current, [], signal);
-    if (!missing && current !== undefined) {
-      const problem = `server's ${refName} is at ${current.slice(0, 8)} (expected ${oldHash.slice(0, 8)}) and catch-up objects could not be fetched`;
-      return { ...plan, problem };
-    }
-    plan.objects.push(...(missing ?? []));
     plan.updates.push({ ...refUpdate, oldHash: current ?? ZERO_OBJECT_ID });
   }
 
-  const known = new Set([
-    ...server.refs.values(),
-    ...[...context.objects, ...plan.objects].map(({ hash }) => hash),
-  ]);
-  for (const [name, { value, peeled }] of desiredRefs) {
+  for (const [name, value] of desiredRefs) {
     const there = server.refs.get(name);
     if (name === refName || there === value) continue;
-    plan.updates.push({ refName: name, oldHash: there ?? ZERO_OBJECT_ID, newHash: value });
-    if (known.has(value)) continue;
-    const base = peeledRef(server.refs, name);
-    const missing = await fetchCatchUpObjects(peeled ?? value, base, peeled ? [value] : [], signal);
-    if (!missing) {
+    if (!(await provide(value))) {
       const problem = `server is missing ${name} at ${value.slice(0, 8)} and objects could not be fetched`;
       return { ...plan, problem };
     }
-    plan.objects.push(...missing);
-    for (const { hash } of missing) known.add(hash);
+    plan.updates.push({ refName: name, oldHash: there ?? ZERO_OBJECT_ID, newHash: value });
   }
   return plan;
 }

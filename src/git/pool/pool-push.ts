@@ -1,13 +1,11 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { throwIfAborted } from "@/lib/abort-signals";
-import { packDepthForRange } from "../commit-graph";
-import { type PackableObject, ZERO_OBJECT_ID } from "../objects/git-objects";
-import { type FetchCatchUpObjects, type PushProgress, pushToGraspServers } from "../push-to-grasp-servers";
+import type { PackableObject } from "../objects/git-objects";
+import { type PushProgress, pushToGraspServers } from "../push-to-grasp-servers";
 import { readPackableObjects } from "../wire/commit-reads";
 import type { RefUpdate } from "../wire/receive-pack";
 import type { GitServerPool } from "./git-server-pool";
 
-const HISTORY_DEPTH = 200;
 /** So far may a server lag behind. */
 const MOST_COMMITS_BEHIND = 5_000;
 
@@ -22,23 +20,20 @@ export interface PushOptions {
   onUpdate?: (progress: PushProgress) => void;
 }
 
-/** All objects from the stop commit, which the receiver has, to the tip; undefined when no server gives them. */
-export async function getPackableObjectsForCommitRange(
+/**
+ * A commit or tag with all that it leads to, but for what somebody has who has the others; undefined when no server
+ * gives that.
+ */
+export function getPackableObjects(
   pool: GitServerPool,
-  tip: string,
-  stopCommit?: string,
+  id: string,
+  have: readonly string[],
   signal?: AbortSignal,
   fallbackUrls?: readonly string[],
-  depth = HISTORY_DEPTH,
 ): Promise<PackableObject[] | undefined> {
-  const known = stopCommit === ZERO_OBJECT_ID ? undefined : stopCommit;
-  const history = await pool.getCommitHistory(tip, depth, signal, fallbackUrls, known);
-  if (!history || signal?.aborted) return undefined;
-  const steps = packDepthForRange(history, tip, known);
-  const have = known ? [known] : [];
   return pool.withFallback(
     signal,
-    (server, readSignal) => readPackableObjects(server, tip, steps, readSignal, have),
+    (server, readSignal) => readPackableObjects(server, id, have, readSignal),
     fallbackUrls,
   );
 }
@@ -53,37 +48,17 @@ export async function pushRefUpdate(
   const pushSignal = pool.access.operationSignal(signal);
   throwIfAborted(pushSignal);
 
-  const fetchCatchUpObjects: FetchCatchUpObjects = async (tip, known, extraIds) => {
-    if (tip === ZERO_OBJECT_ID) return undefined;
-    const missing = await getPackableObjectsForCommitRange(pool, tip, known, pushSignal, fallbackUrls);
-    for (const id of extraIds) {
-      if (!missing || missing.some(({ hash }) => hash === id)) continue;
-      const extra = await pool.withFallback(
-        pushSignal,
-        (server, readSignal) => readPackableObjects(server, id, 1, readSignal),
-        fallbackUrls,
-      );
-      if (!extra?.some(({ hash }) => hash === id)) return undefined;
-      missing.push(...extra);
-    }
-    return missing;
-  };
-
   const progress = await pushToGraspServers({
     cloneUrls: targetCloneUrls,
     objects,
     refUpdate,
     currentStateEvent,
-    fetchCatchUpObjects,
+    fetchCatchUpObjects: (id, have) => getPackableObjects(pool, id, have, pushSignal, fallbackUrls),
     isAncestor: async (commitId, tip) => {
-      const history = await pool.getCommitHistory(
-        tip,
-        MOST_COMMITS_BEHIND,
-        pushSignal,
-        fallbackUrls,
-        commitId,
-      );
-      return history?.some(({ hash }) => hash === commitId) ?? false;
+      const depth = MOST_COMMITS_BEHIND;
+      const history = await pool.getCommitHistory(tip, depth, pushSignal, fallbackUrls, commitId);
+      if (history?.some(({ hash }) => hash === commitId)) return true;
+      return history && pool.isWholeHistory(history, Number.POSITIVE_INFINITY) ? false : undefined;
     },
     authorizationProvider: pool.access.authorizationProvider,
     signal: pushSignal,

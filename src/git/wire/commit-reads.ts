@@ -66,24 +66,19 @@ export async function readCommitHistory(
 }
 
 /**
- * All objects of the commits up to `depth` steps back, file contents included, as a push sends them; with `have`,
- * those that somebody who has these commits lacks.
+ * A commit or tag with all that it leads to, file contents included, as a push sends them; but for what somebody has who
+ * has the others.
  */
 export async function readPackableObjects(
   server: GitServer,
-  commitId: string,
-  depth: number,
+  id: string,
+  have: readonly string[],
   signal: AbortSignal,
-  have: readonly string[] = [],
 ): Promise<PackableObject[]> {
   const { access, capabilities } = server;
-  const request = buildWantRequest(
-    [commitId],
-    negotiateCapabilities(capabilities),
-    have.length > 0 ? { have } : { depth },
-  );
+  const request = buildWantRequest([id], negotiateCapabilities(capabilities), { have });
   const objects = await access.send(server, signal, (to) => postUploadPack(to, request, signal));
-  const packable = reachableFrom(commitId, objects);
+  const packable = reachableFrom(id, objects);
   access.cache.putBlobs(packable.filter(({ type }) => type === "blob"));
   access.cache.putCommits(packable.filter(({ type }) => type === "commit").flatMap(parseKnownCommit));
   return packable;

@@ -203,7 +203,7 @@ test("reads everything that somebody with an older commit lacks, and passes noth
   const old = await id("main~2");
   const unasked = await git(repository, ["hash-object", "-w", "--stdin"], { input: "Spam" });
   changeRequests((body) => body.replace("\n0000", `\n${encodePktLine(`want ${unasked}\n`)}0000`));
-  const objects = await readPackableObjects(server, tip, 1, signal, [old]);
+  const objects = await readPackableObjects(server, tip, [old], signal);
   const target = join(folder, "behind");
   await git(folder, ["init", "-q", "--bare", target]);
   await git(target, ["fetch", "-q", repository, `${old}:refs/heads/main`]);
