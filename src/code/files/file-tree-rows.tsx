@@ -1,15 +1,15 @@
 import { CornerLeftUp, File, FileSymlink, Folder, FolderGit2, LoaderCircle } from "lucide-react";
-import { type MouseEvent, memo, useCallback, useEffect, useRef, useState } from "react";
-import { Link, useNavigate } from "react-router";
+import { type MouseEvent, memo, useEffect, useRef } from "react";
+import { Link } from "react-router";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
 import { useGrowingCount } from "@/ui/use-growing-count";
 import { FILE_ROW_CLASSES } from "./code-skeletons";
-import { downloadBlobIfBinary } from "./download-blob";
 import { useFocusAfterMove } from "./focus-after-move";
 import type { TreeListingEntry } from "./tree-listing";
-import { type ReadAhead, useReadAhead } from "./use-read-ahead";
+import { useOpenEntry } from "./use-open-entry";
+import { useReadAhead } from "./use-read-ahead";
 
 const ROW_CLASSES = mergeClassNames(
   FILE_ROW_CLASSES,
@@ -48,7 +48,7 @@ export function FileTreeRows({
     step: ROWS_AT_ONCE,
   });
   const ahead = useReadAhead(pool);
-  const [busyPath, open] = useOpenEntry(pool, entries, ahead);
+  const { busyPath, open } = useOpenEntry(pool);
 
   useFocusAfterMove(list, activeFile === undefined ? `${currentRef}:${currentPath}` : undefined);
   // Within the list only: the page itself stays where it is.
@@ -66,7 +66,10 @@ export function FileTreeRows({
   };
   const onClick = (event: MouseEvent) => {
     const entry = entryAt(event.target);
-    if (entry) open(event, entry, treeUrl(currentRef, entry.path));
+    const isPlain = !(event.metaKey || event.ctrlKey || event.shiftKey || event.altKey);
+    if (!entry || event.button !== 0 || !isPlain) return;
+    event.preventDefault();
+    open(entry, treeUrl(currentRef, entry.path), ahead.finish(entry));
   };
   return (
     // One listener for all: a directory may hold thousands of entries.
@@ -146,40 +149,3 @@ const FileTreeRow = memo(function FileTreeRow({
     </li>
   );
 });
-
-/** Follows a plain click on a row, unless it is a file to save. While that is found out, the row is the busy one. */
-function useOpenEntry(
-  pool: GitServerPool | undefined,
-  entries: readonly TreeListingEntry[],
-  ahead: ReadAhead,
-) {
-  const navigate = useNavigate();
-  const [busyPath, setBusyPath] = useState<string>();
-  const latest = useRef<string>(undefined);
-  const choose = useCallback((path: string | undefined) => {
-    latest.current = path;
-    setBusyPath(path);
-  }, []);
-  // Somebody who has gone elsewhere meanwhile stays there.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other entries are another place
-  useEffect(() => () => choose(undefined), [entries, choose]);
-
-  const open = async (event: MouseEvent, entry: TreeListingEntry, address: string) => {
-    const { name, path, type } = entry;
-    if (event.button !== 0 || event.metaKey || event.ctrlKey || event.shiftKey || event.altKey) return;
-    event.preventDefault();
-    if (latest.current === path) return;
-    if (pool && type === "file") {
-      choose(path);
-      await ahead.finish(entry);
-      const isSaved = await downloadBlobIfBinary(pool, name, entry.hash).catch(() => false);
-      if (latest.current !== path) return;
-      choose(undefined);
-      if (isSaved) return;
-    } else {
-      choose(undefined);
-    }
-    navigate(address);
-  };
-  return [busyPath, open] as const;
-}

@@ -1,5 +1,5 @@
 import { Check, Code, Copy, Download, Eye, File, Image, LoaderCircle, TriangleAlert } from "lucide-react";
-import { type ReactNode, type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { type ReactNode, type RefObject, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { useLocation, useNavigationType } from "react-router";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { useGitRead } from "@/git/pool/use-git-read";
@@ -10,6 +10,7 @@ import { Button } from "@/ui/controls/button";
 import { ToggleGroup, ToggleGroupItem } from "@/ui/controls/toggle-group";
 import { downloadBytes } from "@/ui/download-file";
 import { RetryControls } from "@/ui/feedback/retry-controls";
+import { useCopiedMark } from "@/ui/feedback/use-copied-mark";
 import { useCopyWithRecovery } from "@/ui/feedback/use-copy-with-recovery";
 import { languageForFilename } from "@/ui/source-text/file-language";
 import { useLinkedLines } from "@/ui/source-text/use-line-selection";
@@ -18,7 +19,6 @@ import { useFocusAfterMove } from "./focus-after-move";
 import { copyImageAsPng } from "./image-to-png";
 import type { FileEntry } from "./tree-listing";
 
-const COPIED_MS = 2000;
 const RENDERED_KINDS = new Set(["markdown", "svg", "image", "video", "audio"]);
 
 /** One file, with what can be done with it. Give it the path as its key. */
@@ -79,7 +79,8 @@ function OpenFile(file: Omit<ShownFile, "content">) {
     if (linkedLines) setViewMode("text");
   }
   const copy = useCopyWithRecovery();
-  const [copied, showCopied] = useMomentaryMark<"text" | "png">();
+  const copiedText = useCopiedMark();
+  const copiedPng = useCopiedMark();
 
   const download = () => downloadBytes(filename, new Uint8Array(fileBytes), mediaType);
   const hasSource = kind === "markdown" || kind === "svg";
@@ -119,8 +120,8 @@ function OpenFile(file: Omit<ShownFile, "content">) {
           {kind === "svg" && content !== undefined && (
             <FileAction
               title="Copy as text"
-              icon={copied === "text" ? <Check className="text-open" /> : <Copy />}
-              onClick={() => copy(content, () => showCopied("text"))}
+              icon={copiedText.copied ? <Check className="text-open" /> : <Copy />}
+              onClick={() => copy(content, copiedText.markCopied)}
             >
               TEXT
             </FileAction>
@@ -128,13 +129,8 @@ function OpenFile(file: Omit<ShownFile, "content">) {
           {(kind === "image" || kind === "svg") && (
             <FileAction
               title="Copy as PNG"
-              icon={copied === "png" ? <Check className="text-open" /> : <Image />}
-              onClick={() =>
-                copy(
-                  () => copyImageAsPng(fileBytes, pictureType),
-                  () => showCopied("png"),
-                )
-              }
+              icon={copiedPng.copied ? <Check className="text-open" /> : <Image />}
+              onClick={() => copy(() => copyImageAsPng(fileBytes, pictureType), copiedPng.markCopied)}
             >
               {kind === "svg" && "PNG"}
             </FileAction>
@@ -142,8 +138,8 @@ function OpenFile(file: Omit<ShownFile, "content">) {
           {kind !== "svg" && content !== undefined && (
             <FileAction
               title="Copy file content"
-              icon={copied === "text" ? <Check className="text-open" /> : <Copy />}
-              onClick={() => copy(content, () => showCopied("text"))}
+              icon={copiedText.copied ? <Check className="text-open" /> : <Copy />}
+              onClick={() => copy(content, copiedText.markCopied)}
             />
           )}
           <FileAction title="Download file" icon={<Download />} onClick={download} />
@@ -208,17 +204,4 @@ function useStartAtTop(card: RefObject<HTMLElement | null>): void {
     const box = card.current;
     if (!isReturning && hash === "" && box && box.getBoundingClientRect().top < 0) box.scrollIntoView();
   }, []);
-}
-
-/** A mark that goes out by itself. */
-function useMomentaryMark<Mark>(): [Mark | undefined, (mark: Mark) => void] {
-  const [mark, setMark] = useState<Mark>();
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  useEffect(() => () => clearTimeout(timer.current), []);
-  const show = (next: Mark) => {
-    setMark(() => next);
-    clearTimeout(timer.current);
-    timer.current = setTimeout(() => setMark(undefined), COPIED_MS);
-  };
-  return [mark, show];
 }

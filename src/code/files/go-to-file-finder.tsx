@@ -1,15 +1,14 @@
 import { File, Folder, LoaderCircle, Search } from "lucide-react";
 import { type KeyboardEvent, type ReactNode, useEffect, useId, useMemo, useRef, useState } from "react";
-import { useNavigate } from "react-router";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { mergeClassNames } from "@/ui/class-names";
 import { FIELD_CLASSES } from "@/ui/controls/input";
 import { Popover, PopoverAnchor, PopoverContent } from "@/ui/controls/popover";
 import { useIsMobile } from "@/ui/mobile-layout";
-import { downloadBlobIfBinary } from "./download-blob";
 import { FILE_FINDER_RESULT_LIMIT, type FileSearch, searchFiles, splitAtMatches } from "./search-files";
 import type { TreeListingEntry } from "./tree-listing";
 import type { FullTreeListing } from "./use-full-tree-listing";
+import { useOpenEntry } from "./use-open-entry";
 
 /** Finds any file or folder of the shown commit by a part of its path. Give it the ref as its key. */
 export function GoToFileFinder({
@@ -31,13 +30,11 @@ export function GoToFileFinder({
 }) {
   const { listing, status, triggerFetch } = fullFileTree;
   const isEmpty = listing.entries.length === 0;
-  const navigate = useNavigate();
   const isMobile = useIsMobile();
   const input = useRef<HTMLInputElement>(null);
   const listId = useId();
   const [open, setOpen] = useState(false);
   const [query, setQuery] = useState("");
-  const [opening, setOpening] = useState<string>();
 
   const found = useMemo(() => searchFiles(listing, query), [listing, query]);
   const [highlight, setHighlight] = useState({ found, index: 0 });
@@ -48,28 +45,18 @@ export function GoToFileFinder({
   const disabled = currentRef === "" || (pulling && isEmpty);
   const small = (compact || isMobile) && !open;
 
+  // Without the focus the finder closes.
+  const end = () => input.current?.blur();
+  const opening = useOpenEntry(pool, end);
   const close = () => {
     setOpen(false);
     setQuery("");
+    opening.leave();
   };
-  const pick = async (entry: TreeListingEntry) => {
-    const { name, path, type } = entry;
-    if (opening !== undefined) return;
-    if (type === "file" && pool) {
-      setOpening(path);
-      const isSaved = await downloadBlobIfBinary(pool, name, entry.hash).catch(() => false);
-      setOpening(undefined);
-      if (isSaved) return close();
-    }
-    close();
-    input.current?.blur();
-    navigate(treeUrl(currentRef, path));
-  };
+  const pick = (entry: TreeListingEntry) => opening.open(entry, treeUrl(currentRef, entry.path));
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key === "Escape") {
-      close();
-      input.current?.blur();
-    } else if (event.key === "ArrowDown" || event.key === "ArrowUp") {
+    if (event.key === "Escape") end();
+    else if (event.key === "ArrowDown" || event.key === "ArrowUp") {
       event.preventDefault();
       const next = highlighted + (event.key === "ArrowDown" ? 1 : -1);
       setHighlight({ found, index: Math.max(0, Math.min(next, found.results.length - 1)) });
@@ -147,7 +134,7 @@ export function GoToFileFinder({
           found={found}
           query={query}
           highlighted={highlighted}
-          opening={opening}
+          opening={opening.busyPath}
           onHighlight={(index) => setHighlight({ found, index })}
           onPick={pick}
         />
