@@ -5,6 +5,7 @@ import { addEventsToLocalCache } from "@/device/local-event-cache";
 import { extraRelaysSetting, lookupRelaysSetting } from "@/device/settings";
 import { unixNow } from "@/lib/newest-first";
 import { eventStore } from "../event-store";
+import { relayPool } from "../relay-pool";
 import { startRelay, type TestRelay } from "../test-relays";
 import { startUserIdentitySubscription } from "./own-lists-subscription";
 import {
@@ -61,11 +62,9 @@ it("knows a list that was signed long ago and delivered only while the connectio
   signIn();
   expect(await rewrite(3).result).toBe("old");
 
-  const asked = () =>
-    outboxes.map((outbox) => outbox.requests().filter(([lists]) => lists?.kinds?.includes(3)));
   for (const { relay } of outboxes) relay.dropConnections();
   for (const { relay } of outboxes) relay.stored.add(fromPhone);
-  await expect.poll(() => asked().every((requests) => requests.length === 2), { timeout: 5000 }).toBe(true);
+  await expect.poll(() => outboxes.some(({ url }) => relayPool.relay(url).connected)).toBe(false);
   expect(await rewrite(3).result).toBe("from the phone");
 }, 10_000);
 

@@ -20,7 +20,12 @@ import {
   PREFLIGHT_MIN_OUTBOX_RELAYS,
   PREFLIGHT_MIN_OUTBOX_SHARE,
 } from "./relay-quorum";
-import { mailboxDiscoveryStatus, relayReadiness, summarizeRelayPhases } from "./relay-readiness";
+import {
+  mailboxDiscoveryStatus,
+  type RelayReadiness,
+  relayReadiness,
+  summarizeRelayPhases,
+} from "./relay-readiness";
 
 /** A second for the deletion query to follow a change of the lists, and the time relays have to answer it. */
 const DELETION_CHECK_TIMEOUT_MS = 1000 + COVERAGE_SETTLEMENT_MS;
@@ -157,19 +162,23 @@ function assessCoverage(
   );
   const outboxStates = outboxes.map((relay) => relayReadiness(coverage, relay));
   const lookupStates = lookups.map((relay) => relayReadiness(coverage, relay));
-  const count = (states: string[], state: string) => states.filter((other) => other === state).length;
+  const count = (states: RelayReadiness[], ...among: RelayReadiness[]) =>
+    states.filter((state) => among.includes(state)).length;
   const [ready, readyLookups] = [count(outboxStates, "ready"), count(lookupStates, "ready")];
-  const [checking, checkingLookups] = [count(outboxStates, "checking"), count(lookupStates, "checking")];
-  if (hasPreflightQuorum(ready, outboxes.length, readyLookups))
-    return { met: true, possible: true, summary: "" };
+  const isEnoughWith = (...states: RelayReadiness[]) =>
+    hasPreflightQuorum(
+      ready + count(outboxStates, ...states),
+      outboxes.length,
+      readyLookups + count(lookupStates, ...states),
+    );
+  if (isEnoughWith()) return { met: true, possible: true, summary: "" };
 
-  const possible =
-    checking + checkingLookups > 0 &&
-    hasPreflightQuorum(ready + checking, outboxes.length, readyLookups + checkingLookups);
+  // A connection that was just lost, as when a phone wakes up, is back within seconds.
+  const possible = isEnoughWith("checking", "disconnected", "recovering");
   const details = [
     summarizeRelayPhases("Outbox relays", outboxStates),
     summarizeRelayPhases("Lookup relays", lookupStates),
-    possible
+    isEnoughWith("checking")
       ? "Relay checks are still in progress."
       : "Try again shortly; if this persists, review the relay status.",
   ].join(" ");
