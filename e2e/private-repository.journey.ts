@@ -213,7 +213,9 @@ export const journeys: Journeys = {
       await page.getByRole("menuitem", { name: "Add another account" }).click();
       await logInWithKey(page, chioma.nsec);
       await page.waitForURL((url) => url.pathname === "/");
-      assert(!relay.heard(chioma.pubkey));
+      await page.goBack(); // to an address that names the service
+      await page.getByRole("heading", { name: "Repository not found" }).waitFor();
+      assert(page.url().includes(relay.name) && !relay.heard(chioma.pubkey));
 
       const stranger = await visitor();
       const strangersRequests = watchRequests(stranger);

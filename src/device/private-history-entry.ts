@@ -1,7 +1,7 @@
 interface HistoryState {
   /** The router's name for the entry. */
   key?: string;
-  privateKey?: string;
+  private?: { key: string; reader: string };
 }
 
 function currentState(): HistoryState {
@@ -9,14 +9,16 @@ function currentState(): HistoryState {
 }
 
 /**
- * The browser remembers the address of a private repository, and with it this mark. After a reload nothing else tells
- * the page that the name in its address must not be looked for in public.
+ * Notes beside the address of a private repository, which the browser remembers anyway, who reads it there. After a
+ * reload nothing else tells the page that the name in its address must not be looked for in public, nor that the
+ * service in it must not meet the key of the next account.
  */
-export function markHistoryEntryPrivate(key: string): void {
-  window.history.replaceState({ ...currentState(), privateKey: key }, "");
+export function markHistoryEntryPrivate(key: string, reader: string): void {
+  window.history.replaceState({ ...currentState(), private: { key, reader } }, "");
 }
 
-export function isHistoryEntryPrivate(): boolean {
-  const { key = "default", privateKey } = currentState();
-  return privateKey === key;
+/** Who read a private repository at this place in the browser's history; nobody, as far as is known, elsewhere. */
+export function readerOfHistoryEntry(): string | undefined {
+  const { key = "default", private: mark } = currentState();
+  return mark?.key === key ? mark.reader : undefined;
 }

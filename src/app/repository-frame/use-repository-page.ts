@@ -6,6 +6,7 @@ import { markHistoryEntryPrivate } from "@/device/private-history-entry";
 import { relayCurationModeSetting } from "@/device/settings";
 import { repoCoordinate } from "@/events/coordinates";
 import { useRepositoryGitPool } from "@/git/pool/use-repository-git-pool";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { usePrefetchNip05Identities } from "@/identity/names/use-prefetch-nip05-identities";
 import { pathSegments } from "@/links/path-segments";
 import { buildRepositoryPath, repositoryPageSuffix } from "@/links/repository-path";
@@ -54,9 +55,10 @@ export function useRepositoryPage(address: RepositoryPageAddress, location: Loca
   const isPrivate = privateProbe.status === "found" || repo?.isPrivate === true;
   usePrefetchNip05Identities(repo && !isPrivate ? repo.confirmedMembers : NONE);
   useMailboxItems(isPrivate ? undefined : resolved);
+  const reader = useActivePubkey();
   useEffect(() => {
-    if (isPrivate) markHistoryEntryPrivate(location.key);
-  }, [isPrivate, location.key]);
+    if (isPrivate && reader !== undefined) markHistoryEntryPrivate(location.key, reader);
+  }, [isPrivate, reader, location.key]);
 
   const pageSuffix = repositoryPageSuffix(location.pathname);
   const expectedLeadPath =

@@ -18,7 +18,7 @@ import {
   switchMap,
   tap,
 } from "rxjs";
-import { isHistoryEntryPrivate } from "@/device/private-history-entry";
+import { readerOfHistoryEntry } from "@/device/private-history-entry";
 import { markPrivateCoordinate, privateRegistryVersion } from "@/device/private-repository-registry";
 import { repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
@@ -85,7 +85,8 @@ export function probePrivateRepository(
 ): Observable<PrivateRepositoryProbe> {
   return defer(() => {
     const coordinate = repoCoordinate(pubkey, identifier);
-    if (isHistoryEntryPrivate()) markPrivateCoordinate(coordinate);
+    const earlierReader = readerOfHistoryEntry();
+    if (earlierReader !== undefined) markPrivateCoordinate(coordinate);
     let release = holdBack(coordinate);
     let lastFound: { list: PrivateGitRelayListState; probe: PrivateRepositoryProbe } | undefined;
     /** Whoever last had the repository open on this page. */
@@ -96,7 +97,8 @@ export function probePrivateRepository(
       if (!account && (known.isPrivate || known.wasPrivate))
         return of(unavailable("Log in to open this private repository."));
       // The services that one account was led to must not meet the next one's key: they would see who is who.
-      const hints = lastReader === undefined || lastReader === account?.pubkey ? hintRelays : [];
+      const openedBy = lastReader ?? earlierReader;
+      const hints = openedBy === undefined || openedBy === account?.pubkey ? hintRelays : [];
       // Whatever changes meanwhile ends this between two steps, so an overtaken run leaves nothing behind.
       return from(findNamedServices(hints, list, known)).pipe(
         switchMap((services): ObservableInput<PrivateFinding> => {
