@@ -16,12 +16,16 @@ function useCommitDiff(range: CommitRange, pool: GitServerPool) {
     peek: () => finishedCommitDiff(range, pool),
     read: (_, signal) => readCommitDiff(range, pool, signal, (diff) => setProgress({ key, diff })),
     context: "availability",
+    place: "here",
   });
   const known = progress?.key === key ? progress.diff : undefined;
   return { state, recovery, diff: state.status === "read" ? state.value : known };
 }
 
-/** What changed between two commits: the tree of changed files, and their diffs beside it. */
+/**
+ * What changed between two commits: the tree of changed files, and their diffs beside it. When one of them gives way to
+ * its successor, the last diff stays until the next is made; for any other commits give it another key.
+ */
 export function CommitRangeDiff({
   pool,
   onFileCountChange,

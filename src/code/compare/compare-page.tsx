@@ -10,6 +10,7 @@ import { Button } from "@/ui/controls/button";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import type { RecoveryState } from "@/ui/feedback/use-auto-retry";
+import { useLastKnown } from "@/ui/use-last-known";
 import { type GitPage, GitPageFrame, useGitPage } from "../git-page-frame";
 import { CommitListSkeleton } from "../history/commit-list-states";
 import { listRefs } from "../refs/ref-list";
@@ -48,6 +49,12 @@ function Comparison({ page, base, head }: { page: GitPage; base: string; head: s
   const headRef = resolveCompareRef(head, poolState, authoritativeHead?.commitId);
   const [attempt, setAttempt] = useState(0);
   const comparison = useCompare(pool, baseRef, headRef, attempt);
+  // When one of the refs moves on, people read on until it is known what that changed.
+  const ready = useLastKnown(
+    comparison.kind === "ready" ? comparison : undefined,
+    comparison.kind === "loading",
+    [pool, selectedSource, base, head],
+  );
   const unknownRef = hasRefs && (!baseRef ? base : !headRef ? head : undefined);
 
   const recovery = useReadRecovery(pool, {
@@ -105,8 +112,8 @@ function Comparison({ page, base, head }: { page: GitPage; base: string; head: s
           text={comparison.message}
           recovery={comparison.isFinal ? undefined : recovery}
         />
-      ) : comparison.kind === "ready" && pool ? (
-        <ComparisonResult base={base} head={head} comparison={comparison} pool={pool} diff={diff} />
+      ) : ready && pool ? (
+        <ComparisonResult base={base} head={head} comparison={ready} pool={pool} diff={diff} />
       ) : (
         <CompareSkeleton />
       )}

@@ -155,7 +155,7 @@ function CommitDiff({
   }
   return (
     <CommitRangeDiff
-      key={hash} // the file that was chosen in another commit is of no matter here
+      key={hash}
       tipCommitId={hash}
       baseCommitId={firstParent}
       pool={pool}
