@@ -57,6 +57,7 @@ export const journeys: Journeys = {
     relay.publish(issueFor(ada, "The lamp flickers"));
     relay.publish(issueFor(ben, "The stairs are steep", now - 90_000));
     const page = await visitor();
+    await page.clock.install();
     await page.goto(`/${ada.npub}/lighthouse/about`);
     await issuesTab(page, 1).waitFor();
 
@@ -65,6 +66,12 @@ export const journeys: Journeys = {
     relay.publish(announcementBy(ben));
     relay.down = false;
     await issuesTab(page, 3).waitFor({ timeout: 30_000 });
+
+    relay.loseConnections(); // the lid is closed for an hour
+    relay.publish(issueFor(ada, "The door is stuck"));
+    await page.clock.fastForward("01:00:00");
+    await page.clock.fastForward(10_000); // the relay says nothing to what it is asked
+    await issuesTab(page, 4).waitFor({ timeout: 30_000 });
   },
 
   "a deleted issue stays gone, though the relay that is left still serves it": async ({ world, visitor }) => {

@@ -47,6 +47,7 @@ export interface Frame {
 
 interface Connection {
   number: number;
+  isLost: boolean;
   socket: WebSocket;
   challenge: string;
   pubkeys: Set<string>;
@@ -104,6 +105,11 @@ export class Relay implements Host {
     for (const { socket } of this.connections) socket.terminate();
   }
 
+  /** Lets nothing through any more, and nobody knows: so it is after the other side has slept for a while. */
+  loseConnections(): void {
+    for (const connection of this.connections) connection.isLost = true;
+  }
+
   /** Closes every connection in good order, as a relay does that is being restarted. */
   endConnections(): void {
     for (const { socket } of this.connections) socket.close(1001);
@@ -126,6 +132,7 @@ export class Relay implements Host {
   connect(socket: WebSocket): void {
     const connection: Connection = {
       number: ++this.connectionCount,
+      isLost: false,
       socket,
       challenge: randomUUID(),
       pubkeys: new Set(),
@@ -136,6 +143,7 @@ export class Relay implements Host {
     socket.on("close", () => this.connections.delete(connection));
     socket.on("error", () => socket.terminate());
     socket.on("message", (data) => {
+      if (connection.isLost) return;
       const text = data.toString();
       this.frames.push({ from: "client", connection: connection.number, text });
       this.receive(connection, text);
@@ -144,6 +152,7 @@ export class Relay implements Host {
   }
 
   private send(connection: Connection, message: unknown[]): void {
+    if (connection.isLost) return;
     const text = JSON.stringify(message);
     this.frames.push({ from: "relay", connection: connection.number, text });
     connection.socket.send(text);

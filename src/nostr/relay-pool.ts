@@ -15,6 +15,7 @@ import {
   Observable,
   type Subscription,
   share,
+  switchMap,
   take,
   takeUntil,
   tap,
@@ -23,6 +24,7 @@ import {
 import { isPrivateRelay } from "@/device/private-repository-registry";
 import { isWebSocketUrl, normalizeRelayUrl } from "@/lib/relay-url";
 import { markIfPrivate } from "./private-event-marking";
+import { appResumeSignal } from "./subscriptions/app-resume-signal";
 
 const RELAY_RECONNECT_DELAYS_MS = [1000, 2000, 4000, 30_000, 60_000, 120_000, 300_000, 600_000, 1_200_000];
 const RELAY_RECONNECT_MAX_DELAY_MS = 1_800_000;
@@ -33,6 +35,9 @@ export function relayReconnectDelay(attempt: number): number {
 
 /** The device has a network again: waiting out a long delay would only keep the person waiting. */
 const backOnline$: Observable<unknown> = typeof window === "undefined" ? NEVER : fromEvent(window, "online");
+
+/** After an absence relays are asked anew at once: one that has said nothing by then isn't there any more. */
+const SIGN_OF_LIFE_WITHIN_MS = 10_000;
 
 export class ClientRelay extends Relay {
   constructor(...args: ConstructorParameters<typeof Relay>) {
@@ -49,12 +54,29 @@ export class ClientRelay extends Relay {
       tap((event) => this.startReconnectTimer(event)),
       ignoreElements(),
     );
+    // While the device slept the connection may have died, which browsers notice a quarter of an hour later.
+    const silence$ = appResumeSignal.pipe(
+      switchMap(() => timer(SIGN_OF_LIFE_WITHIN_MS).pipe(takeUntil(this.message$))),
+    );
+    this.internalSubscriptions.add(silence$.subscribe(() => this.#breakConnection()));
     this.watchTower = merge(this.watchTower, restart$).pipe(share());
   }
 
   /** Opens the connection, for a question that is about to come. */
   connect(): void {
     this.watchTower.subscribe().unsubscribe(); // it stays open for a while
+  }
+
+  /** Tells everyone that the connection is lost before the browser does, which won't tell it again. */
+  #breakConnection(): void {
+    // biome-ignore lint/complexity/useLiteralKeys: private, yet the toolkit would go on using a socket that is dead
+    const socket = this.socket["_socket"];
+    if (!socket || !this.connected) return;
+    const tellLoss = socket.onclose;
+    socket.onclose = null;
+    socket.onerror = null;
+    socket.close();
+    tellLoss?.call(socket, new CloseEvent("close"));
   }
 
   /** Somebody is waiting for this relay: tries to connect now, not when the next attempt would be due. */
