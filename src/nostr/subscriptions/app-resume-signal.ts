@@ -16,15 +16,16 @@ const returns: Observable<AppResume> = new Observable<AppResume>((subscriber) =>
   const pulse = setInterval(() => {
     const sleptMs = Date.now() - lastPulse - PULSE_MS;
     lastPulse = Date.now();
-    if (hiddenAt === undefined && sleptMs >= SHORTEST_SLEEP_MS)
+    if (document.visibilityState === "visible" && sleptMs >= SHORTEST_SLEEP_MS)
       subscriber.next({ backgroundDurationMs: sleptMs });
   }, PULSE_MS);
   const onChange = () => {
-    lastPulse = Date.now(); // hidden pages have few
+    const now = Date.now();
+    lastPulse = now; // hidden pages have few
     if (document.visibilityState === "hidden") {
-      hiddenAt = Date.now();
+      hiddenAt = now;
     } else if (hiddenAt !== undefined) {
-      subscriber.next({ backgroundDurationMs: Date.now() - hiddenAt });
+      subscriber.next({ backgroundDurationMs: now - hiddenAt });
       hiddenAt = undefined;
     }
   };

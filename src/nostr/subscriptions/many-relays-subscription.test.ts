@@ -58,14 +58,14 @@ describe("a relay that goes away", () => {
     relay.relay.dropConnections();
     await expect.poll(phases).toContain("unavailable: transport");
     const missed = Array.from({ length: 12 }, (_, i) => `written in a tunnel ${i}`);
-    for (const [i, content] of missed.entries()) relay.relay.stored.add(issue(now - 1300 + i, content));
+    for (const [i, content] of missed.entries()) relay.relay.stored.add(issue(now - 20_000 + i, content));
     relay.relay.down = false;
 
     await expect.poll(() => heard).toEqual(expect.arrayContaining(missed));
     expect(relay.requests()).toEqual([
       issues,
       [{ kinds: [1621], limit: 10 }],
-      [{ kinds: [1621], until: now - 1297, since: now - 1600, limit: 500 }],
+      [{ kinds: [1621], until: now - 19_996, since: now - 87_400, limit: 500 }],
     ]);
     relay.relay.publish(issue(now - 4000, "signed long ago"));
     await expect.poll(() => heard).toContain("signed long ago");

@@ -97,6 +97,12 @@ export function subscribeOneRelay(
 /** A relay that ends a request sooner than this after its answer will do so again. */
 const STEADY_AFTER_MS = 3000;
 
+/**
+ * What people sign without a network reaches relays late, also while this page is cut off from them. Few write more in a
+ * day than the newest events that a relay is asked for anyway.
+ */
+const SIGNED_EARLIER_S = 86_400;
+
 /** One request follows the other, each of them a cycle. Older pages are read beside them. */
 class OneRelaySubscription {
   #pool: RelayPool;
@@ -112,6 +118,8 @@ class OneRelaySubscription {
   #newestSeen: number | undefined;
   /** Of what was published before, nothing is missing. */
   #readUntil: number | undefined;
+  /** The relay may have got events that it couldn't send on. */
+  #wasCutOff = false;
   #firstPages: OlderPages | undefined;
   #latestPages: OlderPages | undefined;
   #gaveUp = false;
@@ -136,7 +144,10 @@ class OneRelaySubscription {
     );
     const resumes = appResumeSignal.pipe(
       filter(() => gapFill && this.#answeredAt !== undefined), // the connection may have died unnoticed
-      tap(() => this.#report("catching-up")),
+      tap(() => {
+        this.#wasCutOff = true;
+        this.#report("catching-up");
+      }),
     );
     return merge(
       this.#answers$.pipe(
@@ -206,7 +217,7 @@ class OneRelaySubscription {
     // Relays send the newest first: after half an answer the gap still begins where it did.
     if (this.#latestPages?.state === "read") this.#readUntil = this.#newestSeen ?? this.#readUntil;
     if (reconnect && this.#readUntil !== undefined) {
-      const since = this.#readUntil - gapFillBuffer;
+      const since = this.#readUntil - (this.#wasCutOff ? SIGNED_EARLIER_S : gapFillBuffer);
       return {
         filters: filters.map((filter) => ({ ...filter, limit: SMALLEST_PAGE })),
         pages: new OlderPages(filters, { pageSize, enough: Number.POSITIVE_INFINITY, since }),
@@ -231,8 +242,10 @@ class OneRelaySubscription {
         defer(() => this.#readOn(pages)),
       );
     const isRead = pages.state === "read"; // otherwise a page didn't come
-    if (isRead) this.#settle();
-    else this.#fail();
+    if (isRead) {
+      this.#wasCutOff = false;
+      this.#settle();
+    } else this.#fail();
     if (this.#options.autoClose) {
       this.#gaveUp = !isRead;
       this.#end$.next();
@@ -250,6 +263,7 @@ class OneRelaySubscription {
   #afterFailure(error: unknown): Observable<unknown> {
     const { retryCount, retryDelay } = this.#options;
     const reason = unavailableReason(error);
+    this.#wasCutOff = true;
     this.#report("unavailable", reason);
     const refusal = finalRefusal(error, this.#url);
     if (refusal) console.debug(`[resilientSubscription] ${refusal} — settling`);
