@@ -8,7 +8,9 @@ import { eventually, type Journeys } from "./journey";
 
 const thicket = `${person("hiro").npub}/thicket`;
 
+/** As it stands on servers that send whole snapshots only, which is how git is set up by default. */
 async function repositoryOf(world: World): Promise<string> {
+  for (const { git: host } of world.graspServers) host.conduct.hasDefaultSettings = true;
   const repository = await world.graspServers[0]?.git.repository(`${thicket}.git`);
   assert(repository);
   return repository;
