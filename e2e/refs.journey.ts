@@ -74,14 +74,14 @@ async function letOneServerLie({ graspServers: [liar] }: World) {
   liar.git.conduct.addedRefs = ["main^{}", "main/docs", "a/b/c", "v1.0"].map(
     (name) => `${aside} refs/heads/${name}`,
   );
-  return signed;
+  return { signed, forged: aside };
 }
 
 const shownCommit = (page: Page, id: string) => page.getByRole("link", { name: `Commit ${id.slice(0, 8)}` });
 
 export const journeys: Journeys = {
   "code that one server passes off as signed is shown nowhere": async ({ world, visitor }) => {
-    const signed = await letOneServerLie(world);
+    const { signed, forged } = await letOneServerLie(world);
     const page = await visitor();
     for (const [name, agreeing] of [
       ["a/b/c", "1/2"],
@@ -95,6 +95,13 @@ export const journeys: Journeys = {
     await page.getByRole("link", { name: "docs", exact: true }).click();
     await page.getByRole("link", { name: "C#" }).waitFor();
     await shownCommit(page, signed.main).waitFor();
+
+    // A link to a commit shows what anybody has put on one of the servers.
+    const notice = page.getByText("This commit isn't known to be on main");
+    for (const address of [`commit/${forged}`, `tree/${forged}/docs`]) {
+      await page.goto(`/${thicket}/${address}`);
+      await notice.waitFor();
+    }
 
     await page.goto(`/${thicket}/tags`);
     await page.getByRole("link", { name: /^stable/ }).click();

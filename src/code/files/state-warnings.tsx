@@ -6,6 +6,7 @@ import { mergeClassNames } from "@/ui/class-names";
 import { Alert, AlertDescription, AlertTitle } from "@/ui/controls/alert";
 import { effectiveSource } from "../explorer-source";
 import type { GitPage } from "../git-page-frame";
+import { CommitOriginNotice } from "../refs/commit-origin-notice";
 import { fullRefName } from "../refs/ref-list";
 import type { ShownPlace } from "../refs/use-shown-refs";
 import { chooseStateNotice } from "./state-notice";
@@ -32,19 +33,25 @@ export function StateWarnings({
     displayedTime: commitTimestamp(headCommit),
     effectiveSource: effectiveSource(poolState, currentRef),
   });
-  if (!notice || selectedSource === "nostr") return null;
+  const origin = place && !place.ref && headCommit && <CommitOriginNotice commitId={place.commitId} />;
+  if (!notice || selectedSource === "nostr") return origin;
   const isWarning = notice.tone === "warning";
   return (
-    <Alert
-      role="status"
-      className={mergeClassNames(
-        "py-2.5",
-        isWarning && "border-warning/40 bg-warning-soft [&>svg]:text-warning",
-      )}
-    >
-      <TriangleAlert aria-hidden />
-      <AlertTitle>{notice.title}</AlertTitle>
-      <AlertDescription className={mergeClassNames(isWarning && "text-ink!")}>{notice.text}</AlertDescription>
-    </Alert>
+    <>
+      {origin}
+      <Alert
+        role="status"
+        className={mergeClassNames(
+          "py-2.5",
+          isWarning && "border-warning/40 bg-warning-soft [&>svg]:text-warning",
+        )}
+      >
+        <TriangleAlert aria-hidden />
+        <AlertTitle>{notice.title}</AlertTitle>
+        <AlertDescription className={mergeClassNames(isWarning && "text-ink!")}>
+          {notice.text}
+        </AlertDescription>
+      </Alert>
+    </>
   );
 }

@@ -1,6 +1,7 @@
 import type { RepoSubPageRoute } from "@/links/repository-sub-page";
 import { useRepoContext } from "@/repo/repo-context";
 import { GitPageFrame } from "../git-page-frame";
+import { CommitOriginNotice } from "../refs/commit-origin-notice";
 import { CommitView, CommitViewSkeleton } from "./commit-view";
 
 /** The page of one commit. */
@@ -19,7 +20,13 @@ export function CommitPage({ route: { commitId } }: { route: RepoSubPageRoute<"c
           No commit ID specified.
         </p>
       ) : pool ? (
-        <CommitView commitId={commitId} pool={pool} basePath={basePath} backTo={`${basePath}/commits`} />
+        <CommitView
+          commitId={commitId}
+          pool={pool}
+          basePath={basePath}
+          backTo={`${basePath}/commits`}
+          headerExtra={<CommitOriginNotice commitId={commitId.toLowerCase()} />}
+        />
       ) : (
         <CommitViewSkeleton />
       )}

@@ -37,7 +37,8 @@ export function GitServerStatusPopover({
           aria-label={`Git server status: ${matching}/${reports.length}`}
           className={mergeClassNames(
             "px-2 tabular-nums",
-            needsAttention ? "text-warning" : matching > 0 ? "text-open" : "text-muted",
+            // Green would vouch for a commit that nobody signed.
+            needsAttention ? "text-warning" : matching > 0 && currentRef ? "text-open" : "text-muted",
           )}
         >
           <ServerHealthIcon statuses={statuses} className="size-5" />
