@@ -4,6 +4,7 @@ import { isAddressableKind } from "nostr-tools/kinds";
 import type { NostrEvent } from "nostr-tools/pure";
 import { useState } from "react";
 import { EVENT_VIEWER_URL, PRODUCT_WEB_URL } from "@/device/built-in-services";
+import { isPrivateEvent } from "@/device/private-repository-registry";
 import { urlHostname } from "@/lib/url-text";
 import { encodeEventShareLink } from "@/links/event-share-link";
 import { Button } from "@/ui/controls/button";
@@ -40,7 +41,10 @@ function ShareFields({ event }: { event: NostrEvent }) {
     <div className="space-y-2">
       <CopyField label={urlHostname(PRODUCT_WEB_URL)} value={`${PRODUCT_WEB_URL}/${address}`} />
       <CopyField label="event id" value={address} />
-      <CopyField label={urlHostname(EVENT_VIEWER_URL)} value={`${EVENT_VIEWER_URL}/${address}`} />
+      {/* It can't show private events, and would only learn of them. */}
+      {!isPrivateEvent(event) && (
+        <CopyField label={urlHostname(EVENT_VIEWER_URL)} value={`${EVENT_VIEWER_URL}/${address}`} />
+      )}
       {isAddressableKind(event.kind) ? (
         <CopyField label="coordinate" value={getReplaceableAddress(event) ?? event.id} />
       ) : (

@@ -2,6 +2,7 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { ExternalLink } from "lucide-react";
 import { neventEncode } from "nostr-tools/nip19";
 import { EVENT_VIEWER_URL } from "@/device/built-in-services";
+import { isPrivateEvent } from "@/device/private-repository-registry";
 import { UserLink } from "@/identity/people/user-link";
 import { encodableRelays } from "@/links/event-reference";
 import { NoteContent } from "@/markdown/note-content";
@@ -57,15 +58,17 @@ export function UnsupportedEventPage({ event, relayHints }: UnsupportedEventPage
         </div>
         {content !== "" && !content.startsWith("{") && <NoteContent event={event} className="mt-3" />}
       </Card>
-      <div className="flex flex-wrap items-center gap-x-3 gap-y-2">
-        <Button asChild>
-          <a href={`${EVENT_VIEWER_URL}/${nevent}`} target="_blank" rel="noopener noreferrer">
-            View on {viewer}
-            <ExternalLink />
-          </a>
-        </Button>
-        <p className="text-sm text-muted">{viewer} is a general-purpose Nostr event viewer</p>
-      </div>
+      {!isPrivateEvent(event) && (
+        <div className="flex flex-wrap items-center gap-x-3 gap-y-2">
+          <Button asChild>
+            <a href={`${EVENT_VIEWER_URL}/${nevent}`} target="_blank" rel="noopener noreferrer">
+              View on {viewer}
+              <ExternalLink />
+            </a>
+          </Button>
+          <p className="text-sm text-muted">{viewer} is a general-purpose Nostr event viewer</p>
+        </div>
+      )}
     </div>
   );
 }
