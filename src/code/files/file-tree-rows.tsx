@@ -4,7 +4,8 @@ import { Link } from "react-router";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
-import { useGrowingCount } from "@/ui/use-growing-count";
+import { ListPart, useDrawnParts } from "@/ui/list-part";
+import { useIsMobile } from "@/ui/mobile-layout";
 import { FILE_ROW_CLASSES } from "./code-skeletons";
 import { useFocusAfterMove } from "./focus-after-move";
 import type { TreeListingEntry } from "./tree-listing";
@@ -17,7 +18,8 @@ const ROW_CLASSES = mergeClassNames(
 );
 const ACTIVE_ROW_CLASSES = mergeClassNames(ROW_CLASSES, "bg-accent-soft hover:bg-accent-soft");
 const ICONS = { directory: Folder, file: File, link: FileSymlink, submodule: FolderGit2 };
-const ROWS_AT_ONCE = 150;
+const GROUP_SIZE = 50;
+const DRAWN_GROUPS = { first: 3, most: 10 };
 
 /** One directory, with the way up. */
 export function FileTreeRows({
@@ -43,10 +45,9 @@ export function FileTreeRows({
   const activeIndex = activeFile
     ? entries.findIndex(({ name, type }) => type !== "directory" && name === activeFile)
     : -1;
-  const builtRows = useGrowingCount(entries.length, entries, {
-    first: Math.max(ROWS_AT_ONCE, activeIndex + 1),
-    step: ROWS_AT_ONCE,
-  });
+  const groupCount = Math.ceil(entries.length / GROUP_SIZE);
+  const drawn = useDrawnParts(groupCount, DRAWN_GROUPS);
+  const rowHeight = useIsMobile() ? 45 : 37;
   const ahead = useReadAhead(pool);
   const { busyPath, open } = useOpenEntry(pool);
 
@@ -98,17 +99,35 @@ export function FileTreeRows({
         </li>
       )}
       {entries.length === 0 && <li className="px-4 py-6 text-center text-muted">Empty directory</li>}
-      {entries.slice(0, builtRows).map((entry, index) => (
-        <FileTreeRow
-          key={entry.name}
-          index={index}
-          name={entry.name}
-          type={entry.type}
-          href={treeUrl(currentRef, entry.path)}
-          active={index === activeIndex}
-          busy={entry.path === busyPath}
-        />
-      ))}
+      {Array.from({ length: groupCount }, (_, group) => {
+        const first = group * GROUP_SIZE;
+        const rows = entries.slice(first, first + GROUP_SIZE);
+        return (
+          <ListPart
+            key={`${currentRef}:${currentPath}:${first}`}
+            as="li"
+            wanted={group < drawn || group === Math.floor(activeIndex / GROUP_SIZE)}
+            text={rows.map(({ name }) => name).join("\n")}
+            height={rows.length * rowHeight}
+            rowHeight={rowHeight}
+            className="pl-11 whitespace-pre"
+          >
+            {() =>
+              rows.map((entry, index) => (
+                <FileTreeRow
+                  key={entry.name}
+                  index={first + index}
+                  name={entry.name}
+                  type={entry.type}
+                  href={treeUrl(currentRef, entry.path)}
+                  active={first + index === activeIndex}
+                  busy={entry.path === busyPath}
+                />
+              ))
+            }
+          </ListPart>
+        );
+      })}
     </ul>
   );
 }

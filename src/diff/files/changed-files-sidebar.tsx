@@ -8,9 +8,9 @@ import {
   LoaderCircle,
 } from "lucide-react";
 import { memo, useCallback, useMemo, useState } from "react";
+import { ListPart, useDrawnParts } from "@/ui/list-part";
 import { type ChangedFile, filePath } from "../file-diff";
 import { buildChangedFileTree, type ChangedFileNode, type ChangedFileTreeNode } from "./changed-file-tree";
-import { ListPart, useDrawnParts } from "./list-part";
 
 interface TreeRow {
   node: ChangedFileTreeNode;

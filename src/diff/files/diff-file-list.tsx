@@ -1,6 +1,7 @@
 import { LoaderCircle } from "lucide-react";
 import { memo, useCallback, useMemo, useState } from "react";
 import { useLocation } from "react-router";
+import { ListPart, useDrawnParts } from "@/ui/list-part";
 import {
   type DiffLineAnchor,
   diffFileAnchorId,
@@ -10,7 +11,6 @@ import {
 import { type ChangedFile, type FileDiff, filePath } from "../file-diff";
 import { DeferredFileDiff } from "./deferred-file-diff";
 import { FileDiffCard } from "./file-diff-card";
-import { ListPart, useDrawnParts } from "./list-part";
 
 /** A file in its place in the list. */
 interface Entry {

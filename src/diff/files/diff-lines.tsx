@@ -1,5 +1,6 @@
 import { type CSSProperties, Fragment, memo, type ReactNode, useMemo } from "react";
 import { mergeClassNames } from "@/ui/class-names";
+import { ListPart } from "@/ui/list-part";
 import { rem } from "@/ui/rem";
 import type { SourceToken } from "@/ui/source-text/highlighter";
 import { lineContent, pieceRowsOf, ROW_HEIGHT, rowsOf, type TextRange } from "@/ui/source-text/line-content";
@@ -8,7 +9,6 @@ import type { DiffHunk, DiffLineChange } from "../file-diff";
 import { type DiffLineKey, lineAnchorOfKey } from "../selection/diff-selection";
 import { changedWords } from "./changed-words";
 import type { DiffBlock } from "./diff-rows";
-import { ListPart } from "./list-part";
 import type { BlockTokens } from "./use-diff-tokens";
 
 /** In pixels. */

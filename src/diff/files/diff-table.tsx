@@ -1,4 +1,5 @@
 import { type CSSProperties, type ReactNode, useRef } from "react";
+import { useDrawnParts } from "@/ui/list-part";
 import { useIsMobile } from "@/ui/mobile-layout";
 import { TAB_SIZE } from "@/ui/source-text/source-lines";
 import { StickyHorizontalScrollbar } from "@/ui/source-text/sticky-horizontal-scrollbar";
@@ -6,7 +7,6 @@ import { useTextColumns } from "@/ui/source-text/use-text-columns";
 import type { DiffLineKey } from "../selection/diff-selection";
 import { DiffLines } from "./diff-lines";
 import type { DiffRows } from "./diff-rows";
-import { useDrawnParts } from "./list-part";
 import type { BlockTokens } from "./use-diff-tokens";
 
 const NO_ENDS = [undefined, undefined] as const;

@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from "react";
-import { rem } from "@/ui/rem";
-import { useGrowingCount } from "@/ui/use-growing-count";
-import { useNearViewport } from "@/ui/use-near-viewport";
+import { rem } from "./rem";
+import { useGrowingCount } from "./use-growing-count";
+import { useNearViewport } from "./use-near-viewport";
 
 /**
  * How many parts of a list to draw wherever people look: all of an ordinary one, a few at a time. Ten thousand rows
