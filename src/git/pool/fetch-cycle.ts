@@ -11,9 +11,9 @@ import { reflectsSignedRefs } from "./compare-servers";
 import type { LivePoolState, PoolStateChange } from "./live-pool-state";
 import { recordFailure } from "./pool-reads";
 import type { GitPoolState, StateWarning } from "./pool-state";
-import { headRefOf, isProvenUnrelated } from "./ref-authority";
+import { headRefOf, judgeSignedRef } from "./ref-authority";
 import type { RepositoryStateTracker } from "./repository-state-tracker";
-import { chooseShownHead, type HeadOffer } from "./shown-head";
+import { chooseShownHead, type HeadOffer, type SignedHead } from "./shown-head";
 
 /** What a cycle works with: all of it outlives the cycle. */
 export interface FetchCycleTools {
@@ -84,6 +84,17 @@ export class FetchCycle {
     return this.tools.live.evidence.signed?.get(this.headRef ?? "")?.commitId;
   }
 
+  private get signedHead(): SignedHead | undefined {
+    const { signed, live } = this.tools;
+    const { evidence } = live;
+    const { headRef = "" } = this;
+    const ref = evidence.signed?.get(headRef);
+    if (!ref || !signed.currentState) return undefined;
+    const { commitId, isPending } = judgeSignedRef(headRef, ref, evidence);
+    const currentId = isPending ? "pending" : commitId;
+    return { commitId: ref.commitId, currentId, createdAt: signed.currentState.createdAt };
+  }
+
   /** Completes once the servers are being asked. */
   async start(): Promise<void> {
     const { servers, live } = this.tools;
@@ -126,24 +137,21 @@ export class FetchCycle {
     }
   }
 
-  /** Brings the shown commit, and how it relates to the signed one, up to date. */
-  review(): void {
-    this.tools.live.publish(this.chooseHead());
-  }
-
-  private chooseHead(): PoolStateChange {
-    const { live, signed } = this.tools;
-    const { headRef, signedHeadCommit: commitId } = this;
-    const { offer, warning } = chooseShownHead(
-      [...this.offers.values()],
-      commitId === undefined ? undefined : { commitId, createdAt: signed.currentState?.createdAt ?? 0 },
-      (commitId) => headRef !== undefined && isProvenUnrelated(headRef, commitId, live.evidence),
-      (commitId) => {
-        const { servers } = live.evidence;
-        const holders = servers.filter(({ infoRefs }) => headOn(infoRefs, headRef) === commitId);
-        return 2 * holders.length > servers.length;
-      },
-    );
+  /** The commit to show, and how it relates to the signed one, by what is known now. */
+  chooseHead(): PoolStateChange {
+    const { live } = this.tools;
+    const { headRef, signedHead } = this;
+    const { latestCommit: before, warning: lastWarning } = live.value;
+    // A server that is known to be ahead may have moved on: it stays ahead until that is known.
+    const isStillAhead =
+      lastWarning?.kind === "state-behind-git" && lastWarning.stateCommitId === signedHead?.commitId;
+    if (isStillAhead && signedHead?.currentId === "pending")
+      return { latestCommit: before, warning: lastWarning };
+    const { offer, warning } = chooseShownHead([...this.offers.values()], signedHead, (commitId) => {
+      const { servers } = live.evidence;
+      const holders = servers.filter(({ infoRefs }) => headOn(infoRefs, headRef) === commitId);
+      return 2 * holders.length > servers.length;
+    });
     if (!offer) return {};
     const latestCommit = offer.commit;
     if (this.isFinished) return { latestCommit, warning };

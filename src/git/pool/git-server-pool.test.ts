@@ -178,6 +178,30 @@ test("shows the newest commit that is proven to follow what was signed, whoever 
   expect(one.requests() + two.requests() + three.requests()).toBe(requests);
 });
 
+test("calls no server ahead whose commit isn't proven to follow the signed one", async () => {
+  const first = await commit("First", 0);
+  await Promise.all([one.push(first), two.push(first)]);
+  const repository = await two.host.repository(path);
+  // Its parent is nowhere, so nobody can tell where it comes from.
+  const raw = (await git(repository, ["cat-file", "commit", first])).replace(
+    "\n",
+    `\nparent ${first.slice(1)}0\n`,
+  );
+  const newer = raw.replaceAll("1700000000", "1700000900");
+  const stray = await git(repository, ["hash-object", "-t", "commit", "-w", "--stdin", "--literally"], {
+    input: newer,
+  });
+  await git(repository, ["update-ref", "refs/heads/main", stray]);
+  open(one, two);
+  pool.setAuthoritativeStateEvent(signed(first, 1000));
+  pool.subscribe(() => {});
+  await until(isSettled);
+  expect(await pool.resolveRef("refs/heads/main")).toMatchObject({ commitId: first, source: "state" });
+  const { latestCommit, warning, urls } = pool.getState();
+  expect([latestCommit?.hash, warning]).toEqual([first, undefined]);
+  expect(urls.get(two.url)).toMatchObject({ headCommit: stray, status: "ok" });
+});
+
 test("reads a signed tag before it believes a server what it stands for, many of them at once", async () => {
   const [tagged, other] = [await commit("Tagged", 0), await commit("Other", 10)];
   const names = Array.from({ length: 30 }, (_, i) => `v${i}`);

@@ -214,17 +214,15 @@ export class GitServerPool extends PoolReads {
       await this.proofs.ensure(ref, this.live.evidence);
       // Proofs for many refs arrive together: what follows from them is worked out once.
       if (revision !== this.proofs.revision) await handBackThread();
-      this.live.publish();
+      this.live.publish(this.cycle?.chooseHead());
       const found = this.live.value.authoritativeRefs.get(ref);
       // Meanwhile another server may have answered.
       if (!found?.isPending || this.isDisposed) return found;
     }
   }
 
-  private async verifyHead(): Promise<void> {
+  private verifyHead(): void {
     const headRef = headRefOf(this.live.evidence);
-    if (headRef === undefined) return;
-    await this.resolveRef(headRef);
-    this.cycle?.review();
+    if (headRef !== undefined) void this.resolveRef(headRef);
   }
 }

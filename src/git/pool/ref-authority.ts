@@ -91,7 +91,7 @@ export function rivalGroups(
 }
 
 /** The signed commit, or the newest of the servers' that is proven to follow it. */
-function judgeSignedRef(ref: string, signed: SignedRef, evidence: RefEvidence): AuthoritativeRef {
+export function judgeSignedRef(ref: string, signed: SignedRef, evidence: RefEvidence): AuthoritativeRef {
   const { commitId } = signed;
   if (isUnreadTag(signed)) {
     return {
@@ -140,16 +140,6 @@ function tagIdOf(ref: string, commitId: string, servers: readonly AnsweringServe
     found = tagId;
   }
   return found;
-}
-
-/** Whether a commit is known to lie aside of what was signed for the ref. */
-export function isProvenUnrelated(
-  ref: string,
-  commitId: string,
-  { signed, descentOf }: RefEvidence,
-): boolean {
-  const signedRef = signed?.get(ref);
-  return signedRef !== undefined && descentOf(signedRef.commitId, commitId) === "unrelated";
 }
 
 /** Every ref with the commit that it stands for. What nobody has signed is what most servers have. */

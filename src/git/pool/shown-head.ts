@@ -13,47 +13,51 @@ export interface ShownHead {
   warning: StateWarning | undefined;
 }
 
-/** What was signed for the default branch, and when, in Unix seconds. */
+/** What was signed for the default branch. */
 export interface SignedHead {
   commitId: string;
+  /** What the branch stands for: the signed commit, or one that is proven to follow it. */
+  currentId: string | "pending";
+  /** When it was signed, in Unix seconds. */
   createdAt: number;
 }
 
-/**
- * Chooses the commit to show among those that the servers' HEADs and the signed state stand for: the newest; of
- * equals, the one that was offered first. Commits that are known not to descend from the signed one only count
- * when there is nothing else to show.
- */
+/** The one with the newest commit; of equals, the first. */
+function newestOf(offers: readonly HeadOffer[]): HeadOffer | undefined {
+  let newest: HeadOffer | undefined;
+  for (const offer of offers)
+    if (!newest || commitTimestamp(offer.commit) > commitTimestamp(newest.commit)) newest = offer;
+  return newest;
+}
+
+/** Chooses the commit to show among those that the servers' HEADs and the signed state stand for. */
 export function chooseShownHead(
   offers: readonly HeadOffer[],
   signed: SignedHead | undefined,
-  isUnrelated: (commitId: string) => boolean,
   isOnMostServers: (commitId: string) => boolean,
 ): ShownHead {
-  const isSigned = ({ commit }: HeadOffer) => commit.hash === signed?.commitId;
-  const hasSigned = offers.some(isSigned);
-  const related = offers.filter((offer) => isSigned(offer) || !isUnrelated(offer.commit.hash));
-  let shown: HeadOffer | undefined;
-  for (const offer of related.length > 0 ? related : offers) {
-    if (!shown || commitTimestamp(offer.commit) > commitTimestamp(shown.commit)) shown = offer;
+  const offerOf = (id: string) => offers.find(({ commit }) => commit.hash === id);
+  if (!signed) return { offer: newestOf(offers), warning: undefined };
+  const { commitId: stateCommitId, currentId, createdAt } = signed;
+  const signedOffer = offerOf(stateCommitId);
+  if (!signedOffer) {
+    // Nothing proves what any server has in its place, and one alone must not decide what is shown.
+    const substituteCommitId = offers.find(({ commit }) => isOnMostServers(commit.hash))?.commit.hash;
+    const warning = { kind: "state-commit-unavailable", stateCommitId, substituteCommitId } as const;
+    return { offer: newestOf(offers), warning: offers.length > 0 ? warning : undefined };
   }
-  return { offer: shown, warning: shown && signed && !isSigned(shown) ? warn(shown, signed) : undefined };
-
-  function warn({ url, commit }: HeadOffer, head: SignedHead): StateWarning | undefined {
-    const stateCommitId = head.commitId;
-    if (!hasSigned) {
-      // Nothing proves what any server has in its place, and one alone must not decide what is shown.
-      const substituteCommitId = offers.find((offer) => isOnMostServers(offer.commit.hash))?.commit.hash;
-      return { kind: "state-commit-unavailable", stateCommitId, substituteCommitId };
-    }
-    if (url === undefined) return undefined;
-    return {
+  const offer = offerOf(currentId) ?? signedOffer;
+  const { url, commit } = offer;
+  if (offer === signedOffer || url === undefined) return { offer, warning: undefined };
+  return {
+    offer,
+    warning: {
       kind: "state-behind-git",
       stateCommitId,
       gitCommitId: commit.hash,
       gitServerUrl: url,
-      stateCreatedAt: head.createdAt,
+      stateCreatedAt: createdAt,
       gitCommitterDate: commitTimestamp(commit),
-    };
-  }
+    },
+  };
 }
