@@ -55,6 +55,11 @@ export const journeys: Journeys = {
     await card.getByRole("button", { name: "Copy permalink" }).click();
     const link = await page.evaluate(() => navigator.clipboard.readText());
     await expectAccessible(page);
+    // The way back leads to the open file.
+    await page.getByText("Parents:").getByRole("link").click();
+    await page.getByRole("heading", { name: "Cut back" }).waitFor();
+    await page.goBack();
+    await lineOf("// line 22").waitFor();
 
     const reader = await visitor({ phone: true });
     await reader.goto(link);

@@ -1,5 +1,5 @@
 import { LoaderCircle } from "lucide-react";
-import { memo, useCallback, useMemo, useState } from "react";
+import { memo, useCallback, useEffect, useMemo, useState } from "react";
 import { useLocation } from "react-router";
 import { ListPart, useDrawnParts } from "@/ui/list-part";
 import {
@@ -45,6 +45,9 @@ const CLOSED_CARD_HEIGHT = 46;
 const GAP = 8;
 
 const NO_FILES: readonly ChangedFile[] = [];
+const NOTHING_OPEN: ReadonlySet<string> = new Set();
+/** The paths of the open files, so that the way back leads to what people were reading. */
+const openByVisit = new Map<string, ReadonlySet<string>>();
 
 /** The files of a diff, one card for each. What an address leads to is opened and brought into view. */
 export const DiffFileList = memo(function DiffFileList({
@@ -65,7 +68,9 @@ export const DiffFileList = memo(function DiffFileList({
     return all.map((file, index): Entry => ({ file, path: paths[index] ?? "", id: ids[index] ?? "" }));
   }, [files, loadingFiles]);
   const link = useLink(entries);
-  const [openPaths, setOpenPaths] = useState<ReadonlySet<string>>(new Set());
+  const { key: visit } = useLocation();
+  const [openPaths, setOpenPaths] = useState(openByVisit.get(visit) ?? NOTHING_OPEN);
+  useEffect(() => void openByVisit.set(visit, openPaths), [visit, openPaths]);
   const toggle = useCallback(
     (path: string) =>
       setOpenPaths((now) => {
