@@ -54,6 +54,9 @@ class Device {
 }
 
 const toasts = () => vi.mocked(toast).mock.calls.map(([{ title }]) => title);
+/** As the browser tells a window of what another one wrote. */
+const tell = (key: string, newValue: string | null) =>
+  window.dispatchEvent(Object.assign(new Event("storage"), { key, newValue, storageArea: localStorage }));
 const settled = () => new Promise((resolve) => setTimeout(resolve, 5));
 
 function logIn(manager: AccountManager, account: IAccount = PrivateKeyAccount.generateNew()): string {
@@ -219,6 +222,28 @@ test("an account that another window's older list leaves out right after it was 
   expect(device.savedIds).toEqual([id]);
 });
 
+test("an account that was saved just now and removed in another window stays forgotten", async () => {
+  const [one, other] = [await device.openWindow(), await device.openWindow()];
+  const id = logIn(one);
+  await settled();
+  other.removeAccount(id);
+  tell("removed-accounts", id);
+  await settled();
+  expect(device.savedIds).toEqual([]);
+});
+
+test("a full device still forgets who logs out", async () => {
+  const manager = await device.openWindow();
+  const id = logIn(manager);
+  await settled();
+  localStorage.setItem = () => {
+    throw new Error("QuotaExceededError");
+  };
+  manager.removeAccount(id);
+  await settled();
+  expect(device.savedIds).toEqual([]);
+});
+
 test("who signs in reads that this device can't keep it", async () => {
   const manager = await device.openWindow();
   device.readable = false;
@@ -254,16 +279,12 @@ test("windows share new accounts, and what one forgets no other brings back", as
 
 test("another window's choice of account is followed, also when it arrives before the account", async () => {
   const manager = await device.openWindow();
-  const tell = (newValue: string | null) =>
-    window.dispatchEvent(
-      Object.assign(new Event("storage"), { key: "active-account", newValue, storageArea: localStorage }),
-    );
   const account = PrivateKeyAccount.generateNew();
-  tell(account.id);
+  tell("active-account", account.id);
   expect(manager.active).toBeUndefined();
   await device.storageOf({}).write("accounts", JSON.stringify([account.toJSON()]));
   expect(manager.active?.id).toBe(account.id);
-  tell("");
+  tell("active-account", "");
   expect(manager.active).toBeUndefined();
   expect(manager.accounts).toHaveLength(1);
 });

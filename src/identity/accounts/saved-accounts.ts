@@ -78,10 +78,11 @@ class SavedAccounts {
     // While the saved list is unread, nobody being active says nothing about who was.
     this.manager.active$.pipe(skip(this.loaded ? 0 : 1)).subscribe((account) => this.onActiveChange(account));
     this.secrets.watch(ACCOUNTS_KEY, (text) => this.onStoredListChange(text));
-    window.addEventListener("storage", (event) => {
-      if (event.storageArea === localStorage && event.key === ACTIVE_ACCOUNT_KEY) {
-        this.onStoredActiveChange(event.newValue ?? "");
-      }
+    window.addEventListener("storage", ({ storageArea, key, newValue }) => {
+      if (storageArea !== localStorage) return;
+      if (key === ACTIVE_ACCOUNT_KEY) this.onStoredActiveChange(newValue ?? "");
+      // Now the list will lack them for a good reason.
+      if (key === REMOVED_ACCOUNTS_KEY) for (const id of parseIds(newValue)) this.savedAt.delete(id);
     });
   }
 
@@ -128,7 +129,7 @@ class SavedAccounts {
   private onActiveChange(account: IAccount | undefined): void {
     if (this.applyingOtherWindow) return;
     this.awaitedActiveId = undefined;
-    localStorage.setItem(ACTIVE_ACCOUNT_KEY, account?.id ?? "");
+    store(ACTIVE_ACCOUNT_KEY, account?.id ?? "");
     if (account === undefined) return;
     // Should another window have removed it, being used again brings it back.
     if (!this.wishes.has(account.id)) this.wishes.set(account.id, { wish: "listed" });
@@ -216,15 +217,23 @@ class SavedAccounts {
   }
 }
 
-function readRemovedIds(): string[] {
-  return localStorage.getItem(REMOVED_ACCOUNTS_KEY)?.split(" ") ?? [];
-}
+const parseIds = (text: string | null) => text?.split(" ") ?? [];
+const readRemovedIds = () => parseIds(localStorage.getItem(REMOVED_ACCOUNTS_KEY));
 
 function updateRemovedIds(removed: readonly { id: string }[], settled: readonly { id: string }[]): void {
   const ids = new Set([...readRemovedIds(), ...removed.map(({ id }) => id)]);
   for (const { id } of settled) ids.delete(id);
   if (ids.size === 0) localStorage.removeItem(REMOVED_ACCOUNTS_KEY);
-  else localStorage.setItem(REMOVED_ACCOUNTS_KEY, [...ids].join(" "));
+  else store(REMOVED_ACCOUNTS_KEY, [...ids].join(" "));
+}
+
+/** On a full device people still sign in for now, and are still forgotten when they log out. */
+function store(key: string, text: string): void {
+  try {
+    localStorage.setItem(key, text);
+  } catch (error) {
+    console.warn(`Failed to save ${key} to localStorage:`, error);
+  }
 }
 
 /** A remote signer knows this client from its first log-in: listening is enough, no new connect request. */

@@ -83,12 +83,10 @@ export function SecretKeyLogin({ onSignedIn }: { onSignedIn: () => void }) {
         />
       </div>
       {login.error && (
-        <div className="flex flex-col gap-2">
-          <p id="nsec-error" role="alert" className="text-danger">
-            {login.error}
-          </p>
-          {isValidNsec(key) && <RetryButton onRetry={submit} busy={login.busy} />}
-        </div>
+        // Only another key can help, so there is no offer to retry.
+        <p id="nsec-error" role="alert" className="text-danger">
+          {login.error}
+        </p>
       )}
       <div className="flex gap-2">
         <Button type="submit" className="flex-1" busy={login.busy} disabled={login.busy || key.trim() === ""}>

@@ -9,6 +9,9 @@ function lastingElement(focused: Element | null): HTMLElement | null {
 
 type Opener = RefObject<HTMLElement | null>;
 
+/** Where people were before the first of several dialogs that took each other's place. */
+let beforeDialogs: HTMLElement | null = null;
+
 /**
  * Gives the focus back to what had it when a dialog opened. The kit does so only for triggers that are part of the
  * dialog; without one, whoever works by keyboard would begin at the top of the page again.
@@ -19,9 +22,10 @@ export function useReturnedFocus(onCloseAutoFocus: ((event: Event) => void) | un
     opener,
     onCloseAutoFocus(event: Event) {
       onCloseAutoFocus?.(event);
-      if (event.defaultPrevented || !opener.current?.isConnected) return;
+      const lasting = [opener.current, beforeDialogs].find((element) => element?.isConnected);
+      if (event.defaultPrevented || !lasting) return;
       event.preventDefault();
-      opener.current.focus();
+      lasting.focus();
     },
   };
 }
@@ -29,7 +33,9 @@ export function useReturnedFocus(onCloseAutoFocus: ((event: Event) => void) | un
 /** Stands in the content of a dialog. It looks while that is first drawn, before a field there takes the focus. */
 export function OpenerNote({ opener }: { opener: Opener }) {
   useState(() => {
-    opener.current = lastingElement(document.activeElement);
+    const element = lastingElement(document.activeElement);
+    opener.current = element;
+    if (element && !element.closest('[role="dialog"], [role="alertdialog"]')) beforeDialogs = element;
   });
   return null;
 }

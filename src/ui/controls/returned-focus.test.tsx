@@ -1,0 +1,43 @@
+// @vitest-environment jsdom
+import { fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { useState } from "react";
+import { expect, test } from "vitest";
+import { Dialog, DialogContent, DialogTitle } from "./dialog";
+
+function TwoSteps() {
+  const [step, setStep] = useState(0);
+  const next = (
+    <button type="button" onClick={() => setStep(step + 1)}>
+      Next
+    </button>
+  );
+  return (
+    <>
+      {step === 0 && <p>Nothing is open</p>}
+      <button type="button" onClick={() => setStep(1)}>
+        Begin
+      </button>
+      {[1, 2].map((number) => (
+        <Dialog key={number} open={step === number} onOpenChange={() => setStep(0)}>
+          <DialogContent aria-describedby={undefined}>
+            <DialogTitle>Step {number}</DialogTitle>
+            {next}
+          </DialogContent>
+        </Dialog>
+      ))}
+    </>
+  );
+}
+
+test("the focus comes back from a dialog that took the place of another", async () => {
+  render(<TwoSteps />);
+  const begin = screen.getByText("Begin");
+  begin.focus();
+  fireEvent.click(begin);
+  screen.getByText("Next").focus();
+  fireEvent.click(screen.getByText("Next"));
+  await screen.findByText("Step 2");
+  fireEvent.keyDown(screen.getByText("Next"), { key: "Escape" });
+  await screen.findByText("Nothing is open");
+  await waitFor(() => expect(document.activeElement).toBe(begin));
+});
