@@ -56,9 +56,11 @@ it("finds the items of a repository and what happened to them, also on relays th
 it("asks a relay once for what was said about an item, however many follow it there", async () => {
   const item = issue(garden);
   const relay = await startRelay(item, close(item));
-  const coordinates = of([garden]);
-  const groups = [[relay.url], [relay.url, "ws://127.0.0.1:1"]].map(createRelayGroup);
-  const following = merge(...groups.map((group) => subscribeRepoItems(coordinates, group))).subscribe();
+  const group = () => createRelayGroup([relay.url]);
+  const following = merge(
+    subscribeRepoItems(of([garden]), group()),
+    subscribeRepoItems(of([fork], [fork, garden]), group()), // members become known one after another
+  ).subscribe();
   stop = () => following.unsubscribe();
   const reads = () => relay.requests().filter(([read]) => read?.["#e"]?.includes(item.id) && !read.limit);
   await expect.poll(() => reads().length).toBeGreaterThan(0);

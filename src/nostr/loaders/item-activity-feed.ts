@@ -16,6 +16,8 @@ import {
   tap,
 } from "rxjs";
 import { localCacheRequest } from "@/device/local-event-cache";
+import { isPrivateCoordinate } from "@/device/private-repository-registry";
+import { parseRepoCoordinateParts } from "@/events/coordinates";
 import { DELETION_KIND } from "@/events/event-kinds";
 import { gather } from "@/lib/gather";
 import { handBackThread } from "@/lib/hand-back-thread";
@@ -52,12 +54,15 @@ function wasOnDevice(itemId: string): boolean {
 const running = new Map<string, ItemActivityFeed>();
 
 /**
- * The feed of a repository, named by its first coordinate. A page follows its items on several groups of relays, which
- * overlap: with one feed for all of them, nobody is asked twice. It ends with the last who follows it.
+ * The feed of a repository. A page follows its items on several groups of relays, which overlap: with one feed for all of
+ * them, nobody is asked twice. Each may begin with another member's coordinate, so the name that they share decides; what
+ * is private shares nothing, and ends when its page does.
  */
 export function activityFeedOf(coordinate: string): ItemActivityFeed {
-  const feed = running.get(coordinate) ?? new ItemActivityFeed(() => running.delete(coordinate));
-  running.set(coordinate, feed);
+  const name = isPrivateCoordinate(coordinate) ? undefined : parseRepoCoordinateParts(coordinate)?.dTag;
+  const key = name ?? coordinate;
+  const feed = running.get(key) ?? new ItemActivityFeed(() => running.delete(key));
+  running.set(key, feed);
   return feed;
 }
 
