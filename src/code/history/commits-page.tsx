@@ -36,9 +36,9 @@ export function CommitsPage({ route: { commitsRef } }: { route: RepoSubPageRoute
   const { key: visit } = useLocation();
   const isResolving = status === "loading" || found?.isPending === true;
   const subject = subjectOfPlace(pool, poolState, commitsRef, found);
-  const place = useLastKnown(found?.isPending ? undefined : found, isResolving, subject);
-
-  const headCommit = useSingleCommit(pool, place?.commitId);
+  const settled = useLastKnown(isResolving ? undefined : found, isResolving, subject);
+  const place = settled ?? found;
+  const headCommit = useSingleCommit(pool, settled?.commitId);
 
   const name = repo.name || repoId;
   return (
@@ -68,8 +68,8 @@ export function CommitsPage({ route: { commitsRef } }: { route: RepoSubPageRoute
         </div>
       </div>
       <StateWarnings page={page} place={place} headCommit={headCommit} />
-      {place ? (
-        <History key={visit} pool={pool} commitId={place.commitId} visit={visit} refs={refs} />
+      {settled ? (
+        <History key={visit} pool={pool} commitId={settled.commitId} visit={visit} refs={refs} />
       ) : isResolving ? (
         <CommitListSkeleton count={8} />
       ) : (
