@@ -9,6 +9,7 @@ import { useRepoContext } from "@/repo/repo-context";
 import { buttonVariants } from "@/ui/controls/button";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import { GitPageFrame, useGitPage } from "../git-page-frame";
+import { useRetryOnArrival } from "../refs/use-retry-on-arrival";
 import { placeLabel, type ShownPlace } from "../refs/use-shown-refs";
 import type { CodeUnavailableDetail } from "../servers/code-unavailable";
 import { CodeUnavailablePanel } from "../servers/code-unavailable-panel";
@@ -44,6 +45,7 @@ export function CodePage({ route: { treeRefAndPath } }: { route: RepoSubPageRout
     context: view.kind === "unavailable" ? retryContext(view.detail) : undefined,
     reload,
   });
+  useRetryOnArrival(poolState, place, recovery);
 
   // Until it is known where the ref ends and the path begins, more than one segment is taken for a path.
   const isRoot = place ? path === "" : !treeRefAndPath?.includes("/");

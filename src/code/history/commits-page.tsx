@@ -1,7 +1,6 @@
 import { History as HistoryIcon, LoaderCircle } from "lucide-react";
 import { useMemo } from "react";
 import { useLocation } from "react-router";
-import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { useSingleCommit } from "@/git/pool/use-commit";
 import { useReadRecovery } from "@/git/pool/use-read-recovery";
 import { groupBy } from "@/lib/group-by";
@@ -16,7 +15,8 @@ import { type GitPage, GitPageFrame, useGitPage, useIsChecking } from "../git-pa
 import type { RefListItem } from "../refs/ref-list";
 import { RefSelector } from "../refs/ref-selector";
 import { useReadAhead } from "../refs/use-read-ahead";
-import { placeLabel, subjectOfPlace, useShownRefs } from "../refs/use-shown-refs";
+import { useRetryOnArrival } from "../refs/use-retry-on-arrival";
+import { placeLabel, type ShownPlace, subjectOfPlace, useShownRefs } from "../refs/use-shown-refs";
 import { describeCodeUnavailable } from "../servers/code-unavailable";
 import { GitServerStatusPopover } from "../servers/git-server-status-popover";
 import { CommitHistoryList } from "./commit-history-list";
@@ -69,7 +69,7 @@ export function CommitsPage({ route: { commitsRef } }: { route: RepoSubPageRoute
       </div>
       <StateWarnings page={page} place={place} headCommit={headCommit} />
       {settled ? (
-        <History key={visit} pool={pool} commitId={settled.commitId} visit={visit} refs={refs} />
+        <History key={visit} page={page} place={settled} visit={visit} refs={refs} />
       ) : isResolving ? (
         <CommitListSkeleton count={8} />
       ) : (
@@ -94,18 +94,19 @@ function NoPlace({ page: { pool, poolState }, refs }: { page: GitPage; refs: rea
 }
 
 function History({
-  pool,
-  commitId,
+  page: { pool, poolState },
+  place,
   visit,
   refs,
 }: {
-  pool: GitServerPool | undefined;
-  commitId: string;
+  page: GitPage;
+  place: ShownPlace;
   visit: string;
   refs: readonly RefListItem[];
 }) {
   const { basePath } = useRepoContext();
-  const { commits, ...more } = usePagedCommitHistory(pool, commitId, visit);
+  const { commits, ...more } = usePagedCommitHistory(pool, place.commitId, visit);
+  useRetryOnArrival(poolState, place, more.recovery);
   const refLabels = useMemo(() => groupBy(refs, ({ hash }) => hash), [refs]);
   if (commits.length > 0) {
     return (
