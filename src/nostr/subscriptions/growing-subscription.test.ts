@@ -5,6 +5,7 @@ import { unixNow } from "@/lib/newest-first";
 import { startPool, startRelay, type TestRelay } from "../test-relays";
 import type { AdditiveFilterChunk } from "./filter-chunks";
 import { type AdditiveSubscriptionOptions, resilientAdditiveSubscription } from "./growing-subscription";
+import { RelayReader } from "./relay-reader";
 
 const [ada, ben] = [person("ada"), person("ben")];
 const now = unixNow();
@@ -74,6 +75,20 @@ it("keeps the number of open requests small however often it grows", async () =>
   relay.relay.publish(note(person("writer 7"), 0));
   await expect.poll(() => heard).toContain("writer 7 0");
   expect(relay.openRequests().most).toBeLessThanOrEqual(6);
+});
+
+it("follows what joins last, however much joined before", async () => {
+  const relay = await startRelay();
+  const notes = (topics: string[]) => [{ kinds: [1], "#t": topics }];
+  const reader = new RelayReader(startPool(), relay.url, notes, {});
+  const heard: string[] = [];
+  const read = (topics: string[]) => reader.read(topics).subscribe(({ content }) => heard.push(content));
+  const thousands = Array.from({ length: 1500 }, (_, i) => `${i}`);
+  const readers = [thousands, thousands.map((topic) => `old ${topic}`), ["new"]].map(read);
+  await expect.poll(() => relay.openRequests().now).toBe(2);
+  relay.relay.publish(ada.sign({ kind: 1, content: "news", tags: [["t", "new"]] }));
+  await expect.poll(() => heard).toContain("news");
+  for (const each of readers) each.unsubscribe();
 });
 
 it("asks with few filters, and for no more than with many", async () => {

@@ -9,7 +9,7 @@ import { NO_SETTLE_TRACKER } from "./settle-tracker";
 
 /** Relays refuse messages beyond some 128 KB, which is a few hundred ids more. */
 const MAX_KEYS = 1500;
-const GATHER_MS = 250;
+const GATHER_MS = 1000;
 
 /**
  * Follows what has been read to the end on one relay, all through one request. When something joins, it is sent again
@@ -58,10 +58,12 @@ export class LiveTail {
     return this.#followers.size + keys.length <= MAX_KEYS;
   }
 
-  /** All events of the tail, those of other followers among them. */
+  /** All events of the tail, those of other followers among them. Without room for the keys, the earliest give way. */
   follow(keys: string[]): Observable<NostrEvent> {
     return new Observable((subscriber) => {
       for (const key of keys) this.#followers.set(key, (this.#followers.get(key) ?? 0) + 1);
+      const surplus = Math.max(0, this.#followers.size - MAX_KEYS);
+      for (const key of [...this.#followers.keys()].slice(0, surplus)) this.#followers.delete(key);
       subscriber.add(() => {
         for (const key of keys) {
           const left = (this.#followers.get(key) ?? 1) - 1;

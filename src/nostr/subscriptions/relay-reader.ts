@@ -9,8 +9,8 @@ import { inTurn } from "./read-turns";
 import { NO_SETTLE_TRACKER, type SettleTracker } from "./settle-tracker";
 
 /**
- * Relays allow about twenty requests on a connection. Of what doesn't fit here, thousands of items in, news come with
- * the next visit.
+ * Relays allow about twenty requests on a connection. Thousands of items in, the last of these forgets what joined it
+ * first: news of that come with the next visit.
  */
 const MAX_TAILS = 2;
 
@@ -71,17 +71,18 @@ export class RelayReader {
         ...options,
         pagedFilters: () => this.#filtersFor(keys, true),
       });
-      const news = defer(() => (answered ? this.#follow(keys) : EMPTY)); // otherwise the relay was given up
+      const news = defer(() => (answered ? this.#tailFor(keys).follow(keys) : EMPTY)); // otherwise the relay was given up
       return concat(inTurn(this.#url, stored), news);
     });
   }
 
-  #follow(keys: string[]): Observable<NostrEvent> {
-    const known = this.#tails.find((tail) => tail.hasRoomFor(keys));
-    if (known) return known.follow(keys);
-    if (this.#tails.length >= MAX_TAILS) return EMPTY;
+  #tailFor(keys: string[]): LiveTail {
+    const withRoom = this.#tails.find((tail) => tail.hasRoomFor(keys));
+    const last = this.#tails.at(-1);
+    if (withRoom) return withRoom;
+    if (last && this.#tails.length >= MAX_TAILS) return last;
     const tail = new LiveTail(this.#pool, this.#url, this.#filtersFor, this.#options);
     this.#tails.push(tail);
-    return tail.follow(keys);
+    return tail;
   }
 }
