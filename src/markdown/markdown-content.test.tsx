@@ -115,13 +115,14 @@ test("lines flow in files and stay in comments, where HTML is text", async () =>
 });
 
 test.each([
+  ["megabytes of data", 'const a = "b"; // c\n'.repeat(100_000)],
   ["cells of short rows", `${"|a".repeat(1_000)}\n${"|-".repeat(1_000)}\n${"|\n".repeat(10_000)}`],
   [
     "elements left open",
     `x ${Array.from({ length: 500 }, (_, id) => `<b id=${id}>`).join("")}\n\n${"a\n\n".repeat(500)}`,
   ],
   ["addresses of links", `[a]: https://x.example/${"x".repeat(10_000)}\n\n${"[a]".repeat(10_000)}`],
-])("%s that would fill the memory are not written out", async (_, content) => {
+])("%s stay as they were written, lest they fill the memory", async (_, content) => {
   vi.spyOn(console, "warn").mockReturnValue();
   expect((await show(content, { allowHtml: true })).textContent).toBe(content);
 });

@@ -21,7 +21,10 @@ export interface MarkdownText {
 /** Parts that can be drawn one after another, or why the text can only be shown as it was written. */
 export type MarkdownReading = { parts: Root[] } | { problem: string };
 
-// A few kilobytes can stand for gigabytes, or for more than a page can draw. Such texts are refused.
+// Reading takes memory for each sign that may mean something, and a few kilobytes can stand for gigabytes, or for more
+// than a page can draw. Such texts are refused.
+const MOST_SIGNS = 250_000;
+const NO_SIGNS = /[\w \u0080-\uffff]+/g;
 const MOST_UNFOLDED_CHARACTERS = 5_000_000;
 const MOST_ELEMENTS = 100_000;
 const DEEPEST_ELEMENT = 200;
@@ -111,6 +114,7 @@ export function readMarkdown(text: MarkdownText): MarkdownReading {
 }
 
 function treeOf({ text, source }: MarkdownText): Nodes {
+  if (text.replace(NO_SIGNS, "").length > MOST_SIGNS) throw new Error("The text has too many signs.");
   const markdown = parseMarkdown(text);
   refuseUnfolding(markdown);
   // Identifiers are linked before commits: the digits within them are none.
