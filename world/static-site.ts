@@ -17,6 +17,14 @@ const types: Record<string, string> = {
   ".wasm": "application/wasm",
 };
 
+function decodePath(path: string): string {
+  try {
+    return decodeURIComponent(path);
+  } catch {
+    return path; // "%" by itself names no file, but may be part of the client's own address
+  }
+}
+
 /** A folder served the way the client is deployed: compressed, and unknown paths get its front page. */
 export class StaticSite implements Host {
   down = false;
@@ -25,7 +33,7 @@ export class StaticSite implements Host {
   constructor(private readonly folder: string) {}
 
   async request(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const path = normalize(decodeURIComponent(new URL(request.url ?? "/", "http://site").pathname));
+    const path = normalize(decodePath(new URL(request.url ?? "/", "http://site").pathname));
     const isFile = extname(path) in types && (await this.read(path).catch(() => undefined));
     const file = isFile ? path : "/index.html";
     answer(response, 200, await this.read(file), {
