@@ -88,12 +88,7 @@ export function CodeToolbar({
           compact={searchCompact}
         />
         <div className="-mx-1 shrink-0 max-sm:hidden">
-          <GitServerStatusPopover
-            pool={page.pool}
-            poolState={page.poolState}
-            currentRef={place?.ref}
-            warning={page.poolState.warning}
-          />
+          <GitServerStatusPopover pool={page.pool} poolState={page.poolState} currentRef={place?.ref} />
         </div>
       </div>
       {headCommit ? (

@@ -1,6 +1,5 @@
 import { describe, expect, test } from "vitest";
 import type { GitTree } from "@/git/objects/tree-objects";
-import type { CloneUrlState, ServerRefStatus } from "@/git/pool/clone-url-tracker";
 import type { StateWarning } from "@/git/pool/pool-state";
 import { layoutBreadcrumbs, measureTextWidth } from "./breadcrumb-layout";
 import { chooseReadme } from "./choose-readme";
@@ -83,19 +82,6 @@ test("trees that all name the next one ten times are listed up to a point", () =
 describe("notices on signed state", () => {
   const main = "refs/heads/main";
   const server = "https://git.example/r.git";
-  const urlsWith = (status: ServerRefStatus): ReadonlyMap<string, CloneUrlState> =>
-    new Map([
-      [
-        server,
-        {
-          url: server,
-          status: "ok",
-          usesProxy: false,
-          refStatus: new Map([[main, status]]),
-          refCommits: new Map(),
-        },
-      ],
-    ]);
   const ahead: StateWarning = {
     kind: "state-behind-git",
     stateCommitId: "a".repeat(40),
@@ -113,51 +99,53 @@ describe("notices on signed state", () => {
     warning: ahead,
     pulling: false,
     currentRef: main,
-    urls: urlsWith("behind"),
-    stateRefs: [{ name: main }],
+    state: { refs: [{ name: main }], createdAt: 1_700_000_000 },
+    aheadOf: "a".repeat(40),
     displayedCommit: "b".repeat(40),
     displayedTime: 1_700_100_000,
     effectiveSource: server,
   };
 
   test.each([
-    ["servers are ahead", {}, "git.example has commits not yet announced on Nostr"],
-    ["refs are being read", { pulling: true }, undefined],
-    ["there is no signed state", { stateRefs: undefined }, undefined],
-    ["the ref is not signed", { currentRef: "refs/heads/new" }, "This ref isn't tracked on Nostr"],
-    ["another branch is ahead", { urls: urlsWith("match") }, undefined],
+    ["a server is ahead", {}, "git.example has commits not yet announced on Nostr"],
     [
-      "the chosen server lags behind",
-      { displayedCommit: "d".repeat(40), displayedTime: 1_600_000_000 },
-      undefined,
+      "it is ahead on another branch than the default one",
+      { warning: undefined },
+      "git.example has commits not yet announced on Nostr",
     ],
-    ["the signed state is shown", { effectiveSource: "nostr" }, undefined],
+    ["refs are being read", { pulling: true }, undefined],
+    ["there is no signed state", { state: undefined }, undefined],
+    ["the ref is not signed", { currentRef: "refs/heads/new" }, "This ref isn't tracked on Nostr"],
+    ["another branch is ahead", { aheadOf: undefined }, undefined],
     [
       "a commit is shown",
-      { currentRef: undefined, effectiveSource: "nostr", displayedCommit: "c".repeat(40) },
+      { currentRef: undefined, aheadOf: undefined, effectiveSource: "nostr" },
       "git.example has commits not yet announced on Nostr",
     ],
     [
       "no server has the signed commit",
-      { warning: unavailable, displayedCommit: undefined },
+      { warning: unavailable, aheadOf: undefined, displayedCommit: undefined },
       "Nostr-announced commit not found on git server",
     ],
     [
       "another commit stands in its place",
-      { warning: unavailable, displayedCommit: "b".repeat(40) },
+      { warning: unavailable, aheadOf: undefined, displayedCommit: "b".repeat(40) },
       "Nostr-announced commit not found on git server",
     ],
-    ["another ref is shown", { warning: unavailable, displayedCommit: "c".repeat(40) }, undefined],
-    ["all agree", { warning: undefined }, undefined],
+    [
+      "another ref is shown",
+      { warning: unavailable, aheadOf: undefined, displayedCommit: "c".repeat(40) },
+      undefined,
+    ],
+    ["all agree", { warning: undefined, aheadOf: undefined }, undefined],
   ])("when %s", (_, change, title) => {
     expect(chooseStateNotice({ ...input, ...change })?.title).toBe(title);
   });
 
-  test("never calls an old commit the server's latest", () => {
-    const text = (displayedCommit: string, currentRef?: string) =>
-      chooseStateNotice({ ...input, displayedCommit, currentRef })?.text;
-    expect(text("b".repeat(40), main)).toContain("Showing the git server's latest commit bbbbbbbb (");
-    expect(text("c".repeat(40))).not.toContain("Showing");
-    expect(text("c".repeat(40))).toContain("bbbbbbbb");
+  test("names both commits, and shows none that it doesn't show", () => {
+    const text = (currentRef?: string) =>
+      chooseStateNotice({ ...input, currentRef, aheadOf: currentRef && input.aheadOf })?.text;
+    expect(text(main)).toMatch(/^Showing .* commit bbbbbbbb \(.* Nostr-announced commit aaaaaaaa \(/);
+    expect(text()).toMatch(/^Its latest commit bbbbbbbb \(.* Nostr-announced commit aaaaaaaa \(/);
   });
 });

@@ -1,9 +1,7 @@
-import type { CloneUrlState } from "@/git/pool/clone-url-tracker";
 import type { StateWarning } from "@/git/pool/pool-state";
 import { formatRelativeTime } from "@/lib/time-text";
 import { urlHostname } from "@/lib/url-text";
 import { shortRefName } from "../refs/ref-list";
-import { isUnannounced } from "../servers/server-status";
 
 export interface StateNotice {
   /** "warning" when servers and signed state disagree about a ref that both know. */
@@ -18,9 +16,10 @@ export interface StateNoticeInput {
   pulling: boolean;
   /** The full name of the shown ref; nothing for a commit. */
   currentRef: string | undefined;
-  urls: ReadonlyMap<string, CloneUrlState>;
   /** What the maintainers signed, once all relays have told it; nothing when there is no state. */
-  stateRefs: readonly { name: string }[] | undefined;
+  state: { refs: readonly { name: string }[]; createdAt: number } | undefined;
+  /** What was signed for the shown ref, when the displayed commit is proven to follow it. */
+  aheadOf: string | undefined;
   displayedCommit: string | undefined;
   /** In Unix seconds. */
   displayedTime: number | undefined;
@@ -30,37 +29,46 @@ export interface StateNoticeInput {
 
 const shorten = (commitId: string) => commitId.slice(0, 8);
 
+function commitWithTime(id: string, seconds: number | undefined): string {
+  const relative = seconds !== undefined && formatRelativeTime(seconds, { addSuffix: true });
+  return `commit ${shorten(id)}${relative ? ` (${relative})` : ""}`;
+}
+
+const notAnnounced = (serverUrl: string) =>
+  ({
+    tone: "warning",
+    title: `${urlHostname(serverUrl)} has commits not yet announced on Nostr`,
+  }) as const;
+
 /** What to tell about the shown ref when it is not what the maintainers signed. */
 export function chooseStateNotice(input: StateNoticeInput): StateNotice | undefined {
-  const { warning, pulling, currentRef, urls, stateRefs, displayedCommit, displayedTime, effectiveSource } =
+  const { warning, pulling, currentRef, state, aheadOf, displayedCommit, displayedTime, effectiveSource } =
     input;
-  if (pulling || !stateRefs) return undefined;
-  if (currentRef && !stateRefs.some(({ name }) => name === currentRef)) {
+  if (pulling || !state) return undefined;
+  if (currentRef && !state.refs.some(({ name }) => name === currentRef)) {
     return {
       tone: "muted",
       title: "This ref isn't tracked on Nostr",
       text: `The maintainer's last Nostr announcement does not include ${shortRefName(currentRef)}. Showing the git server's version of this ref.`,
     };
   }
+  if (aheadOf && displayedCommit) {
+    const latest = commitWithTime(displayedCommit, displayedTime);
+    const announced = commitWithTime(aheadOf, state.createdAt);
+    return {
+      ...notAnnounced(effectiveSource),
+      text: `Showing the git server's latest ${latest} — ahead of the last Nostr-announced ${announced}.`,
+    };
+  }
   switch (warning?.kind) {
     case "state-behind-git": {
-      // Another branch may be the one that is ahead.
-      if (currentRef && urls.get(effectiveSource)?.refStatus.get(currentRef) !== "behind") return undefined;
-      // So may another server, while the chosen one lags behind.
-      if (currentRef && !isUnannounced(warning, displayedCommit, displayedTime)) return undefined;
-      const time = (seconds: number) => {
-        const relative = formatRelativeTime(seconds, { addSuffix: true });
-        return relative ? ` (${relative})` : "";
-      };
-      const latest = (id: string, since = warning.gitCommitterDate) =>
-        `latest commit ${shorten(id)}${time(since)}`;
-      const announced = `the last Nostr-announced commit ${shorten(warning.stateCommitId)}${time(warning.stateCreatedAt)}`;
+      // Another branch is the one that is ahead, or another server.
+      if (currentRef) return undefined;
+      const latest = commitWithTime(warning.gitCommitId, warning.gitCommitterDate);
+      const announced = commitWithTime(warning.stateCommitId, warning.stateCreatedAt);
       return {
-        tone: "warning",
-        title: `${urlHostname(currentRef ? effectiveSource : warning.gitServerUrl)} has commits not yet announced on Nostr`,
-        text: currentRef
-          ? `Showing the git server's ${latest(displayedCommit ?? warning.gitCommitId, displayedTime)} — ahead of ${announced}.`
-          : `Its ${latest(warning.gitCommitId)} is ahead of ${announced}.`,
+        ...notAnnounced(warning.gitServerUrl),
+        text: `Its latest ${latest} is ahead of the last Nostr-announced ${announced}.`,
       };
     }
     case "state-commit-unavailable":

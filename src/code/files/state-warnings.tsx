@@ -9,6 +9,7 @@ import type { GitPage } from "../git-page-frame";
 import { CommitOriginNotice } from "../refs/commit-origin-notice";
 import { fullRefName } from "../refs/ref-list";
 import type { ShownPlace } from "../refs/use-shown-refs";
+import { isProvenAhead } from "../servers/server-status";
 import { chooseStateNotice } from "./state-notice";
 
 /** Tells when what a page shows is not what the maintainers signed. */
@@ -27,8 +28,14 @@ export function StateWarnings({
     warning: poolState.warning,
     pulling: poolState.pulling,
     currentRef,
-    urls: poolState.urls,
-    stateRefs: repoRelayEose ? repoState?.refs : undefined,
+    state:
+      repoRelayEose && repoState
+        ? { refs: repoState.refs, createdAt: repoState.event.created_at }
+        : undefined,
+    aheadOf:
+      currentRef && isProvenAhead(poolState, currentRef, place?.commitId)
+        ? place?.ref?.signed?.commitId
+        : undefined,
     displayedCommit: place?.commitId,
     displayedTime: commitTimestamp(headCommit),
     effectiveSource: effectiveSource(poolState, currentRef),

@@ -16,7 +16,7 @@ import { previousStateEvent } from "../refs/ref-verification";
 import { AheadIcon, NostrIcon, ServerIcon } from "./server-icons";
 import { serverAddress } from "./server-labels";
 import { ServerSourceRow, type ShownRef, serverHasShownRef } from "./server-source-row";
-import { hasFailed, unannouncedCommits } from "./server-status";
+import { hasFailed } from "./server-status";
 import { LACKS_REF } from "./source-notes";
 
 /** By how much the servers are ahead of the signed state, in words. */
@@ -115,7 +115,7 @@ export function ExplorerSourceChooser({
   const { graspCloneUrls, additionalGitServerUrls } = repo;
 
   const isLoading = repoState === undefined || !repoRelayEose;
-  const warning = unannouncedCommits(poolState.warning);
+  const warning = poolState.warning?.kind === "state-behind-git" ? poolState.warning : undefined;
   const stateCreatedAt = repoState?.event.created_at;
   const showsOtherRef = currentRef !== undefined && !currentRef.isDefault;
   const currentRefIsSigned = !showsOtherRef
@@ -150,7 +150,7 @@ export function ExplorerSourceChooser({
           isSelected={selectedSource === url}
           hasState={repoRelayEose && Boolean(repoState)}
           stateCreatedAt={stateCreatedAt}
-          unannounced={warning}
+          provenRefs={poolState}
           previousState={previousState}
           currentRef={currentRef}
           currentRefIsSigned={currentRef && currentRefIsSigned}

@@ -2,7 +2,7 @@ import { Check, Copy } from "lucide-react";
 import type { ReactNode } from "react";
 import { commitTimestamp } from "@/git/objects/commit-text";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
-import type { GitPoolState, StateWarning } from "@/git/pool/pool-state";
+import type { GitPoolState } from "@/git/pool/pool-state";
 import { useSingleCommit } from "@/git/pool/use-commit";
 import { shortenGraspUrlNpub } from "@/links/clone-url-text";
 import { useRepoContext, useRepoState } from "@/repo/repo-context";
@@ -14,12 +14,7 @@ import { ServerRetryControls } from "./explorer-source-chooser";
 import { ServerIcon } from "./server-icons";
 import { GraspOwnerChip, ProxyBadge, ServerStatusIcon } from "./server-labels";
 import { useCopyMark } from "./server-source-row";
-import {
-  isUnannounced,
-  type ServerRefReport,
-  type UnannouncedCommits,
-  unannouncedCommits,
-} from "./server-status";
+import { isProvenAhead, type ServerRefReport } from "./server-status";
 import { serverRefLabel, serverRefNote } from "./shown-ref-texts";
 
 interface SignedState {
@@ -27,7 +22,8 @@ interface SignedState {
   /** The state names the shown ref, if there is one. */
   isSigned: boolean;
   stateCreatedAt: number | undefined;
-  unannounced: UnannouncedCommits | undefined;
+  /** The servers whose commits are proven to follow the signed one. */
+  serversAhead: readonly string[];
 }
 
 const servers = (count: number) => (count === 1 ? "server" : "servers");
@@ -38,25 +34,24 @@ export function GitServerStatusPanel({
   poolState,
   reports,
   currentRef,
-  warning,
 }: {
   pool: GitServerPool | undefined;
   poolState: GitPoolState;
   reports: readonly ServerRefReport[];
   currentRef: RefListItem | undefined;
-  warning: StateWarning | undefined;
 }) {
   const { repo } = useRepoContext();
   const { repoState, repoRelayEose } = useRepoState();
   const { graspCloneUrls, additionalGitServerUrls } = repo;
+  const shownRef = currentRef && fullRefName(currentRef);
   const signed: SignedState = {
     hasState: repoRelayEose && Boolean(repoState),
     isSigned: currentRef?.signed !== undefined,
     stateCreatedAt: repoState?.event.created_at,
-    // While all agree on the shown ref, it is another one whose commits are not announced.
-    unannounced: reports.some(({ status }) => status === "behind") ? unannouncedCommits(warning) : undefined,
+    serversAhead: reports
+      .filter(({ serverCommit }) => shownRef && isProvenAhead(poolState, shownRef, serverCommit))
+      .map(({ url }) => url),
   };
-  const shownRef = currentRef && fullRefName(currentRef);
   const noState = repoRelayEose && repoState === null;
 
   const graspReports = reports.filter(({ url }) => graspCloneUrls.includes(url));
@@ -123,7 +118,7 @@ function GroupHeading({ icon, children }: { icon: ReactNode; children: string })
 
 function PanelSummary({
   reports,
-  signed: { hasState, isSigned, unannounced },
+  signed: { hasState, isSigned, serversAhead },
   noState,
   refName,
 }: {
@@ -139,7 +134,7 @@ function PanelSummary({
       for <code className="font-mono text-xs">{refName}</code>
     </>
   );
-  if (hasState && unannounced) {
+  if (hasState && serversAhead.length > 0) {
     return (
       <p className="text-sm text-warning">
         At least one server has commits not yet announced on Nostr{forRef}
@@ -181,17 +176,15 @@ function GitServerStatusRow({
   pool: GitServerPool | undefined;
 }) {
   const { url, status, serverCommit, usesProxy, missingHead } = report;
-  const { hasState, isSigned, stateCreatedAt, unannounced } = signed;
+  const { hasState, isSigned, stateCreatedAt, serversAhead } = signed;
   const { copied, copy } = useCopyMark(url);
   const differs = status === "behind" && hasState;
   const commitTime = commitTimestamp(useSingleCommit(pool, serverCommit, !differs));
-  const gitIsAhead = differs
-    ? isUnannounced(unannounced, serverCommit, commitTime)
-    : unannounced !== undefined;
+  const gitIsAhead = differs ? serversAhead.includes(url) : serversAhead.length > 0;
   const comparison = { hasState, isSigned, gitIsAhead, stateCreatedAt, commitTime };
   const note = serverRefNote(report, comparison);
   /** Supplies what the page shows. */
-  const isServing = unannounced ? status === "behind" && gitIsAhead : status === "match";
+  const isServing = serversAhead.length > 0 ? serversAhead.includes(url) : status === "match";
   const CopyIcon = copied ? Check : Copy;
   return (
     <li

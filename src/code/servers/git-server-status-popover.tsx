@@ -1,5 +1,5 @@
 import type { GitServerPool } from "@/git/pool/git-server-pool";
-import type { GitPoolState, StateWarning } from "@/git/pool/pool-state";
+import type { GitPoolState } from "@/git/pool/pool-state";
 import { useRepoContext } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
@@ -14,14 +14,11 @@ export function GitServerStatusPopover({
   pool,
   poolState,
   currentRef,
-  warning,
 }: {
   pool: GitServerPool | undefined;
   poolState: GitPoolState;
   /** Missing while a commit is shown. */
   currentRef: RefListItem | undefined;
-  /** Only for pages that tell of commits not yet announced. */
-  warning?: StateWarning | undefined;
 }) {
   const { cloneUrls } = useRepoContext();
   if (cloneUrls.length === 0) return null;
@@ -50,13 +47,7 @@ export function GitServerStatusPopover({
         sideOffset={6}
         className="max-h-(--radix-popover-content-available-height) w-[calc(100vw-2rem)] max-w-140 overflow-y-auto"
       >
-        <GitServerStatusPanel
-          pool={pool}
-          poolState={poolState}
-          reports={reports}
-          currentRef={currentRef}
-          warning={warning}
-        />
+        <GitServerStatusPanel pool={pool} poolState={poolState} reports={reports} currentRef={currentRef} />
       </PopoverContent>
     </Popover>
   );

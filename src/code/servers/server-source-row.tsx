@@ -18,7 +18,7 @@ import {
   ServerStatusIcon,
   serverErrorReason,
 } from "./server-labels";
-import { hasFailed, isUnannounced, overallServerStatus, type UnannouncedCommits } from "./server-status";
+import { hasFailed, isProvenAhead, overallServerStatus, type ProvenRefs } from "./server-status";
 import { type SourceNote, servesPreviousState, sourceNotes } from "./source-notes";
 
 const COPIED_MS = 1_500;
@@ -66,7 +66,7 @@ export function ServerSourceRow({
   isGrasp,
   hasState,
   stateCreatedAt,
-  unannounced,
+  provenRefs,
   previousState,
   currentRef,
   currentRefIsSigned,
@@ -79,7 +79,7 @@ export function ServerSourceRow({
   isGrasp: boolean;
   hasState: boolean;
   stateCreatedAt: number | undefined;
-  unannounced: UnannouncedCommits | undefined;
+  provenRefs: ProvenRefs;
   previousState: NostrEvent | undefined;
   currentRef: ShownRef | undefined;
   currentRefIsSigned: boolean | undefined;
@@ -91,17 +91,13 @@ export function ServerSourceRow({
   const status = overallServerStatus(state);
   const differs = state !== undefined && status === "behind" && hasState;
   const commits = state ? [...state.refCommits] : [];
-  /** The newest of all when the server has it, else the first that isn't the signed one. */
-  const differing =
-    commits.find(([, commit]) => commit === unannounced?.gitCommitId) ??
-    commits.find(([name]) => state?.refStatus.get(name) === "behind");
+  const ahead = commits.find(([name, commit]) => isProvenAhead(provenRefs, name, commit));
+  const differing = ahead ?? commits.find(([name]) => state?.refStatus.get(name) === "behind");
   const differingTime = commitTimestamp(
     useSingleCommit(pool, differing?.[1], !differs || stateCreatedAt === undefined),
   );
   const servesOlderState = differs && servesPreviousState(state, previousState);
-  const gitIsAhead = differs
-    ? !servesOlderState && isUnannounced(unannounced, differing?.[1], differingTime)
-    : unannounced !== undefined;
+  const gitIsAhead = differs ? ahead !== undefined : provenRefs.warning?.kind === "state-behind-git";
   const difference =
     differingTime === undefined || stateCreatedAt === undefined
       ? "plain"
@@ -114,7 +110,7 @@ export function ServerSourceRow({
   );
 
   const times: Record<NonNullable<SourceNote["time"]>, number | undefined> = {
-    "unannounced-commits": unannounced?.gitCommitterDate,
+    "unannounced-commits": differingTime,
     "current-ref": commitTimestamp(refCommit),
     "older-state": previousState?.created_at,
   };

@@ -1,5 +1,5 @@
 import type { CloneUrlState, ServerRefStatus } from "@/git/pool/clone-url-tracker";
-import type { StateWarning } from "@/git/pool/pool-state";
+import type { GitPoolState } from "@/git/pool/pool-state";
 
 export type ServerTone = "success" | "warning" | "error" | "connected" | "loading";
 
@@ -26,21 +26,22 @@ export function hasFailed(state: Pick<CloneUrlState, "status"> | undefined): boo
   return state?.status === "error" || state?.status === "permanent-failure";
 }
 
-/** Some server has newer commits of the default branch than the maintainers signed. */
-export type UnannouncedCommits = Extract<StateWarning, { kind: "state-behind-git" }>;
+export type ProvenRefs = Pick<GitPoolState, "authoritativeRefs" | "defaultBranch" | "warning">;
 
-export function unannouncedCommits(warning: StateWarning | undefined): UnannouncedCommits | undefined {
-  return warning?.kind === "state-behind-git" ? warning : undefined;
-}
-
-/** Whether a commit that isn't the signed one is newer. While one server is ahead, others may still lag behind. */
-export function isUnannounced(
-  unannounced: UnannouncedCommits | undefined,
+/**
+ * Whether a server's commit is proven to follow what was signed for the ref. What differs otherwise may be anybody's,
+ * whatever its date.
+ */
+export function isProvenAhead(
+  { authoritativeRefs, defaultBranch, warning }: ProvenRefs,
+  fullRefName: string,
   commitId: string | undefined,
-  commitTime: number | undefined,
 ): boolean {
-  if (!unannounced) return false;
-  return commitId === unannounced.gitCommitId || (commitTime ?? 0) >= unannounced.stateCreatedAt;
+  if (commitId === undefined) return false;
+  // While a server moves on from there, it is not known yet what its next commit is.
+  const isKnown = warning?.kind === "state-behind-git" && warning.gitCommitId === commitId;
+  if (isKnown && fullRefName === `refs/heads/${defaultBranch}`) return true;
+  return authoritativeRefs.get(fullRefName)?.ahead?.includes(commitId) ?? false;
 }
 
 /** How a server stands on all its refs together. */

@@ -52,6 +52,7 @@ function isSameRef(a: AuthoritativeRef | undefined, b: AuthoritativeRef | undefi
     a?.source === b?.source &&
     a?.sourceUrl === b?.sourceUrl &&
     a?.isPending === b?.isPending &&
+    a?.ahead?.join() === b?.ahead?.join() &&
     a?.signed?.commitId === b?.signed?.commitId &&
     a?.signed?.tagId === b?.signed?.tagId
   );

@@ -9,6 +9,8 @@ export interface AuthoritativeRef extends SignedRef {
   source: "state" | "git";
   /** The clone URL whose server has the commit, when the source is "git". */
   sourceUrl?: string;
+  /** The commits of servers that are proven to follow the signed one. What differs otherwise may be anybody's. */
+  ahead?: readonly string[];
   /** Something is still to be read that may change it: the signed tag, or the history of a server's commit. */
   isPending?: boolean;
 }

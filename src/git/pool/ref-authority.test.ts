@@ -244,7 +244,7 @@ function makeCase(seed: number) {
   return { names, truth, tags, signed, urls, children, proofs, isRead: roll(2) === 1 };
 }
 
-test("among honest servers, one that lies never has an unsigned commit shown or called signed", () => {
+test("among honest servers, one that lies never has an unsigned commit shown, or called signed or newer", () => {
   for (let seed = 1; seed <= 500; seed++) {
     const { names, truth, tags, signed, urls, children, proofs, isRead } = makeCase(seed);
     const found = evidence(urls, state(signed), isRead ? proofs : { verdicts: proofs.verdicts });
@@ -268,6 +268,8 @@ test("among honest servers, one that lies never has an unsigned commit shown or 
         expect(shown?.commitId === commit || isFollower || isUndecided, about).toBe(true);
         expect(isFollower ? shown?.source : "state", about).toBe(shown?.source);
       }
+      const ahead = refs.get(name)?.ahead ?? [];
+      expect(new Set(ahead.map((id) => children.get(id))), about).toEqual(new Set(ahead.map(() => commit)));
       for (const { url, refCommits } of urls)
         if (statuses.get(url)?.get(name) === "match")
           expect([commit, tags.get(name)], about).toContain(refCommits.get(name));

@@ -103,25 +103,44 @@ export function judgeSignedRef(ref: string, signed: SignedRef, evidence: RefEvid
     };
   }
   const rivals = rivalGroups(ref, signed, evidence.servers);
-  const descendant = rivals.length > 0 ? selectVerifiedDescendant(commitId, rivals, evidence) : undefined;
-  if (typeof descendant === "object") return { ...descendant, signed, source: "git" };
+  const followers = rivals.length > 0 ? findFollowers(commitId, rivals, evidence) : [];
   const tagId = signed.tagId ?? tagIdOf(ref, commitId, evidence.servers);
-  return { commitId, tagId, signed, source: "state", isPending: descendant === "pending" };
+  if (followers === "pending") return { commitId, tagId, signed, source: "state", isPending: true };
+  const ahead = followers.length > 0 ? followers.map(({ group }) => group.commitId) : undefined;
+  const newest = selectNewest(followers, evidence.winnerUrl);
+  if (newest) return { ...newest, signed, ahead, source: "git" };
+  return { commitId, tagId, signed, ahead, source: "state", isPending: false };
 }
 
-/** Undefined when there is none, and when two servers went on from the signed commit in different directions. */
-function selectVerifiedDescendant(
+interface Follower {
+  group: ServerRefGroup;
+  /** The ids from its commit back to the signed one. */
+  history: ReadonlySet<string>;
+}
+
+/** The servers' commits that are proven to follow the signed one. */
+function findFollowers(
   signedCommit: string,
   rivals: readonly ServerRefGroup[],
-  { descentOf, winnerUrl }: RefEvidence,
-): ServerRefCandidate | "pending" | undefined {
-  const proven: { group: ServerRefGroup; history: ReadonlySet<string> }[] = [];
+  { descentOf }: RefEvidence,
+): Follower[] | "pending" {
+  const followers: Follower[] = [];
   for (const group of rivals) {
     const history = descentOf(signedCommit, group.commitId);
     if (history === "pending") return history;
-    if (typeof history === "object") proven.push({ group, history });
+    if (typeof history === "object") followers.push({ group, history });
   }
-  const newest = proven.filter(({ history }) => proven.every(({ group }) => history.has(group.commitId)));
+  return followers;
+}
+
+/** Undefined when there is none, and when two servers went on from the signed commit in different directions. */
+function selectNewest(
+  followers: readonly Follower[],
+  winnerUrl: string | undefined,
+): ServerRefCandidate | undefined {
+  const newest = followers.filter(({ history }) =>
+    followers.every(({ group }) => history.has(group.commitId)),
+  );
   return selectLargestGroup(
     newest.map(({ group }) => group),
     winnerUrl,
