@@ -36,7 +36,8 @@ export function reachRemoteSignersThrough(pool: RelayPool): void {
 /** Some signers ask for a confirmation on a page of theirs; the address comes from outside. */
 export async function openSignerPage(url: string): Promise<void> {
   if (!isHttpUrl(url)) throw new Error("The signer asked to open an address that is no web page.");
-  window.open(url, "auth", "width=400,height=600");
+  // That page is the signer's: it must not get hold of this one.
+  window.open(url, "auth", "noopener,width=400,height=600");
 }
 
 /** A remote signer met for the first time. */

@@ -118,6 +118,9 @@ test("a remote signer listens again after a reload and signs without a new conne
   // Its address for a confirmation may hold a script, which the toolkit would open.
   if (!(restored instanceof NostrConnectAccount)) throw new Error("It was not restored");
   await expect(restored.signer.onAuth("javascript:alert(1)")).rejects.toThrow("no web page");
+  const open = Object.assign(window, { open: vi.fn() }).open;
+  await restored.signer.onAuth("https://signer.example/confirm");
+  expect(open.mock.lastCall?.[2]).toContain("noopener");
   // Saving must see through the prompts around the signer.
   expect(restored.toJSON().signer).toMatchObject({ remote: remote.pubkey, relays: ["wss://relay.example"] });
 });
