@@ -34,6 +34,21 @@ test("the same person and way give the same account, another way a second one", 
   expect(manager.active?.type).toBe("extension");
 });
 
+test("an answer that comes after the dialog was closed signs nobody in", async () => {
+  let approve = (_: string) => {};
+  const approval = new Promise<string>((resolve) => {
+    approve = resolve;
+  });
+  vi.stubGlobal("window", { nostr: { getPublicKey: () => approval } });
+  const dialog = new AbortController();
+  const signingIn = login.extension(dialog.signal);
+  dialog.abort();
+  await login.nsec(adasKey);
+  approve("b".repeat(64));
+  await expect(signingIn).rejects.toThrow();
+  expect(manager.accounts.map(({ type }) => type)).toEqual(["nsec"]);
+});
+
 test("a mistyped key is neither accepted nor repeated in the browser's log", async () => {
   const mistyped = `${adasKey.slice(0, -1)}${adasKey.endsWith("q") ? "p" : "q"}`;
   await expect(login.nsec(mistyped)).rejects.toThrow("Invalid secret key");

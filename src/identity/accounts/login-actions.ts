@@ -37,13 +37,16 @@ export interface PendingRemoteSigner {
   uri: string;
 }
 
-/** Every way to sign in. Each ends with exactly one account active: the one already known for that person and way, or a new one. */
+/**
+ * Every way to sign in. Each ends with exactly one account active: the one already known for that person and way, or a
+ * new one. Once its signal has aborted, an answer comes too late to change who is signed in.
+ */
 export interface LoginActions {
-  nsec(text: string): Promise<void>;
-  bunker(uri: string): Promise<void>;
+  nsec(text: string, abortSignal?: AbortSignal): Promise<void>;
+  bunker(uri: string, abortSignal?: AbortSignal): Promise<void>;
   nostrconnect(pending: PendingRemoteSigner, abortSignal: AbortSignal): Promise<void>;
-  extension(): Promise<void>;
-  amber(): Promise<void>;
+  extension(abortSignal?: AbortSignal): Promise<void>;
+  amber(abortSignal?: AbortSignal): Promise<void>;
 }
 
 export function createNostrConnectSigner(
@@ -61,8 +64,9 @@ export function createNostrConnectSigner(
 
 export function createLoginActions(manager: AccountManager, restored: Promise<void>): LoginActions {
   /** The saved accounts come first, or somebody already known would be added a second time. */
-  async function activate(found: IAccount): Promise<void> {
+  async function activate(found: IAccount, abortSignal?: AbortSignal): Promise<void> {
     await restored;
+    abortSignal?.throwIfAborted();
     const known = manager
       .getAccountsForPubkey(found.pubkey)
       .find((account) => account.type === found.type && packageOf(account) === packageOf(found));
@@ -83,12 +87,12 @@ export function createLoginActions(manager: AccountManager, restored: Promise<vo
   }
 
   return {
-    async nsec(text) {
+    async nsec(text, abortSignal) {
       try {
         const decoded = decode(text);
         if (decoded.type !== "nsec") throw new Error(`Expected a secret key, got ${decoded.type}`);
         const signer = new PrivateKeySigner(decoded.data);
-        await activate(new PrivateKeyAccount(await signer.getPublicKey(), signer));
+        await activate(new PrivateKeyAccount(await signer.getPublicKey(), signer), abortSignal);
       } catch {
         // The decoder's own message quotes the text, which may be a key with one letter wrong.
         console.warn("Failed to login with nsec: the text is no secret key");
@@ -96,7 +100,7 @@ export function createLoginActions(manager: AccountManager, restored: Promise<vo
       }
     },
 
-    async bunker(uri) {
+    async bunker(uri, abortSignal) {
       let signer: NostrConnectSigner | undefined;
       try {
         const { remote, relays, bunkerSecret } = NostrConnectSigner.parseBunkerURI(uri);
@@ -110,7 +114,7 @@ export function createLoginActions(manager: AccountManager, restored: Promise<vo
           connected.connect(bunkerSecret, REMOTE_SIGNER_PERMISSIONS).then(() => connected.getPublicKey()),
           AbortSignal.timeout(SIGNER_TIMEOUT_MS),
         );
-        await activate(new NostrConnectAccount(pubkey, signer));
+        await activate(new NostrConnectAccount(pubkey, signer), abortSignal);
       } catch (error) {
         void signer?.close();
         console.warn("Failed to login with bunker:", error);
@@ -139,22 +143,22 @@ export function createLoginActions(manager: AccountManager, restored: Promise<vo
       }
     },
 
-    async extension() {
+    async extension(abortSignal) {
       try {
         if (!hasSignerExtension()) {
           throw new Error("Nostr extension not found. Please install a NIP-07 extension.");
         }
         const signer = new ExtensionSigner();
-        await activate(new ExtensionAccount(await signer.getPublicKey(), signer));
+        await activate(new ExtensionAccount(await signer.getPublicKey(), signer), abortSignal);
       } catch (error) {
         console.warn("Failed to login with extension:", error);
         throw error;
       }
     },
 
-    async amber() {
+    async amber(abortSignal) {
       try {
-        await activate(nativeShell() ? await amberAppAccount() : await amberWebAccount());
+        await activate(nativeShell() ? await amberAppAccount() : await amberWebAccount(), abortSignal);
       } catch (error) {
         console.warn("Failed to login with Amber:", error);
         throw error;

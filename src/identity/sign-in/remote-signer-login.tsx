@@ -164,7 +164,7 @@ function RelayEditor({ relays, onChange }: { relays: string[]; onChange: (relays
 function BunkerLogin({ onSignedIn }: { onSignedIn: () => void }) {
   const [uri, setUri] = useState("");
   const login = useLogin(
-    loginActions.bunker,
+    (abortSignal, uri: string) => loginActions.bunker(uri, abortSignal),
     () => "Failed to connect to bunker. Please check the URI.",
     onSignedIn,
   );

@@ -11,10 +11,10 @@ import { useLogin } from "./use-login";
 export function SecretKeyLogin({ onSignedIn }: { onSignedIn: () => void }) {
   const [key, setKey] = useState("");
   const login = useLogin(
-    async (nsec: string) => {
+    async (abortSignal, nsec: string) => {
       // Deriving the public key holds up the page: let it first show that something happens.
       await new Promise((resolve) => setTimeout(resolve, 50));
-      await loginActions.nsec(nsec);
+      await loginActions.nsec(nsec, abortSignal);
     },
     () => "Failed to login with this key. Please check that it's correct.",
     onSignedIn,
