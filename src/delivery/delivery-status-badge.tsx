@@ -1,5 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { use$ } from "applesauce-react/hooks";
+import { use$ } from "applesauce-react/hooks/use-$";
 import { CircleCheck, CircleDashed, CircleX, LoaderCircle } from "lucide-react";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { outboxStore } from "@/nostr/outbox/outbox";

@@ -1,4 +1,4 @@
-import { use$ } from "applesauce-react/hooks";
+import { use$ } from "applesauce-react/hooks/use-$";
 import { Inbox } from "lucide-react";
 import { useState } from "react";
 import { outboxStore } from "@/nostr/outbox/outbox";

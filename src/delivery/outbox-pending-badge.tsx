@@ -1,4 +1,4 @@
-import { use$ } from "applesauce-react/hooks";
+import { use$ } from "applesauce-react/hooks/use-$";
 import { outboxStore } from "@/nostr/outbox/outbox";
 import { Badge } from "@/ui/controls/badge";
 

@@ -1,4 +1,4 @@
-import { use$ } from "applesauce-react/hooks";
+import { use$ } from "applesauce-react/hooks/use-$";
 import { type LiveRelayGroup, observeRelayGroupUrls } from "./repository-relay-group";
 
 const NO_RELAYS: readonly string[] = [];

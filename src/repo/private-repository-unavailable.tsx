@@ -1,4 +1,4 @@
-import { use$ } from "applesauce-react/hooks";
+import { use$ } from "applesauce-react/hooks/use-$";
 import { LockKeyhole } from "lucide-react";
 import { Link } from "react-router";
 import { privateGitRelayListState, retryPrivateGitRelayList } from "@/git/access/private-relay-session";

@@ -1,5 +1,5 @@
 import type { Filter } from "applesauce-core/helpers/filter";
-import { use$ } from "applesauce-react/hooks";
+import { use$ } from "applesauce-react/hooks/use-$";
 import {
   asyncScheduler,
   combineLatest,

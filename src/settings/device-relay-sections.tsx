@@ -1,4 +1,4 @@
-import { use$ } from "applesauce-react/hooks";
+import { use$ } from "applesauce-react/hooks/use-$";
 import { LifeBuoy, RotateCcw, Search, Smartphone } from "lucide-react";
 import type { BehaviorSubject, Observable } from "rxjs";
 import {

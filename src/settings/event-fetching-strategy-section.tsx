@@ -1,4 +1,4 @@
-import { use$ } from "applesauce-react/hooks";
+import { use$ } from "applesauce-react/hooks/use-$";
 import { Globe, type LucideIcon, Radio, ShieldCheck } from "lucide-react";
 import { useId } from "react";
 import { type RelayCurationMode, relayCurationModeSetting } from "@/device/settings";

@@ -1,4 +1,4 @@
-import { use$ } from "applesauce-react/hooks";
+import { use$ } from "applesauce-react/hooks/use-$";
 import { Zap } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import {

@@ -1,4 +1,4 @@
-import { use$ } from "applesauce-react/hooks";
+import { use$ } from "applesauce-react/hooks/use-$";
 import { Server, Trash2, Wifi, WifiOff } from "lucide-react";
 import { type FormEvent, useId, useState } from "react";
 import { isHttpUrl } from "@/lib/safe-url";

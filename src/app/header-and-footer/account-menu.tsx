@@ -1,5 +1,5 @@
 import type { IAccount } from "applesauce-accounts";
-import { use$ } from "applesauce-react/hooks";
+import { use$ } from "applesauce-react/hooks/use-$";
 import type { LucideIcon } from "lucide-react";
 import {
   ChevronDown,

@@ -1,4 +1,4 @@
-import { use$ } from "applesauce-react/hooks";
+import { use$ } from "applesauce-react/hooks/use-$";
 import { Monitor, Moon, Sun } from "lucide-react";
 import { Link } from "react-router";
 import { APP_VERSION, BUILD_DATE, BUILD_ID } from "@/app/build-info";

@@ -1,4 +1,4 @@
-import { use$ } from "applesauce-react/hooks";
+import { use$ } from "applesauce-react/hooks/use-$";
 import { Settings } from "lucide-react";
 import { Link } from "react-router";
 import { accounts } from "@/identity/accounts/accounts";

@@ -1,4 +1,4 @@
-import { use$ } from "applesauce-react/hooks";
+import { use$ } from "applesauce-react/hooks/use-$";
 import { useEffect, useMemo } from "react";
 import type { Location } from "react-router";
 import { BehaviorSubject } from "rxjs";

@@ -1,4 +1,4 @@
-import { use$ } from "applesauce-react/hooks";
+import { use$ } from "applesauce-react/hooks/use-$";
 import { Navigate, useLocation } from "react-router";
 import {
   combineLatest,

@@ -1,5 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { use$ } from "applesauce-react/hooks";
+import { use$ } from "applesauce-react/hooks/use-$";
 import { concat, filter, ignoreElements, map, type Observable, of, startWith, switchMap } from "rxjs";
 import { ZAPSTORE_RELAY } from "@/device/built-in-services";
 import { extraRelaysSetting, gitIndexRelaysSetting } from "@/device/settings";

@@ -1,4 +1,4 @@
-import { use$ } from "applesauce-react/hooks";
+import { use$ } from "applesauce-react/hooks/use-$";
 import { map } from "rxjs";
 import type { PlacesToAsk, Wanted } from "@/nostr/where-to-ask";
 import { findPlacesToAsk } from "./find-places-to-ask";

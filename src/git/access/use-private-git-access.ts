@@ -1,4 +1,4 @@
-import { use$ } from "applesauce-react/hooks";
+import { use$ } from "applesauce-react/hooks/use-$";
 import { useEffect, useState } from "react";
 import { privateRegistryVersion } from "@/device/private-repository-registry";
 import { useSignerAccount } from "@/identity/accounts/use-signer-account";

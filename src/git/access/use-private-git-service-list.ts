@@ -1,5 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { use$ } from "applesauce-react/hooks";
+import { use$ } from "applesauce-react/hooks/use-$";
 import type { ISigner } from "applesauce-signers";
 import { PRIVATE_GIT_RELAY_LIST_KIND } from "@/events/event-kinds";
 import { privateGitRelayListCreatedAt } from "@/events/lists/private-git-relay-list";

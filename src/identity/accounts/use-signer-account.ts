@@ -1,4 +1,4 @@
-import { use$ } from "applesauce-react/hooks";
+import { use$ } from "applesauce-react/hooks/use-$";
 import type { ISigner } from "applesauce-signers";
 import { useMemo } from "react";
 import { accounts } from "./accounts";

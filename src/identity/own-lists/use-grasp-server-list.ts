@@ -1,5 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { use$ } from "applesauce-react/hooks";
+import { use$ } from "applesauce-react/hooks/use-$";
 import { useMemo } from "react";
 import { map, startWith } from "rxjs";
 import { DEFAULT_GRASP_SERVERS } from "@/device/built-in-services";

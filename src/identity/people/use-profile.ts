@@ -1,4 +1,4 @@
-import { use$ } from "applesauce-react/hooks";
+import { use$ } from "applesauce-react/hooks/use-$";
 import { useEffect } from "react";
 import { map, merge, type Observable, scan, startWith } from "rxjs";
 import { PROFILE_KIND } from "@/events/event-kinds";

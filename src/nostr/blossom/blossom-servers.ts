@@ -1,5 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { useActiveAccount } from "applesauce-react/hooks";
+import { useActiveAccount } from "applesauce-react/hooks/use-active-account";
 import { useMemo } from "react";
 import { DEFAULT_BLOSSOM_SERVERS } from "@/device/built-in-services";
 import { BLOSSOM_SERVER_LIST_KIND } from "@/events/event-kinds";

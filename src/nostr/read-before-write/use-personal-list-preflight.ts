@@ -1,4 +1,4 @@
-import { useAccountManager } from "applesauce-react/hooks";
+import { useAccountManager } from "applesauce-react/hooks/use-account-manager";
 import { useCallback, useState } from "react";
 import {
   type PersonalListPreflight,

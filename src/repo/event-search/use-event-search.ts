@@ -1,4 +1,4 @@
-import { use$ } from "applesauce-react/hooks";
+import { use$ } from "applesauce-react/hooks/use-$";
 import { map } from "rxjs";
 import type { EventSearch, EventSearchTarget } from "./event-search-state";
 import { type EventSearchOptions, type RelaySearchGroup, searchForEvent } from "./find-event";

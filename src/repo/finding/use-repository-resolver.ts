@@ -1,4 +1,4 @@
-import { use$ } from "applesauce-react/hooks";
+import { use$ } from "applesauce-react/hooks/use-$";
 import { map } from "rxjs";
 import type { RepositoryResolution } from "./repository-resolution";
 import { RESOLVING, type RepositoryAddress, resolveRepository } from "./repository-resolver";

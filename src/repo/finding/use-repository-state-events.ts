@@ -1,4 +1,4 @@
-import { use$ } from "applesauce-react/hooks";
+import { use$ } from "applesauce-react/hooks/use-$";
 import type { ResolvedRepository } from "./repository-resolution";
 import { type RepositoryStateAnswer, watchRepositoryStates } from "./repository-states";
 

@@ -1,4 +1,4 @@
-import { use$ } from "applesauce-react/hooks";
+import { use$ } from "applesauce-react/hooks/use-$";
 import { createContext, type ReactNode, useContext, useEffect, useMemo } from "react";
 import { from, switchMap } from "rxjs";
 import { repoQueryCoordinates } from "@/events/threads/who-may-change-items";

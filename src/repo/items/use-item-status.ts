@@ -1,4 +1,4 @@
-import { use$ } from "applesauce-react/hooks";
+import { use$ } from "applesauce-react/hooks/use-$";
 import type { NostrEvent } from "nostr-tools/pure";
 import { useEffect } from "react";
 import { combineLatest, distinctUntilChanged, map, type Observable, of, switchMap } from "rxjs";

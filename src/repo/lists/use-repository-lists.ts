@@ -1,4 +1,4 @@
-import { use$ } from "applesauce-react/hooks";
+import { use$ } from "applesauce-react/hooks/use-$";
 import { useMemo } from "react";
 import { delay, filter, map } from "rxjs";
 import { isPrivateCoordinate, privateRegistryVersion } from "@/device/private-repository-registry";

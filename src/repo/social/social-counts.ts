@@ -1,5 +1,5 @@
 import type { Filter } from "applesauce-core/helpers/filter";
-import { use$ } from "applesauce-react/hooks";
+import { use$ } from "applesauce-react/hooks/use-$";
 import type { NostrEvent } from "nostr-tools/pure";
 import { useMemo } from "react";
 import { asyncScheduler, throttleTime } from "rxjs";
