@@ -98,8 +98,8 @@ export const journeys: Journeys = {
     // A look at the other way in must not cost the key that was just saved.
     await tabTo(page, "Sign in");
     await page.keyboard.press("Enter");
-    await page.getByRole("heading", { name: "Log in" }).waitFor();
-    await page.keyboard.press("Escape");
+    // Escape would close the message about the copied key first, if that is still there.
+    await page.getByRole("dialog", { name: "Log in" }).getByRole("button", { name: "Close" }).press("Enter");
     assert.equal(await page.getByLabel("Your secret key").inputValue(), secretKey);
     await tabTo(page, "Create account");
     await page.keyboard.press("Enter");
