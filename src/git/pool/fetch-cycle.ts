@@ -63,6 +63,7 @@ export class FetchCycle {
   private readonly offers = new Map<string, HeadOffer>();
   /** By commit id. */
   private readonly searches = new Map<string, HeadSearch>();
+  private isSignedCommitMissing = false;
   isFinished = false;
 
   constructor(private readonly tools: FetchCycleTools) {}
@@ -92,7 +93,8 @@ export class FetchCycle {
     if (!ref || !signed.currentState) return undefined;
     const { commitId, isPending } = judgeSignedRef(headRef, ref, evidence);
     const currentId = isPending ? "pending" : commitId;
-    return { commitId: ref.commitId, currentId, createdAt: signed.currentState.createdAt };
+    const { createdAt } = signed.currentState;
+    return { commitId: ref.commitId, currentId, isMissing: this.isSignedCommitMissing, createdAt };
   }
 
   /** Completes once the servers are being asked. */
@@ -278,13 +280,16 @@ export class FetchCycle {
   /** Servers that are ahead name another commit, but have the signed one too. */
   private async findSignedCommit(): Promise<void> {
     const { readCommit, servers } = this.tools;
+    let isMissing = true;
     for (const { url, status } of servers.getAll()) {
       const commitId = this.signedHeadCommit;
       if (!commitId || this.isSignedCommitKnown() || this.isCancelled) return;
       if (status !== "ok") continue;
-      const commit = await readCommit(url, commitId, this.abort.signal).catch(() => undefined);
-      if (commit) this.offers.set(commit.hash, { commit, url });
+      const commit = await readCommit(url, commitId, this.abort.signal).catch(() => "unread" as const);
+      if (commit === "unread") isMissing = false;
+      else if (commit) this.offers.set(commit.hash, { commit, url });
     }
+    this.isSignedCommitMissing = isMissing;
   }
 
   /** Servers that don't have yet what was signed a moment ago are asked again soon. */

@@ -92,6 +92,7 @@ beforeEach(() => {
     host.requests.length = 0;
     host.conduct.delay = 0;
     host.conduct.addedRefs = [];
+    host.conduct.cutPackAfter = undefined;
     host.conduct.status = undefined;
   }
 });
@@ -268,6 +269,19 @@ test("a signed commit that no server has yet is looked for until a push brings i
   // The first server still lags, so there will be another look.
   const settled = await until((state) => isSettled(state) && state.retryAt !== undefined);
   expect(settled.warning).toBeUndefined();
+});
+
+test("a signed commit that a server fails to send is not called missing, and nothing takes its place", async () => {
+  const old = await commit("Old", 0);
+  const next = await commit("New", 10, old);
+  await Promise.all([one.push(old), two.push(next)]);
+  two.host.conduct.cutPackAfter = 10;
+  open(one, two);
+  pool.setAuthoritativeStateEvent(signed(next, 1000));
+  pool.subscribe(() => {});
+  const state = await until(isSettled);
+  expect(state.warning).toBeUndefined();
+  expect(main(state)).toMatchObject({ commitId: next, source: "state" });
 });
 
 test("tells when nothing can be reached, and tries everything again when asked to", async () => {

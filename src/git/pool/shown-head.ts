@@ -18,6 +18,8 @@ export interface SignedHead {
   commitId: string;
   /** What the branch stands for: the signed commit, or one that is proven to follow it. */
   currentId: string | "pending";
+  /** Every server that answers says that it lacks the signed commit. */
+  isMissing: boolean;
   /** When it was signed, in Unix seconds. */
   createdAt: number;
 }
@@ -38,8 +40,10 @@ export function chooseShownHead(
 ): ShownHead {
   const offerOf = (id: string) => offers.find(({ commit }) => commit.hash === id);
   if (!signed) return { offer: newestOf(offers), warning: undefined };
-  const { commitId: stateCommitId, currentId, createdAt } = signed;
+  const { commitId: stateCommitId, currentId, isMissing, createdAt } = signed;
   const signedOffer = offerOf(stateCommitId);
+  // A server that failed to send it may have it: then nothing takes its place.
+  if (!signedOffer && !isMissing) return { offer: undefined, warning: undefined };
   if (!signedOffer) {
     // Nothing proves what any server has in its place, and one alone must not decide what is shown.
     const substituteCommitId = offers.find(({ commit }) => isOnMostServers(commit.hash))?.commit.hash;
