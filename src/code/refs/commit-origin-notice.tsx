@@ -24,7 +24,7 @@ export function CommitOriginNotice({ commitId }: { commitId: string }) {
         signal,
         limit: MOST_COMMITS,
       });
-      if (found === "unread" || found === "aborted") return undefined;
+      // A server that hides where its commit comes from proves nothing.
       return { isOnDefaultBranch: typeof found !== "string" && found.headOnlyCommits.length === 0 };
     },
   });
