@@ -281,11 +281,11 @@ export class FetchCycle {
   private async findSignedCommit(): Promise<void> {
     const { readCommit, servers } = this.tools;
     let isMissing = true;
-    for (const { url, status } of servers.getAll()) {
+    for (const { url, status } of servers.getUsable()) {
       const commitId = this.signedHeadCommit;
       if (!commitId || this.isSignedCommitKnown() || this.isCancelled) return;
-      if (status !== "ok") continue;
-      const commit = await readCommit(url, commitId, this.abort.signal).catch(() => "unread" as const);
+      const reading = status === "ok" && readCommit(url, commitId, this.abort.signal);
+      const commit = reading ? await reading.catch(() => "unread" as const) : "unread";
       if (commit === "unread") isMissing = false;
       else if (commit) this.offers.set(commit.hash, { commit, url });
     }

@@ -18,7 +18,7 @@ export interface SignedHead {
   commitId: string;
   /** What the branch stands for: the signed commit, or one that is proven to follow it. */
   currentId: string | "pending";
-  /** Every server that answers says that it lacks the signed commit. */
+  /** Every server says that it lacks the signed commit; those that are gone for good don't count. */
   isMissing: boolean;
   /** When it was signed, in Unix seconds. */
   createdAt: number;
