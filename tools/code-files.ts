@@ -26,13 +26,44 @@ function isNeededByLandingPage(module: string, context: Rolldown.ChunkingContext
   return isNeeded;
 }
 
+/**
+ * Browsers compile a function when it is first called, each time holding up the page. This tells them to compile whole
+ * files beside it, as they arrive.
+ */
+const COMPILE_AHEAD = "//# allFunctionsCalledOnLoad";
+
+function isShownFirst({ name, isEntry, facadeModuleId }: Rolldown.RenderedChunk): boolean {
+  const modules = firstShown.flatMap(([, modules]) => modules);
+  return (
+    isEntry ||
+    /^(react|nostr|common|shared)\b/.test(name) ||
+    modules.some((module) => facadeModuleId?.endsWith(`/${module}`))
+  );
+}
+
+const atStart: Partial<Rolldown.CodeSplittingGroup> = { tags: ["$initial"], minShareCount: 1 };
+
 /** What several pages share lies in a few large files; strangers at the front page fetch nothing of other pages. */
 export const codeFiles: Rolldown.OutputOptions = {
+  postBanner: (chunk) => (isShownFirst(chunk) ? COMPILE_AHEAD : ""),
   chunkFileNames: ({ name }) => `assets/${name.replace(/~.*/, "")}-[hash].js`,
   codeSplitting: {
     minShareCount: 2,
     groups: [
-      { name: "start", tags: ["$initial"], minShareCount: 1, priority: 2 },
+      // Compiled at the same time.
+      {
+        ...atStart,
+        name: "react",
+        test: /node_modules.(react|react-dom|react-router|scheduler)\b/,
+        priority: 4,
+      },
+      {
+        ...atStart,
+        name: "nostr",
+        test: /node_modules.(@noble|@scure|applesauce|nostr-tools|rxjs)\b/,
+        priority: 3,
+      },
+      { ...atStart, name: "start", priority: 2 },
       {
         debugName: "common",
         name: (module, context) => (isNeededByLandingPage(module, context) ? "common" : null),
@@ -56,6 +87,17 @@ export function preloadByAddress(): Plugin {
   return {
     name: "preload-by-address",
     apply: "build",
+    /** The comment only counts in the first line, where the bundler has put a list of files. */
+    generateBundle: {
+      order: "post",
+      handler(_, bundle) {
+        for (const chunk of Object.values(bundle)) {
+          if (chunk.type !== "chunk") continue;
+          const [first = "", second, ...rest] = chunk.code.split("\n");
+          if (second === COMPILE_AHEAD) chunk.code = [second, first, ...rest].join("\n");
+        }
+      },
+    },
     transformIndexHtml: {
       order: "post",
       handler(_, { bundle = {}, chunk: start }) {
