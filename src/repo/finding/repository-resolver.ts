@@ -18,7 +18,7 @@ import { markPrivateCoordinate } from "@/device/private-repository-registry";
 import { extraRelaysSetting, gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
 import { listedMemberPubkeys } from "@/events/authority/announcement-roles";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { RELAY_LIST_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import { RELAY_LIST_KIND, REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import { readMailboxes } from "@/events/lists/mailboxes";
 import { pageDrawn } from "@/lib/page-drawn";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
@@ -183,8 +183,18 @@ function resolvePublic(
     primaryRelays: [...nip05Relays, ...relayHints, ...gitIndexRelaysSetting.value],
     deferredRelays: extraRelaysSetting.value,
   });
-  return combineLatest([resolved$, search$, discovery$]).pipe(
+  const resolution$ = combineLatest([resolved$, search$, discovery$]).pipe(
     map(([resolved, search, discovery]) => resolutionOf(probe, discovery, resolved, search)),
+  );
+  return merge(resolution$, askIndexForState(pubkey, identifier));
+}
+
+/** The repository's own relays have the state for certain, but are known only once its announcement is. */
+function askIndexForState(pubkey: string, identifier: string): Observable<never> {
+  const filters = [{ kinds: [REPO_STATE_KIND], authors: [pubkey], "#d": [identifier] }];
+  return resilientRequest(relayPool, gitIndexRelaysSetting.value, filters, { settle: false }).pipe(
+    tap((item) => item !== "EOSE" && eventStore.add(item)),
+    ignoreElements(),
   );
 }
 
