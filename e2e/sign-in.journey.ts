@@ -41,6 +41,7 @@ const isSignedIn = (page: Page) => accountMenu(page).waitFor();
 
 /** In the open log-in dialog, without a mouse. */
 async function logInWithKey(page: Page, name: string): Promise<void> {
+  await page.getByRole("dialog", { name: "Log in" }).locator(":focus").waitFor(); // its code is fetched first
   await tabTo(page, "Secret Key");
   await page.keyboard.press("Enter");
   await page.getByLabel("Your secret key").waitFor();

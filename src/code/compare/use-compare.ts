@@ -1,7 +1,7 @@
-import { useEffect, useState } from "react";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { compareCommits, type NoAnswer } from "@/git/pool/history-queries";
+import { useGitReadState } from "@/git/pool/use-git-read";
 import { type CompareRefResolution, resolveCompareRef } from "../refs/ref-resolution";
 
 /** How many commits of each history may be read. */
@@ -100,20 +100,11 @@ export function useCompare(
 ): CompareState {
   // Refs are resolved on every render: only what they stand for makes another comparison.
   const subject = pool && base && head && JSON.stringify([base, head, attempt]);
-  const [compared, setCompared] = useState<{ pool: GitServerPool; subject: string; state: CompareState }>();
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the subject says what is compared
-  useEffect(() => {
-    if (!pool || !base || !head || !subject) return;
-    const leaving = new AbortController();
-    const show = (state: CompareState) => !leaving.signal.aborted && setCompared({ pool, subject, state });
-    compareRefs(pool, [base, head], leaving.signal).then(show, (failure) => {
-      const message = failure instanceof Error && failure.message;
-      show({ kind: "error", message: message || "Could not compare these refs." });
-    });
-    return () => leaving.abort();
-  }, [pool, subject]);
-
+  const { state } = useGitReadState<CompareState>(pool, subject, {
+    read: base && head && ((pool, signal) => compareRefs(pool, [base, head], signal)),
+  });
   if (!subject) return IDLE;
-  return compared?.subject === subject && compared.pool === pool ? compared.state : LOADING;
+  if (state.status === "reading") return LOADING;
+  if (state.status === "read") return state.value;
+  return { kind: "error", message: state.reason ?? "Could not compare these refs." };
 }

@@ -1,7 +1,7 @@
 import { ChevronDown, MessageSquareText } from "lucide-react";
-import { memo, useEffect, useState } from "react";
+import { memo, useState } from "react";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
-import { useReadRecovery } from "@/git/pool/use-read-recovery";
+import { useGitRead } from "@/git/pool/use-git-read";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from "@/ui/controls/collapsible";
@@ -12,53 +12,23 @@ import type { RefWithStatus } from "./ref-verification";
 import { splitTagSignature } from "./tag-signature";
 import type { VerifiedRefs } from "./use-ref-verification";
 
-type TagMessage =
-  { status: "loading" } | { status: "failed"; reason: string } | { status: "ready"; text: string };
-
-const LOADING: TagMessage = { status: "loading" };
-
-async function readTagMessage(pool: GitServerPool, tagOid: string, signal: AbortSignal): Promise<TagMessage> {
-  try {
-    const text = await pool.getTagMessage(tagOid, signal);
-    return text === undefined
-      ? { status: "failed", reason: "The tag message could not be loaded from the repository's Git servers." }
-      : { status: "ready", text };
-  } catch (error) {
-    const reason = error instanceof Error ? error.message : "";
-    return { status: "failed", reason: reason || "Could not load the tag message." };
-  }
-}
+const NOT_LOADED = "The tag message could not be loaded from the repository's Git servers.";
 
 function TagMessagePanel({ pool, tagOid }: { pool: GitServerPool; tagOid: string }) {
-  const [message, setMessage] = useState<TagMessage>(LOADING);
-  const [attempts, setAttempts] = useState(0);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt reads again
-  useEffect(() => {
-    setMessage(LOADING);
-    const run = new AbortController();
-    readTagMessage(pool, tagOid, run.signal).then((read) => {
-      if (!run.signal.aborted) setMessage(read);
-    });
-    return () => run.abort();
-  }, [pool, tagOid, attempts]);
-  const recovery = useReadRecovery(pool, {
-    subject: tagOid,
-    failed: message.status === "failed",
-    busy: message.status === "loading",
-    refreshRefs: false,
-    reload: () => setAttempts((count) => count + 1),
+  const { state: message, recovery } = useGitRead(pool, tagOid, {
+    read: (pool, signal) => pool.getTagMessage(tagOid, signal),
   });
 
   return (
     <div aria-live="polite" className="border-t bg-page px-4 py-3 text-sm">
-      {message.status === "loading" && <Skeleton className="h-5 w-72 max-w-full" />}
+      {message.status === "reading" && <Skeleton className="h-5 w-72 max-w-full" />}
       {message.status === "failed" && (
         <div className="flex flex-col gap-2">
-          <p className="text-muted">{message.reason}</p>
+          <p className="text-muted">{message.reason ?? NOT_LOADED}</p>
           <RetryControls recovery={recovery} />
         </div>
       )}
-      {message.status === "ready" && <TagText text={message.text} />}
+      {message.status === "read" && <TagText text={message.value} />}
     </div>
   );
 }
