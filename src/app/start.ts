@@ -7,6 +7,7 @@ import { startTheme } from "@/device/theme";
 import { accounts } from "@/identity/accounts/accounts";
 import { reachRemoteSignersThrough } from "@/identity/accounts/remote-signer";
 import { restoreAndPersistAccounts } from "@/identity/accounts/saved-accounts";
+import { isDoneWithin } from "@/lib/done-within";
 import { eventStore, startEventStore } from "@/nostr/event-store";
 import { startLoadingMissingEvents } from "@/nostr/loaders/event-loaders";
 import { startOutbox } from "@/nostr/outbox/outbox";
@@ -58,13 +59,5 @@ async function startApp(): Promise<void> {
 }
 
 async function doneOrLate(task: Promise<unknown>, limit: number, warning: string): Promise<void> {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const late = new Promise<void>((resolve) => {
-    timer = setTimeout(() => {
-      console.warn(warning);
-      resolve();
-    }, limit);
-  });
-  await Promise.race([task, late]);
-  clearTimeout(timer);
+  if (!(await isDoneWithin(limit, task))) console.warn(warning);
 }

@@ -10,6 +10,7 @@ import { type Filter, matchFilter } from "applesauce-core/helpers/filter";
 import type { DBSchema, IDBPObjectStore } from "idb";
 import { DELETION_KIND } from "@/events/event-kinds";
 import { copyEvent } from "@/events/verify-event-copy";
+import { isDoneWithin } from "@/lib/done-within";
 import { handBackThread } from "@/lib/hand-back-thread";
 import { isNewerEvent } from "@/lib/newest-first";
 import { sharedObjectDatabase } from "./object-database";
@@ -237,12 +238,10 @@ async function joinDeletionTexts(): Promise<void> {
 /** Done when the deletion lies on the device: without it, what was deleted would come back from the cache. */
 export async function saveDeletionTombstone(deletion: NostrEvent): Promise<void> {
   if (isPrivateEvent(deletion)) return;
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const late = new Promise<never>((_, reject) => {
-    const message = `Deletion tombstone ${deletion.id} was not durably stored within ${TOMBSTONE_DURABILITY_TIMEOUT_MS}ms`;
-    timer = setTimeout(() => reject(new Error(message)), TOMBSTONE_DURABILITY_TIMEOUT_MS);
-  });
-  await Promise.race([write([deletion]), late]).finally(() => clearTimeout(timer));
+  if (await isDoneWithin(TOMBSTONE_DURABILITY_TIMEOUT_MS, write([deletion]))) return;
+  throw new Error(
+    `Deletion tombstone ${deletion.id} was not durably stored within ${TOMBSTONE_DURABILITY_TIMEOUT_MS}ms`,
+  );
 }
 
 // Room

@@ -1,5 +1,6 @@
 import { base64 } from "@scure/base";
 import type { DBSchema } from "idb";
+import { InOrder } from "@/lib/in-order";
 import { nativeShell } from "./native-shell";
 import { sharedObjectDatabase } from "./object-database";
 
@@ -107,12 +108,8 @@ function setAside(key: string, stored: string): void {
 }
 
 /** Every operation waits for those asked for before it, or an older text could land last. */
-let queue: Promise<unknown> = Promise.resolve();
-function inOrder<T>(operation: () => Promise<T>): Promise<T> {
-  const result = queue.then(operation);
-  queue = result.catch(() => {});
-  return result;
-}
+const operations = new InOrder();
+const inOrder = <T>(operation: () => Promise<T>) => operations.run("secrets", operation);
 
 export const secretStorage: SecretStorage = {
   read: (key) =>

@@ -320,11 +320,6 @@ export function listedMemberPubkeys(announcement: NostrEvent): readonly string[]
   return analyzeAnnouncementRoles(announcement).listedMembers;
 }
 
-/** Everybody the announcement ever gave a role, ended ones included. */
-export function roleSubjectPubkeys(announcement: NostrEvent): readonly string[] {
-  return analyzeAnnouncementRoles(announcement).subjects;
-}
-
 /** The newest announcement of each person, by repository identifier. One without an identifier takes no part. */
 export function latestAnnouncementsByIdentifier(
   events: Iterable<NostrEvent>,

@@ -2,6 +2,7 @@ import { filter, firstValueFrom, from, map, type Observable, of, startWith, swit
 import { isPrivateRelay } from "@/device/private-repository-registry";
 import { extraRelaysSetting, gitIndexRelaysSetting } from "@/device/settings";
 import { PRIVATE_GIT_RELAY_LIST_KIND } from "@/events/event-kinds";
+import { isDoneWithin } from "@/lib/done-within";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { eventStore } from "@/nostr/event-store";
 import { fetchReplaceableIfMissing } from "@/nostr/loaders/current-replaceable";
@@ -23,8 +24,8 @@ export function findPlacesToAsk(wanted: Wanted): Observable<PlacesToAsk> {
   const unknown = normalizeRelayUrlList(wanted.relays ?? []).filter((relay) => !wellKnown.includes(relay));
   const checks = unknown.map((relay) => isPrivateGitService(relay).catch(() => false));
   const isDecided = Promise.all([
-    atMost(LONGEST_CHECK_MS, Promise.all(checks)),
-    unknown.length > 0 && atMost(LONGEST_LIST_READING_MS, ownRelaysKnown()),
+    isDoneWithin(LONGEST_CHECK_MS, Promise.all(checks)),
+    unknown.length > 0 && isDoneWithin(LONGEST_LIST_READING_MS, ownRelaysKnown()),
   ]);
   return from(isDecided).pipe(
     switchMap((): Observable<PlacesToAsk> => {
@@ -41,10 +42,6 @@ export function findPlacesToAsk(wanted: Wanted): Observable<PlacesToAsk> {
     }),
     startWith("undecided" as const),
   );
-}
-
-function atMost(limit: number, task: Promise<unknown>): Promise<unknown> {
-  return Promise.race([task, new Promise((resolve) => setTimeout(resolve, limit))]);
 }
 
 /** Somebody of whom this device holds no list isn't kept waiting until relays have confirmed that there is none. */

@@ -7,6 +7,7 @@ import {
   isRepositoryAnnouncementEvent,
 } from "@/events/repository/announcement";
 import { isRepositoryStateEvent } from "@/events/repository/state-event";
+import { isDoneWithin } from "@/lib/done-within";
 import { newestEventOf } from "@/lib/newest-first";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { sameStringSet } from "@/lib/sets";
@@ -36,13 +37,9 @@ export async function fetchStoredReplaceable(
     authors: [pubkey],
     ...(identifier !== undefined && { "#d": [identifier] }),
   };
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const tooLate = new Promise<NostrEvent[]>((resolve) => {
-    timer = setTimeout(() => resolve([]), REPLACEABLE_FETCH_TIMEOUT_MS);
-  });
-  const found = await Promise.race([localCacheRequest([filter]).catch(() => []), tooLate]);
-  clearTimeout(timer);
-  for (const event of found) eventStore.add(event);
+  const reading = localCacheRequest([filter]).catch(() => []);
+  if (!(await isDoneWithin(REPLACEABLE_FETCH_TIMEOUT_MS, reading))) return;
+  for (const event of await reading) eventStore.add(event);
 }
 
 /**
