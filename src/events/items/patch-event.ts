@@ -1,0 +1,84 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { PATCH_KIND } from "@/events/event-kinds";
+import { listedTagValues, tagValue, tagValues } from "@/events/tag-values";
+import { unique } from "@/lib/sets";
+import {
+  getItemRepoCoordinates,
+  getPatchDescription,
+  getPatchTitle,
+  PATCH_STRUCTURE_TAGS,
+} from "./item-readers";
+import { extractPatchDiff, isCoverLetterSubject } from "./patch-mail";
+
+/** What a patch says of itself. The commit ids are its author's claims until the patch was applied. */
+export interface PatchEvent {
+  readonly event: NostrEvent;
+  readonly id: string;
+  readonly pubkey: string;
+  readonly createdAt: number;
+  readonly subject: string;
+  readonly body: string;
+  /** The diff of its mail; empty for a cover letter. */
+  readonly patchDiff: string;
+  readonly repoCoords: readonly string[];
+  readonly labels: readonly string[];
+  readonly isRoot: boolean;
+  /** It begins a new version of a series. */
+  readonly isRootRevision: boolean;
+  readonly isCoverLetter: boolean;
+  readonly commitId: string | undefined;
+  readonly parentCommitId: string | undefined;
+  /** The patch that it follows, or whose series it begins anew. */
+  readonly replyToId: string | undefined;
+}
+
+export function isPatchEvent(event: NostrEvent): boolean {
+  return event.kind === PATCH_KIND;
+}
+
+const patches = new WeakMap<NostrEvent, PatchEvent>();
+
+/** Reads a patch; its mail is read once for each event. */
+export function patchEvent(event: NostrEvent): PatchEvent {
+  if (!isPatchEvent(event)) throw new Error("Invalid patch event");
+  const known = patches.get(event) ?? readPatch(event);
+  patches.set(event, known);
+  return known;
+}
+
+function readPatch(event: NostrEvent): PatchEvent {
+  const marks = new Set(tagValues(event, "t"));
+  const references = event.tags.filter(([name, id]) => name === "e" && id);
+  const predecessor = references.find(([, , , marker]) => marker === "reply") ?? references[0];
+  return {
+    event,
+    id: event.id,
+    pubkey: event.pubkey,
+    createdAt: event.created_at,
+    subject: getPatchTitle(event),
+    body: getPatchDescription(event),
+    patchDiff: extractPatchDiff(event.content),
+    repoCoords: getItemRepoCoordinates(event),
+    labels: [...marks].filter((mark) => !PATCH_STRUCTURE_TAGS.has(mark)),
+    isRoot: marks.has("root"),
+    isRootRevision: marks.has("root-revision") || marks.has("revision-root"),
+    isCoverLetter: marks.has("cover-letter") || subjectsOf(event).some(isCoverLetterSubject),
+    commitId: tagValue(event, "commit") || undefined,
+    parentCommitId:
+      tagValue(event, "parent-commit") ||
+      /^base-commit:[ \t]*([0-9a-f]{40})[ \t]*\r?$/im.exec(event.content)?.[1]?.toLowerCase(),
+    replyToId: predecessor?.[1],
+  };
+}
+
+/** The mail's own subject is its first: a commit message may quote others. */
+function subjectsOf(event: NostrEvent): string[] {
+  return [tagValue(event, "description"), /^Subject: (.*)$/m.exec(event.content)?.[1]].flatMap(
+    (subject) => subject ?? [],
+  );
+}
+
+/** Where the commits of these patches can be fetched from, as the patches say. */
+export function collectCloneUrls(series: readonly PatchEvent[]): string[] {
+  return unique(series.flatMap(({ event }) => listedTagValues(event, "clone")));
+}

@@ -1,0 +1,71 @@
+import { expect, test } from "vitest";
+import { PATCH_KIND } from "@/events/event-kinds";
+import { sampleEvent } from "@/events/sample-event";
+import { patchEvent } from "./patch-event";
+import { buildPatchRevisions, type PatchAuthority } from "./patch-revisions";
+
+const author = "a".repeat(64);
+const maintainer = "b".repeat(64);
+const stranger = "c".repeat(64);
+
+/** A patch that replies to the one before it, by default a second later. */
+function patch(id: string, replyTo?: string, fields: { by?: string; at?: number; mark?: string } = {}) {
+  const tags = replyTo ? [["e", replyTo, "", "reply"]] : [["t", "root"]];
+  if (fields.mark) tags.push(["t", fields.mark]);
+  return patchEvent(
+    sampleEvent({
+      kind: PATCH_KIND,
+      id,
+      pubkey: fields.by ?? author,
+      tags,
+      ...(fields.at !== undefined && { created_at: fields.at }),
+    }),
+  );
+}
+
+function seriesOf(patches: ReturnType<typeof patch>[], authority: Partial<PatchAuthority> = {}) {
+  const revisions = buildPatchRevisions("1", patches, { maintainers: new Set([maintainer]), ...authority });
+  return revisions.map(({ chain }) => chain.map(({ id }) => id).join(" "));
+}
+
+test("a series is what its author and the maintainers sent", () => {
+  const own = [patch("1"), patch("2", "1"), patch("3", "2")];
+  const revision = { mark: "root-revision" };
+  const cases: [name: string, ...Parameters<typeof seriesOf>, expected: string[]][] = [
+    ["a series", own, {}, ["1 2 3"]],
+    ["a patch sent again", [...own, patch("2b", "1"), patch("3b", "2b")], {}, ["1 2b 3b"]],
+    ["a new version", [...own, patch("r1", "1", revision), patch("r2", "r1")], {}, ["1 2 3", "r1 r2"]],
+    ["a stranger's newer patch", [...own, patch("x", "2", { by: stranger })], {}, ["1 2 3"]],
+    ["a stranger's version", [...own, patch("x", "1", { by: stranger, ...revision })], {}, ["1 2 3"]],
+    [
+      "a maintainer's version",
+      [...own, patch("m", "1", { by: maintainer, ...revision })],
+      {},
+      ["1 2 3", "m"],
+    ],
+    [
+      "maintainers not known yet",
+      [...own, patch("m", "1", { by: maintainer, ...revision })],
+      { maintainers: new Set() },
+      ["1 2 3"],
+    ],
+    [
+      "patches that follow each other in a circle",
+      [patch("1", "3"), patch("2", "1"), patch("3", "2")],
+      {},
+      ["1 2 3"],
+    ],
+    ["a series without its root", [patch("2", "1")], {}, []],
+  ];
+  for (const [name, patches, authority, expected] of cases) {
+    expect.soft(seriesOf(patches, authority), name).toEqual(expected);
+    expect
+      .soft(seriesOf(patches.toReversed(), authority), `${name}, arriving the other way round`)
+      .toEqual(expected);
+  }
+});
+
+test("two patches of one second stand in the same order, whichever arrived first", () => {
+  const patches = [patch("1"), patch("3", "1", { at: 5 }), patch("2", "1", { at: 5 })];
+  expect(seriesOf(patches)).toEqual(seriesOf(patches.toReversed()));
+});

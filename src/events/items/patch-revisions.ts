@@ -1,0 +1,80 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import type { RoleHistory } from "@/events/authority/role-history";
+import { isMaintainerForItem } from "@/events/threads/who-may-change-items";
+import { groupBy } from "@/lib/group-by";
+import type { PatchEvent } from "./patch-event";
+
+/** One version of a patch series. */
+export interface PatchRevisionChain {
+  readonly rootPatch: PatchEvent;
+  /** The patches in the order in which they apply, the root first. */
+  readonly chain: readonly PatchEvent[];
+  /** Whether it replaces an earlier version. */
+  readonly isRevision: boolean;
+}
+
+/** Who maintains the repository that the patches are for. */
+export interface PatchAuthority {
+  readonly maintainers: ReadonlySet<string>;
+  readonly roleHistory?: RoleHistory | undefined;
+}
+
+const MAX_SERIES_LENGTH = 500;
+
+/**
+ * Whether the event may add to, or replace, what the author of the root proposed. Anybody can reply to a patch; what is
+ * merged under its title is its author's and the maintainers' only. While no maintainer is known, it is the author's.
+ */
+export function mayReviseItem(
+  event: NostrEvent,
+  rootAuthor: string,
+  { maintainers, roleHistory }: PatchAuthority,
+): boolean {
+  if (event.pubkey !== rootAuthor && !roleHistory && maintainers.size === 0) return false;
+  return isMaintainerForItem(event, rootAuthor, maintainers, roleHistory);
+}
+
+/** The versions of a series, oldest first; none while its root is missing. Each patch belongs to one of them at most. */
+export function buildPatchRevisions(
+  rootPatchId: string,
+  patches: readonly PatchEvent[],
+  authority: PatchAuthority,
+): PatchRevisionChain[] {
+  const rootPatch = patches.find(({ id }) => id === rootPatchId);
+  if (!rootPatch) return [];
+  const counted = patches.filter(({ event }) => mayReviseItem(event, rootPatch.pubkey, authority));
+  const children = groupBy(counted, ({ replyToId }) => replyToId);
+  const visited = new Set<string>();
+
+  const revisions = [{ rootPatch, chain: followPatchChain(rootPatch, children, visited), isRevision: false }];
+  const laterRoots = (children.get(rootPatchId) ?? []).filter(({ isRootRevision }) => isRootRevision);
+  for (const root of laterRoots.sort((a, b) => -newestFirst(a, b)))
+    if (!visited.has(root.id))
+      revisions.push({ rootPatch: root, chain: followPatchChain(root, children, visited), isRevision: true });
+  return revisions;
+}
+
+/** A patch may have been sent again, in reply to the same one: the newest is followed. */
+function followPatchChain(
+  start: PatchEvent,
+  children: ReadonlyMap<string | undefined, readonly PatchEvent[]>,
+  visited: Set<string>,
+): PatchEvent[] {
+  const chain = [start];
+  visited.add(start.id);
+  for (let last = start; chain.length < MAX_SERIES_LENGTH; ) {
+    const [next] = (children.get(last.id) ?? [])
+      .filter(({ id, isRootRevision }) => !isRootRevision && !visited.has(id))
+      .sort(newestFirst);
+    if (!next) break;
+    visited.add(next.id);
+    chain.push(next);
+    last = next;
+  }
+  return chain;
+}
+
+/** Two of the same second stand in the same order for everybody, whichever arrived first. */
+function newestFirst(a: PatchEvent, b: PatchEvent): number {
+  return b.createdAt - a.createdAt || (a.id < b.id ? -1 : 1);
+}
