@@ -1,5 +1,5 @@
 import { naddrEncode, neventEncode, noteEncode, nprofileEncode, npubEncode } from "nostr-tools/nip19";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { extractMarkdownHashtags, imetaTagsForContent, referenceTagsFromContent } from "./content-tags";
 
 it.each([
@@ -10,6 +10,12 @@ it.each([
   ["# Heading #one", ["one"]],
 ])("finds the hashtags a reader sees in %j", (markdown, hashtags) => {
   expect(extractMarkdownHashtags(markdown)).toEqual(hashtags);
+});
+
+it("tags the same word alike in every browser's language", () => {
+  const inTurkish = vi.spyOn(String.prototype, "toLocaleLowerCase").mockReturnValue("uı");
+  expect(extractMarkdownHashtags("#UI")).toEqual(["ui"]);
+  inTurkish.mockRestore();
 });
 
 it("names people first, then events, each once", () => {

@@ -8,7 +8,7 @@ import { parseMarkdown } from "@/lib/parse-markdown";
 const HASHTAG = /(?<=^|[^\p{L}#/])#([\p{L}\p{N}\p{M}]+)(?=\p{Zs}|\s|$)/gu;
 
 export function normalizeHashtag(text: string): string {
-  return text.toLocaleLowerCase().replace(/[\p{Cf}\p{Zs}]/gu, "");
+  return text.toLowerCase().replace(/[\p{Cf}\p{Zs}]/gu, "");
 }
 
 /** The hashtags a reader would see as such: none from code, links' addresses or raw HTML. */

@@ -4,7 +4,7 @@ import { ISSUE_KIND } from "@/events/event-kinds";
 import { newTemplate } from "@/events/event-template";
 import { peopleTags, repositoryOwners, repositoryTags } from "@/events/pointer-tags";
 
-interface IssueOptions {
+export interface IssueOptions {
   labels?: readonly string[];
   /** Whom and what the body names. */
   contentTags?: string[][];

@@ -5,6 +5,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { deletionTombstones, eventStore } from "@/nostr/event-store";
 import { accounts } from "./accounts";
 import { type ActionContext, actionRunner } from "./action-runner";
+import { createAnonymousActionHub } from "./anonymous-action-runner";
 
 const { published, relays } = vi.hoisted(() => ({
   published: [] as NostrEvent[],
@@ -40,6 +41,16 @@ test("each run belongs to who is active as it begins, and stays theirs", async (
   for (const [index, { pubkey }] of [ada, ben].entries()) {
     expect(published[index]).toMatchObject({ pubkey, content: `by ${pubkey}` });
   }
+});
+
+test("who is signed out writes each submission under another name", async () => {
+  const submission = createAnonymousActionHub();
+  await submission.run(publishNote);
+  await submission.run(publishNote);
+  await createAnonymousActionHub().run(publishNote);
+  const [first, again, next] = published.map(({ pubkey }) => pubkey);
+  expect(first).toBe(again);
+  expect(first).not.toBe(next);
 });
 
 test("what was taken back can be done again within the same second", async () => {

@@ -23,31 +23,38 @@ export interface ActionContext {
 
 export type Action = (context: ActionContext) => Promise<void>;
 
+export interface ActionRunner {
+  run: <Args extends unknown[]>(action: (...args: Args) => Action, ...args: Args) => Promise<void>;
+}
+
 /** Runs what people do under their own name. */
-export const actionRunner = {
+export const actionRunner: ActionRunner = {
   /**
    * Each run belongs to the account that is active as it begins, and that one signs to the end: the checks and lists it
    * starts from are that account's, whoever is chosen meanwhile.
    */
-  async run<Args extends unknown[]>(action: (...args: Args) => Action, ...args: Args): Promise<void> {
-    const account = accounts.active;
-    if (account === undefined) throw new Error("No active account");
-    const unpublished = unpublishedEvents.get(account) ?? new Map<string, NostrEvent>();
-    unpublishedEvents.set(account, unpublished);
-    await action(...args)({
-      self: account.pubkey,
-      sign: async (template) => {
-        const earlier = unpublished.get(whatItSays(template));
-        return earlier && !deletionTombstones.check(earlier) ? earlier : signLatest(template, account);
-      },
-      publish: async (event, groups) => {
-        if (!isReplaceable(event.kind)) unpublished.set(whatItSays(event), event);
-        await publishEvent(event, groups);
-        unpublished.delete(whatItSays(event));
-      },
-    });
+  async run(action, ...args) {
+    if (accounts.active === undefined) throw new Error("No active account");
+    await runAs(accounts.active, action(...args));
   },
 };
+
+export async function runAs(account: IAccount, action: Action): Promise<void> {
+  const unpublished = unpublishedEvents.get(account) ?? new Map<string, NostrEvent>();
+  unpublishedEvents.set(account, unpublished);
+  await action({
+    self: account.pubkey,
+    sign: async (template) => {
+      const earlier = unpublished.get(whatItSays(template));
+      return earlier && !deletionTombstones.check(earlier) ? earlier : signLatest(template, account);
+    },
+    publish: async (event, groups) => {
+      if (!isReplaceable(event.kind)) unpublished.set(whatItSays(event), event);
+      await publishEvent(event, groups);
+      unpublished.delete(whatItSays(event));
+    },
+  });
+}
 
 /**
  * What an account signed and couldn't publish, or only to some relays of a private repository. Who tries again sends the

@@ -1,0 +1,52 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { CommentFactory } from "@/events/discussion/comment-event";
+import {
+  InlineReviewCommentFactory,
+  type NewInlineCommentLocation,
+  ThreadResolutionFactory,
+} from "@/events/discussion/inline-comment-event";
+import { getItemRepoCoordinates } from "@/events/items/item-readers";
+import { tagValues } from "@/events/tag-values";
+import type { Action } from "@/identity/accounts/action-runner";
+import { buildPublishGroups } from "@/nostr/outbox/publish-groups";
+
+/** Answers `parent` in the discussion of the item `root`, which may be the parent itself. */
+export function postCommentAction(
+  parent: NostrEvent,
+  content: string,
+  root: NostrEvent,
+  { extraTags }: { extraTags?: string[][] } = {},
+): Action {
+  return async ({ self, sign, publish }) => {
+    const comment = await sign(await CommentFactory.create(parent, content, extraTags));
+    const repository = getItemRepoCoordinates(root).slice(0, 1);
+    const concerned = [root.pubkey, parent.pubkey, ...tagValues(comment, "p")];
+    await publish(comment, buildPublishGroups(self, repository, concerned));
+  };
+}
+
+/** Comments on lines of code. The parent is the version of the item that they belong to, or the item itself. */
+export function postInlineReviewCommentAction(
+  root: NostrEvent,
+  parent: NostrEvent,
+  content: string,
+  location: NewInlineCommentLocation,
+): Action {
+  return async ({ self, sign, publish }) =>
+    publish(
+      await sign(await InlineReviewCommentFactory.forLocation(root, parent, content, location)),
+      buildPublishGroups(self, location.repoCoords, [root.pubkey, parent.pubkey]),
+    );
+}
+
+export function markThreadResolvedAction(
+  root: NostrEvent,
+  threadHead: NostrEvent,
+  repoCoords: readonly string[],
+): Action {
+  return async ({ self, sign, publish }) =>
+    publish(
+      await sign(await ThreadResolutionFactory.create(root, threadHead)),
+      buildPublishGroups(self, repoCoords, [root.pubkey, threadHead.pubkey]),
+    );
+}

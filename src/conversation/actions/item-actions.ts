@@ -1,0 +1,80 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { COVER_NOTE_KIND, STATUS_KIND_SET } from "@/events/event-kinds";
+import {
+  CoverNoteFactory,
+  getNewSubject,
+  HashtagLabelFactory,
+  SubjectRenameFactory,
+} from "@/events/items/annotation-events";
+import { GitIssueFactory, type IssueOptions } from "@/events/items/issue-event";
+import { STATUS_KIND_BY_STATUS, StatusEventFactory, type StatusName } from "@/events/items/status-event";
+import { repositoryOwners } from "@/events/pointer-tags";
+import type { Action } from "@/identity/accounts/action-runner";
+import { buildPublishGroups } from "@/nostr/outbox/publish-groups";
+import { timeToOverrule } from "@/repo/items/time-to-overrule";
+
+// What people do to issues, patches and pull requests. `repoCoords` names the repository as each of its members
+// announces it: they all hear of it.
+
+type Item = Pick<NostrEvent, "id" | "pubkey">;
+
+export function createIssueAction(
+  repoCoords: readonly string[],
+  subject: string,
+  body: string,
+  options?: IssueOptions,
+): Action {
+  return async ({ self, sign, publish }) =>
+    publish(
+      await sign(await GitIssueFactory.create(repoCoords, subject, body, options)),
+      buildPublishGroups(self, repoCoords, repositoryOwners(repoCoords)),
+    );
+}
+
+export function setItemStatusAction(item: Item, repoCoords: readonly string[], status: StatusName): Action {
+  return async ({ self, sign, publish }) => {
+    const time = timeToOverrule(item, repoCoords, ({ kind }) => STATUS_KIND_SET.has(kind));
+    const kind = STATUS_KIND_BY_STATUS[status];
+    const event = StatusEventFactory.create(kind, item.id, repoCoords, item.pubkey, self).created(time);
+    const concerned = [item.pubkey, ...repositoryOwners(repoCoords)];
+    await publish(await sign(await event), buildPublishGroups(self, repoCoords, concerned));
+  };
+}
+
+export function renameSubjectAction(item: Item, newSubject: string, repoCoords: readonly string[]): Action {
+  return async ({ self, sign, publish }) => {
+    const time = timeToOverrule(item, repoCoords, (event) => getNewSubject(event) !== undefined);
+    await publish(
+      await sign(await SubjectRenameFactory.create(item, newSubject).created(time)),
+      buildPublishGroups(self, repoCoords, [item.pubkey]),
+    );
+  };
+}
+
+export function addLabelsAction(
+  item: Item,
+  labels: readonly string[],
+  repoCoords: readonly string[],
+): Action {
+  return async ({ self, sign, publish }) =>
+    publish(
+      await sign(await HashtagLabelFactory.create(item.id, labels)),
+      buildPublishGroups(self, repoCoords, [item.pubkey]),
+    );
+}
+
+/** Pins a note above the item, in place of the one that stands there. */
+export function saveCoverNoteAction(
+  item: NostrEvent,
+  content: string,
+  repoCoords: readonly string[],
+  options?: { extraTags?: string[][] },
+): Action {
+  return async ({ self, sign, publish }) => {
+    const time = timeToOverrule(item, repoCoords, ({ kind }) => kind === COVER_NOTE_KIND);
+    await publish(
+      await sign(await CoverNoteFactory.create(item, content, options).created(time)),
+      buildPublishGroups(self, repoCoords, [item.pubkey]),
+    );
+  };
+}
