@@ -36,7 +36,7 @@ export interface GitTreeFile {
 }
 
 /**
- * The entries of one directory in stored order. Symbolic links and submodules are files here. Equal subtrees may be
+ * The entries of one directory. Symbolic links and submodules are files here. Equal subtrees may be
  * one shared object, so a tree is never changed once made.
  */
 interface TreeOf<Content> {
