@@ -1,0 +1,49 @@
+// The places where people write, as keys of their drafts.
+
+/** A new issue of the repository with this coordinate. */
+export function newIssueDraftScope(repoCoordinate: string): string {
+  return `issue:${repoCoordinate}`;
+}
+
+/** An answer to the event: an item, or one of its comments. */
+export function replyDraftScope(eventId: string): string {
+  return `comment:${eventId}`;
+}
+
+/** The lines that an unsent comment on code belongs to. */
+export interface InlineDraftLocation {
+  filePath: string;
+  commitId?: string | undefined;
+  /** "12", or "12-15" */
+  line?: string | undefined;
+  /** Lines of the old version. */
+  lineSide?: "del" | undefined;
+}
+
+/** What the scopes of all unsent comments on the code of an item begin with. */
+export function inlineDraftPrefix(rootId: string, parentId: string): string {
+  return `inline:${rootId}:${parentId}:`;
+}
+
+export function inlineDraftKey(rootId: string, parentId: string, location: InlineDraftLocation): string {
+  const { filePath, commitId = "", line = "", lineSide = "" } = location;
+  return inlineDraftPrefix(rootId, parentId) + JSON.stringify([filePath, commitId, line, lineSide]);
+}
+
+export function parseInlineDraftKey(key: string): InlineDraftLocation | undefined {
+  try {
+    const texts: unknown = JSON.parse(key.slice(key.indexOf("[")));
+    if (!Array.isArray(texts) || texts.length !== 4 || !texts.every((text) => typeof text === "string"))
+      return undefined;
+    const [filePath = "", commitId, line, lineSide] = texts;
+    if (lineSide !== "" && lineSide !== "del") return undefined;
+    return {
+      filePath,
+      commitId: commitId || undefined,
+      line: line || undefined,
+      lineSide: lineSide || undefined,
+    };
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,156 @@
+import type { UploadTags } from "@/events/discussion/content-tags";
+import { containsSecretKey } from "@/lib/identifier-patterns";
+
+// What people have typed and not sent yet. It stays on this device, for the account that typed it.
+
+export interface DraftRecord {
+  readonly subject: string;
+  readonly body: string;
+  readonly labels: readonly string[];
+  readonly uploadedTagGroups: readonly UploadTags[];
+}
+
+export const EMPTY_DRAFT: DraftRecord = { subject: "", body: "", labels: [], uploadedTagGroups: [] };
+
+export interface DraftEntry {
+  /** Each change makes a new one. */
+  readonly draft: DraftRecord;
+  /** Whether it will still be there after the page is closed. */
+  readonly saved: boolean;
+}
+
+const KEY_PREFIX = "brambleport:draft:v1:";
+
+/** The scope names the place of the composer; see `draft-scopes.ts`. */
+export function draftKey(pubkey: string | undefined, scope: string): string {
+  return `${KEY_PREFIX}${pubkey ?? "anonymous"}:${scope}`;
+}
+
+/** Labels and uploads alone are nothing that anybody would miss. */
+export function isBlankDraft({ subject, body }: DraftRecord): boolean {
+  return subject.trim() === "" && body.trim() === "";
+}
+
+export function parseDraftRecord(raw: string | null): DraftRecord {
+  try {
+    const record: { [Field in keyof DraftRecord]?: unknown } = JSON.parse(raw ?? "{}");
+    const { subject = "", body = "", labels = [], uploadedTagGroups = [] } = record;
+    if (typeof subject !== "string" || typeof body !== "string") return EMPTY_DRAFT;
+    if (!isTextList(labels) || !isListOf(uploadedTagGroups, isUploadTags)) return EMPTY_DRAFT;
+    return { subject, body, labels, uploadedTagGroups };
+  } catch {
+    return EMPTY_DRAFT;
+  }
+}
+
+function isListOf<Entry>(value: unknown, isEntry: (entry: unknown) => entry is Entry): value is Entry[] {
+  return Array.isArray(value) && value.every(isEntry);
+}
+
+const isText = (value: unknown): value is string => typeof value === "string";
+const isTextList = (value: unknown): value is string[] => isListOf(value, isText);
+const isUploadTags = (value: unknown): value is UploadTags => isListOf(value, isTextList);
+
+const entries = new Map<string, DraftEntry>();
+/** The keys of all drafts that hold words; undefined when they are to be gathered again. */
+let writtenKeys: ReadonlySet<string> | undefined;
+
+const draftListeners = new Set<() => void>();
+const writtenKeysListeners = new Set<() => void>();
+let isListening = false;
+
+/** Windows share their drafts: what was read here is outdated once another one writes. */
+function listenToOtherWindows(): void {
+  if (isListening || typeof window === "undefined") return;
+  isListening = true;
+  window.addEventListener("storage", ({ key, storageArea }) => {
+    if (storageArea !== localStorage) return;
+    if (key === null) entries.clear();
+    else if (key.startsWith(KEY_PREFIX)) entries.delete(key);
+    else return;
+    writtenKeys = undefined;
+    for (const listener of [...draftListeners, ...writtenKeysListeners]) listener();
+  });
+}
+
+export function readDraftEntry(key: string): DraftEntry {
+  const known = entries.get(key);
+  if (known) return known;
+  listenToOtherWindows();
+  const entry = readStored(key);
+  entries.set(key, entry);
+  return entry;
+}
+
+function readStored(key: string): DraftEntry {
+  try {
+    return { draft: parseDraftRecord(localStorage.getItem(key)), saved: true };
+  } catch {
+    return { draft: EMPTY_DRAFT, saved: false };
+  }
+}
+
+export function writeDraft(key: string, draft: DraftRecord): void {
+  const wasBlank = isBlankDraft(readDraftEntry(key).draft);
+  entries.set(key, { draft, saved: store(key, draft) });
+  for (const listener of [...draftListeners]) listener();
+  if (wasBlank === isBlankDraft(draft)) return;
+  writtenKeys = undefined;
+  for (const listener of [...writtenKeysListeners]) listener();
+}
+
+function store(key: string, draft: DraftRecord): boolean {
+  // A key pasted by mistake must never lie open on the device; what stood there before it is kept.
+  if (containsSecretKey(draft.subject) || containsSecretKey(draft.body)) return false;
+  try {
+    if (isBlankDraft(draft)) localStorage.removeItem(key);
+    else localStorage.setItem(key, JSON.stringify(draft));
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** Removes what was sent. A draft that has changed since, here or in another window, stays. */
+export function clearDraft(key: string, sent: DraftRecord): void {
+  if (readDraftEntry(key).draft === sent) writeDraft(key, EMPTY_DRAFT);
+}
+
+/**
+ * Takes along what somebody wrote before they signed in, unless their account has a draft in that place. Gives the key
+ * under which the text is then.
+ */
+export function moveDraft(from: string, to: string): string {
+  if (!isBlankDraft(readDraftEntry(to).draft)) return from;
+  writeDraft(to, readDraftEntry(from).draft);
+  writeDraft(from, EMPTY_DRAFT);
+  return to;
+}
+
+/** The listener is called at every change of any draft. */
+export function subscribeDrafts(listener: () => void): () => void {
+  draftListeners.add(listener);
+  return () => draftListeners.delete(listener);
+}
+
+/** The same set until a draft is begun or emptied. */
+export function writtenDraftKeys(): ReadonlySet<string> {
+  if (writtenKeys) return writtenKeys;
+  const keys = [...entries.keys(), ...storedKeys()];
+  writtenKeys = new Set(keys.filter((key) => !isBlankDraft(readDraftEntry(key).draft)));
+  return writtenKeys;
+}
+
+function storedKeys(): string[] {
+  try {
+    return Object.keys(localStorage).filter((key) => key.startsWith(KEY_PREFIX));
+  } catch {
+    return [];
+  }
+}
+
+/** The listener is called only when a draft is begun or emptied, so that whole threads may listen. */
+export function subscribeWrittenDraftKeys(listener: () => void): () => void {
+  writtenKeysListeners.add(listener);
+  return () => writtenKeysListeners.delete(listener);
+}

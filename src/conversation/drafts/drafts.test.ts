@@ -1,0 +1,118 @@
+// @vitest-environment jsdom
+import { act, renderHook } from "@testing-library/react";
+import { PrivateKeyAccount } from "applesauce-accounts/accounts";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { accounts } from "@/identity/accounts/accounts";
+import { inlineDraftKey, inlineDraftPrefix, parseInlineDraftKey } from "./draft-scopes";
+import { EMPTY_DRAFT, parseDraftRecord } from "./draft-store";
+import { useDraft, useDraftScopes, useHasAnyDraft } from "./use-draft";
+
+const scope = "comment:1";
+const [ada, ben] = [PrivateKeyAccount.generateNew(), PrivateKeyAccount.generateNew()];
+const keyOf = (account: typeof ada) => `brambleport:draft:v1:${account.pubkey}:${scope}`;
+const storedBody = (key: string) => parseDraftRecord(localStorage.getItem(key)).body;
+const open = (place = scope) => renderHook(() => useDraft(place)).result;
+const write = (composer: ReturnType<typeof open>, text: string) =>
+  act(() => composer.current.update("body", text));
+
+/** As the browser tells a window of what another one did. */
+function inAnotherWindow(key: string | null, value?: string) {
+  if (key === null) localStorage.clear();
+  else if (value === undefined) localStorage.removeItem(key);
+  else localStorage.setItem(key, value);
+  act(() => {
+    window.dispatchEvent(new StorageEvent("storage", { key, storageArea: localStorage }));
+  });
+}
+
+beforeEach(() => {
+  accounts.addAccount(ada);
+  accounts.addAccount(ben);
+  accounts.setActive(ada);
+  inAnotherWindow(null);
+});
+afterEach(() => accounts.clearActive());
+
+it("each word lies on the device at once, for the account that wrote it", () => {
+  const composer = open();
+  write(composer, "Half a sen");
+  expect(storedBody(keyOf(ada))).toBe("Half a sen");
+  act(() => accounts.setActive(ben));
+  expect(composer.current.draft).toEqual(EMPTY_DRAFT);
+  act(() => accounts.clearActive());
+  expect(composer.current.draft).toEqual(EMPTY_DRAFT);
+  act(() => accounts.setActive(ada));
+  expect(composer.current.draft.body).toBe("Half a sen");
+
+  write(composer, " ");
+  act(() => composer.current.update("labels", ["garden"]));
+  expect(localStorage.getItem(keyOf(ada))).toBeNull();
+  expect(composer.current).toMatchObject({ hasDraft: false, draft: { labels: ["garden"] } });
+});
+
+it("sending removes the text that was sent and nothing else", () => {
+  const composer = open();
+  write(composer, "First");
+  const { clear: clearFirst } = composer.current;
+  inAnotherWindow(keyOf(ada), JSON.stringify({ body: "First, and more" }));
+  expect(composer.current.draft.body).toBe("First, and more");
+  act(clearFirst);
+  expect(storedBody(keyOf(ada))).toBe("First, and more");
+
+  const { clear } = composer.current;
+  act(() => accounts.setActive(ben));
+  write(composer, "Ben's");
+  act(clear);
+  expect([storedBody(keyOf(ada)), storedBody(keyOf(ben))]).toEqual(["", "Ben's"]);
+});
+
+it("a secret key is never written to the device; what stood there before stays", () => {
+  const composer = open();
+  write(composer, "My key is ");
+  write(composer, "My key is nsec1qqqq");
+  expect(composer.current).toMatchObject({ draft: { body: "My key is nsec1qqqq" }, saved: false });
+  expect(storedBody(keyOf(ada))).toBe("My key is ");
+  write(composer, "My key is safe");
+  expect(composer.current.saved).toBe(true);
+});
+
+it("typing goes on without storage", () => {
+  vi.spyOn(Storage.prototype, "setItem").mockImplementation(() => {
+    throw new Error("full");
+  });
+  const composer = open();
+  write(composer, "Still here");
+  expect(composer.current).toMatchObject({ draft: { body: "Still here" }, saved: false, hasDraft: true });
+  expect(open().current.draft.body).toBe("Still here");
+});
+
+it("screens know where there are drafts, and are drawn anew only when one begins or ends", () => {
+  const prefix = inlineDraftPrefix("root", "parent");
+  const place = inlineDraftKey("root", "parent", { filePath: "a.ts", line: "3-5", lineSide: "del" });
+  let pictures = 0;
+  const list = renderHook(() => {
+    pictures += 1;
+    return { scopes: useDraftScopes(prefix), any: useHasAnyDraft(["comment:2", place]) };
+  }).result;
+  expect(list.current).toEqual({ scopes: [], any: false });
+  const composer = open(place);
+  for (const text of ["W", "Wh", "Why"]) write(composer, text);
+  expect(list.current).toEqual({ scopes: [place], any: true });
+  expect(pictures).toBe(2);
+  expect(parseInlineDraftKey(list.current.scopes[0] ?? "")).toEqual({
+    filePath: "a.ts",
+    line: "3-5",
+    lineSide: "del",
+  });
+  inAnotherWindow(null);
+  expect(list.current).toEqual({ scopes: [], any: false });
+});
+
+it.each(["{", "null", '{"body":1}', '{"body":"x","labels":3}', '{"uploadedTagGroups":[["url"]]}'])(
+  "what is stored as %s is no draft",
+  (raw) => expect(parseDraftRecord(raw)).toEqual(EMPTY_DRAFT),
+);
+
+it.each(['["a.ts","","1","add"]', '["a.ts","",1,""]', '["a.ts"]', "["])("%s is no place in code", (text) =>
+  expect(parseInlineDraftKey(`inline:root:parent:${text}`)).toBeUndefined(),
+);

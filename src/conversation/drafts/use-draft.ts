@@ -1,0 +1,73 @@
+import { useCallback, useMemo, useSyncExternalStore } from "react";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import {
+  clearDraft,
+  type DraftRecord,
+  draftKey,
+  isBlankDraft,
+  readDraftEntry,
+  subscribeDrafts,
+  subscribeWrittenDraftKeys,
+  writeDraft,
+  writtenDraftKeys,
+} from "./draft-store";
+
+export interface Draft {
+  /** Changes with the scope and the account: give it to the composer as its key. */
+  key: string;
+  draft: DraftRecord;
+  update: <Field extends keyof DraftRecord>(
+    field: Field,
+    value: DraftRecord[Field] | ((current: DraftRecord[Field]) => DraftRecord[Field]),
+  ) => void;
+  /**
+   * Removes this very text, whoever is signed in by then: take it along when the text is sent. What was written since
+   * stays.
+   */
+  clear: () => void;
+  /** Whether there are words in it. */
+  hasDraft: boolean;
+  /** Whether it outlives the page; see `DraftSaveWarning`. */
+  saved: boolean;
+}
+
+/** What the active account is writing in this place. Every change is kept at once. */
+export function useDraft(scope: string): Draft {
+  const key = draftKey(useActivePubkey(), scope);
+  const entry = useSyncExternalStore(subscribeDrafts, () => readDraftEntry(key));
+  const update: Draft["update"] = useCallback(
+    (field, value) => {
+      const { draft } = readDraftEntry(key); // several changes may come before the next picture
+      writeDraft(key, { ...draft, [field]: typeof value === "function" ? value(draft[field]) : value });
+    },
+    [key],
+  );
+  const { draft, saved } = entry;
+  const clear = useCallback(() => clearDraft(key, draft), [key, draft]);
+  return { key, draft, update, clear, hasDraft: !isBlankDraft(draft), saved };
+}
+
+/** The scopes beginning so in which the active account has left words, in text order. */
+export function useDraftScopes(prefix: string | undefined): readonly string[] {
+  const ownKeys = draftKey(useActivePubkey(), "");
+  const list = useSyncExternalStore(subscribeWrittenDraftKeys, () =>
+    prefix === undefined
+      ? "[]"
+      : JSON.stringify(
+          [...writtenDraftKeys()]
+            .filter((key) => key.startsWith(ownKeys + prefix))
+            .map((key) => key.slice(ownKeys.length))
+            .sort(),
+        ),
+  );
+  return useMemo((): string[] => JSON.parse(list), [list]);
+}
+
+/** Whether the active account has left words in any of these places. */
+export function useHasAnyDraft(scopes: readonly string[]): boolean {
+  const pubkey = useActivePubkey();
+  return useSyncExternalStore(subscribeWrittenDraftKeys, () => {
+    const written = writtenDraftKeys();
+    return written.size > 0 && scopes.some((scope) => written.has(draftKey(pubkey, scope)));
+  });
+}
