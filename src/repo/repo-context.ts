@@ -2,6 +2,7 @@ import { createContext, useContext } from "react";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { SoftwareApplication, SoftwareRelease } from "@/events/software/software-records";
 import type { RepositoryGitPool } from "@/git/pool/use-repository-git-pool";
+import type { ResolvedRepository } from "./finding/repository-resolution";
 import type { RepositoryStateAnswer } from "./finding/repository-states";
 
 /** How the events of an issue or pull request are looked for. */
@@ -61,6 +62,13 @@ export const RepoStateContext = createContext<RepositoryStateAnswer>({
 /** The signed state of the repository's branches and tags. */
 export function useRepoState(): RepositoryStateAnswer {
   return useContext(RepoStateContext);
+}
+
+export const ResolvedRepoContext = createContext<ResolvedRepository | undefined>(undefined);
+
+/** How far the repository's relays are read: what rewrites its announcements or states has to know. */
+export function useResolvedRepo(): ResolvedRepository | undefined {
+  return useContext(ResolvedRepoContext);
 }
 
 export const ReleaseSummaryContext = createContext<ReleaseSummary>({ hasReleases: false });

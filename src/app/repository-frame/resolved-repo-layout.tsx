@@ -17,6 +17,7 @@ import {
   type RepoContextValue,
   RepoRelaysContext,
   RepoStateContext,
+  ResolvedRepoContext,
 } from "@/repo/repo-context";
 import { Alert, AlertDescription, AlertTitle } from "@/ui/controls/alert";
 import { RetryControls } from "@/ui/feedback/retry-controls";
@@ -154,11 +155,13 @@ function PageBody({
   const { privateProbe } = resolution;
   if (context) {
     return (
-      <RepoStateContext value={page.states}>
-        <ReleaseSummaryContext value={page.releaseSummary}>
-          <OpenRepository context={context} route={route} />
-        </ReleaseSummaryContext>
-      </RepoStateContext>
+      <ResolvedRepoContext value={resolution.resolved}>
+        <RepoStateContext value={page.states}>
+          <ReleaseSummaryContext value={page.releaseSummary}>
+            <OpenRepository context={context} route={route} />
+          </ReleaseSummaryContext>
+        </RepoStateContext>
+      </ResolvedRepoContext>
     );
   }
   if (privateProbe.status === "unavailable")

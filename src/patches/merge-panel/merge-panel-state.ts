@@ -1,0 +1,79 @@
+import type { MergeabilityStatus } from "../merge-analysis/mergeability";
+
+/** How far a merge has come that was begun on this page. */
+export type MergeStep =
+  | "idle"
+  | "building"
+  | "publishing-state"
+  | "pushing"
+  | "publishing-status"
+  | "broadcasting-state"
+  | "done"
+  | "failed";
+
+export const MERGE_STEP_LABELS: Readonly<Record<Exclude<MergeStep, "idle">, string>> = {
+  building: "Building merge commit...",
+  "publishing-state": "Publishing state to Grasp...",
+  pushing: "Pushing to git server...",
+  "publishing-status": "Publishing merged status...",
+  "broadcasting-state": "Broadcasting state event...",
+  done: "Complete!",
+  failed: "Failed",
+};
+
+export type MergePanelStatus = MergeabilityStatus | "detected-merged" | "waiting-for-stack-parent";
+
+/** All that decides what the merge panel shows and offers. */
+export interface MergePanelFacts {
+  readonly step: MergeStep;
+  readonly mergeability: MergeabilityStatus;
+  /** The client can push to every server that the repository names. */
+  readonly canPush: boolean;
+  /** The branch can be moved without losing what else the signed state says. */
+  readonly isBranchSafe: boolean;
+  /** A merge commit of the item was found on the branch, though no status says so. */
+  readonly hasDetectedMerge: boolean;
+  readonly isScanning: boolean;
+  /** Whether another pull request has to land first; undefined while that can't be known. */
+  readonly hasOpenStackParent: boolean | undefined;
+}
+
+/** What the branch says about the item. */
+export function mergePanelStatus(facts: MergePanelFacts): MergePanelStatus {
+  if (facts.step === "idle" && facts.hasDetectedMerge) return "detected-merged";
+  if (facts.hasOpenStackParent && facts.mergeability === "ready") return "waiting-for-stack-parent";
+  return facts.mergeability;
+}
+
+export type MergeControl =
+  | "checking"
+  | "scanning"
+  | "recheck"
+  | "mark-merged"
+  | "merge-after-parent"
+  | "merge"
+  | "merge-locally"
+  | "apply-to-tip"
+  | "running"
+  | "done";
+
+/** The controls at the panel's right, in their order. One operation runs at a time: each waits for "idle". */
+export function mergePanelControls(facts: MergePanelFacts): MergeControl[] {
+  const { step, mergeability, canPush, isBranchSafe, hasDetectedMerge, hasOpenStackParent } = facts;
+  if (step === "done") return ["done"];
+  if (step === "failed") return ["recheck"];
+  if (step !== "idle") return ["running"];
+  const mayPush = canPush && isBranchSafe && !hasDetectedMerge;
+  const isReady = mayPush && mergeability === "ready";
+  const offers: [MergeControl, boolean][] = [
+    ["checking", mergeability === "loading" && !hasDetectedMerge],
+    ["scanning", facts.isScanning && !hasDetectedMerge],
+    ["recheck", mergeability === "error" || mergeability === "conflicts"],
+    ["mark-merged", hasDetectedMerge],
+    ["merge-after-parent", isReady && hasOpenStackParent === true],
+    ["merge", isReady && hasOpenStackParent === false],
+    ["merge-locally", !canPush && !hasDetectedMerge && !hasOpenStackParent],
+    ["apply-to-tip", mayPush && mergeability === "ready-apply-only"],
+  ];
+  return offers.flatMap(([control, isOffered]) => (isOffered ? control : []));
+}
