@@ -4,6 +4,7 @@ import type { SoftwareApplication, SoftwareRelease } from "@/events/software/sof
 import type { RepositoryGitPool } from "@/git/pool/use-repository-git-pool";
 import type { ResolvedRepository } from "./finding/repository-resolution";
 import type { RepositoryStateAnswer } from "./finding/repository-states";
+import type { ItemRelays } from "./items/thread-relays";
 
 /** How the events of an issue or pull request are looked for. */
 export interface ItemQueryOptions {
@@ -29,6 +30,7 @@ export interface RepoContextValue {
   readonly repoId: string;
   readonly repo: RepositoryView;
   readonly queryOptions: ItemQueryOptions;
+  readonly itemRelays: ItemRelays;
   /** The owner's name in the page's address, if it has one there. */
   readonly nip05?: string | undefined;
   readonly cloneUrls: readonly string[];

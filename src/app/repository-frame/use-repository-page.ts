@@ -105,10 +105,23 @@ export function useRepositoryPage(address: RepositoryPageAddress, location: Loca
     [isPrivate, relayHints, maintainerPubkeys],
   );
 
+  const { repoRelayGroup, extraRelaysForMaintainerMailboxCoverage } = resolved ?? {};
+  const itemRelays = useMemo(
+    () =>
+      repoRelayGroup &&
+      extraRelaysForMaintainerMailboxCoverage && {
+        repoRelayGroup,
+        extraRelaysForMaintainerMailboxCoverage,
+        isPrivate,
+      },
+    [repoRelayGroup, extraRelaysForMaintainerMailboxCoverage, isPrivate],
+  );
+
   const isOpeningServers = !git.pool && git.pendingState.loading;
   const context = useMemo((): RepoContextValue | undefined => {
-    if (!repo || isLeaving || isOpeningServers) return undefined;
-    return { pubkey, repoId, nip05, basePath, prBasePath, repo, queryOptions, cloneUrls, git };
+    if (!repo || !itemRelays || isLeaving || isOpeningServers) return undefined;
+    const address = { pubkey, repoId, nip05, basePath, prBasePath };
+    return { ...address, repo, queryOptions, itemRelays, cloneUrls, git };
   }, [
     pubkey,
     repoId,
@@ -119,6 +132,7 @@ export function useRepositoryPage(address: RepositoryPageAddress, location: Loca
     isLeaving,
     isOpeningServers,
     queryOptions,
+    itemRelays,
     cloneUrls,
     git,
   ]);

@@ -6,6 +6,7 @@ import {
   COVER_NOTE_KIND,
   LABEL_KIND,
   LEGACY_REPLY_KINDS,
+  PATCH_KIND,
   PR_UPDATE_KIND,
   STATUS_KINDS,
   ZAP_RECEIPT_KIND,
@@ -14,9 +15,14 @@ import {
 /** The tag that names the item, by kind. A comment names what it answers in "e", and the item in "E". */
 const ITEM_TAGS: ReadonlyMap<number, "e" | "E"> = new Map([
   ...[COMMENT_KIND, PR_UPDATE_KIND].map((kind) => [kind, "E"] as const),
-  ...[...STATUS_KINDS, LABEL_KIND, COVER_NOTE_KIND, ...LEGACY_REPLY_KINDS, ZAP_RECEIPT_KIND].map(
-    (kind) => [kind, "e"] as const,
-  ),
+  ...[
+    ...STATUS_KINDS,
+    LABEL_KIND,
+    COVER_NOTE_KIND,
+    ...LEGACY_REPLY_KINDS,
+    ZAP_RECEIPT_KIND,
+    PATCH_KIND, // the later ones of a series name those before them
+  ].map((kind) => [kind, "e"] as const),
 ]);
 
 /**

@@ -1,4 +1,4 @@
-import type { IEventStore, Model } from "applesauce-core/event-store";
+import type { Model } from "applesauce-core/event-store";
 import type { NostrEvent } from "nostr-tools/pure";
 import {
   combineLatest,
@@ -13,19 +13,7 @@ import {
 } from "rxjs";
 import { type RoleHistory, roleHistoryKey } from "@/events/authority/role-history";
 import { coordinatePubkey, parseRepoCoordinateParts } from "@/events/coordinates";
-import {
-  COMMENT_KIND,
-  DELETION_KIND,
-  ISSUE_KIND,
-  LABEL_KIND,
-  LEGACY_REPLY_KINDS,
-  PATCH_KIND,
-  PATCH_PR_KINDS,
-  PR_KIND,
-  PR_UPDATE_KIND,
-  STATUS_KIND_SET,
-  ZAP_RECEIPT_KIND,
-} from "@/events/event-kinds";
+import { DELETION_KIND, ISSUE_KIND, PATCH_KIND, PATCH_PR_KINDS, PR_KIND } from "@/events/event-kinds";
 import { repositoryCoordinatesOf } from "@/events/items/item-readers";
 import { tagValues } from "@/events/tag-values";
 import {
@@ -37,13 +25,13 @@ import {
 } from "@/events/threads/current-item-state";
 import { referencesAnyRepo } from "@/events/threads/who-may-change-items";
 import { workInSlices } from "@/lib/hand-back-thread";
-import { compareEventsByTime } from "@/lib/newest-first";
 import { sameStringList } from "@/lib/sets";
 import { isItemUnread, itemsRead$ } from "@/nostr/loaders/unread-items";
 import { deletionsBy } from "../finding/deletions-by-author";
 import { RepositoryModel } from "../finding/repository-model";
 import { synchronous } from "../synchronous-store";
 import { itemEventsOf } from "./item-events";
+import { type RelatedEvents, relatedEvents } from "./related-events";
 
 // The event store never holds what its author deleted, so the lists need no deletions.
 
@@ -55,28 +43,6 @@ function isItemRoot(event: NostrEvent): boolean {
   if (event.kind !== PATCH_KIND) return event.kind === ISSUE_KIND || event.kind === PR_KIND;
   const marks = tagValues(event, "t");
   return marks.includes("root") && !marks.includes("root-revision") && !marks.includes("revision-root");
-}
-
-interface RelatedEvents {
-  readonly essentials: readonly NostrEvent[];
-  readonly comments: readonly NostrEvent[];
-  readonly zaps: readonly NostrEvent[];
-  readonly prUpdateEvents: readonly NostrEvent[];
-}
-
-function relatedEvents(store: IEventStore, roots: readonly NostrEvent[]): RelatedEvents {
-  const index = itemEventsOf(store);
-  const related = new Set(roots.flatMap(({ id }) => [...index.of(id)])); // one event may name several of them
-  const ofKind = (test: (kind: number) => boolean) => [...related].filter(({ kind }) => test(kind));
-  return {
-    // Of two statuses of the same second the one met first counts: that must not depend on which arrived first.
-    essentials: ofKind((kind) => kind === LABEL_KIND || STATUS_KIND_SET.has(kind)).sort((a, b) =>
-      compareEventsByTime(b, a),
-    ),
-    comments: ofKind((kind) => kind === COMMENT_KIND || LEGACY_REPLY_KINDS.includes(kind)),
-    zaps: ofKind((kind) => kind === ZAP_RECEIPT_KIND),
-    prUpdateEvents: ofKind((kind) => kind === PR_UPDATE_KIND),
-  };
 }
 
 /**
@@ -118,7 +84,14 @@ function watchItems<Summary extends ItemSummary>(
           for (const id of batch) if (!roots.has(id)) summaries.delete(id);
           const readable = batch.filter((id) => summaries.has(id) || !isItemUnread(id));
           const present = readable.flatMap((id) => roots.get(id) ?? []);
-          for (const summary of summarize(present, relatedEvents(store, present), authorised))
+          for (const summary of summarize(
+            present,
+            relatedEvents(
+              store,
+              present.map(({ id }) => id),
+            ),
+            authorised,
+          ))
             if (roots.has(summary.id)) summaries.set(summary.id, summary);
           yield;
         }
@@ -211,7 +184,7 @@ export function ItemStatusModel(
     );
     return combineLatest([repo$, changed$, deletions$]).pipe(
       map(([repo, , deletions]) => {
-        const { essentials } = relatedEvents(synchronous(store), [item]);
+        const { essentials } = relatedEvents(synchronous(store), [item.id]);
         const members = new Set(repo?.confirmedMembers);
         return summarizeItem(item, [...essentials, ...deletions], [], [], members, {
           roleHistory: repo?.roleHistory,

@@ -1,0 +1,199 @@
+import type { Model } from "applesauce-core/event-store";
+import type { NostrEvent } from "nostr-tools/pure";
+import { roleHistoryKey } from "@/events/authority/role-history";
+import { PATCH_PR_KINDS } from "@/events/event-kinds";
+import { getPrTargetBranch } from "@/events/items/item-readers";
+import { collectCloneUrls, isPatchEvent, type PatchEvent, patchEvent } from "@/events/items/patch-event";
+import {
+  buildPatchRevisions,
+  mayReviseItem,
+  type PatchAuthority,
+  type PatchRevisionChain,
+} from "@/events/items/patch-revisions";
+import { listedTagValues, tagValue } from "@/events/tag-values";
+import { compareEventsByTime } from "@/lib/newest-first";
+import { unique } from "@/lib/sets";
+import { buildItemDetail, type ItemAuthority, type ItemDetail } from "@/repo/items/item-detail";
+import { watchItem } from "@/repo/items/watch-item";
+
+interface Revision {
+  /** In unix seconds. */
+  readonly createdAt: number;
+  readonly pubkey: string;
+  /** What its author says; so is the merge base. */
+  readonly tipCommitId: string | undefined;
+  readonly mergeBase: string | undefined;
+  readonly cloneUrls: readonly string[];
+  /** A later one took its place. */
+  readonly superseded: boolean;
+}
+
+export interface PatchSetRevision extends Revision {
+  readonly type: "patch-set";
+  /** In the order in which they apply. */
+  readonly patches: readonly PatchEvent[];
+  readonly rootPatchEvent: NostrEvent;
+}
+
+export interface PrUpdateRevision extends Revision {
+  readonly type: "pr-update";
+  readonly updateEvent: NostrEvent;
+}
+
+/** A version of a patch series, or a later version of a pull request. */
+export type PrRevision = PatchSetRevision | PrUpdateRevision;
+
+/** Where the newest version ends, as its author says. */
+export interface PrTip {
+  readonly commitId: string | undefined;
+  readonly explicitMergeBase: string | undefined;
+  readonly cloneUrls: readonly string[];
+}
+
+/** A commit of the first version, when there is no need to show that version by itself. */
+export interface InitialPatchCommit {
+  readonly commitId: string | undefined;
+  readonly eventId: string;
+  readonly subject: string;
+}
+
+/** A pull request or patch series with all that its page tells of it. */
+export interface PrItem extends ItemDetail<PrRevision> {
+  readonly itemType: "patch" | "pr";
+  readonly targetBranch: string | undefined;
+  /** Oldest first. What a pull request began with is none of them. */
+  readonly revisions: readonly PrRevision[];
+  readonly tip: PrTip;
+  /** For a series that was sent in one go: it shows as one with the first post. */
+  readonly initialPatchCommits: readonly InitialPatchCommit[] | undefined;
+  readonly hasCoverLetter: boolean;
+}
+
+interface Versions {
+  readonly revisions: readonly PrRevision[];
+  readonly tip: PrTip;
+}
+
+/** Those who send a series by hand do so within a minute. */
+const SENT_IN_ONE_GO_SECONDS = 60;
+
+/** A patch or pull request and all that was said about it; undefined while the event store holds none of that id. */
+export function prItemModel(rootId: string, authority: ItemAuthority): Model<PrItem | undefined> {
+  const { confirmedMaintainers, roleHistory } = authority;
+  const revisers: PatchAuthority = { maintainers: new Set(confirmedMaintainers), roleHistory };
+  return watchItem(rootId, PATCH_PR_KINDS, (root, related): PrItem => {
+    const events = related(rootId);
+    const isPatch = isPatchEvent(root);
+    const { revisions, tip } = isPatch
+      ? patchVersions(root, events.patches, revisers)
+      : prVersions(root, events.prUpdateEvents, revisers);
+    // People answer to the first patch of the version that they have read.
+    const revisionRootIds = new Set(
+      revisions.flatMap((revision) => (revision.type === "patch-set" ? revision.rootPatchEvent.id : [])),
+    );
+    revisionRootIds.delete(rootId);
+    const comments = [...revisionRootIds].flatMap((id) => related(id).comments);
+    const allComments = unique([...events.comments, ...comments]).sort((a, b) => compareEventsByTime(b, a));
+
+    const itemType = isPatch ? "patch" : "pr";
+    const versions = { itemType, revisions, revisionRootIds } as const;
+    const detail = buildItemDetail(root, { ...events, comments: allComments }, authority, versions);
+    const participants = unique([...detail.participants, ...revisions.map(({ pubkey }) => pubkey)]);
+    return {
+      ...detail,
+      participants,
+      participantCount: participants.length,
+      itemType,
+      targetBranch: getPrTargetBranch(root),
+      revisions,
+      tip,
+      ...firstPatches(root, revisions),
+    };
+  });
+}
+prItemModel.getKey = (rootId: string, { roleHistory }: ItemAuthority): string =>
+  `${rootId} ${roleHistoryKey(roleHistory)}`;
+
+function patchVersions(
+  root: NostrEvent,
+  patches: readonly NostrEvent[],
+  authority: PatchAuthority,
+): Versions {
+  const chains = buildPatchRevisions(root.id, [root, ...patches].map(patchEvent), authority);
+  const revisions = chains.map((chain, i) => patchSetRevision(chain, i < chains.length - 1));
+  return { revisions, tip: tipOf(revisions.at(-1)) };
+}
+
+function patchSetRevision({ rootPatch, chain }: PatchRevisionChain, superseded: boolean): PatchSetRevision {
+  return {
+    type: "patch-set",
+    createdAt: rootPatch.createdAt,
+    pubkey: rootPatch.pubkey,
+    tipCommitId: chain.at(-1)?.commitId,
+    mergeBase: chain[0]?.parentCommitId,
+    cloneUrls: collectCloneUrls(chain),
+    superseded,
+    patches: chain,
+    rootPatchEvent: rootPatch.event,
+  };
+}
+
+function tipOf(revision: PrRevision | undefined): PrTip {
+  const { tipCommitId, mergeBase, cloneUrls = [] } = revision ?? {};
+  return { commitId: tipCommitId, explicitMergeBase: mergeBase, cloneUrls };
+}
+
+function prVersions(root: NostrEvent, updates: readonly NostrEvent[], authority: PatchAuthority): Versions {
+  const revisions = updates
+    .filter((update) => mayReviseItem(update, root.pubkey, authority))
+    .sort(compareEventsByTime)
+    .map((update, i, { length }) => prUpdateRevision(update, i < length - 1));
+  const first = tipOf(prUpdateRevision(root, false));
+  const last = tipOf(revisions.at(-1));
+  const tip = {
+    commitId: last.commitId ?? first.commitId,
+    explicitMergeBase: last.explicitMergeBase ?? first.explicitMergeBase,
+    cloneUrls: unique([...first.cloneUrls, ...last.cloneUrls]),
+  };
+  return { revisions, tip };
+}
+
+function prUpdateRevision(event: NostrEvent, superseded: boolean): PrUpdateRevision {
+  return {
+    type: "pr-update",
+    createdAt: event.created_at,
+    pubkey: event.pubkey,
+    tipCommitId: tagValue(event, "c") || undefined,
+    mergeBase: tagValue(event, "merge-base") || undefined,
+    cloneUrls: unique(listedTagValues(event, "clone")),
+    superseded,
+    updateEvent: event,
+  };
+}
+
+function firstPatches(
+  root: NostrEvent,
+  [first]: readonly PrRevision[],
+): Pick<PrItem, "initialPatchCommits" | "hasCoverLetter"> {
+  if (first?.type !== "patch-set") return { initialPatchCommits: undefined, hasCoverLetter: false };
+  const { patches } = first;
+  const isSentInOneGo = patches.every(
+    ({ createdAt }) => Math.abs(createdAt - root.created_at) <= SENT_IN_ONE_GO_SECONDS,
+  );
+  const commits = patches
+    .filter(({ isCoverLetter }) => !isCoverLetter)
+    .map(({ commitId, id, subject }) => ({ commitId, eventId: id, subject: subject || "(no subject)" }));
+  return {
+    initialPatchCommits: isSentInOneGo ? commits : undefined,
+    hasCoverLetter: patches.some(({ isCoverLetter }) => isCoverLetter),
+  };
+}
+
+/** A commit of an earlier version that the newest one no longer has. What that one has may not be known yet. */
+export function isSupersededCommit(
+  hash: string,
+  revisionSuperseded: boolean,
+  latestCommitIds: ReadonlySet<string> | undefined,
+): boolean {
+  return revisionSuperseded && latestCommitIds !== undefined && !latestCommitIds.has(hash);
+}

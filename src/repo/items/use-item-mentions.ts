@@ -1,0 +1,25 @@
+import { use$ } from "applesauce-react/hooks/use-$";
+import type { NostrEvent } from "nostr-tools/pure";
+import { map } from "rxjs";
+import { COMMENT_KIND, GIT_ROOT_KINDS, LEGACY_REPLY_KINDS } from "@/events/event-kinds";
+import { isInItemThread } from "@/events/threads/reply-tree";
+import { eventStore } from "@/nostr/event-store";
+
+const MENTIONING_KINDS = [...GIT_ROOT_KINDS, COMMENT_KIND, ...LEGACY_REPLY_KINDS];
+
+/** Which other discussions quote the item, oldest first. */
+export function useItemMentions(itemId: string): readonly NostrEvent[] | undefined {
+  return use$(
+    () =>
+      eventStore
+        .timeline({ kinds: MENTIONING_KINDS, "#q": [itemId] })
+        .pipe(
+          map((events) =>
+            events
+              .filter((event) => event.id !== itemId && !isInItemThread(event, itemId))
+              .sort((a, b) => a.created_at - b.created_at || (a.id < b.id ? -1 : 1)),
+          ),
+        ),
+    [itemId],
+  );
+}
