@@ -81,6 +81,29 @@ export function finishedCommitDiff(range: CommitRange, pool: GitServerPool): Com
   return pool.cache.persistent ? finished.get(keyOf(range)) : undefined;
 }
 
+/** Which files differ between two commits. Undefined when no server has the commits. */
+export async function readChangedFiles(
+  { tipCommitId, baseCommitId, fallbackUrls }: CommitRange,
+  pool: GitServerPool,
+  signal: AbortSignal,
+): Promise<readonly Change[] | undefined> {
+  const commits = await pool.getCommitRange(tipCommitId, baseCommitId, signal, fallbackUrls);
+  if (!commits) return undefined;
+  const differing = await workInSlices(diffTreeFiles(commits.baseTree, commits.tipTree), signal);
+  return workInSlices(findMovedFiles(differing), signal);
+}
+
+/** What happened to a single file. */
+export async function readFileDiff(
+  change: Change,
+  pool: GitServerPool,
+  signal: AbortSignal,
+  fallbackUrls?: readonly string[],
+): Promise<FileDiff> {
+  const contents = await readContents([change], pool, signal, fallbackUrls);
+  return workInSlices(diffStoredFile(change, contents), signal);
+}
+
 /**
  * Reads what changed between two commits, and tells it as `git diff` does; `show` is told of the files as they are
  * found. Undefined when no server has the commits.
@@ -91,14 +114,11 @@ export async function readCommitDiff(
   signal: AbortSignal,
   show: (diff: CommitDiff) => void,
 ): Promise<CommitDiff | undefined> {
-  const { tipCommitId, baseCommitId, fallbackUrls } = range;
-  const commits = await pool.getCommitRange(tipCommitId, baseCommitId, signal, fallbackUrls);
-  if (!commits) return undefined;
-  const differing = await workInSlices(diffTreeFiles(commits.baseTree, commits.tipTree), signal);
-  const changes = await workInSlices(findMovedFiles(differing), signal);
+  const changes = await readChangedFiles(range, pool, signal);
+  if (!changes) return undefined;
   signal.throwIfAborted();
   show({ changes, files: [] });
-  const contents = await readContents(changes, pool, signal, fallbackUrls);
+  const contents = await readContents(changes, pool, signal, range.fallbackUrls);
   const diff = await workInSlices(diffFiles(changes, contents, show), signal);
   if (pool.cache.persistent) keepFinished(range, diff);
   return diff;

@@ -130,16 +130,24 @@ export async function compareCommits(
   return { mergeBaseId: commit.hash, baseCommit: commit, headCommit: commit, ...lists };
 }
 
-/** How many commits a head has beyond the target; undefined when the target is not in its history. */
+/**
+ * How many commits a head has beyond the target; undefined when the target is not in its history. The fallback URLs are
+ * those of the target.
+ */
 export async function countCommitsBehind(
-  pool: HistoryReader & Pick<GitServerPool, "getState" | "getSingleCommit">,
+  pool: HistoryReader & Pick<GitServerPool, "getState">,
   target: string,
   signal?: AbortSignal,
   head = pool.getState().authoritativeHead?.commitId,
+  fallbackUrls?: readonly string[],
 ): Promise<number | NoAnswer | undefined> {
   if (head === undefined) return "unread";
   if (head === target) return 0;
-  const comparison = await compareCommits(pool, target, head, { signal, limit: MOST_COMMITS_BEHIND });
+  const sides = [
+    comparedCommit(pool, target, signal, fallbackUrls),
+    comparedCommit(pool, head, signal),
+  ] as const;
+  const comparison = await compareHistories(...sides, MOST_COMMITS_BEHIND, signal);
   if (typeof comparison === "string") return comparison;
   return comparison.mergeBaseId === target ? comparison.headOnlyCommits.length : undefined;
 }

@@ -1,0 +1,54 @@
+import { readChangedFiles, readFileDiff } from "@/diff/commit-diff";
+import { type FileDiff, filePath } from "@/diff/file-diff";
+import { cutInlineSnippet, type InlineCommentDiffSnippet } from "@/diff/inline-diff-snippet";
+import { parseUnifiedDiff } from "@/diff/text/unified-diff-parser";
+import type { PatchEvent } from "@/events/items/patch-event";
+import type { GitServerPool } from "@/git/pool/git-server-pool";
+import { unique } from "@/lib/sets";
+import type { PrCommitRange } from "./use-pr-commits";
+
+/** Gives the lines that a comment is about; undefined when they can't be shown. */
+export type InlineSnippetSource = (
+  path: string,
+  lineRange: readonly [first: number, last: number],
+  side?: "del",
+  commitId?: string,
+) => Promise<InlineCommentDiffSnippet | undefined>;
+
+/** For a series: the patch of that commit, or the first patch. */
+export function patchSnippetSource(
+  series: readonly PatchEvent[],
+  rootPatch: PatchEvent,
+): InlineSnippetSource {
+  return async (path, lineRange, side, commitId) => {
+    const patch = series.find((patch) => commitId !== undefined && patch.commitId === commitId) ?? rootPatch;
+    return cutInlineSnippet(parseUnifiedDiff(patch.patchDiff), path, lineRange, side);
+  };
+}
+
+/** For a pull request, from the git servers. */
+export function commitSnippetSource(
+  pool: GitServerPool,
+  { tipCommitId, baseCommitId, fallbackUrls }: PrCommitRange,
+  /** The tips of all versions: who comments on one of them sees all that changed up to there. */
+  tips: ReadonlySet<string>,
+): InlineSnippetSource {
+  const { signal } = new AbortController();
+  const readFile = async (tip: string, base: string, path: string): Promise<FileDiff[]> => {
+    const range = { tipCommitId: tip, baseCommitId: base, fallbackUrls };
+    const changes = await readChangedFiles(range, pool, signal);
+    const change = changes?.find((change) => filePath(change) === path || change.before?.path === path);
+    return change ? [await readFileDiff(change, pool, signal, fallbackUrls)] : [];
+  };
+  return async (path, lineRange, side, commitId = tipCommitId) => {
+    const commit = await pool.getSingleCommit(commitId, signal, fallbackUrls);
+    // What was commented on may stand in a file that this very commit didn't change.
+    const bases = [commit?.parents[0] ?? baseCommitId, baseCommitId];
+    if (tips.has(commitId)) bases.reverse();
+    for (const base of unique(bases)) {
+      const snippet = cutInlineSnippet(await readFile(commitId, base, path), path, lineRange, side);
+      if (snippet) return snippet;
+    }
+    return undefined;
+  };
+}

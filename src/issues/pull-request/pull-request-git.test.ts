@@ -1,0 +1,87 @@
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { GitServerPool } from "@/git/pool/git-server-pool";
+import { type Door, openDoor } from "../../../world/doors";
+import { git } from "../../../world/git";
+import { GitHost } from "../../../world/git-host";
+import { commitSnippetSource } from "./inline-snippets";
+import { readPrCommits } from "./use-pr-commits";
+import { measureDivergence } from "./use-pr-divergence";
+
+vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 }); // git runs for every step, on a machine that may be busy
+
+let folder: string;
+let door: Door;
+let host: GitHost;
+let pool: GitServerPool;
+/** The repository's own server has the branch "main" only; the pull request is on its author's. */
+let fallbackUrls: string[];
+const ids = new Map<string, string>();
+const id = (name: string) => ids.get(name) ?? "";
+const { signal } = new AbortController();
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), "pr-"));
+  const work = join(folder, "work");
+  await git(folder, ["init", "-qb", "main", work]);
+  host = new GitHost(join(folder, "host"));
+  door = await openDoor("plain", () => host);
+  let time = 1_700_000_000;
+  const commit = async (name: string, path: string, text: string) => {
+    await writeFile(join(work, path), text);
+    await git(work, ["add", "-A"]);
+    time += 60;
+    const env = { GIT_AUTHOR_DATE: `${time} +0000`, GIT_COMMITTER_DATE: `${time} +0000` };
+    await git(work, ["commit", "-qm", name], { env });
+    ids.set(name, await git(work, ["rev-parse", "HEAD"]));
+  };
+  await commit("old", "roses.txt", "red\n");
+  await commit("fork", "roses.txt", "red\nwhite\n");
+  await git(work, ["checkout", "-qb", "topic"]);
+  await commit("first", "herbs.txt", "mint\nsage\n");
+  await git(work, ["checkout", "-q", "main"]);
+  await commit("meanwhile", "roses.txt", "red\nwhite\nyellow\n");
+  await git(work, ["checkout", "-q", "topic"]);
+  await git(work, ["merge", "-qm", "merge", "main"], { env: { GIT_COMMITTER_DATE: `${time + 30} +0000` } });
+  ids.set("merge", await git(work, ["rev-parse", "HEAD"]));
+  await commit("last", "trees.txt", "oak\n");
+  await git(work, ["checkout", "-q", "main"]);
+  await commit("later", "roses.txt", "white\nyellow\n");
+  await git(work, ["push", "-q", await host.repository("garden.git"), "main"]);
+  await git(work, ["push", "-q", await host.repository("fork.git"), "topic"]);
+  pool = new GitServerPool({ cloneUrls: [`http://localhost:${door.port}/garden.git`] });
+  fallbackUrls = [`http://localhost:${door.port}/fork.git`];
+});
+
+afterAll(async () => {
+  pool.dispose();
+  await door.close();
+  await rm(folder, { recursive: true });
+});
+
+test("lists what the author did, and nothing of the branch that was merged in", async () => {
+  const range = { tipCommitId: id("last"), baseCommitId: id("meanwhile").toUpperCase(), fallbackUrls };
+  const commits = await readPrCommits(pool, range, signal);
+  expect(commits?.map(({ message }) => message.trim())).toEqual(["first", "merge", "last"]);
+});
+
+test("knows whether the branch has the commit that a pull request says to begin at", async () => {
+  const measure = (name: string) =>
+    measureDivergence(pool, { baseCommitId: id(name), fallbackUrls }, id("later"), signal);
+  expect(await measure("meanwhile")).toEqual({ kind: "behind", count: 1 });
+  // Whoever names one of their own commits would hide what came before it.
+  expect(await measure("first")).toEqual({ kind: "apart" });
+});
+
+test("finds the lines of a comment on any commit", async () => {
+  const range = { tipCommitId: id("last"), baseCommitId: id("meanwhile"), fallbackUrls };
+  const snippets = commitSnippetSource(pool, range, new Set([id("last")]));
+  const read = async (path: string, line: number, commit?: string) =>
+    (await snippets(path, [line, line], undefined, commit))?.map(({ content }) => content);
+  expect(await read("herbs.txt", 2)).toEqual(["mint", "sage"]);
+  expect(await read("herbs.txt", 2, id("last"))).toEqual(["mint", "sage"]);
+  expect(await read("herbs.txt", 1, id("first"))).toEqual(["mint", "sage"]);
+  expect(await read("roses.txt", 1, id("last"))).toBeUndefined();
+});
