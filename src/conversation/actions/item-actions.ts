@@ -1,5 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { COVER_NOTE_KIND, STATUS_KIND_SET } from "@/events/event-kinds";
+import { COVER_NOTE_KIND } from "@/events/event-kinds";
 import {
   CoverNoteFactory,
   getNewSubject,
@@ -7,7 +7,12 @@ import {
   SubjectRenameFactory,
 } from "@/events/items/annotation-events";
 import { GitIssueFactory, type IssueOptions } from "@/events/items/issue-event";
-import { STATUS_KIND_BY_STATUS, StatusEventFactory, type StatusName } from "@/events/items/status-event";
+import {
+  isStatusEvent,
+  STATUS_KIND_BY_STATUS,
+  StatusEventFactory,
+  type StatusName,
+} from "@/events/items/status-event";
 import { repositoryOwners } from "@/events/pointer-tags";
 import type { Action } from "@/identity/accounts/action-runner";
 import { buildPublishGroups } from "@/nostr/outbox/publish-groups";
@@ -33,7 +38,7 @@ export function createIssueAction(
 
 export function setItemStatusAction(item: Item, repoCoords: readonly string[], status: StatusName): Action {
   return async ({ self, sign, publish }) => {
-    const time = timeToOverrule(item, repoCoords, ({ kind }) => STATUS_KIND_SET.has(kind));
+    const time = timeToOverrule(item, repoCoords, isStatusEvent);
     const kind = STATUS_KIND_BY_STATUS[status];
     const event = StatusEventFactory.create(kind, item.id, repoCoords, item.pubkey, self).created(time);
     const concerned = [item.pubkey, ...repositoryOwners(repoCoords)];

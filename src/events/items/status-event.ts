@@ -2,6 +2,7 @@ import type { EventFactory } from "applesauce-core/factories";
 import {
   STATUS_CLOSED_KIND,
   STATUS_DRAFT_KIND,
+  STATUS_KIND_SET,
   STATUS_OPEN_KIND,
   STATUS_RESOLVED_KIND,
 } from "@/events/event-kinds";
@@ -26,6 +27,8 @@ const STATUS_BY_KIND = new Map<number, StatusName>([
 export function statusNameFromKind(kind: number): StatusName {
   return STATUS_BY_KIND.get(kind) ?? "open";
 }
+
+export const isStatusEvent = ({ kind }: { kind: number }) => STATUS_KIND_SET.has(kind);
 
 interface StatusEventOptions {
   alt?: string;
@@ -52,5 +55,26 @@ export const StatusEventFactory = {
       ...extraTags,
     ];
     return newTemplate(kind, tags, content);
+  },
+};
+
+export const MergedStatusFactory = {
+  /** Says which commit of the branch merged the item, and for a series which of its patches. */
+  create(
+    root: { id: string; pubkey: string },
+    repoCoords: readonly string[],
+    signerPubkey: string,
+    mergeCommit: string,
+    patches: readonly { id: string; pubkey: string }[] = [],
+  ): EventFactory {
+    const extraTags = [
+      ["merge-commit", mergeCommit],
+      ["r", mergeCommit],
+      ...patches.map(({ id, pubkey }) => ["q", id, "", pubkey]),
+    ];
+    const { id, pubkey } = root;
+    return StatusEventFactory.create(STATUS_RESOLVED_KIND, id, repoCoords, pubkey, signerPubkey, {
+      extraTags,
+    });
   },
 };

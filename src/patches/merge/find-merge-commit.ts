@@ -1,0 +1,93 @@
+import type { GitCommit } from "@/git/objects/commit-objects";
+import { commitSubject } from "@/git/objects/commit-text";
+import type { GitServerPool } from "@/git/pool/git-server-pool";
+import { NOSTR_MENTION_PATTERN } from "@/lib/identifier-patterns";
+import { eventIdFromNoteOrNevent } from "@/links/event-reference";
+import { mergeSubjectPrefix } from "./merge-commit";
+
+export const MERGE_SCAN_BATCH_SIZE = 200;
+/** How many commits are looked through when it isn't known where the item's branch began, and when it is. */
+export const MERGE_SCAN_DEPTH = 500;
+export const MERGE_SCAN_DEPTH_WITH_STOP = 1000;
+/** What each "look back further" adds. */
+export const MERGE_SCAN_LOOKBACK_STEP = 1000;
+
+export interface FoundMergeCommit {
+  hash: string;
+  subject: string;
+}
+
+export interface MergeCommitSearch {
+  commit: FoundMergeCommit | undefined;
+  scannedCount: number;
+  reachedStopCommit: boolean;
+  reachedHistoryRoot: boolean;
+  hitLimit: boolean;
+  /** How many commits were to be looked through at most. */
+  maxTotal: number;
+}
+
+function messageReferencesItemNevent(message: string, itemId: string): boolean {
+  return Array.from(message.matchAll(NOSTR_MENTION_PATTERN), ([mention]) =>
+    mention.slice("nostr:".length),
+  ).some((identifier) => identifier.startsWith("nevent1") && eventIdFromNoteOrNevent(identifier) === itemId);
+}
+
+/** The first merge that names the item; with its tip known, only a merge of that very commit. */
+export function findMergeCommitInBatch(
+  commits: readonly GitCommit[],
+  itemId: string,
+  tipCommitId?: string,
+): FoundMergeCommit | undefined {
+  const prefix = mergeSubjectPrefix(itemId);
+  const found = commits.find(
+    ({ parents, message }) =>
+      parents.length >= 2 &&
+      (tipCommitId === undefined || parents.includes(tipCommitId)) &&
+      (commitSubject(message).startsWith(prefix) || messageReferencesItemNevent(message, itemId)),
+  );
+  return found && { hash: found.hash, subject: commitSubject(found.message) };
+}
+
+interface MergeCommitQuery {
+  startCommit: string;
+  rootEventId: string;
+  /** How many commits to look through at most. */
+  maxTotal: number;
+  tipCommitId?: string | undefined;
+  /** Where the item's branch began: it can't have been merged before that. */
+  stopCommit?: string | undefined;
+  fallbackUrls?: readonly string[] | undefined;
+}
+
+/** Looks for a merge of the item that was made elsewhere, newest commits first. */
+export async function findMergeCommitForItem(
+  pool: Pick<GitServerPool, "getCommitHistory" | "isWholeHistory">,
+  { startCommit, rootEventId, maxTotal, tipCommitId, stopCommit, fallbackUrls }: MergeCommitQuery,
+  signal: AbortSignal,
+): Promise<MergeCommitSearch> {
+  const end = (scannedCount: number, found: Partial<MergeCommitSearch> = {}): MergeCommitSearch => ({
+    commit: undefined,
+    scannedCount,
+    reachedStopCommit: false,
+    reachedHistoryRoot: false,
+    hitLimit: false,
+    maxTotal,
+    ...found,
+  });
+  for (let scanned = 0; scanned < maxTotal; ) {
+    // A longer history begins with the shorter one. To go on from its last commit would leave out other branches.
+    const length = Math.min(scanned + MERGE_SCAN_BATCH_SIZE, maxTotal);
+    const history = await pool.getCommitHistory(startCommit, length, signal, fallbackUrls);
+    if (signal.aborted || !history) return end(scanned);
+    const batch = history.slice(scanned);
+    const stop = batch.findIndex(({ hash }) => hash === stopCommit);
+    const examined = stop < 0 ? batch : batch.slice(0, stop + 1);
+    scanned += examined.length;
+    const commit = findMergeCommitInBatch(examined, rootEventId, tipCommitId);
+    if (commit || stop >= 0) return end(scanned, { commit, reachedStopCommit: stop >= 0 });
+    if (history.length < length)
+      return end(scanned, { reachedHistoryRoot: pool.isWholeHistory(history, length) });
+  }
+  return end(maxTotal, { hitLimit: true });
+}

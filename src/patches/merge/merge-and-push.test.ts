@@ -1,0 +1,163 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { beforeEach, expect, test, vi } from "vitest";
+import { makeCommitObject, parseCommitObject } from "@/git/objects/commit-objects";
+import type { PackableObject } from "@/git/objects/git-objects";
+import { eventStore } from "@/nostr/event-store";
+import { person } from "../../../world/people";
+import { mergeWithLocalMergeCommit } from "./merge-and-push";
+import type { MergeFlow } from "./merge-flow";
+
+const [ada, ben] = [person("ada"), person("ben")];
+const repository = `30617:${ada.pubkey}:garden`;
+const now = Math.floor(Date.now() / 1000);
+const committer = { name: "Ada", email: "ada@example.org", timestamp: now, timezone: "+0000" };
+const [head, tree] = ["a".repeat(40), "b".repeat(40)];
+const item = ben.sign({ kind: 1618, tags: [["a", repository]], content: "Add a parser" });
+const issue = ben.sign({ kind: 1621, tags: [["a", repository]], content: "No parser" });
+const message = { rootEventId: item.id, title: "Add a parser", nevent: "nevent1", authorPubkey: ben.pubkey };
+
+const previous = ada.sign({
+  kind: 30618,
+  created_at: now + 500, // another device's clock runs ahead
+  tags: [
+    ["d", "garden"],
+    ["refs/heads/main", head],
+    ["refs/tags/v1", head],
+  ],
+});
+let tip: PackableObject;
+let log: string[];
+
+beforeEach(async () => {
+  log = [];
+  tip = await makeCommitObject({
+    treeHash: tree,
+    parentHashes: [head],
+    author: committer,
+    committer,
+    message: `Parse\n\nFixes #${issue.id.slice(0, 8)}`,
+  });
+});
+
+const flow = (changes: Partial<MergeFlow> = {}): MergeFlow => {
+  const tell = (what: string) => async (event: NostrEvent) => void log.push(`${what} ${event.kind}`);
+  return {
+    dTag: "garden",
+    defaultBranchName: "main",
+    defaultBranchHead: head,
+    currentStateEvent: previous,
+    account: {
+      self: ada.pubkey,
+      sign: async (template) => {
+        log.push(`sign ${template.kind}`);
+        return ada.sign(template);
+      },
+    },
+    rootEventId: item.id,
+    rootAuthorPubkey: ben.pubkey,
+    repoCoords: [repository],
+    issueAutoResolve: {
+      issues: [{ id: issue.id, pubkey: ben.pubkey, status: "open" }],
+      maintainers: [ada.pubkey],
+      earlierCommits: [],
+      publishIssueStatus: tell("issue"),
+    },
+    publishStateToGrasp: tell("grasp"),
+    pushObjects: async (objects, { refName, oldHash }) =>
+      void log.push(`push ${objects.length} ${refName} ${oldHash === head}`),
+    publishStatusBroadly: tell("status"),
+    broadcastStateBroadly: tell("broadcast"),
+    onEvent: (event) => void log.push(`show ${event.kind}`),
+    onStep: (step) => void log.push(`- ${step}`),
+    ...changes,
+  };
+};
+const merge = (changes?: Partial<MergeFlow>, targetHead = head) =>
+  mergeWithLocalMergeCommit(
+    flow(changes),
+    { treeHash: tree, targetHead, mergedTip: tip.hash, objects: [tip] },
+    committer,
+    message,
+  );
+
+test("a merge is signed, pushed and told in this order, and the new state shows once its commits are there", async () => {
+  eventStore.add(
+    ben.sign({ kind: 1630, created_at: now + 100, tags: [["e", item.id, "", "root"]], content: "" }),
+  );
+  const { state, status, issueStatuses, mergeCommit } = await merge();
+  expect(log).toEqual([
+    "- building",
+    "sign 30618",
+    "- publishing-state",
+    "grasp 30618",
+    "- pushing",
+    "push 2 refs/heads/main true",
+    "show 30618",
+    "- publishing-status",
+    "sign 1631",
+    "status 1631",
+    "show 1631",
+    "sign 1631",
+    "issue 1631",
+    "show 1631",
+    "- broadcasting-state",
+    "broadcast 30618",
+    "- done",
+  ]);
+  expect(state.created_at).toBe(now + 501);
+  expect(state.tags).toEqual([
+    ["d", "garden"],
+    ["refs/tags/v1", head],
+    ["refs/heads/main", mergeCommit.hash],
+    ["HEAD", "ref: refs/heads/main"],
+  ]);
+  expect(status.created_at).toBe(now + 101);
+  expect(status.tags).toContainEqual(["merge-commit", mergeCommit.hash]);
+  expect(issueStatuses[0]?.content).toBe(
+    `Fixes #${issue.id.slice(0, 8)}\n\nresolved by commit ${tip.hash}, when merged in commit ${mergeCommit.hash}`,
+  );
+  expect(issueStatuses[0]?.tags).toContainEqual(["q", item.id, "", ben.pubkey]);
+});
+
+test("nothing is signed for a merge that must not be, and nothing shows that no server took", async () => {
+  await expect(merge({ updateHead: false, currentStateEvent: undefined })).rejects.toThrow(
+    "Cannot safely update a non-default branch",
+  );
+  // Somebody pushed since the merge was prepared.
+  await expect(merge({ defaultBranchHead: "c".repeat(40) })).rejects.toThrow("Refusing to push");
+  expect(log).toEqual(["- building", "- building"]);
+
+  const pushObjects = vi.fn().mockRejectedValue(new Error("Push failed to all Grasp servers."));
+  await expect(merge({ pushObjects })).rejects.toThrow("Push failed");
+  expect(log.some((line) => line.startsWith("show") || line.startsWith("status"))).toBe(false);
+});
+
+test("an issue that can't be closed doesn't undo the merge", async () => {
+  const publishIssueStatus = vi.fn().mockRejectedValue(new Error("no relay"));
+  const issues = [{ id: issue.id, pubkey: ben.pubkey, status: "open" }];
+  const issueAutoResolve = { issues, maintainers: [ada.pubkey], earlierCommits: [], publishIssueStatus };
+  expect((await merge({ issueAutoResolve })).issueStatuses).toEqual([]);
+  expect(publishIssueStatus).toHaveBeenCalledOnce();
+  expect(log.at(-1)).toBe("- done");
+});
+
+test("commits that came to the branch after its last signed state close issues as well", async () => {
+  const earlier = { ...parseCommitObject(tip.data, head), parents: ["d".repeat(40)] };
+  const currentStateEvent = ada.sign({
+    kind: 30618,
+    tags: [
+      ["d", "garden"],
+      ["refs/heads/main", "d".repeat(40)],
+    ],
+  });
+  tip = await makeCommitObject({ ...earlier, treeHash: tree, parentHashes: [head], message: "Nothing" });
+  const issueAutoResolve = {
+    issues: [{ id: issue.id, pubkey: ben.pubkey, status: "open" }],
+    maintainers: [ada.pubkey],
+    earlierCommits: [earlier],
+    publishIssueStatus: async () => {},
+  };
+  expect((await merge({ issueAutoResolve })).issueStatuses).toEqual([]);
+  const { issueStatuses } = await merge({ issueAutoResolve, currentStateEvent });
+  expect(issueStatuses[0]?.tags).toContainEqual(["c", head]);
+});

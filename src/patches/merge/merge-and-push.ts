@@ -1,0 +1,86 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { isStatusEvent, MergedStatusFactory } from "@/events/items/status-event";
+import { RepositoryStateFactory } from "@/events/repository/state-event";
+import { assertFastForward } from "@/git/commit-graph";
+import type { GitIdentity } from "@/git/objects/commit-objects";
+import type { PackableObject } from "@/git/objects/git-objects";
+import { timeToOverrule } from "@/repo/items/time-to-overrule";
+import { buildMergeCommit, type MergeMessageInput, type PreparedMerge } from "./merge-commit";
+import type { MergeFlow } from "./merge-flow";
+import { autoResolveIssuesFromCommits } from "./resolve-issues-from-commits";
+
+export interface BranchUpdateResult {
+  state: NostrEvent;
+  status: NostrEvent;
+  issueStatuses: readonly NostrEvent[];
+}
+
+/** Moves the branch to a new tip: signs the state, pushes, and tells that the item is merged. */
+export async function publishDefaultBranchUpdate(
+  flow: MergeFlow,
+  newTip: string,
+  objects: readonly PackableObject[],
+): Promise<BranchUpdateResult> {
+  const {
+    account,
+    repoCoords,
+    currentStateEvent,
+    defaultBranchHead,
+    updateHead = true,
+    onStep,
+    onEvent,
+  } = flow;
+  if (!updateHead && !currentStateEvent) {
+    throw new Error("Cannot safely update a non-default branch without the current repository state.");
+  }
+  assertFastForward(objects, defaultBranchHead, newTip);
+  const state = await account.sign(
+    await RepositoryStateFactory.updateBranch(
+      flow.dTag,
+      currentStateEvent,
+      newTip,
+      flow.defaultBranchName,
+      updateHead,
+    ),
+  );
+  onStep?.("publishing-state");
+  await flow.publishStateToGrasp(state);
+  onStep?.("pushing");
+  const refName = `refs/heads/${flow.defaultBranchName}`;
+  await flow.pushObjects(objects, { refName, oldHash: defaultBranchHead, newHash: newTip });
+  onEvent?.(state);
+
+  onStep?.("publishing-status");
+  const item = { id: flow.rootEventId, pubkey: flow.rootAuthorPubkey };
+  const merged = MergedStatusFactory.create(item, repoCoords, account.self, newTip, flow.patchEventIds);
+  const status = await account.sign(await merged.created(timeToOverrule(item, repoCoords, isStatusEvent)));
+  await flow.publishStatusBroadly(status);
+  onEvent?.(status);
+  const issueStatuses = await autoResolveIssuesFromCommits(flow, newTip, objects);
+  onStep?.("broadcasting-state");
+  await flow.broadcastStateBroadly(state);
+  onStep?.("done");
+  return { state, status, issueStatuses };
+}
+
+/** Merges a pull request or a series that was applied to its own base. */
+export async function mergeWithLocalMergeCommit(
+  flow: MergeFlow,
+  merge: PreparedMerge,
+  committer: GitIdentity,
+  message: MergeMessageInput,
+): Promise<BranchUpdateResult & { mergeCommit: PackableObject }> {
+  flow.onStep?.("building");
+  const mergeCommit = await buildMergeCommit(merge, committer, message);
+  const result = await publishDefaultBranchUpdate(flow, mergeCommit.hash, [...merge.objects, mergeCommit]);
+  return { ...result, mergeCommit };
+}
+
+/** Moves the branch to commits that were applied on its tip. */
+export async function fastForwardAndPush(
+  flow: MergeFlow,
+  { objects, newTipCommitHash }: { objects: readonly PackableObject[]; newTipCommitHash: string },
+): Promise<BranchUpdateResult & { newTipCommitHash: string }> {
+  flow.onStep?.("building");
+  return { ...(await publishDefaultBranchUpdate(flow, newTipCommitHash, objects)), newTipCommitHash };
+}

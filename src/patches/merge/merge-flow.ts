@@ -1,0 +1,47 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import type { GitCommit } from "@/git/objects/commit-objects";
+import type { PackableObject } from "@/git/objects/git-objects";
+import type { RefUpdate } from "@/git/wire/receive-pack";
+import type { ActionContext } from "@/identity/accounts/action-runner";
+import type { ResolvableIssue } from "./find-issue-resolutions";
+
+export type MergeStep =
+  "building" | "publishing-state" | "pushing" | "publishing-status" | "broadcasting-state" | "done";
+
+/** The issues that a merge may close, and how that is told. */
+export interface IssueAutoResolve {
+  issues: readonly ResolvableIssue[];
+  maintainers: readonly string[];
+  /** What the branch gained since its last signed state: nobody has looked at these commits yet. */
+  earlierCommits: readonly GitCommit[];
+  publishIssueStatus: (status: NostrEvent, issue: ResolvableIssue) => Promise<void>;
+}
+
+/** A merge of one item into one branch, with all that it takes to tell relays and git servers. */
+export interface MergeFlow {
+  dTag: string;
+  /** The branch that moves, and where it stands now; the default one unless `updateHead` is false. */
+  defaultBranchName: string;
+  defaultBranchHead: string;
+  updateHead?: boolean;
+  /** What the new state replaces. */
+  currentStateEvent: NostrEvent | undefined;
+  account: Pick<ActionContext, "self" | "sign">;
+  rootEventId: string;
+  rootAuthorPubkey: string;
+  repoCoords: readonly string[];
+  /** The patches of a merged series. */
+  patchEventIds?: readonly { id: string; pubkey: string }[];
+  /** Left out when the merge closes no issues, as on any branch but the default one. */
+  issueAutoResolve?: IssueAutoResolve | undefined;
+
+  /** Done when one GRASP relay has the state: only then its git server takes the push. */
+  publishStateToGrasp: (state: NostrEvent) => Promise<unknown>;
+  /** Done when one GRASP server has taken the push. */
+  pushObjects: (objects: readonly PackableObject[], refUpdate: RefUpdate) => Promise<unknown>;
+  publishStatusBroadly: (status: NostrEvent) => Promise<unknown>;
+  broadcastStateBroadly: (state: NostrEvent) => Promise<unknown>;
+  /** Told of each event once it may be shown: of the new state when its commits can be read. */
+  onEvent?: (event: NostrEvent) => void;
+  onStep?: (step: MergeStep) => void;
+}

@@ -1,0 +1,71 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { IssueResolutionFactory } from "@/events/items/issue-resolution-event";
+import { isStatusEvent } from "@/events/items/status-event";
+import { getStateRefs } from "@/events/repository/state-event";
+import { commitDistances } from "@/git/commit-graph";
+import { type GitCommit, parseCommitObject } from "@/git/objects/commit-objects";
+import type { PackableObject } from "@/git/objects/git-objects";
+import { timeToOverrule } from "@/repo/items/time-to-overrule";
+import { findIssueResolutions } from "./find-issue-resolutions";
+import type { MergeFlow } from "./merge-flow";
+
+function readCommits(objects: readonly PackableObject[]): GitCommit[] {
+  return objects.flatMap(({ type, data, hash }) => {
+    if (type !== "commit") return [];
+    try {
+      return [parseCommitObject(data, hash)];
+    } catch {
+      return []; // it closes nothing, and what was pushed stays pushed
+    }
+  });
+}
+
+/**
+ * Closes the issues that the commits of a merge name. The merge is done by then, so that an issue whose status can't be
+ * signed or published is left as it is.
+ */
+export async function autoResolveIssuesFromCommits(
+  flow: MergeFlow,
+  newTipHash: string,
+  pushedObjects: readonly PackableObject[],
+): Promise<NostrEvent[]> {
+  const { issueAutoResolve, currentStateEvent, defaultBranchHead, repoCoords, account } = flow;
+  if (!issueAutoResolve) return [];
+  const commits = [...readCommits(pushedObjects), ...issueAutoResolve.earlierCommits];
+  const ref = `refs/heads/${flow.defaultBranchName}`;
+  const signedHead = currentStateEvent && getStateRefs(currentStateEvent).find(({ name }) => name === ref);
+  const stopAtHashes = new Set(signedHead && [signedHead.commitId]);
+  const byHash = new Map(commits.map((commit) => [commit.hash, commit]));
+  const lagsBehind =
+    signedHead !== undefined &&
+    signedHead.commitId !== defaultBranchHead &&
+    commitDistances(defaultBranchHead, byHash).has(signedHead.commitId);
+  if (!lagsBehind) stopAtHashes.add(defaultBranchHead);
+
+  const { issues, maintainers, publishIssueStatus } = issueAutoResolve;
+  const resolutions = findIssueResolutions({
+    commits,
+    newTipHash,
+    stopAtHashes,
+    issues,
+    signerPubkey: account.self,
+    maintainers,
+  });
+  const statuses: NostrEvent[] = [];
+  for (const resolution of resolutions) {
+    const { issue } = resolution;
+    try {
+      const relatedEvent = { id: flow.rootEventId, pubkey: flow.rootAuthorPubkey };
+      const draft = IssueResolutionFactory.create({ ...resolution, relatedEvent }, repoCoords, account.self);
+      const status = await account.sign(
+        await draft.created(timeToOverrule(issue, repoCoords, isStatusEvent)),
+      );
+      await publishIssueStatus(status, issue);
+      flow.onEvent?.(status);
+      statuses.push(status);
+    } catch {
+      // The issue stays open, where everybody sees it.
+    }
+  }
+  return statuses;
+}
