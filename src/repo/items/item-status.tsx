@@ -79,17 +79,17 @@ const MIXED_LIST_OVERRIDES: Record<ItemStatusVariant, StatusOverrides> = {
 
 type StatusProps = { status: ItemStatus; variant?: "issue" | "pr"; className?: string };
 
-function statusStyle(status: ItemStatus, variant: "issue" | "pr"): ItemStatusStyle {
+export function itemStatusStyle(status: ItemStatus, variant: "issue" | "pr"): ItemStatusStyle {
   return { ...ITEM_STATUS_STYLES[status], ...(variant === "pr" ? PR_STATUS_OVERRIDES[status] : undefined) };
 }
 
 export function ItemStatusIcon({ status, variant = "issue", className }: StatusProps) {
-  const { icon: Icon, text } = statusStyle(status, variant);
+  const { icon: Icon, text } = itemStatusStyle(status, variant);
   return <Icon className={mergeClassNames("size-3.5 shrink-0", text, className)} aria-hidden />;
 }
 
 export function ItemStatusBadge({ status, variant = "issue", className }: StatusProps) {
-  const { icon: Icon, label, badge } = statusStyle(status, variant);
+  const { icon: Icon, label, badge } = itemStatusStyle(status, variant);
   return (
     <Badge variant="outline" className={mergeClassNames(badge, className)}>
       <Icon aria-hidden />

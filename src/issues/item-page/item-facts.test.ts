@@ -1,0 +1,60 @@
+import { expect, it } from "vitest";
+import { sampleEvent } from "@/events/sample-event";
+import type { ItemTimelineEntry } from "@/events/threads/item-timeline";
+import { itemDestinations, itemRights, labelEventMap, mergeMentions, peopleNearItem } from "./item-facts";
+
+const [ADA, BEN, CLEO] = ["a", "b", "c"].map((letter) => letter.repeat(64)) as [string, string, string];
+
+function labelled(labels: string[], authorised = true): ItemTimelineEntry & { type: "label" } {
+  const event = sampleEvent({ kind: 1985 });
+  return { type: "label", event, labels, authorised, ts: event.created_at };
+}
+
+it.each([
+  ["a stranger", CLEO, "open", false, "none"],
+  ["nobody", undefined, "open", false, "none"],
+  ["a member", BEN, "open", false, "isAuthorised canSetStatus canAnnotate canLabel"],
+  ["a member, of what is deleted", BEN, "deleted", false, "isAuthorised canAnnotate"],
+  // Their relays take no labels and notes: what can never work isn't offered.
+  ["a member of a private repository", BEN, "open", true, "isAuthorised canSetStatus"],
+] as const)("tells what may be done by %s", (_, visitor, status, isPrivate, expected) => {
+  const rights = itemRights({ authorisedUsers: new Set([ADA, BEN]), status }, { isPrivate }, visitor);
+  const given = Object.entries(rights).flatMap(([right, has]) => (has ? [right] : []));
+  expect(given.join(" ") || "none").toBe(expected);
+});
+
+it("sends to all members' copies of the repository, or else to where the item was sent", () => {
+  const item = { repoCoords: ["30617:x:garden"] };
+  expect(itemDestinations(item, { confirmedMemberCoordinates: ["1", "2"] })).toEqual(["1", "2"]);
+  expect(itemDestinations(item, { confirmedMemberCoordinates: [] })).toEqual(item.repoCoords);
+});
+
+it("names the author first, then who takes part, then the other members", () => {
+  const item = { pubkey: CLEO, participants: [CLEO, BEN] };
+  expect(peopleNearItem(item, { confirmedMembers: [ADA, BEN] })).toEqual([CLEO, BEN, ADA]);
+});
+
+it("lists mentions between the entries by time, after what happened in the same second", () => {
+  const at = (ts: number) => ({ ...labelled(["x"]), ts });
+  const mention = (created_at: number) => sampleEvent({ kind: 1111, created_at });
+  const merged = mergeMentions([at(10), at(20), at(30)], [mention(5), mention(20)]);
+  expect(merged.map(({ type, ts }) => `${type} ${ts}`)).toEqual([
+    "mention 5",
+    "label 10",
+    "label 20",
+    "mention 20",
+    "label 30",
+  ]);
+});
+
+it("takes a label back from the oldest event that counts, but never what the item was written with", () => {
+  const proposal = labelled(["bug"], false);
+  const first = labelled(["bug", "written"]);
+  const later = labelled(["bug", "late"]);
+  const event = sampleEvent({ kind: 1621, tags: [["t", "written"]] });
+  const origins = labelEventMap({ event, timelineNodes: [proposal, first, later] });
+  expect([...origins].map(([label, origin]) => [label, origin.event.id, origin.eventLabels])).toEqual([
+    ["bug", first.event.id, ["bug", "written"]],
+    ["late", later.event.id, ["bug", "late"]],
+  ]);
+});

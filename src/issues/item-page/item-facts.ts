@@ -1,0 +1,94 @@
+import type { NostrEvent } from "nostr-tools/pure";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import { tagValues } from "@/events/tag-values";
+import type { ItemSummary } from "@/events/threads/current-item-state";
+import type { ItemTimelineEntry, TimelineRevision } from "@/events/threads/item-timeline";
+import { unique } from "@/lib/sets";
+import type { ItemDetail } from "@/repo/items/item-detail";
+
+/** What somebody may do on the page of an item. */
+export interface ItemRights {
+  /** Their changes count. */
+  readonly isAuthorised: boolean;
+  readonly canSetStatus: boolean;
+  /** Titles and cover notes. The relays of private repositories take none. */
+  readonly canAnnotate: boolean;
+  readonly canLabel: boolean;
+}
+
+export function itemRights(
+  item: Pick<ItemSummary, "authorisedUsers" | "status">,
+  repo: Pick<RepositoryView, "isPrivate">,
+  visitor: string | undefined,
+): ItemRights {
+  const isAuthorised = visitor !== undefined && item.authorisedUsers.has(visitor);
+  const isDeleted = item.status === "deleted";
+  const canAnnotate = isAuthorised && !repo.isPrivate;
+  return {
+    isAuthorised,
+    canSetStatus: isAuthorised && !isDeleted,
+    canAnnotate,
+    canLabel: canAnnotate && !isDeleted,
+  };
+}
+
+/** Where everything that is done to an item goes: to all members' copies, not just to the one that is open. */
+export function itemDestinations(
+  item: Pick<ItemSummary, "repoCoords">,
+  repo: Pick<RepositoryView, "confirmedMemberCoordinates">,
+): readonly string[] {
+  const { confirmedMemberCoordinates } = repo;
+  return confirmedMemberCoordinates.length > 0 ? confirmedMemberCoordinates : item.repoCoords;
+}
+
+/** Whom people most likely mean when they mention somebody here. */
+export function peopleNearItem(
+  item: Pick<ItemDetail, "pubkey" | "participants">,
+  repo: Pick<RepositoryView, "confirmedMembers">,
+): string[] {
+  return unique([item.pubkey, ...item.participants, ...repo.confirmedMembers]);
+}
+
+/** A discussion elsewhere that mentions the item. */
+export interface MentionEntry {
+  readonly type: "mention";
+  readonly ts: number;
+  readonly event: NostrEvent;
+}
+
+/** The item's own timeline and the mentions of it, oldest first; in the same second the item's own come first. */
+export function mergeMentions<Revision extends TimelineRevision>(
+  entries: readonly ItemTimelineEntry<Revision>[],
+  mentions: readonly NostrEvent[],
+): (ItemTimelineEntry<Revision> | MentionEntry)[] {
+  const mentionEntries = mentions.map(
+    (event): MentionEntry => ({ type: "mention", ts: event.created_at, event }),
+  );
+  return [...entries, ...mentionEntries].sort((a, b) => a.ts - b.ts);
+}
+
+/** The event that gave an item a label, and all labels that it gave. */
+export interface LabelOrigin {
+  readonly event: NostrEvent;
+  readonly eventLabels: readonly string[];
+}
+
+/**
+ * Where each label comes from that can be taken back: the oldest event that counts. Labels that the item was written
+ * with stay.
+ */
+export function labelEventMap({
+  event: root,
+  timelineNodes,
+}: Pick<ItemDetail, "event" | "timelineNodes">): ReadonlyMap<string, LabelOrigin> {
+  const own = new Set(tagValues(root, "t"));
+  const origins = new Map<string, LabelOrigin>();
+  for (const entry of timelineNodes) {
+    if (entry.type !== "label" || !entry.authorised) continue;
+    for (const label of entry.labels) {
+      if (!own.has(label) && !origins.has(label))
+        origins.set(label, { event: entry.event, eventLabels: entry.labels });
+    }
+  }
+  return origins;
+}

@@ -1,0 +1,79 @@
+import { Clock, Zap } from "lucide-react";
+import type { ReactNode } from "react";
+import { UserLink } from "@/identity/people/user-link";
+import { formatCompactNumber } from "@/lib/number-text";
+import type { ItemDetail } from "@/repo/items/item-detail";
+import { ShareEventButton } from "@/repo/share-event-button";
+import { LabelBadge } from "@/ui/label-badge";
+import { useRelativeTime } from "@/ui/ticking-time";
+import type { ItemRights } from "./item-facts";
+import { ItemStatusDropdown, type StatusOption } from "./status-dropdown";
+import { IssueTitleEditor } from "./title-editor";
+
+export interface ItemHeaderProps {
+  item: ItemDetail;
+  variant: "issue" | "pr";
+  /** In a sentence: "issue". */
+  itemWord: string;
+  statusOptions: readonly StatusOption[];
+  rights: ItemRights;
+  repoCoords: readonly string[];
+  /** More about the item, where its page may show several kinds. */
+  kind?: ReactNode;
+}
+
+/** Status, title and what else tells one item from another at a glance. */
+export function ItemHeader({
+  item,
+  variant,
+  itemWord,
+  statusOptions,
+  rights,
+  repoCoords,
+  kind,
+}: ItemHeaderProps) {
+  const { id, event, pubkey, createdAt, labels, zapTotal } = item;
+  const time = useRelativeTime(createdAt);
+  return (
+    <header className="flex min-w-0 flex-col gap-2">
+      <div className="flex items-start gap-x-3 gap-y-2 max-md:flex-col">
+        <ItemStatusDropdown
+          item={item}
+          variant={variant}
+          options={statusOptions}
+          canEdit={rights.canSetStatus}
+          repoCoords={repoCoords}
+          className="mt-0.5 h-6 px-2.5 text-sm"
+        />
+        <IssueTitleEditor key={id} item={item} canEdit={rights.canAnnotate} repoCoords={repoCoords} />
+      </div>
+      <div className="flex flex-wrap items-center gap-x-3 gap-y-1.5 text-sm text-muted">
+        <span className="font-mono text-xs" title={id}>
+          #{id.slice(0, 8)}
+        </span>
+        <ShareEventButton event={event} label="Copy link" dialogTitle={`Copy link to ${itemWord}`} />
+        {kind}
+        <UserLink pubkey={pubkey} avatarSize="sm" className="text-ink" />
+        <span className="inline-flex items-center gap-1">
+          <Clock className="size-3.5" aria-hidden />
+          <time dateTime={new Date(createdAt * 1000).toISOString()}>{time}</time>
+        </span>
+        {labels.length > 0 && (
+          <ul aria-label="Labels" className="flex min-w-0 flex-wrap gap-1.5">
+            {labels.map((label) => (
+              <li key={label} className="flex max-w-full">
+                <LabelBadge label={label} />
+              </li>
+            ))}
+          </ul>
+        )}
+        {zapTotal > 0 && (
+          <span className="inline-flex items-center gap-1">
+            <Zap className="size-3.5" aria-hidden />
+            {formatCompactNumber(zapTotal)} sats
+          </span>
+        )}
+      </div>
+    </header>
+  );
+}

@@ -1,0 +1,86 @@
+import type { ReactNode } from "react";
+import { UserAvatar } from "@/identity/people/user-avatar";
+import { formatCompactNumber } from "@/lib/number-text";
+import type { ItemDetail } from "@/repo/items/item-detail";
+import { BackLink } from "@/ui/back-link";
+import { Card } from "@/ui/controls/card";
+import { type ItemRights, labelEventMap } from "./item-facts";
+import { LabelEditor } from "./label-editor";
+import { ItemStatusDropdown, type StatusOption } from "./status-dropdown";
+
+interface ItemSidebarProps {
+  item: ItemDetail;
+  variant: "issue" | "pr";
+  statusOptions: readonly StatusOption[];
+  rights: ItemRights;
+  repoCoords: readonly string[];
+  backPath: string;
+  backLabel: string;
+  /** Stands under the status. */
+  children?: ReactNode;
+}
+
+/** Where an item stands and who takes part in it. */
+export function ItemSidebar({
+  item,
+  variant,
+  statusOptions,
+  rights,
+  repoCoords,
+  backPath,
+  backLabel,
+  children,
+}: ItemSidebarProps) {
+  const { commentCount, zapTotal, participants, labels } = item;
+  return (
+    <aside aria-label="About this item" className="min-w-0 space-y-3">
+      <Card className="divide-y text-sm shadow-none *:px-4 *:py-3">
+        <div className="space-y-2">
+          <SidebarRow name="Status">
+            <ItemStatusDropdown
+              item={item}
+              variant={variant}
+              options={statusOptions}
+              canEdit={rights.canSetStatus}
+              repoCoords={repoCoords}
+            />
+          </SidebarRow>
+          {children}
+        </div>
+        <div className="space-y-2">
+          <SidebarRow name="Comments">{commentCount}</SidebarRow>
+          {zapTotal > 0 && <SidebarRow name="Zaps">{formatCompactNumber(zapTotal)} sats</SidebarRow>}
+          <SidebarRow name="Participants">{participants.length}</SidebarRow>
+          <ul aria-label="Participants" className="flex flex-wrap gap-1.5">
+            {participants.map((pubkey) => (
+              <li key={pubkey} className="flex">
+                <UserAvatar pubkey={pubkey} size="sm" linkToProfile />
+              </li>
+            ))}
+          </ul>
+        </div>
+        {(rights.canLabel || labels.length > 0) && (
+          <div>
+            <LabelEditor
+              key={item.id}
+              item={item}
+              canEdit={rights.canLabel}
+              repoCoords={repoCoords}
+              labelOrigins={labelEventMap(item)}
+            />
+          </div>
+        )}
+      </Card>
+      <BackLink to={backPath} label={backLabel} />
+    </aside>
+  );
+}
+
+export function SidebarRow({ name, children }: { name: string; children: ReactNode }) {
+  return (
+    <p className="flex min-h-5 items-center justify-between gap-2">
+      <span className="text-muted">{name}</span>
+      <span className="tabular-nums">{children}</span>
+    </p>
+  );
+}

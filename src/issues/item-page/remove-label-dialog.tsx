@@ -1,0 +1,108 @@
+import { addLabelsAction } from "@/conversation/actions/item-actions";
+import type { ItemSummary } from "@/events/threads/current-item-state";
+import { actionRunner } from "@/identity/accounts/action-runner";
+import { deleteEventsAction } from "@/identity/actions/react-and-delete-actions";
+import {
+  AlertDialog,
+  AlertDialogCancel,
+  AlertDialogContent,
+  AlertDialogDescription,
+  AlertDialogFooter,
+  AlertDialogHeader,
+  AlertDialogTitle,
+} from "@/ui/controls/alert-dialog";
+import { Button } from "@/ui/controls/button";
+import { LabelBadge } from "@/ui/label-badge";
+import type { LabelOrigin } from "./item-facts";
+import { useItemAction } from "./use-item-action";
+
+/** The label to take back, and where it came from. */
+export interface LabelRemoval {
+  readonly label: string;
+  readonly origin: LabelOrigin;
+}
+
+interface RemoveLabelDialogProps {
+  item: Pick<ItemSummary, "id" | "pubkey">;
+  repoCoords: readonly string[];
+  /** The dialog is open while there is one. */
+  removal: LabelRemoval | undefined;
+  onChange: (removal: LabelRemoval | undefined) => void;
+}
+
+/** Asks before a label is taken back. Only whole events can be deleted: labels given together are given again. */
+export function RemoveLabelDialog({ item, repoCoords, removal, onChange }: RemoveLabelDialogProps) {
+  const { busy, run } = useItemAction();
+  if (!removal) return null;
+  const { label, origin } = removal;
+  const others = origin.eventLabels.filter((other) => other !== label);
+
+  const removeEvent = (failureTitle: string) =>
+    run(failureTitle, () => actionRunner.run(deleteEventsAction, [origin.event], repoCoords), {
+      label: "Review removal",
+      action: () => onChange(removal),
+    });
+  async function removeOnly() {
+    if (await removeEvent("Failed to remove label")) {
+      const restore = () => actionRunner.run(addLabelsAction, item, others, repoCoords);
+      if (others.length > 0)
+        await run("Label removed, but remaining labels were not restored", restore, {
+          label: "Retry remaining labels",
+          action: restore,
+        });
+    }
+    onChange(undefined);
+  }
+  async function removeAll() {
+    await removeEvent("Failed to remove labels");
+    onChange(undefined);
+  }
+
+  return (
+    <AlertDialog open onOpenChange={(open) => !open && !busy && onChange(undefined)}>
+      <AlertDialogContent>
+        <AlertDialogHeader>
+          <AlertDialogTitle>Remove label “{label}”?</AlertDialogTitle>
+          {others.length === 0 ? (
+            <AlertDialogDescription>
+              This will send a deletion request (NIP-09) for the label event. Not all relays honour deletion
+              requests.
+            </AlertDialogDescription>
+          ) : (
+            <AlertDialogDescription asChild>
+              <div className="space-y-2">
+                <p>This label was added in an event that also contains:</p>
+                <p className="flex flex-wrap gap-1.5">
+                  {others.map((other) => (
+                    <LabelBadge key={other} label={other} />
+                  ))}
+                </p>
+                <p>
+                  Would you like to remove only “{label}” and keep the others, or remove all labels from this
+                  event?
+                </p>
+              </div>
+            </AlertDialogDescription>
+          )}
+        </AlertDialogHeader>
+        <AlertDialogFooter>
+          <AlertDialogCancel disabled={busy}>Cancel</AlertDialogCancel>
+          {others.length === 0 ? (
+            <Button busy={busy} onClick={removeOnly}>
+              {busy ? "Removing…" : "Remove label"}
+            </Button>
+          ) : (
+            <>
+              <Button variant="outline" className="min-w-0 shrink" busy={busy} onClick={removeOnly}>
+                <span className="truncate">Remove only “{label}”</span>
+              </Button>
+              <Button variant="destructive" busy={busy} onClick={removeAll}>
+                Remove all labels
+              </Button>
+            </>
+          )}
+        </AlertDialogFooter>
+      </AlertDialogContent>
+    </AlertDialog>
+  );
+}

@@ -1,0 +1,79 @@
+import { ChevronDown, LoaderCircle } from "lucide-react";
+import { setItemStatusAction } from "@/conversation/actions/item-actions";
+import type { StatusName } from "@/events/items/status-event";
+import type { ItemSummary } from "@/events/threads/current-item-state";
+import { actionRunner } from "@/identity/accounts/action-runner";
+import { ItemStatusBadge, ItemStatusIcon, itemStatusStyle } from "@/repo/items/item-status";
+import { mergeClassNames } from "@/ui/class-names";
+import { badgeVariants } from "@/ui/controls/badge";
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
+} from "@/ui/controls/dropdown-menu";
+import { toast } from "@/ui/feedback/toast-store";
+import { useItemAction } from "./use-item-action";
+
+export interface StatusOption {
+  readonly value: StatusName;
+  readonly label: string;
+}
+
+interface StatusDropdownProps {
+  item: Pick<ItemSummary, "id" | "pubkey" | "status">;
+  variant?: "issue" | "pr";
+  options: readonly StatusOption[];
+  canEdit: boolean;
+  repoCoords: readonly string[];
+  className?: string;
+}
+
+/** The status of an item, which whoever may can change by pressing it. */
+export function ItemStatusDropdown({
+  item,
+  variant = "issue",
+  options,
+  canEdit,
+  repoCoords,
+  className,
+}: StatusDropdownProps) {
+  const { status } = item;
+  const { busy, run } = useItemAction();
+  const choices = options.filter(({ value }) => value !== status);
+  if (!canEdit || status === "deleted" || choices.length === 0)
+    return <ItemStatusBadge status={status} variant={variant} className={className} />;
+
+  const choose = (chosen: StatusName) =>
+    run("Failed to update status", async () => {
+      await actionRunner.run(setItemStatusAction, item, repoCoords, chosen);
+      toast({ title: "Status updated", description: `Status changed to "${chosen}".` });
+    });
+  const { icon: Icon, label, badge } = itemStatusStyle(status, variant);
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger
+        disabled={busy}
+        aria-label={`Status: ${label}. Change it`}
+        className={mergeClassNames(
+          badgeVariants({ variant: "outline" }),
+          "touch-target shrink-0 transition-opacity hover:border-current disabled:opacity-60",
+          badge,
+          className,
+        )}
+      >
+        {busy ? <LoaderCircle className="animate-spin" aria-hidden /> : <Icon aria-hidden />}
+        {label}
+        <ChevronDown aria-hidden />
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="start">
+        {choices.map(({ value, label: name }) => (
+          <DropdownMenuItem key={value} onSelect={() => choose(value)}>
+            <ItemStatusIcon status={value} variant={variant} className="size-4" />
+            {name}
+          </DropdownMenuItem>
+        ))}
+      </DropdownMenuContent>
+    </DropdownMenu>
+  );
+}

@@ -1,0 +1,120 @@
+import { Check, Pencil, X } from "lucide-react";
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { renameSubjectAction } from "@/conversation/actions/item-actions";
+import type { ItemSummary } from "@/events/threads/current-item-state";
+import { actionRunner } from "@/identity/accounts/action-runner";
+import { Button } from "@/ui/controls/button";
+import { Input } from "@/ui/controls/input";
+import { toast } from "@/ui/feedback/toast-store";
+import { useItemAction } from "./use-item-action";
+
+const MOST_CHARACTERS = 200;
+
+interface TitleEditorProps {
+  item: Pick<ItemSummary, "id" | "pubkey" | "currentSubject">;
+  canEdit: boolean;
+  repoCoords: readonly string[];
+}
+
+/** The heading of an item's page, which whoever may can rewrite in place. */
+export function IssueTitleEditor({ item, canEdit, repoCoords }: TitleEditorProps) {
+  const [isEditing, setIsEditing] = useState(false);
+  if (isEditing)
+    return <TitleField item={item} repoCoords={repoCoords} onClose={() => setIsEditing(false)} />;
+  return (
+    <div className="flex min-w-0 items-start gap-1">
+      <h1 className="min-w-0 text-xl font-semibold wrap-anywhere">{item.currentSubject}</h1>
+      {canEdit && (
+        <Button
+          variant="ghost"
+          size="icon"
+          className="-my-0.5 text-muted max-md:-my-2"
+          title="Edit issue title"
+          aria-label="Edit issue title"
+          onClick={() => setIsEditing(true)}
+        >
+          <Pencil aria-hidden />
+        </Button>
+      )}
+    </div>
+  );
+}
+
+function TitleField({
+  item,
+  repoCoords,
+  onClose,
+}: Omit<TitleEditorProps, "canEdit"> & { onClose: () => void }) {
+  const { currentSubject } = item;
+  const field = useRef<HTMLInputElement>(null);
+  const [text, setText] = useState(currentSubject);
+  const [replacedSubject] = useState(currentSubject);
+  const { busy, run } = useItemAction();
+  useEffect(() => field.current?.select(), []);
+
+  async function save() {
+    const subject = (field.current?.value ?? text).trim(); // as it reads now, also when it is tried again
+    if (subject === "") {
+      toast({
+        title: "Title required",
+        description: "The issue title cannot be empty.",
+        variant: "destructive",
+      });
+      return;
+    }
+    if (subject !== currentSubject) {
+      await actionRunner.run(renameSubjectAction, item, subject, repoCoords);
+      toast({ title: "Issue renamed", description: `Title updated to "${subject}".` });
+    }
+    onClose();
+  }
+  const submit = () => run("Failed to rename issue", save);
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (event.nativeEvent.isComposing || busy) return;
+    if (event.key === "Enter") submit();
+    if (event.key === "Escape") onClose();
+  }
+
+  return (
+    <div className="min-w-0 flex-1">
+      <div className="flex items-center gap-1">
+        <Input
+          ref={field}
+          aria-label="Title"
+          className="font-semibold"
+          maxLength={MOST_CHARACTERS}
+          value={text}
+          readOnly={busy}
+          onChange={(event) => setText(event.target.value)}
+          onKeyDown={onKeyDown}
+        />
+        <Button
+          size="icon"
+          title="Save title"
+          aria-label="Save title"
+          busy={busy}
+          disabled={text.trim() === ""}
+          onClick={submit}
+        >
+          <Check aria-hidden />
+        </Button>
+        <Button
+          variant="ghost"
+          size="icon"
+          title="Cancel editing"
+          aria-label="Cancel editing"
+          disabled={busy}
+          onClick={onClose}
+        >
+          <X aria-hidden />
+        </Button>
+      </div>
+      {currentSubject !== replacedSubject && !busy && (
+        <p role="status" className="mt-1 text-sm text-warning">
+          Changed meanwhile to “{currentSubject}”. Saving replaces that.
+        </p>
+      )}
+    </div>
+  );
+}
