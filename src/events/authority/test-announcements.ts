@@ -8,9 +8,11 @@ export const A = "a".repeat(64);
 export const B = "b".repeat(64);
 export const C = "c".repeat(64);
 export const D = "d".repeat(64);
-const PEOPLE: Record<string, string> = { A, B, C, D };
+export const E = "e".repeat(64);
+export const F = "f".repeat(64);
+const PEOPLE: Record<string, string> = { A, B, C, D, E, F };
 
-/** Tags as text, with the letters A to D for people: "M A | m B 100 200". */
+/** Tags as text, with the letters A to F for people: "M A | m B 100 200". */
 export function roleTags(text: string): string[][] {
   return text
     .split("|")

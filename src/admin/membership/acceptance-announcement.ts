@@ -1,0 +1,126 @@
+import { npubEncode } from "nostr-tools/nip19";
+import type { EventTemplate, NostrEvent } from "nostr-tools/pure";
+import { invalidSelfDeferRecords } from "@/events/authority/announcement-roles";
+import { refuseMembershipMutation } from "@/events/authority/membership-refusal";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import {
+  deferredRoleRecordTag,
+  endedRoleRecordTag,
+  isMaintainerRole,
+  parseRoleRecord,
+  parseRoleRecords,
+  type RoleRecord,
+} from "@/events/authority/role-record";
+import { getRepoCloneUrls, getRepoRelays } from "@/events/repository/announcement";
+import { buildAnnouncementWithRoles, MEMBERSHIP_TAG_NAMES } from "@/events/repository/announcement-builder";
+import { isGraspCloneUrl } from "@/lib/grasp-clone-url";
+import { type GraspServiceEndpoint, graspCloneUrl } from "@/lib/grasp-service-address";
+import { newestEventOf, replacementTime } from "@/lib/newest-first";
+import { unique } from "@/lib/sets";
+import { onlyMaintainerSelfDefer } from "./self-defer-repair";
+
+/** What one maintainer's own servers and relays are called in an announcement: nobody else takes them over. */
+const MEMBER_LOCAL_TAGS: ReadonlySet<string> = new Set(["clone", "relays", "blossoms", "r"]);
+
+export interface Acceptance {
+  readonly view: RepositoryView;
+  /** The announcement that the invited person has of the repository, if any. */
+  readonly own: NostrEvent | undefined;
+  readonly invitee: string;
+  readonly lead: string;
+  readonly graspServers: readonly GraspServiceEndpoint[];
+}
+
+/** The announcement with which an invited person becomes a maintainer. */
+export function buildAcceptanceAnnouncement(acceptance: Acceptance, now: number): EventTemplate {
+  const { view, own } = acceptance;
+  const newest = newestEventOf(view.confirmedAnnouncements);
+  if (!newest) refuseMembershipMutation("history_conflict", "The repository has no confirmed announcement.");
+  const time = replacementTime(own, now);
+  const description = newest.tags.filter(
+    ([name = ""]) =>
+      name !== "d" && name !== "p" && !MEMBERSHIP_TAG_NAMES.has(name) && !MEMBER_LOCAL_TAGS.has(name),
+  );
+  const tags = [["d", view.dTag], ...description, ...ownServers(acceptance, own ?? newest)];
+  return buildAnnouncementWithRoles(
+    { content: newest.content, tags },
+    buildAcceptanceRoleTags(acceptance, time),
+    time,
+  );
+}
+
+/** Where the new maintainer's copy is kept: on the repository's GRASP servers, under their own name. */
+function ownServers({ view, own, invitee, graspServers }: Acceptance, source: NostrEvent): string[][] {
+  const npub = npubEncode(invitee);
+  const identifier = encodeURIComponent(view.dTag);
+  const cloneUrls = unique([
+    ...graspServers.map(({ serviceAddress }) => graspCloneUrl(serviceAddress, npub, identifier)),
+    ...(own ? getRepoCloneUrls(own).filter((url) => !isGraspCloneUrl(url)) : []),
+  ]);
+  const relays = unique([
+    ...graspServers.map(({ wsUrl }) => wsUrl),
+    ...view.relays,
+    ...(own ? getRepoRelays(own) : []),
+  ]);
+  return [
+    ...source.tags.filter(([name]) => name === "r" || name === "blossoms"),
+    ...(cloneUrls.length > 0 ? [["clone", ...cloneUrls]] : []),
+    ...(relays.length > 0 ? [["relays", ...relays]] : []),
+  ];
+}
+
+/** Others' roles are left to end as their own records say; the lead is named, and the invited person starts. */
+function buildAcceptanceRoleTags({ view, own, invitee, lead }: Acceptance, time: number): string[][] {
+  const records = own ? parseRoleRecords(own, true) : [];
+  const leadRecord = records.find(
+    ({ role, subject, isOpenEnded }) => role === "M" && subject === lead && isOpenEnded,
+  );
+  return [
+    ...view.roleHistory.resolvedRecords
+      .filter(({ role, subject }) => subject !== invitee && !(role === "M" && subject === lead))
+      .map(deferredRoleRecordTag),
+    ...(own?.tags.filter((tag) => parseRoleRecord(own.pubkey, tag)?.key === `o:${invitee}`) ?? []),
+    leadRecord ? endedRoleRecordTag(leadRecord, time) : ["M", lead, String(time)],
+    ...ownIntervalTags({ view, own, invitee }, records, time),
+  ].map((tag) => [...tag]);
+}
+
+function ownIntervalTags(
+  { view, own, invitee }: Pick<Acceptance, "view" | "own" | "invitee">,
+  records: readonly RoleRecord[],
+  time: number,
+): string[][] {
+  const selfDefers = own ? invalidSelfDeferRecords(own).filter(({ role }) => isMaintainerRole(role)) : [];
+  const [deferred] = selfDefers;
+  if (selfDefers.length > 1)
+    refuseMembershipMutation(
+      "history_conflict",
+      `Acceptance cannot infer which of ${selfDefers.length} invalid self-defer records represents the prior maintainer role.`,
+    );
+  if (deferred) return repairedIntervalTags(view, deferred, time);
+
+  const former = records.find(({ role, subject }) => isMaintainerRole(role) && subject === invitee);
+  return [former ? endedRoleRecordTag({ ...former, role: "m" }, time) : ["m", invitee, String(time)]];
+}
+
+/** Ends the earlier role at the time that the records prove, and starts the new one. */
+function repairedIntervalTags(view: RepositoryView, deferred: RoleRecord, time: number): string[][] {
+  const { role, subject, boundaries } = deferred;
+  const refuse: (reason: string) => never = (reason) => refuseMembershipMutation("history_conflict", reason);
+  const warning = onlyMaintainerSelfDefer(view, subject);
+  if (warning?.role !== role)
+    refuse("Acceptance cannot identify one invalid self-maintainer interval to repair.");
+  if (boundaries.length !== 2)
+    refuseMembershipMutation(
+      "unsupported_role_effect_import",
+      "Acceptance cannot repair a malformed self-maintainer record containing earlier intervals.",
+    );
+  const start = Number(boundaries[0]);
+  if (start > time) refuse("The invalid self-maintainer defer starts after the acceptance timestamp.");
+  const { superseded, proposedEnd } = warning.selfDefer;
+  const end = superseded ? proposedEnd : time;
+  if (end === undefined || end < start || end > time)
+    refuse("Acceptance has no unambiguous signed boundary for the invalid self-maintainer interval.");
+  const ended = [role, subject, String(start), String(end)];
+  return role === "m" ? [[...ended, String(time)]] : [ended, ["m", subject, String(time)]];
+}

@@ -1,0 +1,183 @@
+import type { NostrEvent } from "nostr-tools/pure";
+import { describe, expect, it, test } from "vitest";
+import { maintainersProjection } from "@/events/authority/announcement-roles";
+import { RepositoryMembershipMutationRefusal } from "@/events/authority/membership-refusal";
+import { resolveRepositoryView } from "@/events/authority/resolve-repository";
+import {
+  A,
+  B,
+  announcement as bareAnnouncement,
+  C,
+  D,
+  E,
+  F,
+  repositoryOf,
+} from "@/events/authority/test-announcements";
+import { sampleEvent } from "@/events/sample-event";
+import type { MembershipIntent } from "./membership-intent";
+import { matchesMembershipExpectation } from "./membership-outcome";
+import { type MembershipPlan, preflightMembershipIntent } from "./membership-preflight";
+
+const nameOf = (text: string) => (/^([a-f])\1{63}$/.test(text) ? text.charAt(0).toUpperCase() : text);
+const roleTagsOf = ({ tags }: { tags: readonly string[][] }) =>
+  tags
+    .filter(([name = ""]) => ["M", "m", "o", "maintainers"].includes(name))
+    .map((tag) => tag.map(nameOf).join(" "))
+    .join(" | ");
+
+/** An announcement as this client writes them, with its list for readers that know no roles. */
+function announcement(author: string, tags: string): NostrEvent {
+  const event = bareAnnouncement(author, tags);
+  if (tags && !tags.includes("maintainers"))
+    event.tags.push(["maintainers", ...maintainersProjection(event.tags)]);
+  return event;
+}
+
+/** The announcements of one repository, as its relays hold them. */
+class Announcements {
+  constructor(public events: NostrEvent[]) {}
+
+  plan(actor: string, intent: MembershipIntent, now: number, selected = A): MembershipPlan {
+    return preflightMembershipIntent(
+      { view: repositoryOf(selected, ...this.events), announcements: this.events, states: [], deletions: [] },
+      { actor, intent, now, graspServers: [] },
+    );
+  }
+
+  change(actor: string, intent: MembershipIntent, now: number, selected = A): string {
+    const plan = this.plan(actor, intent, now, selected);
+    const replacement = sampleEvent({ ...plan.template, pubkey: actor });
+    this.events = [...this.events.filter(({ pubkey }) => pubkey !== actor), replacement];
+    expect(matchesMembershipExpectation(plan.expectation, repositoryOf(selected, ...this.events))).toBe(true);
+    return roleTagsOf(replacement);
+  }
+}
+
+const maintainersOf = (events: NostrEvent[]) =>
+  resolveRepositoryView(events, A, "docs")?.confirmedMaintainers.map(nameOf).join("");
+
+test("five people accept one by one, while one of them is removed and one leaves", () => {
+  const repository = new Announcements([announcement(A, "")]);
+  for (const [position, invitee] of [B, C, D, E, F].entries()) {
+    const now = 10_000 * (position + 1);
+    repository.change(A, { type: "add", targetPubkey: invitee }, now);
+    repository.change(invitee, { type: "accept" }, now + 100);
+    if (invitee === C) repository.change(A, { type: "remove", targetPubkey: B }, now + 200);
+    if (invitee === D) repository.change(C, { type: "leave" }, now + 200);
+  }
+  expect(maintainersOf(repository.events)).toBe("ADEF");
+});
+
+test("nobody accepts whose announcement would take a role from others", () => {
+  const repository = new Announcements([
+    announcement(A, "M A | m D 100 | m E 900"),
+    announcement(B, "M A 100 | m B 100 | m A | m C 300 | m D 150"),
+    announcement(C, "M A | m C 100 200 300 | m B 300"),
+    announcement(D, "M A | m D 100 | m C 150"),
+  ]);
+  expect(() => repository.plan(E, { type: "accept" }, 1000)).toThrow(/Resolved role history disagrees for/);
+});
+
+describe("what each change writes", () => {
+  it.each<[string, NostrEvent[], string, MembershipIntent, expected: string]>([
+    [
+      "the first invitation makes its sender the lead",
+      [announcement(A, "")],
+      A,
+      { type: "add", targetPubkey: B },
+      "M A | m B 5000 | maintainers A B",
+    ],
+    [
+      "a removal ends the role",
+      [announcement(A, "M A | m B | o D 10"), announcement(B, "M A | m B")],
+      A,
+      { type: "remove", targetPubkey: B },
+      "M A | m B 0 5000 | o D 10 | maintainers A",
+    ],
+    [
+      "an invitation to somebody removed earlier",
+      [announcement(A, "M A | m B 10 20")],
+      A,
+      { type: "add", targetPubkey: B },
+      "M A | m B 10 20 5000 | maintainers A B",
+    ],
+    [
+      "an acceptance leaves others' roles to their own records",
+      [announcement(A, "M A | m B 10 | m C 20"), announcement(C, "M A 30 | m C 30 | m B 10 defer")],
+      B,
+      { type: "accept" },
+      "m C 20 defer | M A 5000 | m B 5000 | maintainers A B",
+    ],
+    [
+      "a departure",
+      [announcement(A, "M A | m B"), announcement(B, "M A 10 | m B 10")],
+      B,
+      { type: "leave" },
+      "M A 10 | m B 10 5000 | maintainers A",
+    ],
+    [
+      "an own role that ended in defer, continued",
+      [announcement(A, "M A | m B"), announcement(B, "M A 10 | m B 10 defer")],
+      B,
+      { type: "repair-self-defer", role: "m", repair: { action: "continue" } },
+      "M A 10 | m B 10 | maintainers A B",
+    ],
+  ])("%s", (_name, events, actor, intent, expected) => {
+    expect(new Announcements(events).change(actor, intent, 5000)).toBe(expected);
+  });
+});
+
+describe("refusals, before anything is signed", () => {
+  const lead = announcement(A, "M A | m B | m C 10");
+  const member = announcement(B, "M A | m B");
+  it.each<[string, NostrEvent[], string, MembershipIntent, code: string]>([
+    ["a stranger", [lead], D, { type: "add", targetPubkey: E }, "membership_side_effect"],
+    [
+      "a maintainer who isn't the lead",
+      [lead, member],
+      B,
+      { type: "add", targetPubkey: D },
+      "unsupported_lead_transition",
+    ],
+    [
+      "somebody twice",
+      [lead],
+      A,
+      { type: "update-roster", addPubkeys: [D, D], removePubkeys: [] },
+      "membership_side_effect",
+    ],
+    ["somebody invited already", [lead], A, { type: "add", targetPubkey: C }, "membership_side_effect"],
+    ["the lead leaves", [lead, member], A, { type: "leave" }, "unsupported_lead_transition"],
+    ["nobody invited this person", [lead], D, { type: "accept" }, "membership_side_effect"],
+    [
+      "an announcement of the invited person's own",
+      [lead, announcement(C, "M C")],
+      C,
+      { type: "accept" },
+      "unsupported_existing_announcement",
+    ],
+    [
+      "an answer to an earlier invitation",
+      [announcement(A, "M A | m B 10 20"), announcement(B, "M A | m B 10")],
+      A,
+      { type: "add", targetPubkey: B },
+      "unsupported_immediate_confirmation",
+    ],
+    [
+      "a record that can't be read",
+      [announcement(A, "M A | m B 1 2 x")],
+      A,
+      { type: "add", targetPubkey: C },
+      "history_conflict",
+    ],
+  ])("%s", (_name, events, actor, intent, code) => {
+    let refusal: unknown;
+    try {
+      new Announcements(events).plan(actor, intent, 5000);
+    } catch (error) {
+      refusal = error;
+    }
+    expect(refusal).toBeInstanceOf(RepositoryMembershipMutationRefusal);
+    expect(refusal).toMatchObject({ code });
+  });
+});
