@@ -90,10 +90,11 @@ it("names the open pull request that has to go first, by its title of today", ()
   const summaries = (...essentials: NostrEvent[]) =>
     summarizePatchPrItems(prs, essentials, [], [], new Set());
   const renamed = summaries(on(1985, ["l", "New", "#subject"]));
-  expect(getOpenStackParent(stack.get("b"), renamed)).toEqual({ rootId: "a", subject: "New" });
-  expect(getOpenStackParent(stack.get("b"), summaries(on(1631)))).toBeNull();
-  expect(getOpenStackParent(stack.get("a"), renamed)).toBeNull();
-  expect(getOpenStackParent(stack.get("b"), undefined)).toBeUndefined();
+  expect(getOpenStackParent(stack, "b", renamed)).toEqual({ rootId: "a", subject: "New" });
+  expect(getOpenStackParent(stack, "b", summaries(on(1631)))).toBeNull();
+  expect(getOpenStackParent(stack, "a", renamed)).toBeNull();
+  expect(getOpenStackParent(stack, "b", undefined)).toBeUndefined();
+  expect(getOpenStackParent(undefined, "b", renamed)).toBeUndefined();
   expect(applyStackSubjects(stack, renamed).get("b")?.parents[0]?.subject).toBe("New");
   expect(applyStackSubjects(stack, summaries())).toBe(stack);
 });

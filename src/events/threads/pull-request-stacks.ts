@@ -219,10 +219,12 @@ export function getAmbiguousStackChildren(stack: PrStackMap, id: string): StackI
 
 /** The pull request that has to be merged first: null when there is none, undefined while it can't be known. */
 export function getOpenStackParent(
-  entry: PrStackEntry | undefined,
+  stack: PrStackMap | undefined,
+  id: string,
   summaries: readonly PatchPrSummary[] | undefined,
 ): StackItem | null | undefined {
-  if (!summaries) return undefined;
+  if (!stack || !summaries) return undefined;
+  const entry = stack.get(id);
   if (entry?.status !== "matched") return null;
   const parent = summaries.find((item) => item.id === entry.parents[0].rootId && item.itemType === "pr");
   if (parent?.status !== "open" && parent?.status !== "draft") return null;

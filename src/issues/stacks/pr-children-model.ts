@@ -1,0 +1,34 @@
+import type { Model } from "applesauce-core/event-store";
+import { asyncScheduler, map, throttleTime } from "rxjs";
+import { type RoleHistory, roleHistoryKey } from "@/events/authority/role-history";
+import { PR_KIND, PR_UPDATE_KIND } from "@/events/event-kinds";
+import { getPrTargetBranch } from "@/events/items/item-readers";
+import { buildPrStackMap, getPrMergeBases, type PrStackMap } from "@/events/threads/pull-request-stacks";
+import type { StackLandingCheck } from "./stack-landing";
+
+const CHANGES_GATHERED_MS = 100;
+
+export interface PrChildren {
+  /** As their merge bases tell: some may have landed long ago. */
+  readonly stacks: PrStackMap;
+  readonly checks: readonly StackLandingCheck[];
+}
+
+/** Which pull requests of a repository seem to stand on others. */
+export function prChildrenModel(coordinates: readonly string[], roleHistory: RoleHistory): Model<PrChildren> {
+  return (store) =>
+    store.timeline({ kinds: [PR_KIND, PR_UPDATE_KIND], "#a": [...coordinates] }).pipe(
+      throttleTime(CHANGES_GATHERED_MS, asyncScheduler, { leading: true, trailing: true }),
+      map((events) => {
+        const stacks = buildPrStackMap(events, events, events, coordinates, roleHistory);
+        const mergeBases = getPrMergeBases(events, events, coordinates, roleHistory);
+        const checks = events.flatMap((event) => {
+          const mergeBase = stacks.has(event.id) && mergeBases.get(event.id);
+          return mergeBase ? { childId: event.id, mergeBase, targetBranch: getPrTargetBranch(event) } : [];
+        });
+        return { stacks, checks };
+      }),
+    );
+}
+prChildrenModel.getKey = (coordinates: readonly string[], roleHistory: RoleHistory): string =>
+  `${coordinates.join()} ${roleHistoryKey(roleHistory)}`;
