@@ -1,17 +1,9 @@
+import type {
+  InlineCommentDiffSnippet,
+  InlineSnippetLine,
+} from "@/conversation/comments/comment-thread-context";
 import type { DiffLineSide } from "@/events/discussion/inline-comment-index";
 import { type FileDiff, filePath } from "./file-diff";
-
-/** One of the lines that a comment is about, or beside them. */
-export interface InlineSnippetLine {
-  prefix: "+" | "-" | " ";
-  content: string;
-  /** In the text that the comment is about: the old one for removed lines, otherwise the new one. */
-  lineNum: number;
-  isInRange: boolean;
-}
-
-/** The few lines of a diff that show above a comment on them. */
-export type InlineCommentDiffSnippet = readonly InlineSnippetLine[];
 
 const INLINE_SNIPPET_CONTEXT_LINES = 1;
 

@@ -52,7 +52,7 @@ export function EmbeddedEventByAddress({
 }
 
 /** What the texts of a private repository mention is looked up on its own relays only: others would learn of it. */
-function useRelaysToAsk({ relays }: { relays?: string[] }): string[] | undefined {
+export function useRelaysToAsk({ relays }: { relays?: string[] }): string[] | undefined {
   const own = useRepoRelays();
   return useRepoMarkdownContext()?.privateRepository ? [...own] : relays;
 }

@@ -7,15 +7,34 @@ import { JsonDialog } from "@/ui/json-dialog";
 import { ShareEventButton } from "./share-event-button";
 
 /** Shows the signed event itself. */
-export function EventJsonButton({ event, title = "Event JSON" }: { event: NostrEvent; title?: string }) {
+export function EventJsonButton({
+  event,
+  title = "Event JSON",
+  dialogTitle = title,
+}: {
+  event: NostrEvent;
+  title?: string;
+  dialogTitle?: string;
+}) {
   const [open, setOpen] = useState(false);
   return (
     <>
       <Button variant="ghost" size="icon" title={title} aria-label={title} onClick={() => setOpen(true)}>
         <Braces aria-hidden />
       </Button>
-      <JsonDialog title={title} value={event} open={open} onOpenChange={setOpen} />
+      <JsonDialog title={dialogTitle} value={event} open={open} onOpenChange={setOpen} />
     </>
+  );
+}
+
+/** The same within a thread or panel that has its own actions. */
+export function RawEventButton({ event }: { event: NostrEvent }) {
+  return (
+    <EventJsonButton
+      event={event}
+      title="View raw event JSON"
+      dialogTitle={`Raw event · kind:${event.kind}`}
+    />
   );
 }
 

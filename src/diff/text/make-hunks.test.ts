@@ -42,7 +42,9 @@ function edit(lines: readonly string[], edits: number, roll: (sides: number) => 
 
 test("changes are found where git finds them", async () => {
   const folder = await mkdtemp(join(tmpdir(), "hunks-"));
-  const source = (await readFile(join(import.meta.dirname, "compare-lines.ts"), "utf8")).split("\n");
+  const source = (await readFile(join(import.meta.dirname, "../../lib/compare-lines.ts"), "utf8")).split(
+    "\n",
+  );
   // Few different lines, of which no two neighbours tell where they belong.
   const roll = dice(11);
   const alike = Array.from({ length: 3000 }, () => `${"  ".repeat(roll(4))}word ${roll(40)}`);

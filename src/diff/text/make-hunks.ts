@@ -1,6 +1,6 @@
+import { compareLines } from "@/lib/compare-lines";
 import { decodeLine, decodeUtf8 } from "@/lib/text-bytes";
 import type { DiffHunk, DiffLineChange, TextDifference } from "../file-diff";
-import { compareLines } from "./compare-lines";
 
 const CONTEXT_LINES = 3;
 const LONGEST_HEADING = 80;

@@ -72,7 +72,7 @@ describe("the index", () => {
     const older = { ...marker, id: "older", created_at: 40 };
     const index = buildInlineCommentIndex([head, late, early, deep, marker, older]);
     expect(flattenCommentThread([head, deep], index)).toEqual([head, early, deep, late]);
-    expect(index.resolveEventByThreadId.get(head.id)).toBe(marker);
+    expect(index.resolutionsByThreadId.get(head.id)).toEqual([older, marker]);
     expect(index.total).toBe(6);
   });
 });

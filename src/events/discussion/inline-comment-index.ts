@@ -21,8 +21,8 @@ export interface PlacedComment {
  */
 export interface InlineCommentIndex {
   byFile: ReadonlyMap<string, readonly PlacedComment[]>;
-  /** The newest marker of each resolved thread, by the id of the thread's first comment. */
-  resolveEventByThreadId: ReadonlyMap<string, NostrEvent>;
+  /** Those that call a thread resolved, oldest first, by the id of the thread's first comment. */
+  resolutionsByThreadId: ReadonlyMap<string, readonly NostrEvent[]>;
   repliesByCommentId: ReadonlyMap<string, readonly NostrEvent[]>;
   /** All comments given, markers included. */
   total: number;
@@ -32,7 +32,7 @@ export const EMPTY_INLINE_COMMENT_INDEX: InlineCommentIndex = buildInlineComment
 
 export function buildInlineCommentIndex(comments: readonly NostrEvent[]): InlineCommentIndex {
   const byFile = new Map<string, PlacedComment[]>();
-  const resolveEventByThreadId = new Map<string, NostrEvent>();
+  const resolutionsByThreadId = new Map<string, NostrEvent[]>();
   const repliesByCommentId = new Map<string, NostrEvent[]>();
   const append = <Value>(lists: Map<string, Value[]>, key: string | undefined, value: Value) => {
     if (!key) return;
@@ -43,10 +43,7 @@ export function buildInlineCommentIndex(comments: readonly NostrEvent[]): Inline
 
   for (const event of comments) {
     if (isResolutionComment(event)) {
-      const thread = firstEventReference(event);
-      const known = thread && resolveEventByThreadId.get(thread);
-      if (thread && (!known || event.created_at > known.created_at))
-        resolveEventByThreadId.set(thread, event);
+      append(resolutionsByThreadId, firstEventReference(event), event);
     } else if (isInlineCodeComment(event)) {
       const location = parseInlineCommentLocation(event);
       append(byFile, location.filePath, { event, location });
@@ -54,7 +51,9 @@ export function buildInlineCommentIndex(comments: readonly NostrEvent[]): Inline
       append(repliesByCommentId, firstEventReference(event), event);
     }
   }
-  return { byFile, resolveEventByThreadId, repliesByCommentId, total: comments.length };
+  for (const resolutions of resolutionsByThreadId.values())
+    resolutions.sort((a, b) => a.created_at - b.created_at);
+  return { byFile, resolutionsByThreadId, repliesByCommentId, total: comments.length };
 }
 
 function commentsWhere(

@@ -1,25 +1,15 @@
+import type { ReadDiffSnippet } from "@/conversation/comments/comment-thread-context";
 import { readChangedFiles, readFileDiff } from "@/diff/commit-diff";
 import { type FileDiff, filePath } from "@/diff/file-diff";
-import { cutInlineSnippet, type InlineCommentDiffSnippet } from "@/diff/inline-diff-snippet";
+import { cutInlineSnippet } from "@/diff/inline-diff-snippet";
 import { parseUnifiedDiff } from "@/diff/text/unified-diff-parser";
 import type { PatchEvent } from "@/events/items/patch-event";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { unique } from "@/lib/sets";
 import type { PrCommitRange } from "./use-pr-commits";
 
-/** Gives the lines that a comment is about; undefined when they can't be shown. */
-export type InlineSnippetSource = (
-  path: string,
-  lineRange: readonly [first: number, last: number],
-  side?: "del",
-  commitId?: string,
-) => Promise<InlineCommentDiffSnippet | undefined>;
-
 /** For a series: the patch of that commit, or the first patch. */
-export function patchSnippetSource(
-  series: readonly PatchEvent[],
-  rootPatch: PatchEvent,
-): InlineSnippetSource {
+export function patchSnippetSource(series: readonly PatchEvent[], rootPatch: PatchEvent): ReadDiffSnippet {
   return async (path, lineRange, side, commitId) => {
     const patch = series.find((patch) => commitId !== undefined && patch.commitId === commitId) ?? rootPatch;
     return cutInlineSnippet(parseUnifiedDiff(patch.patchDiff), path, lineRange, side);
@@ -32,7 +22,7 @@ export function commitSnippetSource(
   { tipCommitId, baseCommitId, fallbackUrls }: PrCommitRange,
   /** The tips of all versions: who comments on one of them sees all that changed up to there. */
   tips: ReadonlySet<string>,
-): InlineSnippetSource {
+): ReadDiffSnippet {
   const { signal } = new AbortController();
   const readFile = async (tip: string, base: string, path: string): Promise<FileDiff[]> => {
     const range = { tipCommitId: tip, baseCommitId: base, fallbackUrls };

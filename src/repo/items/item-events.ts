@@ -8,6 +8,7 @@ import {
   LEGACY_REPLY_KINDS,
   PATCH_KIND,
   PR_UPDATE_KIND,
+  REACTION_KIND,
   STATUS_KINDS,
   ZAP_RECEIPT_KIND,
 } from "@/events/event-kinds";
@@ -20,14 +21,16 @@ const ITEM_TAGS: ReadonlyMap<number, "e" | "E"> = new Map([
     LABEL_KIND,
     COVER_NOTE_KIND,
     ...LEGACY_REPLY_KINDS,
+    REACTION_KIND,
     ZAP_RECEIPT_KIND,
     PATCH_KIND, // the later ones of a series name those before them
   ].map((kind) => [kind, "e"] as const),
 ]);
 
 /**
- * Everything the event store holds about issues, patches and pull requests, by the item's id. The store itself goes
- * through all its events for each id that it is asked about for the first time.
+ * Everything the event store holds about issues, patches and pull requests, by the item's id; reactions and zaps also
+ * by that of a comment. The store itself goes through all its events for each id that it is asked about for the first
+ * time.
  */
 export class ItemEvents {
   readonly #byItem = new Map<string, Set<NostrEvent>>();

@@ -1,0 +1,63 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { useState } from "react";
+import { actionRunner } from "@/identity/accounts/action-runner";
+import { deleteEventsAction } from "@/identity/actions/react-and-delete-actions";
+import { trimToOptional } from "@/lib/text-lists";
+import { useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
+
+/** What is about to be taken back, once its author has confirmed it. */
+interface DeletionQuestion {
+  events: readonly NostrEvent[];
+  reason: string;
+}
+
+export interface EventDeletion {
+  /** Undefined while nothing is asked. */
+  question: DeletionQuestion | undefined;
+  busy: boolean;
+  ask: (...events: NostrEvent[]) => void;
+  setReason: (reason: string) => void;
+  cancel: () => void;
+  confirm: () => Promise<void>;
+}
+
+/** Takes back what people wrote themselves: a question, a reason if they like, and a way back when it fails. */
+export function useEventDeletion(
+  repoCoords: readonly string[],
+  failure = { title: "Could not delete event", review: "Review deletion" },
+): EventDeletion {
+  const [question, setQuestion] = useState<DeletionQuestion>();
+  const [busy, setBusy] = useState(false);
+  const { toast } = useRecoveryToast();
+
+  async function confirm() {
+    if (!question || busy) return;
+    setBusy(true);
+    try {
+      await actionRunner.run(
+        deleteEventsAction,
+        question.events,
+        repoCoords,
+        trimToOptional(question.reason),
+      );
+    } catch (error) {
+      toast({
+        title: failure.title,
+        description: (error instanceof Error && error.message) || "Request failed",
+        variant: "destructive",
+        recovery: { label: failure.review, action: () => setQuestion(question) },
+      });
+    }
+    setBusy(false);
+    setQuestion(undefined);
+  }
+
+  return {
+    question,
+    busy,
+    ask: (...events) => setQuestion({ events, reason: "" }),
+    setReason: (reason) => setQuestion((asked) => asked && { ...asked, reason }),
+    cancel: () => setQuestion(undefined),
+    confirm,
+  };
+}

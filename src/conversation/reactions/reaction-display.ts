@@ -1,0 +1,34 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { groupBy } from "@/lib/group-by";
+import { unique } from "@/lib/sets";
+
+/** Offered without a search, most wanted first. */
+export const QUICK_REACTIONS = ["+", "-", "🚀", "🤙", "🙏", "❤️", "🫂", "👀", "😂"] as const;
+
+export function reactionDisplay(reaction: string): string {
+  return reaction === "+" ? "👍" : reaction === "-" ? "👎" : reaction;
+}
+
+/** How a picked emoji is sent. */
+export function reactionOfEmoji(emoji: string): string {
+  return emoji === "👍" ? "+" : emoji === "👎" ? "-" : emoji;
+}
+
+export interface ReactionGroup {
+  /** As sent, which may be any text. */
+  reaction: string;
+  /** Each person once. */
+  pubkeys: readonly string[];
+  events: readonly NostrEvent[];
+}
+
+/** The reactions by what they say, in the order in which each was first said. */
+export function groupReactions(oldestFirst: readonly NostrEvent[]): ReactionGroup[] {
+  // Saying nothing is a like, and some clients send the emoji that stands for one.
+  const groups = groupBy(oldestFirst, ({ content }) => reactionOfEmoji(content.trim() || "+"));
+  return Array.from(groups, ([reaction, events]) => ({
+    reaction,
+    events,
+    pubkeys: unique(events.map(({ pubkey }) => pubkey)),
+  }));
+}

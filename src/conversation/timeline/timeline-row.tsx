@@ -1,0 +1,47 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { Clock } from "lucide-react";
+import type { ReactNode } from "react";
+import { formatUnixTime } from "@/lib/time-text";
+import { useRelativeTime } from "@/ui/ticking-time";
+
+/** When something was said or done, in words; exactly on a second look. */
+export function EventTime({ event: { created_at } }: { event: Pick<NostrEvent, "created_at"> }) {
+  return (
+    <time
+      title={formatUnixTime(created_at, "PPpp") ?? undefined}
+      className="inline-flex items-center gap-1 whitespace-nowrap text-muted"
+    >
+      <Clock className="size-3 shrink-0" aria-hidden />
+      {useRelativeTime(created_at)}
+    </time>
+  );
+}
+
+/** One thing that happened to an item, between the comments on it. */
+export function TimelineRow({
+  icon,
+  actions,
+  details,
+  children,
+}: {
+  icon: ReactNode;
+  /** Who did what and when. */
+  children: ReactNode;
+  /** What else there is to say, on lines of their own. */
+  details?: ReactNode;
+  /** What the reader can do with it. */
+  actions?: ReactNode;
+}) {
+  return (
+    <div className="flex min-w-0 gap-3 text-sm">
+      <span className="mt-0.5 flex size-7 shrink-0 items-center justify-center rounded-full border bg-surface text-muted [&>svg]:size-3.5">
+        {icon}
+      </span>
+      <div className="min-w-0 flex-1 space-y-1 py-1">
+        <div className="flex min-w-0 flex-wrap items-center gap-x-1.5 gap-y-1">{children}</div>
+        {details}
+      </div>
+      {actions && <div className="flex shrink-0 items-start text-muted">{actions}</div>}
+    </div>
+  );
+}

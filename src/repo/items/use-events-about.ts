@@ -1,0 +1,30 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { use$ } from "applesauce-react/hooks/use-$";
+import { asyncScheduler, distinctUntilChanged, filter, map, startWith, throttleTime } from "rxjs";
+import { compareEventsByTime } from "@/lib/newest-first";
+import { eventStore } from "@/nostr/event-store";
+import { itemEventsOf } from "./item-events";
+
+const NO_EVENTS: readonly NostrEvent[] = [];
+
+/**
+ * The reactions to an item or comment, or its zaps: those of the kind that the store holds, oldest first. A burst of
+ * them is one change.
+ */
+export function useEventsAbout(eventId: string, kind: number): readonly NostrEvent[] {
+  const events = use$(() => {
+    const known = itemEventsOf(eventStore);
+    return known.changed$.pipe(
+      filter((id) => id === eventId),
+      startWith(eventId),
+      throttleTime(50, asyncScheduler, { leading: true, trailing: true }),
+      map((id) =>
+        Array.from(known.of(id))
+          .filter((event) => event.kind === kind)
+          .sort(compareEventsByTime),
+      ),
+      distinctUntilChanged((a, b) => a.length === b.length && a.every((event, index) => event === b[index])),
+    );
+  }, [eventId, kind]);
+  return events ?? NO_EVENTS;
+}
