@@ -14,9 +14,15 @@ function peopleOn(list: NostrEvent): ReadonlySet<string> {
   return people;
 }
 
-function useIsOnOwnList(kind: number, pubkey: string | undefined): boolean | undefined {
+/** Nothing while the list has not been seen, or nobody is signed in. */
+function usePeopleOnOwnList(kind: number): ReadonlySet<string> | undefined {
   const list = useReplaceableEvent(kind, useActivePubkey());
-  return list && pubkey !== undefined ? peopleOn(list).has(pubkey) : undefined;
+  return list && peopleOn(list);
+}
+
+function useIsOnOwnList(kind: number, pubkey: string | undefined): boolean | undefined {
+  const people = usePeopleOnOwnList(kind);
+  return pubkey === undefined ? undefined : people?.has(pubkey);
 }
 
 /** Nothing while that is unknown: nobody is signed in, or their list has not been seen. */
@@ -26,4 +32,14 @@ export function useIsFollowing(pubkey: string | undefined): boolean | undefined 
 
 export function useIsGitAuthorFollowed(pubkey: string | undefined): boolean | undefined {
   return useIsOnOwnList(GIT_AUTHORS_LIST_KIND, pubkey);
+}
+
+const NOBODY: ReadonlySet<string> = new Set();
+
+/** Whom the signed-in person follows, as far as that is known. */
+export function useFollows(): { gitFollows: ReadonlySet<string>; socialFollows: ReadonlySet<string> } {
+  return {
+    gitFollows: usePeopleOnOwnList(GIT_AUTHORS_LIST_KIND) ?? NOBODY,
+    socialFollows: usePeopleOnOwnList(FOLLOW_LIST_KIND) ?? NOBODY,
+  };
 }

@@ -39,7 +39,7 @@ const CHANGES_GATHERED_MS = 100;
 const SUMMARIZED_AT_ONCE = 50;
 
 /** The first patch of a series; new versions of one start no item of their own. */
-function isItemRoot(event: NostrEvent): boolean {
+export function isItemRoot(event: NostrEvent): boolean {
   if (event.kind !== PATCH_KIND) return event.kind === ISSUE_KIND || event.kind === PR_KIND;
   const marks = tagValues(event, "t");
   return marks.includes("root") && !marks.includes("root-revision") && !marks.includes("revision-root");

@@ -1,0 +1,201 @@
+import { LoaderCircle } from "lucide-react";
+import {
+  type ChangeEvent,
+  type Ref,
+  useEffect,
+  useEffectEvent,
+  useImperativeHandle,
+  useRef,
+  useState,
+} from "react";
+import type { UploadTags } from "@/events/discussion/content-tags";
+import { containsSecretKey, NOSTR_MENTION_PATTERN } from "@/lib/identifier-patterns";
+import { CompactMarkdown } from "@/markdown/compact-markdown";
+import { NostrReferenceChip } from "@/markdown/nostr-reference";
+import { RetryButton } from "@/ui/feedback/retry-controls";
+import type { ComposerMode } from "./composer-mode-tabs";
+import { MentionTextarea } from "./mention-textarea";
+import { prefixBareReferences, type Replacement, replaceInText, rewriteField } from "./text-edits";
+import { useAttachments } from "./use-attachments";
+import { useIssueShorthands } from "./use-issue-shorthands";
+
+export interface MarkdownComposerHandle {
+  /** Lets people choose a file to upload. */
+  triggerAttach: () => void;
+}
+
+interface MarkdownComposerProps {
+  ref?: Ref<MarkdownComposerHandle>;
+  /** What is written here, for screen readers. */
+  label: string;
+  value: string;
+  onChange: (text: string) => void;
+  placeholder?: string;
+  disabled?: boolean;
+  autoFocus?: boolean;
+  /** How many lines it has room for at least. */
+  rows?: number;
+  /** How high it grows with its text, as a length in CSS. */
+  maxHeight?: string;
+  activeTab: ComposerMode;
+  onTabChange: (mode: ComposerMode) => void;
+  /** The people whom "@" offers first. */
+  priorityPubkeys?: readonly string[];
+  /** Describes an uploaded file whose address now stands in the text. */
+  onUploadedTags: (tags: UploadTags) => void;
+  /** Nothing should be sent while files are on their way. */
+  onUploadingChange: (isUploading: boolean) => void;
+}
+
+/**
+ * The editor of every discussion text. Give it the key of its draft as key, and let nobody send what
+ * `containsSecretKey` says holds one.
+ */
+export function MarkdownComposer({
+  ref,
+  label,
+  value,
+  onChange,
+  placeholder,
+  disabled = false,
+  autoFocus,
+  rows = 6,
+  maxHeight = "60vh",
+  activeTab,
+  onTabChange,
+  priorityPubkeys,
+  onUploadedTags,
+  onUploadingChange,
+}: MarkdownComposerProps) {
+  const field = useRef<HTMLTextAreaElement>(null);
+  const picker = useRef<HTMLInputElement>(null);
+  useImperativeHandle(ref, () => ({ triggerAttach: () => picker.current?.click() }), []);
+  const { attach, isUploading, failure } = useAttachments(field, value, onUploadedTags);
+  const isClosed = disabled || isUploading;
+
+  const reportUploading = useEffectEvent(onUploadingChange);
+  useEffect(() => {
+    if (!isUploading) return;
+    reportUploading(true);
+    return () => reportUploading(false);
+  }, [isUploading]);
+
+  const [isComposing, setComposing] = useState(false);
+  /** The text after an automatic change was undone: it is wanted as it is. */
+  const undone = useRef<string>(undefined);
+
+  function rewrite(replacements: readonly Replacement[]) {
+    if (value === undone.current) return;
+    const { current } = field;
+    if (current && document.activeElement === current) rewriteField(current, replacements);
+    else onChange(replaceInText(value, replacements).value);
+  }
+  useIssueShorthands(value, !isClosed && !isComposing, rewrite);
+
+  function changeText({ target, nativeEvent }: ChangeEvent<HTMLTextAreaElement>) {
+    const text = target.value;
+    const input = nativeEvent instanceof InputEvent ? nativeEvent : undefined;
+    if (input?.inputType.startsWith("history")) undone.current = text;
+    else if (!input?.isComposing) {
+      const replacements = prefixBareReferences(text);
+      if (replacements.length > 0) {
+        rewriteField(target, replacements); // which is a change of its own
+        return;
+      }
+    }
+    onChange(text);
+    if (text === "") onTabChange("write");
+  }
+
+  const minHeight = `${rows * 1.5}rem`;
+  return (
+    <div className="flex min-w-0 flex-col gap-2">
+      <input
+        ref={picker}
+        type="file"
+        accept="image/*,video/*"
+        hidden
+        disabled={isClosed}
+        onChange={({ target }) => {
+          const file = target.files?.[0];
+          target.value = ""; // so that the same file may be chosen again
+          if (file) void attach(file);
+        }}
+      />
+      <MentionTextarea
+        field={field}
+        aria-label={label}
+        value={value}
+        onChange={changeText}
+        onCompositionStart={() => setComposing(true)}
+        onCompositionEnd={({ currentTarget }) => {
+          setComposing(false);
+          rewriteField(currentTarget, prefixBareReferences(currentTarget.value));
+        }}
+        onPaste={(event) => {
+          const image = [...event.clipboardData.items].find(({ type }) => type.startsWith("image/"));
+          const file = image?.getAsFile();
+          if (!file) return;
+          event.preventDefault();
+          void attach(file);
+        }}
+        placeholder={placeholder}
+        disabled={isClosed}
+        hidden={activeTab === "preview"}
+        autoFocus={autoFocus}
+        priorityPubkeys={priorityPubkeys}
+        rows={rows}
+        style={{ minHeight, maxHeight }}
+        className="field-sizing-content resize-y"
+      />
+      {activeTab === "preview" && (
+        <section
+          aria-label="Preview"
+          // biome-ignore lint/a11y/noNoninteractiveTabindex: a long text is scrolled by keyboard
+          tabIndex={0}
+          className="overflow-y-auto rounded-md border px-2.5 py-1.5"
+          style={{ minHeight, maxHeight }}
+        >
+          <CompactMarkdown content={value} />
+        </section>
+      )}
+      {isUploading && (
+        <p role="status" className="flex items-center gap-2 text-xs text-muted">
+          <LoaderCircle className="size-3.5 animate-spin" aria-hidden />
+          Uploading attachment…
+        </p>
+      )}
+      {failure && (
+        <div className="flex flex-wrap items-center gap-2 text-sm text-danger">
+          <p role="alert">{failure.message}</p>
+          <RetryButton onRetry={failure.retry} busy={isUploading} />
+        </div>
+      )}
+      {containsSecretKey(value) && (
+        <p role="alert" className="text-sm text-danger">
+          Secret key detected — remove it before publishing
+        </p>
+      )}
+      {activeTab === "write" && <ReferenceChips text={value} />}
+    </div>
+  );
+}
+
+const MOST_CHIPS = 5;
+
+/** Whom and what the text names: its references can't be read by people. */
+function ReferenceChips({ text }: { text: string }) {
+  const references = new Set<string>();
+  for (const [reference] of text.matchAll(NOSTR_MENTION_PATTERN)) {
+    references.add(reference);
+    if (references.size === MOST_CHIPS) break;
+  }
+  if (references.size === 0) return null;
+  return (
+    <div className="flex flex-wrap gap-1.5">
+      {[...references].map((reference) => (
+        <NostrReferenceChip key={reference} identifier={reference} />
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,50 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { imetaTagsForContent } from "@/events/discussion/content-tags";
+import type { ActionRunner } from "@/identity/accounts/action-runner";
+import { postCommentAction } from "../actions/comment-actions";
+import { setItemStatusAction } from "../actions/item-actions";
+import { clearDraft, type DraftRecord } from "../drafts/draft-store";
+
+/** What one press of a button sends. */
+export interface CommentSubmission {
+  /** Whoever writes it, for every attempt. */
+  runner: ActionRunner;
+  root: NostrEvent;
+  /** What it answers: the root, or a comment on it. */
+  parent: NostrEvent;
+  draftKey: string;
+  draft: DraftRecord;
+  change?: StatusChange | undefined;
+}
+
+/** The item gets a new status along with the comment. */
+export interface StatusChange {
+  status: "resolved" | "closed";
+  repoCoords: readonly string[];
+}
+
+export type SubmissionStep = "comment" | "status";
+
+/**
+ * Posts the comment and then changes the status. The draft is removed once the comment is on its way. Tells at which
+ * step it failed: another attempt begins there.
+ */
+export async function submitComment(
+  { runner, root, parent, draftKey, draft, change }: CommentSubmission,
+  firstStep: SubmissionStep = "comment",
+): Promise<{ failedStep: SubmissionStep; error: unknown } | undefined> {
+  let step = firstStep;
+  try {
+    if (step === "comment") {
+      const text = draft.body.trim();
+      const extraTags = imetaTagsForContent(draft.uploadedTagGroups, text);
+      await runner.run(postCommentAction, parent, text, root, { extraTags });
+      clearDraft(draftKey, draft);
+    }
+    step = "status";
+    if (change) await runner.run(setItemStatusAction, root, change.repoCoords, change.status);
+    return undefined;
+  } catch (error) {
+    return { failedStep: step, error };
+  }
+}

@@ -1,0 +1,45 @@
+import { type RefObject, useCallback, useEffect, useRef, useState } from "react";
+import type { UploadTags } from "@/events/discussion/content-tags";
+import { insertOnOwnLine, typeInto } from "./text-edits";
+import { useBlossomUpload } from "./use-blossom-upload";
+
+export interface Attachments {
+  /** Stores the file and puts its address where the caret is. */
+  attach: (file: File) => Promise<void>;
+  isUploading: boolean;
+  /** Why the last one failed, and how to try it again. */
+  failure: { message: string; retry: () => Promise<void> } | undefined;
+}
+
+/** Uploads for a text that is being written. They end once it is sent or discarded, or its field is gone. */
+export function useAttachments(
+  field: RefObject<HTMLTextAreaElement | null>,
+  text: string,
+  onUploadedTags: (tags: UploadTags) => void,
+): Attachments {
+  const { uploadFile, isUploading, error } = useBlossomUpload();
+  const [failedFile, setFailedFile] = useState<File>();
+  const uploads = useRef(new AbortController());
+  const endUploads = useCallback(() => {
+    uploads.current.abort();
+    uploads.current = new AbortController();
+  }, []);
+  const isBlank = text.trim() === "";
+  useEffect(() => (isBlank ? undefined : endUploads), [isBlank, endUploads]);
+  useEffect(() => endUploads, [endUploads]);
+
+  async function attach(file: File) {
+    const { signal } = uploads.current;
+    const tags = await uploadFile(file, { signal });
+    const { current } = field;
+    if (signal.aborted || !current) return;
+    setFailedFile(tags ? undefined : file);
+    const address = tags?.[0]?.[1];
+    if (!tags || !address) return;
+    typeInto(current, insertOnOwnLine(current.value, current.selectionEnd, address));
+    onUploadedTags(tags);
+  }
+  const failure =
+    failedFile && error !== undefined ? { message: error, retry: () => attach(failedFile) } : undefined;
+  return { attach, isUploading, failure };
+}

@@ -1,0 +1,33 @@
+import { useEffect, useEffectEvent } from "react";
+import { auditTime, filter } from "rxjs";
+import { ISSUE_KIND, PATCH_PR_KINDS } from "@/events/event-kinds";
+import { eventStore } from "@/nostr/event-store";
+import { mayHoldIssueShorthand, rewriteIssueShorthands } from "../mentions/issue-shorthands";
+import type { Replacement } from "./text-edits";
+
+const ITEM_KINDS = [ISSUE_KIND, ...PATCH_PR_KINDS];
+const ARRIVALS_GATHERED_MS = 100;
+
+/** Offers references for the shorthands in the text, also when the items they stand for arrive later. */
+export function useIssueShorthands(
+  text: string,
+  enabled: boolean,
+  onFound: (references: Replacement[]) => void,
+): void {
+  const rewrite = useEffectEvent(() => {
+    const references = rewriteIssueShorthands(text, eventStore.getByFilters({ kinds: ITEM_KINDS }));
+    if (references.length > 0) onFound(references);
+  });
+  const isWaiting = enabled && mayHoldIssueShorthand(text);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each new text is looked through
+  useEffect(() => {
+    if (!isWaiting) return;
+    queueMicrotask(rewrite); // in the middle of an update, React would take back what is written into the field
+    const arrivals = eventStore.insert$.pipe(
+      filter(({ kind }) => ITEM_KINDS.includes(kind)),
+      auditTime(ARRIVALS_GATHERED_MS),
+    );
+    const subscription = arrivals.subscribe(() => rewrite());
+    return () => subscription.unsubscribe();
+  }, [isWaiting, text]);
+}

@@ -1,0 +1,75 @@
+import type { Profile } from "@/events/profile";
+import { compareNames } from "@/lib/name-order";
+
+export const MOST_USERS_SHOWN = 8;
+
+export interface UserSearchResult {
+  pubkey: string;
+  profile: Profile | undefined;
+  isGitFollow: boolean;
+  isSocialFollow: boolean;
+}
+
+/** The people who may be meant: nearer ones come first, wherever else they turn up. */
+export interface KnownPeople {
+  /** Those whom the screen is about. */
+  priority: Iterable<string>;
+  gitFollows: ReadonlySet<string>;
+  socialFollows: ReadonlySet<string>;
+  /** What the search relay found. */
+  found: Iterable<string>;
+  /** Everybody else whose profile is at hand. */
+  others: Iterable<string>;
+}
+
+/** While the first letter of a second word is typed, relays are asked for the first word alone. */
+export function normalizeSearchQuery(text: string): string {
+  return text.trim().replace(/\s+\S$/u, "");
+}
+
+const searchTexts = new WeakMap<Profile, string>();
+
+/** Read for thousands of people at every key press. */
+function searchTextOf(profile: Profile): string {
+  const known = searchTexts.get(profile);
+  if (known !== undefined) return known;
+  const { name = "", display_name, displayName = "", nip05 = "" } = profile;
+  const text = [name, display_name ?? displayName, nip05].join("\n").toLowerCase();
+  searchTexts.set(profile, text);
+  return text;
+}
+
+/** Without a query, these are the people one is likely to mean; with one, those whose name or address holds it. */
+export function rankUsers(
+  query: string,
+  people: KnownPeople,
+  profileOf: (pubkey: string) => Profile | undefined,
+): UserSearchResult[] {
+  const wanted = query.trim().toLowerCase();
+  const { priority, gitFollows, socialFollows, found, others } = people;
+  const tiers = [priority, gitFollows, socialFollows, ...(wanted === "" ? [] : [found, others])];
+  const seen = new Set<string>();
+  const results: UserSearchResult[] = [];
+  for (const tier of tiers) {
+    const matches: { pubkey: string; profile: Profile | undefined; name: string }[] = [];
+    for (const pubkey of tier) {
+      if (seen.has(pubkey)) continue;
+      seen.add(pubkey);
+      const profile = profileOf(pubkey);
+      if (wanted !== "" && !(profile && searchTextOf(profile).includes(wanted))) continue;
+      const name = profile?.display_name ?? profile?.displayName ?? profile?.name ?? pubkey;
+      matches.push({ pubkey, profile, name: name.toLowerCase() });
+    }
+    matches.sort((a, b) => compareNames(a.name, b.name));
+    for (const { pubkey, profile } of matches.slice(0, MOST_USERS_SHOWN - results.length)) {
+      results.push({
+        pubkey,
+        profile,
+        isGitFollow: gitFollows.has(pubkey),
+        isSocialFollow: socialFollows.has(pubkey),
+      });
+    }
+    if (results.length === MOST_USERS_SHOWN) break;
+  }
+  return results;
+}

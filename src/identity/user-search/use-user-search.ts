@@ -1,0 +1,122 @@
+import type { Filter } from "applesauce-core/helpers/filter";
+import { useEffect, useMemo, useState } from "react";
+import { filter, map, type Observable, scan, switchMap, tap, throttleTime, timer } from "rxjs";
+import { MENTION_SEARCH_RELAY } from "@/device/built-in-services";
+import { localCacheRequest } from "@/device/local-event-cache";
+import { PROFILE_KIND } from "@/events/event-kinds";
+import { type Profile, readProfile } from "@/events/profile";
+import { useFollows } from "@/identity/people/follow-checks";
+import { useProfilesBatch } from "@/identity/people/use-profile";
+import { unique } from "@/lib/sets";
+import { eventStore } from "@/nostr/event-store";
+import { relayPool } from "@/nostr/relay-pool";
+import { resilientRequest } from "@/nostr/subscriptions/many-relays-subscription";
+import { MOST_USERS_SHOWN, normalizeSearchQuery, rankUsers, type UserSearchResult } from "./rank-users";
+
+const TYPING_PAUSE_MS = 300;
+const MOST_FOUND = 20;
+const MOST_AUTHORS = 256;
+
+const NO_PROFILES: ReadonlyMap<string, Profile> = new Map();
+const NOBODY: readonly string[] = [];
+
+/**
+ * Searches people by name while it is typed: at once among those whose profiles are at hand, then on a relay. Nearer
+ * people come first; without a query there are only those.
+ */
+export function useUserSearch(
+  query: string,
+  priorityPubkeys: readonly string[],
+): { results: readonly UserSearchResult[]; isSearching: boolean } {
+  const { gitFollows, socialFollows } = useFollows();
+  const priorityKey = priorityPubkeys.join();
+  const near = useMemo(() => {
+    const priority = priorityKey === "" ? NOBODY : priorityKey.split(",");
+    return {
+      priority,
+      gitFollows,
+      socialFollows,
+      all: unique([...priority, ...gitFollows, ...socialFollows]),
+    };
+  }, [priorityKey, gitFollows, socialFollows]);
+
+  const saved = useSavedProfiles(near.all);
+  const arriving = useProfilesBatch(near.all.slice(0, MOST_USERS_SHOWN));
+  const { found, isSearching } = useRelaySearch(query.trim(), near.all);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: profiles that arrive are read from the event store
+  const results = useMemo(() => {
+    const others = eventStore.getByFilters({ kinds: [PROFILE_KIND] }).map(({ pubkey }) => pubkey);
+    return rankUsers(
+      query,
+      { ...near, found, others },
+      (pubkey) => storedProfile(pubkey) ?? saved.get(pubkey),
+    );
+  }, [query, near, found, saved, arriving]);
+  return { results, isSearching };
+}
+
+function storedProfile(pubkey: string): Profile | undefined {
+  const event = eventStore.getReplaceable(PROFILE_KIND, pubkey);
+  return event && readProfile(event);
+}
+
+/** The profiles that earlier visits left on the device. */
+function useSavedProfiles(pubkeys: readonly string[]): ReadonlyMap<string, Profile> {
+  const [saved, setSaved] = useState(NO_PROFILES);
+  useEffect(() => {
+    if (pubkeys.length === 0) return;
+    let leaving = false;
+    localCacheRequest([{ kinds: [PROFILE_KIND], authors: [...pubkeys] }])
+      .then((events) => events.map((event) => [event.pubkey, readProfile(event)] as const))
+      .catch(() => [])
+      .then((profiles) => {
+        if (!leaving)
+          setSaved(new Map(profiles.flatMap(([pubkey, profile]) => (profile ? [[pubkey, profile]] : []))));
+      });
+    return () => {
+      leaving = true;
+    };
+  }, [pubkeys]);
+  return saved;
+}
+
+/** Asks the relay once nobody has typed for a moment. */
+function useRelaySearch(
+  query: string,
+  near: readonly string[],
+): { found: readonly string[]; isSearching: boolean } {
+  const [found, setFound] = useState(NOBODY);
+  const [isSearching, setSearching] = useState(false);
+  useEffect(() => {
+    if (query === "") {
+      setFound(NOBODY);
+      setSearching(false);
+      return;
+    }
+    setSearching(true);
+    const search = timer(TYPING_PAUSE_MS)
+      .pipe(
+        tap(() => setFound(NOBODY)),
+        switchMap(() => searchRelay(normalizeSearchQuery(query), near)),
+      )
+      .subscribe({ next: setFound, error: () => setSearching(false), complete: () => setSearching(false) });
+    return () => search.unsubscribe();
+  }, [query, near]);
+  return { found, isSearching };
+}
+
+/** The people found so far. Their profiles are in the event store. */
+function searchRelay(search: string, near: readonly string[]): Observable<string[]> {
+  const about: Filter = { kinds: [PROFILE_KIND], search, limit: MOST_FOUND };
+  const filters = Array.from({ length: Math.ceil(near.length / MOST_AUTHORS) }, (_, i) => ({
+    ...about,
+    authors: near.slice(i * MOST_AUTHORS, (i + 1) * MOST_AUTHORS),
+  }));
+  return resilientRequest(relayPool, [MENTION_SEARCH_RELAY], [...filters, about]).pipe(
+    filter((item) => item !== "EOSE"),
+    map((event) => eventStore.add(event)?.pubkey),
+    scan((found: string[], pubkey) => (pubkey && !found.includes(pubkey) ? [...found, pubkey] : found), []),
+    throttleTime(50, undefined, { leading: true, trailing: true }),
+  );
+}

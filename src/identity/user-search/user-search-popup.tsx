@@ -1,0 +1,74 @@
+import { npubEncode } from "nostr-tools/nip19";
+import { useEffect, useEffectEvent } from "react";
+import { AvatarFollowBadges } from "@/identity/people/profile-picture";
+import { PLACEHOLDER_NAME_CLASSES, useDisplayName } from "@/identity/people/use-display-name";
+import { useProfilesBatch } from "@/identity/people/use-profile";
+import { UserAvatar } from "@/identity/people/user-avatar";
+import { mergeClassNames } from "@/ui/class-names";
+import { Badge } from "@/ui/controls/badge";
+import { type SuggestionField, SuggestionPopover } from "@/ui/suggestion-popover";
+import type { UserSearchResult } from "./rank-users";
+import { useUserSearch } from "./use-user-search";
+
+const NOBODY: readonly string[] = [];
+
+/** Offers people while their name is typed in a text field. Mounted as long as it may show. */
+export function UserSearchPopup({
+  priorityPubkeys = NOBODY,
+  excludePubkeys = NOBODY,
+  onSelectPubkey,
+  onLoadingChange,
+  ...fieldProps
+}: SuggestionField & {
+  /** Offered before everybody else. */
+  priorityPubkeys?: readonly string[] | undefined;
+  excludePubkeys?: readonly string[];
+  onSelectPubkey: (pubkey: string) => void;
+  onLoadingChange?: (isLoading: boolean) => void;
+}) {
+  const { query, onClose } = fieldProps;
+  const { results, isSearching } = useUserSearch(query, priorityPubkeys);
+  const shown = results.filter(({ pubkey }) => !excludePubkeys.includes(pubkey));
+  useProfilesBatch(shown.map(({ pubkey }) => pubkey));
+
+  const reportLoading = useEffectEvent((isLoading: boolean) => onLoadingChange?.(isLoading));
+  useEffect(() => {
+    reportLoading(isSearching);
+    return () => reportLoading(false);
+  }, [isSearching]);
+
+  const suggestions = shown.map((user) => ({
+    key: `option-${user.pubkey}`,
+    shown: <FoundUser {...user} />,
+    choose() {
+      onSelectPubkey(user.pubkey);
+      onClose();
+    },
+  }));
+  return <SuggestionPopover {...fieldProps} label="People" groups={[{ suggestions }]} className="w-70" />;
+}
+
+function FoundUser({ pubkey, profile, isGitFollow, isSocialFollow }: UserSearchResult) {
+  const { name, isPlaceholder } = useDisplayName(pubkey);
+  return (
+    <>
+      <span aria-hidden className="contents">
+        <AvatarFollowBadges size="md" showSocial={isSocialFollow} showGit={isGitFollow}>
+          <UserAvatar pubkey={pubkey} noHoverCard showFollowIndicator={false} />
+        </AvatarFollowBadges>
+      </span>
+      <span className="min-w-0 flex-1">
+        <span
+          className={mergeClassNames("block truncate font-medium", isPlaceholder && PLACEHOLDER_NAME_CLASSES)}
+        >
+          {name}
+        </span>
+        <span className="flex items-center gap-1 text-xs text-muted">
+          <span className="truncate">{profile?.nip05 ?? `${npubEncode(pubkey).slice(0, 12)}…`}</span>
+          {isSocialFollow && <Badge variant="secondary">Social follow</Badge>}
+          {isGitFollow && <Badge variant="secondary">Git follow</Badge>}
+        </span>
+      </span>
+    </>
+  );
+}
