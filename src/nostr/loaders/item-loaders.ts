@@ -45,7 +45,11 @@ export const itemEssentialsLoader = loaderOf("e", {
   bufferTime: 100,
   paginate: "all", // half of them would give a wrong status
 });
-export const itemCommentsLoader = loaderOf("E", { kinds: ITEM_COMMENT_KINDS, bufferTime: 500 });
+export const itemCommentsLoader = loaderOf("E", {
+  kinds: ITEM_COMMENT_KINDS,
+  bufferTime: 500,
+  paginate: "all", // a discussion is read from its beginning
+});
 export const deletionsByEventLoader = loaderOf("e", { kinds: [DELETION_KIND], bufferTime: 2000 });
 export const ciResultsByCommitLoader = loaderOf("c", { kinds: CI_RESULT_KINDS, bufferTime: 500 });
 export const repliesByEventLoader = loaderOf("e", { bufferTime: 500 });

@@ -26,7 +26,8 @@ export function useMergeBase(
   const { git } = useRepoContext();
   const isOver = isConcluded(usePoolState(git));
   const { commitId, explicitMergeBase, cloneUrls = [] } = pr?.tip ?? {};
-  const isWanted = pr?.itemType === "pr" && commitId !== undefined && !openStackParent;
+  const isClaimEnough = explicitMergeBase !== undefined && openStackParent !== null;
+  const isWanted = pr?.itemType === "pr" && commitId !== undefined && !isClaimEnough;
   const canRead = targetHead !== undefined || isOver;
   const { state, recovery } = useGitRead(
     git.pool,

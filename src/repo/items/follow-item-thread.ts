@@ -1,5 +1,14 @@
 import type { NostrEvent } from "nostr-tools/pure";
-import { defer, distinctUntilChanged, map, merge, mergeMap, type Observable, share } from "rxjs";
+import {
+  defer,
+  distinctUntilChanged,
+  filter,
+  map,
+  merge,
+  mergeMap,
+  type Observable,
+  shareReplay,
+} from "rxjs";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { eventStore } from "@/nostr/event-store";
 import { loadItemActivity, subscribeReplyTree } from "@/nostr/loaders/item-loaders";
@@ -24,9 +33,12 @@ export function followItemThread(
 ): Observable<NostrEvent | "EOSE"> {
   return defer(() => {
     const asked = new Set<string>();
-    const activityRelays$ = activityRelays(relays, authorOf(itemId)).pipe(share());
+    const activityRelays$ = activityRelays(relays, authorOf(itemId)).pipe(
+      shareReplay({ bufferSize: 1, refCount: true }),
+    );
     const activity$ = activityRelays$.pipe(
       map((urls) => uniqueWebSocketRelayUrls(urls).filter((url) => !asked.has(url))),
+      filter((joining) => joining.length > 0),
       mergeMap((joining) => {
         for (const url of joining) asked.add(url);
         return loadItemActivity(itemId, joining);

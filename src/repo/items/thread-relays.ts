@@ -1,4 +1,4 @@
-import { combineLatest, map, merge, type Observable, of, switchMap } from "rxjs";
+import { combineLatest, map, merge, type Observable, of, startWith, switchMap } from "rxjs";
 import { extraRelaysSetting, gitIndexRelaysSetting, relayCurationModeSetting } from "@/device/settings";
 import { normalizeRelayUrl, normalizeRelayUrlList } from "@/lib/relay-url";
 import { findMailboxes } from "@/nostr/loaders/find-mailboxes";
@@ -57,7 +57,7 @@ function authorInboxSupplement(
   );
 }
 
-/** Where the statuses, labels and comments of an item are published. Each list adds to those before it. */
+/** Where the statuses, labels and comments of an item are published. */
 export function activityRelays(
   { repoRelayGroup, isPrivate }: ItemRelays,
   author$: Observable<string>,
@@ -67,8 +67,9 @@ export function activityRelays(
     switchMap(([author, mode]) =>
       mode === "outbox" ? authorInboxSupplement(author, repoRelayGroup) : of([]),
     ),
+    startWith([]),
   );
-  return merge(repoRelayGroup, inboxes$);
+  return combineLatest([repoRelayGroup, inboxes$]).pipe(map((lists) => lists.flat()));
 }
 
 /** Where else people may have answered. Each list adds to those before it. */
