@@ -37,6 +37,11 @@ export function eventPath(event: { id: string }, relays?: readonly string[]): st
   return `/${toNevent(event.id, relays)}`;
 }
 
+/** The id of the element that shows the event on its page; links name it in their fragment. */
+export function eventAnchorId(eventId: string): string {
+  return eventId.slice(0, 15);
+}
+
 /**
  * Reads a typed reference once and tells for any number of events whether it names them: by a note or nevent, or
  * by at least three digits that the id begins with.

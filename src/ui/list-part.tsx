@@ -22,6 +22,7 @@ export function ListPart({
   height,
   rowHeight,
   className,
+  atOnce = false,
   children,
 }: {
   as?: "div" | "li";
@@ -31,9 +32,11 @@ export function ListPart({
   height: number;
   rowHeight: number;
   className: string;
+  /** Draws what is in view before anybody sees the bare text: for parts that are quickly drawn. */
+  atOnce?: boolean;
   children: () => ReactNode;
 }) {
-  const { ref, isNear } = useNearViewport<HTMLElement>();
+  const { ref, isNear } = useNearViewport<HTMLElement>({ atOnce });
   const [drawn, setDrawn] = useState(wanted);
   if (!drawn && (wanted || isNear)) setDrawn(true);
   if (drawn) return children();

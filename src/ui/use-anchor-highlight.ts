@@ -5,6 +5,16 @@ export type AnchorHighlight = "strong" | "subtle" | "none";
 
 const SEEN_MS = 3000;
 
+/** What the address says of an entry: whether it leads there, and whether it calls it unread. */
+export function useAddressedEntry(anchorId: string): { focused: boolean; unread: boolean } {
+  const { hash, search } = useLocation();
+  const unreadAnchors = new URLSearchParams(search).get("unread")?.split(",").filter(Boolean) ?? [];
+  return {
+    focused: hash === `#${anchorId}` || unreadAnchors[0] === anchorId,
+    unread: unreadAnchors.includes(anchorId),
+  };
+}
+
 /**
  * Marks the entry that the address points at by its fragment, and those that its query parameter "unread" lists;
  * brings the linked one, or the first unread one, into view. `anchorId` is also the id of the entry's element.
@@ -13,11 +23,7 @@ export function useAnchorHighlight(anchorId: string): {
   ref: RefCallback<HTMLElement>;
   highlight: AnchorHighlight;
 } {
-  const { hash, search } = useLocation();
-  const unreadAnchors = new URLSearchParams(search).get("unread")?.split(",").filter(Boolean) ?? [];
-  const unread = unreadAnchors.includes(anchorId);
-  const focused = hash === `#${anchorId}` || unreadAnchors[0] === anchorId;
-
+  const { focused, unread } = useAddressedEntry(anchorId);
   const [element, ref] = useState<HTMLElement | null>(null);
   const [state, setState] = useState<AnchorHighlight>(focused || unread ? "strong" : "none");
 

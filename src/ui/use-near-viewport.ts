@@ -19,12 +19,29 @@ function watchArrival(element: Element, onArrival: () => void): () => void {
   };
 }
 
-/** Becomes true, for good, once the element has come near the visible part of the page. */
-export function useNearViewport<T extends Element>(): { ref: RefCallback<T>; isNear: boolean } {
+function isInWindow(element: Element): boolean {
+  const { top, bottom } = element.getBoundingClientRect();
+  return bottom > 0 && top < window.innerHeight;
+}
+
+/**
+ * Becomes true, for good, once the element has come near the visible part of the page. With `atOnce` an element that is
+ * there from the start counts before the page is painted.
+ */
+export function useNearViewport<T extends Element>({
+  atOnce = false,
+} = {}): {
+  ref: RefCallback<T>;
+  isNear: boolean;
+} {
   const [isNear, setIsNear] = useState(false);
   const ref = useCallback(
-    (element: T | null) => (element && !isNear ? watchArrival(element, () => setIsNear(true)) : undefined),
-    [isNear],
+    (element: T | null) => {
+      if (!element || isNear) return;
+      if (!atOnce || !isInWindow(element)) return watchArrival(element, () => setIsNear(true));
+      setIsNear(true);
+    },
+    [isNear, atOnce],
   );
   return { ref, isNear };
 }

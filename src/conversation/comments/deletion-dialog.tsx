@@ -77,23 +77,24 @@ export function deletionTexts(noun: string): DeletionTexts {
 export function DeletionRequestDialog({
   event,
   repoCoords,
-  label = "event",
-  texts = deletionTexts(label),
+  label,
+  texts = deletionTexts(label ?? "event"),
 }: {
   event: NostrEvent;
   repoCoords: readonly string[];
-  /** What the event is called. */
+  /** What the event is called, unless that goes without saying. */
   label?: string;
   texts?: DeletionTexts;
 }) {
   const deletion = useEventDeletion(repoCoords);
+  const name = label ? `Delete ${label}` : "Delete";
   return (
     <>
       <Button
         variant="ghost"
         size="icon"
-        title={`Delete ${label}`}
-        aria-label={`Delete ${label}`}
+        title={name}
+        aria-label={name}
         className="text-muted hover:text-danger"
         onClick={() => deletion.ask(event)}
       >

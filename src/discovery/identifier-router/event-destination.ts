@@ -16,7 +16,7 @@ import { addressRelayHints, repositoryCoordinatesOf } from "@/events/items/item-
 import { tagValue } from "@/events/tag-values";
 import { getCommentRootId, getNip10RootId } from "@/events/threads/reply-tree";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
-import { toNevent } from "@/links/event-reference";
+import { eventAnchorId, toNevent } from "@/links/event-reference";
 
 /** What is known of the way that led to an event. */
 export interface EventRoad {
@@ -37,7 +37,7 @@ const NOWHERE: EventDestination = { page: "nowhere" };
 
 /** The anchor of an event within the page that shows it. */
 export function eventAnchor(id: string): string {
-  return `#${id.slice(0, 15)}`;
+  return `#${eventAnchorId(id)}`;
 }
 
 /** The page that shows an event, or the event that the way to it leads over. */

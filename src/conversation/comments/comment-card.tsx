@@ -1,0 +1,151 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { Reply } from "lucide-react";
+import { memo, useState } from "react";
+import { CommentComposer } from "@/conversation/composer/comment-composer";
+import { replyDraftScope } from "@/conversation/drafts/draft-scopes";
+import { useHasAnyDraft } from "@/conversation/drafts/use-draft";
+import { ReactionsBar } from "@/conversation/reactions/reactions-bar";
+import { EventTime } from "@/conversation/timeline/timeline-row";
+import { DeliveryStatusBadge } from "@/delivery/delivery-status-badge";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { UserLink } from "@/identity/people/user-link";
+import { eventAnchorId } from "@/links/event-reference";
+import { CompactMarkdown } from "@/markdown/compact-markdown";
+import { EventActionBar } from "@/repo/event-action-bar";
+import { useIsBuzzRepo } from "@/repo/repo-context";
+import { mergeClassNames } from "@/ui/class-names";
+import { Button } from "@/ui/controls/button";
+import { ListPart } from "@/ui/list-part";
+import { useAddressedEntry, useAnchorHighlight } from "@/ui/use-anchor-highlight";
+import { type CommentThreadContextValue, useCommentThread } from "./comment-thread-context";
+import { DeletionRequestDialog, type DeletionTexts } from "./deletion-dialog";
+import { InlineCommentContext } from "./inline-comment-context";
+
+const DELETION_TEXTS: DeletionTexts = {
+  title: "Delete comment?",
+  description:
+    "This will send a deletion request (NIP-09). Not all relays honour deletion requests — the comment may remain visible on some clients.",
+  placeholder: "Why are you deleting this comment?",
+};
+
+interface CommentCardProps {
+  event: NostrEvent;
+  /** Set where the lines that the comment is about are shown around it. */
+  hideBanner?: boolean;
+}
+
+const LINE_HEIGHT = 22;
+const HEIGHT_WITHOUT_TEXT = 76;
+const USUAL_LINE_LENGTH = 90;
+
+/** About what the comment will take, so that little moves when it is drawn. */
+function estimateHeight(text: string): number {
+  let lines = 0;
+  for (const line of text.slice(0, 5000).split("\n"))
+    lines += Math.ceil(line.length / USUAL_LINE_LENGTH) || 0.5;
+  return Math.round(HEIGHT_WITHOUT_TEXT + lines * LINE_HEIGHT);
+}
+
+/** What somebody wrote, with what others may do about it. In a long discussion only those near the reader are drawn. */
+export const CommentCard = memo(function CommentCard({ event, hideBanner = false }: CommentCardProps) {
+  const { focused } = useAddressedEntry(eventAnchorId(event.id));
+  return (
+    <ListPart
+      wanted={focused}
+      atOnce
+      text={event.content}
+      height={estimateHeight(event.content)}
+      rowHeight={LINE_HEIGHT}
+      className="px-4 wrap-anywhere"
+    >
+      {() => <DrawnComment event={event} hideBanner={hideBanner} />}
+    </ListPart>
+  );
+});
+
+const HIGHLIGHTS = { strong: "bg-pink/20", subtle: "bg-pink/8", none: "" } as const;
+
+function DrawnComment({ event, hideBanner }: Required<CommentCardProps>) {
+  const thread = useCommentThread();
+  const answerable = useIsBuzzRepo() ? undefined : thread;
+  const isOwn = useActivePubkey() === event.pubkey;
+  const anchorId = eventAnchorId(event.id);
+  const { ref, highlight } = useAnchorHighlight(anchorId);
+  const reply = useReply(event, answerable);
+  return (
+    <article
+      ref={ref}
+      id={anchorId}
+      className={mergeClassNames(
+        "min-w-0 scroll-mt-4 px-4 py-2.5 transition-colors duration-700",
+        HIGHLIGHTS[highlight],
+      )}
+    >
+      {!hideBanner && <InlineCommentContext event={event} />}
+      <header className="flex min-w-0 items-center gap-x-2">
+        <span className="flex min-w-0 flex-1 flex-wrap items-center gap-x-2 text-sm">
+          <UserLink pubkey={event.pubkey} avatarSize="md" nameClassName="font-medium" />
+          <EventTime event={event} />
+          <DeliveryStatusBadge event={event} />
+        </span>
+        <span className="flex shrink-0 items-center text-muted">
+          {reply.press && (
+            <Button
+              variant="ghost"
+              size="icon"
+              title="Reply to comment"
+              aria-label="Reply to comment"
+              onClick={reply.press}
+            >
+              <Reply aria-hidden />
+            </Button>
+          )}
+          {answerable && isOwn && (
+            <DeletionRequestDialog
+              event={event}
+              repoCoords={answerable.repoCoords}
+              label="comment"
+              texts={DELETION_TEXTS}
+            />
+          )}
+          <EventActionBar event={event} />
+        </span>
+      </header>
+      <div className="space-y-2 md:pl-10">
+        <CompactMarkdown content={event.content} />
+        {answerable && <ReactionsBar event={event} repoCoords={answerable.repoCoords} />}
+        {answerable && reply.isComposing && (
+          <div ref={reply.takeFocus}>
+            <CommentComposer
+              rootEvent={answerable.rootEvent}
+              parentEvent={event}
+              priorityPubkeys={answerable.priorityPubkeys}
+              onSubmitted={reply.finish}
+            />
+          </div>
+        )}
+      </div>
+    </article>
+  );
+}
+
+function focusField(composer: HTMLElement | null): void {
+  composer?.querySelector("textarea")?.focus();
+}
+
+/** Answering a comment: below it, or wherever the thread has its composer. */
+function useReply(event: NostrEvent, thread: CommentThreadContextValue | undefined) {
+  const hasDraft = useHasAnyDraft([replyDraftScope(event.id)]);
+  const [composer, setComposer] = useState<"closed" | "open" | "opened by press">("closed");
+  const onReply = thread?.onReply;
+  const mayReply = thread !== undefined && (thread.canReply !== false || onReply !== undefined);
+  // It stays once it is there: whoever empties the field is about to write anew.
+  if (hasDraft && mayReply && composer === "closed") setComposer("open");
+  const toggle = () => setComposer(composer === "closed" ? "opened by press" : "closed");
+  return {
+    press: mayReply ? () => (onReply ? onReply(event) : toggle()) : undefined,
+    isComposing: composer !== "closed" && thread?.activeReplyId !== event.id,
+    takeFocus: composer === "opened by press" ? focusField : undefined,
+    finish: () => setComposer("closed"),
+  };
+}

@@ -1,0 +1,70 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { type ReactNode, Suspense } from "react";
+import { DeletionRequestDialog, type DeletionTexts } from "@/conversation/comments/deletion-dialog";
+import { ReactionsBar } from "@/conversation/reactions/reactions-bar";
+import { DeliveryStatusBadge } from "@/delivery/delivery-status-badge";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { UserLink } from "@/identity/people/user-link";
+import { formatUnixTime } from "@/lib/time-text";
+import { LazyMarkdownContent } from "@/markdown/lazy-markdown-content";
+import { EventActionBar } from "@/repo/event-action-bar";
+import { Badge } from "@/ui/controls/badge";
+import { Skeleton } from "@/ui/controls/skeleton";
+
+const DELETION_TEXTS: DeletionTexts = {
+  title: "Delete this?",
+  description: "This will publish a deletion request. Other clients may honour it.",
+  placeholder: "e.g. posted by mistake",
+  confirm: "Delete",
+  busy: "Deleting…",
+};
+
+/** What an issue, patch or pull request begins with: its author's own words. */
+export function ItemRootCard({
+  event,
+  content = event.content,
+  hasCoverLetter = false,
+  repoCoords,
+  children,
+}: {
+  event: NostrEvent;
+  /** The text to show where it isn't simply that of the event. */
+  content?: string;
+  /** Set for a series of patches that opens with a letter. */
+  hasCoverLetter?: boolean;
+  /** Without them its author can't take it back. */
+  repoCoords?: readonly string[] | undefined;
+  /** Its commits: see `ItemCommits`. */
+  children?: ReactNode;
+}) {
+  const isOwn = useActivePubkey() === event.pubkey;
+  return (
+    <article className="rounded-lg border bg-surface">
+      <header className="flex min-w-0 items-center gap-x-2 border-b py-1 pr-2 pl-4">
+        <span className="flex min-w-0 flex-1 flex-wrap items-center gap-x-2 py-1 text-sm">
+          <UserLink pubkey={event.pubkey} avatarSize="md" nameClassName="font-medium" />
+          <span className="text-muted">{formatUnixTime(event.created_at, "MMM d, yyyy 'at' h:mm a")}</span>
+          <DeliveryStatusBadge event={event} />
+          {hasCoverLetter && <Badge variant="secondary">cover letter</Badge>}
+        </span>
+        <span className="flex shrink-0 items-center text-muted">
+          {isOwn && repoCoords && (
+            <DeletionRequestDialog event={event} repoCoords={repoCoords} texts={DELETION_TEXTS} />
+          )}
+          <EventActionBar event={event} hideShare />
+        </span>
+      </header>
+      <div className="space-y-4 px-4 py-3">
+        {content ? (
+          <Suspense fallback={<Skeleton className="h-24" />}>
+            <LazyMarkdownContent content={content} />
+          </Suspense>
+        ) : (
+          <p className="text-muted italic">No description provided.</p>
+        )}
+        {children}
+        <ReactionsBar event={event} repoCoords={repoCoords ?? []} />
+      </div>
+    </article>
+  );
+}
