@@ -55,6 +55,11 @@ export const pages: Record<
   issues: { path: `${hedgerow}/issues` },
   "many issues": { path: `${archipelago}/issues` },
   issue: { path: (world) => `${hedgerow}/issues/${eventId(world, 1621, "Pages with a colon in the title")}` },
+  "busy issue": {
+    path: (world) => `${hedgerow}/issues/${eventId(world, 1621, "Building the search index")}`,
+    as: "ada",
+  },
+  "missing issue": { path: `${hedgerow}/issues/${"0".repeat(64)}` },
   "pull requests": { path: `${hedgerow}/prs` },
   "pull request": { path: (world) => `${hedgerow}/prs/${eventId(world, 1618, "Write an Atom feed")}` },
   "pull request files": {

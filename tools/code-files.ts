@@ -32,16 +32,10 @@ function isNeededByLandingPage(module: string, context: Rolldown.ChunkingContext
  */
 const COMPILE_AHEAD = "//# allFunctionsCalledOnLoad";
 
-/** Whether the file holds the code that every page starts with. */
-function isStart({ moduleIds }: Pick<Rolldown.RenderedChunk, "moduleIds">): boolean {
-  return moduleIds.some((module) => module.endsWith("/src/app/start.ts"));
-}
-
-function isShownFirst(chunk: Rolldown.RenderedChunk): boolean {
-  const { name, facadeModuleId } = chunk;
+function isShownFirst({ name, isEntry, facadeModuleId }: Rolldown.RenderedChunk): boolean {
   const modules = firstShown.flatMap(([, modules]) => modules);
   return (
-    isStart(chunk) ||
+    isEntry ||
     /^(react|nostr|common|shared)\b/.test(name) ||
     modules.some((module) => facadeModuleId?.endsWith(`/${module}`))
   );
@@ -52,9 +46,7 @@ const atStart: Partial<Rolldown.CodeSplittingGroup> = { tags: ["$initial"], minS
 /** What several pages share lies in a few large files; strangers at the front page fetch nothing of other pages. */
 export const codeFiles: Rolldown.OutputOptions = {
   postBanner: (chunk) => (isShownFirst(chunk) ? COMPILE_AHEAD : ""),
-  chunkFileNames: (chunk) => `assets/${isStart(chunk) ? "start" : chunk.name.replace(/~.*/, "")}-[hash].js`,
-  // Shared files may need each other: classes must stand before others extend them, whichever file comes first.
-  strictExecutionOrder: true,
+  chunkFileNames: ({ name }) => `assets/${name.replace(/~.*/, "")}-[hash].js`,
   codeSplitting: {
     minShareCount: 2,
     groups: [

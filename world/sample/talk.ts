@@ -9,6 +9,7 @@ import { fileURLToPath } from "node:url";
 //   @@hiro 12.5: A reply to the comment above
 //   +ada elif                                   liked what stands above
 //   !resolved 12 hiro                           also !closed, !merged, !update (a pull request's new commits)
+//   !labelled 12 ada: bug, search               also !renamed (with the new title), !noted (with a cover note)
 
 export interface Remark {
   author: string;
@@ -21,9 +22,11 @@ export interface Remark {
 }
 
 export interface Step {
-  what: "resolved" | "closed" | "merged" | "update";
+  what: "resolved" | "closed" | "merged" | "update" | "labelled" | "renamed" | "noted";
   author: string;
   daysAgo: number;
+  /** The labels, title or note. */
+  text?: string;
 }
 
 export interface Topic {
@@ -41,7 +44,7 @@ export interface Topic {
 
 const topicLine = /^# (issue|pr|patch) ([\d.]+) (\w+)(?: ([\w/-]+))? \[(.*?)\]: (.*)$/;
 const remarkLine = /^(@+)(\w+) ([\d.]+)(?: ([^\s:]+):(\d+))?: (.*)$/;
-const stepLine = /^!(resolved|closed|merged|update) ([\d.]+) (\w+)$/;
+const stepLine = /^!(resolved|closed|merged|update|labelled|renamed|noted) ([\d.]+) (\w+)(?:: (.*))?$/;
 const likesLine = /^\+([a-z ]+)$/;
 
 export function readTalk(name: string): Topic[] {
@@ -69,7 +72,7 @@ export function readTalk(name: string): Topic[] {
     }
     if (!topic || !latest) throw new Error(`${name}.talk begins without a topic`);
     const [, depth, author = "", daysAgo, path, place = "", text = ""] = remarkLine.exec(line) ?? [];
-    const [, step, stepDaysAgo, actor = ""] = stepLine.exec(line) ?? [];
+    const [, step, stepDaysAgo, actor = "", stepText = ""] = stepLine.exec(line) ?? [];
     const [, likes] = likesLine.exec(line) ?? [];
     if (depth) {
       topic.remarks.push({
@@ -80,9 +83,10 @@ export function readTalk(name: string): Topic[] {
         ...(path && { place: { path, line: place } }),
         likedBy: [],
       });
-    } else if (step)
-      topic.steps.push({ what: step as Step["what"], author: actor, daysAgo: Number(stepDaysAgo) });
-    else if (likes) latest.likedBy.push(...likes.split(" "));
+    } else if (step) {
+      const what = step as Step["what"];
+      topic.steps.push({ what, author: actor, daysAgo: Number(stepDaysAgo), text: stepText });
+    } else if (likes) latest.likedBy.push(...likes.split(" "));
     else latest.text += `${line}\n`;
   }
   return topics;

@@ -1,7 +1,9 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import {
   COMMENT_KIND,
+  COVER_NOTE_KIND,
   ISSUE_KIND,
+  LABEL_KIND,
   PATCH_KIND,
   PR_KIND,
   PR_UPDATE_KIND,
@@ -176,8 +178,25 @@ function remarkEvent(
   });
 }
 
+function labelEvent({ author }: Step, created_at: number, root: NostrEvent, space: string, labels: string[]) {
+  const tags = [["e", root.id], ["L", space], ...labels.map((label) => ["l", label, space])];
+  return person(author).sign({ kind: LABEL_KIND, created_at, tags });
+}
+
 function stepEvent(step: Step, root: NostrEvent, setting: Setting, branch: Branch | undefined): NostrEvent {
   const created_at = timeOf(setting, step.daysAgo);
+  const { text = "" } = step;
+  if (step.what === "labelled") return labelEvent(step, created_at, root, "#t", text.split(", "));
+  if (step.what === "renamed") return labelEvent(step, created_at, root, "#subject", [text]);
+  if (step.what === "noted") {
+    const tags = [
+      ["e", root.id, "", "root"],
+      ["p", root.pubkey],
+      ["k", String(root.kind)],
+    ];
+    const { content } = withMentions(text);
+    return person(step.author).sign({ kind: COVER_NOTE_KIND, created_at, content, tags });
+  }
   if (step.what === "update") {
     const tags = [...commonTags(setting), ["E", root.id, setting.relay, root.pubkey], ["P", root.pubkey]];
     const tip = tipTags(setting, branch?.commits.at(-1) ?? "", branch?.base ?? "");

@@ -54,7 +54,7 @@ export const SUB_PAGES: { readonly [Name in RepoSubPageName]: SubPage<Name> } = 
   tags: page(ListSkeleton, async () => (await import("@/code/refs/tags-page")).TagsPage),
   compare: page(ListSkeleton, async () => (await import("@/code/compare/compare-page")).ComparePage),
   issues: page(ListSkeleton, toCome("Issues")),
-  issue: page(ItemSkeleton, toCome("Issue")),
+  issue: page(ItemSkeleton, async () => (await import("@/issues/issue/issue-page")).IssuePage),
   prs: page(ListSkeleton, toCome("Pull requests")),
   pr: page(ItemSkeleton, toCome("Pull request")),
   "pr-commit": page(ItemSkeleton, toCome("Pull request")),

@@ -10,6 +10,11 @@ export function replyDraftScope(eventId: string): string {
   return `comment:${eventId}`;
 }
 
+/** The note pinned above an item. */
+export function coverNoteDraftScope(itemId: string): string {
+  return `cover-note:${itemId}`;
+}
+
 /** The lines that an unsent comment on code belongs to. */
 export interface InlineDraftLocation {
   filePath: string;

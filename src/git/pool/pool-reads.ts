@@ -374,23 +374,23 @@ export class PoolReads {
     const wasRead = await this.commitBatch.join(id);
     const read = this.cache.peekCommit(id);
     if (read || (wasRead && !fallbackUrls?.length)) return read;
-    return (await this.probeCommitsOnNetwork([id], signal, fallbackUrls)).get(id);
+    return this.probeCommitOnNetwork(id, signal, fallbackUrls);
   }
 
   private readonly commitBatch = new SharedBatch((ids) => this.collect(ids, readCommits));
 
-  /** Those of the commits that some server has now, whatever the device keeps. */
-  async probeCommitsOnNetwork(
-    commitIds: readonly string[],
+  /** Tells whether any server has the commit now. */
+  async probeCommitOnNetwork(
+    commitId: string,
     signal?: AbortSignal,
     fallbackUrls?: readonly string[],
-  ): Promise<ReadonlyMap<string, GitCommit>> {
-    for (const id of commitIds) assertFullCommitId(id);
-    const ids = commitIds.map((id) => id.toLowerCase());
-    return this.collect(ids, readCommits, signal, fallbackUrls);
+  ): Promise<GitCommit | undefined> {
+    assertFullCommitId(commitId);
+    const id = commitId.toLowerCase();
+    return (await this.collect([id], readCommits, signal, fallbackUrls)).get(id);
   }
 
-  /** One commit from one server, unless it is here already. */
+  /** The same from one server, unless the commit is here already. */
   async getCommitFrom(url: string, commitId: string, signal: AbortSignal): Promise<GitCommit | undefined> {
     const cached = await this.cache.getCommit(commitId);
     if (cached) return cached;

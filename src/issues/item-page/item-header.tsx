@@ -51,7 +51,12 @@ export function ItemHeader({
         <span className="font-mono text-xs" title={id}>
           #{id.slice(0, 8)}
         </span>
-        <ShareEventButton event={event} label="Copy link" dialogTitle={`Copy link to ${itemWord}`} />
+        <ShareEventButton
+          event={event}
+          label="Copy link"
+          dialogTitle={`Copy link to ${itemWord}`}
+          className="-mx-1.5 border-transparent bg-transparent text-muted"
+        />
         {kind}
         <UserLink pubkey={pubkey} avatarSize="sm" className="text-ink" />
         <span className="inline-flex items-center gap-1">

@@ -80,7 +80,7 @@ export function SidebarRow({ name, children }: { name: string; children: ReactNo
   return (
     <p className="flex min-h-5 items-center justify-between gap-2">
       <span className="text-muted">{name}</span>
-      <span className="tabular-nums">{children}</span>
+      <span className="flex tabular-nums">{children}</span>
     </p>
   );
 }

@@ -1,0 +1,123 @@
+import { MessageSquare } from "lucide-react";
+import { CommentComposer } from "@/conversation/composer/comment-composer";
+import { coordinatesBelongToRepo } from "@/events/threads/who-may-change-items";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { useProfile } from "@/identity/people/use-profile";
+import { toNevent } from "@/links/event-reference";
+import type { RepoSubPageRoute } from "@/links/repository-sub-page";
+import { RepoMismatchBanner } from "@/repo/attribution/attribution-warnings";
+import { useItemMentions } from "@/repo/items/use-item-mentions";
+import { useRepoContext } from "@/repo/repo-context";
+import { Separator } from "@/ui/controls/separator";
+import { PageHead } from "@/ui/page-head";
+import { ItemCoverNote } from "../item-page/item-cover-note";
+import { ItemHeader } from "../item-page/item-header";
+import { ItemRootCard } from "../item-page/item-root-card";
+import { ItemSidebar } from "../item-page/item-sidebar";
+import { ItemTimeline } from "../item-page/item-timeline";
+import { MissingItem } from "../item-page/missing-item";
+import type { StatusOption } from "../item-page/status-dropdown";
+import { useItemPage } from "../item-page/use-item-page";
+import type { IssueDetail } from "./issue-model";
+import { useIssue } from "./use-issue";
+
+const STATUS_OPTIONS: readonly StatusOption[] = [
+  { value: "open", label: "Open" },
+  { value: "resolved", label: "Resolved" },
+  { value: "closed", label: "Closed" },
+];
+const DESCRIPTION_LENGTH = 160;
+
+/** The page of one issue. Nothing that somebody is writing there follows them to another one. */
+export function IssuePage({ route: { issueId = "" } }: { route: RepoSubPageRoute<"issue"> }) {
+  return <IssueById key={issueId} issueId={issueId} />;
+}
+
+function IssueById({ issueId }: { issueId: string }) {
+  const { basePath, pubkey, repo } = useRepoContext();
+  const { issue, search, searchMore } = useIssue(issueId);
+  const picture = useProfile(pubkey)?.picture;
+  return (
+    <div className="mx-auto w-full max-w-[1280px] px-4 py-4">
+      <PageHead
+        title={issue?.currentSubject ?? "Issue"}
+        description={issue ? issue.content.slice(0, DESCRIPTION_LENGTH) : "Loading issue..."}
+        image={picture}
+        imageText={repo.name}
+      />
+      {issue ? (
+        <ShownIssue issue={issue} />
+      ) : (
+        <MissingItem
+          itemId={issueId}
+          itemLabel="Issue"
+          backPath={`${basePath}/issues`}
+          backLabel="Back to issues"
+          search={search}
+          searchMore={searchMore}
+        />
+      )}
+    </div>
+  );
+}
+
+function ShownIssue({ issue }: { issue: IssueDetail }) {
+  const { id, event, repoCoords: ownCoords, commentCount, status } = issue;
+  const { repo, basePath } = useRepoContext();
+  const isSignedIn = useActivePubkey() !== undefined;
+  const mentions = useItemMentions(id);
+  const { rights, repoCoords, priorityPubkeys, thread } = useItemPage(issue);
+  const shared = {
+    item: issue,
+    variant: "issue",
+    statusOptions: STATUS_OPTIONS,
+    rights,
+    repoCoords,
+  } as const;
+  const canSettle = rights.isAuthorised && status === "open";
+  return (
+    <div className="flex flex-col gap-4">
+      <ItemHeader {...shared} itemWord="issue" />
+      {!coordinatesBelongToRepo(ownCoords, repo) && (
+        <RepoMismatchBanner
+          repo={repo}
+          repoCoords={ownCoords}
+          itemLabel="issue"
+          pageSuffix={`/issues/${toNevent(id, repo.relays.slice(0, 1))}`}
+        />
+      )}
+      <div className="grid gap-6 lg:grid-cols-[minmax(0,1fr)_280px]">
+        <div className="flex min-w-0 flex-col gap-4">
+          <ItemCoverNote
+            item={issue}
+            canEdit={rights.canAnnotate}
+            repoCoords={repoCoords}
+            priorityPubkeys={priorityPubkeys}
+          />
+          <ItemRootCard event={event} content={issue.content} repoCoords={repoCoords} />
+          <h2 className="flex items-center gap-2 font-semibold">
+            <MessageSquare className="size-4 text-muted" aria-hidden />
+            {commentCount === 1 ? "1 comment" : `${commentCount} comments`}
+          </h2>
+          <Separator />
+          <ItemTimeline
+            item={issue}
+            mentions={mentions}
+            variant="issue"
+            repoCoords={repoCoords}
+            thread={isSignedIn ? thread : undefined}
+            emptyText="No comments yet. The conversation awaits its first voice."
+          />
+          {!repo.isBuzz && (
+            <CommentComposer
+              rootEvent={event}
+              priorityPubkeys={priorityPubkeys}
+              statusActions={canSettle ? { variant: "issue", repoCoords } : undefined}
+            />
+          )}
+        </div>
+        <ItemSidebar {...shared} backPath={`${basePath}/issues`} backLabel="Back to issues" />
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,105 @@
+import type { NostrEvent } from "nostr-tools/pure";
+import { useLayoutEffect, useRef, useState } from "react";
+import { saveCoverNoteAction } from "@/conversation/actions/item-actions";
+import { WritingForm } from "@/conversation/composer/writing-form";
+import { coverNoteDraftScope } from "@/conversation/drafts/draft-scopes";
+import { useDraft } from "@/conversation/drafts/use-draft";
+import { imetaTagsForContent } from "@/events/discussion/content-tags";
+import { actionRunner } from "@/identity/accounts/action-runner";
+import { Button } from "@/ui/controls/button";
+import { toast } from "@/ui/feedback/toast-store";
+import { useItemAction } from "./use-item-action";
+
+interface CoverNoteEditorProps {
+  rootEvent: NostrEvent;
+  repoCoords: readonly string[];
+  /** What the note says now; empty when there is none. */
+  currentContent: string;
+  priorityPubkeys: readonly string[];
+  onClose: () => void;
+}
+
+/** Writes the note that is pinned above an item. What isn't saved yet is kept as a draft. */
+export function CoverNoteEditor({
+  rootEvent,
+  repoCoords,
+  currentContent,
+  priorityPubkeys,
+  onClose,
+}: CoverNoteEditorProps) {
+  const draft = useDraft(coverNoteDraftScope(rootEvent.id));
+  const { key, update, clear } = draft;
+  const [changedDraft, setChangedDraft] = useState(draft.hasDraft ? key : undefined);
+  const text = changedDraft === key ? draft.draft.body : currentContent;
+  // What an older draft set out from, nobody knows any more.
+  const [firstContent] = useState(draft.hasDraft ? undefined : currentContent);
+  const replacesOther = currentContent !== "" && currentContent !== firstContent && currentContent !== text;
+  const { busy, run } = useItemAction();
+
+  // Whoever tries again means what the field says by then.
+  const written = useRef({ text, uploads: draft.draft.uploadedTagGroups, clear });
+  useLayoutEffect(() => {
+    written.current = { text, uploads: draft.draft.uploadedTagGroups, clear };
+  });
+  async function save() {
+    const { text, uploads, clear } = written.current;
+    const content = text.trim();
+    if (content === "") return;
+    const extraTags = imetaTagsForContent(uploads, content);
+    await actionRunner.run(saveCoverNoteAction, rootEvent, content, repoCoords, { extraTags });
+    toast({ title: "Cover note saved", description: "Your cover note has been published." });
+    clear();
+    onClose();
+  }
+  const submit = () => run("Failed to save cover note", save);
+
+  return (
+    <section
+      aria-label="Cover note"
+      className="space-y-2 rounded-lg border border-accent/30 bg-surface p-4 max-sm:p-3"
+    >
+      <h2 className="text-sm font-medium">{currentContent ? "Edit cover note" : "Add cover note"}</h2>
+      {replacesOther && !busy && (
+        <details className="text-sm text-warning">
+          <summary>
+            {firstContent === undefined
+              ? "You began this earlier. Saving replaces what the note says now."
+              : "The note was changed meanwhile. Saving replaces what it says now."}
+          </summary>
+          <p className="mt-1 rounded-md border p-2 whitespace-pre-wrap text-ink">{currentContent}</p>
+        </details>
+      )}
+      <WritingForm
+        label="Cover note"
+        placeholder="Write a cover note (markdown supported)..."
+        autoFocus
+        draft={draft}
+        text={text}
+        onText={(body) => {
+          setChangedDraft(key);
+          update("body", body);
+        }}
+        isSending={busy}
+        onSend={submit}
+        priorityPubkeys={priorityPubkeys}
+        buttons={({ isReady }) => (
+          <>
+            <Button
+              variant="ghost"
+              disabled={busy}
+              onClick={() => {
+                clear();
+                onClose();
+              }}
+            >
+              Cancel
+            </Button>
+            <Button type="submit" busy={busy} disabled={!isReady}>
+              {busy ? "Signing..." : "Save cover note"}
+            </Button>
+          </>
+        )}
+      />
+    </section>
+  );
+}

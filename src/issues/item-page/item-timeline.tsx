@@ -1,0 +1,84 @@
+import type { NostrEvent } from "nostr-tools/pure";
+import { type ReactNode, useMemo } from "react";
+import {
+  CommentThreadContext,
+  type CommentThreadContextValue,
+} from "@/conversation/comments/comment-thread-context";
+import { CommentTree } from "@/conversation/comments/comment-tree";
+import {
+  LabelChangeItem,
+  StatusChangeItem,
+  TitleChangeItem,
+  ZapReceiptItem,
+} from "@/conversation/timeline/change-items";
+import type { ItemTimelineEntry, TimelineRevision } from "@/events/threads/item-timeline";
+import type { ItemDetail } from "@/repo/items/item-detail";
+import { useGrowingCount } from "@/ui/use-growing-count";
+import { type MentionEntry, mergeMentions } from "./item-facts";
+import { MentionedInEntry } from "./mentioned-in-entry";
+
+const ENTRIES_AT_A_TIME = { first: 12, step: 12 };
+
+interface ItemTimelineProps<Revision extends TimelineRevision> {
+  item: ItemDetail<Revision>;
+  mentions: readonly NostrEvent[] | undefined;
+  variant: "issue" | "pr";
+  repoCoords: readonly string[];
+  /** What the comments are told; without it they can only be read. */
+  thread: CommentThreadContextValue | undefined;
+  /** Stands there until something has happened. */
+  emptyText: string;
+  /** Draws a version of a pull request or patch; nothing where it shows elsewhere. */
+  renderRevision?: (revision: Revision) => ReactNode;
+}
+
+/** All that happened to an item and was said about it, oldest first. */
+export function ItemTimeline<Revision extends TimelineRevision = never>({
+  item,
+  mentions,
+  variant,
+  repoCoords,
+  thread,
+  emptyText,
+  renderRevision,
+}: ItemTimelineProps<Revision>) {
+  const { id, timelineNodes } = item;
+  const entries = useMemo(() => mergeMentions(timelineNodes, mentions ?? []), [timelineNodes, mentions]);
+  const drawn = useGrowingCount(entries.length, id, ENTRIES_AT_A_TIME);
+  if (entries.length === 0)
+    return <p className="rounded-lg border border-dashed px-4 py-8 text-center text-muted">{emptyText}</p>;
+
+  function draw(entry: ItemTimelineEntry<Revision> | MentionEntry): ReactNode {
+    switch (entry.type) {
+      case "mention":
+        return <MentionedInEntry event={entry.event} />;
+      case "revision":
+        return renderRevision?.(entry.revision);
+      case "rename":
+        return <TitleChangeItem {...entry} repoCoords={repoCoords} />;
+      case "status":
+        return <StatusChangeItem {...entry} variant={variant} repoCoords={repoCoords} />;
+      case "label":
+        return <LabelChangeItem {...entry} repoCoords={repoCoords} />;
+      case "zap":
+        return <ZapReceiptItem {...entry} />;
+      case "thread":
+        return <CommentTree node={entry.node} />;
+    }
+  }
+  return (
+    <CommentThreadContext value={thread}>
+      <ol aria-label="Timeline" className="space-y-4">
+        {entries.slice(0, drawn).map((entry) => {
+          const drawing = draw(entry);
+          return drawing && <li key={keyOf(entry)}>{drawing}</li>;
+        })}
+      </ol>
+    </CommentThreadContext>
+  );
+}
+
+function keyOf(entry: ItemTimelineEntry | MentionEntry): string {
+  if (entry.type === "thread") return entry.node.event.id;
+  return entry.type === "revision" ? `revision of ${entry.ts}` : entry.event.id;
+}

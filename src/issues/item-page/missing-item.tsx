@@ -1,0 +1,52 @@
+import { LoaderCircle } from "lucide-react";
+import { useEffect, useState } from "react";
+import { EventNotFoundPanel } from "@/repo/event-search/event-not-found-panel";
+import type { ItemThreadSearch } from "@/repo/items/use-item-thread-search";
+import { useRepoContext } from "@/repo/repo-context";
+
+/** Long enough for the repository's relays to answer, in most cases. */
+const NOT_FOUND_DELAY_MS = 1500;
+
+interface MissingItemProps extends ItemThreadSearch {
+  itemId: string;
+  /** What the texts call it, such as "Issue". */
+  itemLabel: string;
+  backPath: string;
+  backLabel: string;
+}
+
+/** In place of an item that isn't at hand: it is awaited for a moment, then the reader sees how the search goes. */
+export function MissingItem({
+  itemId,
+  itemLabel,
+  backPath,
+  backLabel,
+  search,
+  searchMore,
+}: MissingItemProps) {
+  const { isPrivate } = useRepoContext().itemRelays;
+  const [isLate, setIsLate] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setIsLate(true), NOT_FOUND_DELAY_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  if (search && isLate && !search.found) {
+    return (
+      <EventNotFoundPanel
+        search={search}
+        eventId={itemId}
+        itemLabel={itemLabel}
+        backPath={backPath}
+        backLabel={backLabel}
+        {...(searchMore && search.settled && { onSearchMore: searchMore })}
+        searchMoreActive={!searchMore && !isPrivate}
+      />
+    );
+  }
+  return (
+    <div role="status" className="flex min-h-[40dvh] items-center justify-center gap-2 px-4 text-muted">
+      <LoaderCircle className="size-5 animate-spin" aria-hidden />
+      Fetching {itemLabel === "Issue" ? "issue" : itemLabel}…
+    </div>
+  );
+}
