@@ -1,6 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { ChevronDown, CircleCheck, CircleX, Paperclip } from "lucide-react";
 import { useId, useRef, useState } from "react";
+import { first } from "rxjs";
 import { accounts } from "@/identity/accounts/accounts";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import { createAnonymousActionHub } from "@/identity/accounts/anonymous-action-runner";
@@ -93,17 +94,18 @@ export function CommentComposer({
       runner: pubkey === undefined && isAnonymous ? createAnonymousActionHub() : actionRunner,
       root: rootEvent,
       parent: parentEvent,
-      draftKey: key,
       draft,
       change: status && statusActions && { status, repoCoords: statusActions.repoCoords },
     };
-    if (pubkey !== undefined || isAnonymous) void submit(submission);
-    else {
-      openAuthModal("landing", () => {
-        const ownKey = draftKey(accounts.active?.pubkey, scope);
-        void submit({ ...submission, draftKey: moveDraft(key, ownKey) });
-      });
+    if (pubkey !== undefined || isAnonymous) {
+      void submit(submission);
+      return;
     }
+    // As soon as they are signed in, the text is theirs: it may still be refused.
+    accounts.active$
+      .pipe(first((account) => account !== undefined))
+      .subscribe((account) => moveDraft(key, draftKey(account.pubkey, scope)));
+    openAuthModal("landing", () => void submit(submission));
   }
 
   return (

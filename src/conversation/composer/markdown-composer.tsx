@@ -84,13 +84,20 @@ export function MarkdownComposer({
   /** The text after an automatic change was undone: it is wanted as it is. */
   const undone = useRef<string>(undefined);
 
-  function rewrite(replacements: readonly Replacement[]) {
+  useIssueShorthands(value, !isClosed && !isComposing, (references, isResting) => {
     if (value === undone.current) return;
     const { current } = field;
-    if (current && document.activeElement === current) rewriteField(current, replacements);
-    else onChange(replaceInText(value, replacements).value);
-  }
-  useIssueShorthands(value, !isClosed && !isComposing, rewrite);
+    if (!current || document.activeElement !== current) {
+      onChange(replaceInText(value, references).value);
+      return;
+    }
+    // More digits may follow where somebody is typing.
+    const isTyped = ({ end }: Replacement) => !isResting && end === current.selectionEnd;
+    rewriteField(
+      current,
+      references.filter((reference) => !isTyped(reference)),
+    );
+  });
 
   function changeText({ target, nativeEvent }: ChangeEvent<HTMLTextAreaElement>) {
     const text = target.value;
@@ -140,13 +147,13 @@ export function MarkdownComposer({
           void attach(file);
         }}
         placeholder={placeholder}
-        disabled={isClosed}
+        readOnly={isClosed} // unlike a disabled field it keeps the focus
         hidden={activeTab === "preview"}
         autoFocus={autoFocus}
         priorityPubkeys={priorityPubkeys}
         rows={rows}
         style={{ minHeight, maxHeight }}
-        className="field-sizing-content resize-y"
+        className="field-sizing-content resize-y read-only:bg-raised read-only:opacity-60"
       />
       {activeTab === "preview" && (
         <section

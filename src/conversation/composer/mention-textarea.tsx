@@ -32,7 +32,7 @@ export function MentionTextarea({
 
   function lookAtCaret() {
     const { current } = field;
-    const isWriting = current !== null && document.activeElement === current && !current.disabled;
+    const isWriting = current !== null && document.activeElement === current && !current.readOnly;
     const trigger = isWriting ? findMentionTrigger(current.value, current.selectionStart) : undefined;
     setMention(trigger && current ? { trigger, place: placeOf(current, trigger.start) } : undefined);
   }
@@ -59,7 +59,6 @@ export function MentionTextarea({
         }}
         aria-autocomplete="list"
         aria-haspopup="listbox"
-        aria-expanded={activeId !== undefined}
         aria-controls={activeId && listId}
         aria-activedescendant={activeId}
       />

@@ -21,11 +21,11 @@ it("another attempt goes on where the last one failed, and the draft goes with t
   };
   const draft = { ...EMPTY_DRAFT, body: " Oil it " };
   writeDraft(before, draft);
+  moveDraft(before, after);
   const submission = {
     runner,
     root: issue,
     parent: issue,
-    draftKey: moveDraft(before, after),
     draft,
     change: { status: "closed", repoCoords: [] },
   } as const;
@@ -44,6 +44,6 @@ it("another attempt goes on where the last one failed, and the draft goes with t
 it("what somebody wrote before signing in doesn't replace what their account has there", () => {
   writeDraft(before, { ...EMPTY_DRAFT, body: "New" });
   writeDraft(after, { ...EMPTY_DRAFT, body: "Old" });
-  expect(moveDraft(before, after)).toBe(before);
+  moveDraft(before, after);
   expect([before, after].map((key) => readDraftEntry(key).draft.body)).toEqual(["New", "Old"]);
 });

@@ -12,7 +12,6 @@ export interface CommentSubmission {
   root: NostrEvent;
   /** What it answers: the root, or a comment on it. */
   parent: NostrEvent;
-  draftKey: string;
   draft: DraftRecord;
   change?: StatusChange | undefined;
 }
@@ -30,7 +29,7 @@ export type SubmissionStep = "comment" | "status";
  * step it failed: another attempt begins there.
  */
 export async function submitComment(
-  { runner, root, parent, draftKey, draft, change }: CommentSubmission,
+  { runner, root, parent, draft, change }: CommentSubmission,
   firstStep: SubmissionStep = "comment",
 ): Promise<{ failedStep: SubmissionStep; error: unknown } | undefined> {
   let step = firstStep;
@@ -39,7 +38,7 @@ export async function submitComment(
       const text = draft.body.trim();
       const extraTags = imetaTagsForContent(draft.uploadedTagGroups, text);
       await runner.run(postCommentAction, parent, text, root, { extraTags });
-      clearDraft(draftKey, draft);
+      clearDraft(draft);
     }
     step = "status";
     if (change) await runner.run(setItemStatusAction, root, change.repoCoords, change.status);

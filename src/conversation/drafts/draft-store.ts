@@ -111,20 +111,17 @@ function store(key: string, draft: DraftRecord): boolean {
   }
 }
 
-/** Removes what was sent. A draft that has changed since, here or in another window, stays. */
-export function clearDraft(key: string, sent: DraftRecord): void {
-  if (readDraftEntry(key).draft === sent) writeDraft(key, EMPTY_DRAFT);
+/** Removes what was sent, wherever it went meanwhile. A draft that has changed since, in any window, stays. */
+export function clearDraft(sent: DraftRecord): void {
+  for (const [key, { draft }] of [...entries]) if (draft === sent) writeDraft(key, EMPTY_DRAFT);
 }
 
-/**
- * Takes along what somebody wrote before they signed in, unless their account has a draft in that place. Gives the key
- * under which the text is then.
- */
-export function moveDraft(from: string, to: string): string {
-  if (!isBlankDraft(readDraftEntry(to).draft)) return from;
-  writeDraft(to, readDraftEntry(from).draft);
+/** Takes along what somebody wrote before they signed in, unless their account has a draft in that place. */
+export function moveDraft(from: string, to: string): void {
+  const { draft } = readDraftEntry(from);
+  if (isBlankDraft(draft) || !isBlankDraft(readDraftEntry(to).draft)) return;
+  writeDraft(to, draft);
   writeDraft(from, EMPTY_DRAFT);
-  return to;
 }
 
 /** The listener is called at every change of any draft. */

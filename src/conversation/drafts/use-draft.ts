@@ -21,8 +21,8 @@ export interface Draft {
     value: DraftRecord[Field] | ((current: DraftRecord[Field]) => DraftRecord[Field]),
   ) => void;
   /**
-   * Removes this very text, whoever is signed in by then: take it along when the text is sent. What was written since
-   * stays.
+   * Removes the text that it came with, whoever is signed in by then: take it along when the text is sent. What was
+   * written since stays.
    */
   clear: () => void;
   /** Whether there are words in it. */
@@ -43,7 +43,7 @@ export function useDraft(scope: string): Draft {
     [key],
   );
   const { draft, saved } = entry;
-  const clear = useCallback(() => clearDraft(key, draft), [key, draft]);
+  const clear = useCallback(() => clearDraft(draft), [draft]);
   return { key, draft, update, clear, hasDraft: !isBlankDraft(draft), saved };
 }
 
