@@ -34,6 +34,8 @@ export interface DiffHunk {
   oldStart: number;
   newStart: number;
   changes: readonly DiffLineChange[];
+  /** The patch lacks some of its lines. */
+  isCutShort?: true;
 }
 
 /** What differs between two texts, and how many lines came and went. */
@@ -44,8 +46,7 @@ export interface TextDifference {
 }
 
 /** What happened to one file. */
-export type FileDiff = ChangedFile &
-  (
+export type FileDiff = ChangedFile & { /** The old path keeps its file. */ copied?: true } & (
     | ({ kind: "text" } & TextDifference)
     /** The text names a commit of another repository. */
     | ({ kind: "submodule" } & TextDifference)

@@ -28,3 +28,33 @@ export class SharedWork<Result> {
     return raceWithAbort(work.result, signal);
   }
 }
+
+/** The same for work that is of no use to anybody else: it is ended when the last caller has given up. */
+export class SharedRun<Result> {
+  private readonly running = new Map<
+    string,
+    { result: Promise<Result>; end: AbortController; callers: number }
+  >();
+
+  join(name: string, start: (signal: AbortSignal) => Promise<Result>, signal?: AbortSignal): Promise<Result> {
+    let run = this.running.get(name);
+    if (!run) {
+      const end = new AbortController();
+      run = { result: start(end.signal), end, callers: 0 };
+      this.running.set(name, run);
+    }
+    const joined = run;
+    const forget = () => {
+      if (this.running.get(name) === joined) this.running.delete(name);
+    };
+    const leave = () => {
+      if (--joined.callers > 0) return;
+      forget(); // whoever comes now begins anew
+      joined.end.abort();
+    };
+    joined.callers++;
+    signal?.addEventListener("abort", leave, { once: true });
+    joined.result.then(forget, forget);
+    return raceWithAbort(joined.result, signal);
+  }
+}

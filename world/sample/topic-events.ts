@@ -12,6 +12,7 @@ import {
   STATUS_RESOLVED_KIND,
 } from "../../src/events/event-kinds";
 import { git } from "../git";
+import { patchMails } from "../patch-mails";
 import { person } from "../people";
 import type { Remark, Step, Topic } from "./talk";
 
@@ -115,20 +116,18 @@ function pullRequestEvent(topic: Topic, setting: Setting, branch: Branch): Nostr
 
 /** One event for each mail that `git format-patch` writes, each a reply to the one before. */
 async function patchEvents(topic: Topic, setting: Setting, { base, commits }: Branch): Promise<NostrEvent[]> {
-  const series = await git(setting.folder, ["format-patch", "--stdout", `${base}..${commits.at(-1)}`]);
   const events: NostrEvent[] = [];
-  for (const [i, mail] of series.split(/^(?=From [0-9a-f]{40} )/m).entries()) {
+  for (const [i, mail] of (await patchMails(setting.folder, `${base}..${commits.at(-1)}`)).entries()) {
     const [root, previous] = [events[0], events.at(-1)];
     events.push(
       person(topic.author).sign({
         kind: PATCH_KIND,
         created_at: timeOf(setting, topic.daysAgo) + i,
-        content: mail,
+        content: mail.content,
         tags: [
           ...commonTags(setting),
           ["r", setting.rootCommit],
-          ["commit", commits[i] ?? ""],
-          ["parent-commit", commits[i - 1] ?? base],
+          ...mail.tags,
           ...(root && previous
             ? [
                 ["e", root.id, setting.relay, "root"],

@@ -11,6 +11,8 @@ const NO_FILE = "/dev/null";
 
 const HUNK_HEADER = /^@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))? @@/;
 
+const MOST_TRIMMED_LINES = 3;
+
 /** Reads the lines of a text one by one, without ever holding them all. */
 class LineReader {
   private next = 0;
@@ -36,6 +38,8 @@ class LineReader {
 interface Draft {
   before: FileVersion | null;
   after: FileVersion | null;
+  /** Whether the old path keeps its file. */
+  copied: boolean;
   binary: boolean;
   hunks: DiffHunk[];
   additions: number;
@@ -48,7 +52,8 @@ export function parseUnifiedDiff(text: string): FileDiff[] {
   const reader = new LineReader(text);
   let file: Draft | undefined;
   const begin = (path: string) => {
-    file = { before: { path }, after: { path }, binary: false, hunks: [], additions: 0, deletions: 0 };
+    const text = { hunks: [], additions: 0, deletions: 0 };
+    file = { before: { path }, after: { path }, copied: false, binary: false, ...text };
     files.push(file);
     return file;
   };
@@ -75,9 +80,10 @@ export function parseUnifiedDiff(text: string): FileDiff[] {
   return files.flatMap(finish);
 }
 
-function finish({ before, after, binary, ...text }: Draft): FileDiff[] {
-  const file = after ? { before, after } : before && { before, after };
-  if (!file) return []; // it names no file
+function finish({ before, after, copied, binary, ...text }: Draft): FileDiff[] {
+  const versions = after ? { before, after } : before && { before, after };
+  if (!versions) return []; // it names no file
+  const file = copied ? { ...versions, copied } : versions;
   if (binary) return [{ ...file, kind: "binary" }];
   if (before && after && text.hunks.length === 0) return [{ ...file, kind: "same-content" }];
   return [{ ...file, kind: isSubmodule(after ?? before) ? "submodule" : "text", ...text }];
@@ -86,19 +92,29 @@ function finish({ before, after, binary, ...text }: Draft): FileDiff[] {
 function sideOf(line: string, prefix: "a/" | "b/", known: FileVersion | null): FileVersion | null {
   const path = readPath(line.slice("--- ".length));
   if (path === NO_FILE) return null;
+  // Git's own lines tell whether there are prefixes: a file "a/x" may be written without.
+  if (known?.path) return known;
   return { ...known, path: path.startsWith(prefix) ? path.slice(prefix.length) : path };
 }
 
-/** Only files whose two names are the same are known by this line alone: it doesn't tell where one name ends. */
+/**
+ * The name that both files have, without the prefixes that most diffs put before them. Empty when the names differ: the
+ * line doesn't tell where one of them ends, and others will tell them.
+ */
 function sharedName(names: string): string {
-  const path = names.startsWith('"') ? readPath(names) : names.slice(0, (names.length - 1) / 2);
-  return path.startsWith("a/") ? path.slice("a/".length) : path;
+  const middle = (names.length - 1) / 2;
+  const before = readPath(names.slice(0, middle));
+  const after = readPath(names.slice(middle + 1));
+  if (before === after) return after;
+  const withoutPrefix = (name: string) => name.slice(name.indexOf("/") + 1);
+  return withoutPrefix(before) === withoutPrefix(after) ? withoutPrefix(after) : "";
 }
 
 function readGitHeader(line: string, file: Draft): void {
   if (line.startsWith("Binary files ") || line === "GIT binary patch") file.binary = true;
   if (line.startsWith("new file mode ")) file.before = null;
   if (line.startsWith("deleted file mode ")) file.after = null;
+  if (line.startsWith("copy from ")) file.copied = true;
   const { before, after } = file;
   const oldMode = /^(?:old mode|deleted file mode|index \S+) (\d+)$/.exec(line)?.[1];
   const newMode = /^(?:new mode|new file mode|index \S+) (\d+)$/.exec(line)?.[1];
@@ -116,14 +132,20 @@ function readHunk(reader: LineReader, header: string, file: Draft): void {
   const changes: DiffLineChange[] = [];
   let oldLine = Number(oldStart);
   let newLine = Number(newStart);
-  file.hunks.push({ content: header, oldStart: oldLine, newStart: newLine, changes });
+  const hunk: DiffHunk = { content: header, oldStart: oldLine, newStart: newLine, changes };
+  file.hunks.push(hunk);
   const oldEnd = oldLine + Number(oldCount);
   const newEnd = newLine + Number(newCount);
   while (
     (oldLine < oldEnd || newLine < newEnd || reader.startsWith("\\")) &&
     !reader.startsWith("diff --git ")
   ) {
-    if (!reader.read()) return;
+    if (!reader.read()) {
+      // The end of a patch may have been trimmed on its way, and empty lines with it.
+      if (oldEnd - oldLine !== newEnd - newLine || oldEnd - oldLine > MOST_TRIMMED_LINES) break;
+      while (oldLine < oldEnd) changes.push({ type: "normal", ln1: oldLine++, ln2: newLine++, text: "" });
+      return;
+    }
     const text = reader.line.slice(1);
     if (reader.line.startsWith("+")) {
       changes.push({ type: "add", ln: newLine++, text });
@@ -140,4 +162,5 @@ function readHunk(reader: LineReader, header: string, file: Draft): void {
       changes.push({ type: "normal", ln1: oldLine++, ln2: newLine++, text: whole });
     }
   }
+  if (oldLine !== oldEnd || newLine !== newEnd) hunk.isCutShort = true;
 }

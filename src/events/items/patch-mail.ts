@@ -5,16 +5,21 @@ const HEADER_AFTER_SUBJECT =
 const CONTINUATION = /^[ \t]\S/;
 const DIFFSTAT = /^ .+ \| +(?:\d|Bin\b)/;
 
-/** The diff alone, as it is applied to files. */
+/** Messages speak of diffs too, but seldom at the start of a line. */
+function startOfDiff(content: string): number {
+  return content.startsWith("diff --git ") ? 0 : content.indexOf("\ndiff --git ") + 1 || content.length;
+}
+
+/** The diff alone, as it is applied to files: blanks at the end of a line are theirs. */
 export function extractPatchDiff(content: string): string {
-  const start = content.indexOf("diff --git ");
-  return start === -1 ? "" : content.slice(start).trimEnd();
+  let end = content.length;
+  while (content[end - 1] === "\n") end--;
+  return content.slice(startOfDiff(content), end);
 }
 
 /** The commit message that the mail carries: the subject without its "[PATCH …]", then the body. */
 export function extractPatchMessage(content: string): string | undefined {
-  const diff = content.startsWith("diff --git ") ? 0 : content.indexOf("\ndiff --git ");
-  const lines = (diff === -1 ? content : content.slice(0, diff)).split(/\r?\n/);
+  const lines = content.slice(0, startOfDiff(content)).split(/\r?\n/);
   const first = lines.findIndex((line) => line.startsWith("Subject: [PATCH"));
   if (first === -1) return undefined;
 
@@ -55,6 +60,25 @@ function decodeWords(text: string): string {
         return word;
       }
     });
+}
+
+/** Who sent the mail. */
+export function extractPatchSender(content: string): { name: string; email: string } | undefined {
+  const sender = /^From: (.*)/m.exec(content)?.[1]?.trim() ?? "";
+  const [, name = "", email] = /^(.*)<([^<>]*)>$/.exec(sender) ?? [];
+  if (email !== undefined) return { name: decodeWords(name.trim().replace(/^"(.*)"$/, "$1")), email };
+  const [address = ""] = sender.split(/\s/, 1);
+  return address.includes("@") ? { name: address, email: address } : undefined;
+}
+
+/** When the mail says that it was written; "seconds" is missing where that is no date. */
+export function extractPatchDate(content: string): { seconds: number | undefined; timezone: string } {
+  const text = /^Date: (.*)/m.exec(content)?.[1]?.trim() ?? "";
+  const seconds = Math.trunc(Date.parse(text) / 1000);
+  return {
+    seconds: Number.isNaN(seconds) ? undefined : seconds,
+    timezone: (!Number.isNaN(seconds) && /[+-]\d{4}$/.exec(text)?.[0]) || "+0000",
+  };
 }
 
 /** Whether this is the subject of the mail that introduces a series: "[PATCH 0/3] …". */
