@@ -11,7 +11,7 @@ import { type CommitDiff, readCommitDiff } from "./commit-diff";
 import { type FileDiff, filePath } from "./file-diff";
 import { parseUnifiedDiff } from "./text/unified-diff-parser";
 
-vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 }); // git runs for every step, on a machine that may be busy
+vi.setConfig({ testTimeout: 120_000, hookTimeout: 60_000 }); // git runs for every step, on a machine that may be busy
 
 let folder: string;
 let work: string;

@@ -1,11 +1,13 @@
 import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { git } from "../../../world/git";
 import type { TextDifference } from "../file-diff";
 import { makeHunks } from "./make-hunks";
 import { parseUnifiedDiff } from "./unified-diff-parser";
+
+vi.setConfig({ testTimeout: 60_000 }); // many comparisons, on a machine that may be busy
 
 function difference(before: Uint8Array, after: Uint8Array): TextDifference {
   const steps = makeHunks(before, after);

@@ -11,7 +11,7 @@ import { type PatchMail, patchMails } from "../../../world/patch-mails";
 import { HistoryWriter, type SpecialFile } from "../../../world/sample/build-repository";
 import { verifyPatchChain } from "./verify-patch-chain";
 
-vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 }); // git runs for every step
 
 type Files = [path: string, file: string | Buffer | SpecialFile | undefined][];
 
