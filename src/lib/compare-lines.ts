@@ -27,10 +27,48 @@ export function* compareLines(
   return changed;
 }
 
+/** Changed lines of both texts, up to the next line that they share. */
+export interface Change {
+  oldStart: number;
+  oldEnd: number;
+  newStart: number;
+  newEnd: number;
+}
+
+export function changesOf(changed: ChangedLines): Change[] {
+  const changes: Change[] = [];
+  let oldLine = 0;
+  let newLine = 0;
+  while (oldLine < changed.old.length || newLine < changed.new.length) {
+    const change = { oldStart: oldLine, oldEnd: oldLine, newStart: newLine, newEnd: newLine };
+    while (changed.old[change.oldEnd]) change.oldEnd++;
+    while (changed.new[change.newEnd]) change.newEnd++;
+    if (change.oldEnd > oldLine || change.newEnd > newLine) changes.push(change);
+    oldLine = change.oldEnd + 1;
+    newLine = change.newEnd + 1;
+  }
+  return changes;
+}
+
 const LINES_AT_A_TIME = 5_000;
 
+/** Each with its line feed, so that a last line without one differs from the same line with it. */
+export function* linesOf(text: string): Generator<void, string[]> {
+  const lines: string[] = [];
+  for (let start = 0; start < text.length; ) {
+    const end = text.indexOf("\n", start) + 1 || text.length;
+    lines.push(text.slice(start, end));
+    start = end;
+    if (lines.length % LINES_AT_A_TIME === 0) yield;
+  }
+  return lines;
+}
+
 /** Equal lines get equal numbers, which are quick to compare. */
-function* numberLines(lines: readonly string[], numbers: Map<string, number>): Generator<void, Int32Array> {
+export function* numberLines(
+  lines: readonly string[],
+  numbers: Map<string, number>,
+): Generator<void, Int32Array> {
   const ids = new Int32Array(lines.length);
   for (const [index, line] of lines.entries()) {
     const id = numbers.get(line) ?? numbers.size;
@@ -48,7 +86,8 @@ function roughRoot(value: number): number {
   return root;
 }
 
-function* findChanges(oldIds: Int32Array, newIds: Int32Array, changed: ChangedLines): Generator<void> {
+/** Marks the fewest lines that make one text from the other. */
+export function* findChanges(oldIds: Int32Array, newIds: Int32Array, changed: ChangedLines): Generator<void> {
   const shorter = Math.min(oldIds.length, newIds.length);
   let start = 0;
   while (start < shorter && oldIds[start] === newIds[start]) start++;
@@ -283,7 +322,7 @@ function furthest(
 }
 
 /** For each number of unchanged lines: whether changed lines follow after that many. */
-function gapsWithChanges(changed: Uint8Array): Uint8Array {
+export function gapsWithChanges(changed: Uint8Array): Uint8Array {
   const gaps = new Uint8Array(changed.length + 1);
   let unchanged = 0;
   for (const line of changed) {
@@ -296,10 +335,10 @@ function gapsWithChanges(changed: Uint8Array): Uint8Array {
 /**
  * A run of changed lines can often stand some lines higher or lower: an added function may begin with its own first
  * line or with the closing brace above it. Each run is moved to where the other text has changed lines too, else
- * to where the indentation says that something begins.
+ * to where the indentation says that something begins; without the texts of the lines, as low as it can stand.
  */
-function* placeChanges(
-  lines: readonly string[],
+export function* placeChanges(
+  lines: readonly string[] | undefined,
   ids: Int32Array,
   changed: Uint8Array,
   otherGaps: Uint8Array,
@@ -307,7 +346,7 @@ function* placeChanges(
   const isChanged = (line: number) => changed[line] === 1;
   /** How many unchanged lines stand above the run. Moving it past one of them changes that by one. */
   let gap = 0;
-  for (let start = 0; start < lines.length; start++) {
+  for (let start = 0; start < ids.length; start++) {
     if (!isChanged(start)) {
       gap++;
       continue;
@@ -323,7 +362,7 @@ function* placeChanges(
       return true;
     };
     const moveDown = () => {
-      if (end === lines.length || ids[start] !== ids[end]) return false;
+      if (end === ids.length || ids[start] !== ids[end]) return false;
       changed[start++] = 0;
       changed[end++] = 1;
       gap++;
@@ -345,7 +384,7 @@ function* placeChanges(
 
     if (alongside) {
       while (otherGaps[gap] !== 1) moveUp();
-    } else if (highestEnd < end) {
+    } else if (lines && highestEnd < end) {
       const best = mostNaturalEnd(lines, length, highestEnd, end);
       while (end > best) moveUp();
     }

@@ -1,4 +1,4 @@
-import { compareLines } from "@/lib/compare-lines";
+import { type Change, changesOf, compareLines, linesOf } from "@/lib/compare-lines";
 import { decodeLine, decodeUtf8 } from "@/lib/text-bytes";
 import type { DiffHunk, DiffLineChange, TextDifference } from "../file-diff";
 
@@ -35,41 +35,6 @@ function bytesAsLetters(content: Uint8Array): string {
     pieces.push(String.fromCharCode(...content.subarray(start, start + 8192)));
   }
   return pieces.join("");
-}
-
-/** Each with its line feed, so that a last line without one differs from the same line with it. */
-function* linesOf(text: string): Generator<void, string[]> {
-  const lines: string[] = [];
-  for (let start = 0; start < text.length; ) {
-    const end = text.indexOf("\n", start) + 1 || text.length;
-    lines.push(text.slice(start, end));
-    start = end;
-    if (lines.length % LINES_AT_A_TIME === 0) yield;
-  }
-  return lines;
-}
-
-/** Changed lines of both texts, up to the next line that they share. */
-interface Change {
-  oldStart: number;
-  oldEnd: number;
-  newStart: number;
-  newEnd: number;
-}
-
-function changesOf(changed: { old: Uint8Array; new: Uint8Array }): Change[] {
-  const changes: Change[] = [];
-  let oldLine = 0;
-  let newLine = 0;
-  while (oldLine < changed.old.length || newLine < changed.new.length) {
-    const change = { oldStart: oldLine, oldEnd: oldLine, newStart: newLine, newEnd: newLine };
-    while (changed.old[change.oldEnd]) change.oldEnd++;
-    while (changed.new[change.newEnd]) change.newEnd++;
-    if (change.oldEnd > oldLine || change.newEnd > newLine) changes.push(change);
-    oldLine = change.oldEnd + 1;
-    newLine = change.newEnd + 1;
-  }
-  return changes;
 }
 
 /** Changes so near to one another that their context lines touch. */

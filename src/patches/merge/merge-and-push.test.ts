@@ -75,7 +75,7 @@ const flow = (changes: Partial<MergeFlow> = {}): MergeFlow => {
 const merge = (changes?: Partial<MergeFlow>, targetHead = head) =>
   mergeWithLocalMergeCommit(
     flow(changes),
-    { treeHash: tree, targetHead, mergedTip: tip.hash, objects: [tip] },
+    { tree, targetHead, mergedTip: tip.hash, objects: [tip] },
     committer,
     message,
   );

@@ -60,7 +60,7 @@ export function buildMergeCommitMessage({
 
 /** What a merge commit is made from. */
 export interface PreparedMerge {
-  treeHash: string;
+  tree: string;
   /** The commit that the tree was merged onto: with any other one, the merge would undo what lies between. */
   targetHead: string;
   /** The last commit of the pull request or series. */
@@ -70,12 +70,12 @@ export interface PreparedMerge {
 }
 
 export function buildMergeCommit(
-  { treeHash, targetHead, mergedTip }: Omit<PreparedMerge, "objects">,
+  { tree, targetHead, mergedTip }: Omit<PreparedMerge, "objects">,
   committer: GitIdentity,
   message: MergeMessageInput,
 ): Promise<PackableObject> {
   return makeCommitObject({
-    treeHash,
+    treeHash: tree,
     parentHashes: [targetHead, mergedTip],
     author: committer,
     committer,
