@@ -1,6 +1,6 @@
+import { joinBytes } from "@/lib/byte-streams";
 import { compareByRareLines } from "@/lib/compare-by-rare-lines";
 import { type Change, changesOf, linesOf, numberLines } from "@/lib/compare-lines";
-import { joinBytes } from "@/lib/byte-streams";
 
 /** Gives each byte a letter of its own, so that lines are equal only when their bytes are. */
 const byteLetters = new TextDecoder("windows-1252");
