@@ -32,10 +32,16 @@ function isNeededByLandingPage(module: string, context: Rolldown.ChunkingContext
  */
 const COMPILE_AHEAD = "//# allFunctionsCalledOnLoad";
 
-function isShownFirst({ name, isEntry, facadeModuleId }: Rolldown.RenderedChunk): boolean {
+/** Whether the file holds the code that every page starts with. */
+function isStart({ moduleIds }: Pick<Rolldown.RenderedChunk, "moduleIds">): boolean {
+  return moduleIds.some((module) => module.endsWith("/src/app/start.ts"));
+}
+
+function isShownFirst(chunk: Rolldown.RenderedChunk): boolean {
+  const { name, facadeModuleId } = chunk;
   const modules = firstShown.flatMap(([, modules]) => modules);
   return (
-    isEntry ||
+    isStart(chunk) ||
     /^(react|nostr|common|shared)\b/.test(name) ||
     modules.some((module) => facadeModuleId?.endsWith(`/${module}`))
   );
@@ -46,7 +52,9 @@ const atStart: Partial<Rolldown.CodeSplittingGroup> = { tags: ["$initial"], minS
 /** What several pages share lies in a few large files; strangers at the front page fetch nothing of other pages. */
 export const codeFiles: Rolldown.OutputOptions = {
   postBanner: (chunk) => (isShownFirst(chunk) ? COMPILE_AHEAD : ""),
-  chunkFileNames: ({ name }) => `assets/${name.replace(/~.*/, "")}-[hash].js`,
+  chunkFileNames: (chunk) => `assets/${isStart(chunk) ? "start" : chunk.name.replace(/~.*/, "")}-[hash].js`,
+  // Shared files may need each other: classes must stand before others extend them, whichever file comes first.
+  strictExecutionOrder: true,
   codeSplitting: {
     minShareCount: 2,
     groups: [

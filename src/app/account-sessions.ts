@@ -1,5 +1,6 @@
 import type { IAccount } from "applesauce-accounts";
 import { distinctUntilChanged, EMPTY, map, Observable, of, pairwise, switchMap } from "rxjs";
+import { deliveryJobs } from "@/admin/announcement-delivery/delivery-job-store";
 import { forgetCachedPrivateGitRelayList } from "@/git/access/private-relay-list";
 import { startPrivateGitRelayListSession } from "@/git/access/private-relay-session";
 import { accounts } from "@/identity/accounts/accounts";
@@ -23,6 +24,15 @@ export function followActiveAccount(): void {
     .pipe(
       switchMap((account) =>
         account ? new Observable(() => watchOutboxesForReResolution(outboxStore, account.pubkey)) : EMPTY,
+      ),
+    )
+    .subscribe();
+
+  active$
+    .pipe(
+      distinctUntilChanged(),
+      switchMap((account) =>
+        account ? new Observable(() => () => deliveryJobs.forgetPrivate(account.pubkey)) : EMPTY,
       ),
     )
     .subscribe();

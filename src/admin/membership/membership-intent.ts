@@ -1,3 +1,4 @@
+import type { EventTemplate, NostrEvent } from "nostr-tools/pure";
 import type { MembershipRefusalCode } from "@/events/authority/membership-refusal";
 import type { Role } from "@/events/authority/role-record";
 
@@ -21,13 +22,20 @@ export type MembershipIntent =
   | { readonly type: "accept" | "leave" }
   | { readonly type: "repair-self-defer"; readonly role: Role; readonly repair: SelfDeferRepair };
 
+export interface MembershipChangeOptions {
+  /** The own announcement that the person saw; by default the one in the store. */
+  readonly expectedAnnouncementId?: string | undefined;
+  /** The settings to save with a new roster. */
+  readonly announcementFields?: Pick<EventTemplate, "content" | "tags"> | undefined;
+}
+
 /** Membership changes as screens offer them. */
 export interface MembershipMutation {
   /** False while an earlier change is still being delivered. */
   readonly enabled: boolean;
   readonly deliveryBlocked: boolean;
   /** Fails with a refusal that `failure` tells as well. */
-  readonly mutate: (intent: MembershipIntent) => Promise<unknown>;
+  readonly mutate: (intent: MembershipIntent, options?: MembershipChangeOptions) => Promise<NostrEvent>;
   readonly pendingIntent: MembershipIntent | undefined;
   readonly failure: { readonly code: MembershipRefusalCode; readonly message: string } | undefined;
   readonly clearFailure: () => void;

@@ -1,6 +1,7 @@
 import { LockKeyhole } from "lucide-react";
 import { memo, useEffect, useMemo, useState } from "react";
 import { Navigate, useLocation } from "react-router";
+import { useRepositoryMembershipMutation } from "@/admin/membership/use-membership-mutation";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import type { RepoSubPageRoute } from "@/links/repository-sub-page";
 import { type RepoMarkdown, RepoMarkdownContext } from "@/markdown/repository-markdown-context";
@@ -53,6 +54,8 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
   const isMaintainer =
     !isPrivate && visitor !== undefined && repo?.confirmedMaintainers.includes(visitor) === true;
   const isStateSettled = page.states.repoRelayEose;
+  const { repoState } = page.states;
+  const membership = useRepositoryMembershipMutation({ resolved, repoState, relayUrls });
   if (page.leadPath) return <Navigate replace to={page.leadPath} state={location.state} />;
   // Who was just signed out, or switched accounts, is done here.
   if (resolution.privateProbe.status === "closed") return <Navigate replace to="/" />;
@@ -81,7 +84,7 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
             accountPubkey={visitor}
             basePath={basePath}
             stateSettled={isStateSettled}
-            membership={undefined}
+            membership={membership}
           />
         )}
         {repo && !isPrivate && <JoinRequestsBanner repo={repo} pageSuffix={pageSuffix} />}
@@ -90,7 +93,7 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
             repo={repo}
             accountPubkey={visitor}
             isSettled={announcementsSettled && isStateSettled}
-            membership={undefined}
+            membership={membership}
           />
         )}
         <PrivateAccessAlert page={page} onRetryAccess={onRetryAccess} />

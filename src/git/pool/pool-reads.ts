@@ -374,23 +374,23 @@ export class PoolReads {
     const wasRead = await this.commitBatch.join(id);
     const read = this.cache.peekCommit(id);
     if (read || (wasRead && !fallbackUrls?.length)) return read;
-    return this.probeCommitOnNetwork(id, signal, fallbackUrls);
+    return (await this.probeCommitsOnNetwork([id], signal, fallbackUrls)).get(id);
   }
 
   private readonly commitBatch = new SharedBatch((ids) => this.collect(ids, readCommits));
 
-  /** Tells whether any server has the commit now. */
-  async probeCommitOnNetwork(
-    commitId: string,
+  /** Those of the commits that some server has now, whatever the device keeps. */
+  async probeCommitsOnNetwork(
+    commitIds: readonly string[],
     signal?: AbortSignal,
     fallbackUrls?: readonly string[],
-  ): Promise<GitCommit | undefined> {
-    assertFullCommitId(commitId);
-    const id = commitId.toLowerCase();
-    return (await this.collect([id], readCommits, signal, fallbackUrls)).get(id);
+  ): Promise<ReadonlyMap<string, GitCommit>> {
+    for (const id of commitIds) assertFullCommitId(id);
+    const ids = commitIds.map((id) => id.toLowerCase());
+    return this.collect(ids, readCommits, signal, fallbackUrls);
   }
 
-  /** The same from one server, unless the commit is here already. */
+  /** One commit from one server, unless it is here already. */
   async getCommitFrom(url: string, commitId: string, signal: AbortSignal): Promise<GitCommit | undefined> {
     const cached = await this.cache.getCommit(commitId);
     if (cached) return cached;

@@ -1,0 +1,103 @@
+import { useEffect, useEffectEvent, useMemo } from "react";
+import { repoCoordinate } from "@/events/coordinates";
+import { usePoolState, useRepositoryGitPool } from "@/git/pool/use-repository-git-pool";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { eventStore } from "@/nostr/event-store";
+import { relayPool } from "@/nostr/relay-pool";
+import { resilientSubscription } from "@/nostr/subscriptions/many-relays-subscription";
+import { deliverAnnouncementNow } from "./deliver-announcement";
+import {
+  COMPLETED_JOB_RETENTION_MS,
+  cloneUrlMatchesStateRefs,
+  DELIVERY_JOB_MAX_AGE_MS,
+  isDeliveryJobExpired,
+  type MaintainerAnnouncementDeliveryJob,
+  undeliveredRelays,
+} from "./delivery-job";
+import {
+  completeDeliveryJobIfDone,
+  deliveryJobs,
+  markAnnouncementBroadcastReceived,
+  markCloneUrlSynced,
+  useDeliveryJobs,
+} from "./delivery-job-store";
+
+/** Brings signed announcements to their relays, whatever page is open. */
+export function AnnouncementDeliveryRunners() {
+  const reader = useActivePubkey();
+  return useDeliveryJobs().map((job) => {
+    // The relays of a private repository would refuse anybody else, and hear who asked.
+    const mayRun = !deliveryJobs.isPrivate(job.key) || job.accountPubkey === reader;
+    return mayRun && <AnnouncementDeliveryRunner key={job.key} job={job} />;
+  });
+}
+
+function AnnouncementDeliveryRunner({ job }: { job: MaintainerAnnouncementDeliveryJob }) {
+  const isActive = job.phase !== "quarantined";
+  useAt(job.createdAt + DELIVERY_JOB_MAX_AGE_MS, () => deliveryJobs.remove(job.key));
+  useAt(job.completedAt && job.completedAt + COMPLETED_JOB_RETENTION_MS, () => deliveryJobs.remove(job.key));
+
+  const isIncomplete = isActive && undeliveredRelays(job).length > 0;
+  useAt(isIncomplete ? (job.nextDeliveryRetryAt ?? 0) : undefined, () => {
+    void deliverAnnouncementNow(job.key);
+  });
+  useBroadcastWatch(job, isActive);
+  useEffect(() => {
+    if (isActive) completeDeliveryJobIfDone(job.key);
+  });
+
+  const hasArrived = job.deliveredRelayUrls.length > 0;
+  const isWatched = isActive && job.cloneUrls.length > 0 && hasArrived && !isDeliveryJobExpired(job);
+  return isWatched && <CloneUrlWatch job={job} />;
+}
+
+/** Runs at the time given, in milliseconds since the epoch, or at once when that has passed. */
+function useAt(time: number | undefined, run: () => void): void {
+  const act = useEffectEvent(run);
+  useEffect(() => {
+    if (time === undefined) return;
+    const timer = setTimeout(act, Math.max(0, time - Date.now()));
+    return () => clearTimeout(timer);
+  }, [time]);
+}
+
+/** The announcement counts as known once a relay sends it to whoever asks. */
+function useBroadcastWatch(job: MaintainerAnnouncementDeliveryJob, isActive: boolean): void {
+  const { key, accountPubkey, dTag, announcement, broadcastReceived } = job;
+  const relays = job.relayUrls.join("\n");
+  useEffect(() => {
+    if (!isActive || broadcastReceived || relays === "") return;
+    const filter = { kinds: [announcement.kind], authors: [accountPubkey], "#d": [dTag] };
+    const events = resilientSubscription(relayPool, relays.split("\n"), [filter]).subscribe((event) => {
+      if (event === "EOSE") return;
+      eventStore.add(event);
+      markAnnouncementBroadcastReceived(key, event);
+    });
+    return () => events.unsubscribe();
+  }, [isActive, broadcastReceived, relays, key, accountPubkey, dTag, announcement.kind]);
+}
+
+/** Waits until the new maintainer's git servers serve what the repository's state names. */
+function CloneUrlWatch({ job }: { job: MaintainerAnnouncementDeliveryJob }) {
+  const { key, cloneUrls, syncedCloneUrls, stateRefs, stateCreatedAt } = job;
+  const waitedFor = useMemo(
+    () => cloneUrls.filter((url) => !syncedCloneUrls.includes(url)),
+    [cloneUrls, syncedCloneUrls],
+  );
+  const git = useRepositoryGitPool(waitedFor, {
+    repository: repoCoordinate(job.accountPubkey, job.dTag),
+    private: deliveryJobs.isPrivate(key),
+    expectRepositoryProvisioning: true,
+  });
+  const { pool } = git;
+  useEffect(() => {
+    if (stateCreatedAt !== undefined) pool?.seedStateEvent({ refs: stateRefs, createdAt: stateCreatedAt });
+  }, [pool, stateRefs, stateCreatedAt]);
+  useEffect(() => () => pool?.setRepositoryProvisioningExpected(false), [pool]);
+  const { urls } = usePoolState(git);
+  useEffect(() => {
+    for (const url of waitedFor)
+      if (cloneUrlMatchesStateRefs(urls.get(url), stateRefs)) markCloneUrlSynced(key, url);
+  }, [waitedFor, urls, stateRefs, key]);
+  return null;
+}

@@ -1,0 +1,234 @@
+import type { EventTemplate, NostrEvent } from "nostr-tools/pure";
+import { markEventPrivate } from "@/device/private-repository-registry";
+import { publicationPendingRefusal, refuseMembershipMutation } from "@/events/authority/membership-refusal";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import { resolveRepositoryView } from "@/events/authority/resolve-repository";
+import { repoCoordinate } from "@/events/coordinates";
+import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import { getRepoCloneUrls } from "@/events/repository/announcement";
+import type { RepositoryState } from "@/events/repository/state-event";
+import { openGitServers } from "@/git/access/open-git-servers";
+import type { SignerAccount } from "@/identity/accounts/use-signer-account";
+import { graspServiceEndpoint } from "@/lib/grasp-service-address";
+import { newestEventOf, unixNow } from "@/lib/newest-first";
+import { normalizeRelayUrlList } from "@/lib/relay-url";
+import { unique } from "@/lib/sets";
+import { eventStore } from "@/nostr/event-store";
+import { outboxStore } from "@/nostr/outbox/outbox";
+import { publicationGroups } from "@/nostr/outbox/publish-groups";
+import { awaitRelayAck } from "@/nostr/outbox/publish-to-each-relay";
+import type {
+  CheckedReplaceables,
+  ReplaceableWriteRequest,
+} from "@/repo/write-preflight/repository-preflight";
+import { deliverAnnouncementNow, recordDeliveryResults } from "../announcement-delivery/deliver-announcement";
+import { deliveryJobKey, isDeliveryOpen } from "../announcement-delivery/delivery-job";
+import { deliveryJobs, markAnnouncementBroadcastReceived } from "../announcement-delivery/delivery-job-store";
+import type { MembershipChangeOptions, MembershipIntent } from "./membership-intent";
+import { matchesMembershipExpectation } from "./membership-outcome";
+import { type MembershipPlan, preflightMembershipIntent } from "./membership-preflight";
+import { probeStateCommitsAvailable, readBackPublishedAnnouncement } from "./publication-checks";
+import { loadMembershipRelayView, type MembershipRelayView } from "./relay-view";
+
+const ACKNOWLEDGEMENT_LIMIT_MS = 15_000;
+
+/** The repository as the page shows it, and what the page can do with it. */
+export interface MembershipPage {
+  readonly repo: RepositoryView;
+  readonly repoState: RepositoryState | null | undefined;
+  readonly relayUrls: readonly string[];
+  readonly account: SignerAccount;
+  /** Runs a write once the repository's relays have told their latest. */
+  readonly execute: <Result>(
+    request: ReplaceableWriteRequest,
+    write: (checked: CheckedReplaceables) => Promise<Result>,
+  ) => Promise<Result>;
+}
+
+/**
+ * Changes who belongs to the repository. Done when a relay has given the new announcement back and it means exactly
+ * what was meant. Once signed it stays on its way, whatever fails after that.
+ */
+export async function changeMembership(
+  page: MembershipPage,
+  intent: MembershipIntent,
+  options: MembershipChangeOptions = {},
+): Promise<NostrEvent> {
+  const { repo, account } = page;
+  const { selectedMaintainer, dTag, isPrivate } = repo;
+  const key = deliveryJobKey(account.pubkey, selectedMaintainer, dTag);
+  if (isDeliveryOpen(deliveryJobs.get(key)))
+    throw publicationPendingRefusal(
+      `A signed membership replacement for ${repo.selectedCoordinate} is already pending or quarantined.`,
+    );
+
+  const { known, plan } = await planChange(page, intent, options);
+  await probeStateCommitsAvailable(page.repoState, (signal) =>
+    openGitServers(plan.expectedCloneUrls, isPrivate, account, signal),
+  );
+  const delivery = deliveryRelays(known, plan, isPrivate);
+
+  const signed = await signMembershipChange(account, plan.template);
+  if (isPrivate) markEventPrivate(signed); // before anything could write it to the device
+  const now = Date.now();
+  const accepted = intent.type === "accept" ? page.repoState : undefined;
+  deliveryJobs.add({
+    key,
+    accountPubkey: account.pubkey,
+    invitationAnchor: selectedMaintainer,
+    dTag,
+    announcement: signed,
+    cloneUrls: intent.type === "accept" ? getRepoCloneUrls(signed) : [],
+    relayUrls: delivery.all,
+    confirmationRelayUrls: delivery.confirming,
+    deliveredRelayUrls: [],
+    syncedCloneUrls: [],
+    relayErrors: {},
+    deliveryAttempt: 0,
+    broadcastReceived: false,
+    phase: "publishing",
+    stateRefs: accepted?.refs.map(({ name, commitId }) => ({ name, commitId })) ?? [],
+    knownHeadCommit: accepted?.headCommitId,
+    stateCreatedAt: accepted?.event.created_at,
+    createdAt: now,
+    updatedAt: now,
+  });
+  return confirmChange(key, signed, known, plan, delivery.confirming);
+}
+
+async function planChange(
+  { repo, repoState, relayUrls, account, execute }: MembershipPage,
+  intent: MembershipIntent,
+  { expectedAnnouncementId, announcementFields }: MembershipChangeOptions,
+): Promise<{ known: MembershipRelayView; plan: MembershipPlan }> {
+  const { pubkey } = account;
+  const shown = eventStore.getReplaceable(REPO_ANNOUNCEMENT_KIND, pubkey, repo.dTag)?.id;
+  const request = {
+    kind: REPO_ANNOUNCEMENT_KIND,
+    actorPubkey: pubkey,
+    expectedEventId: expectedAnnouncementId ?? shown ?? null,
+  };
+  const checked = await execute(request, async (current) => current);
+  const known = await loadMembershipRelayView(repo, pubkey, intent, {
+    pageRelays: relayUrls,
+    absentAuthors: checked.actorEvent ? [] : [pubkey],
+    focusedOutboxRelays: checked.focusedOutboxRelays,
+    repositoryRelays: checked.repositoryRelays,
+  });
+
+  const maintainers = new Set(known.view.confirmedMaintainers);
+  const current = newestEventOf(known.states.filter((state) => maintainers.has(state.pubkey)));
+  if (current?.id !== repoState?.event.id)
+    refuseMembershipMutation(
+      "concurrent_change",
+      "The authoritative repository state changed after the page settled. Reload repository settings and review the current state before retrying. No repository update was published.",
+    );
+  const plan = preflightMembershipIntent(known, {
+    actor: pubkey,
+    intent,
+    fields: announcementFields,
+    graspServers: known.view.graspServerAddresses.flatMap((address) => graspServiceEndpoint(address) ?? []),
+    now: unixNow(),
+  });
+  return { known, plan };
+}
+
+interface DeliveryRelays {
+  /** Where the announcement must arrive. */
+  readonly all: readonly string[];
+  /** Those whose word says that it is published. */
+  readonly confirming: readonly string[];
+}
+
+function deliveryRelays(
+  { view, relayUrls, indexRelayUrls }: MembershipRelayView,
+  { expectedRelayUrls }: MembershipPlan,
+  isPrivate: boolean,
+): DeliveryRelays {
+  if (isPrivate) return { all: relayUrls, confirming: relayUrls };
+  const read = new Set(relayUrls);
+  const confirming = unique(
+    normalizeRelayUrlList([...view.relays, ...expectedRelayUrls, ...indexRelayUrls]),
+  ).filter((url) => read.has(url));
+  if (confirming.length === 0)
+    refuseMembershipMutation(
+      "incomplete_relay_view",
+      "No repository or configured Git index relay is available to acknowledge the replacement. Configure an acknowledgement relay before retrying. No repository update was published.",
+    );
+  return {
+    all: unique(normalizeRelayUrlList([...relayUrls, ...expectedRelayUrls, ...indexRelayUrls])),
+    confirming,
+  };
+}
+
+const SIGNER_REFUSAL = /\b(?:denied|declined|rejected|cancelled|canceled|aborted)\b/i;
+
+async function signMembershipChange({ signer }: SignerAccount, template: EventTemplate): Promise<NostrEvent> {
+  try {
+    return await signer.signEvent(template);
+  } catch (failure) {
+    const text = (
+      failure instanceof Error ? failure.message : typeof failure === "string" ? failure : ""
+    ).trim();
+    if (SIGNER_REFUSAL.test(text))
+      refuseMembershipMutation(
+        "signing_rejected",
+        "Your signer declined this maintainer change. No repository update was published.",
+      );
+    return refuseMembershipMutation(
+      "signing_failed",
+      `The signer could not sign this maintainer change${text && ` (${text})`}. No repository update was published.`,
+    );
+  }
+}
+
+/** Sends the signed announcement, and proves that it arrived and means what was meant. */
+async function confirmChange(
+  key: string,
+  signed: NostrEvent,
+  known: MembershipRelayView,
+  { expectation }: MembershipPlan,
+  confirming: readonly string[],
+): Promise<NostrEvent> {
+  const { view, announcements, deletions } = known;
+  const { dTag, isPrivate, selectedMaintainer } = view;
+  if (!isPrivate) {
+    const groups = publicationGroups(signed, [repoCoordinate(signed.pubkey, dTag)]);
+    await outboxStore.publish(signed, groups).catch((error: unknown) =>
+      deliveryJobs.update(key, {
+        relayErrors: { outbox: error instanceof Error ? error.message : String(error) },
+      }),
+    );
+  }
+  const deadline = Date.now() + ACKNOWLEDGEMENT_LIMIT_MS;
+  const answers = await Promise.all(confirming.map((relay) => awaitRelayAck(signed, relay, deadline)));
+  recordDeliveryResults(key, signed.id, answers);
+  void deliverAnnouncementNow(key);
+  const acknowledging = answers.filter(({ ok }) => ok).map(({ relayUrl }) => relayUrl);
+  if (acknowledging.length === 0)
+    throw publicationPendingRefusal(
+      "No designated repository or index relay acknowledged the signed replacement before the publication deadline.",
+    );
+
+  const { event, relayUrl } = await readBackPublishedAnnouncement(signed, acknowledging, deadline);
+  eventStore.add(event);
+  markAnnouncementBroadcastReceived(key, event);
+  const others = announcements.filter(({ pubkey }) => pubkey !== event.pubkey);
+  const resolved = resolveRepositoryView(
+    [...view.historicalAnnouncements, ...others, ...deletions, event],
+    selectedMaintainer,
+    dTag,
+  );
+  if (!matchesMembershipExpectation(expectation, resolved)) {
+    const verification =
+      "The relay-confirmed replacement did not resolve to its preflighted membership effect.";
+    const relayErrors = { ...deliveryJobs.get(key)?.relayErrors, verification };
+    deliveryJobs.update(key, { phase: "quarantined", relayErrors, nextDeliveryRetryAt: undefined });
+    refuseMembershipMutation(
+      "publication_verification_failed",
+      "The relay-confirmed replacement did not resolve to the preflighted membership effect. Do not retry this membership change; use the recovery workflow.",
+    );
+  }
+  deliveryJobs.update(key, { initialVerificationAt: Date.now(), initialVerificationRelayUrl: relayUrl });
+  return event;
+}

@@ -1,0 +1,287 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import type { Filter } from "applesauce-core/helpers/filter";
+import { firstValueFrom, toArray } from "rxjs";
+import { extraRelaysSetting, gitIndexRelaysSetting } from "@/device/settings";
+import { analyzeAnnouncementRoles } from "@/events/authority/announcement-roles";
+import { isDeletedByAuthor } from "@/events/authority/author-deletions";
+import {
+  RepositoryMembershipMutationRefusal,
+  refuseMembershipMutation,
+} from "@/events/authority/membership-refusal";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import { resolveRepositoryView } from "@/events/authority/resolve-repository";
+import {
+  DELETION_KIND,
+  RELAY_LIST_KIND,
+  REPO_ANNOUNCEMENT_KIND,
+  REPO_STATE_KIND,
+} from "@/events/event-kinds";
+import { listedTagValues } from "@/events/tag-values";
+import { isDoneWithin } from "@/lib/done-within";
+import { isWebSocketUrl, normalizeRelayUrl, normalizeRelayUrlList } from "@/lib/relay-url";
+import { sortedUnique, unique } from "@/lib/sets";
+import { eventStore } from "@/nostr/event-store";
+import { addressLoader } from "@/nostr/loaders/event-loaders";
+import { outboxRelaysOf } from "@/nostr/loaders/find-mailboxes";
+import { relayPool } from "@/nostr/relay-pool";
+import { resilientRequest } from "@/nostr/subscriptions/many-relays-subscription";
+import type { MembershipIntent } from "./membership-intent";
+import type { MembershipSituation } from "./membership-preflight";
+import { rosterChangeOf } from "./roster-role-tags";
+
+const QUERY_DEADLINE_MS = 20_000;
+const MOST_AUTHORS = 64;
+const MOST_RELAYS = 64;
+const NOTHING_PUBLISHED = "No repository update was published.";
+
+/** What the relays say of everybody whom a change could concern. */
+export interface MembershipRelayView extends MembershipSituation {
+  /** Where the changed announcement has to arrive. */
+  readonly relayUrls: readonly string[];
+  readonly indexRelayUrls: readonly string[];
+}
+
+interface RelayAnswers {
+  readonly events: readonly NostrEvent[];
+  /** The relays that told all they have. */
+  readonly eoseRelays: readonly string[];
+}
+
+function refuseIncomplete(reason: string): never {
+  return refuseMembershipMutation("incomplete_relay_view", reason);
+}
+
+/** Asks until enough relays have told all they have; a refusal says which question stayed open. */
+export function queryRelaysUntilDeadline(
+  relays: readonly string[],
+  filters: Filter[],
+  deadline: number,
+  label: string,
+  required = relays.length,
+): Promise<RelayAnswers> {
+  return new Promise((resolve, reject) => {
+    const events = new Map<string, NostrEvent>();
+    const eoseRelays = new Set<string>();
+    const end = (problem?: string) => {
+      clearTimeout(timer);
+      queueMicrotask(() => request.unsubscribe()); // it may end before there is anything to unsubscribe
+      if (problem === undefined) {
+        resolve({ events: [...events.values()], eoseRelays: [...eoseRelays] });
+        return;
+      }
+      const advice = `Check the affected relay connections and try again. ${NOTHING_PUBLISHED}`;
+      reject(
+        new RepositoryMembershipMutationRefusal("incomplete_relay_view", `${label} ${problem}. ${advice}`),
+      );
+    };
+    const timer = setTimeout(
+      () => end("did not reach its relay threshold before the deadline"),
+      Math.max(0, deadline - Date.now()),
+    );
+    const request = resilientRequest(relayPool, relays, filters, {
+      settle: false,
+      retryCount: 0,
+      onRelayEose: (url) => {
+        eoseRelays.add(normalizeRelayUrl(url));
+        if (eoseRelays.size >= required) end();
+      },
+    }).subscribe({
+      next: (event) => event !== "EOSE" && events.set(event.id, event),
+      error: (error: unknown) => end(`failed (${error instanceof Error ? error.message : error})`),
+      complete: () => end(`completed with ${eoseRelays.size} of ${required} required relay responses`),
+    });
+  });
+}
+
+/** Brings everybody's latest relay list into the store. */
+async function loadMailboxRelayLists(pubkeys: readonly string[], deadline: number): Promise<void> {
+  const check = `Check the affected users' relay connections and try again. ${NOTHING_PUBLISHED}`;
+  const requests = pubkeys.map((pubkey) =>
+    firstValueFrom(addressLoader({ kind: RELAY_LIST_KIND, pubkey, cache: false }).pipe(toArray())),
+  );
+  const isDone = await isDoneWithin(Math.max(0, deadline - Date.now()), Promise.all(requests)).catch(
+    (error: unknown) =>
+      refuseIncomplete(
+        `The affected mailbox relay lists did not settle (${error instanceof Error ? error.message : error}). ${check}`,
+      ),
+  );
+  if (!isDone) refuseIncomplete(`Mailbox lookup exhausted its bounded deadline. ${check}`);
+}
+
+interface RelayViewOptions {
+  /** Where the page already reads the repository. */
+  readonly pageRelays: readonly string[];
+  /** Known to have no announcement. */
+  readonly absentAuthors: readonly string[];
+  readonly focusedOutboxRelays: readonly string[];
+  /** The only relays that may hear of a private repository. */
+  readonly repositoryRelays: readonly string[];
+}
+
+/** Reads from relays, within a fixed time, all that decides what a change of the members would mean. */
+export async function loadMembershipRelayView(
+  view: RepositoryView,
+  actor: string,
+  intent: MembershipIntent,
+  options: RelayViewOptions,
+): Promise<MembershipRelayView> {
+  const { dTag, isPrivate, selectedMaintainer } = view;
+  const deadline = Date.now() + QUERY_DEADLINE_MS;
+  const roster = rosterChangeOf(intent);
+  const authors = new Set([
+    ...view.discoveryPubkeys,
+    ...view.historyPubkeys,
+    ...view.confirmedMaintainers,
+    actor,
+    ...(roster ? [...roster.addPubkeys, ...roster.removePubkeys] : []),
+  ]);
+  const indexRelayUrls = isPrivate ? [] : sortedUnique(normalizeRelayUrlList(gitIndexRelaysSetting.value));
+  const relays = new Set(
+    normalizeRelayUrlList(
+      isPrivate
+        ? options.repositoryRelays
+        : [
+            ...options.pageRelays,
+            ...view.relays,
+            ...options.focusedOutboxRelays,
+            ...indexRelayUrls,
+            ...extraRelaysSetting.value,
+          ],
+    ),
+  );
+  if (relays.size === 0)
+    refuseIncomplete(
+      `No repository, mailbox, Git index, or fallback relay is available. Configure an applicable relay before retrying. ${NOTHING_PUBLISHED}`,
+    );
+
+  const lookedUp = new Set(options.absentAuthors);
+  const announcementOf = (pubkey: string) => eventStore.getReplaceable(REPO_ANNOUNCEMENT_KIND, pubkey, dTag);
+  const known = new Set<string>();
+  for (;;) {
+    if (authors.size > MOST_AUTHORS)
+      refuseIncomplete(
+        `The affected membership graph exceeds the browser safety limit of ${MOST_AUTHORS} authors. ${NOTHING_PUBLISHED}`,
+      );
+    if (relays.size > MOST_RELAYS)
+      refuseIncomplete(
+        `The delivery set exceeds the browser safety limit of ${MOST_RELAYS} relays. Reduce the announced relay set before retrying. ${NOTHING_PUBLISHED}`,
+      );
+    const missing = sortedUnique(authors).filter(
+      (pubkey) => !lookedUp.has(pubkey) && !announcementOf(pubkey),
+    );
+    if (missing.length > 0) {
+      for (const relay of await lookUpAuthors(missing, dTag, isPrivate, options.repositoryRelays, deadline))
+        relays.add(relay);
+      for (const pubkey of missing) lookedUp.add(pubkey);
+      continue;
+    }
+    // Whoever an announcement names has a say in what the change means.
+    for (const pubkey of authors) {
+      const announcement = known.has(pubkey) ? undefined : announcementOf(pubkey);
+      if (!announcement) continue;
+      known.add(pubkey);
+      const { listedMembers, subjects } = analyzeAnnouncementRoles(announcement);
+      for (const named of [...listedMembers, ...subjects]) authors.add(named);
+    }
+    if ([...authors].every((pubkey) => lookedUp.has(pubkey) || announcementOf(pubkey))) break;
+  }
+
+  const { announcements, states, deletions } = storedEvents([...authors], dTag);
+  const deletedEarlier = unique([...view.discoveredAnnouncements, ...view.historicalAnnouncements]).filter(
+    (event) => isDeletedByAuthor(event, deletions),
+  );
+  const resolved = resolveRepositoryView(
+    [...announcements, ...deletedEarlier, ...deletions],
+    selectedMaintainer,
+    dTag,
+  );
+  if (!resolved)
+    return refuseMembershipMutation(
+      "concurrent_change",
+      `The selected component ${view.selectedCoordinate} changed and no longer resolves. Reload repository settings and review the latest membership before retrying. ${NOTHING_PUBLISHED}`,
+    );
+  if (!isPrivate)
+    for (const relay of normalizeRelayUrlList([...resolved.relays, ...mailboxRelaysOf([...authors])]))
+      relays.add(relay);
+  return {
+    view: resolved,
+    announcements,
+    states,
+    deletions,
+    relayUrls: sortedUnique(relays),
+    indexRelayUrls,
+  };
+}
+
+/** Brings into the store what these people announced for the repository; returns the relays that were asked besides. */
+async function lookUpAuthors(
+  pubkeys: readonly string[],
+  dTag: string,
+  isPrivate: boolean,
+  repositoryRelays: readonly string[],
+  deadline: number,
+): Promise<readonly string[]> {
+  const filtersFor = (authors: readonly string[]): Filter[] => [
+    { kinds: [REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND], authors: [...authors], "#d": [dTag] },
+    { kinds: [DELETION_KIND], authors: [...authors], "#a": addressesOf(authors, dTag) },
+  ];
+  const keep = ({ events }: RelayAnswers) => {
+    for (const event of events) eventStore.add(event);
+  };
+  if (isPrivate) {
+    const label = "Private repository coordinate lookup";
+    keep(await queryRelaysUntilDeadline(repositoryRelays, filtersFor(pubkeys), deadline, label, 1));
+    return [];
+  }
+  await loadMailboxRelayLists(pubkeys, deadline);
+  const asked = await Promise.all(
+    pubkeys.map(async (pubkey) => {
+      const outboxes = normalizeRelayUrlList(outboxRelaysOf(pubkey));
+      if (outboxes.length === 0)
+        refuseIncomplete(
+          `No NIP-65 outbox relay is available to confirm the absent repository announcement for ${pubkey}. Ask that user to publish a mailbox relay list, then retry. ${NOTHING_PUBLISHED}`,
+        );
+      const label = `Repository coordinate lookup for ${pubkey}`;
+      keep(await queryRelaysUntilDeadline(outboxes, filtersFor([pubkey]), deadline, label, 1));
+      return outboxes;
+    }),
+  );
+  return asked.flat();
+}
+
+function addressesOf(pubkeys: readonly string[], dTag: string): string[] {
+  return pubkeys.flatMap((pubkey) =>
+    [REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND].map((kind) => `${kind}:${pubkey}:${dTag}`),
+  );
+}
+
+function storedEvents(authors: readonly string[], dTag: string) {
+  const held = [
+    ...eventStore.getByFilters({
+      kinds: [REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND],
+      authors: [...authors],
+      "#d": [dTag],
+    }),
+  ];
+  const deletions = [
+    ...eventStore.getByFilters([
+      { kinds: [DELETION_KIND], authors: [...authors], "#a": addressesOf(authors, dTag) },
+      ...(held.length > 0
+        ? [{ kinds: [DELETION_KIND], authors: [...authors], "#e": held.map(({ id }) => id) }]
+        : []),
+    ]),
+  ];
+  const current = held.filter((event) => !isDeletedByAuthor(event, deletions));
+  return {
+    deletions,
+    announcements: current.filter(({ kind }) => kind === REPO_ANNOUNCEMENT_KIND),
+    states: current.filter(({ kind }) => kind === REPO_STATE_KIND),
+  };
+}
+
+function mailboxRelaysOf(pubkeys: readonly string[]): string[] {
+  return pubkeys.flatMap((pubkey) => {
+    const relayList = eventStore.getReplaceable(RELAY_LIST_KIND, pubkey);
+    return relayList ? listedTagValues(relayList, "r").filter(isWebSocketUrl) : [];
+  });
+}

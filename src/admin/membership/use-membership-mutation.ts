@@ -1,0 +1,85 @@
+import { useState } from "react";
+import {
+  RepositoryMembershipMutationRefusal,
+  toMembershipRefusal,
+} from "@/events/authority/membership-refusal";
+import type { RepositoryState } from "@/events/repository/state-event";
+import { useSignerAccount } from "@/identity/accounts/use-signer-account";
+import type { ResolvedRepository } from "@/repo/finding/repository-resolution";
+import { useRepositoryReplaceablePreflight } from "@/repo/write-preflight/use-repository-preflight";
+import {
+  isDeliveryOpen,
+  type MaintainerAnnouncementDeliveryJob,
+} from "../announcement-delivery/delivery-job";
+import { useDeliveryJob } from "../announcement-delivery/delivery-job-store";
+import type { MembershipChangeOptions, MembershipIntent, MembershipMutation } from "./membership-intent";
+
+interface MembershipMutationInput {
+  readonly resolved: ResolvedRepository | undefined;
+  readonly repoState: RepositoryState | null | undefined;
+  /** Where the page reads the repository. */
+  readonly relayUrls: readonly string[];
+}
+
+/** How the screens change who belongs to a repository. Undefined until the repository is known. */
+export function useRepositoryMembershipMutation({
+  resolved,
+  repoState,
+  relayUrls,
+}: MembershipMutationInput): MembershipMutation | undefined {
+  const account = useSignerAccount();
+  const { execute } = useRepositoryReplaceablePreflight(resolved);
+  const { selectedMaintainer = "", dTag = "" } = resolved?.repo ?? {};
+  const job = useDeliveryJob(account?.pubkey, selectedMaintainer, dTag);
+  const [pendingIntent, setPendingIntent] = useState<MembershipIntent>();
+  const [failure, setFailure] = useState<RepositoryMembershipMutationRefusal>();
+  if (!resolved) return undefined;
+
+  const deliveryBlocked = isDeliveryOpen(job);
+  const mutate = async (intent: MembershipIntent, options?: MembershipChangeOptions) => {
+    if (!account)
+      throw new RepositoryMembershipMutationRefusal(
+        "membership_side_effect",
+        "Sign in before changing repository membership.",
+      );
+    setPendingIntent(intent);
+    setFailure(undefined);
+    try {
+      const { changeMembership } = await import("./change-membership"); // few visitors ever need it
+      const page = { repo: resolved.repo, repoState, relayUrls, account, execute };
+      return await changeMembership(page, intent, options);
+    } catch (error) {
+      const refusal = toMembershipRefusal(error);
+      setFailure(refusal);
+      throw refusal;
+    } finally {
+      setPendingIntent(undefined);
+    }
+  };
+  return {
+    enabled: !deliveryBlocked || pendingIntent !== undefined,
+    deliveryBlocked,
+    mutate,
+    pendingIntent,
+    failure: failure ?? (deliveryBlocked && !pendingIntent ? unfinishedDelivery(job) : undefined),
+    clearFailure: () => setFailure(undefined),
+  };
+}
+
+/** Why nothing can be changed, when an earlier change went out from another screen or before a reload. */
+function unfinishedDelivery(
+  job: MaintainerAnnouncementDeliveryJob | undefined,
+): Pick<RepositoryMembershipMutationRefusal, "code" | "message"> | undefined {
+  if (!job || job.initialVerificationAt !== undefined) return undefined;
+  return "verification" in job.relayErrors
+    ? {
+        code: "publication_verification_failed",
+        message:
+          "A relay-confirmed membership replacement did not resolve to its preflighted effect. Do not retry this membership change; use the recovery workflow.",
+      }
+    : {
+        code: "publication_pending",
+        message:
+          "A signed membership replacement is queued, pending, or quarantined. Do not retry it; wait for delivery or use the recovery workflow.",
+      };
+}
