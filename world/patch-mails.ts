@@ -1,4 +1,6 @@
+import { PATCH_KIND } from "../src/events/event-kinds";
 import { git } from "./git";
+import { person } from "./people";
 
 export interface PatchMail {
   content: string;
@@ -45,3 +47,6 @@ export async function patchMails(
     mails.map(async (content) => ({ content, tags: await commitTags(folder, content.slice(5, 45)) })),
   );
 }
+
+export const publishPatch = ({ content, tags }: PatchMail) =>
+  person("ada").sign({ kind: PATCH_KIND, created_at: 1_700_000_000, content, tags });

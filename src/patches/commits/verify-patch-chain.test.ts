@@ -2,12 +2,12 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { type PatchEvent, patchEvent } from "@/events/items/patch-event";
+import { patchEvent } from "@/events/items/patch-event";
 import { GitServerPool } from "@/git/pool/git-server-pool";
 import { type Door, openDoor } from "../../../world/doors";
 import { git } from "../../../world/git";
 import { GitHost } from "../../../world/git-host";
-import { type PatchMail, patchMails } from "../../../world/patch-mails";
+import { type PatchMail, patchMails, publishPatch } from "../../../world/patch-mails";
 import { HistoryWriter, type SpecialFile } from "../../../world/sample/build-repository";
 import { verifyPatchChain } from "./verify-patch-chain";
 
@@ -122,9 +122,7 @@ afterAll(async () => {
   await rm(folder, { recursive: true });
 });
 
-let published = 0;
-const publish = ({ content, tags }: PatchMail): PatchEvent =>
-  patchEvent({ id: `${published++}`, pubkey: "", kind: 1617, created_at: 0, sig: "", content, tags });
+const publish = (mail: PatchMail) => patchEvent(publishPatch(mail));
 
 async function verdictsOf(...mails: PatchMail[]): Promise<string[]> {
   const verdicts = await verifyPatchChain(mails.map(publish), pool);

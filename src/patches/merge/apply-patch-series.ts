@@ -1,0 +1,116 @@
+import type { PatchEvent } from "@/events/items/patch-event";
+import type { GitIdentity } from "@/git/objects/commit-objects";
+import type { PackableObject } from "@/git/objects/git-objects";
+import type { GitServerPool } from "@/git/pool/git-server-pool";
+import { workInSlices } from "@/lib/hand-back-thread";
+import type { PatchConflict } from "../commits/apply-patch";
+import {
+  type RebuildProblem,
+  readSeriesFiles,
+  rebuildCommit,
+  type SeriesFiles,
+} from "../commits/rebuild-commit";
+import type { PathConflict } from "../commits/working-tree";
+import type { PatchApplyFailure } from "./merge-failure";
+
+/** The commits of a series, made anew. */
+export interface AppliedSeries {
+  objects: PackableObject[];
+  newTipCommitHash: string;
+  treeHash: string;
+  /** Whether all of them are the very commits that the patches name. */
+  allHashesVerified: boolean;
+}
+
+/** What the commit is to which a series is applied, and so how its failures read. */
+type Place = "base" | "tip";
+
+function describeConflicts(
+  conflicts: readonly (PatchConflict | PathConflict)[],
+  patchIndex: number,
+  place: Place,
+): PatchApplyFailure {
+  const problemOf = (conflict: PatchConflict | PathConflict) => "problem" in conflict && conflict.problem;
+  const unread = conflicts.find((conflict) => problemOf(conflict) === "unread");
+  if (unread) {
+    const { path } = unread;
+    return place === "base"
+      ? { reason: `Could not fetch original content for ${path}`, conflicts: [{ ...unread, patchIndex }] }
+      : {
+          reason: `Could not fetch content for ${path} from tip commit`,
+          conflicts: [{ path, reason: "Could not fetch file content from git server tip", patchIndex }],
+        };
+  }
+  const against = place === "tip" ? " against tip" : "";
+  return {
+    reason: `Patch ${patchIndex + 1} has conflicts${against}`,
+    conflicts: conflicts.map((conflict) => ({
+      path: conflict.path,
+      reason: conflict.reason + (problemOf(conflict) === "different" ? against : ""),
+      patchIndex,
+    })),
+  };
+}
+
+function describeProblem(problem: RebuildProblem, patchIndex: number, place: Place): PatchApplyFailure {
+  const name = `Patch ${patchIndex + 1}`;
+  switch (problem.problem) {
+    case "no-commit-id":
+      return { reason: `${name} has no commit ID tag`, conflicts: [] };
+    case "no-diff":
+      return { reason: `${name} has no diff content`, conflicts: [] };
+    case "no-author":
+      return { reason: `${name} has no author tag — cannot reconstruct commit`, conflicts: [] };
+    case "conflicts":
+      return describeConflicts(problem.conflicts, patchIndex, place);
+  }
+}
+
+/** Makes the commits of a series, the first on the given parent. The committer is each patch's own by default. */
+export async function applySeries(
+  patches: readonly PatchEvent[],
+  files: SeriesFiles,
+  { parent, committer, place }: { parent: string; committer?: GitIdentity; place: Place },
+  signal: AbortSignal,
+): Promise<AppliedSeries | PatchApplyFailure> {
+  const applied: AppliedSeries = {
+    objects: [],
+    newTipCommitHash: parent,
+    treeHash: "",
+    allHashesVerified: true,
+  };
+  for (const [index, patch] of patches.entries()) {
+    const steps = rebuildCommit(patch, files, { parent: applied.newTipCommitHash, committer, fit: "near" });
+    const commit = await workInSlices(steps, signal);
+    if ("problem" in commit) return describeProblem(commit, index, place);
+    applied.objects.push(...commit.objects);
+    applied.treeHash = commit.treeHash;
+    // The next commit stands on this one, whatever the patch calls it: no other will exist.
+    applied.newTipCommitHash = commit.hash;
+    applied.allHashesVerified &&= commit.hash === commit.claimed;
+  }
+  return applied;
+}
+
+export interface SeriesForTip {
+  patches: readonly PatchEvent[];
+  targetHead: string;
+  committer: GitIdentity;
+  /** Further servers that may have the commit. */
+  fallbackUrls?: readonly string[];
+}
+
+/** Puts a series on top of a branch, as new commits of whoever applies it. */
+export async function applyPatchChainToTip(
+  pool: GitServerPool,
+  { patches, targetHead, committer, fallbackUrls }: SeriesForTip,
+  signal: AbortSignal,
+): Promise<AppliedSeries | PatchApplyFailure> {
+  if (patches.length === 0) return { reason: "Empty patch chain", conflicts: [] };
+  const files = await readSeriesFiles(patches, targetHead, pool, signal, fallbackUrls);
+  signal.throwIfAborted();
+  if (!files) {
+    return { reason: `Could not fetch tip commit ${targetHead.slice(0, 8)} from git server`, conflicts: [] };
+  }
+  return applySeries(patches, files, { parent: targetHead, committer, place: "tip" }, signal);
+}

@@ -1,0 +1,74 @@
+import type { PatchEvent } from "@/events/items/patch-event";
+import type { PackableObject } from "@/git/objects/git-objects";
+import type { GitServerPool } from "@/git/pool/git-server-pool";
+import { readSeriesFiles } from "../commits/rebuild-commit";
+import { applySeries } from "./apply-patch-series";
+import type { PatchApplyFailure } from "./merge-failure";
+import { threeWayMergeTrees } from "./three-way-merge-trees";
+
+export interface SeriesToMerge {
+  patches: readonly PatchEvent[];
+  /** The commit on which the series stands, as its first patch says or as it was guessed. */
+  base: string | undefined;
+  /** The branch that it is merged into. */
+  targetHead: string;
+  /** Further servers that may have the commits. */
+  fallbackUrls?: readonly string[];
+}
+
+export interface MergedSeries {
+  /** The tree of the merge. */
+  treeHash: string;
+  /** The last commit of the series. */
+  mergedTip: string;
+  /** All that the servers lack but the merge commit itself. */
+  objects: PackableObject[];
+  /** Whether the commits are the very ones that the patches name. */
+  allHashesVerified: boolean;
+}
+
+/** Makes the commits of a series where they stood, and merges them with what the branch has become since. */
+export async function mergePatchChain(
+  pool: GitServerPool,
+  { patches, base, targetHead, fallbackUrls = [] }: SeriesToMerge,
+  signal: AbortSignal,
+): Promise<MergedSeries | PatchApplyFailure> {
+  const fail = (reason: string) => ({ reason, conflicts: [] });
+  if (patches.length === 0) return fail("Empty patch chain");
+  if (!base) {
+    return fail(
+      "No parent-commit tag on root patch and no base commit could be guessed — cannot determine base",
+    );
+  }
+  const [files, target] = await Promise.all([
+    readSeriesFiles(patches, base, pool, signal, fallbackUrls),
+    pool.getFullTree(targetHead, signal, fallbackUrls),
+  ]);
+  signal.throwIfAborted();
+  if (!files) return fail(`Could not fetch base commit ${base.slice(0, 8)} from git server`);
+  if (!target) {
+    const name = targetHead.slice(0, 8);
+    return fail(`Could not fetch default branch commit ${name} for three-way merge`);
+  }
+  const baseTree = files.tree;
+  const series = await applySeries(patches, files, { parent: base, place: "base" }, signal);
+  if ("reason" in series) return series;
+  const { objects, treeHash, newTipCommitHash: mergedTip, allHashesVerified } = series;
+  if (targetHead === base) return { treeHash, mergedTip, objects, allHashesVerified };
+
+  const trees = {
+    base: baseTree,
+    target: target.tree,
+    branch: files.tree,
+    contents: files.contents,
+    fallbackUrls,
+  };
+  const merged = await threeWayMergeTrees(pool, trees, signal);
+  if ("reason" in merged) return merged;
+  return {
+    treeHash: merged.mergeTreeHash,
+    mergedTip,
+    objects: [...objects, ...merged.objects],
+    allHashesVerified,
+  };
+}
