@@ -95,7 +95,17 @@ export function useRepositoryGitPool(
 }
 
 /** What the servers say, for those parts of the page that show it: it changes often. */
-export function usePoolState({ pool, pendingState }: RepositoryGitPool): GitPoolState {
+export function usePoolState(git: RepositoryGitPool): GitPoolState {
+  return usePoolStatePart(git, wholeState);
+}
+
+const wholeState = (state: GitPoolState) => state;
+
+/** The same for what needs little of it: redraws only with what `choose` gives, a text or a part that stays the same. */
+export function usePoolStatePart<Part>(
+  { pool, pendingState }: RepositoryGitPool,
+  choose: (state: GitPoolState) => Part,
+): Part {
   return useSyncExternalStore(
     useCallback(
       (onChange) => {
@@ -104,6 +114,6 @@ export function usePoolState({ pool, pendingState }: RepositoryGitPool): GitPool
       },
       [pool],
     ),
-    () => pool?.getState() ?? pendingState,
+    () => choose(pool?.getState() ?? pendingState),
   );
 }

@@ -4,11 +4,11 @@ import { applyStackSubjects, type PrStackMap } from "@/events/threads/pull-reque
 import { repoQueryCoordinates } from "@/events/threads/who-may-change-items";
 import { isConcluded } from "@/git/pool/pool-state";
 import { useGitReadState } from "@/git/pool/use-git-read";
-import { usePoolState } from "@/git/pool/use-repository-git-pool";
+import { usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 import { eventStore } from "@/nostr/event-store";
-import { resolveDefaultBranch } from "@/repo/default-branch";
 import { useRepoItems } from "@/repo/items/repo-items-context";
-import { useRepoContext, useRepoState } from "@/repo/repo-context";
+import { useRepoContext } from "@/repo/repo-context";
+import { useDefaultBranch } from "@/repo/use-default-branch";
 import { prChildrenModel } from "./pr-children-model";
 import { findLandedChildren } from "./stack-landing";
 
@@ -18,11 +18,11 @@ import { findLandedChildren } from "./stack-landing";
  */
 export function useInferredStacks(): PrStackMap | undefined {
   const { repo, git } = useRepoContext();
-  const { repoState } = useRepoState();
   const { prs } = useRepoItems();
-  const poolState = usePoolState(git);
-  const { authoritativeRefs } = poolState;
-  const { defaultBranchName, defaultBranchHead } = resolveDefaultBranch(poolState, repoState);
+  const authoritativeRefs = usePoolStatePart(git, (state) => state.authoritativeRefs);
+  const isOver = usePoolStatePart(git, isConcluded);
+  const defaultBranch = useDefaultBranch();
+  const { defaultBranchName, defaultBranchHead } = defaultBranch;
   const children = use$(
     () => eventStore.model(prChildrenModel, repoQueryCoordinates(repo).toSorted(), repo.roleHistory),
     [repo],
@@ -39,11 +39,10 @@ export function useInferredStacks(): PrStackMap | undefined {
     });
     return lines.sort().join("|");
   }, [children, defaultBranchName, defaultBranchHead, authoritativeRefs]);
-  const canRead = defaultBranchHead !== undefined || isConcluded(poolState);
+  const canRead = defaultBranchHead !== undefined || isOver;
   const { state } = useGitReadState(git.pool, canRead ? subject : undefined, {
     place: repo.selectedCoordinate,
-    read: (pool, signal) =>
-      findLandedChildren(pool, children?.checks ?? [], { defaultBranchName, defaultBranchHead }, signal),
+    read: (pool, signal) => findLandedChildren(pool, children?.checks ?? [], defaultBranch, signal),
   });
   const landed = state.status === "read" ? state.value : undefined;
 

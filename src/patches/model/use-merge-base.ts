@@ -1,7 +1,7 @@
 import type { StackItem } from "@/events/threads/pull-request-stacks";
 import { isConcluded } from "@/git/pool/pool-state";
 import { useGitRead } from "@/git/pool/use-git-read";
-import { usePoolState } from "@/git/pool/use-repository-git-pool";
+import { usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 import { useRepoContext } from "@/repo/repo-context";
 import type { RecoveryState } from "@/ui/feedback/use-auto-retry";
 import { findMergeBase } from "./find-merge-base";
@@ -24,7 +24,7 @@ export function useMergeBase(
   openStackParent: StackItem | null | undefined,
 ): MergeBase {
   const { git } = useRepoContext();
-  const isOver = isConcluded(usePoolState(git));
+  const isOver = usePoolStatePart(git, isConcluded);
   const { commitId, explicitMergeBase, cloneUrls = [] } = pr?.tip ?? {};
   const isClaimEnough = explicitMergeBase !== undefined && openStackParent !== null;
   const isWanted = pr?.itemType === "pr" && commitId !== undefined && !isClaimEnough;

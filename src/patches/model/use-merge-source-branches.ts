@@ -1,7 +1,7 @@
 import { useMemo } from "react";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import { useGitReadState } from "@/git/pool/use-git-read";
-import { usePoolState } from "@/git/pool/use-repository-git-pool";
+import { usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 import { useRepoContext } from "@/repo/repo-context";
 import { candidateHeads, findMergeSources } from "./merge-source-branches";
 
@@ -13,7 +13,7 @@ export function useMergeSourceBranches(
   targetBranch: string | undefined,
 ): ReadonlyMap<string, string> {
   const { git } = useRepoContext();
-  const { effectiveRefs } = usePoolState(git);
+  const effectiveRefs = usePoolStatePart(git, ({ effectiveRefs }) => effectiveRefs);
   const heads = useMemo(() => candidateHeads(effectiveRefs, targetBranch), [effectiveRefs, targetBranch]);
   const merges = (commits ?? []).filter(({ parents }) => parents.length > 1).map(({ hash }) => hash);
   const key = merges.length > 0 && heads.length > 0 ? JSON.stringify([merges, heads]) : undefined;

@@ -1,8 +1,9 @@
-import { useEffect } from "react";
-import { usePoolState } from "@/git/pool/use-repository-git-pool";
+import { useEffect, useMemo } from "react";
+import { distinctUntilChanged, map } from "rxjs";
+import { usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 import { isValidGitRefName } from "@/git/ref-name";
-import { resolveDefaultBranch } from "@/repo/default-branch";
-import { useRepoContext, useRepoState } from "@/repo/repo-context";
+import { useRepoContext } from "@/repo/repo-context";
+import { useDefaultBranch } from "@/repo/use-default-branch";
 
 /** The branch that a pull request is to land on. */
 export interface TargetBranchInfo {
@@ -19,27 +20,36 @@ export interface TargetBranchInfo {
 /** A pull request that names no branch is meant for the default one. */
 export function useTargetBranch(prTargetBranch: string | undefined): TargetBranchInfo {
   const { git } = useRepoContext();
-  const { repoState } = useRepoState();
-  const poolState = usePoolState(git);
-  const { authoritativeRefs } = poolState;
-  const { defaultBranchName, defaultBranchHead } = resolveDefaultBranch(poolState, repoState);
+  const { defaultBranchName, defaultBranchHead } = useDefaultBranch();
   const targetBranchName = prTargetBranch ?? defaultBranchName;
   const targetBranchValid = targetBranchName === undefined || isValidGitRefName(targetBranchName);
   const targetIsDefaultBranch = prTargetBranch === undefined || prTargetBranch === defaultBranchName;
   const ref = !targetIsDefaultBranch && targetBranchValid ? `refs/heads/${targetBranchName}` : undefined;
 
   const { pool } = git;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other refs are a reason to ask again
   useEffect(() => {
-    if (ref !== undefined) void pool?.resolveRef(ref);
-  }, [pool, ref, authoritativeRefs]);
+    if (!pool || ref === undefined) return;
+    // Other refs are a reason to ask again.
+    const refs$ = pool.observable.pipe(
+      map(({ authoritativeRefs }) => authoritativeRefs),
+      distinctUntilChanged(),
+    );
+    const asking = refs$.subscribe(() => void pool.resolveRef(ref));
+    return () => asking.unsubscribe();
+  }, [pool, ref]);
 
-  const ownHead = ref === undefined ? undefined : authoritativeRefs.get(ref)?.commitId;
-  return {
-    targetBranchName,
-    targetBranchValid,
-    targetBranchHead: targetIsDefaultBranch && targetBranchValid ? defaultBranchHead : ownHead,
-    defaultBranchName,
-    targetIsDefaultBranch,
-  };
+  const ownHead = usePoolStatePart(git, ({ authoritativeRefs }) =>
+    ref === undefined ? undefined : authoritativeRefs.get(ref)?.commitId,
+  );
+  const targetBranchHead = targetIsDefaultBranch && targetBranchValid ? defaultBranchHead : ownHead;
+  return useMemo(
+    () => ({
+      targetBranchName,
+      targetBranchValid,
+      targetBranchHead,
+      defaultBranchName,
+      targetIsDefaultBranch,
+    }),
+    [targetBranchName, targetBranchValid, targetBranchHead, defaultBranchName, targetIsDefaultBranch],
+  );
 }
