@@ -170,10 +170,7 @@ function matchedParent(stack: PrStackMap, id: string): StackItem | undefined {
  */
 export function getStackChain(stack: PrStackMap, id: string): StackItem[] {
   const own =
-    stack.get(id)?.child ??
-    Array.from(stack.values(), ({ parents }) => parents)
-      .flat()
-      .find((p) => p.rootId === id);
+    stack.get(id)?.child ?? entriesAbove(stack, id)[0]?.parents.find((parent) => parent.rootId === id);
   if (!own) return [];
   const chain = [own];
   const seen = new Set([id]);
@@ -201,9 +198,32 @@ export function getStackPosition(
   return chain.length > 1 && index !== -1 ? { position: index + 1, size: chain.length } : undefined;
 }
 
+type EntriesByParent = ReadonlyMap<string, readonly PrStackEntry[]>;
+
+const entriesByParent = new WeakMap<PrStackMap, EntriesByParent>();
+
+/** Those that may stand on the pull request. Lists ask for each row: the map is gone through once for all of them. */
+function entriesAbove(stack: PrStackMap, id: string): readonly PrStackEntry[] {
+  const entries = entriesByParent.get(stack) ?? indexByParent(stack);
+  entriesByParent.set(stack, entries);
+  return entries.get(id) ?? [];
+}
+
+function indexByParent(stack: PrStackMap): EntriesByParent {
+  const index = new Map<string, PrStackEntry[]>();
+  for (const entry of stack.values()) {
+    for (const { rootId } of entry.parents) {
+      const known = index.get(rootId);
+      if (known) known.push(entry);
+      else index.set(rootId, [entry]);
+    }
+  }
+  return index;
+}
+
 function childrenWith(stack: PrStackMap, status: PrStackEntry["status"], id: string): StackItem[] {
-  return Array.from(stack.values())
-    .filter((entry) => entry.status === status && entry.parents.some((parent) => parent.rootId === id))
+  return entriesAbove(stack, id)
+    .filter((entry) => entry.status === status)
     .map((entry) => entry.child)
     .sort(byRootId);
 }
