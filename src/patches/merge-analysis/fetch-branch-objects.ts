@@ -10,13 +10,14 @@ export interface BranchRange {
   readonly tip: string;
   readonly mergeBase: string;
   readonly targetHead: string;
+  /** Where its author keeps it. */
+  readonly cloneUrls: readonly string[];
 }
 
 /** Reads the commits with all their files, as a push sends them. Fails when no server gives them in time. */
 export async function fetchPrBranchObjects(
   pool: GitServerPool,
-  { tip, mergeBase, targetHead }: BranchRange,
-  cloneUrls: readonly string[],
+  { tip, mergeBase, targetHead, cloneUrls }: BranchRange,
   signal?: AbortSignal,
 ): Promise<readonly PackableObject[]> {
   const late = AbortSignal.timeout(PR_BRANCH_FETCH_TIMEOUT_MS);

@@ -1,52 +1,43 @@
+import type { RepositoryView } from "@/events/authority/repository-view";
 import type { PackableObject } from "@/git/objects/git-objects";
+import type { PreparedMerge } from "../merge/merge-commit";
+import type { MergeConflict } from "../merge/merge-failure";
+import type { BranchRange } from "./fetch-branch-objects";
 
-/** Why one file can't be merged. */
-export interface MergeConflict {
-  readonly path: string;
-  readonly reason: string;
-}
-
-/** What a merge is made of, all but its commit: that is written when somebody merges. */
-export interface PreparedMerge {
-  /** The branch's commit that all of this was worked out for: no other may become the first parent. */
-  readonly targetHead: string;
-  readonly mergedTip: string;
-  readonly mergeBase: string;
-  readonly tree: string;
-  /** What neither the branch nor the pull request has: merged files, and the commits of patches. */
-  readonly objects: readonly PackableObject[];
-}
-
-/** Patches as new commits on the branch. */
-export interface PreparedReplay {
-  readonly targetHead: string;
-  readonly newTip: string;
-  readonly objects: readonly PackableObject[];
-}
-
+/** The pull request says that it was branched off elsewhere than it was. */
 export interface MergeBaseMismatch {
   readonly claimed: string;
   readonly computed: string;
 }
 
+export interface ReadyMerge {
+  readonly status: "ready";
+  /** All but the merge commit, which is written when somebody merges. */
+  readonly merge: PreparedMerge;
+  /** The commits of a pull request aren't among the objects yet. */
+  readonly missingRange?: BranchRange;
+  /** Patches give the very commits that their author made. */
+  readonly allHashesVerified: boolean;
+  readonly mergeBaseMismatch?: MergeBaseMismatch | undefined;
+}
+
+/** Patches as new commits on the branch. */
+export interface PreparedReplay {
+  readonly targetHead: string;
+  readonly newTipCommitHash: string;
+  readonly objects: readonly PackableObject[];
+}
+
 /** Whether and how an item can land on its branch. */
 export type Mergeability =
-  | { readonly status: "idle" }
-  | { readonly status: "loading" }
-  | {
-      readonly status: "ready";
-      readonly merge: PreparedMerge;
-      /** The patches give the very commits that their author made. */
-      readonly allHashesVerified: boolean;
-      readonly mergeBaseMismatch?: MergeBaseMismatch | undefined;
-    }
-  /** Only on the tip of the branch, without a merge commit. */
+  | { readonly status: "idle" | "loading" | "already-merged" }
+  | ReadyMerge
   | {
       readonly status: "ready-apply-only";
       readonly replay: PreparedReplay;
+      /** Why the patches can't be merged. */
       readonly mergeStrategyError: string;
     }
-  | { readonly status: "already-merged" }
   | {
       readonly status: "conflicts";
       readonly conflicts: readonly MergeConflict[];
@@ -55,3 +46,11 @@ export type Mergeability =
   | { readonly status: "error"; readonly reason: string };
 
 export type MergeabilityStatus = Mergeability["status"];
+
+/** Whether the client can push to all git servers of the repository: none may fall behind. */
+export function canPushToAllServers({
+  graspCloneUrls,
+  additionalGitServerUrls,
+}: Pick<RepositoryView, "graspCloneUrls" | "additionalGitServerUrls">): boolean {
+  return graspCloneUrls.length > 0 && additionalGitServerUrls.length === 0;
+}

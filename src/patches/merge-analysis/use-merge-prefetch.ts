@@ -31,7 +31,6 @@ interface Prefetch {
 export function useMergePrefetch(
   pool: GitServerPool | undefined,
   range: BranchRange | undefined,
-  cloneUrls: readonly string[],
   isPageBusy: boolean,
 ): (range: BranchRange) => Promise<readonly PackableObject[]> {
   const isBusy = useRef(isPageBusy);
@@ -45,12 +44,12 @@ export function useMergePrefetch(
     const leaving = new AbortController();
     void waitUntilIdle(() => isBusy.current, leaving.signal).then(() => {
       if (leaving.signal.aborted) return;
-      const objects = fetchPrBranchObjects(pool, range, cloneUrls, leaving.signal);
+      const objects = fetchPrBranchObjects(pool, range, leaving.signal);
       objects.catch(() => {}); // whoever merges tries again, and is told
       prefetch.current = { pool, range, objects };
     });
     return () => leaving.abort();
-  }, [pool, range, cloneUrls]);
+  }, [pool, range]);
 
   return useCallback(
     async (wanted) => {
@@ -58,9 +57,9 @@ export function useMergePrefetch(
       const ready = prefetch.current;
       const isWanted = ready?.pool === pool && sameRange(ready.range, wanted);
       const objects = isWanted ? await ready.objects.catch(() => undefined) : undefined;
-      return objects ?? fetchPrBranchObjects(pool, wanted, cloneUrls);
+      return objects ?? fetchPrBranchObjects(pool, wanted);
     },
-    [pool, cloneUrls],
+    [pool],
   );
 }
 

@@ -1,9 +1,9 @@
 import { expect, it } from "vitest";
 import {
   type MergePanelFacts,
-  type MergeStep,
   mergePanelControls,
   mergePanelStatus,
+  type PanelStep,
 } from "./merge-panel-state";
 
 const READY: MergePanelFacts = {
@@ -53,7 +53,7 @@ it.each<[string, Partial<MergePanelFacts>, string]>([
 });
 
 it("offers no second operation once one was begun", () => {
-  const controls = (step: MergeStep) => [
+  const controls = (step: PanelStep) => [
     ...mergePanelControls({ ...READY, step }),
     ...mergePanelControls({ ...READY, step, mergeability: "conflicts", hasDetectedMerge: true }),
   ];

@@ -1,17 +1,10 @@
+import type { MergeStep } from "../merge/merge-flow";
 import type { MergeabilityStatus } from "../merge-analysis/mergeability";
 
-/** How far a merge has come that was begun on this page. */
-export type MergeStep =
-  | "idle"
-  | "building"
-  | "publishing-state"
-  | "pushing"
-  | "publishing-status"
-  | "broadcasting-state"
-  | "done"
-  | "failed";
+/** How far an operation has come that was begun on this page. */
+export type PanelStep = "idle" | MergeStep | "failed";
 
-export const MERGE_STEP_LABELS: Readonly<Record<Exclude<MergeStep, "idle">, string>> = {
+export const MERGE_STEP_LABELS: Readonly<Record<Exclude<PanelStep, "idle">, string>> = {
   building: "Building merge commit...",
   "publishing-state": "Publishing state to Grasp...",
   pushing: "Pushing to git server...",
@@ -25,7 +18,7 @@ export type MergePanelStatus = MergeabilityStatus | "detected-merged" | "waiting
 
 /** All that decides what the merge panel shows and offers. */
 export interface MergePanelFacts {
-  readonly step: MergeStep;
+  readonly step: PanelStep;
   readonly mergeability: MergeabilityStatus;
   /** The client can push to every server that the repository names. */
   readonly canPush: boolean;

@@ -1,7 +1,7 @@
 import { CircleCheck, CircleX, GitMerge, LoaderCircle, TriangleAlert } from "lucide-react";
 import type { ReactNode } from "react";
 import type { Mergeability } from "../merge-analysis/mergeability";
-import { MERGE_STEP_LABELS, type MergePanelStatus, type MergeStep } from "./merge-panel-state";
+import { MERGE_STEP_LABELS, type MergePanelStatus, type PanelStep } from "./merge-panel-state";
 
 type Mark = "good" | "warning" | "bad" | "busy" | "neutral";
 
@@ -25,10 +25,10 @@ const STATUS_MARKS: Record<MergePanelStatus, Mark> = {
   conflicts: "bad",
 };
 
-export function MergeStatusIcon({ status, step }: { status: MergePanelStatus; step: MergeStep }) {
+export function MergeStatusIcon({ status, step }: { status: MergePanelStatus; step: PanelStep }) {
   const mark =
     step === "idle" ? STATUS_MARKS[status] : step === "done" ? "good" : step === "failed" ? "bad" : "busy";
-  return <span className="shrink-0 *:size-5">{MARKS[mark]}</span>;
+  return <span className="shrink-0 py-1 *:size-5">{MARKS[mark]}</span>;
 }
 
 /** How texts call what is merged. */
@@ -40,7 +40,7 @@ export function countCommits(count: number): string {
 
 interface MergeStatusTextProps {
   status: MergePanelStatus;
-  step: MergeStep;
+  step: PanelStep;
   mergeability: Mergeability;
   kind: MergedKind;
   branch: string;
@@ -148,7 +148,7 @@ function WhatTheBranchSays({
 }
 
 function Sentence({ children }: { children: ReactNode }) {
-  return <p className="font-medium wrap-anywhere">{children}</p>;
+  return <p className="font-semibold wrap-anywhere">{children}</p>;
 }
 
 function Note({ children }: { children: ReactNode }) {

@@ -33,7 +33,7 @@ export function PushResultList({ progress, publication }: PushResultListProps) {
         hasFailed ? "border-danger/50 bg-closed-soft" : "border-open/40 bg-open-soft",
       )}
     >
-      <p className="font-medium">
+      <p className="font-semibold">
         {hasFailed
           ? `Push failed on all ${totalCount} Grasp server${totalCount === 1 ? "" : "s"}.`
           : formatPushSummary(progress)}
@@ -66,7 +66,9 @@ function PushResultRow({
     <li className="flex items-start gap-2">
       <span className="mt-0.5 shrink-0">{icon}</span>
       <span className="min-w-0 wrap-anywhere">
-        <span className="font-medium">{cloneUrlLabel(cloneUrl)}</span>
+        <span className="font-semibold" title={cloneUrl}>
+          {cloneUrlLabel(cloneUrl)}
+        </span>
         {pending ? ": still syncing" : ok ? `: ${message}` : ": did not update"}
         {!ok && !pending && <PushServerDetails outcome={outcome} publication={publication} />}
       </span>
@@ -103,7 +105,7 @@ function PushServerDetails({
       </PopoverTrigger>
       <PopoverContent align="start" className="w-96 max-w-[calc(100vw-1rem)] space-y-3 text-sm">
         <div>
-          <p className="font-medium">Grasp push details</p>
+          <p className="font-semibold">Grasp push details</p>
           <p className="font-mono text-xs wrap-anywhere text-muted">{cloneUrl}</p>
         </div>
         <Detail title="State publication">

@@ -1,0 +1,65 @@
+import type { PatchEvent } from "@/events/items/patch-event";
+import type { GitServerPool } from "@/git/pool/git-server-pool";
+import { countCommitsBehind } from "@/git/pool/history-queries";
+import { applyPatchChainToTip } from "../merge/apply-patch-series";
+import type { PatchApplyFailure } from "../merge/merge-failure";
+import { mergePatchChain } from "../merge/merge-patch-chain";
+import { committerNow } from "./committer-now";
+import type { Mergeability, ReadyMerge } from "./mergeability";
+
+export interface PatchSeriesCheck {
+  readonly patches: readonly PatchEvent[];
+  /** The commit that the patches begin on, named by them or guessed. */
+  readonly base: string | undefined;
+  readonly targetHead: string;
+  readonly cloneUrls: readonly string[];
+  /** Who would apply them to the tip. */
+  readonly committer: string;
+}
+
+/** Merges a series with its branch, all but the merge commit; where that can't be, puts it on the branch's tip. */
+export async function checkPatchSeries(
+  pool: GitServerPool,
+  series: PatchSeriesCheck,
+  signal: AbortSignal,
+): Promise<Mergeability> {
+  const merged = await mergeSeries(pool, series, signal);
+  if (merged && "merge" in merged) return merged;
+  const { patches, targetHead, cloneUrls, committer } = series;
+  const onTip = { patches, targetHead, committer: committerNow(committer), fallbackUrls: cloneUrls };
+  const replayed = await applyPatchChainToTip(pool, onTip, signal);
+  if (!("reason" in replayed)) {
+    const { objects, newTipCommitHash } = replayed;
+    return {
+      status: "ready-apply-only",
+      replay: { targetHead, newTipCommitHash, objects },
+      mergeStrategyError: merged?.reason ?? "No merge base available",
+    };
+  }
+  const conflicts = replayed.conflicts.length > 0 ? replayed.conflicts : (merged?.conflicts ?? []);
+  if (conflicts.length > 0) return { status: "conflicts", conflicts };
+  return { status: "error", reason: (merged ?? replayed).reason };
+}
+
+/** Undefined when nobody knows where the series begins. */
+async function mergeSeries(
+  pool: GitServerPool,
+  { patches, base, targetHead, cloneUrls }: PatchSeriesCheck,
+  signal: AbortSignal,
+): Promise<ReadyMerge | PatchApplyFailure | undefined> {
+  if (base === undefined) return undefined;
+  const merged = await mergePatchChain(pool, { patches, base, targetHead, fallbackUrls: cloneUrls }, signal);
+  if ("reason" in merged) return merged;
+  const distance = await countCommitsBehind(pool, base, signal, targetHead);
+  if (distance === "unread" || distance === "aborted")
+    throw new Error("Could not read the history of the target branch from the git server");
+  if (typeof distance !== "number") {
+    return {
+      reason:
+        "Patch base commit is not on the default branch — the patch was authored against a different codebase",
+      conflicts: [],
+    };
+  }
+  const { treeHash: tree, mergedTip, objects, allHashesVerified } = merged;
+  return { status: "ready", merge: { targetHead, tree, mergedTip, objects }, allHashesVerified };
+}

@@ -1,0 +1,96 @@
+import type { PatchEvent } from "@/events/items/patch-event";
+import type { GitServerPool } from "@/git/pool/git-server-pool";
+import { useGitReadState } from "@/git/pool/use-git-read";
+import { usePoolState } from "@/git/pool/use-repository-git-pool";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { useRepoContext } from "@/repo/repo-context";
+import type { PrItem } from "../model/pull-request-model";
+import { checkPatchSeries } from "./check-patch-series";
+import { checkPullRequest } from "./check-pull-request";
+import { canPushToAllServers, type Mergeability } from "./mergeability";
+import { useGuessedPatchBase } from "./use-guessed-patch-base";
+import { type MergedCommitDetection, useMergedCommitDetection } from "./use-merged-commit-detection";
+
+export interface MergeAnalysis {
+  readonly mergeability: Mergeability;
+  /** Asks servers that failed again. */
+  readonly recheck: () => Promise<void>;
+  /** The patches don't say where they begin. */
+  readonly isBaseGuessed: boolean;
+  readonly detection: MergedCommitDetection;
+}
+
+interface MergeCheck {
+  /** All that the answer depends on. */
+  readonly key: string;
+  readonly run: (pool: GitServerPool, signal: AbortSignal) => Promise<Mergeability>;
+}
+
+/**
+ * Works out whether an item can land on its branch, whose newest commit is given. Then looks whether it has landed
+ * already, unless that is known.
+ */
+export function useMergeAnalysis(
+  pr: PrItem,
+  patches: readonly PatchEvent[],
+  targetHead: string | undefined,
+  isKnownMerged: boolean,
+): MergeAnalysis {
+  const { git, repo } = useRepoContext();
+  const { loading, pulling } = usePoolState(git);
+  const viewer = useActivePubkey();
+  const [rootPatch] = patches;
+  const base = useGuessedPatchBase(rootPatch, git);
+
+  const check = ((): MergeCheck | undefined => {
+    const { commitId: tip, explicitMergeBase: claimedMergeBase, cloneUrls } = pr.tip;
+    if (targetHead === undefined || viewer === undefined) return undefined;
+    if (pr.itemType === "pr") {
+      if (tip === undefined) return undefined;
+      return {
+        key: [tip, targetHead, claimedMergeBase, ...cloneUrls].join(" "),
+        run: (pool, signal) =>
+          checkPullRequest(pool, { tip, targetHead, claimedMergeBase, cloneUrls }, signal),
+      };
+    }
+    if (!rootPatch || base.computing) return undefined;
+    const series = { patches, base: base.baseCommitId, targetHead, cloneUrls, committer: viewer };
+    return {
+      // Commit ids are what the author wrote: another patch may claim the same.
+      key: [...patches.map(({ id }) => id), base.baseCommitId, targetHead, viewer].join(" "),
+      run: (pool, signal) => checkPatchSeries(pool, series, signal),
+    };
+  })();
+  const { state, reload } = useGitReadState(git.pool, check?.key, {
+    read: (pool, signal) => check?.run(pool, signal) ?? Promise.resolve(undefined),
+  });
+  const mergeability = ((): Mergeability => {
+    if (state.status === "read") return state.value;
+    if (state.status === "failed")
+      return { status: "error", reason: state.reason ?? "Unknown error during merge check" };
+    return { status: check || loading || pulling || base.computing ? "loading" : "idle" };
+  })();
+
+  const { status } = mergeability;
+  const mayHaveLanded = canPushToAllServers(repo)
+    ? status !== "idle" && status !== "loading" && status !== "error"
+    : status !== "loading";
+  const isOpen = pr.status === "open" || pr.status === "draft";
+  const detection = useMergedCommitDetection(
+    git.pool,
+    targetHead !== undefined && isOpen && mayHaveLanded && !isKnownMerged
+      ? {
+          rootEventId: pr.id,
+          head: targetHead,
+          // Patches are rebuilt when they are merged, and then their commits have other ids.
+          tip: pr.itemType === "pr" ? pr.tip.commitId : undefined,
+          stopCommit: pr.tip.explicitMergeBase,
+        }
+      : undefined,
+  );
+  const recheck = async () => {
+    await git.pool?.retryReads();
+    reload();
+  };
+  return { mergeability, recheck, isBaseGuessed: base.isGuessed, detection };
+}

@@ -1,0 +1,223 @@
+import { CircleCheck, LoaderCircle, RotateCw } from "lucide-react";
+import { Fragment, type ReactNode } from "react";
+import type { StackItem } from "@/events/threads/pull-request-stacks";
+import { usePoolState } from "@/git/pool/use-repository-git-pool";
+import { useRepoContext, useRepoState } from "@/repo/repo-context";
+import { Button } from "@/ui/controls/button";
+import { Card } from "@/ui/controls/card";
+import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
+import { toast } from "@/ui/feedback/toast-store";
+import { useCopyWithRecovery } from "@/ui/feedback/use-copy-with-recovery";
+import { canPushToAllServers } from "../merge-analysis/mergeability";
+import { useMergeAnalysis } from "../merge-analysis/use-merge-analysis";
+import { useMergePrefetch } from "../merge-analysis/use-merge-prefetch";
+import type { PrItem } from "../model/pull-request-model";
+import type { TargetBranchInfo } from "../model/use-target-branch";
+import { ApplyToTipButton, BlockedMergeButton, MarkMergedButton, MergeButton } from "./merge-buttons";
+import {
+  ApplyOnlyNotice,
+  ConflictList,
+  DetectedMergeNotice,
+  FailureBox,
+  LocalMergeBox,
+  MergeBaseNotice,
+  ScanLimitNotice,
+} from "./merge-notices";
+import {
+  MERGE_STEP_LABELS,
+  type MergeControl,
+  mergePanelControls,
+  mergePanelStatus,
+} from "./merge-panel-state";
+import { MergeStatusIcon, MergeStatusText } from "./merge-status";
+import { PushResultList } from "./push-result-list";
+import { useMergeOperations } from "./use-merge-operations";
+import { useMergedStackParent } from "./use-merged-stack-parent";
+
+interface BrowserMergePanelProps {
+  pr: PrItem;
+  target: TargetBranchInfo;
+  /** How many commits the branch has gained since the item left it, where that is known. */
+  behindCount: number | undefined;
+  /** The pull request that has to land first: null when there is none, undefined while it can't be known. */
+  openStackParent: StackItem | null | undefined;
+  /** The page still reads from git: what a merge may need later can wait. */
+  isPageBusy: boolean;
+  /** The first git server has the merge. */
+  onSuccessfulPush: () => void;
+}
+
+/** Where maintainers land a pull request or a series of patches. */
+export function BrowserMergePanel({
+  pr,
+  target,
+  behindCount = 0,
+  openStackParent,
+  isPageBusy,
+  onSuccessfulPush,
+}: BrowserMergePanelProps) {
+  const { repo, git } = useRepoContext();
+  const { repoState } = useRepoState();
+  const poolState = usePoolState(git);
+  const { targetBranchName: branch = "main", targetBranchHead, targetIsDefaultBranch } = target;
+  const newest = pr.revisions.at(-1);
+  const patches = newest?.type === "patch-set" ? newest.patches.filter((patch) => !patch.isCoverLetter) : [];
+  const kind = pr.itemType === "pr" ? "PR" : "patch";
+
+  const operations = useMergeOperations(
+    { pr, patches, branch, isDefaultBranch: targetIsDefaultBranch },
+    onSuccessfulPush,
+  );
+  const { run, startOver } = operations;
+  const isIdle = run.step === "idle";
+  const analysis = useMergeAnalysis(pr, patches, targetBranchHead, !isIdle);
+  const { mergeability, recheck, isBaseGuessed, detection } = analysis;
+  const detected = isIdle ? detection.search?.commit : undefined;
+  const canPush = canPushToAllServers(repo);
+  const fetchBranchObjects = useMergePrefetch(
+    git.pool,
+    mergeability.status === "ready" && canPush && !detected ? mergeability.missingRange : undefined,
+    isPageBusy || poolState.loading || poolState.pulling || detection.isScanning,
+  );
+
+  const facts = {
+    step: run.step,
+    mergeability: mergeability.status,
+    canPush,
+    isBranchSafe: targetIsDefaultBranch || Boolean(repoState),
+    hasDetectedMerge: detected !== undefined,
+    isScanning: isIdle && detection.isScanning,
+    hasOpenStackParent: openStackParent === undefined ? undefined : openStackParent !== null,
+  };
+  const status = mergePanelStatus(facts);
+  const controls = mergePanelControls(facts);
+  const mismatch = "mergeBaseMismatch" in mergeability ? mergeability.mergeBaseMismatch : undefined;
+  const mergedStackParent = useMergedStackParent(mismatch?.computed, pr);
+
+  const copy = useCopyWithRecovery();
+  const localCommand = `tavrel merge ${pr.id.slice(0, 8)} && git push`;
+  const copyLocalCommand = () =>
+    copy(localCommand, () => toast({ title: "Local merge command copied", description: localCommand }));
+  const retry = () => {
+    startOver();
+    return recheck();
+  };
+
+  const offers: Record<MergeControl, ReactNode> = {
+    checking: <span className="text-sm text-muted">Checking...</span>,
+    scanning: <span className="text-sm text-muted">Checking recent history...</span>,
+    recheck: (
+      <Button variant="outline" onClick={retry}>
+        <RotateCw aria-hidden />
+        Recheck
+      </Button>
+    ),
+    "mark-merged": detected && (
+      <MarkMergedButton
+        kind={kind}
+        branch={branch}
+        commit={detected}
+        onConfirm={() => operations.markMerged(detected)}
+      />
+    ),
+    "merge-after-parent": openStackParent && <BlockedMergeButton parentId={openStackParent.rootId} />,
+    merge: mergeability.status === "ready" && (
+      <MergeButton
+        kind={kind}
+        branch={branch}
+        behindCount={behindCount}
+        serverCount={repo.graspCloneUrls.length}
+        onConfirm={() => operations.merge(mergeability, fetchBranchObjects)}
+      />
+    ),
+    "merge-locally": (
+      <Tooltip>
+        <TooltipTrigger asChild>
+          <Button variant="outline" onClick={copyLocalCommand}>
+            Local merge only
+          </Button>
+        </TooltipTrigger>
+        <TooltipContent>Copy local merge command</TooltipContent>
+      </Tooltip>
+    ),
+    "apply-to-tip": mergeability.status === "ready-apply-only" && (
+      <ApplyToTipButton
+        branch={branch}
+        mergeStrategyError={mergeability.mergeStrategyError}
+        onConfirm={() => operations.applyToTip(mergeability.replay)}
+      />
+    ),
+    running: (
+      <span className="flex items-center gap-1.5 text-sm text-muted">
+        <LoaderCircle className="size-4 animate-spin" aria-hidden />
+        {run.step !== "idle" && MERGE_STEP_LABELS[run.step]}
+      </span>
+    ),
+    done: (
+      <span className="flex items-center gap-1.5 text-sm text-open">
+        <CircleCheck className="size-4" aria-hidden />
+        Done
+      </span>
+    ),
+  };
+
+  const { search } = detection;
+  const { progress, publication, error } = run;
+  const isOver = run.step === "done" || run.step === "failed";
+  const wasPushed = progress !== undefined && progress.successCount > 0;
+  return (
+    <Card role="region" aria-label="Merge" className="space-y-3 p-4">
+      <div className="flex flex-wrap items-start gap-x-3 gap-y-3">
+        <MergeStatusIcon status={status} step={run.step} />
+        <div role="status" className="min-w-0 flex-1 basis-56 py-1">
+          <MergeStatusText
+            status={status}
+            step={run.step}
+            mergeability={mergeability}
+            kind={kind}
+            branch={branch}
+            behindCount={behindCount}
+            isBaseGuessed={isBaseGuessed}
+            stackParentId={openStackParent?.rootId}
+          />
+        </div>
+        {controls.length > 0 && (
+          <div className="flex flex-wrap items-center gap-2">
+            {controls.map((control) => (
+              <Fragment key={control}>{offers[control]}</Fragment>
+            ))}
+          </div>
+        )}
+      </div>
+      {isIdle && !detected && mismatch && openStackParent !== undefined && (
+        <MergeBaseNotice
+          mismatch={mismatch}
+          openStackParent={openStackParent}
+          mergedStackParent={mergedStackParent}
+          branch={branch}
+        />
+      )}
+      {isIdle && !detected && search?.hitLimit && (
+        <ScanLimitNotice
+          search={search}
+          isBaseStated={pr.tip.explicitMergeBase !== undefined}
+          onLookBack={detection.lookBackFurther}
+        />
+      )}
+      {detected && <DetectedMergeNotice commit={detected} kind={kind} branch={branch} />}
+      {isOver && progress && <PushResultList progress={progress} publication={publication} />}
+      {controls.includes("merge-locally") && (
+        <LocalMergeBox repo={repo} command={localCommand} onCopy={copyLocalCommand} />
+      )}
+      {mergeability.status === "ready-apply-only" && isIdle && (
+        <ApplyOnlyNotice reason={mergeability.mergeStrategyError} />
+      )}
+      {isIdle && mergeability.status === "conflicts" && mergeability.conflicts.length > 0 && (
+        <ConflictList conflicts={mergeability.conflicts} />
+      )}
+      {run.step === "failed" && error && (!progress || wasPushed) && (
+        <FailureBox error={error} publication={progress ? undefined : publication} onRetry={retry} />
+      )}
+    </Card>
+  );
+}

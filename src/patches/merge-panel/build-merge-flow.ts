@@ -1,0 +1,133 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { markEventPrivate } from "@/device/private-repository-registry";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import type { PatchEvent } from "@/events/items/patch-event";
+import { getStateRefs } from "@/events/repository/state-event";
+import type { ItemSummary } from "@/events/threads/current-item-state";
+import type { GitCommit } from "@/git/objects/commit-objects";
+import type { GitServerPool } from "@/git/pool/git-server-pool";
+import { pushRefUpdate } from "@/git/pool/pool-push";
+import type { PushProgress } from "@/git/push-to-grasp-servers";
+import type { ActionContext } from "@/identity/accounts/action-runner";
+import { graspServiceListIncludes } from "@/lib/grasp-service-address";
+import { eventStore } from "@/nostr/event-store";
+import { buildPublishGroups } from "@/nostr/outbox/publish-groups";
+import { publishStateToGraspRelays } from "@/nostr/outbox/publish-to-each-relay";
+import type { MergeFlow, MergeStep } from "../merge/merge-flow";
+import type { PrItem } from "../model/pull-request-model";
+import type { StatePublication } from "./state-relay-check";
+
+/** The item that lands, and the branch it lands on. */
+export interface MergeScene {
+  readonly pr: PrItem;
+  /** Those of its newest version, when it is a series. */
+  readonly patches: readonly PatchEvent[];
+  readonly repo: RepositoryView;
+  readonly pool: GitServerPool;
+  readonly branch: string;
+  readonly isDefaultBranch: boolean;
+  /** Those of the repository: a merge may close some. */
+  readonly issues: readonly ItemSummary[];
+}
+
+/** What is told while a merge runs. */
+export interface MergeNews {
+  readonly onStep: (step: MergeStep) => void;
+  readonly onPublication: (publication: StatePublication) => void;
+  /** Goes on being called while the slower servers take the push. */
+  readonly onProgress: (progress: PushProgress) => void;
+  /** The first server has it. */
+  readonly onPushed: () => void;
+}
+
+const EARLIER_COMMITS_DEPTH = 500;
+const EARLIER_COMMITS_TIMEOUT_MS = 30_000;
+
+/** What the branch gained since its last signed state. Without an answer these commits close no issues. */
+async function readEarlierCommits(
+  pool: GitServerPool,
+  signedHead: string | undefined,
+  head: string,
+): Promise<readonly GitCommit[]> {
+  if (signedHead === undefined || signedHead === head) return [];
+  const signal = AbortSignal.timeout(EARLIER_COMMITS_TIMEOUT_MS);
+  const history = await pool
+    .getCommitHistory(head, EARLIER_COMMITS_DEPTH, signal, undefined, signedHead)
+    .catch(() => undefined);
+  return history?.some(({ hash }) => hash === signedHead) ? history : [];
+}
+
+/** Everything that moving the branch takes, from the commit that the merge was prepared for. */
+export async function buildMergeFlow(
+  { pr, patches, repo, pool, branch, isDefaultBranch, issues }: MergeScene,
+  targetHead: string,
+  currentStateEvent: NostrEvent | undefined,
+  account: ActionContext,
+  { onStep, onPublication, onProgress, onPushed }: MergeNews,
+): Promise<MergeFlow> {
+  const publishAbout = (event: NostrEvent, author?: string) =>
+    account.publish(event, buildPublishGroups(account.self, repo.confirmedMemberCoordinates, [author]));
+  const closable = issues.filter(({ status }) => status === "open" || status === "draft");
+  const signedHead =
+    currentStateEvent &&
+    getStateRefs(currentStateEvent).find(({ name }) => name === `refs/heads/${branch}`)?.commitId;
+
+  return {
+    dTag: repo.dTag,
+    defaultBranchName: branch,
+    defaultBranchHead: targetHead,
+    updateHead: isDefaultBranch,
+    currentStateEvent,
+    account,
+    rootEventId: pr.id,
+    rootAuthorPubkey: pr.pubkey,
+    repoCoords: pr.repoCoords,
+    patchEventIds: patches,
+    onStep,
+    onEvent: (event) => {
+      // A state doesn't point at its repository: what is private would be written to the device.
+      if (repo.isPrivate) markEventPrivate(event);
+      eventStore.add(event);
+    },
+    publishStateToGrasp: async (state) => {
+      const relays = repo.relays.filter((url) => graspServiceListIncludes(url, repo.graspServerAddresses));
+      const answers = await publishStateToGraspRelays(state, relays);
+      onPublication({ event: state, answers });
+      if (!answers.some(({ ok }) => ok)) {
+        throw new Error("No Grasp relay acknowledged the state event. Git objects have not been pushed.");
+      }
+    },
+    pushObjects: async (objects, refUpdate) => {
+      // Whoever leaves the page now still wants the slower servers to get it.
+      const letGo = pool.subscribe(() => {});
+      try {
+        const { settled } = await pushRefUpdate(pool, objects, refUpdate, {
+          targetCloneUrls: repo.graspCloneUrls,
+          currentStateEvent,
+          fallbackUrls: pr.tip.cloneUrls,
+          onUpdate: onProgress,
+        });
+        void settled.then(letGo);
+      } catch (error) {
+        letGo();
+        throw error;
+      }
+      onPushed();
+    },
+    publishStatusBroadly: (status) => publishAbout(status, pr.pubkey),
+    broadcastStateBroadly: (state) =>
+      account.publish(state, [
+        ...buildPublishGroups(account.self, repo.confirmedMemberCoordinates),
+        "fallback-relays",
+      ]),
+    issueAutoResolve:
+      isDefaultBranch && closable.length > 0
+        ? {
+            issues: closable,
+            maintainers: repo.confirmedMaintainers,
+            earlierCommits: await readEarlierCommits(pool, signedHead, targetHead),
+            publishIssueStatus: (status, issue) => publishAbout(status, issue.pubkey),
+          }
+        : undefined,
+  };
+}

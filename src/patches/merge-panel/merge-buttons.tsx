@@ -1,0 +1,154 @@
+import { GitMerge } from "lucide-react";
+import type { ReactNode } from "react";
+import {
+  AlertDialog,
+  AlertDialogAction,
+  AlertDialogCancel,
+  AlertDialogContent,
+  AlertDialogDescription,
+  AlertDialogFooter,
+  AlertDialogHeader,
+  AlertDialogTitle,
+  AlertDialogTrigger,
+} from "@/ui/controls/alert-dialog";
+import { Button } from "@/ui/controls/button";
+import type { FoundMergeCommit } from "../merge/find-merge-commit";
+import { MergeCommitLine } from "./merge-notices";
+import { Code, countCommits, type MergedKind } from "./merge-status";
+
+interface MergeButtonProps {
+  kind: MergedKind;
+  branch: string;
+  onConfirm: () => void;
+}
+
+/** A button that asks before it acts. When the offer ends, as after a push by somebody else, so does the question. */
+function ConfirmedButton({
+  label,
+  title,
+  confirmLabel,
+  onConfirm,
+  children,
+}: {
+  label: ReactNode;
+  title: string;
+  confirmLabel: string;
+  onConfirm: () => void;
+  children: ReactNode;
+}) {
+  return (
+    <AlertDialog>
+      <AlertDialogTrigger asChild>
+        <Button>{label}</Button>
+      </AlertDialogTrigger>
+      <AlertDialogContent>
+        <AlertDialogHeader>
+          <AlertDialogTitle>{title}</AlertDialogTitle>
+          <AlertDialogDescription asChild>
+            <div className="space-y-2">{children}</div>
+          </AlertDialogDescription>
+        </AlertDialogHeader>
+        <AlertDialogFooter>
+          <AlertDialogCancel>Cancel</AlertDialogCancel>
+          <AlertDialogAction onClick={onConfirm}>{confirmLabel}</AlertDialogAction>
+        </AlertDialogFooter>
+      </AlertDialogContent>
+    </AlertDialog>
+  );
+}
+
+const MERGE_LABEL = (
+  <>
+    <GitMerge aria-hidden />
+    Merge
+  </>
+);
+
+export function MergeButton({
+  kind,
+  branch,
+  behindCount,
+  serverCount,
+  onConfirm,
+}: MergeButtonProps & { behindCount: number; serverCount: number }) {
+  return (
+    <ConfirmedButton
+      label={MERGE_LABEL}
+      title={`Merge this ${kind}?`}
+      confirmLabel="Confirm merge"
+      onConfirm={onConfirm}
+    >
+      <p>
+        This will create a merge commit on <Code>{branch}</Code> and push it to the Grasp server
+        {serverCount === 1 ? "" : "s"}.
+        {behindCount > 0 && (
+          <>
+            {" "}
+            The target branch is <strong>{countCommits(behindCount)}</strong> ahead of the {kind} base.
+            {kind === "PR" && " Consider updating the PR branch first to avoid an outdated merge tree."}
+          </>
+        )}
+      </p>
+    </ConfirmedButton>
+  );
+}
+
+/** Another pull request has to land first. */
+export function BlockedMergeButton({ parentId }: { parentId: string }) {
+  return (
+    <Button disabled aria-label={`Merge disabled until parent PR #${parentId.slice(0, 8)} lands`}>
+      {MERGE_LABEL}
+    </Button>
+  );
+}
+
+export function ApplyToTipButton({
+  branch,
+  mergeStrategyError,
+  onConfirm,
+}: Omit<MergeButtonProps, "kind"> & { mergeStrategyError: string }) {
+  return (
+    <ConfirmedButton
+      label="Apply to Tip"
+      title="Apply patches to tip?"
+      confirmLabel="Confirm apply"
+      onConfirm={onConfirm}
+    >
+      <p>
+        The patches could not be merged cleanly against their original base, but they apply cleanly on top of{" "}
+        <Code>{branch}</Code>.
+      </p>
+      <p>
+        This will replay the patch commits directly on top of the current branch tip (like <Code>git am</Code>
+        ), producing a linear history with no merge commit. The original author and timestamps are preserved;
+        you will be recorded as the committer.
+      </p>
+      <p>Merge strategy failed: {mergeStrategyError}</p>
+    </ConfirmedButton>
+  );
+}
+
+export function MarkMergedButton({
+  kind,
+  branch,
+  commit,
+  onConfirm,
+}: MergeButtonProps & { commit: FoundMergeCommit }) {
+  return (
+    <ConfirmedButton
+      label="Mark merged"
+      title="Mark this PR as merged?"
+      confirmLabel="Publish merged status"
+      onConfirm={onConfirm}
+    >
+      <p>
+        We found a recent tavrel-style merge commit on <Code>{branch}</Code> that references this {kind}.
+      </p>
+      <p>
+        This will not push git objects or change the branch. It only publishes the missing merged status
+        event.
+      </p>
+      <MergeCommitLine commit={commit} />
+    </ConfirmedButton>
+  );
+}

@@ -1,0 +1,242 @@
+import { Copy } from "lucide-react";
+import type { ReactNode } from "react";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import type { StackItem } from "@/events/threads/pull-request-stacks";
+import { describeNonGraspServer } from "@/links/clone-url-text";
+import type { RelayAnswer } from "@/nostr/outbox/publish-to-each-relay";
+import { mergeClassNames } from "@/ui/class-names";
+import { Button } from "@/ui/controls/button";
+import { RetryButton } from "@/ui/feedback/retry-controls";
+import type { FoundMergeCommit, MergeCommitSearch } from "../merge/find-merge-commit";
+import { MERGE_SCAN_LOOKBACK_STEP } from "../merge/find-merge-commit";
+import type { MergeConflict } from "../merge/merge-failure";
+import type { MergeBaseMismatch } from "../merge-analysis/mergeability";
+import { Code, type MergedKind } from "./merge-status";
+import type { StatePublication } from "./state-relay-check";
+
+const LOOKS = {
+  neutral: "border-line bg-raised",
+  warning: "border-warning/40 bg-warning-soft",
+  danger: "border-danger/50 bg-closed-soft",
+} as const;
+
+function Notice({
+  look = "neutral",
+  title,
+  role,
+  children,
+}: {
+  look?: keyof typeof LOOKS;
+  title?: string;
+  role?: "alert";
+  children: ReactNode;
+}) {
+  return (
+    <div
+      role={role}
+      className={mergeClassNames("space-y-1 rounded-md border px-3 py-2 text-sm wrap-anywhere", LOOKS[look])}
+    >
+      {title && <p className="font-semibold">{title}</p>}
+      {children}
+    </div>
+  );
+}
+
+/** The base that a pull request names isn't the one that history gives. Both stack parents are null when there is none. */
+export function MergeBaseNotice({
+  mismatch,
+  openStackParent,
+  mergedStackParent,
+  branch,
+}: {
+  mismatch: MergeBaseMismatch;
+  openStackParent: StackItem | null;
+  mergedStackParent: StackItem | null | undefined;
+  branch: string;
+}) {
+  if (openStackParent) {
+    return (
+      <Notice title={`Stacked on open PR #${openStackParent.rootId.slice(0, 8)}.`}>
+        <p>
+          “{openStackParent.subject}” provides this PR's recorded base. Merge that parent into{" "}
+          <Code>{branch}</Code> first; this PR can be merged after it lands.
+        </p>
+      </Notice>
+    );
+  }
+  if (mergedStackParent) {
+    return (
+      <Notice title="Stack parent already merged.">
+        <p>
+          This PR was opened before its stack parent “{mergedStackParent.subject}” was merged, so this merge
+          uses Git's computed base.
+        </p>
+      </Notice>
+    );
+  }
+  if (mergedStackParent === undefined) return null;
+  return (
+    <Notice look="warning" title="Incorrect merge base in PR.">
+      <p>
+        The PR's recorded <Code>merge-base</Code> does not match the common ancestor computed from git
+        history. The PR author's tooling likely miscalculated it — treat the PR's metadata with caution.
+      </p>
+      <p className="font-mono text-xs">
+        claimed {mismatch.claimed.slice(0, 8)} · computed {mismatch.computed.slice(0, 8)}
+      </p>
+      <p>This merge uses the computed base, so no commits will be orphaned.</p>
+    </Notice>
+  );
+}
+
+/** The look for an earlier merge ended before it was sure that there is none. */
+export function ScanLimitNotice({
+  search,
+  isBaseStated,
+  onLookBack,
+}: {
+  search: MergeCommitSearch;
+  isBaseStated: boolean;
+  onLookBack: () => void;
+}) {
+  return (
+    <Notice title={`Already-merged check stopped after ${search.scannedCount} commits.`}>
+      <p>
+        {isBaseStated
+          ? "It did not reach the stated merge base, so this item may already be merged further back in history."
+          : "Older merges are possible but unlikely unless this repository has very high activity."}
+      </p>
+      <div className="flex flex-wrap items-center gap-x-3 gap-y-1 pt-1">
+        <Button variant="outline" size="sm" onClick={onLookBack}>
+          Look back further
+        </Button>
+        <span className="text-muted">
+          Next scan checks up to {search.maxTotal + MERGE_SCAN_LOOKBACK_STEP} commits.
+        </span>
+      </div>
+    </Notice>
+  );
+}
+
+export function MergeCommitLine({ commit }: { commit: FoundMergeCommit }) {
+  return (
+    <p className="font-mono text-xs whitespace-pre-wrap wrap-anywhere">
+      {commit.hash.slice(0, 8)}
+      {"  "}— {commit.subject || "merge commit"}
+    </p>
+  );
+}
+
+export function DetectedMergeNotice({
+  commit,
+  kind,
+  branch,
+}: {
+  commit: FoundMergeCommit;
+  kind: MergedKind;
+  branch: string;
+}) {
+  return (
+    <Notice title={`This ${kind} appears to already be merged.`}>
+      <p>
+        We found a recent tavrel-style merge commit on <Code>{branch}</Code>, but no merged status event is
+        present yet.
+      </p>
+      <MergeCommitLine commit={commit} />
+    </Notice>
+  );
+}
+
+/** For repositories with servers that the client can't push to. */
+export function LocalMergeBox({
+  repo,
+  command,
+  onCopy,
+}: {
+  repo: RepositoryView;
+  command: string;
+  onCopy: () => void;
+}) {
+  const { additionalGitServerUrls } = repo;
+  const server = describeNonGraspServer(additionalGitServerUrls);
+  return (
+    <Notice>
+      <p>
+        {additionalGitServerUrls.length > 0
+          ? `This repository also lists ${server} as a git server, so brambleport can't safely update every advertised server.`
+          : `This repository uses ${server}, so merging directly from brambleport isn't supported.`}{" "}
+        To merge, run this from your local repo:
+      </p>
+      <Button
+        variant="outline"
+        className="h-auto w-full justify-between py-2 font-mono text-xs whitespace-normal max-md:h-auto max-md:text-xs"
+        onClick={onCopy}
+      >
+        <span className="text-left wrap-anywhere">{command}</span>
+        <Copy aria-hidden />
+      </Button>
+    </Notice>
+  );
+}
+
+export function ApplyOnlyNotice({ reason }: { reason: string }) {
+  return (
+    <Notice look="warning" title="Merge strategy unavailable.">
+      <p>
+        Patches apply cleanly against the current tip but not against the original base ({reason}). Applying
+        will produce a linear history without a merge commit.
+      </p>
+    </Notice>
+  );
+}
+
+export function ConflictList({ conflicts }: { conflicts: readonly MergeConflict[] }) {
+  return (
+    <Notice look="danger" title="Conflicting files:">
+      <ul className="space-y-0.5">
+        {conflicts.map(({ path, reason, patchIndex }) => (
+          <li key={`${patchIndex} ${path}`}>
+            <code className="font-mono text-xs">{path}</code> — {reason}
+          </li>
+        ))}
+      </ul>
+    </Notice>
+  );
+}
+
+/** Why a merge failed before anything was pushed, or after it. */
+export function FailureBox({
+  error,
+  publication,
+  onRetry,
+}: {
+  error: string;
+  publication: StatePublication | undefined;
+  onRetry: () => Promise<void>;
+}) {
+  return (
+    <Notice look="danger">
+      <p role="alert">{error}</p>
+      {publication && (
+        <div className="font-mono text-xs">
+          <p>State event: {publication.event.id}</p>
+          <ul>
+            {publication.answers.map((answer) => (
+              <li key={answer.from}>
+                {answer.from}: {describeAnswer(answer)}
+                {answer.message && ` — ${answer.message}`}
+              </li>
+            ))}
+          </ul>
+        </div>
+      )}
+      <RetryButton onRetry={onRetry} />
+    </Notice>
+  );
+}
+
+function describeAnswer({ ok, failure }: RelayAnswer): string {
+  if (ok) return "Accepted";
+  if (failure === "timeout") return "Acknowledgment timed out";
+  return failure === "transport" ? "No acknowledgment received" : "Rejected by relay";
+}

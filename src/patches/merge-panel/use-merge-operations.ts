@@ -1,0 +1,184 @@
+import { useState } from "react";
+import { REPO_STATE_KIND } from "@/events/event-kinds";
+import { isStatusEvent, MergedStatusFactory } from "@/events/items/status-event";
+import type { PackableObject } from "@/git/objects/git-objects";
+import { formatPushSummary, type PushProgress } from "@/git/push-to-grasp-servers";
+import { type Action, type ActionContext, actionRunner } from "@/identity/accounts/action-runner";
+import { useProfile } from "@/identity/people/use-profile";
+import { encodeItemNevent } from "@/links/event-reference";
+import { buildPublishGroups } from "@/nostr/outbox/publish-groups";
+import { useRepoItems } from "@/repo/items/repo-items-context";
+import { timeToOverrule } from "@/repo/items/time-to-overrule";
+import { useRepoContext, useRepoState, useResolvedRepo } from "@/repo/repo-context";
+import { useRepositoryReplaceablePreflight } from "@/repo/write-preflight/use-repository-preflight";
+import { toast } from "@/ui/feedback/toast-store";
+import type { FoundMergeCommit } from "../merge/find-merge-commit";
+import {
+  type BranchUpdateResult,
+  fastForwardAndPush,
+  mergeWithLocalMergeCommit,
+} from "../merge/merge-and-push";
+import type { MergeFlow } from "../merge/merge-flow";
+import { committerNow } from "../merge-analysis/committer-now";
+import type { BranchRange } from "../merge-analysis/fetch-branch-objects";
+import type { PreparedReplay, ReadyMerge } from "../merge-analysis/mergeability";
+import { buildMergeFlow, type MergeScene } from "./build-merge-flow";
+import type { PanelStep } from "./merge-panel-state";
+import { countCommits } from "./merge-status";
+import type { StatePublication } from "./state-relay-check";
+
+/** How an operation that was begun here is getting on. */
+export interface MergeRun {
+  readonly step: PanelStep;
+  readonly error?: string;
+  readonly progress?: PushProgress;
+  readonly publication?: StatePublication;
+}
+
+interface Success {
+  title: string;
+  description: string;
+}
+
+/** What maintainers do with a pull request or a series, and how it is getting on. */
+export function useMergeOperations(
+  item: Pick<MergeScene, "pr" | "patches" | "branch" | "isDefaultBranch">,
+  onSuccessfulPush: () => void,
+) {
+  const { pr, patches, branch } = item;
+  const { repo, git } = useRepoContext();
+  const { issues = [] } = useRepoItems();
+  const { repoState } = useRepoState();
+  const { execute, retryCoverage } = useRepositoryReplaceablePreflight(useResolvedRepo());
+  const author = useProfile(pr.pubkey);
+  const [run, setRun] = useState<MergeRun>({ step: "idle" });
+  const report = (news: Partial<MergeRun>) => setRun((current) => ({ ...current, ...news }));
+
+  const perform = async (
+    firstStep: PanelStep,
+    failure: { title: string; description: string },
+    operation: (account: ActionContext) => Promise<Success>,
+  ) => {
+    setRun({ step: firstStep });
+    try {
+      await actionRunner.run(
+        (): Action => async (account) => {
+          toast(await operation(account));
+        },
+      );
+      report({ step: "done" });
+    } catch (error) {
+      const description = (error instanceof Error && error.message) || failure.description;
+      report({ step: "failed", error: description });
+      toast({ ...failure, description, variant: "destructive" });
+    }
+  };
+
+  /** Fails when somebody has signed another state since. Gives what to say of servers and issues. */
+  const moveBranch = (
+    targetHead: string,
+    account: ActionContext,
+    move: (flow: MergeFlow) => Promise<BranchUpdateResult>,
+  ): Promise<string> => {
+    const { pool } = git;
+    if (!pool) throw new Error("Git pool unavailable");
+    const request = {
+      kind: REPO_STATE_KIND,
+      actorPubkey: account.self,
+      expectedEventId: repoState?.event.id ?? null,
+      holdWriteWindow: true,
+    };
+    return execute(request, async ({ winner }) => {
+      let progress: PushProgress | undefined;
+      const flow = await buildMergeFlow({ ...item, repo, pool, issues }, targetHead, winner, account, {
+        onStep: (step) => report({ step }),
+        onPublication: (publication) => report({ publication }),
+        onProgress: (latest) => {
+          progress = latest;
+          report({ progress });
+        },
+        onPushed: onSuccessfulPush,
+      });
+      const { issueStatuses } = await move(flow);
+      const servers = progress ? ` ${formatPushSummary(progress)}` : "";
+      return servers + autoResolvedIssuesSuffix(issueStatuses.length);
+    });
+  };
+
+  const merge = (
+    { merge, missingRange }: ReadyMerge,
+    fetchBranchObjects: (range: BranchRange) => Promise<readonly PackableObject[]>,
+  ) =>
+    perform(
+      "building",
+      { title: "Merge failed", description: "Merge failed unexpectedly" },
+      async (account) => {
+        const branchObjects = missingRange ? await fetchBranchObjects(missingRange) : [];
+        const whole = { ...merge, objects: [...branchObjects, ...merge.objects] };
+        const message = {
+          rootEventId: pr.id,
+          title: pr.currentSubject || pr.originalSubject,
+          nevent: encodeItemNevent(pr.id, pr.pubkey, repo.relays),
+          authorPubkey: pr.pubkey,
+          authorName: author?.display_name ?? author?.name,
+          coverNote: pr.coverNotes[0]?.content,
+          description: pr.content,
+        };
+        let mergeCommit = "";
+        const outcome = await moveBranch(merge.targetHead, account, async (flow) => {
+          const result = await mergeWithLocalMergeCommit(flow, whole, committerNow(account.self), message);
+          mergeCommit = result.mergeCommit.hash;
+          return result;
+        });
+        return {
+          title: pr.itemType === "pr" ? "PR merged" : "Patch merged",
+          description: `Merge commit ${mergeCommit.slice(0, 8)} pushed to ${branch}.${outcome}`,
+        };
+      },
+    );
+
+  const applyToTip = ({ targetHead, newTipCommitHash, objects }: PreparedReplay) =>
+    perform(
+      "building",
+      { title: "Apply failed", description: "Apply failed unexpectedly" },
+      async (account) => {
+        const outcome = await moveBranch(targetHead, account, (flow) =>
+          fastForwardAndPush(flow, { objects, newTipCommitHash }),
+        );
+        const tip = newTipCommitHash.slice(0, 8);
+        return {
+          title: "Patch applied",
+          description: `${countCommits(patches.length)} applied to ${branch} (tip: ${tip}).${outcome}`,
+        };
+      },
+    );
+
+  /** Only tells that the item is merged: somebody did that elsewhere. */
+  const markMerged = (commit: FoundMergeCommit) =>
+    perform(
+      "publishing-status",
+      { title: "Could not mark as merged", description: "Could not publish merged status" },
+      async ({ self, sign, publish }) => {
+        const status = MergedStatusFactory.create(pr, pr.repoCoords, self, commit.hash, patches);
+        const time = timeToOverrule(pr, pr.repoCoords, isStatusEvent);
+        const groups = buildPublishGroups(self, repo.confirmedMemberCoordinates, [pr.pubkey]);
+        await publish(await sign(await status.created(time)), groups);
+        return {
+          title: "Marked as merged",
+          description: `Detected merge commit ${commit.hash.slice(0, 8)} and published the missing merged status.`,
+        };
+      },
+    );
+
+  /** Forgets what failed. Relays that couldn't be asked for the latest state are asked again. */
+  const startOver = () => {
+    retryCoverage();
+    setRun({ step: "idle" });
+  };
+
+  return { run, merge, applyToTip, markMerged, startOver };
+}
+
+export function autoResolvedIssuesSuffix(count: number): string {
+  return count === 0 ? "" : ` Auto-resolved ${count} issue${count === 1 ? "" : "s"} from commit keywords.`;
+}
