@@ -66,7 +66,8 @@ test("parts of history are told apart as git tells them", async () => {
     const [base = "", head = ""] = [ids[i], ids[i + 7]];
     const comparison = compare(base, head, await historyOf(base), await historyOf(head));
     const bases = await git(folder, ["merge-base", "--all", base, head]);
-    expect(bases.split("\n")).toContain(comparison?.mergeBaseId);
+    const { mergeBaseId, otherMergeBaseIds = [] } = comparison ?? {};
+    expect([mergeBaseId, ...otherMergeBaseIds].sort()).toEqual(bases.split("\n").sort());
     const sides = await git(folder, ["rev-list", "--left-right", "--date-order", `${base}...${head}`]);
     const expected = sides.split("\n").filter(Boolean);
     expect([

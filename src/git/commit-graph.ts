@@ -9,6 +9,8 @@ interface CommitLinks {
 
 export interface CommitComparison {
   mergeBaseId: string;
+  /** Set when each side merged the other one: whoever merges them again needs all merge bases. */
+  otherMergeBaseIds: readonly string[];
   baseCommit: GitCommit;
   headCommit: GitCommit;
   /** Newest first, like the other list. */
@@ -33,26 +35,19 @@ export function commitDistances(tip: string, commits: ReadonlyMap<string, Commit
 }
 
 /**
- * The commit where two lines of history parted. Of several, the nearest to both; an ancestor of another shared commit
- * is never one.
+ * The commits where two lines of history parted, the nearest to both first. There are several when each line merged the
+ * other one; an ancestor of another shared commit is never among them.
  */
-function findNearestShared(
+function findMergeBases(
   fromBase: ReadonlyMap<string, number>,
   fromHead: ReadonlyMap<string, number>,
   commits: ReadonlyMap<string, CommitLinks>,
-): string | undefined {
+): string[] {
   const shared = [...fromBase.keys()].filter((id) => fromHead.has(id));
   // All that lies behind a shared commit is shared too, so its parents are all that must be struck out.
   const behind = new Set(shared.flatMap((id) => commits.get(id)?.parents ?? []));
-  let nearest: string | undefined;
-  let nearestSum = Infinity;
-  for (const id of shared) {
-    const sum = (fromBase.get(id) ?? 0) + (fromHead.get(id) ?? 0);
-    if (behind.has(id) || sum >= nearestSum) continue;
-    nearest = id;
-    nearestSum = sum;
-  }
-  return nearest;
+  const distance = (id: string) => (fromBase.get(id) ?? 0) + (fromHead.get(id) ?? 0);
+  return shared.filter((id) => !behind.has(id)).sort((a, b) => distance(a) - distance(b));
 }
 
 /**
@@ -86,7 +81,8 @@ export function buildCommitComparison(
 ): CommitComparison | undefined {
   const inBase = commitDistances(base, commits);
   const inHead = commitDistances(head, commits);
-  const mergeBaseId = findNearestShared(inBase, inHead, commits);
+  const mergeBaseIds = findMergeBases(inBase, inHead, commits);
+  const [mergeBaseId, ...otherMergeBaseIds] = mergeBaseIds;
   const baseCommit = commits.get(base);
   const headCommit = commits.get(head);
   if (!mergeBaseId || !baseCommit || !headCommit) return undefined;
@@ -98,10 +94,10 @@ export function buildCommitComparison(
   const headOnlyCommits = commitsOf(headOnly);
   if (baseOnlyCommits.length < baseOnly.length || headOnlyCommits.length < headOnly.length) return undefined;
   // What lies beyond may lead back to a commit that only one side seems to have, or to the merge base.
-  const decided = [...baseOnlyCommits, ...headOnlyCommits, commits.get(mergeBaseId)];
+  const decided = [...baseOnlyCommits, ...headOnlyCommits, ...mergeBaseIds.map((id) => commits.get(id))];
   const oldestDecided = Math.min(...decided.map((commit) => (commit ? commitTimestamp(commit) : 0)));
   if (!acceptDoubt && newestBeyond([...commits.values()], commits) >= oldestDecided) return undefined;
-  return { mergeBaseId, baseCommit, headCommit, baseOnlyCommits, headOnlyCommits };
+  return { mergeBaseId, otherMergeBaseIds, baseCommit, headCommit, baseOnlyCommits, headOnlyCommits };
 }
 
 const COMPARE_HISTORY_DEPTHS = [15, 60, 240, 960];

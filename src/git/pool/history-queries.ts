@@ -66,13 +66,15 @@ export function sharedCommit({ id, readHistory }: ComparedCommit): ComparedCommi
 
 /**
  * Compares two commits by as little of their histories as it takes: most branches parted recently. Of an old branch
- * and a new one, only the history of the new one is read back to where they may meet.
+ * and a new one, only the history of the new one is read back to where they may meet. What the limit leaves in doubt is
+ * good enough to be shown; whoever merges must not accept it.
  */
 export async function compareHistories(
   base: ComparedCommit,
   head: ComparedCommit,
   limit: number,
   signal?: AbortSignal,
+  acceptDoubt = true,
 ): Promise<CommitComparison | NoAnswer> {
   const depths = compareHistoryDepths(limit);
   const last = depths.length - 1;
@@ -96,7 +98,7 @@ export async function compareHistories(
     const isCut =
       (readsBase && baseHistory.length < baseDepth) || (readsHead && headHistory.length < headDepth);
     const isEnd = isWhole || (readsBase && baseStep === last) || (readsHead && headStep === last);
-    const comparison = buildCommitComparison(base.id, head.id, commits, isEnd && !isCut);
+    const comparison = buildCommitComparison(base.id, head.id, commits, acceptDoubt && isEnd && !isCut);
     if (comparison) return comparison;
     if (isCut) return "missing";
     if (isEnd) return isWhole ? "unrelated" : "too-far";
@@ -114,19 +116,20 @@ export async function compareCommits(
     signal,
     fallbackUrls,
     limit = COMPARE_LIMIT,
-  }: { signal?: AbortSignal; fallbackUrls?: readonly string[]; limit?: number } = {},
+    acceptDoubt,
+  }: { signal?: AbortSignal; fallbackUrls?: readonly string[]; limit?: number; acceptDoubt?: boolean } = {},
 ): Promise<CommitComparison | NoAnswer> {
   if (base !== head) {
     const sides = [
       comparedCommit(pool, base, signal),
       comparedCommit(pool, head, signal, fallbackUrls),
     ] as const;
-    return compareHistories(...sides, limit, signal);
+    return compareHistories(...sides, limit, signal, acceptDoubt);
   }
   const commit = await pool.getSingleCommit(base, signal, fallbackUrls);
   if (signal?.aborted) return "aborted";
   if (!commit) return "unread";
-  const lists = { baseOnlyCommits: [], headOnlyCommits: [] };
+  const lists = { otherMergeBaseIds: [], baseOnlyCommits: [], headOnlyCommits: [] };
   return { mergeBaseId: commit.hash, baseCommit: commit, headCommit: commit, ...lists };
 }
 

@@ -87,7 +87,7 @@ export function* writeUpdatedTree(
       if (content.files.length + content.directories.length === 0) directories.delete(name);
       else directories.set(name, { name, mode: known?.mode ?? DIRECTORY_MODE, hash, content });
     }
-    for (const name of [...changed.files.keys(), ...changed.directories.keys()]) {
+    for (const name of new Set([...changed.files.keys(), ...changed.directories.keys()])) {
       if (files.has(name) && directories.has(name)) {
         conflicts.push({ path: prefix + name, reason: "Would be both a file and a directory" });
       }

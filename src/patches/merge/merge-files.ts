@@ -1,129 +1,97 @@
-import { isSubmodule, type StoredFile } from "@/diff/file-diff";
-import { directoriesAbove, EMPTY_BLOB_ID, type SideChanges } from "./side-changes";
+import type { StoredFile } from "@/diff/file-diff";
+import { makeBlobObject, type PackableObject } from "@/git/objects/git-objects";
+import type { FullTree } from "@/git/objects/tree-objects";
+import { looksBinary } from "@/lib/file-kind";
+import { workInSlices } from "@/lib/hand-back-thread";
+import type { FileContents } from "./file-contents";
+import { mergeTexts } from "./merge-texts";
+import { type FileConflict, isRegular, planMerge, type TextsToMerge } from "./plan-merge";
+import { readSideChanges } from "./side-changes";
 
-/** One file as the base and both sides have it; null where there is none. */
-interface FileVersions {
-  base: StoredFile | null;
-  target: StoredFile | null;
-  branch: StoredFile | null;
+export interface TreesToMerge {
+  base: FullTree;
+  /** The tree of the branch that is merged into. */
+  target: FullTree;
+  /** The tree whose changes are carried over. */
+  branch: FullTree;
 }
 
-/** Three different texts to be merged into one. */
-export interface TextsToMerge {
-  path: string;
-  mode: string;
-  /** Null when both sides made the file anew, in place of a link. */
-  base: StoredFile | null;
-  target: StoredFile;
-  branch: StoredFile;
-}
-
-export interface FileConflict {
-  path: string;
-  reason: string;
-}
-
-export interface MergePlan {
-  /** What stands where after the merge, as far as one of the sides changed it. */
-  files: StoredFile[];
-  texts: TextsToMerge[];
+export interface MergedFiles {
+  /** What stands at each path of the target from now on, as far as a side changed it; null for nothing. */
+  changes: Map<string, StoredFile | null>;
+  /** The texts that neither side has. */
+  objects: PackableObject[];
   conflicts: FileConflict[];
-  /** The files of the target that the base has not, or not so. */
-  replaced: StoredFile[];
+  /** New files in directories that the other side moved. */
+  strays: FileConflict[];
 }
 
-const isRegular = ({ mode }: StoredFile) => mode.startsWith("100");
-/** Files, links and submodules. */
-const typeOf = ({ mode }: StoredFile) => mode.slice(0, 3);
+const NOTHING = new Uint8Array();
 
-const sameFile = (a: StoredFile | null, b: StoredFile | null) =>
-  a === b || (a?.path === b?.path && a?.mode === b?.mode && a?.hash === b?.hash);
+/** Merges what two sides made of the files of one tree. */
+export async function mergeFiles(
+  { base, target, branch }: TreesToMerge,
+  contents: FileContents,
+  signal: AbortSignal,
+): Promise<MergedFiles> {
+  const { files, texts, conflicts, strays, replaced } = planMerge(
+    ...(await readSideChanges(base, [target, branch], contents)),
+  );
+  const objects: PackableObject[] = [];
+  const changes = new Map<string, StoredFile | null>(replaced.map(({ path }) => [path, null]));
 
-/** What is left when two sides may have changed a value; undefined when both did, in different ways. */
-function mergeValue(base: string, target: string, branch: string): string | undefined {
-  if (target === branch || branch === base) return target;
-  return target === base ? branch : undefined;
-}
-
-/** Puts side by side what became of each file. */
-function pairVersions(target: SideChanges, branch: SideChanges): FileVersions[] {
-  const added: FileVersions[] = [];
-  const known = new Map<string, FileVersions>();
-  for (const { before, after } of target.changes) {
-    if (before) known.set(before.path, { base: before, target: after, branch: before });
-    else added.push({ base: null, target: after, branch: null });
+  async function merge(text: TextsToMerge): Promise<void> {
+    const merged = await mergeContents(text, contents, signal);
+    if ("reason" in merged) {
+      conflicts.push(merged);
+      return;
+    }
+    const { path, mode } = text;
+    if (merged.hash !== text.target.hash && merged.hash !== text.branch.hash) {
+      contents.known.set(merged.hash, merged.data);
+      objects.push(merged);
+    }
+    await put({ path, mode, hash: merged.hash });
   }
-  for (const { before, after } of branch.changes) {
-    if (before)
-      known.set(before.path, {
-        ...(known.get(before.path) ?? { base: before, target: before }),
-        branch: after,
+
+  /** Where both sides put a file, they must agree on it. */
+  async function put(file: StoredFile): Promise<void> {
+    const other = changes.get(file.path);
+    const { path, mode, hash } = file;
+    if (!other || (other.mode === mode && other.hash === hash)) {
+      changes.set(path, file);
+    } else if (other.mode === mode && isRegular(file)) {
+      changes.delete(path);
+      await merge({ path, mode, base: null, target: other, branch: file });
+    } else {
+      conflicts.push({
+        path,
+        reason: "Added on both sides as different kinds of files",
+        versions: [other, file],
       });
-    else added.push({ base: null, target: null, branch: after });
+    }
   }
-  return [...known.values(), ...added];
+
+  await contents.read(texts.flatMap(versionsOf)); // in one request for all
+  for (const file of files) await put(file);
+  for (const text of texts) await merge(text);
+  return { changes, objects, conflicts, strays };
 }
 
-function mergeVersions({
-  base,
-  target,
-  branch,
-}: FileVersions): StoredFile | TextsToMerge | FileConflict | null {
-  if (!base) return target ?? branch;
-  if (sameFile(target, branch) || sameFile(base, branch)) return target;
-  if (sameFile(base, target)) return branch;
-  const conflict = (reason: string) => ({ path: (target ?? branch ?? base).path, reason });
-  if (!target || !branch) return conflict("Modified on one side and deleted on the other");
-  const path = mergeValue(base.path, target.path, branch.path);
-  if (path === undefined) return conflict(`Moved to different places: also to ${branch.path}`);
-  const mode = mergeValue(base.mode, target.mode, branch.mode);
-  if (mode === undefined || typeOf(target) !== typeOf(branch)) {
-    return conflict("Became different kinds of files");
-  }
-  const hash = mergeValue(base.hash, target.hash, branch.hash);
-  if (hash !== undefined) return { path, mode, hash };
-  if (isSubmodule(target)) return conflict("Both sides chose another commit of this submodule");
-  if (!isRegular(target)) return conflict("Conflicting changes — could not auto-merge");
-  return { path, mode, base: isRegular(base) ? base : null, target, branch };
-}
+const versionsOf = ({ base, target, branch }: TextsToMerge) => [...(base ? [base] : []), target, branch];
 
-/** Two new files at one path; undefined when people must choose. */
-export function mergeNewFiles(a: StoredFile, b: StoredFile): StoredFile | undefined {
-  if (a.mode !== b.mode) return undefined;
-  if (a.hash === b.hash || (isRegular(a) && b.hash === EMPTY_BLOB_ID)) return a;
-  return isRegular(a) && a.hash === EMPTY_BLOB_ID ? b : undefined;
-}
-
-/** New files of one side below a directory that the other one moved: do they belong there, or to its new place? */
-function findStrayFiles(side: SideChanges, other: SideChanges): FileConflict[] {
-  if (other.movedDirectories.size === 0) return [];
-  return side.changes.flatMap(({ before, after }) => {
-    if (!after || before?.path === after.path) return [];
-    const directory = directoriesAbove(after.path).find((path) => other.movedDirectories.has(path));
-    const place = directory && other.movedDirectories.get(directory);
-    // Where both sides moved directories about, new files stay where they were put.
-    if (place === undefined || side.movedDirectories.has(place)) return [];
-    return [
-      { path: after.path, reason: `Added to ${directory}, which the other side moved to ${place || "/"}` },
-    ];
-  });
-}
-
-/** Decides for every file that a side changed what becomes of it; only texts are left to be merged. */
-export function planMerge(target: SideChanges, branch: SideChanges): MergePlan {
-  const plan: MergePlan = {
-    files: [],
-    texts: [],
-    conflicts: [...findStrayFiles(target, branch), ...findStrayFiles(branch, target)],
-    replaced: [],
-  };
-  for (const versions of pairVersions(target, branch)) {
-    if (versions.target) plan.replaced.push(versions.target);
-    const merged = mergeVersions(versions);
-    if (!merged) continue;
-    if ("reason" in merged) plan.conflicts.push(merged);
-    else if ("base" in merged) plan.texts.push(merged);
-    else plan.files.push(merged);
-  }
-  return plan;
+async function mergeContents(
+  text: TextsToMerge,
+  files: FileContents,
+  signal: AbortSignal,
+): Promise<PackableObject | FileConflict> {
+  const { path, base, target, branch } = text;
+  const contents = await files.read(versionsOf(text));
+  const [before, ofTarget, ofBranch] = [base, target, branch].map(
+    (version) => (version && contents.get(version.hash)) ?? NOTHING,
+  ) as [Uint8Array, Uint8Array, Uint8Array];
+  const conflict = (reason: string) => ({ path, reason, versions: [target, branch] });
+  if ([before, ofTarget, ofBranch].some(looksBinary)) return conflict("Binary file changed on both sides");
+  const merged = await workInSlices(mergeTexts(before, ofTarget, ofBranch), signal);
+  return merged ? makeBlobObject(merged) : conflict("Conflicting changes — could not auto-merge");
 }

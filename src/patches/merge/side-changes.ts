@@ -3,14 +3,12 @@ import { findAlikeFiles, findMovedFiles } from "@/diff/find-renames";
 import { diffTreeFiles } from "@/diff/tree-diff";
 import { type FullTree, findTreeEntryByPath } from "@/git/objects/tree-objects";
 import { workInSlices } from "@/lib/hand-back-thread";
+import type { FileContents } from "./file-contents";
 
 // What each side of a merge did to the files of the base. Moved files must be found as git finds them: an edit of a file
 // that the other side moved belongs to its new place.
 
 type Change = ChangedFile<StoredFile>;
-
-/** Gives the contents of files by their ids; fails when one can't be read. */
-export type ReadContents = (files: readonly StoredFile[]) => Promise<ReadonlyMap<string, Uint8Array>>;
 
 export interface SideChanges {
   /** A moved file is one change. */
@@ -19,7 +17,7 @@ export interface SideChanges {
   movedDirectories: ReadonlyMap<string, string | "several places">;
 }
 
-export const EMPTY_BLOB_ID = "e69de29bb2d1d6434b8b29ae775ad8c2e48c5391";
+const EMPTY_BLOB_ID = "e69de29bb2d1d6434b8b29ae775ad8c2e48c5391";
 
 const isRegular = ({ mode }: StoredFile) => mode.startsWith("100");
 const parentOf = (path: string) => path.slice(0, Math.max(path.lastIndexOf("/"), 0));
@@ -60,7 +58,7 @@ async function findMoves(
   differing: readonly Change[],
   ofOther: readonly Change[],
   vacated: ReadonlySet<string>,
-  read: ReadContents,
+  files: FileContents,
 ): Promise<readonly Change[]> {
   const moved = await workInSlices(findExactMoves(differing));
   const changedByOther = new Set(ofOther.flatMap(({ before }) => before?.path ?? []));
@@ -71,7 +69,7 @@ async function findMoves(
   );
   const added = moved.flatMap(({ before, after }) => (before || !isRegular(after) ? [] : [after]));
   if (wanted.length === 0 || added.length === 0) return moved;
-  const contents = await read([...wanted, ...added]);
+  const contents = await files.read([...wanted, ...added]);
   return workInSlices(findAlikeFiles(moved, contents));
 }
 
@@ -105,7 +103,7 @@ function findMovedDirectories(
 export async function readSideChanges(
   base: FullTree,
   trees: readonly [FullTree, FullTree],
-  read: ReadContents,
+  files: FileContents,
 ): Promise<[SideChanges, SideChanges]> {
   const differing = [
     await workInSlices(diffTreeFiles(base, trees[0])),
@@ -114,7 +112,7 @@ export async function readSideChanges(
   const readSide = async (side: 0 | 1): Promise<SideChanges> => {
     const ofOther = differing[side === 0 ? 1 : 0];
     const vacated = findVacatedDirectories(base, trees[side], ofOther);
-    const changes = await findMoves(differing[side], ofOther, vacated, read);
+    const changes = await findMoves(differing[side], ofOther, vacated, files);
     return { changes, movedDirectories: findMovedDirectories(changes, vacated) };
   };
   return [await readSide(0), await readSide(1)];

@@ -1,108 +1,35 @@
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { expect, test, vi } from "vitest";
-import { hashGitBlob } from "@/git/objects/git-objects";
 import type { FullTree } from "@/git/objects/tree-objects";
-import { workInSlices } from "@/lib/hand-back-thread";
-import { git } from "../../../world/git";
-import { HistoryWriter, type SpecialFile } from "../../../world/sample/build-repository";
-import { writeUpdatedTree } from "../commits/working-tree";
+import { dice, mergeWithGit, type TestFile, type TestFiles, testBlobs, testTree } from "./test-merges";
 import { threeWayMergeTrees } from "./three-way-merge-trees";
 
-vi.setConfig({ testTimeout: 60_000 });
+vi.setConfig({ testTimeout: 60_000 }); // git merges hundreds of branches, on a machine that may be busy
 
-type File = string | SpecialFile;
-type Files = ReadonlyMap<string, File>;
-type Versions = [base: Files, target: Files, branch: Files];
+/** The files of the base, the target and the branch. */
+type Versions = readonly [TestFiles, TestFiles, TestFiles];
 
-const EMPTY: FullTree = { directories: [], files: [] };
-const { signal } = new AbortController();
-const contents = new Map<string, Uint8Array>();
-const pool = {
-  getBlobs: async (ids: readonly string[]) =>
-    new Map(ids.flatMap((id) => (contents.has(id) ? [[id, contents.get(id) as Uint8Array]] : []))),
-};
-
-async function treeOf(files: Files): Promise<FullTree> {
-  const entries = await Promise.all(
-    Array.from(files, async ([path, file]) => {
-      if (typeof file !== "string" && file.mode === "160000")
-        return [path, { mode: file.mode, hash: file.content }] as const;
-      const data = Buffer.from(typeof file === "string" ? file : file.content);
-      const hash = await hashGitBlob(data);
-      contents.set(hash, data);
-      return [path, { mode: typeof file === "string" ? "100644" : file.mode, hash }] as const;
-    }),
-  );
-  const updated = await workInSlices(writeUpdatedTree(EMPTY, new Map(entries)));
-  if ("conflicts" in updated) throw new Error(JSON.stringify(updated.conflicts));
-  return updated.tree;
+async function merge(versions: Versions, pool = testBlobs) {
+  const [base, target, branch] = (await Promise.all(versions.map(testTree))) as [
+    FullTree,
+    FullTree,
+    FullTree,
+  ];
+  return threeWayMergeTrees(pool, { base, target, branch }, new AbortController().signal);
 }
 
-async function ourMerge(versions: Versions) {
-  const [base, target, branch] = (await Promise.all(versions.map(treeOf))) as [FullTree, FullTree, FullTree];
-  return threeWayMergeTrees(pool, { base, target, branch }, signal);
-}
-
-/** What git makes of the same merges: the tree's id, or "conflict". */
-async function gitMerges(merges: readonly Versions[]): Promise<string[]> {
-  const repository = await mkdtemp(join(tmpdir(), "merge-"));
-  await git(repository, ["init", "-q", "--bare"]);
-  const history = new HistoryWriter();
-  const author = { name: "Ada", email: "ada@example.org" };
-  const commit = (ref: string, files: Files, parents: number[]) =>
-    history.commit({
-      ref: `refs/heads/${ref}`,
-      parents,
-      author,
-      time: 1.7e9,
-      message: ref,
-      tree: "whole",
-      files,
-    });
-  for (const [i, [base, target, branch]] of merges.entries()) {
-    const mark = commit(`base${i}`, base, []);
-    commit(`target${i}`, target, [mark]);
-    commit(`branch${i}`, branch, [mark]);
-  }
-  const input = Buffer.concat(history.parts.map((part) => Buffer.from(part)));
-  await git(repository, ["fast-import", "--quiet", "--date-format=raw"], { input });
-  const answer = await git(
-    repository,
-    ["merge-tree", "--write-tree", "--stdin", "--name-only", "--no-messages"],
-    {
-      input: merges.map((_, i) => `target${i} branch${i}\n`).join(""),
-    },
-  );
-  await rm(repository, { recursive: true });
-  return answer
-    .split("\0\0")
-    .slice(0, -1)
-    .map((merge) => {
-      const [isClean, tree = ""] = merge.replace(/^\0/, "").split("\0");
-      return isClean === "1" ? tree : "conflict";
-    });
-}
-
+/** Whatever people do to files and directories, on both sides. */
 function randomMerge(seed: number): Versions {
-  let state = seed * 7919 + 17;
-  const roll = (sides: number) => {
-    state = (state * 48271) % 2147483647;
-    return state % sides;
+  const { roll, pick } = dice(seed);
+  const newPath = () => {
+    const directories = Array.from({ length: roll(3) }, () => pick(["a", "b", "src"]));
+    return [...directories, pick(["x.ts", "y.ts", "z.ts", "a"])].join("/");
   };
-  const pick = <T>(choices: readonly T[]) => choices[roll(choices.length)] as T;
-  const newPath = () =>
-    [
-      ...Array.from({ length: roll(3) }, () => pick(["a", "b", "src"])),
-      pick(["x.ts", "y.ts", "z.ts", "a"]),
-    ].join("/");
   const newLines = (count: number) =>
     Array.from(
       { length: count },
       () => pick(["}", "", `call(${roll(50)});`, `let v${roll(50)};`]) + pick(["\n", "\n", "\n", "\r\n"]),
     );
-  const newFile = (): File => {
+  const newFile = (): TestFile => {
     const kind = roll(14);
     if (kind === 0) return { mode: "160000", content: `${1 + roll(8)}`.repeat(40) };
     if (kind === 1) return { mode: "120000", content: newPath() };
@@ -110,24 +37,27 @@ function randomMerge(seed: number): Versions {
     if (kind === 3) return pick(["", "\0\n", "\0a\n", "one"]);
     return newLines(4 + roll(16)).join("");
   };
-  const edited = (file: File): File => {
-    if (typeof file !== "string")
-      return file.mode === "100755" ? { ...file, content: edited(file.content) as string } : newFile();
-    const lines = file.split(/(?<=\n)/);
+  const editedText = (text: string) => {
+    const lines = text.split(/(?<=\n)/);
     lines.splice(roll(lines.length + 1), roll(3), ...newLines(roll(3)));
     return lines.join("");
   };
-  const put = (files: Map<string, File>, path: string, file: File) => {
+  const edited = (file: TestFile): TestFile => {
+    if (typeof file === "string") return editedText(file);
+    return file.mode === "100755" ? { ...file, content: editedText(file.content) } : newFile();
+  };
+  /** Files and directories of that name make room. */
+  const put = (files: Map<string, TestFile>, path: string, file: TestFile) => {
     for (const other of files.keys())
       if (`${other}/`.startsWith(`${path}/`) || path.startsWith(`${other}/`)) files.delete(other);
     files.set(path, file);
   };
-  const base = new Map<string, File>([["always", "here\n"]]);
+  const base = new Map<string, TestFile>([["always", "here\n"]]);
   for (let count = 2 + roll(10); count > 0; count--) put(base, newPath(), newFile());
-  const change = () => {
+  const side = () => {
     const files = new Map(base);
-    for (let changes = roll(5); changes > 0; changes--) {
-      const [path, file] = pick([["always", "here\n"] as [string, File], ...files]);
+    for (let changes = roll(5); changes > 0 && files.size > 0; changes--) {
+      const [path, file] = pick([...files]);
       const kind = roll(8);
       if (kind === 0) put(files, newPath(), newFile());
       else if (kind === 1) files.delete(path);
@@ -144,18 +74,93 @@ function randomMerge(seed: number): Versions {
         }
       } else put(files, path, edited(file));
     }
-    files.set("always", "here\n");
-    return files;
+    return files.set("always", "here\n");
   };
-  return [base, change(), change()];
+  return [base, side(), side()];
 }
 
 test("random branches are merged as git merges them, or not at all where it finds a conflict", async () => {
   const merges = Array.from({ length: 500 }, (_, seed) => randomMerge(seed));
-  const expected = await gitMerges(merges);
+  const histories = merges.map(
+    ([base, target, branch]) =>
+      new Map([
+        ["base", { files: base, parents: [] }],
+        ["target", { files: target, parents: ["base"] }],
+        ["branch", { files: branch, parents: ["base"] }],
+      ]),
+  );
+  const expected = await mergeWithGit(histories);
   for (const [i, versions] of merges.entries()) {
-    const merged = await ourMerge(versions);
+    const merged = await merge(versions);
     expect([i, "reason" in merged ? "conflict" : merged.mergeTreeHash]).toEqual([i, expected[i]]);
   }
   expect(expected.filter((result) => result === "conflict").length).toBeGreaterThan(50);
+});
+
+const text = Array.from({ length: 20 }, (_, i) => `line ${i}\n`).join("");
+const files = (entries: Record<string, TestFile>) =>
+  new Map(Object.entries({ always: "here\n", ...entries }));
+const failure = (...conflicts: [path: string, reason: string][]) => ({
+  reason: `Three-way merge produced ${conflicts.length} conflict${conflicts.length === 1 ? "" : "s"}`,
+  conflicts: conflicts.map(([path, reason]) => ({ path, reason, patchIndex: 0 })),
+});
+
+test("conflicts are told by path and reason", async () => {
+  const deleted = "Modified on one side and deleted on the other";
+  const cases: [Versions, [path: string, reason: string][]][] = [
+    [
+      [files({ a: "1\n", b: "1\n" }), files({ a: "2\n" }), files({ b: "2\n" })],
+      [
+        ["a", deleted],
+        ["b", deleted],
+      ],
+    ],
+    [
+      [files({ a: "1\n" }), files({ a: "2\n" }), files({ a: "3\n" })],
+      [["a", "Conflicting changes — could not auto-merge"]],
+    ],
+    [
+      [files({ a: "\0" }), files({ a: "\0\0" }), files({ a: "\0\0\0" })],
+      [["a", "Binary file changed on both sides"]],
+    ],
+    [
+      [files({ a: text }), files({ b: text }), files({ c: text })],
+      [["b", "Moved to different places: also to c"]],
+    ],
+    [
+      [files({ "old/a": text }), files({ "new/a": text }), files({ "old/a": text, "old/b": "b\n" })],
+      [["old/b", "Added to old, which the other side moved to new"]],
+    ],
+    [
+      [files({}), files({ a: "file\n" }), files({ "a/b": "file\n" })],
+      [["a", "Would be both a file and a directory"]],
+    ],
+  ];
+  for (const [versions, conflicts] of cases) expect(await merge(versions)).toEqual(failure(...conflicts));
+});
+
+test("a file that can't be read is a conflict, never an empty text", async () => {
+  const versions: Versions = [
+    files({ a: text }),
+    files({ a: `first\n${text}` }),
+    files({ a: `${text}last\n` }),
+  ];
+  const merged = await merge(versions);
+  const idOf = async (versions: TestFiles) =>
+    (await testTree(versions)).files.find(({ name }) => name === "a")?.hash;
+  const hash = await idOf(files({ a: `first\n${text}last\n` }));
+  expect(merged).toMatchObject({
+    objects: [{ type: "blob", hash }, { type: "tree" }],
+  });
+  const lost = (await idOf(versions[0])) ?? "";
+  const pool = {
+    getBlobs: async (ids: readonly string[]) => {
+      const found = await testBlobs.getBlobs(ids);
+      found.delete(lost);
+      return found;
+    },
+  };
+  expect(await merge(versions, pool)).toEqual(
+    failure(["a", "Could not fetch file content for three-way merge"]),
+  );
 });

@@ -1,0 +1,105 @@
+import type { CommitComparison } from "@/git/commit-graph";
+import { makeBlobObject } from "@/git/objects/git-objects";
+import type { FullTree } from "@/git/objects/tree-objects";
+import type { GitServerPool } from "@/git/pool/git-server-pool";
+import { compareCommits } from "@/git/pool/history-queries";
+import { workInSlices } from "@/lib/hand-back-thread";
+import { unique } from "@/lib/sets";
+import { writeUpdatedTree } from "../commits/working-tree";
+import { FileContents } from "./file-contents";
+import { mergeFiles } from "./merge-files";
+
+type Pool = Pick<
+  GitServerPool,
+  "getCommitHistory" | "isWholeHistory" | "getSingleCommit" | "getFullTree" | "getBlobs"
+>;
+
+/** So far back may lines of history have parted that are merged. */
+export const MOST_COMMITS_APART = 5_000;
+
+const EMPTY: FullTree = { directories: [], files: [] };
+
+/** What two lines of history are compared with when they are merged. */
+export interface MergeBaseTree {
+  tree: FullTree;
+  /** Files that are at hand, by id: some of its own are on no server. */
+  contents: ReadonlyMap<string, Uint8Array>;
+}
+
+/**
+ * The tree of the merge base. Lines that merged each other have several: with one of them alone, the merge would take
+ * what came from the other for changes of a side, and could undo one. So these are merged first, as git does. Undefined
+ * when that can't be read.
+ */
+export async function readMergeBaseTree(
+  pool: Pool,
+  { mergeBaseId, otherMergeBaseIds }: Pick<CommitComparison, "mergeBaseId" | "otherMergeBaseIds">,
+  signal: AbortSignal,
+  fallbackUrls?: readonly string[],
+): Promise<MergeBaseTree | undefined> {
+  const contents = new FileContents(pool, signal, fallbackUrls);
+  const compare = async (a: string, b: string) => {
+    const options = { signal, fallbackUrls, limit: MOST_COMMITS_APART, acceptDoubt: false };
+    const comparison = await compareCommits(pool, a, b, options);
+    if (comparison === "unrelated") return [];
+    if (typeof comparison === "string") throw new UnreadHistoryError();
+    return [comparison.mergeBaseId, ...comparison.otherMergeBaseIds];
+  };
+  const isAncestor = async (commit: string, of: string) => (await compare(commit, of))[0] === commit;
+
+  /** The merge bases of a commit and what several others were merged into. */
+  async function findBases(merged: readonly string[], next: string): Promise<string[]> {
+    const bases = unique((await Promise.all(merged.map((commit) => compare(commit, next)))).flat());
+    if (merged.length === 1) return bases;
+    const isBehind = await Promise.all(
+      bases.map(async (base) => {
+        for (const other of bases) if (other !== base && (await isAncestor(base, other))) return true;
+        return false;
+      }),
+    );
+    return bases.filter((_, index) => !isBehind[index]);
+  }
+
+  const united = new Map<string, Promise<FullTree>>();
+  function unite(commits: readonly string[]): Promise<FullTree> {
+    const key = commits.join();
+    const tree = united.get(key) ?? mergeAll(commits);
+    united.set(key, tree);
+    return tree;
+  }
+
+  async function mergeAll(commits: readonly string[]): Promise<FullTree> {
+    let tree = EMPTY;
+    for (const [index, commit] of commits.entries()) {
+      const next = (await pool.getFullTree(commit, signal, fallbackUrls))?.tree;
+      if (!next) throw new UnreadHistoryError();
+      tree =
+        index === 0 ? next : await mergeNext(await findBases(commits.slice(0, index), commit), tree, next);
+    }
+    return tree;
+  }
+
+  async function mergeNext(bases: readonly string[], target: FullTree, branch: FullTree): Promise<FullTree> {
+    const base = await unite(bases);
+    const { changes, conflicts } = await mergeFiles({ base, target, branch }, contents, signal);
+    for (const { path, versions } of conflicts) {
+      // Whatever the sides made of it: they must agree on that, and then this doesn't matter.
+      const undecided = await makeBlobObject(new TextEncoder().encode(`Undecided: ${path}\n`));
+      contents.known.set(undecided.hash, undecided.data);
+      for (const version of versions) changes.set(version.path, { ...version, hash: undecided.hash });
+    }
+    const updated = await workInSlices(writeUpdatedTree(target, changes), signal);
+    if ("conflicts" in updated) throw new UnreadHistoryError();
+    return updated.tree;
+  }
+
+  try {
+    const tree = await unite([mergeBaseId, ...otherMergeBaseIds]);
+    return { tree, contents: contents.known };
+  } catch (failure) {
+    if (failure instanceof UnreadHistoryError) return undefined;
+    throw failure;
+  }
+}
+
+class UnreadHistoryError extends Error {}
