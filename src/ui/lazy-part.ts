@@ -1,12 +1,12 @@
-import { type ComponentType, useEffect, useState } from "react";
+import { type FunctionComponent, useEffect, useState } from "react";
 
 /** A part of the app whose code is fetched once, when it is first needed. */
 export class LazyPart<Props> {
   /** Undefined until the code is there. */
-  component: ComponentType<Props> | undefined;
+  component: FunctionComponent<Props> | undefined;
   private loading: Promise<void> | undefined;
 
-  constructor(private readonly fetchComponent: () => Promise<ComponentType<Props>>) {}
+  constructor(private readonly fetchComponent: () => Promise<FunctionComponent<Props>>) {}
 
   load(): Promise<void> {
     this.loading ??= this.fetchComponent().then((component) => {
@@ -25,7 +25,7 @@ export class LazyPart<Props> {
  * The component as soon as its code is there. React's own lazy components wait for a pause in the updates of the page
  * as well, and while relays send there is none for seconds.
  */
-export function useLazyPart<Props>(part: LazyPart<Props>): ComponentType<Props> | undefined {
+export function useLazyPart<Props>(part: LazyPart<Props>): FunctionComponent<Props> | undefined {
   const [outcome, setOutcome] = useState<{ part: LazyPart<Props>; error?: unknown }>();
   const { component } = part; // it may come between this picture and the effect
   useEffect(() => {

@@ -1,4 +1,4 @@
-import type { ComponentType } from "react";
+import type { FunctionComponent } from "react";
 import { Navigate } from "react-router";
 import { CodePageSkeleton } from "@/code/files/code-skeletons";
 import type { RepoSubPageName, RepoSubPageRoute } from "@/links/repository-sub-page";
@@ -7,7 +7,7 @@ import { LazyPart } from "@/ui/lazy-part";
 import { PageToCome } from "@/ui/page-to-come";
 import { ItemSkeleton, ListSkeleton, TextSkeleton } from "./sub-page-skeletons";
 
-type Page<Name extends RepoSubPageName> = ComponentType<{ route: RepoSubPageRoute<Name> }>;
+type Page<Name extends RepoSubPageName> = FunctionComponent<{ route: RepoSubPageRoute<Name> }>;
 
 interface SubPage<Name extends RepoSubPageName> {
   readonly part: LazyPart<{ route: RepoSubPageRoute<Name> }>;
@@ -42,6 +42,12 @@ function RedirectToSettings() {
   return <Navigate replace to={`${basePath}/settings`} />;
 }
 
+/** Going from one of its parts to another keeps what the page has read. */
+const prPage = page<"pr" | "pr-commit">(
+  ItemSkeleton,
+  async () => (await import("@/issues/pull-request/pr-page")).PrPage,
+);
+
 /**
  * The pages of a repository, each loaded when it is first shown. A page is given what its address says as `route`, and
  * takes the repository from `useRepoContext`.
@@ -56,8 +62,8 @@ export const SUB_PAGES: { readonly [Name in RepoSubPageName]: SubPage<Name> } = 
   issues: page(ListSkeleton, toCome("Issues")),
   issue: page(ItemSkeleton, async () => (await import("@/issues/issue/issue-page")).IssuePage),
   prs: page(ListSkeleton, toCome("Pull requests")),
-  pr: page(ItemSkeleton, toCome("Pull request")),
-  "pr-commit": page(ItemSkeleton, toCome("Pull request")),
+  pr: prPage,
+  "pr-commit": prPage,
   about: page(TextSkeleton, async () => (await import("@/repo/about/about-page")).RepoAboutPage),
   actions: publicPage(ListSkeleton, toCome("Actions")),
   "action-coordinators": publicPage(ListSkeleton, toCome("CI coordinators")),

@@ -169,7 +169,7 @@ export function CommitGraphRow({
 }
 
 /** What a later version of the same work has replaced. */
-export const SUPERSEDED_CLASSES = "text-muted line-through opacity-70";
+export const SUPERSEDED_CLASSES = "text-muted line-through";
 
 function TextOrLink({
   href,

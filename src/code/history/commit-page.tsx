@@ -23,7 +23,7 @@ export function CommitPage({ route: { commitId } }: { route: RepoSubPageRoute<"c
         <CommitView
           commitId={commitId}
           pool={pool}
-          basePath={basePath}
+          commitPath={(id) => `${basePath}/commit/${id}`}
           backTo={`${basePath}/commits`}
           headerExtra={<CommitOriginNotice commitId={commitId.toLowerCase()} />}
         />

@@ -21,7 +21,7 @@ const CARD_CLASSES = "rounded-lg border bg-surface";
 export function CommitView({
   commitId,
   pool,
-  basePath,
+  commitPath,
   backTo,
   backLabel = "All commits",
   fallbackUrls,
@@ -29,8 +29,8 @@ export function CommitView({
 }: {
   commitId: string;
   pool: GitServerPool;
-  /** Of the repository. */
-  basePath: string;
+  /** Where its parents are shown. */
+  commitPath: (id: string) => string;
   backTo: string;
   backLabel?: string;
   /** Further servers that may have the commit. */
@@ -53,7 +53,7 @@ export function CommitView({
       )}
       {state.status === "read" && (
         <>
-          <CommitHeader commit={state.value} basePath={basePath} />
+          <CommitHeader commit={state.value} commitPath={commitPath} />
           {headerExtra}
           <CommitDiff commit={state.value} pool={pool} fallbackUrls={fallbackUrls} />
         </>
@@ -62,7 +62,7 @@ export function CommitView({
   );
 }
 
-function CommitHeader({ commit, basePath }: { commit: GitCommit; basePath: string }) {
+function CommitHeader({ commit, commitPath }: { commit: GitCommit; commitPath: (id: string) => string }) {
   const { hash, message, author, committer, parents } = commit;
   const body = commitBody(message);
   return (
@@ -86,7 +86,7 @@ function CommitHeader({ commit, basePath }: { commit: GitCommit; basePath: strin
             {parents.map((parent) => (
               <Link
                 key={parent}
-                to={`${basePath}/commit/${parent}`}
+                to={commitPath(parent)}
                 className="touch-target font-mono text-accent hover:underline"
               >
                 {parent.slice(0, 8)}

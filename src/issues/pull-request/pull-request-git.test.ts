@@ -8,7 +8,6 @@ import { git } from "../../../world/git";
 import { GitHost } from "../../../world/git-host";
 import { commitSnippetSource } from "./inline-snippets";
 import { readPrCommits } from "./use-pr-commits";
-import { measureDivergence } from "./use-pr-divergence";
 
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 }); // git runs for every step, on a machine that may be busy
 
@@ -65,14 +64,6 @@ test("lists what the author did, and nothing of the branch that was merged in", 
   const range = { tipCommitId: id("last"), baseCommitId: id("meanwhile").toUpperCase(), fallbackUrls };
   const commits = await readPrCommits(pool, range, signal);
   expect(commits?.map(({ message }) => message.trim())).toEqual(["first", "merge", "last"]);
-});
-
-test("knows whether the branch has the commit that a pull request says to begin at", async () => {
-  const measure = (name: string) =>
-    measureDivergence(pool, { baseCommitId: id(name), fallbackUrls }, id("later"), signal);
-  expect(await measure("meanwhile")).toEqual({ kind: "behind", count: 1 });
-  // Whoever names one of their own commits would hide what came before it.
-  expect(await measure("first")).toEqual({ kind: "apart" });
 });
 
 test("finds the lines of a comment on any commit", async () => {

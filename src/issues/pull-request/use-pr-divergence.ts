@@ -1,44 +1,38 @@
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { countCommitsBehind } from "@/git/pool/history-queries";
-import { type GitRead, useGitReadState } from "@/git/pool/use-git-read";
+import { useGitReadState } from "@/git/pool/use-git-read";
 import type { PrCommitRange } from "./use-pr-commits";
 
-/** How the commit that a pull request was branched off from stands to its target branch. */
-export type PrDivergence =
-  /** So many commits have been added to the branch since. */
-  | { readonly kind: "behind"; readonly count: number }
-  /** The branch doesn't have it. */
-  | { readonly kind: "apart" }
-  /** They parted too long ago to count, or in commits that no server has. */
-  | { readonly kind: "unknown" };
-
-/** Undefined when the servers didn't answer. */
-export async function measureDivergence(
-  pool: Parameters<typeof countCommitsBehind>[0],
-  { baseCommitId, fallbackUrls }: Pick<PrCommitRange, "baseCommitId" | "fallbackUrls">,
-  targetHead: string,
-  signal: AbortSignal,
-): Promise<PrDivergence | undefined> {
-  const base = baseCommitId.toLowerCase();
-  const behind = await countCommitsBehind(pool, base, signal, targetHead, fallbackUrls);
-  if (typeof behind === "number") return { kind: "behind", count: behind };
-  if (behind === undefined || behind === "unrelated") return { kind: "apart" };
-  return behind === "too-far" || behind === "missing" ? { kind: "unknown" } : undefined;
+/** How many commits a pull request and its target branch have added since they parted, as far as that is known. */
+export interface PrDivergence {
+  readonly ahead?: number;
+  readonly behind?: number;
 }
 
-/** Counts anew whenever either commit is another one; waits while one of them is unknown. */
+/** Null when both parted too long ago to count, or in commits that the branch doesn't have. */
+async function countBehind(
+  pool: GitServerPool,
+  { baseCommitId, fallbackUrls }: PrCommitRange,
+  targetHead: string,
+  signal: AbortSignal,
+): Promise<number | null | undefined> {
+  const behind = await countCommitsBehind(pool, baseCommitId.toLowerCase(), signal, targetHead, fallbackUrls);
+  if (typeof behind === "number") return behind;
+  return behind === "unread" || behind === "aborted" ? undefined : null;
+}
+
+/** Without a place on the branch, the number of commits would say nothing either. */
 export function usePrDivergence(
   pool: GitServerPool | undefined,
-  base: Pick<PrCommitRange, "baseCommitId" | "fallbackUrls"> | undefined,
+  range: PrCommitRange | undefined,
   targetHead: string | undefined,
-): GitRead<PrDivergence> {
-  const { state } = useGitReadState<PrDivergence>(
-    pool,
-    base && targetHead && `${base.baseCommitId}..${targetHead}`,
-    {
-      read: async (pool, signal) =>
-        base && targetHead ? measureDivergence(pool, base, targetHead, signal) : undefined,
-    },
-  );
-  return state;
+  ahead: number | undefined,
+): PrDivergence {
+  const { state } = useGitReadState(pool, range && targetHead && `${range.baseCommitId}..${targetHead}`, {
+    read: async (pool, signal) =>
+      range && targetHead ? countBehind(pool, range, targetHead, signal) : undefined,
+  });
+  const behind = state.status === "read" ? state.value : undefined;
+  if (behind === null) return {};
+  return { ...(ahead && { ahead }), ...(behind !== undefined && { behind }) };
 }

@@ -1,0 +1,113 @@
+import assert from "node:assert/strict";
+import type { NostrEvent } from "nostr-tools/pure";
+import { git } from "../world/git";
+import { person } from "../world/people";
+import type { World } from "../world/world";
+import { expectAccessible } from "./accessibility";
+import type { Journeys } from "./journey";
+
+const [ada, elif] = [person("ada"), person("elif")];
+const path = `${ada.npub}/hedgerow`;
+const coordinate = `30617:${ada.pubkey}:hedgerow`;
+const now = () => Math.floor(Date.now() / 1000);
+
+/** The repository as one of its servers has it, and the relay beside it. */
+async function hedgerowOf(world: World) {
+  const [server] = world.graspServers;
+  assert(server);
+  return { folder: await server.git.repository(`${path}.git`), relay: server.relay };
+}
+
+/** Adds a commit that writes one file, on a ref that nobody signs. */
+async function commit(
+  folder: string,
+  parent: string,
+  message: string,
+  [file, text]: [string, string],
+): Promise<string> {
+  const ref = "refs/heads/elifs-work";
+  const change = [
+    `reset ${ref}`,
+    `from ${parent}`,
+    "",
+    `commit ${ref}`,
+    `committer Elif <elif@people.example> ${now()} +0000`,
+    `data ${Buffer.byteLength(message)}`,
+    message,
+    `M 100644 inline ${file}`,
+    `data ${Buffer.byteLength(text)}`,
+    text,
+    "",
+  ];
+  await git(folder, ["fast-import", "--quiet", "--force"], { input: change.join("\n") });
+  return git(folder, ["rev-parse", ref]);
+}
+
+const pullRequest = (subject: string, tip: string, base: string, author = elif) =>
+  author.sign({
+    kind: 1618,
+    content: "",
+    tags: [
+      ["a", coordinate],
+      ["p", ada.pubkey],
+      ["subject", subject],
+      ["c", tip],
+      ["merge-base", base],
+    ],
+  });
+
+const updateOf = (pr: NostrEvent, tip: string, base: string) =>
+  elif.sign({
+    kind: 1619,
+    tags: [
+      ["a", coordinate],
+      ["E", pr.id],
+      ["P", pr.pubkey],
+      ["c", tip],
+      ["merge-base", base],
+    ],
+  });
+
+export const journeys: Journeys = {
+  "who reads a pull request is told of a push that rewrites it, and finds its old commits marked": async ({
+    world,
+    visitor,
+  }) => {
+    const { folder, relay } = await hedgerowOf(world);
+    const main = await git(folder, ["rev-parse", "main"]);
+    const first = await commit(folder, main, "Build a shed", ["shed.txt", "one door\n"]);
+    const pr = pullRequest("A shed for the tools", first, main);
+    relay.publish(pr);
+
+    const page = await visitor();
+    await page.clock.install();
+    await page.goto(`/${path}/prs/${pr.id}/files`);
+    const fileOf = (name: string) => page.getByRole("region", { name });
+    await fileOf("shed.txt").getByRole("button", { name: "shed.txt" }).click();
+    await page.getByText("one door").waitFor();
+    await page.clock.fastForward(6_000); // somebody reads
+
+    const second = await commit(folder, main, "Build a better shed", ["shed.txt", "two doors\n"]);
+    const third = await commit(folder, second, "Paint it", ["paint.txt", "green\n"]);
+    relay.publish(updateOf(pr, third, main));
+    await page.getByText("pushed new commits while you were reading").waitFor();
+    assert(await page.getByText("one door").isVisible());
+    await expectAccessible(page);
+    await page.getByRole("link", { name: "Show the new changes" }).click();
+    await fileOf("paint.txt").waitFor();
+    await page.getByText("two doors").waitFor();
+
+    const parts = page.getByRole("navigation", { name: "Parts of this page" });
+    await parts.getByRole("link", { name: "Conversation" }).click();
+    await page.getByText("2 commits ahead").waitFor();
+    const push = page.getByRole("listitem").filter({ hasText: "force pushed" });
+    await push.getByRole("link", { name: "Paint it" }).waitFor();
+    await page.getByRole("article").getByText("outdated").waitFor();
+    await expectAccessible(page);
+    await page.getByRole("article").getByRole("link", { name: "Build a shed" }).click();
+    await page.getByText("This commit is outdated").waitFor();
+    await page.getByRole("heading", { name: "Build a shed" }).waitFor();
+    await page.getByRole("link", { name: "View latest commits" }).click();
+    await page.getByRole("link", { name: "Build a better shed" }).waitFor();
+  },
+};

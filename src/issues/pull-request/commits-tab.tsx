@@ -1,0 +1,35 @@
+import { CommitHistoryList } from "@/code/history/commit-history-list";
+import { CommitListError, CommitListSkeleton, NoCommitsCard } from "@/code/history/commit-list-states";
+import { useMergeSourceBranches } from "@/patches/model/use-merge-source-branches";
+import { BaseCommitUnknown } from "./files-tab";
+import type { PrCode } from "./use-pr-code";
+
+/** The commits of a pull request, in the order in which they were made. */
+export function CommitsTab({
+  code: { target, newest, mergeBase, commits },
+  prBasePath,
+}: {
+  code: PrCode;
+  prBasePath: string;
+}) {
+  const { state, recovery } = commits;
+  const known = state.status === "read" ? state.value : undefined;
+  const mergeSourceNames = useMergeSourceBranches(known, target.targetBranchName);
+  if (!newest.range) return <BaseCommitUnknown mergeBase={mergeBase} context=" for this PR" />;
+  if (state.status === "reading") return <CommitListSkeleton count={4} />;
+  if (state.status === "failed") {
+    const message =
+      state.reason ?? "Could not fetch the commits. Try again when the Git servers are reachable.";
+    return <CommitListError message={message} recovery={recovery} />;
+  }
+  if (state.value.length === 0) return <NoCommitsCard message="No commits found for this PR." />;
+  return (
+    <CommitHistoryList
+      commits={state.value}
+      basePath={prBasePath}
+      direction="oldest-first"
+      collapseMergedCommits
+      mergeSourceNames={mergeSourceNames}
+    />
+  );
+}

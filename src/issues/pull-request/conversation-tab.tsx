@@ -1,0 +1,106 @@
+import { useMemo } from "react";
+import { CommentComposer } from "@/conversation/composer/comment-composer";
+import { tagValue } from "@/events/tag-values";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import type { PrItem, PrRevision } from "@/patches/model/pull-request-model";
+import { useItemMentions } from "@/repo/items/use-item-mentions";
+import { useRepoContext } from "@/repo/repo-context";
+import { Separator } from "@/ui/controls/separator";
+import { ItemCoverNote } from "../item-page/item-cover-note";
+import { ItemRootCard } from "../item-page/item-root-card";
+import { ItemTimeline } from "../item-page/item-timeline";
+import type { useItemPage } from "../item-page/use-item-page";
+import { FirstCommits } from "./first-commits";
+import { PatchRevisionEntry } from "./patch-revision-entry";
+import { PrUpdateEntry } from "./pr-update-entry";
+import type { PrCode } from "./use-pr-code";
+import { useSnippetSource } from "./use-snippet-source";
+
+interface ConversationTabProps {
+  pr: PrItem;
+  code: PrCode;
+  page: ReturnType<typeof useItemPage>;
+  prBasePath: string;
+}
+
+/** What was said about a pull request, what happened to it, and the way to merge it. */
+export function ConversationTab({ pr, code, page, prBasePath }: ConversationTabProps) {
+  const { id, event, status, revisions } = pr;
+  const { rights, repoCoords, priorityPubkeys } = page;
+  const { isBuzz } = useRepoContext().repo;
+  const mentions = useItemMentions(id);
+  const canReply = useActivePubkey() !== undefined;
+  const getDiffSnippet = useSnippetSource(pr, code);
+  const thread = useMemo(
+    () => ({ ...page.thread, prBasePath, canReply, getDiffSnippet }),
+    [page.thread, prBasePath, canReply, getDiffSnippet],
+  );
+  const latestCommitIds = useLatestCommitIds(pr, code);
+
+  const newestRevision = revisions.at(-1);
+  // Comments on a series are about the version that their authors have seen.
+  const answered =
+    newestRevision?.type === "patch-set" && revisions.length > 1 ? newestRevision.rootPatchEvent : event;
+  const canClose = rights.isAuthorised && (status === "open" || status === "draft");
+  return (
+    <div className="flex min-w-0 flex-col gap-4">
+      <ItemCoverNote
+        item={pr}
+        canEdit={rights.canAnnotate}
+        repoCoords={repoCoords}
+        priorityPubkeys={priorityPubkeys}
+      />
+      <ItemRootCard
+        event={event}
+        content={pr.content}
+        repoCoords={repoCoords}
+        hasCoverLetter={pr.hasCoverLetter}
+      >
+        <FirstCommits pr={pr} code={code} latestCommitIds={latestCommitIds} prBasePath={prBasePath} />
+      </ItemRootCard>
+      <Separator />
+      <ItemTimeline
+        item={pr}
+        mentions={mentions}
+        variant="pr"
+        repoCoords={repoCoords}
+        thread={thread}
+        emptyText="No activity yet. The conversation awaits its first voice."
+        renderRevision={(revision: PrRevision) => {
+          const index = revisions.indexOf(revision);
+          const shared = { revisionNumber: index + 1, prBasePath };
+          if (revision.type === "patch-set") {
+            const isInFirstPost = index === 0 && pr.initialPatchCommits !== undefined;
+            return !isInFirstPost && <PatchRevisionEntry {...shared} revision={revision} />;
+          }
+          return (
+            <PrUpdateEntry
+              {...shared}
+              update={revision}
+              code={code}
+              previousTipCommitId={index > 0 ? revisions[index - 1]?.tipCommitId : tagValue(event, "c")}
+              latestCommitIds={latestCommitIds}
+              repoCoords={repoCoords}
+            />
+          );
+        }}
+      />
+      {!isBuzz && (
+        <CommentComposer
+          key={answered.id}
+          rootEvent={event}
+          parentEvent={answered}
+          priorityPubkeys={priorityPubkeys}
+          {...(canClose && { statusActions: { variant: "pr", repoCoords } })}
+        />
+      )}
+    </div>
+  );
+}
+
+/** Undefined until they are known, and for a pull request that has only one version. */
+function useLatestCommitIds({ itemType, revisions }: PrItem, { commits }: PrCode) {
+  const hasUpdates = itemType === "pr" && revisions.length > 0;
+  const latest = hasUpdates && commits.state.status === "read" ? commits.state.value : undefined;
+  return useMemo(() => latest && new Set(latest.map(({ hash }) => hash)), [latest]);
+}

@@ -1,0 +1,63 @@
+import { LoaderCircle, TriangleAlert } from "lucide-react";
+import type { ReactNode } from "react";
+import { CommitRangeDiff } from "@/diff/commit-range-diff";
+import type { PrItem } from "@/patches/model/pull-request-model";
+import type { MergeBase } from "@/patches/model/use-merge-base";
+import { useRepoContext } from "@/repo/repo-context";
+import { RetryControls } from "@/ui/feedback/retry-controls";
+import type { PrCode, PrVersion } from "./use-pr-code";
+
+/** What a version of a pull request changes, file by file. */
+export function FilesTab({
+  pr,
+  code: { mergeBase },
+  version: { range },
+}: {
+  pr: PrItem;
+  code: PrCode;
+  version: PrVersion;
+}) {
+  const { pool } = useRepoContext().git;
+  if (!pr.tip.commitId) return <TabNotice>This item does not include a tip commit ID.</TabNotice>;
+  if (!range) return <BaseCommitUnknown mergeBase={mergeBase} />;
+  if (!pool) return <TabNotice isBusy>Connecting to git server...</TabNotice>;
+  return <CommitRangeDiff pool={pool} {...range} />;
+}
+
+/** In place of what can't be told without the commit that a pull request was branched off from. */
+export function BaseCommitUnknown({
+  mergeBase: { computing, recovery },
+  context = "",
+}: {
+  mergeBase: MergeBase;
+  context?: string;
+}) {
+  if (computing) return <TabNotice isBusy>Determining base commit...</TabNotice>;
+  return (
+    <TabNotice isFailure>
+      Could not determine the base commit{context}.
+      <RetryControls recovery={recovery} />
+    </TabNotice>
+  );
+}
+
+export function TabNotice({
+  isBusy = false,
+  isFailure = false,
+  children,
+}: {
+  isBusy?: boolean;
+  isFailure?: boolean;
+  children: ReactNode;
+}) {
+  return (
+    <div
+      role={isFailure ? "alert" : "status"}
+      className="flex flex-col items-center gap-3 rounded-lg border border-dashed px-4 py-12 text-center text-muted"
+    >
+      {isBusy && <LoaderCircle className="size-5 animate-spin" aria-hidden />}
+      {isFailure && <TriangleAlert className="size-6" aria-hidden />}
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,43 @@
+import { GitCommitHorizontal, X } from "lucide-react";
+import { Link } from "react-router";
+import { UserLink } from "@/identity/people/user-link";
+import { Button } from "@/ui/controls/button";
+
+/** Follows whoever reads or reviews down the page, when what they see is no longer what would be merged. */
+export function NewVersionNotice({
+  pubkey,
+  filesPath,
+  onShow,
+}: {
+  /** Who pushed. */
+  pubkey: string;
+  filesPath: string;
+  onShow: () => void;
+}) {
+  return (
+    <div
+      role="status"
+      className="sticky bottom-4 z-30 flex flex-wrap items-center gap-x-3 gap-y-2 rounded-lg border border-info/30 bg-info-soft px-3 py-2 shadow-float"
+    >
+      <GitCommitHorizontal className="size-4 shrink-0 text-info" aria-hidden />
+      <p className="flex min-w-0 flex-1 flex-wrap items-center gap-x-1.5">
+        <UserLink pubkey={pubkey} /> pushed new commits while you were reading.
+      </p>
+      <Button asChild size="sm" variant="outline">
+        <Link to={filesPath} onClick={onShow}>
+          Show the new changes
+        </Link>
+      </Button>
+      <Button
+        size="icon"
+        variant="ghost"
+        aria-label="Dismiss"
+        title="Dismiss"
+        onClick={onShow}
+        className="-mx-1.5 size-7"
+      >
+        <X aria-hidden />
+      </Button>
+    </div>
+  );
+}

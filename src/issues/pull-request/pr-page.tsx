@@ -1,0 +1,141 @@
+import { Navigate, useLocation } from "react-router";
+import { getOpenStackParent } from "@/events/threads/pull-request-stacks";
+import { coordinatesBelongToRepo } from "@/events/threads/who-may-change-items";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { useProfile } from "@/identity/people/use-profile";
+import { repositoryPageSuffix } from "@/links/repository-path";
+import type { RepoSubPageRoute } from "@/links/repository-sub-page";
+import { useEventById } from "@/nostr/use-event";
+import type { PrItem } from "@/patches/model/pull-request-model";
+import { usePullRequest } from "@/patches/model/use-pull-request";
+import { RepoMismatchBanner } from "@/repo/attribution/attribution-warnings";
+import { useRepoItems } from "@/repo/items/repo-items-context";
+import { useRepoContext, useRepoRelays } from "@/repo/repo-context";
+import { PageHead } from "@/ui/page-head";
+import { MissingItem } from "../item-page/missing-item";
+import { useItemPage } from "../item-page/use-item-page";
+import { PrStackBanner } from "../stacks/stack-banner";
+import { useInferredStacks } from "../stacks/use-inferred-stacks";
+import { CommitSubPage } from "./commit-sub-page";
+import { CommitsTab } from "./commits-tab";
+import { ConversationTab } from "./conversation-tab";
+import { FilesTab } from "./files-tab";
+import { NewVersionNotice } from "./new-version-notice";
+import { PrHeader } from "./pr-header";
+import { laterPatchPath, prTabFromPath } from "./pr-location";
+import { PrSidebar } from "./pr-sidebar";
+import { prStatusOptions } from "./pr-status-options";
+import { PrTabs } from "./pr-tabs";
+import { TargetBranchNotice } from "./target-branch-notice";
+import { usePrCode } from "./use-pr-code";
+import { usePrDivergence } from "./use-pr-divergence";
+import { useReadVersion } from "./use-read-version";
+
+const DESCRIPTION_LENGTH = 160;
+
+/** The page of a pull request or a patch series. Nothing that somebody is writing there follows them to another one. */
+export function PrPage({ route }: { route: RepoSubPageRoute<"pr" | "pr-commit"> }) {
+  const { prId = "" } = route;
+  const commit = route.subPage === "pr-commit" ? route.prCommitId : undefined;
+  const { basePath } = useRepoContext();
+  const relayHints = useRepoRelays();
+  const event = useEventById(prId);
+  const seriesPath = event && laterPatchPath(event, { basePath, commit, relayHints });
+  if (seriesPath) return <Navigate replace to={seriesPath} />;
+  return <PrById key={prId} prId={prId} commitId={commit} />;
+}
+
+function PrById({ prId, commitId }: { prId: string; commitId: string | undefined }) {
+  const { basePath, pubkey, repo } = useRepoContext();
+  const { pr, search, searchMore } = usePullRequest(prId);
+  const picture = useProfile(pubkey)?.picture;
+  return (
+    <div className="mx-auto w-full max-w-[1280px] px-4 py-4">
+      <PageHead
+        title={pr?.currentSubject ?? "PR"}
+        description={pr?.content.slice(0, DESCRIPTION_LENGTH) || "Loading PR..."}
+        image={picture}
+        imageText={repo.name}
+      />
+      {pr ? (
+        <ShownPr pr={pr} commitId={commitId} />
+      ) : (
+        <MissingItem
+          itemId={prId}
+          itemLabel="PR"
+          backPath={`${basePath}/prs`}
+          backLabel="Back to PRs"
+          search={search}
+          searchMore={searchMore}
+        />
+      )}
+    </div>
+  );
+}
+
+function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined }) {
+  const { id, itemType, repoCoords: ownCoords, targetBranch, revisions } = pr;
+  const { basePath, prBasePath = `${basePath}/prs/${id}`, repo, git } = useRepoContext();
+  const visitor = useActivePubkey();
+  const { pathname } = useLocation();
+  const { prs } = useRepoItems();
+  const stacks = useInferredStacks();
+  const openStackParent = getOpenStackParent(stacks, id, prs);
+  const code = usePrCode(pr, openStackParent);
+  const page = useItemPage(pr);
+  const reading = useReadVersion(code.newest, code.newest.id);
+
+  const isPatch = itemType === "patch";
+  const tab = isPatch ? "conversation" : prTabFromPath(pathname);
+  const isWide = tab === "files" || (tab === "commits" && commitId !== undefined);
+  const { targetBranchHead, targetBranchName } = code.target;
+  const range = isWide ? undefined : code.newest.range;
+  const divergence = usePrDivergence(git.pool, range, targetBranchHead, code.commitCount);
+  const shared = { pr, code, prBasePath };
+  const controls = {
+    item: pr,
+    variant: "pr",
+    statusOptions: prStatusOptions(visitor !== undefined && repo.confirmedMaintainers.includes(visitor)),
+    rights: page.rights,
+    repoCoords: page.repoCoords,
+  } as const;
+  return (
+    <div className="flex flex-col gap-4">
+      <PrHeader {...controls} />
+      <PrTabs {...shared} tab={tab} />
+      {targetBranch && <TargetBranchNotice branch={targetBranch} target={code.target} />}
+      {stacks && <PrStackBanner stacks={stacks} prId={id} />}
+      {!coordinatesBelongToRepo(ownCoords, repo) && (
+        <RepoMismatchBanner
+          repo={repo}
+          repoCoords={ownCoords}
+          itemLabel={isPatch ? "patch" : "pull request"}
+          pageSuffix={repositoryPageSuffix(pathname)}
+        />
+      )}
+      {tab === "commits" && commitId !== undefined ? (
+        <CommitSubPage {...shared} commitId={commitId} />
+      ) : tab === "files" ? (
+        <FilesTab {...shared} version={reading.version} />
+      ) : (
+        <div className="grid gap-6 lg:grid-cols-[minmax(0,1fr)_280px]">
+          {tab === "commits" ? (
+            <div className="min-w-0">
+              <CommitsTab {...shared} />
+            </div>
+          ) : (
+            <ConversationTab {...shared} page={page} />
+          )}
+          <PrSidebar {...controls} divergence={divergence} targetBranch={targetBranchName} />
+        </div>
+      )}
+      {reading.isOld && (
+        <NewVersionNotice
+          pubkey={revisions.at(-1)?.pubkey ?? pr.pubkey}
+          filesPath={`${prBasePath}/files`}
+          onShow={reading.showNewest}
+        />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,84 @@
+import { FileDiff, GitCommitHorizontal, type LucideIcon, MessageSquare } from "lucide-react";
+import type { ReactNode } from "react";
+import { Link } from "react-router";
+import type { PrItem } from "@/patches/model/pull-request-model";
+import { mergeClassNames } from "@/ui/class-names";
+import { Badge } from "@/ui/controls/badge";
+import type { PrPageTab } from "./pr-location";
+import type { PrCode } from "./use-pr-code";
+
+/** Leads from one part of the page to another, and tells how much there is in each. */
+export function PrTabs({
+  tab,
+  prBasePath,
+  pr,
+  code: { commitCount, fileCount },
+}: {
+  tab: PrPageTab;
+  prBasePath: string;
+  pr: PrItem;
+  code: PrCode;
+}) {
+  const hasFiles = pr.itemType === "pr";
+  const hasCommits = hasFiles && pr.tip.commitId !== undefined;
+  return (
+    <nav aria-label="Parts of this page" className="flex border-b">
+      <PrTabLink to={prBasePath} active={tab === "conversation"} icon={MessageSquare} badge={pr.commentCount}>
+        Conversation
+      </PrTabLink>
+      {hasFiles && (
+        <PrTabLink
+          to={`${prBasePath}/files`}
+          active={tab === "files"}
+          icon={FileDiff}
+          badge={fileCount || undefined}
+        >
+          Files Changed
+        </PrTabLink>
+      )}
+      {hasCommits && (
+        <PrTabLink
+          to={`${prBasePath}/commits`}
+          active={tab === "commits"}
+          icon={GitCommitHorizontal}
+          badge={commitCount || undefined}
+        >
+          Commits
+        </PrTabLink>
+      )}
+    </nav>
+  );
+}
+
+function PrTabLink({
+  to,
+  active,
+  icon: Icon,
+  badge,
+  children,
+}: {
+  to: string;
+  active: boolean;
+  icon: LucideIcon;
+  badge: number | undefined;
+  children: ReactNode;
+}) {
+  return (
+    <Link
+      to={to}
+      aria-current={active ? "page" : undefined}
+      className={mergeClassNames(
+        "-mb-px flex min-h-9 items-center justify-center gap-1.5 border-b-2 border-transparent px-3 text-sm font-medium whitespace-nowrap text-muted transition-colors duration-100 hover:text-ink focus-visible:-outline-offset-2 max-md:min-h-11 max-sm:flex-1 max-sm:px-1",
+        active && "border-accent text-ink",
+      )}
+    >
+      <Icon className="size-4 shrink-0 max-sm:hidden" aria-hidden />
+      {children}
+      {badge !== undefined && (
+        <Badge variant="secondary" className="max-sm:hidden">
+          {badge.toLocaleString()}
+        </Badge>
+      )}
+    </Link>
+  );
+}

@@ -1,0 +1,146 @@
+import { GitCommitHorizontal } from "lucide-react";
+import { useMemo } from "react";
+import { displayCommitsFromSubjects } from "@/code/history/commit-graph-layout";
+import { CompactCommitGraphList } from "@/code/history/compact-commit-graph-list";
+import { DeletionRequestDialog } from "@/conversation/comments/deletion-dialog";
+import { EventTime, TimelineRow } from "@/conversation/timeline/timeline-row";
+import type { GitCommit } from "@/git/objects/commit-objects";
+import { commitTitle } from "@/git/objects/commit-text";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { UserLink } from "@/identity/people/user-link";
+import { isSupersededCommit, type PrUpdateRevision } from "@/patches/model/pull-request-model";
+import { useMergeSourceBranches } from "@/patches/model/use-merge-source-branches";
+import { EventActionBar } from "@/repo/event-action-bar";
+import { useRepoContext } from "@/repo/repo-context";
+import { mergeClassNames } from "@/ui/class-names";
+import { useAnchorHighlight } from "@/ui/use-anchor-highlight";
+import { OutdatedBadge } from "./outdated-badge";
+import { pushedCommits } from "./pushed-commits";
+import type { PrCode } from "./use-pr-code";
+import { type PrCommitRange, usePrCommits } from "./use-pr-commits";
+
+interface PrUpdateEntryProps {
+  update: PrUpdateRevision;
+  revisionNumber: number;
+  code: PrCode;
+  /** The tip that the update replaced. */
+  previousTipCommitId: string | undefined;
+  /** The commits of the newest version, once they are known. */
+  latestCommitIds: ReadonlySet<string> | undefined;
+  repoCoords: readonly string[];
+  prBasePath: string;
+}
+
+/** Undefined while nobody knows where it was branched off, and for an update that names no commit. */
+function rangeOf(
+  { tipCommitId, mergeBase }: PrUpdateRevision,
+  { newest, mergeBase: { mergeBase: newestBase } }: PrCode,
+): PrCommitRange | undefined {
+  if (newest.range?.tipCommitId === tipCommitId) return newest.range;
+  const baseCommitId = mergeBase ?? newestBase;
+  if (!tipCommitId || !baseCommitId) return undefined;
+  return { tipCommitId, baseCommitId, fallbackUrls: newest.range?.fallbackUrls ?? [] };
+}
+
+const HIGHLIGHTS = { strong: "ring-2 ring-accent", subtle: "ring-1 ring-accent/40", none: "" };
+
+/** A push to a pull request in its timeline. */
+export function PrUpdateEntry(props: PrUpdateEntryProps) {
+  const { update, revisionNumber, code, previousTipCommitId, repoCoords, prBasePath } = props;
+  const { updateEvent: event, pubkey, superseded, tipCommitId } = update;
+  const { pool } = useRepoContext().git;
+  const { state } = usePrCommits(pool, rangeOf(update, code));
+  const pushed = useMemo(
+    () => (state.status === "read" ? pushedCommits(state.value, previousTipCommitId) : undefined),
+    [state, previousTipCommitId],
+  );
+  const anchorId = event.id.slice(0, 15);
+  const { ref, highlight } = useAnchorHighlight(anchorId);
+  const isOwn = useActivePubkey() === pubkey;
+  return (
+    <div
+      id={anchorId}
+      ref={ref}
+      className={mergeClassNames(
+        "scroll-mt-20 rounded-md transition-shadow duration-700",
+        HIGHLIGHTS[highlight],
+      )}
+    >
+      <TimelineRow
+        icon={<GitCommitHorizontal aria-hidden />}
+        actions={
+          <>
+            {isOwn && <DeletionRequestDialog event={event} repoCoords={repoCoords} label="PR update" />}
+            <EventActionBar event={event} />
+          </>
+        }
+        details={
+          pushed
+            ? pushed.commits.length > 0 && <PushedCommits {...props} commits={pushed.commits} />
+            : tipCommitId && (
+                <UnreadCommit
+                  {...props}
+                  tip={tipCommitId}
+                  subject={
+                    state.status === "reading" && pool ? "Loading commits…" : "(commits not available)"
+                  }
+                />
+              )
+        }
+      >
+        <UserLink pubkey={pubkey} /> {pushed?.isForced ? "force pushed" : "pushed"}{" "}
+        {revisionNumber > 1 && `(revision ${revisionNumber})`}
+        {superseded && <OutdatedBadge commitsHref={`${prBasePath}/commits`} />}
+        <EventTime event={event} />
+      </TimelineRow>
+    </div>
+  );
+}
+
+function PushedCommits({
+  update: { superseded, tipCommitId = "" },
+  code: { target },
+  latestCommitIds,
+  prBasePath,
+  commits,
+}: PrUpdateEntryProps & { commits: readonly GitCommit[] }) {
+  const mergeSourceNames = useMergeSourceBranches(commits, target.targetBranchName);
+  const rows = commits.map(({ hash, message }) => ({
+    key: hash,
+    hash,
+    shortHash: hash.slice(0, 7),
+    subject: commitTitle(message),
+    superseded: isSupersededCommit(hash, superseded, latestCommitIds),
+    href: `${prBasePath}/commit/${hash}`,
+  }));
+  return (
+    <CompactCommitGraphList
+      rows={rows}
+      graphCommits={commits}
+      continuesAbove={superseded && latestCommitIds?.has(tipCommitId) === true}
+      collapseMergedCommits
+      mergeSourceNames={mergeSourceNames}
+    />
+  );
+}
+
+/** Stands for the commits of a version that are being read, or that no server has. */
+function UnreadCommit({
+  update: { superseded },
+  latestCommitIds,
+  prBasePath,
+  tip,
+  subject,
+}: PrUpdateEntryProps & { tip: string; subject: string }) {
+  const row = {
+    key: tip,
+    hash: tip,
+    shortHash: tip.slice(0, 7),
+    subject,
+    superseded: isSupersededCommit(tip, superseded, latestCommitIds),
+    href: `${prBasePath}/commit/${tip}`,
+  };
+  return (
+    <CompactCommitGraphList rows={[row]} graphCommits={displayCommitsFromSubjects([row])} continuesBelow />
+  );
+}

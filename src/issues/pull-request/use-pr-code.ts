@@ -1,0 +1,69 @@
+import { useMemo } from "react";
+import type { PatchEvent } from "@/events/items/patch-event";
+import type { StackItem } from "@/events/threads/pull-request-stacks";
+import type { PrItem } from "@/patches/model/pull-request-model";
+import { type MergeBase, useMergeBase } from "@/patches/model/use-merge-base";
+import { type TargetBranchInfo, useTargetBranch } from "@/patches/model/use-target-branch";
+import { useRepoContext } from "@/repo/repo-context";
+import { type PrCommitRange, usePrCommits } from "./use-pr-commits";
+import { usePrFileChanges } from "./use-pr-file-changes";
+
+/** One version of the code that is proposed. */
+export interface PrVersion {
+  /** Undefined for a pull request that names no commit. */
+  readonly id: string | undefined;
+  /** Of a pull request; undefined while nobody knows where it was branched off. */
+  readonly range: PrCommitRange | undefined;
+  /** The patches of a series, without its cover letter; empty for a pull request. */
+  readonly series: readonly PatchEvent[];
+}
+
+/** The code that is proposed, as all parts of the page see it. */
+export interface PrCode {
+  readonly target: TargetBranchInfo;
+  readonly mergeBase: MergeBase;
+  readonly newest: PrVersion;
+  /** Those of a pull request. */
+  readonly commits: ReturnType<typeof usePrCommits>;
+  /** Undefined while it isn't known, like the number of files. */
+  readonly commitCount: number | undefined;
+  readonly fileCount: number | undefined;
+}
+
+function newestSeries({ revisions }: PrItem): readonly PatchEvent[] {
+  const newest = revisions.at(-1);
+  return newest?.type === "patch-set" ? newest.patches.filter(({ isCoverLetter }) => !isCoverLetter) : [];
+}
+
+function useNewestVersion(pr: PrItem, baseCommitId: string | undefined): PrVersion {
+  const isPatch = pr.itemType === "patch";
+  const { commitId: tipCommitId, cloneUrls } = pr.tip;
+  const series = newestSeries(pr);
+  const id = isPatch ? series.map((patch) => patch.id).join() : tipCommitId;
+  const urlList = cloneUrls.join("\n");
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the id names the patches
+  return useMemo((): PrVersion => {
+    if (isPatch || !tipCommitId || !baseCommitId) return { id, range: undefined, series };
+    const fallbackUrls = urlList.split("\n").filter(Boolean);
+    return { id, range: { tipCommitId, baseCommitId, fallbackUrls }, series };
+  }, [id, isPatch, tipCommitId, baseCommitId, urlList]);
+}
+
+export function usePrCode(pr: PrItem, openStackParent: StackItem | null | undefined): PrCode {
+  const { pool } = useRepoContext().git;
+  const target = useTargetBranch(pr.targetBranch);
+  const mergeBase = useMergeBase(pr, target.targetBranchHead, openStackParent);
+  const newest = useNewestVersion(pr, mergeBase.mergeBase);
+  const commits = usePrCommits(pool, newest.range);
+  const changes = usePrFileChanges(pool, commits.state.status === "reading" ? undefined : newest.range);
+  const isPatch = pr.itemType === "patch";
+  const commitCount = commits.state.status === "read" ? commits.state.value.length : undefined;
+  return {
+    target,
+    mergeBase,
+    newest,
+    commits,
+    commitCount: isPatch ? newest.series.length : commitCount,
+    fileCount: changes?.length,
+  };
+}

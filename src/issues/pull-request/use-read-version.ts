@@ -1,0 +1,34 @@
+import { useEffect, useState } from "react";
+
+/** For so long a page may learn of versions that were there before it was opened. */
+const ARRIVAL_MS = 5_000;
+
+export interface ReadVersion<Version> {
+  readonly version: Version;
+  /** A newer one has arrived since. */
+  readonly isOld: boolean;
+  readonly showNewest: () => void;
+}
+
+/**
+ * The version that somebody is reading. One that arrives meanwhile doesn't take its place under their eyes: it waits
+ * until they ask for it. The key names the version; what is known of the same one may still grow.
+ */
+export function useReadVersion<Version>(newest: Version, key: string | undefined): ReadVersion<Version> {
+  const isKnown = key !== undefined;
+  const [isReading, setIsReading] = useState(false);
+  useEffect(() => {
+    if (!isKnown) return;
+    const timer = setTimeout(() => setIsReading(true), ARRIVAL_MS);
+    return () => clearTimeout(timer);
+  }, [isKnown]);
+
+  const [read, setRead] = useState({ key, version: newest });
+  const isOld = isReading && read.key !== key;
+  if (!isOld && (read.key !== key || read.version !== newest)) setRead({ key, version: newest });
+  return {
+    version: isOld ? read.version : newest,
+    isOld,
+    showNewest: () => setRead({ key, version: newest }),
+  };
+}
