@@ -1,0 +1,112 @@
+import assert from "node:assert/strict";
+import type { Page } from "playwright-core";
+import { person } from "../world/people";
+import type { World } from "../world/world";
+import { ExtensionSigner } from "./extension-signer";
+import { eventually, type Journeys } from "./journey";
+import { signIn } from "./sign-in";
+
+const hedgerow = `/${person("ada").npub}/hedgerow`;
+
+function issueIn(world: World) {
+  const issue = world.relays
+    .flatMap((relay) => relay.stored.query([{ kinds: [1621] }]))
+    .find(({ tags }) => tags.some(([, value]) => value?.startsWith("Pages with a colon")));
+  assert(issue);
+  const answers = () => {
+    const events = world.relays.flatMap((relay) => relay.stored.query([{ kinds: [1111], "#e": [issue.id] }]));
+    return [...new Map(events.map((event) => [event.id, event])).values()];
+  };
+  return { path: `${hedgerow}/issues/${issue.id}`, answers };
+}
+
+/** The field at the end of the discussion. */
+const fieldOf = (page: Page) => page.getByRole("textbox", { name: "Comment", exact: true }).last();
+const says = (page: Page, text: string) =>
+  eventually(async () => assert.equal(await fieldOf(page).inputValue(), text));
+const send = (page: Page) => page.getByRole("button", { name: "Comment", exact: true }).last().click();
+
+async function logOut(page: Page): Promise<void> {
+  await page
+    .getByRole("button", { name: /Ada Quill/ })
+    .first()
+    .click();
+  await page.getByRole("menuitem", { name: "Log out" }).click();
+}
+
+export const journeys: Journeys = {
+  "half a sentence is there again after a reload, in another window, and after signing out and in": async ({
+    world,
+    visitor,
+  }) => {
+    const { path } = issueIn(world);
+    const page = await visitor({ extension: new ExtensionSigner(person("ada")) });
+    await signIn(page);
+    await page.goto(path);
+    await fieldOf(page).pressSequentially("The colon is not the onl");
+    await page.reload();
+    await says(page, "The colon is not the onl");
+
+    const window = await page.context().newPage();
+    await window.goto(path);
+    await says(window, "The colon is not the onl");
+    await fieldOf(window).press("Control+End");
+    await fieldOf(window).pressSequentially("y one");
+    await says(page, "The colon is not the only one");
+    await window.close();
+
+    await logOut(page);
+    await says(page, "");
+    await fieldOf(page).pressSequentially("A stranger's");
+    await signIn(page);
+    await page.goto(path);
+    await says(page, "The colon is not the only one");
+  },
+
+  "who writes before signing in keeps the text until it is sent under their name": async ({
+    world,
+    visitor,
+  }) => {
+    const { path, answers } = issueIn(world);
+    const signer = new ExtensionSigner(person("ada"));
+    const page = await visitor({ extension: signer });
+    await page.goto(path);
+    await fieldOf(page).fill("Also with tabs");
+    await send(page);
+    signer.refuses = true;
+    await page.getByRole("button", { name: "Sign in with Nostr" }).click();
+    await page.getByRole("button", { name: "Log in with Extension" }).click();
+    await page.getByText("Failed to post comment", { exact: true }).waitFor();
+    await says(page, "Also with tabs");
+
+    signer.refuses = false;
+    await page.getByRole("button", { name: "Retry now" }).click();
+    await eventually(() => {
+      const sent = answers().filter(({ content }) => content === "Also with tabs");
+      assert.deepEqual(
+        sent.map(({ pubkey }) => pubkey),
+        [person("ada").pubkey],
+      );
+    });
+    await says(page, "");
+    await logOut(page);
+    await says(page, "");
+  },
+
+  "each anonymous comment comes from somebody else": async ({ world, visitor }) => {
+    const { path, answers } = issueIn(world);
+    const page = await visitor();
+    await page.goto(path);
+    const texts = ["Me too", "And me"];
+    for (const text of texts) {
+      await fieldOf(page).fill(text);
+      await page.getByRole("checkbox", { name: "Anonymous" }).last().check();
+      await send(page);
+      await says(page, "");
+    }
+    await eventually(() => {
+      const sent = answers().filter(({ content }) => texts.includes(content));
+      assert.equal(new Set(sent.map(({ pubkey }) => pubkey)).size, 2);
+    });
+  },
+};
