@@ -31,7 +31,8 @@ it.each([
   ["/releases", { subPage: "releases", releaseView: "releases" }],
   ["/releases/note1broken", { subPage: "releases", releaseView: "releases", releaseId: "note1broken" }],
   [`/releases/apps/${NEVENT}`, { subPage: "releases", releaseView: "applications", releaseId: ID }],
-  ["/settings", { subPage: "settings" }],
+  ["/settings", { subPage: "settings", isAdvancedRepair: false }],
+  ["/settings/advanced", { subPage: "settings", isAdvancedRepair: true }],
 ])("%s", (suffix, route) => {
   expect(parseRepoSubPage(suffix)).toEqual(route);
 });

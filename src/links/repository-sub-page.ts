@@ -25,7 +25,7 @@ interface SubPages {
   "pr-commit": { readonly prId?: string | undefined; readonly prCommitId?: string | undefined };
   about: object;
   edit: object;
-  settings: object;
+  settings: { readonly isAdvancedRepair: boolean };
 }
 
 export type RepoSubPageName = keyof SubPages;
@@ -52,7 +52,7 @@ const PARSERS: ReadonlyMap<string, SubPageParser> = new Map<string, SubPageParse
   ["releases", parseReleasesPage],
   ["about", () => ({ subPage: "about" })],
   ["edit", () => ({ subPage: "edit" })],
-  ["settings", () => ({ subPage: "settings" })],
+  ["settings", ([page]) => ({ subPage: "settings", isAdvancedRepair: page === "advanced" })],
 ]);
 
 /** The words under which pull requests once stood. */

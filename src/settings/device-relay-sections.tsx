@@ -18,8 +18,8 @@ import {
 import { unique } from "@/lib/sets";
 import { Button } from "@/ui/controls/button";
 import { Separator } from "@/ui/controls/separator";
+import { SettingsSection } from "@/ui/settings-section";
 import { RelayListEditor } from "./relay-list-editor";
-import { SettingsSection } from "./settings-section";
 
 /** A list of relays kept on this device; every change counts at once. */
 interface DeviceRelays {

@@ -3,7 +3,7 @@ import { Globe, type LucideIcon, Radio, ShieldCheck } from "lucide-react";
 import { useId } from "react";
 import { type RelayCurationMode, relayCurationModeSetting } from "@/device/settings";
 import { RadioGroup, RadioGroupItem } from "@/ui/controls/radio-group";
-import { SettingsSection } from "./settings-section";
+import { SettingsSection } from "@/ui/settings-section";
 
 interface Strategy {
   value: RelayCurationMode;

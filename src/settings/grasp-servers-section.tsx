@@ -1,24 +1,19 @@
-import { LoaderCircle, Plus, RotateCcw, ServerCog } from "lucide-react";
-import { type FormEvent, useEffect, useId, useRef, useState } from "react";
+import { LoaderCircle, RotateCcw, ServerCog } from "lucide-react";
+import { useState } from "react";
+import { AddGraspServer } from "@/admin/grasp-servers/add-grasp-server";
 import { DEFAULT_GRASP_SERVERS } from "@/device/built-in-services";
 import { GRASP_SERVER_LIST_KIND } from "@/events/event-kinds";
-import { validateGraspServer } from "@/git/access/grasp-server-information";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { graspServerListWrite } from "@/identity/own-lists/grasp-server-list-actions";
 import { useGraspServerList } from "@/identity/own-lists/use-grasp-server-list";
 import { useRecoverableAction } from "@/identity/people/use-recoverable-action";
-import {
-  canonicalGraspServiceAddress,
-  graspServiceWsUrl,
-  isValidGraspServiceAddress,
-} from "@/lib/grasp-service-address";
+import { graspServiceWsUrl } from "@/lib/grasp-service-address";
 import { sameStringList } from "@/lib/sets";
 import { usePersonalReplaceablePreflight } from "@/nostr/read-before-write/use-personal-list-preflight";
 import { Button } from "@/ui/controls/button";
-import { Input } from "@/ui/controls/input";
+import { SettingsSection } from "@/ui/settings-section";
 import { ServerList } from "./server-list";
-import { SettingsSection } from "./settings-section";
 
 const SECTION = {
   icon: ServerCog,
@@ -119,86 +114,5 @@ export function GraspServersSection() {
         </div>
       )}
     </SettingsSection>
-  );
-}
-
-const TYPING_RESTS_MS = 1500;
-
-type Check = { state: "none" | "checking" | "valid" } | { state: "invalid"; error: string };
-
-interface AddGraspServerProps {
-  listed: readonly string[];
-  disabled: boolean;
-  onAdd: (address: string) => void;
-}
-
-/** Takes only servers that answer and say that they speak GRASP. */
-function AddGraspServer({ listed, disabled, onAdd }: AddGraspServerProps) {
-  const messageId = useId();
-  const [text, setText] = useState("");
-  const [check, setCheck] = useState<Check>({ state: "none" });
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  useEffect(() => () => clearTimeout(timer.current), []);
-
-  const probe = async (address: string): Promise<boolean> => {
-    setCheck({ state: "checking" });
-    const error = await validateGraspServer(address);
-    setCheck(error ? { state: "invalid", error } : { state: "valid" });
-    return !error;
-  };
-  const type = (typed: string) => {
-    setText(typed);
-    setCheck({ state: "none" });
-    clearTimeout(timer.current);
-    const address = canonicalGraspServiceAddress(typed);
-    if (isValidGraspServiceAddress(address)) timer.current = setTimeout(probe, TYPING_RESTS_MS, address);
-  };
-  const add = async (event: FormEvent) => {
-    event.preventDefault();
-    const address = canonicalGraspServiceAddress(text);
-    if (!address) return;
-    if (!isValidGraspServiceAddress(address))
-      return setCheck({
-        state: "invalid",
-        error: "Enter a valid service address (e.g. git.example.com/grasp)",
-      });
-    if (listed.includes(address)) return setCheck({ state: "invalid", error: "Already in the list" });
-    clearTimeout(timer.current);
-    if (check.state !== "valid" && !(await probe(address))) return;
-    onAdd(address);
-    type("");
-  };
-  const isChecking = check.state === "checking";
-  return (
-    <form onSubmit={add}>
-      <div className="flex gap-2">
-        <Input
-          aria-label="GRASP server address"
-          aria-describedby={messageId}
-          aria-invalid={check.state === "invalid"}
-          placeholder="git.example.com/grasp"
-          autoCapitalize="off"
-          spellCheck={false}
-          disabled={disabled || isChecking}
-          value={text}
-          onChange={(event) => type(event.target.value)}
-          className={check.state === "valid" ? "border-open" : undefined}
-        />
-        <Button
-          type="submit"
-          variant="outline"
-          size="icon"
-          aria-label="Add GRASP server"
-          busy={isChecking}
-          disabled={disabled || text.trim() === ""}
-        >
-          <Plus aria-hidden />
-        </Button>
-      </div>
-      <p id={messageId} role="status" className="text-sm">
-        {check.state === "invalid" && <span className="text-danger">{check.error}</span>}
-        {check.state === "valid" && <span className="text-open">Server supports GRASP-01</span>}
-      </p>
-    </form>
   );
 }

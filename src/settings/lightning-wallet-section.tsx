@@ -13,7 +13,7 @@ import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
 import { Textarea } from "@/ui/controls/textarea";
 import { ToggleGroup, ToggleGroupItem } from "@/ui/controls/toggle-group";
-import { SettingsSection } from "./settings-section";
+import { SettingsSection } from "@/ui/settings-section";
 
 export function LightningWalletSection() {
   const stored = use$(nwcConnectionSetting);

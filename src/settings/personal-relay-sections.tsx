@@ -12,8 +12,8 @@ import {
 import { useRecoverableAction } from "@/identity/people/use-recoverable-action";
 import { usePersonalReplaceablePreflight } from "@/nostr/read-before-write/use-personal-list-preflight";
 import { useReplaceableEvent } from "@/nostr/use-replaceable-event";
+import { SettingsSection } from "@/ui/settings-section";
 import { RelayListEditor } from "./relay-list-editor";
-import { SettingsSection } from "./settings-section";
 
 export function OutboxRelaysSection() {
   return (

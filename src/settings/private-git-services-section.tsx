@@ -9,8 +9,8 @@ import { Alert, AlertDescription, AlertTitle } from "@/ui/controls/alert";
 import { Button } from "@/ui/controls/button";
 import { Input } from "@/ui/controls/input";
 import { toast } from "@/ui/feedback/toast-store";
+import { SettingsSection } from "@/ui/settings-section";
 import { ServerList } from "./server-list";
-import { SettingsSection } from "./settings-section";
 
 export function PrivateGitServicesSection() {
   const { state, retry, save } = usePrivateGitServiceList();

@@ -69,7 +69,10 @@ export const SUB_PAGES: { readonly [Name in RepoSubPageName]: SubPage<Name> } = 
   "action-coordinators": publicPage(ListSkeleton, toCome("CI coordinators")),
   releases: publicPage(ListSkeleton, toCome("Releases")),
   edit: publicPage(TextSkeleton, async () => RedirectToSettings),
-  settings: publicPage(TextSkeleton, toCome("Settings")),
+  settings: publicPage(
+    TextSkeleton,
+    async () => (await import("@/admin/settings/settings-page")).RepositorySettingsPage,
+  ),
 };
 
 export function preloadSubPage(name: RepoSubPageName): void {

@@ -1,6 +1,6 @@
 import type { LucideIcon } from "lucide-react";
 import { type ReactNode, useId } from "react";
-import { Card } from "@/ui/controls/card";
+import { Card } from "./controls/card";
 
 interface SettingsSectionProps {
   icon: LucideIcon;

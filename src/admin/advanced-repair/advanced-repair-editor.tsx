@@ -1,0 +1,422 @@
+import { Plus, X } from "lucide-react";
+import type { NostrEvent } from "nostr-tools/pure";
+import { type ReactNode, useDeferredValue, useId, useMemo, useRef, useState } from "react";
+import { analyzeAnnouncementRoles } from "@/events/authority/announcement-roles";
+import { RepositoryMembershipMutationRefusal } from "@/events/authority/membership-refusal";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import {
+  isRole,
+  type Role,
+  type RoleRecordDraft,
+  type RoleRecordTagStatus,
+  roleRecordTagStatus,
+  roleTagFromDraft,
+} from "@/events/authority/role-record";
+import { repoCoordinate } from "@/events/coordinates";
+import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import { MEMBERSHIP_TAG_NAMES } from "@/events/repository/announcement-builder";
+import { actionRunner } from "@/identity/accounts/action-runner";
+import { UserName } from "@/identity/people/user-link";
+import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
+import { publicationGroups } from "@/nostr/outbox/publish-groups";
+import type { ResolvedRepository } from "@/repo/finding/repository-resolution";
+import { useRepositoryReplaceablePreflight } from "@/repo/write-preflight/use-repository-preflight";
+import { Badge } from "@/ui/controls/badge";
+import { Button } from "@/ui/controls/button";
+import { Input } from "@/ui/controls/input";
+import { Label } from "@/ui/controls/label";
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "@/ui/controls/select";
+import { RetryButton } from "@/ui/feedback/retry-controls";
+import { PublishRepairDialog } from "./publish-repair-dialog";
+import {
+  type AdvancedRepairReplacement,
+  buildAdvancedRepairAnnouncement,
+  diffTagMultisets,
+} from "./repair-announcement";
+
+interface AdvancedRepairEditorProps {
+  resolved: ResolvedRepository;
+  announcement: NostrEvent;
+  onPublished: (eventId: string) => void;
+}
+
+function draftsOf({ tags }: NostrEvent): RoleRecordDraft[] {
+  return tags.flatMap(([role, subject = "", ...boundaries], key) =>
+    isRole(role) ? { key, role, subject, boundaries: boundaries.join(" ") } : [],
+  );
+}
+
+type Preview = AdvancedRepairReplacement | { readonly refusal: string };
+
+function previewOf(announcement: NostrEvent, tags: readonly string[][], repo: RepositoryView): Preview {
+  try {
+    return buildAdvancedRepairAnnouncement(announcement, tags, repo);
+  } catch (error) {
+    const isRefusal = error instanceof RepositoryMembershipMutationRefusal;
+    return { refusal: isRefusal ? error.message : "The replacement could not be constructed." };
+  }
+}
+
+export function AdvancedRepairEditor({ resolved, announcement, onPublished }: AdvancedRepairEditorProps) {
+  const { repo } = resolved;
+  const { execute } = useRepositoryReplaceablePreflight(resolved);
+  const [drafts, setDrafts] = useState(() => draftsOf(announcement));
+  const nextKey = useRef(announcement.tags.length);
+  const [isAsking, setIsAsking] = useState(false);
+  const [isPublishing, setIsPublishing] = useState(false);
+  const [error, setError] = useState<string>();
+
+  const shownDrafts = useDeferredValue(drafts); // each letter resolves the whole repository again
+  const preview = useMemo(
+    () => previewOf(announcement, shownDrafts.map(roleTagFromDraft), repo),
+    [announcement, shownDrafts, repo],
+  );
+  const changes = useMemo(() => changesOf(announcement, preview), [announcement, preview]);
+  const mayPublish = changes !== undefined && !isPublishing && shownDrafts === drafts;
+
+  const publish = async () => {
+    setIsAsking(false);
+    setIsPublishing(true);
+    setError(undefined);
+    const request = {
+      kind: REPO_ANNOUNCEMENT_KIND,
+      actorPubkey: announcement.pubkey,
+      expectedEventId: announcement.id,
+    };
+    try {
+      await execute(request, ({ actorEvent }) => {
+        if (!actorEvent) throw new Error("Your repository announcement is no longer available.");
+        const { template } = buildAdvancedRepairAnnouncement(actorEvent, drafts.map(roleTagFromDraft), repo);
+        return actionRunner.run(() => async ({ sign, publish: send }) => {
+          const signed = await sign(template);
+          const coordinate = repoCoordinate(repo.selectedMaintainer, repo.dTag);
+          await send(signed, publicationGroups(signed, [coordinate]));
+          onPublished(signed.id);
+        });
+      });
+    } catch (failure) {
+      setError((failure instanceof Error && failure.message) || "Failed to publish the replacement");
+    } finally {
+      setIsPublishing(false);
+    }
+  };
+  const change = (key: number, changed: Partial<RoleRecordDraft>) =>
+    setDrafts(drafts.map((draft) => (draft.key === key ? { ...draft, ...changed } : draft)));
+  const kept = announcement.tags.filter(([name = ""]) => !MEMBERSHIP_TAG_NAMES.has(name));
+  return (
+    <div className="space-y-6">
+      <Part title="Carried over unchanged">
+        <p className="text-sm text-muted">
+          Every tag other than M, m, o, and the regenerated maintainers projection is copied byte-for-byte
+          from your current announcement.
+        </p>
+        <TagLines tags={kept} empty="(no other tags)" />
+      </Part>
+      <Part title="Role records">
+        <p className="text-sm text-muted">
+          Each record is role pubkey followed by alternating interval start/end timestamps (unix seconds). No
+          boundaries means active for the whole history; an odd number of boundaries means currently active. A
+          trailing <code>defer</code> is only meaningful on records for other people.
+        </p>
+        <ol className="space-y-3">
+          {drafts.map((draft, position) => (
+            <RoleRecordRow
+              key={draft.key}
+              draft={draft}
+              number={position + 1}
+              status={roleRecordTagStatus(announcement.pubkey, roleTagFromDraft(draft))}
+              onChange={(changed) => change(draft.key, changed)}
+              onRemove={() => setDrafts(drafts.filter(({ key }) => key !== draft.key))}
+            />
+          ))}
+        </ol>
+        <Button
+          variant="outline"
+          onClick={() =>
+            setDrafts([...drafts, { key: nextKey.current++, role: "m", subject: "", boundaries: "" }])
+          }
+        >
+          <Plus aria-hidden />
+          Add role record
+        </Button>
+      </Part>
+      <Part title="Preview of the replacement">
+        {"refusal" in preview ? (
+          <p role="alert" className="text-sm text-danger">
+            {preview.refusal}
+          </p>
+        ) : (
+          <ReplacementPreview repo={repo} preview={preview} changes={changes} />
+        )}
+      </Part>
+      {error && (
+        <div role="alert" className="flex flex-wrap items-center gap-3 text-sm text-danger">
+          {error}
+          <RetryButton onRetry={() => setIsAsking(true)} busy={!mayPublish} />
+        </div>
+      )}
+      <div className="space-y-3">
+        <Button
+          variant="destructive"
+          busy={isPublishing}
+          disabled={!mayPublish}
+          onClick={() => setIsAsking(true)}
+        >
+          Publish replacement…
+        </Button>
+        <p className="text-sm text-muted">
+          <strong className="font-medium text-ink">Reviewed by you, resolved by everyone.</strong> The
+          replacement is signed by your key and published to this repository's relays and the Git index.
+          Whether any role in it carries authority is still decided by the reciprocal maintainer resolution
+          every client runs.
+        </p>
+      </div>
+      <PublishRepairDialog
+        identifier={repo.dTag}
+        isOpen={isAsking}
+        onOpenChange={setIsAsking}
+        onConfirm={publish}
+      />
+    </div>
+  );
+}
+
+function Part({ title, children }: { title: string; children: ReactNode }) {
+  const id = useId();
+  return (
+    <section aria-labelledby={id} className="space-y-3">
+      <h2 id={id} className="text-lg font-semibold">
+        {title}
+      </h2>
+      {children}
+    </section>
+  );
+}
+
+function TagLines({ tags, empty }: { tags: readonly (readonly string[])[]; empty: string }) {
+  return (
+    <pre className="max-h-48 overflow-auto rounded-md border bg-raised p-3 font-mono text-xs">
+      {tags.length === 0 ? empty : tags.map((tag) => tag.join(" ")).join("\n")}
+    </pre>
+  );
+}
+
+const STATUS: Record<RoleRecordTagStatus, { text: string; className: string }> = {
+  active: { text: "valid, active", className: "bg-open-soft text-open" },
+  inactive: { text: "valid, ended", className: "bg-raised text-muted" },
+  "invalid-self-defer": { text: "invalid self-defer", className: "bg-warning-soft text-warning" },
+  malformed: { text: "malformed", className: "bg-closed-soft text-danger" },
+};
+
+const ROLE_NAMES: Record<Role, string> = {
+  M: "M — lead maintainer",
+  m: "m — maintainer",
+  o: "o — moderator",
+};
+
+interface RoleRecordRowProps {
+  draft: RoleRecordDraft;
+  number: number;
+  status: RoleRecordTagStatus;
+  onChange: (changes: Partial<RoleRecordDraft>) => void;
+  onRemove: () => void;
+}
+
+function RoleRecordRow({ draft, number, status, onChange, onRemove }: RoleRecordRowProps) {
+  const id = useId();
+  const subject = draft.subject.trim();
+  return (
+    <li className="space-y-3 rounded-lg border p-3">
+      <div className="flex flex-wrap items-center gap-2">
+        <Select value={draft.role} onValueChange={(role) => isRole(role) && onChange({ role })}>
+          <SelectTrigger aria-label={`Role of record ${number}`} className="w-52">
+            <SelectValue />
+          </SelectTrigger>
+          <SelectContent>
+            {Object.entries(ROLE_NAMES).map(([role, name]) => (
+              <SelectItem key={role} value={role}>
+                {name}
+              </SelectItem>
+            ))}
+          </SelectContent>
+        </Select>
+        <Badge className={STATUS[status].className}>{STATUS[status].text}</Badge>
+        <Button
+          variant="ghost"
+          size="icon"
+          aria-label={`Remove record ${number}`}
+          className="ml-auto"
+          onClick={onRemove}
+        >
+          <X aria-hidden />
+        </Button>
+      </div>
+      <div className="space-y-1.5">
+        <Label htmlFor={`${id}-subject`}>
+          Subject pubkey
+          {LOWER_HEX64_PATTERN.test(subject) && (
+            <>
+              {" — "}
+              <UserName pubkey={subject} />
+            </>
+          )}
+        </Label>
+        <Input
+          id={`${id}-subject`}
+          className="font-mono"
+          spellCheck={false}
+          placeholder="64-character lowercase hex pubkey"
+          value={draft.subject}
+          onChange={(event) => onChange({ subject: event.target.value })}
+        />
+      </div>
+      <div className="space-y-1.5">
+        <Label htmlFor={`${id}-boundaries`}>Interval boundaries (optional)</Label>
+        <Input
+          id={`${id}-boundaries`}
+          className="font-mono"
+          spellCheck={false}
+          placeholder='e.g. "1700000000 1710000000" — empty means always active'
+          value={draft.boundaries}
+          onChange={(event) => onChange({ boundaries: event.target.value })}
+        />
+      </div>
+    </li>
+  );
+}
+
+interface RepairChanges {
+  readonly added: readonly (readonly string[])[];
+  readonly removed: readonly (readonly string[])[];
+  readonly unchangedRecords: number;
+}
+
+/** Nothing when the replacement would say the same. */
+function changesOf(announcement: NostrEvent, preview: Preview): RepairChanges | undefined {
+  if ("refusal" in preview) return undefined;
+  const ofKind = (tags: readonly string[][], isWanted: (name: string) => boolean) =>
+    tags.filter(([name = ""]) => isWanted(name));
+  const [records, projections] = [isRole, (name: string) => name === "maintainers"].map((isWanted) =>
+    diffTagMultisets(ofKind(announcement.tags, isWanted), ofKind(preview.template.tags, isWanted)),
+  );
+  const added = [...(records?.added ?? []), ...(projections?.added ?? [])];
+  const removed = [...(records?.removed ?? []), ...(projections?.removed ?? [])];
+  if (added.length + removed.length === 0) return undefined;
+  return { added, removed, unchangedRecords: records?.unchanged.length ?? 0 };
+}
+
+interface ReplacementPreviewProps {
+  repo: RepositoryView;
+  preview: AdvancedRepairReplacement;
+  changes: RepairChanges | undefined;
+}
+
+function ReplacementPreview({ repo, preview, changes }: ReplacementPreviewProps) {
+  const { template, simulated, resolvedRepository } = preview;
+  const analysis = analyzeAnnouncementRoles(simulated);
+  const standing = [
+    analysis.authorCannotMaintain && "your maintainer role would carry no current authority",
+    analysis.authorCannotModerate && "your moderator role would carry no current authority",
+    analysis.authorDeclinesMaintainership && "you would be declining maintainership",
+    analysis.authorDeclinesModeratorship && "you would be declining moderatorship",
+  ].filter((text) => text !== false);
+  const projection = template.tags.filter(([name]) => name === "maintainers");
+  return (
+    <dl className="space-y-4 text-sm [&_dt]:mb-1 [&_dt]:font-medium">
+      <div>
+        <dt>Regenerated maintainers projection</dt>
+        <dd>
+          <TagLines tags={projection} empty="" />
+        </dd>
+      </div>
+      <div>
+        <dt>Announcement health after the edit</dt>
+        <dd>
+          {analysis.health.length === 0 && "No announcement-level warnings."}
+          <ul className="space-y-1">
+            {analysis.health.map(({ code, message }, position) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: two records may have the same fault
+              <li key={position}>
+                <code className="font-mono text-xs">{code}</code> {message}
+              </li>
+            ))}
+          </ul>
+        </dd>
+      </div>
+      <div>
+        <dt>Your resulting standing</dt>
+        <dd>{standing.join(", ") || "No declining or authority-blocking self-role flags."}</dd>
+      </div>
+      {resolvedRepository ? (
+        <>
+          <PubkeyChangeList
+            label="Confirmed maintainers after re-resolution"
+            before={repo.confirmedMaintainers}
+            after={resolvedRepository.confirmedMaintainers}
+          />
+          <PubkeyChangeList
+            label="Confirmed members after re-resolution"
+            before={repo.confirmedMembers}
+            after={resolvedRepository.confirmedMembers}
+          />
+          <p className="text-muted">
+            Re-resolved by substituting the edited announcement for your current one against the announcements
+            already loaded on this page. Signed deletions are not re-applied in this preview, and other relays
+            may hold announcements this page has not seen.
+          </p>
+        </>
+      ) : (
+        <p className="text-muted">
+          The edited announcement no longer resolves to a repository component from this route's coordinate,
+          so no confirmed maintainer preview is available.
+        </p>
+      )}
+      <div>
+        <dt>Tag changes vs your current announcement</dt>
+        <dd>
+          {changes ? (
+            <pre className="max-h-64 overflow-auto rounded-md border p-3 font-mono text-xs">
+              {changes.removed.map((tag) => `− ${tag.join(" ")}\n`)}
+              {changes.added.map((tag) => `+ ${tag.join(" ")}\n`)}
+              {changes.unchangedRecords > 0 &&
+                `${changes.unchangedRecords} unchanged record${changes.unchangedRecords === 1 ? "" : "s"}`}
+            </pre>
+          ) : (
+            "No changes yet — the replacement would be identical to your current announcement."
+          )}
+        </dd>
+      </div>
+    </dl>
+  );
+}
+
+interface PubkeyChangeListProps {
+  label: string;
+  before: readonly string[];
+  after: readonly string[];
+}
+
+function PubkeyChangeList({ label, before, after }: PubkeyChangeListProps) {
+  const added = after.filter((pubkey) => !before.includes(pubkey));
+  const removed = before.filter((pubkey) => !after.includes(pubkey));
+  return (
+    <div>
+      <dt>{label}</dt>
+      <dd>
+        {added.length + removed.length === 0 && "Unchanged."}
+        <ul>
+          {added.map((pubkey) => (
+            <li key={pubkey} className="text-open">
+              + <UserName pubkey={pubkey} />
+            </li>
+          ))}
+          {removed.map((pubkey) => (
+            <li key={pubkey} className="text-danger">
+              − <UserName pubkey={pubkey} />
+            </li>
+          ))}
+        </ul>
+      </dd>
+    </div>
+  );
+}

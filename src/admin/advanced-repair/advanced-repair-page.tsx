@@ -1,0 +1,68 @@
+import { TriangleAlert } from "lucide-react";
+import { type ReactNode, useState } from "react";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { newestEventOf } from "@/lib/newest-first";
+import { useRepoContext, useRepoState, useResolvedRepo } from "@/repo/repo-context";
+import { BackLink } from "@/ui/back-link";
+import { PageHead } from "@/ui/page-head";
+import { AdvancedRepairEditor } from "./advanced-repair-editor";
+
+/** For histories that the guided repairs can't mend: people rewrite the role records of their own announcement. */
+export function AdvancedRepairPage() {
+  const { basePath, repo } = useRepoContext();
+  const { repoRelayEose } = useRepoState();
+  const resolved = useResolvedRepo();
+  const user = useActivePubkey();
+  const [publishedId, setPublishedId] = useState<string>();
+  const own = newestEventOf(
+    [...repo.discoveredAnnouncements, ...repo.historicalAnnouncements].filter(
+      ({ pubkey }) => pubkey === user,
+    ),
+  );
+  return (
+    <div className="mx-auto max-w-3xl space-y-4 px-4 py-6">
+      <PageHead title={`Advanced repair · ${repo.name}`} />
+      <BackLink to={`${basePath}/settings`} label="Back to settings" />
+      <h1 className="flex items-center gap-2 text-xl font-semibold">
+        <TriangleAlert aria-hidden className="size-5 text-warning" />
+        Advanced repair
+      </h1>
+      <p className="text-muted">
+        Rewrite the raw <code>M</code> / <code>m</code> / <code>o</code> role records of your own repository
+        announcement. Use it for histories the guided repairs cannot fix. This tool grants no authority you do
+        not already hold: anyone can publish any event, and the replacement still resolves through reciprocal
+        maintainer confirmation.
+      </p>
+      {user === undefined ? (
+        <NothingToRepair>
+          Sign in to edit the role records of your own repository announcement. Advanced repair never edits
+          another author's event.
+        </NothingToRepair>
+      ) : !own || !resolved ? (
+        <NothingToRepair>
+          {repoRelayEose
+            ? "Your account has not published an announcement for this repository identifier, so there is nothing to repair here."
+            : "Announcements are still loading. If your account has published one for this repository identifier, it will appear shortly."}
+        </NothingToRepair>
+      ) : (
+        <>
+          {publishedId === own.id && (
+            <p role="status" className="rounded-md bg-open-soft px-3 py-2 text-sm">
+              Replacement published. The editor below now shows your updated announcement.
+            </p>
+          )}
+          <AdvancedRepairEditor
+            key={own.id}
+            resolved={resolved}
+            announcement={own}
+            onPublished={setPublishedId}
+          />
+        </>
+      )}
+    </div>
+  );
+}
+
+function NothingToRepair({ children }: { children: ReactNode }) {
+  return <p className="rounded-lg border border-dashed p-6 text-center text-muted">{children}</p>;
+}

@@ -1,0 +1,94 @@
+import { Plus } from "lucide-react";
+import { type KeyboardEvent, useEffect, useId, useRef, useState } from "react";
+import { validateGraspServer } from "@/git/access/grasp-server-information";
+import { canonicalGraspServiceAddress, isValidGraspServiceAddress } from "@/lib/grasp-service-address";
+import { Button } from "@/ui/controls/button";
+import { Input } from "@/ui/controls/input";
+
+const TYPING_RESTS_MS = 1500;
+
+type Check = { state: "none" | "checking" | "valid" } | { state: "invalid"; error: string };
+
+interface AddGraspServerProps {
+  /** Those that need not be added. */
+  listed: readonly string[];
+  disabled: boolean;
+  onAdd: (address: string) => void;
+}
+
+/** Takes only servers that answer and say that they speak GRASP. */
+export function AddGraspServer({ listed, disabled, onAdd }: AddGraspServerProps) {
+  const messageId = useId();
+  const [text, setText] = useState("");
+  const [check, setCheck] = useState<Check>({ state: "none" });
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(timer.current), []);
+
+  const probe = async (address: string): Promise<boolean> => {
+    setCheck({ state: "checking" });
+    const error = await validateGraspServer(address);
+    setCheck(error ? { state: "invalid", error } : { state: "valid" });
+    return !error;
+  };
+  const type = (typed: string) => {
+    setText(typed);
+    setCheck({ state: "none" });
+    clearTimeout(timer.current);
+    const address = canonicalGraspServiceAddress(typed);
+    if (isValidGraspServiceAddress(address)) timer.current = setTimeout(probe, TYPING_RESTS_MS, address);
+  };
+  const add = async () => {
+    const address = canonicalGraspServiceAddress(text);
+    if (!address) return;
+    if (!isValidGraspServiceAddress(address))
+      return setCheck({
+        state: "invalid",
+        error: "Enter a valid service address (e.g. git.example.com/grasp)",
+      });
+    if (listed.includes(address)) return setCheck({ state: "invalid", error: "Already in the list" });
+    clearTimeout(timer.current);
+    if (check.state !== "valid" && !(await probe(address))) return;
+    onAdd(address);
+    type("");
+  };
+  // It stands in forms of other things, which Enter must not send.
+  const addOnEnter = (event: KeyboardEvent) => {
+    if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    void add();
+  };
+  const isChecking = check.state === "checking";
+  return (
+    <div>
+      <div className="flex gap-2">
+        <Input
+          aria-label="GRASP server address"
+          aria-describedby={messageId}
+          aria-invalid={check.state === "invalid"}
+          placeholder="git.example.com/grasp"
+          autoCapitalize="off"
+          spellCheck={false}
+          disabled={disabled || isChecking}
+          value={text}
+          onChange={(event) => type(event.target.value)}
+          onKeyDown={addOnEnter}
+          className={check.state === "valid" ? "border-open" : undefined}
+        />
+        <Button
+          variant="outline"
+          size="icon"
+          aria-label="Add GRASP server"
+          busy={isChecking}
+          disabled={disabled || text.trim() === ""}
+          onClick={add}
+        >
+          <Plus aria-hidden />
+        </Button>
+      </div>
+      <p id={messageId} role="status" className="text-sm">
+        {check.state === "invalid" && <span className="text-danger">{check.error}</span>}
+        {check.state === "valid" && <span className="text-open">Server supports GRASP-01</span>}
+      </p>
+    </div>
+  );
+}

@@ -1,0 +1,374 @@
+import { LogOut, Plus, Undo2, Users, X } from "lucide-react";
+import { npubEncode } from "nostr-tools/nip19";
+import { type ReactNode, useId, useState } from "react";
+import { Link } from "react-router";
+import type { MembershipMutation } from "@/admin/membership/membership-intent";
+import { listedByMap } from "@/events/authority/maintainer-graph";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import { ROLE_TAG_NAMES } from "@/events/authority/role-record";
+import { UserLink, UserName } from "@/identity/people/user-link";
+import { pubkeyFromIdentifier } from "@/links/person-identifier";
+import { openInvitations } from "@/repo/about/invited-maintainers";
+import { Badge } from "@/ui/controls/badge";
+import { Button } from "@/ui/controls/button";
+import { Label } from "@/ui/controls/label";
+import { SettingsSection } from "@/ui/settings-section";
+import { LeadMaintainerRow, LeadPill } from "./lead-maintainer-help";
+import { UserSearchInput } from "./user-search-input";
+
+/** Who is to be asked and who is to go, until the page is saved. */
+export interface StagedRoster {
+  readonly invited: readonly string[];
+  readonly removed: readonly string[];
+}
+
+interface MaintainersSectionProps {
+  repo: RepositoryView;
+  staged: StagedRoster;
+  onStage: (staged: StagedRoster) => void;
+  membership: MembershipMutation;
+}
+
+/** The lead, or whoever is alone and has named nobody yet. */
+export function mayEditRoster(repo: RepositoryView): boolean {
+  const { selectedMaintainer, confirmedMaintainers, confirmedAnnouncements, leadResolution } = repo;
+  if (leadResolution.leadMaintainer === selectedMaintainer) return true;
+  const own = confirmedAnnouncements.find(({ pubkey }) => pubkey === selectedMaintainer);
+  return (
+    leadResolution.source === "none" &&
+    confirmedMaintainers.length === 1 &&
+    confirmedMaintainers[0] === selectedMaintainer &&
+    !repo.maintainerEdges.some(({ from }) => from === selectedMaintainer) &&
+    !own?.tags.some(([name = ""]) => ROLE_TAG_NAMES.has(name))
+  );
+}
+
+const counted = (count: number, word: string) =>
+  count === 0 ? [] : [`${count} ${word}${count === 1 ? "" : "s"}`];
+
+/** Who maintains the repository, whom to ask, and the way out. */
+export function MaintainersSection({ repo, staged, onStage, membership }: MaintainersSectionProps) {
+  const { selectedMaintainer, confirmedMaintainers, discoveryPubkeys, leadResolution } = repo;
+  const { leadMaintainer: lead } = leadResolution;
+  const isTeam = confirmedMaintainers.length > 1;
+  const isWide = isTeam || discoveryPubkeys.length > 2;
+  const isBusy = !membership.enabled || membership.pendingIntent !== undefined;
+  const mayEdit = mayEditRoster(repo);
+  const summary = [
+    ...counted(staged.invited.length, "invitation"),
+    ...counted(staged.removed.length, "removal"),
+  ].join(" and ");
+  return (
+    <SettingsSection
+      icon={Users}
+      title="Maintainers"
+      description={
+        isWide
+          ? "You are editing only your selected announcement. Co-maintainers become confirmed when the recursive maintainer chain resolves them through reciprocal listings."
+          : "Who may push, merge and speak for the repository"
+      }
+    >
+      <ConfirmedMaintainers repo={repo} showsLead={isWide} />
+      <OpenInvitations repo={repo} />
+      <div className="space-y-4 border-t pt-4">
+        {!membership.enabled && <DeliveryNotice isDelivering={membership.deliveryBlocked} />}
+        {mayEdit ? (
+          <>
+            <InvitationEditor
+              repo={repo}
+              staged={staged}
+              onStage={onStage}
+              isBusy={isBusy}
+              membership={membership}
+            />
+            <DirectRelationships repo={repo} staged={staged} onStage={onStage} isBusy={isBusy} />
+          </>
+        ) : (
+          <p className="text-sm text-muted">
+            Roster changes are routed through the resolved lead. You can leave this repository below; lead
+            transfer and leadless changes remain unsupported in the browser.
+          </p>
+        )}
+        {summary && (
+          <p role="status" className="text-sm">
+            Save changes will publish {summary} together.
+          </p>
+        )}
+        {lead !== undefined && lead !== selectedMaintainer && (
+          <LeaveRepository membership={membership} isBusy={isBusy} />
+        )}
+        {membership.failure && (
+          <p role="alert" className="text-sm text-danger">
+            <code className="font-mono text-xs">{membership.failure.code}</code> {membership.failure.message}
+          </p>
+        )}
+      </div>
+    </SettingsSection>
+  );
+}
+
+function DeliveryNotice({ isDelivering }: { isDelivering: boolean }) {
+  return (
+    <div role="status" className="rounded-md bg-warning-soft px-3 py-2 text-sm">
+      <p className="font-medium">
+        {isDelivering ? "Membership delivery in progress" : "Membership changes temporarily unavailable"}
+      </p>
+      <p>
+        {isDelivering
+          ? "A signed replacement is queued or completing background delivery. Further membership changes stay disabled until it settles; repository metadata remains editable."
+          : "The browser writer is paused while complete relay, history, Git-object, and publication checks are upgraded. Repository metadata remains editable."}
+      </p>
+    </div>
+  );
+}
+
+interface RosterEditorProps {
+  repo: RepositoryView;
+  staged: StagedRoster;
+  onStage: (staged: StagedRoster) => void;
+  isBusy: boolean;
+}
+
+function InvitationEditor(props: RosterEditorProps & { membership: MembershipMutation }) {
+  const { repo, staged, onStage, isBusy, membership } = props;
+  const { selectedMaintainer, confirmedMaintainers, invitedMaintainers } = repo;
+  const id = useId();
+  const [text, setText] = useState("");
+  const [error, setError] = useState("");
+  const listed = repo.maintainerEdges.filter(({ from }) => from === selectedMaintainer).map(({ to }) => to);
+  const type = (value: string) => {
+    setText(value);
+    setError("");
+    membership.clearFailure();
+  };
+  const add = () => {
+    const pubkey = pubkeyFromIdentifier(text.trim());
+    if (!pubkey) return setError("Enter a valid hex pubkey or npub");
+    if (pubkey === selectedMaintainer) return setError("You cannot invite yourself");
+    if (staged.removed.includes(pubkey)) {
+      onStage({ ...staged, removed: staged.removed.filter((other) => other !== pubkey) });
+    } else if (listed.includes(pubkey) || staged.invited.includes(pubkey)) {
+      return setError("Already in the roster");
+    } else onStage({ ...staged, invited: [...staged.invited, pubkey] });
+    type("");
+  };
+  return (
+    <div className="space-y-2">
+      <Label htmlFor={id}>Add maintainers</Label>
+      <div className="flex gap-2">
+        <UserSearchInput
+          id={id}
+          disabled={isBusy}
+          value={text}
+          onValueChange={type}
+          onAdd={add}
+          onSelectPubkey={(pubkey) => type(npubEncode(pubkey))}
+          priorityPubkeys={[...confirmedMaintainers, ...invitedMaintainers]}
+          excludePubkeys={[selectedMaintainer, ...listed, ...staged.invited]}
+          placeholder="Name, npub1…, or hex pubkey"
+        />
+        <Button
+          variant="outline"
+          aria-label="Stage maintainer invitation"
+          disabled={isBusy || text.trim() === ""}
+          onClick={add}
+        >
+          <Plus aria-hidden />
+          Add
+        </Button>
+      </div>
+      <p role="status" className="text-sm text-danger empty:hidden">
+        {error}
+      </p>
+      <PeopleList label="Invitations to send" pubkeys={staged.invited}>
+        {(pubkey) => (
+          <>
+            <Badge>will invite</Badge>
+            <Button
+              variant="ghost"
+              size="icon"
+              aria-label={`Remove staged maintainer ${pubkey}`}
+              disabled={isBusy}
+              onClick={() =>
+                onStage({ ...staged, invited: staged.invited.filter((other) => other !== pubkey) })
+              }
+            >
+              <X aria-hidden />
+            </Button>
+          </>
+        )}
+      </PeopleList>
+    </div>
+  );
+}
+
+function DirectRelationships({ repo, staged, onStage, isBusy }: RosterEditorProps) {
+  const own = repo.maintainerEdges.filter(({ from }) => from === repo.selectedMaintainer).map(({ to }) => to);
+  if (own.length === 0) return null;
+  const { removed } = staged;
+  return (
+    <div className="space-y-2">
+      <p className="text-sm font-medium">Direct relationships</p>
+      <PeopleList label="Direct relationships" pubkeys={own} dimmed={removed}>
+        {(pubkey) =>
+          removed.includes(pubkey) ? (
+            <>
+              <Badge variant="destructive">will remove</Badge>
+              <Button
+                variant="ghost"
+                size="sm"
+                aria-label={`Keep relationship ${pubkey}`}
+                disabled={isBusy}
+                onClick={() => onStage({ ...staged, removed: removed.filter((other) => other !== pubkey) })}
+              >
+                <Undo2 aria-hidden />
+                Undo
+              </Button>
+            </>
+          ) : (
+            <Button
+              variant="ghost"
+              size="sm"
+              aria-label={`Remove relationship ${pubkey}`}
+              disabled={isBusy}
+              onClick={() => onStage({ ...staged, removed: [...removed, pubkey] })}
+            >
+              <X aria-hidden />
+              Remove
+            </Button>
+          )
+        }
+      </PeopleList>
+    </div>
+  );
+}
+
+function LeaveRepository({ membership, isBusy }: { membership: MembershipMutation; isBusy: boolean }) {
+  const [hasLeft, setHasLeft] = useState(false);
+  const leave = async () => {
+    setHasLeft(false);
+    membership.clearFailure();
+    try {
+      await membership.mutate({ type: "leave" });
+      setHasLeft(true);
+    } catch {
+      // `failure` tells it
+    }
+  };
+  return (
+    <div className="flex flex-wrap items-center gap-3">
+      <div className="min-w-0 flex-1 basis-60">
+        <p className="text-sm font-medium">Leave repository</p>
+        <p className="text-sm text-muted">
+          {hasLeft ? (
+            <span role="status">Leave announcement published</span>
+          ) : (
+            "End your self-role while retaining the signed redirect to the lead."
+          )}
+        </p>
+      </div>
+      <Button
+        variant="outline"
+        busy={membership.pendingIntent?.type === "leave"}
+        disabled={isBusy}
+        onClick={leave}
+      >
+        <LogOut aria-hidden />
+        Leave repository
+      </Button>
+    </div>
+  );
+}
+
+interface PeopleListProps {
+  label: string;
+  pubkeys: readonly string[];
+  dimmed?: readonly string[];
+  children: (pubkey: string) => ReactNode;
+}
+
+function PeopleList({ label, pubkeys, dimmed = [], children }: PeopleListProps) {
+  if (pubkeys.length === 0) return null;
+  return (
+    <ul aria-label={label} className="divide-y rounded-md border">
+      {pubkeys.map((pubkey) => (
+        <li key={pubkey} className="flex min-h-11 items-center gap-2 py-1 pr-1 pl-3">
+          <span className={`mr-auto min-w-0 ${dimmed.includes(pubkey) ? "opacity-60" : ""}`}>
+            <UserLink pubkey={pubkey} />
+          </span>
+          {children(pubkey)}
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+function ListedBy({ label = "Listed by", pubkeys }: { label?: string; pubkeys: readonly string[] }) {
+  if (pubkeys.length === 0) return <span className="text-sm text-muted">Not listed yet</span>;
+  return (
+    <span className="inline-flex min-w-0 flex-wrap items-center gap-1.5 text-sm text-muted">
+      {label}
+      {pubkeys.map((pubkey) => (
+        <UserLink
+          key={pubkey}
+          pubkey={pubkey}
+          avatarSize="xs"
+          nameClassName="max-w-28 truncate max-sm:hidden"
+        />
+      ))}
+    </span>
+  );
+}
+
+function ConfirmedMaintainers({ repo, showsLead }: { repo: RepositoryView; showsLead: boolean }) {
+  const { confirmedMaintainers, maintainerEdges, leadResolution } = repo;
+  const { leadMaintainer: lead } = leadResolution;
+  const isTeam = confirmedMaintainers.length > 1;
+  const listedBy = listedByMap(confirmedMaintainers, confirmedMaintainers, maintainerEdges);
+  return (
+    <div className="space-y-2">
+      <h3 className="text-sm font-medium">{isTeam ? "Confirmed maintainers" : "Maintainer"}</h3>
+      {isTeam && <p className="text-sm text-muted">Resolved from the current recursive maintainer graph.</p>}
+      <ul className="space-y-2">
+        {confirmedMaintainers.map((pubkey) => (
+          <li key={pubkey} className="flex min-w-0 flex-wrap items-center gap-x-3 gap-y-1">
+            <UserLink pubkey={pubkey} />
+            {pubkey === lead && <LeadPill />}
+            {isTeam && <ListedBy pubkeys={listedBy.get(pubkey) ?? []} />}
+          </li>
+        ))}
+      </ul>
+      {showsLead && <LeadMaintainerRow>{lead && <UserName pubkey={lead} linkToProfile />}</LeadMaintainerRow>}
+    </div>
+  );
+}
+
+function OpenInvitations({ repo }: { repo: RepositoryView }) {
+  const invitations = openInvitations(repo, "");
+  if (invitations.length === 0) return null;
+  return (
+    <div className="space-y-2">
+      <h3 className="text-sm font-medium">Invited maintainer{invitations.length !== 1 && "s"}</h3>
+      <ul className="space-y-2">
+        {invitations.map(({ recipient, requesters, path }) => (
+          <li key={recipient} className="flex min-w-0 flex-wrap items-center gap-x-3 gap-y-1">
+            <UserLink pubkey={recipient} />
+            {path && (
+              <span className="text-sm text-muted">
+                (has{" "}
+                <Link to={path} className="text-accent hover:underline">
+                  existing repository
+                </Link>
+                )
+              </span>
+            )}
+            {requesters.length > 0 && requesters.length < repo.confirmedMaintainers.length && (
+              <ListedBy label="Invited by" pubkeys={requesters} />
+            )}
+            <Badge variant="outline">awaiting response</Badge>
+          </li>
+        ))}
+      </ul>
+    </div>
+  );
+}

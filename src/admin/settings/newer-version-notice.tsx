@@ -1,0 +1,59 @@
+import { GitMerge } from "lucide-react";
+import { buildUpstreamTags } from "@/events/repository/upstreams";
+import { Button } from "@/ui/controls/button";
+import type { SettingsField, SettingsForm } from "./settings-form";
+
+const LABELS: Record<SettingsField, string> = {
+  name: "Name",
+  description: "Description",
+  websites: "Website",
+  topics: "Topics",
+  earliestUniqueCommit: "Earliest unique commit",
+  upstream: "Upstream repository",
+  graspServers: "GRASP servers",
+  otherRelays: "Other relays",
+  otherGitServers: "Other git servers",
+  customTags: "Custom tags",
+};
+
+function textOf(form: SettingsForm, field: SettingsField): string {
+  if (field === "upstream") return buildUpstreamTags([form.upstream])[0]?.[1] ?? "";
+  if (field === "customTags") return form.customTags.map((tag) => tag.join(" ")).join(", ");
+  const value = form[field];
+  return typeof value === "string" ? value : value.join(", ");
+}
+
+interface NewerVersionNoticeProps {
+  conflicts: readonly SettingsField[];
+  /** The settings as they were saved elsewhere. */
+  newer: SettingsForm;
+  onSettle: (field: SettingsField, version: "own" | "newer") => void;
+}
+
+/** Nothing that was saved on another device is overwritten unseen. */
+export function NewerVersionNotice({ conflicts, newer, onSettle }: NewerVersionNoticeProps) {
+  if (conflicts.length === 0) return null;
+  return (
+    <div role="alert" className="space-y-2 rounded-lg border border-warning/40 bg-warning-soft p-4 text-sm">
+      <p className="flex items-center gap-2 font-medium">
+        <GitMerge aria-hidden className="size-4 text-warning" />
+        These settings were saved elsewhere while you were editing. Review the newer version before you save.
+      </p>
+      <ul className="space-y-2">
+        {conflicts.map((field) => (
+          <li key={field} className="flex flex-wrap items-center gap-2">
+            <span className="min-w-0 flex-1 basis-60">
+              {LABELS[field]} is now <q className="wrap-anywhere">{textOf(newer, field)}</q>
+            </span>
+            <Button size="sm" variant="outline" onClick={() => onSettle(field, "newer")}>
+              Use the newer version
+            </Button>
+            <Button size="sm" variant="outline" onClick={() => onSettle(field, "own")}>
+              Keep mine
+            </Button>
+          </li>
+        ))}
+      </ul>
+    </div>
+  );
+}

@@ -1,0 +1,76 @@
+import type { EventTemplate } from "nostr-tools/pure";
+import type { MembershipMutation } from "@/admin/membership/membership-intent";
+import type { RosterChange } from "@/admin/membership/roster-role-tags";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import { repoCoordinate } from "@/events/coordinates";
+import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
+import { RepositoryStateFactory } from "@/events/repository/state-event";
+import { type Action, actionRunner } from "@/identity/accounts/action-runner";
+import { replacementTime } from "@/lib/newest-first";
+import { currentReplaceableEvent } from "@/nostr/loaders/current-replaceable";
+import { publicationGroups } from "@/nostr/outbox/publish-groups";
+import type {
+  CheckedReplaceables,
+  ReplaceableWriteRequest,
+} from "@/repo/write-preflight/repository-preflight";
+
+/** What a maintainer changed on the settings page, and from which versions. */
+export interface SettingsChanges {
+  readonly fields: Pick<EventTemplate, "content" | "tags"> | undefined;
+  readonly announcementId: string;
+  readonly roster: RosterChange | undefined;
+  /** The new default branch. */
+  readonly branch: string | undefined;
+  readonly stateId: string | undefined;
+}
+
+interface SettingsPage {
+  readonly repo: RepositoryView;
+  readonly pubkey: string;
+  readonly membership: MembershipMutation;
+  readonly execute: (
+    request: ReplaceableWriteRequest,
+    write: (checked: CheckedReplaceables) => Promise<CheckedReplaceables>,
+  ) => Promise<CheckedReplaceables>;
+}
+
+/** Publishes a new announcement, a new default branch, or both. All checks come before the first of them. */
+export async function saveRepositorySettings(
+  { repo, pubkey, membership, execute }: SettingsPage,
+  { fields, announcementId, roster, branch, stateId }: SettingsChanges,
+): Promise<void> {
+  const check = (kind: number, expectedEventId: string | undefined) =>
+    execute({ kind, actorPubkey: pubkey, expectedEventId: expectedEventId ?? null }, async (found) => found);
+  const announcement =
+    fields && !roster ? (await check(REPO_ANNOUNCEMENT_KIND, announcementId)).actorEvent : undefined;
+  const state = branch === undefined ? undefined : (await check(REPO_STATE_KIND, stateId)).winner;
+
+  if (roster) {
+    const options = { expectedAnnouncementId: announcementId, announcementFields: fields };
+    await membership.mutate({ type: "update-roster", ...roster }, options);
+  } else if (fields) {
+    const created_at = replacementTime(announcement);
+    await actionRunner.run(publishAction, repo, async () => ({
+      kind: REPO_ANNOUNCEMENT_KIND,
+      created_at,
+      ...fields,
+    }));
+  }
+  if (branch === undefined || !state) return;
+  await actionRunner.run(publishAction, repo, async () => {
+    // Approving the rest may have taken a minute, in which somebody else pushed.
+    const latest = currentReplaceableEvent(REPO_STATE_KIND, pubkey, repo.dTag, repo.confirmedMaintainers);
+    if (latest?.id !== state.id)
+      throw new Error(
+        "The repository announcement or state changed after this operation began. Review the latest value and try again.",
+      );
+    return RepositoryStateFactory.switchHead(state, branch);
+  });
+}
+
+function publishAction(repo: RepositoryView, makeTemplate: () => Promise<EventTemplate>): Action {
+  return async ({ self, sign, publish }) => {
+    const event = await sign(await makeTemplate());
+    await publish(event, publicationGroups(event, [repoCoordinate(self, repo.dTag)]));
+  };
+}

@@ -1,0 +1,207 @@
+import { CircleAlert } from "lucide-react";
+import type { NostrEvent } from "nostr-tools/pure";
+import { useMemo, useState } from "react";
+import { Link, useNavigate } from "react-router";
+import { useRepositoryMembershipMutation } from "@/admin/membership/use-membership-mutation";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import { resolveRepositoryView } from "@/events/authority/resolve-repository";
+import { upstreamMatchesRepo } from "@/events/repository/upstreams";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { unique } from "@/lib/sets";
+import type { RepoSubPageRoute } from "@/links/repository-sub-page";
+import { useRelayGroupUrls } from "@/nostr/use-relay-group-urls";
+import type { ResolvedRepository } from "@/repo/finding/repository-resolution";
+import { useRepoContext, useRepoState, useResolvedRepo } from "@/repo/repo-context";
+import { useRepositoryReplaceablePreflight } from "@/repo/write-preflight/use-repository-preflight";
+import { BackLink } from "@/ui/back-link";
+import { Button } from "@/ui/controls/button";
+import { RetryButton } from "@/ui/feedback/retry-controls";
+import { LoadingMessage } from "@/ui/loading-message";
+import { PageHead } from "@/ui/page-head";
+import { StatusPage } from "@/ui/status-page";
+import { AdvancedRepairPage } from "../advanced-repair/advanced-repair-page";
+import { CustomTagsSection } from "./custom-tags-section";
+import { DangerZone } from "./danger-zone";
+import { DefaultBranchSection } from "./default-branch-section";
+import { DetailsSection } from "./details-section";
+import { InfrastructureSection } from "./infrastructure-section";
+import { MaintainersSection, mayEditRoster, type StagedRoster } from "./maintainers-section";
+import { NewerVersionNotice } from "./newer-version-notice";
+import { saveRepositorySettings } from "./save-settings";
+import { announcementFields, changedFields, isInfrastructureComplete, settingsFormOf } from "./settings-form";
+import { useSettingsEditing } from "./use-settings-editing";
+
+export function RepositorySettingsPage({ route }: { route: RepoSubPageRoute<"settings"> }) {
+  return route.isAdvancedRepair ? <AdvancedRepairPage /> : <MaintainersSettings />;
+}
+
+/** The settings of a repository, for those who maintain it. */
+function MaintainersSettings() {
+  const { basePath } = useRepoContext();
+  const resolved = useResolvedRepo();
+  const user = useActivePubkey();
+  const repo = useMemo(() => viewOf(resolved, user), [resolved, user]);
+  if (!resolved) return <LoadingMessage message="Loading…" />;
+  const announcement = repo?.confirmedAnnouncements.find(({ pubkey }) => pubkey === user);
+  if (!repo || !announcement)
+    return (
+      <StatusPage
+        icon={CircleAlert}
+        title="Not authorised"
+        actions={
+          <Button variant="outline" asChild>
+            <Link to={`${basePath}/about`}>Back to About</Link>
+          </Button>
+        }
+      >
+        <p>Only a confirmed maintainer in this repository's reciprocal component can edit settings.</p>
+      </StatusPage>
+    );
+  return (
+    <SettingsForm key={announcement.pubkey} resolved={resolved} repo={repo} announcement={announcement} />
+  );
+}
+
+/** The repository as the person's own copy shows it, if they maintain it. */
+function viewOf(
+  resolved: ResolvedRepository | undefined,
+  user: string | undefined,
+): RepositoryView | undefined {
+  if (!resolved || user === undefined || !resolved.repo.confirmedMaintainers.includes(user)) return undefined;
+  return resolveRepositoryView(resolved.repo.discoveredAnnouncements, user, resolved.repo.dTag);
+}
+
+interface SettingsFormProps {
+  resolved: ResolvedRepository;
+  repo: RepositoryView;
+  /** The person's own. */
+  announcement: NostrEvent;
+}
+
+const NOBODY: StagedRoster = { invited: [], removed: [] };
+
+function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
+  const { basePath } = useRepoContext();
+  const { repoState, repoRelayEose } = useRepoState();
+  const navigate = useNavigate();
+  const relayUrls = useRelayGroupUrls(resolved.repoRelayGroup);
+  const mailboxRelays = useRelayGroupUrls(resolved.extraRelaysForMaintainerMailboxCoverage);
+  const pageRelays = useMemo(() => unique([...relayUrls, ...mailboxRelays]), [relayUrls, mailboxRelays]);
+  const membership = useRepositoryMembershipMutation({ resolved, repoState, relayUrls: pageRelays });
+  const { execute } = useRepositoryReplaceablePreflight(resolved);
+
+  const { form, upstream, conflicts, change, settle } = useSettingsEditing(announcement);
+  const [staged, setStaged] = useState(NOBODY);
+  const [chosenBranch, setChosenBranch] = useState<string>();
+  const [isSaving, setIsSaving] = useState(false);
+  const [error, setError] = useState<string>();
+
+  const saved = settingsFormOf(announcement);
+  const isOwnUpstream = upstreamMatchesRepo(form.upstream, announcement.pubkey, repo.dTag, [
+    ...repo.cloneUrls,
+    ...form.otherGitServers,
+  ]);
+  const written = isOwnUpstream ? { ...form, upstream: saved.upstream } : form;
+  const hasNewFields = changedFields(saved, written).length > 0;
+  const hasNewRoster = staged.invited.length + staged.removed.length > 0;
+
+  const branches = repoState && branchesOf(repoState.refs.map(({ name }) => name));
+  const headBranch = repoState?.headBranch;
+  const branch = chosenBranch ?? headBranch ?? branches?.[0] ?? "";
+  const hasNewBranch = chosenBranch !== undefined && chosenBranch !== headBranch;
+
+  const isMembershipBusy = membership?.pendingIntent !== undefined;
+  const mayPublishFields = form.name.trim() !== "" && isInfrastructureComplete(form);
+  const mayPublishRoster =
+    mayEditRoster(repo) && membership?.enabled === true && !isMembershipBusy && repoRelayEose;
+  const maySave =
+    (hasNewFields || hasNewRoster || hasNewBranch) &&
+    (!hasNewFields || mayPublishFields) &&
+    (!hasNewRoster || mayPublishRoster) &&
+    !upstream.isUnreadable &&
+    !isOwnUpstream &&
+    upstream.status !== "loading" &&
+    conflicts.length === 0 &&
+    !isSaving;
+
+  const save = async () => {
+    if (!membership) return;
+    setIsSaving(true);
+    setError(undefined);
+    try {
+      await saveRepositorySettings(
+        { repo, pubkey: announcement.pubkey, membership, execute },
+        {
+          fields: hasNewFields ? announcementFields(announcement, form, repo.cloneUrls) : undefined,
+          announcementId: announcement.id,
+          roster: hasNewRoster ? { addPubkeys: staged.invited, removePubkeys: staged.removed } : undefined,
+          branch: hasNewBranch ? branch : undefined,
+          stateId: repoState?.event.id,
+        },
+      );
+      navigate(`${basePath}/about`);
+    } catch (failure) {
+      setError((failure instanceof Error && failure.message) || "Failed to save changes");
+    } finally {
+      setIsSaving(false);
+    }
+  };
+
+  return (
+    <>
+      <div className="mx-auto flex max-w-3xl flex-col gap-4 px-4 pt-6 pb-28">
+        <PageHead title={`Settings · ${repo.name}`} />
+        <div className="space-y-2">
+          <BackLink to={`${basePath}/about`} label="Back to About" />
+          <h1 className="text-xl font-semibold">Repository settings</h1>
+        </div>
+        <NewerVersionNotice conflicts={conflicts} newer={saved} onSettle={settle} />
+        <DetailsSection form={form} onChange={change} upstream={upstream} isOwnUpstream={isOwnUpstream} />
+        <DefaultBranchSection
+          branches={branches}
+          current={headBranch}
+          chosen={branch}
+          onChoose={setChosenBranch}
+        />
+        {membership && (
+          <MaintainersSection repo={repo} staged={staged} onStage={setStaged} membership={membership} />
+        )}
+        <InfrastructureSection repo={repo} announcement={announcement} form={form} onChange={change} />
+        <CustomTagsSection tags={form.customTags} onChange={(customTags) => change({ customTags })} />
+        <DangerZone
+          repo={repo}
+          announcement={announcement}
+          relayUrls={pageRelays}
+          basePath={basePath}
+          isBusy={isSaving || isMembershipBusy}
+        />
+      </div>
+      <div className="fixed inset-x-0 bottom-0 z-30 border-t bg-surface/95 pb-[env(safe-area-inset-bottom)] backdrop-blur">
+        <div className="mx-auto max-w-3xl space-y-2 px-4 py-2.5">
+          {error && (
+            <div
+              role="alert"
+              className="flex flex-wrap items-center gap-3 rounded-md bg-closed-soft px-3 py-2 text-sm text-danger"
+            >
+              <span className="min-w-0 flex-1 wrap-anywhere">{error}</span>
+              <RetryButton onRetry={save} busy={!maySave} />
+            </div>
+          )}
+          <div className="flex justify-end gap-2">
+            <Button variant="ghost" asChild>
+              <Link to={`${basePath}/about`}>Cancel</Link>
+            </Button>
+            <Button busy={isSaving} disabled={!maySave} onClick={save}>
+              {isSaving ? "Saving…" : "Save changes"}
+            </Button>
+          </div>
+        </div>
+      </div>
+    </>
+  );
+}
+
+function branchesOf(refs: readonly string[]): string[] {
+  const prefix = "refs/heads/";
+  return refs.flatMap((name) => (name.startsWith(prefix) ? name.slice(prefix.length) : [])).sort();
+}
