@@ -21,14 +21,15 @@ function findChromium(): string {
   throw new Error("No Chromium found: install it, or name its path in CHROMIUM.");
 }
 
-const worldFolder = (door: Door) => at(`../.cache/worlds/${process.pid}-${door.port}`);
+let worlds = 0;
+const newWorldFolder = () => at(`../.cache/worlds/${process.pid}-${++worlds}`);
 
 /**
  * Gives each built-in host an address of its own, as outside: browsers open WebSockets to one address one after
  * another. Gives the browser's rules for it.
  */
 async function addressRules(door: Door): Promise<string[]> {
-  const world = new World(services, door, worldFolder(door));
+  const world = new World(services, door, newWorldFolder());
   world.close();
   const rules = [...world.hosts.keys()].map(async (name, i) => {
     const address = `127.0.1.${i + 1}`;
@@ -64,7 +65,7 @@ export class BrowserSlot {
 
   /** Puts a new world behind the browser, with the sample's people and repositories and the built client in it. */
   async enter(): Promise<World> {
-    const world = new World(services, this.door, worldFolder(this.door));
+    const world = new World(services, this.door, newWorldFolder());
     world.add(services.PRODUCT_WEB_URL, new StaticSite(builtClient));
     await addSample(world);
     this.stage.world = world;

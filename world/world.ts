@@ -102,7 +102,15 @@ export class World {
     );
   }
 
+  /** Its servers may still be at work for somebody, so their folders go only with the process. */
   close(): void {
-    rmSync(this.folder, { recursive: true, force: true });
+    if (endedFolders.size === 0) process.once("exit", removeEndedFolders);
+    endedFolders.add(this.folder);
   }
+}
+
+const endedFolders = new Set<string>();
+
+function removeEndedFolders(): void {
+  for (const folder of endedFolders) rmSync(folder, { recursive: true, force: true });
 }

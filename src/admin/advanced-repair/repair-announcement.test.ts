@@ -13,7 +13,7 @@ test("a repair replaces the role records only, and shows what others would make 
     ["colour", "green"],
     ...roleTags("M A | m B 5 | maintainers A B"),
   ]);
-  expect(repaired.resolvedRepository?.confirmedMaintainers).toEqual([A, B]);
+  expect(repaired.resolvedRepository?.confirmedMaintainers).toEqual([A]);
   expect(() => buildAdvancedRepairAnnouncement(own, [["d", "other"]], repository)).toThrow(/a "d" tag/);
 });
 

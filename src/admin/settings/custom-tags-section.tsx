@@ -1,8 +1,8 @@
 import { Plus, Tag, X } from "lucide-react";
 import { type KeyboardEvent, useState } from "react";
 import { Button } from "@/ui/controls/button";
+import { Card } from "@/ui/controls/card";
 import { Input } from "@/ui/controls/input";
-import { SettingsSection } from "@/ui/settings-section";
 import { FoldedPart } from "./folded-part";
 import { KNOWN_ANNOUNCEMENT_TAGS } from "./settings-form";
 
@@ -16,11 +16,7 @@ interface CustomTagsSectionProps {
 /** What other programs keep in the announcement: a save never loses it. */
 export function CustomTagsSection({ tags, onChange }: CustomTagsSectionProps) {
   return (
-    <SettingsSection
-      icon={Tag}
-      title="Custom tags"
-      description="What other programs keep in your announcement"
-    >
+    <Card className="p-4 shadow-none">
       <FoldedPart icon={Tag} title="Custom tags" remark="advanced" count={tags.length}>
         <p className="text-sm text-muted">
           Tags not recognised by this client are preserved here. Both the tag name and values are editable.
@@ -37,7 +33,7 @@ export function CustomTagsSection({ tags, onChange }: CustomTagsSectionProps) {
         ))}
         <AddCustomTagForm onAdd={(tag) => onChange([...tags, tag])} />
       </FoldedPart>
-    </SettingsSection>
+    </Card>
   );
 }
 

@@ -169,7 +169,7 @@ function InvitationEditor(props: RosterEditorProps & { membership: MembershipMut
         />
         <Button
           variant="outline"
-          aria-label="Stage maintainer invitation"
+          title="Stage maintainer invitation"
           disabled={isBusy || text.trim() === ""}
           onClick={add}
         >
@@ -217,7 +217,7 @@ function DirectRelationships({ repo, staged, onStage, isBusy }: RosterEditorProp
               <Button
                 variant="ghost"
                 size="sm"
-                aria-label={`Keep relationship ${pubkey}`}
+                aria-label={`Undo: keep relationship ${pubkey}`}
                 disabled={isBusy}
                 onClick={() => onStage({ ...staged, removed: removed.filter((other) => other !== pubkey) })}
               >

@@ -1,0 +1,126 @@
+import assert from "node:assert/strict";
+import type { NostrEvent } from "nostr-tools/pure";
+import type { Page } from "playwright-core";
+import { type Person, person } from "../world/people";
+import type { World } from "../world/world";
+import { expectAccessible } from "./accessibility";
+import { ExtensionSigner } from "./extension-signer";
+import { eventually, type Journeys } from "./journey";
+import { signIn } from "./sign-in";
+
+const ada = person("ada");
+const elif = person("elif");
+const path = `/${ada.npub}/hedgerow`;
+
+/** The newest of its kind that any relay has of this person for the repository. */
+function newest(world: World, kind: number, author: Person): NostrEvent {
+  const filter = { kinds: [kind], authors: [author.pubkey], "#d": ["hedgerow"] };
+  const events = world.relays.flatMap((relay) => relay.stored.query([filter]));
+  const [event] = events.sort((a, b) => b.created_at - a.created_at);
+  assert(event, `${author.name} has no event of kind ${kind}`);
+  return event;
+}
+
+async function openSettings(page: Page): Promise<void> {
+  await signIn(page);
+  await page.goto(`${path}/settings`);
+  await page.getByRole("heading", { name: "Repository settings" }).waitFor();
+}
+
+export const journeys: Journeys = {
+  "a maintainer renames a repository and moves its default branch; all else of both stays": async ({
+    world,
+    visitor,
+  }) => {
+    const before = { announcement: newest(world, 30617, ada), state: newest(world, 30618, ada) };
+    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    await openSettings(page);
+    await expectAccessible(page);
+    const save = page.getByRole("button", { name: "Save changes" });
+    assert(await save.isDisabled());
+    await page.getByLabel("Name", { exact: true }).fill("Hedgerow 2");
+    await page.getByRole("button", { name: "main", exact: true }).click();
+    await page.getByRole("menuitemradio", { name: "feeds" }).click();
+    await save.click();
+    await page.waitForURL(`**${path}/about`);
+
+    await eventually(() => {
+      const announcement = newest(world, 30617, ada);
+      const state = newest(world, 30618, ada);
+      const tags = (event: NostrEvent, changed: readonly string[]) =>
+        event.tags.filter(([name = ""]) => !changed.includes(name)).sort();
+      assert.deepEqual(
+        announcement.tags.find(([name]) => name === "name"),
+        ["name", "Hedgerow 2"],
+      );
+      assert.deepEqual(tags(announcement, ["name", "alt"]), tags(before.announcement, ["name", "alt"]));
+      assert.deepEqual(
+        state.tags.find(([name]) => name === "HEAD"),
+        ["HEAD", "ref: refs/heads/feeds"],
+      );
+      assert.deepEqual(tags(state, ["HEAD"]), tags(before.state, ["HEAD"]));
+    });
+  },
+
+  "what was saved on another device is never overwritten unseen": async ({ world, visitor }) => {
+    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    await openSettings(page);
+    await page.getByLabel("Name", { exact: true }).fill("Mine");
+
+    const current = newest(world, 30617, ada);
+    const elsewhere = ada.sign({
+      ...current,
+      created_at: Math.floor(Date.now() / 1000),
+      tags: current.tags.map((tag) => {
+        if (tag[0] === "name") return ["name", "Theirs"];
+        return tag[0] === "description" ? ["description", "Changed on the phone"] : tag;
+      }),
+    });
+    for (const relay of world.relays)
+      if (relay.stored.query([{ ids: [current.id] }]).length > 0) relay.publish(elsewhere);
+
+    await page.getByText("These settings were saved elsewhere while you were editing").waitFor();
+    await page.getByText("Changed on the phone").waitFor();
+    assert(await page.getByRole("button", { name: "Save changes" }).isDisabled());
+    await page.getByRole("button", { name: "Keep mine" }).click();
+    await page.getByRole("button", { name: "Save changes" }).click();
+    await page.waitForURL(`**${path}/about`);
+    await eventually(() => {
+      const { tags } = newest(world, 30617, ada);
+      assert.deepEqual(
+        tags.find(([name]) => name === "name"),
+        ["name", "Mine"],
+      );
+      assert.deepEqual(
+        tags.find(([name]) => name === "description"),
+        ["description", "Changed on the phone"],
+      );
+    });
+  },
+
+  "the lead invites somebody, who accepts and leaves again": async ({ world, visitor }) => {
+    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    await openSettings(page);
+    await page.getByLabel("Add maintainers").fill(elif.npub);
+    await page.getByTitle("Stage maintainer invitation").click();
+    await page.getByText("Save changes will publish 1 invitation together.").waitFor();
+    await page.getByRole("button", { name: "Save changes" }).click();
+    await page.waitForURL(`**${path}/about`, { timeout: 40_000 });
+
+    const invited = await visitor({ extension: new ExtensionSigner(elif) });
+    await signIn(invited);
+    await invited.goto(path);
+    await invited.getByRole("button", { name: "Accept invitation" }).click();
+    const banner = invited.getByText("You’re invited to maintain hedgerow");
+    await banner.waitFor({ state: "detached", timeout: 40_000 });
+    const roleOf = (event: NostrEvent) =>
+      event.tags.find(([role, subject]) => role === "m" && subject === elif.pubkey);
+    assert.equal(roleOf(newest(world, 30617, ada))?.length, 3);
+    assert.equal(roleOf(newest(world, 30617, elif))?.length, 3);
+
+    await invited.goto(`${path}/settings`);
+    const leave = invited.getByRole("button", { name: "Leave repository" });
+    await leave.click({ timeout: 60_000 }); // the acceptance is delivered first
+    await eventually(() => assert.equal(roleOf(newest(world, 30617, elif))?.length, 4));
+  },
+};
