@@ -44,10 +44,11 @@ async function readContents(
 const FIRST_SHOWN = 20;
 const MORE_SHOWN = 5;
 
-function* diffFiles(
+/** What happened to each file, once the contents were read; some of them may turn out to have been moved. */
+export function* diffFiles(
   read: readonly Change[],
   contents: Contents,
-  show: (diff: CommitDiff) => void,
+  show: (diff: CommitDiff) => void = () => {},
 ): Generator<void, CommitDiff> {
   const changes = yield* findAlikeFiles(read, contents);
   const files: FileDiff[] = [];

@@ -5,9 +5,20 @@ import { type FullTree, findTreeEntryByPath, SUBMODULE_MODE } from "@/git/object
 import type { PathConflict } from "./working-tree";
 
 /** A file as a tree lists it, without its name. */
-interface TreeFile {
+export interface TreeFile {
   mode: string;
   hash: string;
+}
+
+/** Gives the file at a path, if there is one. */
+export type FindFile = (path: string) => TreeFile | undefined;
+
+export function filesOfTree(tree: FullTree): FindFile {
+  return (path) => {
+    const entry = findTreeEntryByPath(tree, path.split("/"));
+    if (!entry || entry === "not-read" || entry.isDir) return undefined;
+    return { mode: entry.mode, hash: entry.hash };
+  };
 }
 
 /** Why a patch doesn't fit a file. */
@@ -64,11 +75,11 @@ const submoduleCommit = (text: Uint8Array) =>
   /^Subproject commit ([0-9a-f]{40})\n$/.exec(new TextDecoder().decode(text))?.[1];
 
 /**
- * Applies one patch to the files of a tree. `contents` holds what is known of them, by id; new contents are added, so
+ * Applies one patch to the files that `stored` finds. `contents` holds what is known of them, by id; new contents are added, so
  * that the next patch finds them.
  */
 export function* applyPatch(
-  tree: FullTree,
+  stored: FindFile,
   files: readonly FileDiff[],
   contents: Map<string, Uint8Array>,
   fit: PatchFit,
@@ -83,10 +94,6 @@ export function* applyPatch(
       file.before && !file.copied && (!file.after || isMoved(file)) ? file.before.path : [],
     ),
   );
-  const stored = (path: string): TreeFile | undefined => {
-    const entry = findTreeEntryByPath(tree, path.split("/"));
-    return entry === "not-read" || entry?.isDir ? undefined : entry;
-  };
 
   function* patchText(old: TreeFile | null, file: FileDiff): Generator<void, Uint8Array | FileProblem> {
     if (file.kind === "binary") return "binary";

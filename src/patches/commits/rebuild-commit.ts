@@ -5,10 +5,10 @@ import { tagValue } from "@/events/tag-values";
 import { isFullCommitId } from "@/git/objects/commit-ids";
 import { encodeCommitObject, type GitIdentity } from "@/git/objects/commit-objects";
 import { gitObjectId, type PackableObject } from "@/git/objects/git-objects";
-import { type FullTree, findTreeEntryByPath, SUBMODULE_MODE } from "@/git/objects/tree-objects";
+import { type FullTree, SUBMODULE_MODE } from "@/git/objects/tree-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { workInSlices } from "@/lib/hand-back-thread";
-import { applyPatch, type PatchConflict } from "./apply-patch";
+import { applyPatch, filesOfTree, type PatchConflict } from "./apply-patch";
 import { patchCommitMessage } from "./patch-to-commit";
 import { patchedFiles } from "./patched-files";
 import { type PathConflict, writeUpdatedTree } from "./working-tree";
@@ -31,13 +31,18 @@ export async function readSeriesFiles(
   const commit = isFullCommitId(commitId) && (await pool.getFullTree(commitId, signal, fallbackUrls));
   if (!commit) return undefined;
   const { tree } = commit;
+  const find = filesOfTree(tree);
   function* findContents(): Generator<void, Set<string>> {
     const ids = new Set<string>();
+    /** Where files that earlier patches moved come from. */
+    const sources = new Map<string, string>();
     for (const patch of series) {
-      for (const { kind, before } of patchedFiles(patch)) {
-        if (!before || kind === "same-content" || kind === "binary") continue;
-        const file = findTreeEntryByPath(tree, before.path.split("/"));
-        if (file && file !== "not-read" && !file.isDir && file.mode !== SUBMODULE_MODE) ids.add(file.hash);
+      for (const { kind, before, after } of patchedFiles(patch)) {
+        if (!before) continue;
+        const source = sources.get(before.path) ?? before.path;
+        if (after && after.path !== before.path) sources.set(after.path, source);
+        const file = kind === "text" ? find(source) : undefined;
+        if (file && file.mode !== SUBMODULE_MODE) ids.add(file.hash);
       }
       yield;
     }
@@ -72,7 +77,7 @@ export function* rebuildCommit(
   if (!claimed) return { problem: "no-commit-id" };
   if (!patch.patchDiff) return { problem: "no-diff" };
   const { changes, blobs, conflicts } = yield* applyPatch(
-    files.tree,
+    filesOfTree(files.tree),
     patchedFiles(patch),
     files.contents,
     fit,

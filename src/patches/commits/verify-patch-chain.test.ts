@@ -1,125 +1,91 @@
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { patchEvent } from "@/events/items/patch-event";
 import { GitServerPool } from "@/git/pool/git-server-pool";
-import { type Door, openDoor } from "../../../world/doors";
+import { type BranchServer, type ChangedFiles, serveBranches } from "../../../world/branch-server";
 import { git } from "../../../world/git";
-import { GitHost } from "../../../world/git-host";
 import { type PatchMail, patchMails, publishPatch } from "../../../world/patch-mails";
-import { HistoryWriter, type SpecialFile } from "../../../world/sample/build-repository";
 import { verifyPatchChain } from "./verify-patch-chain";
 
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 }); // git runs for every step
-
-type Files = [path: string, file: string | Buffer | SpecialFile | undefined][];
 
 const lines = (from: number, to: number) =>
   Array.from({ length: to - from + 1 }, (_, index) => `line ${from + index}\n`).join("");
 const latin1 = (text: string) => Buffer.from(text, "latin1");
 const png = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0, 1, 2, 3]);
 
-const before: Files = [
-  ["README.md", "# Garden\n\n- one\n- \n- two\n\nMore.\n"],
-  ["sql/query.sql", `${lines(1, 9)}-- note\n--- old\n${lines(10, 19)}`],
-  ["long.txt", lines(1, 200)],
-  ["crlf.txt", "one\r\ntwo\r\nthree\r\n"],
-  ["bare.txt", "one\ntwo"],
-  ["café.txt", latin1("café\none\ntwo\nthree\nfour\nfive\n")],
-  ["dir/only.txt", lines(1, 20)],
-  ["a/x.txt", lines(30, 60)],
-  ["run.sh", "#!/bin/sh\necho run\n"],
-  ["link", { mode: "120000", content: "README.md" }],
-  ["vendor", { mode: "160000", content: "1".repeat(40) }],
-  ["logo.png", png],
-];
-
-/** What a commit does, by what it shows. */
-const changes: Record<string, Files> = {
-  "a changed line": [["long.txt", lines(1, 99) + lines(101, 200)]],
-  "several hunks": [["long.txt", `new\n${lines(1, 49)}${lines(52, 120)}x\n${lines(121, 199)}`]],
-  "a list mark taken away": [["README.md", "# Garden\n\n- one\n- two\n\nMore, and more.\n"]],
-  "comments taken away": [["sql/query.sql", lines(1, 19)]],
-  "a rename": [
-    ["long.txt", undefined],
-    ["docs/longer.txt", lines(1, 200)],
-  ],
-  "a rename with changes": [
-    ["dir/only.txt", undefined],
-    ["only.txt", `${lines(1, 19)}end\n`],
-  ],
-  "two files that change places": [
-    ["dir/only.txt", lines(30, 60)],
-    ["a/x.txt", lines(1, 20)],
-  ],
-  "a copy": [["dir/copy.txt", lines(1, 20)]],
-  "a directory that loses its last file": [["dir/only.txt", undefined]],
-  "a file in place of a directory": [
-    ["dir/only.txt", undefined],
-    ["dir", "now a file\n"],
-  ],
-  "a new script": [["bin/start.sh", { mode: "100755", content: "#!/bin/sh\n" }]],
-  "a file that may be run": [["run.sh", { mode: "100755", content: "#!/bin/sh\necho run\n" }]],
-  "another link": [["link", { mode: "120000", content: "long.txt" }]],
-  "a link in place of a file": [["run.sh", { mode: "120000", content: "long.txt" }]],
-  "another commit of a submodule": [["vendor", { mode: "160000", content: "2".repeat(40) }]],
-  "a new submodule": [["tools", { mode: "160000", content: "3".repeat(40) }]],
-  "other line ends": [["crlf.txt", "one\r\ntwo\nthree\r\nfour\r\n"]],
-  "no line feed at the end": [["bare.txt", "one\ntwo\nthree"]],
-  "a line feed at the end": [["bare.txt", "one\ntwo\n"]],
-  "an empty file": [["empty", ""]],
-  "an odd name": [
-    ["ü ber/dir name.txt", "text\n"],
-    ["run.sh", undefined],
-  ],
-  "a change near bytes that are no UTF-8": [["café.txt", latin1("café\n1\ntwo\nthree\nfour\nfive\n")]],
+const before: ChangedFiles = {
+  "README.md": "# Garden\n\n- one\n- \n- two\n\nMore.\n",
+  "sql/query.sql": `${lines(1, 9)}-- note\n--- old\n${lines(10, 19)}`,
+  "long.txt": lines(1, 200),
+  "crlf.txt": "one\r\ntwo\r\nthree\r\n",
+  "bare.txt": "one\ntwo",
+  "café.txt": latin1("café\none\ntwo\nthree\nfour\nfive\n"),
+  "dir/only.txt": lines(1, 20),
+  "a/x.txt": lines(30, 60),
+  "run.sh": "#!/bin/sh\necho run\n",
+  link: { mode: "120000", content: "README.md" },
+  vendor: { mode: "160000", content: "1".repeat(40) },
+  "logo.png": png,
 };
 
-const ada = { name: "Ada Ü. Hedge", email: "ada@example.org" };
-let folder: string;
+/** What a commit does, by what it shows. */
+const changes: Record<string, ChangedFiles> = {
+  "a changed line": { "long.txt": lines(1, 99) + lines(101, 200) },
+  "several hunks": { "long.txt": `new\n${lines(1, 49)}${lines(52, 120)}x\n${lines(121, 199)}` },
+  "a list mark taken away": { "README.md": "# Garden\n\n- one\n- two\n\nMore, and more.\n" },
+  "comments taken away": { "sql/query.sql": lines(1, 19) },
+  "a rename": {
+    "long.txt": undefined,
+    "docs/longer.txt": lines(1, 200),
+  },
+  "a rename with changes": {
+    "dir/only.txt": undefined,
+    "only.txt": `${lines(1, 19)}end\n`,
+  },
+  "two files that change places": {
+    "dir/only.txt": lines(30, 60),
+    "a/x.txt": lines(1, 20),
+  },
+  "a copy": { "dir/copy.txt": lines(1, 20) },
+  "a directory that loses its last file": { "dir/only.txt": undefined },
+  "a file in place of a directory": {
+    "dir/only.txt": undefined,
+    dir: "now a file\n",
+  },
+  "a new script": { "bin/start.sh": { mode: "100755", content: "#!/bin/sh\n" } },
+  "a file that may be run": { "run.sh": { mode: "100755", content: "#!/bin/sh\necho run\n" } },
+  "another link": { link: { mode: "120000", content: "long.txt" } },
+  "a link in place of a file": { "run.sh": { mode: "120000", content: "long.txt" } },
+  "another commit of a submodule": { vendor: { mode: "160000", content: "2".repeat(40) } },
+  "a new submodule": { tools: { mode: "160000", content: "3".repeat(40) } },
+  "other line ends": { "crlf.txt": "one\r\ntwo\nthree\r\nfour\r\n" },
+  "no line feed at the end": { "bare.txt": "one\ntwo\nthree" },
+  "a line feed at the end": { "bare.txt": "one\ntwo\n" },
+  "an empty file": { empty: "" },
+  "an odd name": {
+    "ü ber/dir name.txt": "text\n",
+    "run.sh": undefined,
+  },
+  "a change near bytes that are no UTF-8": { "café.txt": latin1("café\n1\ntwo\nthree\nfour\nfive\n") },
+};
+
+const message =
+  "Change something\nin a subject of two lines\n\n  An indented text,\n\n\nand diff --git in it.";
+let server: BranchServer;
 let repository: string;
-let door: Door;
 let pool: GitServerPool;
 
 beforeAll(async () => {
-  folder = await mkdtemp(join(tmpdir(), "verify-"));
-  const host = new GitHost(folder);
-  repository = await host.repository("garden.git");
-  const history = new HistoryWriter();
-  const draft = { author: ada, time: 1_700_000_000 };
-  const base = history.commit({
-    ...draft,
-    ref: "refs/heads/main",
-    parents: [],
-    message: "Plant",
-    tree: "whole",
-    files: before,
-  });
-  const message =
-    "Change something\nin a subject of two lines\n\n  An indented text,\n\n\nand diff --git in it.";
-  for (const [index, files] of [
-    ...Object.values(changes),
-    [["logo.png", Buffer.concat([png, png])]] as Files,
-  ].entries()) {
-    history.commit({
-      ...draft,
-      ref: `refs/heads/${index}`,
-      parents: [base],
-      message,
-      tree: "changes",
-      files,
-    });
-  }
-  const input = Buffer.concat(history.parts.map((part) => Buffer.from(part)));
-  await git(repository, ["fast-import", "--quiet", "--date-format=raw"], { input });
-  door = await openDoor("plain", () => host);
-  pool = new GitServerPool({ cloneUrls: [`http://localhost:${door.port}/garden.git`] });
+  const branches = [...Object.values(changes), { "logo.png": Buffer.concat([png, png]) }].map(
+    (files, index) => [`${index}<main`, files],
+  );
+  server = await serveBranches({ main: before, ...Object.fromEntries(branches) }, message);
+  repository = server.repository;
+  pool = new GitServerPool({ cloneUrls: [server.cloneUrl] });
 });
 afterAll(async () => {
   pool.dispose();
-  await door.close();
-  await rm(folder, { recursive: true });
+  await server.close();
 });
 
 const publish = (mail: PatchMail) => patchEvent(publishPatch(mail));

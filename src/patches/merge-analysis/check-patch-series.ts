@@ -60,6 +60,6 @@ async function mergeSeries(
       conflicts: [],
     };
   }
-  const { treeHash: tree, mergedTip, objects, allHashesVerified } = merged;
+  const { tree, mergedTip, objects, allHashesVerified } = merged;
   return { status: "ready", merge: { targetHead, tree, mergedTip, objects }, allHashesVerified };
 }

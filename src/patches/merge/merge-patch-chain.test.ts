@@ -1,16 +1,12 @@
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { type PatchEvent, patchEvent } from "@/events/items/patch-event";
 import type { PackableObject } from "@/git/objects/git-objects";
 import { writePackfile } from "@/git/objects/packfile-writer";
 import { GitServerPool } from "@/git/pool/git-server-pool";
-import { type Door, openDoor } from "../../../world/doors";
+import { type BranchServer, type ChangedFiles, serveBranches } from "../../../world/branch-server";
 import { git } from "../../../world/git";
-import { GitHost } from "../../../world/git-host";
 import { type PatchMail, patchMails, publishPatch } from "../../../world/patch-mails";
-import { HistoryWriter } from "../../../world/sample/build-repository";
 import { applyPatchChainToTip } from "./apply-patch-series";
 import { mergePatchChain } from "./merge-patch-chain";
 
@@ -19,16 +15,12 @@ vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 }); // git runs for ever
 const lines = (from: number, to: number) =>
   Array.from({ length: to - from + 1 }, (_, index) => `line ${from + index}\n`).join("");
 
-let folder: string;
-let repository: string;
-let door: Door;
+let server: BranchServer;
 let pool: GitServerPool;
 const { signal } = new AbortController();
 const maintainer = { name: "Mo", email: "mo@example.org", timestamp: 1_700_009_000, timezone: "+0100" };
 
-type Files = Record<string, string | undefined>;
-/** Branches of one commit each, by name; each begins at the end of the one named after its name. */
-const branches: Record<string, Files> = {
+const branches: Record<string, ChangedFiles> = {
   main: { "a.txt": lines(1, 40), "b/only.txt": lines(1, 9), "c.txt": "c\n" },
   "one<main": { "a.txt": `start\n${lines(1, 40)}`, "new.txt": "new\n" },
   "two<one": {
@@ -37,6 +29,8 @@ const branches: Record<string, Files> = {
     "new.txt": undefined,
   },
   "three<two": { "c.txt": undefined },
+  "moved<main": { "a.txt": undefined, "z/a.txt": lines(1, 40) },
+  "edited<moved": { "z/a.txt": lines(1, 20) + lines(22, 40) },
   "apart<main": { "a.txt": `${lines(1, 39)}end\n`, "b/only.txt": undefined },
   "same-name<main": { "new.txt": "another\n" },
   "same-file<main": { "new.txt": "new\n" },
@@ -45,61 +39,39 @@ const branches: Record<string, Files> = {
 };
 
 beforeAll(async () => {
-  folder = await mkdtemp(join(tmpdir(), "series-"));
-  const host = new GitHost(folder);
-  repository = await host.repository("garden.git");
-  const history = new HistoryWriter();
-  const marks = new Map<string, number>();
-  for (const [key, files] of Object.entries(branches)) {
-    const [name = "", parent] = key.split("<");
-    const mark = history.commit({
-      ref: `refs/heads/${name}`,
-      parents: parent ? [marks.get(parent) ?? 0] : [],
-      author: { name: "Ada", email: "ada@example.org" },
-      time: 1_700_000_000 + marks.size,
-      message: `Do ${name}`,
-      tree: "changes",
-      files: Object.entries(files),
-    });
-    marks.set(name, mark);
-  }
-  const input = Buffer.concat(history.parts.map((part) => Buffer.from(part)));
-  await git(repository, ["fast-import", "--quiet", "--date-format=raw"], { input });
-  door = await openDoor("plain", () => host);
-  pool = new GitServerPool({ cloneUrls: [`http://localhost:${door.port}/garden.git`] });
+  server = await serveBranches(branches);
+  pool = new GitServerPool({ cloneUrls: [server.cloneUrl] });
 });
 afterAll(async () => {
   pool.dispose();
-  await door.close();
-  await rm(folder, { recursive: true });
+  await server.close();
 });
 
-const idOf = (name: string) => git(repository, ["rev-parse", name]);
 const publish = (mails: readonly PatchMail[]): PatchEvent[] =>
   mails.map((mail) => patchEvent(publishPatch(mail)));
 
 /** Takes objects as a server does that trusts nobody. */
 const store = async (objects: readonly PackableObject[]) =>
-  git(repository, ["index-pack", "--strict", "--stdin"], {
+  git(server.repository, ["index-pack", "--strict", "--stdin"], {
     input: Buffer.from(
       await writePackfile([...new Map(objects.map((object) => [object.hash, object])).values()]),
     ),
   });
 
-test("a series is merged with what its branch has become, as git merges its commits", async () => {
-  const patches = publish(await patchMails(repository, "main..three"));
-  const base = await idOf("main");
-  for (const target of ["main", "apart"]) {
-    const targetHead = await idOf(target);
-    const merged = await mergePatchChain(pool, { patches, base, targetHead }, signal);
-    const treeHash = await git(repository, ["merge-tree", "--write-tree", target, "three"]);
-    const mergedTip = await idOf("three");
-    expect(merged).toMatchObject({ treeHash, mergedTip, allHashesVerified: true });
-  }
+test.each([
+  ["three", "main"],
+  ["three", "apart"],
+  ["edited", "apart"],
+])("merging the series %s into %s is what git makes of its commits", async (series, target) => {
+  const patches = publish(await patchMails(server.repository, `main..${series}`));
+  const [base, targetHead] = [await server.idOf("main"), await server.idOf(target)];
+  const merged = await mergePatchChain(pool, { patches, base, targetHead }, signal);
+  const tree = await git(server.repository, ["merge-tree", "--write-tree", target, series]);
+  expect(merged).toMatchObject({ tree, mergedTip: await server.idOf(series), allHashesVerified: true });
 });
 
 test("patches that give other commits than they name are merged as what they give", async () => {
-  const mails = await patchMails(repository, "main..three");
+  const mails = await patchMails(server.repository, "main..three");
   const signed = mails.map(({ content, tags }) => ({
     content,
     tags: tags.map(([name = "", ...rest]) =>
@@ -110,37 +82,45 @@ test("patches that give other commits than they name are merged as what they giv
           : [name, ...rest],
     ),
   }));
-  const [base, targetHead] = [await idOf("main"), await idOf("apart")];
+  const [base, targetHead] = [await server.idOf("main"), await server.idOf("apart")];
   const merged = await mergePatchChain(pool, { patches: publish(signed), base, targetHead }, signal);
   if ("reason" in merged) throw new Error(merged.reason);
   expect(merged.allHashesVerified).toBe(false);
   await store(merged.objects);
-  expect(await git(repository, ["log", "--format=%an %cn %s", `${base}..${merged.mergedTip}`])).toBe(
-    "Ada Bo Do three\nAda Bo Do two\nAda Bo Do one",
+  expect(await git(server.repository, ["log", "--format=%an %cn %s", `${base}..${merged.mergedTip}`])).toBe(
+    "Ada Ü. Hedge Bo Change something\nAda Ü. Hedge Bo Change something\nAda Ü. Hedge Bo Change something",
   );
-  expect(await git(repository, ["rev-parse", `${merged.mergedTip}^{tree}`])).toBe(await idOf("three^{tree}"));
-  const signatures = await git(repository, ["log", "--format=%H", `${base}..${merged.mergedTip}`]);
+  expect(await git(server.repository, ["rev-parse", `${merged.mergedTip}^{tree}`])).toBe(
+    await server.idOf("three^{tree}"),
+  );
+  const signatures = await git(server.repository, ["log", "--format=%H", `${base}..${merged.mergedTip}`]);
   const headers = await Promise.all(
-    signatures.split("\n").map((id) => git(repository, ["cat-file", "commit", id])),
+    signatures.split("\n").map((id) => git(server.repository, ["cat-file", "commit", id])),
   );
   expect(headers.map((text) => text.includes("gpgsig"))).toEqual([false, false, true]);
 });
 
 test("a series on the tip of a branch is what git am makes of it", async () => {
-  const work = join(folder, "work");
-  await git(folder, ["clone", "-q", repository, work]);
+  const work = join(server.folder, "work");
+  await git(server.folder, ["clone", "-q", server.repository, work]);
   await git(work, ["checkout", "-q", "apart"]);
-  const series = await git(repository, ["format-patch", "--stdout", "main..three"]);
+  const series = await git(server.repository, ["format-patch", "--stdout", "main..three"]);
   await git(work, ["am", "-q"], { input: `${series}\n` });
-  const patches = publish(await patchMails(repository, "main..three"));
-  const targetHead = await idOf("apart");
+  const patches = publish(await patchMails(server.repository, "main..three"));
+  const targetHead = await server.idOf("apart");
   const applied = await applyPatchChainToTip(pool, { patches, targetHead, committer: maintainer }, signal);
   if ("reason" in applied) throw new Error(applied.reason);
   await store(applied.objects);
   expect(applied.treeHash).toBe(await git(work, ["rev-parse", "HEAD^{tree}"]));
   expect(
-    await git(repository, ["log", "--format=%an %cn %s", `${targetHead}..${applied.newTipCommitHash}`]),
-  ).toBe("Ada Mo Do three\nAda Mo Do two\nAda Mo Do one");
+    await git(server.repository, [
+      "log",
+      "--format=%an %cn %s",
+      `${targetHead}..${applied.newTipCommitHash}`,
+    ]),
+  ).toBe(
+    "Ada Ü. Hedge Mo Change something\nAda Ü. Hedge Mo Change something\nAda Ü. Hedge Mo Change something",
+  );
 });
 
 test.each([
@@ -150,8 +130,8 @@ test.each([
   ["three", "same-line", ["a.txt: Patch failed to apply cleanly against tip"]],
   ["two", "three", ["a.txt: Patch failed to apply cleanly against tip"]],
 ])("the series %s on the tip of %s gives %j", async (series, target, expected) => {
-  const patches = publish(await patchMails(repository, `main..${series}`));
-  const targetHead = await idOf(target);
+  const patches = publish(await patchMails(server.repository, `main..${series}`));
+  const targetHead = await server.idOf(target);
   const applied = await applyPatchChainToTip(pool, { patches, targetHead, committer: maintainer }, signal);
   const conflicts = "reason" in applied && applied.conflicts.map(({ path, reason }) => `${path}: ${reason}`);
   expect(conflicts || "applies").toEqual(expected);

@@ -9,7 +9,7 @@ import { threeWayMergeTrees } from "./three-way-merge-trees";
 export interface SeriesToMerge {
   patches: readonly PatchEvent[];
   /** The commit on which the series stands, as its first patch says or as it was guessed. */
-  base: string | undefined;
+  base: string;
   /** The branch that it is merged into. */
   targetHead: string;
   /** Further servers that may have the commits. */
@@ -18,7 +18,7 @@ export interface SeriesToMerge {
 
 export interface MergedSeries {
   /** The tree of the merge. */
-  treeHash: string;
+  tree: string;
   /** The last commit of the series. */
   mergedTip: string;
   /** All that the servers lack but the merge commit itself. */
@@ -35,11 +35,6 @@ export async function mergePatchChain(
 ): Promise<MergedSeries | PatchApplyFailure> {
   const fail = (reason: string) => ({ reason, conflicts: [] });
   if (patches.length === 0) return fail("Empty patch chain");
-  if (!base) {
-    return fail(
-      "No parent-commit tag on root patch and no base commit could be guessed — cannot determine base",
-    );
-  }
   const [files, target] = await Promise.all([
     readSeriesFiles(patches, base, pool, signal, fallbackUrls),
     pool.getFullTree(targetHead, signal, fallbackUrls),
@@ -54,7 +49,7 @@ export async function mergePatchChain(
   const series = await applySeries(patches, files, { parent: base, place: "base" }, signal);
   if ("reason" in series) return series;
   const { objects, treeHash, newTipCommitHash: mergedTip, allHashesVerified } = series;
-  if (targetHead === base) return { treeHash, mergedTip, objects, allHashesVerified };
+  if (targetHead === base) return { tree: treeHash, mergedTip, objects, allHashesVerified };
 
   const trees = {
     base: baseTree,
@@ -66,7 +61,7 @@ export async function mergePatchChain(
   const merged = await threeWayMergeTrees(pool, trees, signal);
   if ("reason" in merged) return merged;
   return {
-    treeHash: merged.mergeTreeHash,
+    tree: merged.mergeTreeHash,
     mergedTip,
     objects: [...objects, ...merged.objects],
     allHashesVerified,
