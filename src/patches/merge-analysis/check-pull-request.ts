@@ -1,11 +1,9 @@
 import type { PackableObject } from "@/git/objects/git-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { compareCommits } from "@/git/pool/history-queries";
+import { MOST_COMMITS_APART, readMergeBaseTree } from "../merge/merge-base-tree";
 import { threeWayMergeTrees } from "../merge/three-way-merge-trees";
 import type { Mergeability } from "./mergeability";
-
-/** So far back the branch of a pull request may have begun. */
-const MOST_COMMITS = 5_000;
 
 export interface PullRequestCheck {
   /** Its newest commit. */
@@ -22,9 +20,10 @@ export async function checkPullRequest(
   { tip, targetHead, claimedMergeBase, cloneUrls }: PullRequestCheck,
   signal: AbortSignal,
 ): Promise<Mergeability> {
+  const depth = { limit: MOST_COMMITS_APART, acceptDoubt: false };
   const [branch, comparison] = await Promise.all([
     pool.getFullTree(tip, signal, cloneUrls),
-    compareCommits(pool, targetHead, tip, { signal, fallbackUrls: cloneUrls, limit: MOST_COMMITS }),
+    compareCommits(pool, targetHead, tip, { signal, fallbackUrls: cloneUrls, ...depth }),
   ]);
   if (!branch) {
     return fail(
@@ -52,7 +51,7 @@ export async function checkPullRequest(
   if (mergeBase === targetHead) return ready(branch.commit.tree, []);
 
   const [base, target] = await Promise.all([
-    pool.getFullTree(mergeBase, signal, cloneUrls),
+    readMergeBaseTree(pool, comparison, signal, cloneUrls),
     pool.getFullTree(targetHead, signal),
   ]);
   if (!base || !target) {
@@ -62,7 +61,13 @@ export async function checkPullRequest(
   }
   const merged = await threeWayMergeTrees(
     pool,
-    { base: base.tree, target: target.tree, branch: branch.tree, fallbackUrls: cloneUrls },
+    {
+      base: base.tree,
+      contents: base.contents,
+      target: target.tree,
+      branch: branch.tree,
+      fallbackUrls: cloneUrls,
+    },
     signal,
   );
   if ("reason" in merged) return { status: "conflicts", conflicts: merged.conflicts, mergeBaseMismatch };
