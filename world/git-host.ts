@@ -47,6 +47,7 @@ const readSettings = {
   "uploadpack.allowAnySHA1InWant": "true",
 };
 const backendSettings = {
+  "receive.fsckObjects": "true",
   "http.receivepack": "true",
   "transfer.hideRefs": "refs/patch", // kept for the sample's patches, which nobody pushed
   "gc.auto": "0",

@@ -69,6 +69,12 @@ test("takes the push that the newest state event asks for, and shows that event 
   expect(server.relay.stored.has(wanted.id)).toBe(false);
   await git(work, ["push", "-q", cloneUrl, "main"]);
   expect(server.relay.stored.has(wanted.id)).toBe(true);
+
+  server.holdsStatesBack = false;
+  await git(work, ["commit", "-q", "--allow-empty", "-m", "Water it"]);
+  const early = await state();
+  expect(await publish(early)).toMatchObject({ accepted: true, message: "" });
+  expect(server.relay.stored.has(early.id)).toBe(true);
   await git(folder, ["clone", "-q", "--filter=blob:none", cloneUrl, "copy"]);
   expect(await git(join(folder, "copy"), ["show", "HEAD:README.md"])).toBe("# Garden");
 });

@@ -66,6 +66,8 @@ function refusalOf(request: IncomingMessage, members: ReadonlySet<string>): 401 
 export class GraspServer implements Host {
   readonly relay: Relay;
   readonly git: GitHost;
+  /** Whether it shows a state only once its commits have been pushed. */
+  holdsStatesBack = true;
   /** The newest state event of each repository, by its path; whether its commits are here or not. */
   private readonly states = new Map<string, NostrEvent>();
 
@@ -176,7 +178,7 @@ export class GraspServer implements Host {
       this.states.set(path, event);
       isHere = (await this.applyState(path, event)) && isHere;
     }
-    return isHere
+    return isHere || !this.holdsStatesBack
       ? undefined
       : { accepted: true, message: "purgatory: waiting for the push", heldBack: true };
   }
