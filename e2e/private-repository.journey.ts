@@ -202,6 +202,8 @@ export const journeys: Journeys = {
       ]);
       await tab.waitForURL(/\/field-notes\/issues\//);
       await tab.getByText("Private", { exact: true }).waitFor();
+      await tab.getByRole("article").getByText("Bring boots").waitFor();
+      await tab.getByText("Not a day earlier").waitFor();
 
       await tab.addInitScript(() => {
         const decrypt = crypto.subtle.decrypt.bind(crypto.subtle);
