@@ -10,13 +10,13 @@ import { type PrItem, prItemModel } from "./pull-request-model";
 const docs = repositoryOf(A, announcement(A, "maintainers B"), announcement(B, "maintainers A"));
 const NOW = 2000;
 
-function read(root: NostrEvent, ...others: NostrEvent[]): PrItem {
+function read(root: NostrEvent, others: NostrEvent[] = [], repository = docs): PrItem {
   const store = new EventStore();
   store.verifyEvent = () => true;
   for (const event of [...others, root]) store.add(event);
   let item: PrItem | undefined;
   store
-    .model(prItemModel, root.id, docs)
+    .model(prItemModel, root.id, repository)
     .subscribe((value) => {
       item = value;
     })
@@ -48,10 +48,12 @@ it("follows a pull request through the updates of those who may push to it", () 
     },
   });
 
+  expect(read(pr, [], { ...docs, isPrivate: true }).tip.cloneUrls).toEqual([]);
+
   const stranger = update(D, NOW + 30, ["c", "evil"]);
   const moved = update(C, NOW + 10, ["c", "two"], ["clone", "https://b.example", "https://c.example"]);
   const mended = update(B, NOW + 20, ["c", "three"], ["merge-base", "newer base"]);
-  const item = read(pr, stranger, mended, moved);
+  const item = read(pr, [stranger, mended, moved]);
   expect(item.revisions.map(({ tipCommitId, superseded }) => [tipCommitId, superseded])).toEqual([
     ["two", true],
     ["three", false],
@@ -82,7 +84,13 @@ it("joins the versions of a patch series with what was said to each", () => {
   const strangers = patch(D, NOW + 600, "evil", root, "root-revision");
   const comment = (on: NostrEvent, at: number) => event(1111, D, at, ["E", on.id], ["e", on.id]);
 
-  const item = read(root, strangers, revision, second, comment(root, NOW + 5), comment(revision, NOW + 700));
+  const item = read(root, [
+    strangers,
+    revision,
+    second,
+    comment(root, NOW + 5),
+    comment(revision, NOW + 700),
+  ]);
   expect(
     item.revisions.map((version) => [
       version.type,
@@ -102,5 +110,5 @@ it("joins the versions of a patch series with what was said to each", () => {
   ]);
 
   // Sent one after the other, the first version is shown by itself.
-  expect(read(root, patch(C, NOW + 61, "two", root)).initialPatchCommits).toBeUndefined();
+  expect(read(root, [patch(C, NOW + 61, "two", root)]).initialPatchCommits).toBeUndefined();
 });

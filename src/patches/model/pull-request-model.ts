@@ -13,7 +13,7 @@ import {
 import { listedTagValues, tagValue } from "@/events/tag-values";
 import { compareEventsByTime } from "@/lib/newest-first";
 import { unique } from "@/lib/sets";
-import { buildItemDetail, type ItemAuthority, type ItemDetail } from "@/repo/items/item-detail";
+import { buildItemDetail, type ItemDetail, type ItemRepository } from "@/repo/items/item-detail";
 import { watchItem } from "@/repo/items/watch-item";
 
 interface Revision {
@@ -47,6 +47,7 @@ export type PrRevision = PatchSetRevision | PrUpdateRevision;
 export interface PrTip {
   readonly commitId: string | undefined;
   readonly explicitMergeBase: string | undefined;
+  /** Further servers that may have its commits; none for a private repository, which only its own may hear of. */
   readonly cloneUrls: readonly string[];
 }
 
@@ -78,8 +79,8 @@ interface Versions {
 const SENT_IN_ONE_GO_SECONDS = 60;
 
 /** A patch or pull request and all that was said about it; undefined while the event store holds none of that id. */
-export function prItemModel(rootId: string, authority: ItemAuthority): Model<PrItem | undefined> {
-  const { confirmedMaintainers, roleHistory } = authority;
+export function prItemModel(rootId: string, repository: ItemRepository): Model<PrItem | undefined> {
+  const { confirmedMaintainers, roleHistory, isPrivate } = repository;
   const revisers: PatchAuthority = { maintainers: new Set(confirmedMaintainers), roleHistory };
   return watchItem(rootId, PATCH_PR_KINDS, (root, related): PrItem => {
     const events = related(rootId);
@@ -97,7 +98,7 @@ export function prItemModel(rootId: string, authority: ItemAuthority): Model<PrI
 
     const itemType = isPatch ? "patch" : "pr";
     const versions = { itemType, revisions, revisionRootIds } as const;
-    const detail = buildItemDetail(root, { ...events, comments: allComments }, authority, versions);
+    const detail = buildItemDetail(root, { ...events, comments: allComments }, repository, versions);
     const participants = unique([...detail.participants, ...revisions.map(({ pubkey }) => pubkey)]);
     return {
       ...detail,
@@ -106,13 +107,13 @@ export function prItemModel(rootId: string, authority: ItemAuthority): Model<PrI
       itemType,
       targetBranch: getPrTargetBranch(root),
       revisions,
-      tip,
+      tip: isPrivate ? { ...tip, cloneUrls: [] } : tip,
       ...firstPatches(root, revisions),
     };
   });
 }
-prItemModel.getKey = (rootId: string, { roleHistory }: ItemAuthority): string =>
-  `${rootId} ${roleHistoryKey(roleHistory)}`;
+prItemModel.getKey = (rootId: string, { roleHistory, isPrivate }: ItemRepository): string =>
+  `${rootId} ${isPrivate} ${roleHistoryKey(roleHistory)}`;
 
 function patchVersions(
   root: NostrEvent,

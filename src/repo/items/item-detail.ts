@@ -22,8 +22,11 @@ export interface ItemDetail<Revision extends TimelineRevision = TimelineRevision
   readonly timelineNodes: readonly ItemTimelineEntry<Revision>[];
 }
 
-/** Whose word counts for the items of a repository. */
-export type ItemAuthority = Pick<RepositoryView, "confirmedMembers" | "confirmedMaintainers" | "roleHistory">;
+/** Whose word counts for the items of a repository, and whether others may hear of them. */
+export type ItemRepository = Pick<
+  RepositoryView,
+  "confirmedMembers" | "confirmedMaintainers" | "roleHistory" | "isPrivate"
+>;
 
 type Versions<Revision extends TimelineRevision> = Pick<
   ItemTimelineInput<Revision>,
@@ -33,7 +36,7 @@ type Versions<Revision extends TimelineRevision> = Pick<
 export function buildItemDetail<Revision extends TimelineRevision>(
   root: NostrEvent,
   { essentials, comments, zaps, coverNotes, prUpdateEvents }: RelatedEvents,
-  { confirmedMembers, roleHistory }: ItemAuthority,
+  { confirmedMembers, roleHistory }: ItemRepository,
   versions: Versions<Revision>,
 ): ItemDetail<Revision> {
   const members = new Set(confirmedMembers);
