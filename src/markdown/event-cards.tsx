@@ -108,7 +108,10 @@ function ItemCard({
         {repositoryPath !== undefined && (
           <>
             {" for "}
-            <Link to={repositoryPath} className="text-ink hover:underline">
+            <Link
+              to={repositoryPath}
+              className="text-ink underline decoration-line-strong underline-offset-2 hover:decoration-current"
+            >
               {decodeRepoCoordinate(coordinate)?.identifier}
             </Link>
             :

@@ -1,10 +1,17 @@
-import { Braces, Pencil } from "lucide-react";
+import { Braces, Ellipsis, Pencil, Share2 } from "lucide-react";
 import type { NostrEvent } from "nostr-tools/pure";
 import { useState } from "react";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
+} from "@/ui/controls/dropdown-menu";
 import { JsonDialog } from "@/ui/json-dialog";
-import { ShareEventButton } from "./share-event-button";
+import { useIsMobile } from "@/ui/mobile-layout";
+import { ShareEventButton, ShareEventDialog } from "./share-event-button";
 
 /** Shows the signed event itself. */
 export function EventJsonButton({
@@ -54,6 +61,7 @@ export function EventActionBar({
   editTitle = "Edit event",
   hideShare = false,
 }: EventActionBarProps) {
+  const isNarrow = useIsMobile();
   return (
     <div className={mergeClassNames("flex shrink-0 items-center text-muted", className)}>
       {onEdit && (
@@ -61,8 +69,43 @@ export function EventActionBar({
           <Pencil aria-hidden />
         </Button>
       )}
-      {!hideShare && <ShareEventButton event={event} />}
-      <EventJsonButton event={event} />
+      {isNarrow && !hideShare ? (
+        <EventActionMenu event={event} />
+      ) : (
+        <>
+          {!hideShare && <ShareEventButton event={event} />}
+          <EventJsonButton event={event} />
+        </>
+      )}
     </div>
+  );
+}
+
+/** On a phone the buttons would take the room of what they stand beside. */
+function EventActionMenu({ event }: { event: NostrEvent }) {
+  const [dialog, setDialog] = useState<"share" | "json">();
+  const close = () => setDialog(undefined);
+  return (
+    <>
+      <DropdownMenu>
+        <DropdownMenuTrigger asChild>
+          <Button variant="ghost" size="icon" aria-label="More actions">
+            <Ellipsis aria-hidden />
+          </Button>
+        </DropdownMenuTrigger>
+        <DropdownMenuContent align="end">
+          <DropdownMenuItem onSelect={() => setDialog("share")}>
+            <Share2 aria-hidden />
+            Share event
+          </DropdownMenuItem>
+          <DropdownMenuItem onSelect={() => setDialog("json")}>
+            <Braces aria-hidden />
+            Event JSON
+          </DropdownMenuItem>
+        </DropdownMenuContent>
+      </DropdownMenu>
+      <ShareEventDialog event={event} title="Share" open={dialog === "share"} onOpenChange={close} />
+      <JsonDialog title="Event JSON" value={event} open={dialog === "json"} onOpenChange={close} />
+    </>
   );
 }

@@ -63,7 +63,11 @@ export function ItemTimeline<Revision extends TimelineRevision = never>({
       case "zap":
         return <ZapReceiptItem {...entry} />;
       case "thread":
-        return <CommentTree node={entry.node} />;
+        return (
+          <div className="overflow-clip rounded-lg border bg-surface">
+            <CommentTree node={entry.node} />
+          </div>
+        );
     }
   }
   return (

@@ -1,0 +1,224 @@
+import assert from "node:assert/strict";
+import type { NostrEvent } from "nostr-tools/pure";
+import type { Locator, Page } from "playwright-core";
+import { DEFAULT_GIT_INDEX_RELAYS } from "../src/device/built-in-services";
+import { person } from "../world/people";
+import type { World } from "../world/world";
+import { expectAccessible } from "./accessibility";
+import { ExtensionSigner } from "./extension-signer";
+import { eventually, type Fixture, type Journeys } from "./journey";
+import { signIn } from "./sign-in";
+
+const [ada, ben, farid, jonas] = ["ada", "ben", "farid", "jonas"].map(person) as [
+  ReturnType<typeof person>,
+  ReturnType<typeof person>,
+  ReturnType<typeof person>,
+  ReturnType<typeof person>,
+];
+const hedgerow = `/${ada.npub}/hedgerow`;
+
+/** Everything that any relay holds of one kind. */
+function published(world: World, kind: number): NostrEvent[] {
+  const events = world.relays.flatMap((relay) => relay.stored.query([{ kinds: [kind] }]));
+  return [...new Map(events.map((event) => [event.id, event])).values()];
+}
+
+function issueCalled(world: World, title: string): NostrEvent {
+  const issue = published(world, 1621).find(({ tags }) => tags.some((tag) => tag[1] === title));
+  assert(issue, title);
+  return issue;
+}
+
+async function signedIn({ visitor }: Fixture, name: string): Promise<Page> {
+  const page = await visitor({ extension: new ExtensionSigner(person(name)) });
+  await signIn(page);
+  return page;
+}
+
+const button = (place: Page | Locator, name: string) => place.getByRole("button", { name, exact: true });
+const composer = (page: Page) => page.getByRole("textbox", { name: "Comment" });
+/** The comment that says this, with its header and buttons. */
+const comment = (page: Page, text: string) => page.getByRole("article").filter({ hasText: text }).last();
+
+async function pasteImage(field: Locator): Promise<void> {
+  await field.evaluate((element) => {
+    const pixel =
+      "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
+    const bytes = Uint8Array.from(atob(pixel), (character) => character.charCodeAt(0));
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File([bytes], "gate.png", { type: "image/png" }));
+    element.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+  });
+}
+
+export const journeys: Journeys = {
+  "two people talk on one issue: mention, picture and reference arrive, are answered, and can be taken back":
+    async (fixture) => {
+      const { world } = fixture;
+      const issue = issueCalled(world, "Building the search index takes most of the time");
+      const other = issueCalled(world, "Dates are off by one day west of Greenwich");
+      const [page, bens] = await Promise.all([signedIn(fixture, "ada"), signedIn(fixture, "ben")]);
+      await Promise.all([page, bens].map((each) => each.goto(`${hedgerow}/issues/${issue.id}`)));
+
+      const field = composer(page);
+      await field.click();
+      await page.keyboard.type("Look, @fari");
+      await page.getByRole("option", { name: /Farid/ }).click();
+      await page.keyboard.type(`as in #${other.id.slice(0, 10)} `);
+      await pasteImage(field);
+      await eventually(async () => assert.match(await field.inputValue(), /https:\/\/.*\.png/));
+      await button(page, "Comment").click();
+      await comment(page, "Look,").getByText("published", { exact: true }).waitFor();
+
+      const [sent] = published(world, 1111).filter(({ content }) => content.startsWith("Look,"));
+      assert(sent);
+      const tagsNamed = (name: string) => sent.tags.filter((tag) => tag[0] === name);
+      assert.deepEqual(
+        [tagsNamed("E"), tagsNamed("e")].map((tags) => tags.map((tag) => tag[1])),
+        [[issue.id], [issue.id]],
+      );
+      assert(tagsNamed("p").some((tag) => tag[1] === farid.pubkey));
+      assert.deepEqual(
+        tagsNamed("q").map((tag) => tag[1]),
+        [other.id],
+      );
+      assert.match(tagsNamed("imeta")[0]?.[1] ?? "", /^url https:/);
+      assert(sent.content.includes(`nostr:${farid.npub}`));
+
+      await bens.getByText("Look,").scrollIntoViewIfNeeded(); // comments are drawn where people look
+      const received = comment(bens, "Look,");
+      await received.getByRole("img").first().waitFor();
+      await received.getByRole("link", { name: "Dates are off by one day west of Greenwich" }).waitFor();
+      await button(received, "Reply to comment").click();
+      await bens.keyboard.type("So it is");
+      await bens.keyboard.press("Control+Enter");
+      await comment(page, "So it is").getByText("Ben Achterberg").waitFor();
+      await expectAccessible(page);
+
+      await bens.goto(`${hedgerow}/issues/${other.id}`);
+      const mention = bens.getByRole("region", { name: "Discussion that mentions this item" });
+      await mention.scrollIntoViewIfNeeded();
+      await button(bens, "Edit issue title").click();
+      await button(bens, "Add cover note").click();
+      await mention.getByRole("link", { name: "Building the search index" }).first().click();
+      await bens.getByText("Where this stands:").waitFor();
+      for (const name of ["Title", "Cover note"]) // what is being edited stays behind with its issue
+        assert.equal(await bens.getByRole("textbox", { name }).count(), 0);
+
+      await button(comment(page, "Look,"), "Delete comment").click();
+      await page.getByRole("alertdialog").getByRole("textbox").fill("Wrong issue");
+      await button(page, "Send deletion request").click();
+      for (const each of [page, bens]) await each.getByText("Look,").waitFor({ state: "hidden" });
+    },
+
+  "what a maintainer changes on an issue shows at once to whoever looks at it; what strangers change doesn't count":
+    async (fixture) => {
+      const { world, visitor } = fixture;
+      const issue = issueCalled(world, "Show a whole small site in the guide");
+      const [page, reader] = await Promise.all([signedIn(fixture, "ada"), visitor()]);
+      await Promise.all([page, reader].map((each) => each.goto(`${hedgerow}/issues/${issue.id}`)));
+      const heading = reader.getByRole("heading", { level: 1 });
+      await heading.getByText("Show a whole small site in the guide").waitFor();
+      assert.equal(await button(reader, "Edit issue title").count(), 0);
+
+      await button(page, "Edit issue title").click();
+      const change = (kind: number, by: typeof jonas, ...tags: string[][]) =>
+        world.graspServers[0]?.relay.publish(by.sign({ kind, tags: [["e", issue.id, "", "root"], ...tags] }));
+      change(1985, ben, ["L", "#subject"], ["l", "Show a small site", "#subject"]);
+      await page.getByText("Changed meanwhile to “Show a small site”").waitFor();
+      await page.getByRole("textbox", { name: "Title" }).fill("A small site, whole");
+      await page.keyboard.press("Enter");
+      await heading.getByText("A small site, whole").waitFor();
+
+      change(1632, jonas);
+      await reader.getByText("proposed status").waitFor();
+      await reader.getByText("User is not a maintainer — status change not applied").waitFor();
+      const status = reader.getByRole("complementary", { name: "About this item" }).getByText("Open");
+      await status.waitFor();
+
+      await composer(page).fill("Done, see the guide.");
+      await button(page, "More comment actions").click();
+      await page.getByRole("menuitem", { name: "Comment and resolve" }).click();
+      await page.getByText("Your comment was published and the issue was resolved.").waitFor();
+      await status.waitFor({ state: "hidden" });
+      await reader.getByText("Done, see the guide.").waitFor();
+      await expectAccessible(reader);
+    },
+
+  "an issue that only an index relay holds opens once the reader asks further relays": async ({
+    world,
+    visitor,
+  }) => {
+    const [index = ""] = DEFAULT_GIT_INDEX_RELAYS;
+    const issue = jonas.sign({ kind: 1621, content: "Moss", tags: [["a", `30617:${ada.pubkey}:hedgerow`]] });
+    const page = await visitor();
+    await page.goto("/settings");
+    await page.getByRole("radio", { name: /^Curated/ }).click();
+    await page.goto(`${hedgerow}/issues/${issue.id}`);
+    await page.getByText("Fetching issue…").waitFor();
+    await page.getByRole("heading", { name: "Issue not found on repository relays" }).waitFor();
+    await expectAccessible(page);
+    world.relay(index).publish(issue);
+    await button(page, "Try more relays").click();
+    await page.getByRole("heading", { name: "Moss", level: 1 }).waitFor();
+  },
+
+  "what somebody was writing outlives the page, and is sent under the name they then choose": async ({
+    world,
+    visitor,
+  }) => {
+    const issue = issueCalled(world, "Footnotes");
+    const page = await visitor({ extension: new ExtensionSigner(jonas) });
+    await page.goto(`${hedgerow}/issues/${issue.id}`);
+    await composer(page).fill("Yes, please");
+    await page.reload();
+    await eventually(async () => assert.equal(await composer(page).inputValue(), "Yes, please"));
+    await button(page, "Comment").click();
+    await button(page, "Sign in with Nostr").click();
+    await button(page, "Log in with Extension").click();
+    await comment(page, "Yes, please").getByText("Jonas Lindqvist").waitFor();
+    await eventually(async () => assert.equal(await composer(page).inputValue(), ""));
+
+    const nameless = await visitor();
+    await nameless.goto(`${hedgerow}/issues/${issue.id}`);
+    await nameless.getByRole("checkbox", { name: "Anonymous" }).check();
+    for (const text of ["Me too", "And me"]) {
+      await composer(nameless).fill(text);
+      await button(nameless, "Comment").click();
+      await comment(nameless, text).waitFor();
+    }
+    const authors = await eventually(() => {
+      const comments = published(world, 1111).filter(({ content }) => /^(Me too|And me)$/.test(content));
+      assert.equal(comments.length, 2);
+      return new Set(comments.map(({ pubkey }) => pubkey));
+    });
+    assert.equal(authors.size, 2);
+  },
+
+  "a comment on a private issue that its relay doesn't take is not lost, and nobody else hears of it": async (
+    fixture,
+  ) => {
+    const { relay } = fixture.world.privateGraspServer;
+    const [issue] = relay.stored.query([{ kinds: [1621] }]);
+    assert(issue);
+    const page = await signedIn(fixture, "ben");
+    await page.goto(`/${ada.npub}/field-notes/issues/${issue.id}`);
+    await composer(page).fill("The owl is back");
+    assert.equal(await button(page, "Edit issue title").count(), 0); // its relay takes no new titles
+    relay.conduct.answerEvent = () => ({ accepted: false, message: "error: disk full" });
+    await button(page, "Comment").click();
+    await page.getByText("Failed to post comment", { exact: true }).waitFor();
+    assert.equal(await composer(page).inputValue(), "The owl is back");
+    assert.equal(await page.getByRole("article").filter({ hasText: "The owl is back" }).count(), 0);
+
+    relay.conduct.answerEvent = undefined;
+    await button(page, "Retry now").click();
+    await comment(page, "The owl is back").waitFor();
+    await eventually(async () => assert.equal(await composer(page).inputValue(), ""));
+    const others = fixture.world.relays.filter((other) => other !== relay);
+    assert.deepEqual(
+      others.filter((other) => other.heard("owl") || other.heard(issue.id)).map(({ name }) => name),
+      [],
+    );
+  },
+};
