@@ -35,6 +35,7 @@ beforeEach(() => {
   playWorker(() => undefined); // texts stay as they were written
   accounts.addAccount(reader);
   accounts.setActive(reader);
+  vi.stubGlobal("matchMedia", () => ({ addEventListener: () => {}, removeEventListener: () => {} }));
   vi.spyOn(Element.prototype, "getBoundingClientRect").mockReturnValue(new DOMRect(0, 0, 10, 10));
 });
 afterEach(() => {

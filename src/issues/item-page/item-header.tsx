@@ -45,7 +45,7 @@ export function ItemHeader({
           repoCoords={repoCoords}
           className="mt-0.5 h-6 px-2.5 text-sm"
         />
-        <IssueTitleEditor key={id} item={item} canEdit={rights.canAnnotate} repoCoords={repoCoords} />
+        <IssueTitleEditor item={item} canEdit={rights.canAnnotate} repoCoords={repoCoords} />
       </div>
       <div className="flex flex-wrap items-center gap-x-3 gap-y-1.5 text-sm text-muted">
         <span className="font-mono text-xs" title={id}>

@@ -62,7 +62,6 @@ export function ItemSidebar({
         {(rights.canLabel || labels.length > 0) && (
           <div>
             <LabelEditor
-              key={item.id}
               item={item}
               canEdit={rights.canLabel}
               repoCoords={repoCoords}
