@@ -5,7 +5,7 @@ import { CommentComposer } from "@/conversation/composer/comment-composer";
 import { replyDraftScope } from "@/conversation/drafts/draft-scopes";
 import { useHasAnyDraft } from "@/conversation/drafts/use-draft";
 import { ReactionsBar } from "@/conversation/reactions/reactions-bar";
-import { EventTime } from "@/conversation/timeline/timeline-row";
+import { ENTRY_ACTIONS_CLASSES, EventTime } from "@/conversation/timeline/timeline-row";
 import { DeliveryStatusBadge } from "@/delivery/delivery-status-badge";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { UserLink } from "@/identity/people/user-link";
@@ -56,7 +56,7 @@ export const CommentCard = memo(function CommentCard({ event, hideBanner = false
       text={event.content}
       height={estimateHeight(event.content)}
       rowHeight={LINE_HEIGHT}
-      className="px-4 wrap-anywhere"
+      className="px-3 wrap-anywhere md:px-4"
     >
       {() => <DrawnComment event={event} hideBanner={hideBanner} />}
     </ListPart>
@@ -77,7 +77,7 @@ function DrawnComment({ event, hideBanner }: Required<CommentCardProps>) {
       ref={ref}
       id={anchorId}
       className={mergeClassNames(
-        "min-w-0 scroll-mt-4 px-4 py-2.5 transition-colors duration-700",
+        "min-w-0 scroll-mt-20 px-3 pt-2 pb-2.5 transition-colors duration-700 md:px-4",
         HIGHLIGHTS[highlight],
       )}
     >
@@ -88,7 +88,7 @@ function DrawnComment({ event, hideBanner }: Required<CommentCardProps>) {
           <EventTime event={event} />
           <DeliveryStatusBadge event={event} />
         </span>
-        <span className="flex shrink-0 items-center text-muted">
+        <span className={ENTRY_ACTIONS_CLASSES}>
           {reply.press && (
             <Button
               variant="ghost"
@@ -111,7 +111,7 @@ function DrawnComment({ event, hideBanner }: Required<CommentCardProps>) {
           <EventActionBar event={event} />
         </span>
       </header>
-      <div className="space-y-2 md:pl-10">
+      <div className="space-y-1.5 md:pl-10">
         <CompactMarkdown content={event.content} />
         {answerable && <ReactionsBar event={event} repoCoords={answerable.repoCoords} />}
         {answerable && reply.isComposing && (

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import "fake-indexeddb/auto";
-import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { PrivateKeyAccount } from "applesauce-accounts/accounts";
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { AccountsProvider } from "applesauce-react/providers";
@@ -96,10 +96,11 @@ it("folds answers away and says how many", async () => {
   expect(isShown("I do.")).toBe(false);
 });
 
-it("a chain of answers without end nests only so far", () => {
+it("a chain of answers without end nests only so far", async () => {
   const chain = [answer(issue, "Ping")];
   while (chain.length < 49) chain.push(answer(chain.at(-1) ?? issue, `Pong ${chain.length}`));
   show(chain);
-  const lists = document.querySelectorAll('[aria-label="Collapse replies"]');
-  expect([screen.getAllByRole("article").length, lists.length]).toEqual([49, 30]);
+  const countOf = (selector: string) => document.querySelectorAll(selector).length;
+  await waitFor(() => expect(countOf("article")).toBe(49), { timeout: 5000 });
+  expect(countOf('[aria-label="Collapse replies"]')).toBe(30);
 });

@@ -5,6 +5,7 @@ import { useHasAnyDraft } from "@/conversation/drafts/use-draft";
 import { ThreadResolutionItem } from "@/conversation/timeline/thread-resolution-item";
 import { isInlineCodeComment, isResolutionComment } from "@/events/discussion/inline-comment-event";
 import { countThreadReplies, type ReplyTreeNode } from "@/events/threads/reply-tree";
+import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { useGrowingCount } from "@/ui/use-growing-count";
 import { CommentCard } from "./comment-card";
@@ -59,7 +60,12 @@ export const CommentTree = memo(function CommentTree({
   );
   // The comments keep their places in the page when a resolution arrives, and with them what is being typed there.
   return (
-    <div className={resolution && "border-l-2 border-info/50"}>
+    <div
+      className={mergeClassNames(
+        depth === 0 && "rounded-lg border bg-surface",
+        resolution && "border-l-2 border-l-info/50",
+      )}
+    >
       {isOpen &&
         (isInline ? (
           <InlineCommentBanner event={event} isResolved={resolution !== undefined}>
@@ -101,10 +107,12 @@ function withAnswers(nodes: readonly ReplyTreeNode[]): ReplyTreeNode[] {
 
 /** From here on answers follow one another: no browser bears thousands of boxes in boxes. */
 const DEEPEST_LEVEL = 30;
-const FIRST_REPLIES = { first: 50, step: 50 };
+/** The first ones are soon below the window's edge; lists within lists add up. */
+const REPLIES_AT_A_TIME = { first: 5, step: 20 };
 
 /** Less and less to the side, or nothing would be left of a phone's width. */
-const INDENTS = ["pl-1", "pl-1", "pl-[3px]", "pl-0.5"];
+const INDENTS = ["", "ml-2.5 pl-1 md:ml-5", "pl-[3px] md:ml-4 md:pl-1", "pl-0.5 md:ml-4 md:pl-1"];
+const DEEPER_INDENT = "pl-px md:pl-1";
 
 export function RepliesList({
   nodes,
@@ -120,7 +128,7 @@ export function RepliesList({
     () => (depth < DEEPEST_LEVEL ? nodes : withAnswers(nodes).map((node) => ({ ...node, children: [] }))),
     [nodes, depth],
   );
-  const drawn = useGrowingCount(isOpen ? shown.length : 0, isOpen, FIRST_REPLIES);
+  const drawn = useGrowingCount(isOpen ? shown.length : 0, isOpen, REPLIES_AT_A_TIME);
   if (!isOpen) {
     const hidden = nodes.reduce((count, node) => count + 1 + countThreadReplies(node), 0);
     return (
@@ -138,7 +146,7 @@ export function RepliesList({
   const strength = isMissingParentContext ? 0.4 : Math.max(0.15, 0.5 - (depth - 1) * 0.1);
   return (
     <div
-      className={`relative ml-4 border-l-2 ${INDENTS[depth] ?? "pl-px"} md:pl-1`}
+      className={`relative border-l-2 ${INDENTS[depth] ?? DEEPER_INDENT}`}
       style={{ borderColor: `color-mix(in srgb, var(--info) ${strength * 100}%, transparent)` }}
     >
       <Button

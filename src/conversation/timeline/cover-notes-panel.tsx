@@ -109,7 +109,7 @@ function VersionMenu({
           <History aria-hidden />
         </Button>
       </DropdownMenuTrigger>
-      <DropdownMenuContent align="end" className="max-w-80">
+      <DropdownMenuContent align="end" className="max-w-96">
         {events.map((event, index) => (
           <DropdownMenuItem
             key={event.id}
@@ -117,7 +117,7 @@ function VersionMenu({
             className={event === shown ? "bg-accent-soft" : undefined}
             onSelect={() => onChoose(index)}
           >
-            <span className="font-medium">{versionLabel(index, events.length)}</span>
+            <span className="font-medium whitespace-nowrap">{versionLabel(index, events.length)}</span>
             <span className="flex min-w-0 items-center gap-1 text-xs text-muted">
               <VersionOrigin event={event} isLink={false} />
             </span>
@@ -131,7 +131,7 @@ function VersionMenu({
 function VersionOrigin({ event, isLink }: { event: NostrEvent; isLink: boolean }) {
   return (
     <>
-      <span className="whitespace-nowrap">{useRelativeTime(event.created_at)}</span> · by{" "}
+      <span className="whitespace-nowrap">{useRelativeTime(event.created_at)} · by</span>
       <UserLink pubkey={event.pubkey} avatarSize="xs" noLink={!isLink} />
     </>
   );
@@ -158,7 +158,7 @@ function VersionDialogContent({
         <DialogTitle>
           Cover note · {versionLabel(index, events.length)} {against}
         </DialogTitle>
-        <DialogDescription className="flex flex-wrap items-center gap-x-1">
+        <DialogDescription className="flex flex-wrap items-center justify-center gap-x-1 sm:justify-start">
           <VersionOrigin event={event} isLink />
         </DialogDescription>
       </DialogHeader>

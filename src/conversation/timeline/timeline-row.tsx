@@ -17,6 +17,9 @@ export function EventTime({ event: { created_at } }: { event: Pick<NostrEvent, "
   );
 }
 
+/** For the actions beside an entry, which leave a phone's width to what it says. */
+export const ENTRY_ACTIONS_CLASSES = "flex shrink-0 items-center text-muted max-md:[&_button]:w-8";
+
 /** One thing that happened to an item, between the comments on it. */
 export function TimelineRow({
   icon,
@@ -41,7 +44,7 @@ export function TimelineRow({
         <div className="flex min-w-0 flex-wrap items-center gap-x-1.5 gap-y-1">{children}</div>
         {details}
       </div>
-      {actions && <div className="flex shrink-0 items-start text-muted">{actions}</div>}
+      {actions && <div className={`${ENTRY_ACTIONS_CLASSES} self-start`}>{actions}</div>}
     </div>
   );
 }

@@ -2,6 +2,7 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { type ReactNode, Suspense } from "react";
 import { DeletionRequestDialog, type DeletionTexts } from "@/conversation/comments/deletion-dialog";
 import { ReactionsBar } from "@/conversation/reactions/reactions-bar";
+import { ENTRY_ACTIONS_CLASSES } from "@/conversation/timeline/timeline-row";
 import { DeliveryStatusBadge } from "@/delivery/delivery-status-badge";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { UserLink } from "@/identity/people/user-link";
@@ -47,7 +48,7 @@ export function ItemRootCard({
           <DeliveryStatusBadge event={event} />
           {hasCoverLetter && <Badge variant="secondary">cover letter</Badge>}
         </span>
-        <span className="flex shrink-0 items-center text-muted">
+        <span className={ENTRY_ACTIONS_CLASSES}>
           {isOwn && repoCoords && (
             <DeletionRequestDialog event={event} repoCoords={repoCoords} texts={DELETION_TEXTS} />
           )}

@@ -4,7 +4,7 @@ import { expect, it } from "vitest";
 import { person } from "../../../world/people";
 import { expandReplyTree } from "./expand-reply-tree";
 
-it("finds replies to replies, and asks each relay once for each", () => {
+it("finds replies to replies, and asks each relay once for each", async () => {
   const reply = (to: string, content: string) => person("ada").sign({ kind: 1, tags: [["e", to]], content });
   const one = reply("root", "one");
   const two = reply(one.id, "two");
@@ -21,10 +21,10 @@ it("finds replies to replies, and asks each relay once for each", () => {
     for (const url of urls) asked.push(`${names.get(id)} on ${url}`);
     return from(replies[id] ?? []);
   }).subscribe((item) => heard.add(item === "EOSE" ? item : item.content));
-  expect([...heard]).toEqual(["one", "two"]);
+  await expect.poll(() => [...heard]).toEqual(["one", "two"]);
 
   const onRelay = (url: string) => ["root", "one", "two"].map((name) => `${name} on ${url}`);
   expect(asked).toEqual(onRelay("wss://a.example"));
   relays.next(["wss://a.example/", "wss://b.example"]);
-  expect(asked).toEqual([...onRelay("wss://a.example"), ...onRelay("wss://b.example")]);
+  await expect.poll(() => asked).toEqual([...onRelay("wss://a.example"), ...onRelay("wss://b.example")]);
 });
