@@ -8,8 +8,8 @@ const SAME = 60_000;
 const ALIKE = SAME / 2;
 /** Files that kept their name need not be compared with all others when they are as alike as this. */
 const ALIKE_BY_NAME = (SAME * 3) / 4;
-/** So many pairs of files are compared at most. */
-const MOST_PAIRS = 1_000_000;
+/** So many pairs of files are compared at most; with more of them, only those that kept their name are found. */
+export const MOST_PAIRS = 1_000_000;
 /** So many files are remembered as the possible source of another one. */
 const MOST_CANDIDATES = 4;
 

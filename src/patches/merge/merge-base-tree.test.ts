@@ -105,12 +105,6 @@ async function merge(commits: TestHistory): Promise<string> {
 test("lines of history that merged each other are merged as git merges them", async () => {
   const histories = await Promise.all(Array.from({ length: 300 }, (_, seed) => randomHistory(seed)));
   const expected = await mergeWithGit(histories);
-  let refused = 0;
-  for (const [i, commits] of histories.entries()) {
-    const merged = await merge(commits);
-    if (merged === "conflict" && expected[i] !== "conflict") refused++;
-    else expect([i, merged]).toEqual([i, expected[i]]);
-  }
-  // Where the merge bases themselves are in conflict, git can sometimes still tell what both sides agree on.
-  expect(refused / histories.length).toBeLessThan(0.05);
+  for (const [i, commits] of histories.entries()) expect([i, await merge(commits)]).toEqual([i, expected[i]]);
+  expect(new Set(expected).has("conflict")).toBe(true);
 });

@@ -81,8 +81,12 @@ export async function readMergeBaseTree(
 
   async function mergeNext(bases: readonly string[], target: FullTree, branch: FullTree): Promise<FullTree> {
     const base = await unite(bases);
-    const { changes, conflicts } = await mergeFiles({ base, target, branch }, contents, signal);
-    for (const { path, versions } of conflicts) {
+    const { changes, conflicts } = await mergeFiles({ base, target, branch }, contents, signal, "mark");
+    for (const { path, base: before, versions } of conflicts) {
+      if (before && versions.every((version) => version.path === before.path)) {
+        changes.set(before.path, before);
+        continue;
+      }
       // Whatever the sides made of it: they must agree on that, and then this doesn't matter.
       const undecided = await makeBlobObject(new TextEncoder().encode(`Undecided: ${path}\n`));
       contents.known.set(undecided.hash, undecided.data);

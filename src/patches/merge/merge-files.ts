@@ -28,11 +28,12 @@ export interface MergedFiles {
 
 const NOTHING = new Uint8Array();
 
-/** Merges what two sides made of the files of one tree. */
+/** Merges what two sides made of the files of one tree. Texts in conflict may be kept, with marks in them. */
 export async function mergeFiles(
   { base, target, branch }: TreesToMerge,
   contents: FileContents,
   signal: AbortSignal,
+  textConflicts: "refuse" | "mark" = "refuse",
 ): Promise<MergedFiles> {
   const { files, texts, conflicts, strays, replaced } = planMerge(
     ...(await readSideChanges(base, [target, branch], contents)),
@@ -41,7 +42,7 @@ export async function mergeFiles(
   const changes = new Map<string, StoredFile | null>(replaced.map(({ path }) => [path, null]));
 
   async function merge(text: TextsToMerge): Promise<void> {
-    const merged = await mergeContents(text, contents, signal);
+    const merged = await mergeContents(text, contents, textConflicts, signal);
     if ("reason" in merged) {
       conflicts.push(merged);
       return;
@@ -67,6 +68,7 @@ export async function mergeFiles(
       conflicts.push({
         path,
         reason: "Added on both sides as different kinds of files",
+        base: null,
         versions: [other, file],
       });
     }
@@ -83,6 +85,7 @@ const versionsOf = ({ base, target, branch }: TextsToMerge) => [...(base ? [base
 async function mergeContents(
   text: TextsToMerge,
   files: FileContents,
+  textConflicts: "refuse" | "mark",
   signal: AbortSignal,
 ): Promise<PackableObject | FileConflict> {
   const { path, base, target, branch } = text;
@@ -90,8 +93,8 @@ async function mergeContents(
   const [before, ofTarget, ofBranch] = [base, target, branch].map(
     (version) => (version && contents.get(version.hash)) ?? NOTHING,
   ) as [Uint8Array, Uint8Array, Uint8Array];
-  const conflict = (reason: string) => ({ path, reason, versions: [target, branch] });
+  const conflict = (reason: string) => ({ path, reason, base, versions: [target, branch] });
   if ([before, ofTarget, ofBranch].some(looksBinary)) return conflict("Binary file changed on both sides");
-  const merged = await workInSlices(mergeTexts(before, ofTarget, ofBranch), signal);
+  const merged = await workInSlices(mergeTexts(before, ofTarget, ofBranch, textConflicts), signal);
   return merged ? makeBlobObject(merged) : conflict("Conflicting changes — could not auto-merge");
 }

@@ -50,70 +50,118 @@ function sameLines(a: Int32Array, aStart: number, aEnd: number, b: Int32Array, b
 }
 
 /** Brings together what both sides did to the base, from top to bottom. Equal changes need no hunk. */
-function alignChanges(target: Text, branch: Text, ofTarget: Change[], ofBranch: Change[]): Hunk[] {
+function alignChanges(
+  target: Text,
+  branch: Text,
+  targetChanges: readonly Change[],
+  branchChanges: readonly Change[],
+): Hunk[] {
   const hunks: Hunk[] = [];
-  let [t, b] = [0, 0];
-  // How many lines the changes so far have added to each side.
-  let [targetShift, branchShift] = [0, 0];
+  let [nextOfTarget, nextOfBranch] = [0, 0];
+  // How many lines each side has gained above, so that unchanged lines of the base are found in it.
+  let [targetGain, branchGain] = [0, 0];
   for (;;) {
-    const [mine, yours] = [ofTarget[t], ofBranch[b]];
-    if (mine && (!yours || mine.oldEnd < yours.oldStart)) {
-      const [branchStart, branchEnd] = [mine.oldStart + branchShift, mine.oldEnd + branchShift];
+    const ofTarget = targetChanges[nextOfTarget];
+    const ofBranch = branchChanges[nextOfBranch];
+    if (!ofTarget && !ofBranch) return hunks;
+    if (ofTarget && (!ofBranch || ofTarget.oldEnd < ofBranch.oldStart)) {
+      const { oldStart, oldEnd, newStart: targetStart, newEnd: targetEnd } = ofTarget;
+      const [branchStart, branchEnd] = [oldStart + branchGain, oldEnd + branchGain];
+      addHunk(hunks, { by: "target", targetStart, targetEnd, branchStart, branchEnd });
+    } else if (ofBranch && (!ofTarget || ofBranch.oldEnd < ofTarget.oldStart)) {
+      const { oldStart, oldEnd, newStart: branchStart, newEnd: branchEnd } = ofBranch;
+      const [targetStart, targetEnd] = [oldStart + targetGain, oldEnd + targetGain];
+      addHunk(hunks, { by: "branch", targetStart, targetEnd, branchStart, branchEnd });
+    } else if (ofTarget && ofBranch && !isSameChange(target, branch, ofTarget, ofBranch)) {
+      const start = Math.min(ofTarget.oldStart, ofBranch.oldStart);
+      const end = Math.max(ofTarget.oldEnd, ofBranch.oldEnd);
       addHunk(hunks, {
-        by: "target",
-        targetStart: mine.newStart,
-        targetEnd: mine.newEnd,
-        branchStart,
-        branchEnd,
+        by: "both",
+        targetStart: ofTarget.newStart - (ofTarget.oldStart - start),
+        targetEnd: ofTarget.newEnd + (end - ofTarget.oldEnd),
+        branchStart: ofBranch.newStart - (ofBranch.oldStart - start),
+        branchEnd: ofBranch.newEnd + (end - ofBranch.oldEnd),
       });
-    } else if (yours && (!mine || yours.oldEnd < mine.oldStart)) {
-      const [targetStart, targetEnd] = [yours.oldStart + targetShift, yours.oldEnd + targetShift];
-      addHunk(hunks, {
-        by: "branch",
-        targetStart,
-        targetEnd,
-        branchStart: yours.newStart,
-        branchEnd: yours.newEnd,
-      });
-    } else if (mine && yours) {
-      const isSame =
-        mine.oldStart === yours.oldStart &&
-        mine.oldEnd === yours.oldEnd &&
-        sameLines(target.ids, mine.newStart, mine.newEnd, branch.ids, yours.newStart, yours.newEnd);
-      if (!isSame) {
-        const start = Math.min(mine.oldStart, yours.oldStart);
-        const end = Math.max(mine.oldEnd, yours.oldEnd);
-        addHunk(hunks, {
-          by: "both",
-          targetStart: mine.newStart - (mine.oldStart - start),
-          targetEnd: mine.newEnd + (end - mine.oldEnd),
-          branchStart: yours.newStart - (yours.oldStart - start),
-          branchEnd: yours.newEnd + (end - yours.oldEnd),
-        });
-      }
-    } else {
-      return hunks;
     }
-    const [mineEnd, yoursEnd] = [mine?.oldEnd ?? Infinity, yours?.oldEnd ?? Infinity];
-    if (mine && mineEnd <= yoursEnd) {
-      targetShift = mine.newEnd - mine.oldEnd;
-      t++;
+    // The change that reaches further down may touch the next one of the other side as well.
+    const [targetReach, branchReach] = [ofTarget?.oldEnd ?? Infinity, ofBranch?.oldEnd ?? Infinity];
+    if (ofTarget && targetReach <= branchReach) {
+      targetGain = ofTarget.newEnd - ofTarget.oldEnd;
+      nextOfTarget++;
     }
-    if (yours && yoursEnd <= mineEnd) {
-      branchShift = yours.newEnd - yours.oldEnd;
-      b++;
+    if (ofBranch && branchReach <= targetReach) {
+      branchGain = ofBranch.newEnd - ofBranch.oldEnd;
+      nextOfBranch++;
     }
   }
 }
 
+function isSameChange(target: Text, branch: Text, ofTarget: Change, ofBranch: Change): boolean {
+  return (
+    ofTarget.oldStart === ofBranch.oldStart &&
+    ofTarget.oldEnd === ofBranch.oldEnd &&
+    sameLines(target.ids, ofTarget.newStart, ofTarget.newEnd, branch.ids, ofBranch.newStart, ofBranch.newEnd)
+  );
+}
+
+const isConflict = (hunk: Hunk, target: Text, branch: Text) =>
+  hunk.by === "both" &&
+  (hunk.targetStart === hunk.targetEnd ||
+    !sameLines(target.ids, hunk.targetStart, hunk.targetEnd, branch.ids, hunk.branchStart, hunk.branchEnd));
+
+/** Two conflicts with no more lines than this between them are told as one. */
+const MOST_LINES_BETWEEN = 3;
+
+/** Parts a conflict where both sides have lines in common. */
+function* partConflict(hunk: Hunk, target: Text, branch: Text, idCount: number): Generator<void, Hunk[]> {
+  const { targetStart, targetEnd, branchStart, branchEnd } = hunk;
+  if (targetStart === targetEnd || branchStart === branchEnd) return [hunk];
+  const ofTarget = target.ids.subarray(targetStart, targetEnd);
+  const ofBranch = branch.ids.subarray(branchStart, branchEnd);
+  return changesOf(yield* compareByRareLines(ofTarget, ofBranch, idCount)).map((change) => ({
+    by: "both",
+    targetStart: targetStart + change.oldStart,
+    targetEnd: targetStart + change.oldEnd,
+    branchStart: branchStart + change.newStart,
+    branchEnd: branchStart + change.newEnd,
+  }));
+}
+
+const marker = (sign: string, name = "") => new TextEncoder().encode(`${sign.repeat(9)}${name}\n`);
+
+/** Leaves of the conflicts what people would have to decide. */
+function* narrowConflicts(
+  hunks: readonly Hunk[],
+  target: Text,
+  branch: Text,
+  idCount: number,
+): Generator<void, Hunk[]> {
+  const narrowed: Hunk[] = [];
+  for (const hunk of hunks) {
+    if (!isConflict(hunk, target, branch)) {
+      narrowed.push(hunk);
+      continue;
+    }
+    for (const part of yield* partConflict(hunk, target, branch, idCount)) {
+      const last = narrowed.at(-1);
+      const isNear =
+        last && isConflict(last, target, branch) && part.targetStart - last.targetEnd <= MOST_LINES_BETWEEN;
+      if (isNear) Object.assign(last, { targetEnd: part.targetEnd, branchEnd: part.branchEnd });
+      else narrowed.push(part);
+    }
+  }
+  return narrowed;
+}
+
 /**
- * Merges what two sides made of one text, as git does: undefined when they changed the same lines, or lines next to one
- * another, in different ways.
+ * Merges what two sides made of one text, as git does. When they changed the same lines, or lines next to one another,
+ * in different ways, there is no result, or one with both versions between marks.
  */
 export function* mergeTexts(
   baseBytes: Uint8Array,
   targetBytes: Uint8Array,
   branchBytes: Uint8Array,
+  conflicts: "refuse" | "mark" = "refuse",
 ): Generator<void, Uint8Array | undefined> {
   const numbers = new Map<string, number>();
   const base = yield* readText(baseBytes, numbers);
@@ -127,21 +175,25 @@ export function* mergeTexts(
   if (ofTarget.length === 0) return branchBytes;
   if (ofBranch.length === 0) return targetBytes;
 
+  const aligned = alignChanges(target, branch, ofTarget, ofBranch);
+  if (conflicts === "refuse" && aligned.some((hunk) => isConflict(hunk, target, branch))) return undefined;
+  const hunks = yield* narrowConflicts(aligned, target, branch, numbers.size);
+  const linesOfSide = ({ bytes, starts }: Text, start: number, end?: number) =>
+    bytes.subarray(starts[start], end === undefined ? undefined : starts[end]);
   const pieces: Uint8Array[] = [];
   let written = 0;
-  for (const hunk of alignChanges(target, branch, ofTarget, ofBranch)) {
+  for (const hunk of hunks) {
     const { by, targetStart, targetEnd, branchStart, branchEnd } = hunk;
-    if (by === "target") continue;
-    if (by === "both") {
-      const isEmpty = targetStart === targetEnd;
-      if (isEmpty || !sameLines(target.ids, targetStart, targetEnd, branch.ids, branchStart, branchEnd)) {
-        return undefined;
-      }
+    const ofBranch = linesOfSide(branch, branchStart, branchEnd);
+    if (by === "branch") {
+      pieces.push(linesOfSide(target, written, targetStart), ofBranch);
+    } else if (isConflict(hunk, target, branch)) {
+      pieces.push(linesOfSide(target, written, targetStart), marker("<", " 1"));
+      pieces.push(linesOfSide(target, targetStart, targetEnd), marker("="), ofBranch, marker(">", " 2"));
+    } else {
       continue;
     }
-    pieces.push(target.bytes.subarray(target.starts[written], target.starts[targetStart]));
-    pieces.push(branch.bytes.subarray(branch.starts[branchStart], branch.starts[branchEnd]));
     written = targetEnd;
   }
-  return joinBytes([...pieces, target.bytes.subarray(target.starts[written])]);
+  return joinBytes([...pieces, linesOfSide(target, written)]);
 }

@@ -21,6 +21,7 @@ export interface TextsToMerge {
 export interface FileConflict {
   path: string;
   reason: string;
+  base: StoredFile | null;
   /** What people would have to choose from. */
   versions: readonly StoredFile[];
 }
@@ -77,7 +78,7 @@ function mergeVersions({
   if (sameFile(target, branch) || sameFile(base, branch)) return target;
   if (sameFile(base, target)) return branch;
   const versions = [target, branch].filter((version) => version !== null);
-  const conflict = (reason: string) => ({ path: (target ?? branch ?? base).path, reason, versions });
+  const conflict = (reason: string) => ({ path: (target ?? branch ?? base).path, reason, base, versions });
   if (!target || !branch) return conflict("Modified on one side and deleted on the other");
   const path = mergeValue(base.path, target.path, branch.path);
   if (path === undefined) return conflict(`Moved to different places: also to ${branch.path}`);
@@ -103,6 +104,7 @@ function findStrayFiles(side: SideChanges, other: SideChanges): FileConflict[] {
     return [
       {
         path: after.path,
+        base: before,
         versions: [after],
         reason: `Added to ${directory}, which the other side moved to ${place || "/"}`,
       },

@@ -1,5 +1,5 @@
 import type { ChangedFile, StoredFile } from "@/diff/file-diff";
-import { findAlikeFiles, findMovedFiles } from "@/diff/find-renames";
+import { findAlikeFiles, findMovedFiles, MOST_PAIRS } from "@/diff/find-renames";
 import { diffTreeFiles } from "@/diff/tree-diff";
 import { type FullTree, findTreeEntryByPath } from "@/git/objects/tree-objects";
 import { workInSlices } from "@/lib/hand-back-thread";
@@ -69,8 +69,14 @@ async function findMoves(
   );
   const added = moved.flatMap(({ before, after }) => (before || !isRegular(after) ? [] : [after]));
   if (wanted.length === 0 || added.length === 0) return moved;
+  if (wanted.length * added.length > MOST_PAIRS) {
+    throw new Error("Too many files were moved and changed. Please merge with git on your machine.");
+  }
   const contents = await files.read([...wanted, ...added]);
-  return workInSlices(findAlikeFiles(moved, contents));
+  const sources = new Set(wanted);
+  const isCandidate = ({ before, after }: Change) => (after ? !before : sources.has(before));
+  const found = await workInSlices(findAlikeFiles(moved.filter(isCandidate), contents));
+  return [...moved.filter((change) => !isCandidate(change)), ...found];
 }
 
 /** Files that kept the end of their path tell where all the directories above went. */
