@@ -52,5 +52,7 @@ export const journeys: Journeys = {
     await page.getByRole("heading", { name: "Event not found on repository relays" }).waitFor();
     await page.goto("/no-such-page");
     await page.getByText("Page not found").waitFor();
+    await page.goto(`/${ada.npub}/hedgerow/issues/12`);
+    await page.getByRole("heading", { name: "Issue not found" }).waitFor();
   },
 };

@@ -110,4 +110,20 @@ export const journeys: Journeys = {
     await page.getByRole("link", { name: "View latest commits" }).click();
     await page.getByRole("link", { name: "Build a better shed" }).waitFor();
   },
+
+  "a pull request shows all that it would bring in, wherever its author says it began": async ({
+    world,
+    visitor,
+  }) => {
+    const { folder, relay } = await hedgerowOf(world);
+    const main = await git(folder, ["rev-parse", "main"]);
+    const hidden = await commit(folder, main, "Leave the gate open", ["gate.txt", "open\n"]);
+    const shown = await commit(folder, hidden, "Mend a typo", ["typo.txt", "mended\n"]);
+    const pr = pullRequest("Mend a typo", shown, hidden);
+    relay.publish(pr);
+    const page = await visitor();
+    await page.goto(`/${path}/prs/${pr.id}/files`);
+    await page.getByRole("region", { name: "gate.txt" }).waitFor();
+    await page.getByRole("region", { name: "typo.txt" }).waitFor();
+  },
 };

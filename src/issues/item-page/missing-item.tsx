@@ -1,8 +1,12 @@
-import { LoaderCircle } from "lucide-react";
+import { LoaderCircle, SearchX } from "lucide-react";
 import { useEffect, useState } from "react";
+import { Link } from "react-router";
+import { isHex64 } from "@/lib/identifier-patterns";
 import { EventNotFoundPanel } from "@/repo/event-search/event-not-found-panel";
 import type { ItemThreadSearch } from "@/repo/items/use-item-thread-search";
 import { useRepoContext } from "@/repo/repo-context";
+import { Button } from "@/ui/controls/button";
+import { StatusPage } from "@/ui/status-page";
 
 /** Long enough for the repository's relays to answer, in most cases. */
 const NOT_FOUND_DELAY_MS = 1500;
@@ -25,11 +29,27 @@ export function MissingItem({
   searchMore,
 }: MissingItemProps) {
   const { isPrivate } = useRepoContext().itemRelays;
+  const isIssue = itemLabel === "Issue";
   const [isLate, setIsLate] = useState(false);
   useEffect(() => {
     const timer = setTimeout(() => setIsLate(true), NOT_FOUND_DELAY_MS);
     return () => clearTimeout(timer);
   }, []);
+  if (!isHex64(itemId)) {
+    return (
+      <StatusPage
+        icon={SearchX}
+        title={`${itemLabel} not found`}
+        actions={
+          <Button variant="outline" asChild>
+            <Link to={backPath}>{backLabel}</Link>
+          </Button>
+        }
+      >
+        <p>This address names no {isIssue ? "issue" : "pull request"}.</p>
+      </StatusPage>
+    );
+  }
   if (search && isLate && !search.found) {
     return (
       <EventNotFoundPanel
@@ -46,7 +66,7 @@ export function MissingItem({
   return (
     <div role="status" className="flex min-h-[40dvh] items-center justify-center gap-2 px-4 text-muted">
       <LoaderCircle className="size-5 animate-spin" aria-hidden />
-      Fetching {itemLabel === "Issue" ? "issue" : itemLabel}…
+      Fetching {isIssue ? "issue" : itemLabel}…
     </div>
   );
 }

@@ -2,6 +2,7 @@ import { use$ } from "applesauce-react/hooks/use-$";
 import { useCallback, useEffect, useMemo } from "react";
 import { BehaviorSubject } from "rxjs";
 import { relayCurationModeSetting } from "@/device/settings";
+import { isHex64 } from "@/lib/identifier-patterns";
 import { useEventById } from "@/nostr/use-event";
 import type { EventSearch } from "../event-search/event-search-state";
 import { useEventSearch } from "../event-search/use-event-search";
@@ -16,7 +17,10 @@ export interface ItemThreadSearch {
   readonly searchMore: (() => void) | undefined;
 }
 
-/** Looks for an item of the repository that is open, and keeps all that is said about it arriving. */
+/**
+ * Looks for an item of the repository that is open, and keeps all that is said about it arriving. An address may hold
+ * any text in place of an id: nobody is asked for that.
+ */
 export function useItemThreadSearch(itemId: string): ItemThreadSearch {
   const { itemRelays } = useRepoContext();
   // biome-ignore lint/correctness/useExhaustiveDependencies: each item is first looked for in the usual places
@@ -24,14 +28,16 @@ export function useItemThreadSearch(itemId: string): ItemThreadSearch {
   const searchesFurther = use$(searchesFurther$);
   const mode = use$(relayCurationModeSetting);
 
+  const isId = isHex64(itemId);
   useEffect(() => {
+    if (!isId) return;
     const thread = followItemThread(itemId, itemRelays, searchesFurther$).subscribe({ error: () => {} });
     return () => thread.unsubscribe();
-  }, [itemId, itemRelays, searchesFurther$]);
+  }, [itemId, isId, itemRelays, searchesFurther$]);
 
   const isHeld = useEventById(itemId) !== undefined;
   const search = useEventSearch(
-    isHeld ? undefined : { type: "event", id: itemId },
+    isId && !isHeld ? { type: "event", id: itemId } : undefined,
     itemSearchGroups(itemRelays, searchesFurther),
   );
   const searchMore = useCallback(() => searchesFurther$.next(true), [searchesFurther$]);
