@@ -60,6 +60,11 @@ export function shortNpub(pubkey: string): string {
   return `${npub ? npub.slice(0, 9) : pubkey.slice(0, 8)}…`;
 }
 
+/** Stands for a person where git wants a mail address; no mail ever gets there. */
+export function noReplyAddress(pubkey: string): string {
+  return `${npubEncode(pubkey)}@nostr.invalid`;
+}
+
 /**
  * The person in a path: their name when `nip05` is given, which callers do only for a verified one, or else the
  * npub. Strangers' events name people who can't exist: such links lead nowhere, but the page that shows them stands.

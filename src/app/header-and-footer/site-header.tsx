@@ -6,6 +6,7 @@ import { Button } from "@/ui/controls/button";
 import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
 import { AccountMenu } from "./account-menu";
 import { HeaderSearch, MobileHeaderSearch } from "./header-search";
+import { NewRepositoryButton } from "./new-repository-button";
 
 export function SiteHeader() {
   const signedIn = use$(accounts.active$) !== undefined;
@@ -17,7 +18,9 @@ export function SiteHeader() {
         </Link>
         <HeaderSearch />
         <MobileHeaderSearch />
-        {!signedIn && (
+        {signedIn ? (
+          <NewRepositoryButton />
+        ) : (
           <Tooltip>
             <TooltipTrigger asChild>
               <Button variant="ghost" size="icon" asChild>

@@ -2,7 +2,7 @@ import type { EventTemplate, NostrEvent } from "nostr-tools/pure";
 import { maintainersProjection } from "@/events/authority/announcement-roles";
 import { ROLE_TAG_NAMES } from "@/events/authority/role-record";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
-import { replacementTime } from "@/lib/newest-first";
+import { replacementTime, unixNow } from "@/lib/newest-first";
 
 /** The tags that say who belongs to a repository: every rewrite makes them anew and keeps all others. */
 export const MEMBERSHIP_TAG_NAMES: ReadonlySet<string> = new Set([...ROLE_TAG_NAMES, "maintainers"]);
@@ -33,3 +33,35 @@ export function replacementAnnouncementTemplate(
 export function earliestUniqueCommitOf(announcement: NostrEvent | undefined): string | undefined {
   return announcement?.tags.find(([name, commit, mark]) => name === "r" && commit && mark === "euc")?.[1];
 }
+
+export interface NewRepository {
+  readonly identifier: string;
+  readonly name: string;
+  readonly description: string;
+  readonly cloneUrls: readonly string[];
+  readonly relayUrls: readonly string[];
+  readonly earliestUniqueCommit: string;
+  readonly isPrivate: boolean;
+}
+
+export const RepositoryAnnouncementFactory = {
+  create(repository: NewRepository): EventTemplate {
+    const { identifier, name, description, cloneUrls, relayUrls, earliestUniqueCommit, isPrivate } =
+      repository;
+    return {
+      kind: REPO_ANNOUNCEMENT_KIND,
+      content: "",
+      created_at: unixNow(),
+      tags: [
+        ["d", identifier],
+        ["name", name],
+        ["description", description],
+        ["clone", ...cloneUrls],
+        ["relays", ...relayUrls],
+        ["r", earliestUniqueCommit, "euc"],
+        ...(isPrivate ? [["private", "true"]] : []),
+        ["alt", `git repository: ${name}`],
+      ],
+    };
+  },
+};

@@ -1,7 +1,7 @@
-import { npubEncode } from "nostr-tools/nip19";
 import { PROFILE_KIND } from "@/events/event-kinds";
 import { readProfile } from "@/events/profile";
 import type { GitIdentity } from "@/git/objects/commit-objects";
+import { noReplyAddress } from "@/links/person-identifier";
 import { eventStore } from "@/nostr/event-store";
 import { makeCommitterIdentity } from "../merge/merge-commit";
 
@@ -10,5 +10,5 @@ export function committerNow(pubkey: string): GitIdentity {
   const event = eventStore.getReplaceable(PROFILE_KIND, pubkey);
   const profile = event && readProfile(event);
   const name = profile?.display_name ?? profile?.name ?? "Anonymous";
-  return makeCommitterIdentity(name, profile?.nip05 ?? `${npubEncode(pubkey)}@nostr.invalid`);
+  return makeCommitterIdentity(name, profile?.nip05 ?? noReplyAddress(pubkey));
 }

@@ -1,0 +1,83 @@
+import assert from "node:assert/strict";
+import { mkdtemp, readFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { git } from "../world/git";
+import { person } from "../world/people";
+import type { World } from "../world/world";
+import { expectAccessible } from "./accessibility";
+import { ExtensionSigner } from "./extension-signer";
+import type { Journeys } from "./journey";
+import { signIn } from "./sign-in";
+
+const ada = person("ada");
+
+async function fillIn(page: Page, name: string): Promise<void> {
+  await page.getByRole("button", { name: "Create repository" }).click();
+  await page.getByLabel("Repository name").fill(name);
+  await page.getByLabel("Description").fill("What grows at the water’s edge");
+}
+
+/** Clones a repository from one of its servers, checks every object, and gives its README. */
+async function readClone(world: World, path: string): Promise<string> {
+  const [server] = world.graspServers;
+  assert(server);
+  const clone = await mkdtemp(join(tmpdir(), "clone-"));
+  await git(clone, ["clone", "-q", await server.git.repository(path), "."]);
+  await git(clone, ["fsck", "--strict"]);
+  return readFile(join(clone, "README.md"), "utf8");
+}
+
+export const journeys: Journeys = {
+  "a new repository, which others can clone": async ({ world, visitor }) => {
+    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    await signIn(page);
+    await fillIn(page, "reed bed");
+    await page.getByText("reed-bed").waitFor();
+    await expectAccessible(page);
+    await page.getByRole("button", { name: "Create Repository" }).click();
+    await page.getByRole("link", { name: "View Repository" }).click();
+    await page.waitForURL("**/reed-bed");
+    await page.getByRole("heading", { name: "reed bed" }).last().waitFor();
+    assert.equal(
+      await readClone(world, `${ada.npub}/reed-bed.git`),
+      "# reed bed\n\nWhat grows at the water’s edge\n",
+    );
+  },
+
+  "a push that every server refuses can be tried again, also after a reload": async ({ world, visitor }) => {
+    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    await signIn(page);
+    const refuse = (status: number | undefined) => {
+      for (const server of world.graspServers) server.git.conduct.status = status;
+    };
+    refuse(500);
+    await fillIn(page, "marsh");
+    await page.getByRole("button", { name: "Create Repository" }).click();
+    await page.getByText("Git push failed on all servers:").waitFor({ timeout: 30_000 });
+    await page.getByRole("button", { name: "Retry Push" }).waitFor();
+
+    await page.reload();
+    refuse(undefined);
+    await fillIn(page, "marsh");
+    await page.getByRole("button", { name: "Create Repository" }).click();
+    await page.getByRole("heading", { name: "Repository created" }).waitFor({ timeout: 30_000 });
+    assert.match(await readClone(world, `${ada.npub}/marsh.git`), /^# marsh\n/);
+  },
+
+  "a private repository, of which only its own service knows": async ({ world, visitor }) => {
+    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    await signIn(page);
+    await fillIn(page, "hidden spring");
+    await page.getByRole("checkbox", { name: "Private repository" }).click();
+    await page.getByRole("button", { name: "Create Repository" }).click();
+    await page.getByRole("link", { name: "View Repository" }).click({ timeout: 30_000 });
+    await page.getByRole("heading", { name: "hidden spring" }).last().waitFor();
+    for (const relay of world.relays)
+      if (relay !== world.privateGraspServer.relay)
+        assert(!relay.heard("hidden"), `${relay.name} heard of it`);
+    const stored = await page.evaluate(() => JSON.stringify({ ...localStorage }));
+    assert(!stored.includes("hidden"));
+  },
+};

@@ -1,0 +1,79 @@
+import { CircleAlert, CircleCheck, CircleDashed, CircleX, LoaderCircle } from "lucide-react";
+import { Button } from "@/ui/controls/button";
+import { type CreationStep, REPOSITORY_CREATION_STEPS, type RepositoryCreationState } from "./creation-steps";
+
+interface CreationProgressProps {
+  state: Exclude<RepositoryCreationState, { step: "idle" }>;
+  servers: readonly string[];
+  onRetryPush: () => void;
+  onClose: () => void;
+}
+
+type Look = "done" | "running" | "failed" | "waiting";
+
+function lookOf(step: CreationStep, state: CreationProgressProps["state"]): Look {
+  if (state.step === "done") return "done";
+  const current = state.step === "error" ? state.failedStep : state.step;
+  const positionOf = (key: CreationStep) => REPOSITORY_CREATION_STEPS.findIndex((each) => each.key === key);
+  const distance = positionOf(step) - positionOf(current);
+  if (distance !== 0) return distance < 0 ? "done" : "waiting";
+  return state.step === "error" ? "failed" : "running";
+}
+
+const ICONS: Record<Look, React.ReactNode> = {
+  done: <CircleCheck aria-label="Done" className="size-4 text-open" />,
+  running: <LoaderCircle aria-label="Under way" className="size-4 animate-spin text-accent" />,
+  failed: <CircleX aria-label="Failed" className="size-4 text-danger" />,
+  waiting: <CircleDashed aria-label="Still to come" className="size-4 text-muted opacity-60" />,
+};
+
+/** How far a new repository has come, and what can be done where it stopped. */
+export function CreationProgress({ state, servers, onRetryPush, onClose }: CreationProgressProps) {
+  return (
+    <div className="space-y-4">
+      <ol className="space-y-2.5">
+        {REPOSITORY_CREATION_STEPS.map(({ key, label }) => {
+          const look = lookOf(key, state);
+          return (
+            <li key={key} className={`flex items-center gap-2.5 ${look === "waiting" ? "text-muted" : ""}`}>
+              {ICONS[look]}
+              <span className="min-w-0 truncate">
+                {label}
+                {key === "pushing" && servers.length > 0 && ` to ${servers.join(", ")}`}
+              </span>
+            </li>
+          );
+        })}
+      </ol>
+      {state.step === "error" ? (
+        <>
+          <div role="alert" className="flex gap-2 rounded-md bg-closed-soft p-3 text-sm text-danger">
+            <CircleAlert aria-hidden className="mt-0.5 size-4 shrink-0" />
+            <div className="min-w-0 space-y-2">
+              <p className="whitespace-pre-line wrap-anywhere">{state.error}</p>
+              {state.failedStep === "pushing" && (
+                <p className="text-ink">
+                  The repository events were accepted before the Git push. Retry promptly: a purgatory-capable
+                  server may eventually discard staged events, while a server without purgatory may already be
+                  broadcasting them.
+                </p>
+              )}
+            </div>
+          </div>
+          <div className="flex justify-end gap-2">
+            <Button variant="outline" onClick={onClose}>
+              Cancel
+            </Button>
+            {state.mayRetryPush && <Button onClick={onRetryPush}>Retry Push</Button>}
+          </div>
+        </>
+      ) : (
+        state.step !== "done" && (
+          <p role="status" className="text-center text-sm text-muted">
+            This may take a few seconds.
+          </p>
+        )
+      )}
+    </div>
+  );
+}

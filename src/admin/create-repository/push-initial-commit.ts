@@ -1,0 +1,41 @@
+import type { GitAuthorizationProvider } from "@/git/access/git-authorization";
+import { authorizationHeaders } from "@/git/access/git-authorization";
+import { ZERO_OBJECT_ID } from "@/git/objects/git-objects";
+import { type ReceivePackReport, sendReceivePack } from "@/git/wire/receive-pack";
+
+interface FirstPush {
+  readonly commitHash: string;
+  readonly packfile: Uint8Array;
+}
+
+/** Fails with the server's own reason unless it took the first commit. */
+export async function pushInitialCommit(
+  cloneUrl: string,
+  { commitHash, packfile }: FirstPush,
+  signal: AbortSignal,
+  provider?: GitAuthorizationProvider,
+): Promise<void> {
+  const update = { oldHash: ZERO_OBJECT_ID, newHash: commitHash, refName: "refs/heads/main" };
+  const report = await sendReceivePack(
+    cloneUrl,
+    [update],
+    packfile,
+    signal,
+    provider && ((url) => authorizationHeaders(provider, url, signal)),
+  );
+  const problem = problemOf(report);
+  if (problem) throw new Error(problem);
+}
+
+function problemOf({
+  unpackOk,
+  unpackStatus,
+  serverError,
+  refResults,
+}: ReceivePackReport): string | undefined {
+  if (!unpackOk) {
+    const reason = serverError ?? (unpackStatus ? `unpack failed: ${unpackStatus}` : "unpack failed");
+    return `server rejected push: ${reason}`;
+  }
+  return refResults.flatMap((result) => (result.ok ? [] : result.reason)).join(", ") || undefined;
+}

@@ -1,0 +1,49 @@
+import type { Filter } from "applesauce-core/helpers/filter";
+import { DELETION_KIND, REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
+import { fetchReplaceableIfMissing } from "@/nostr/loaders/current-replaceable";
+import { outboxRelaysOf } from "@/nostr/loaders/find-mailboxes";
+import {
+  assertRepositoryIdentifierFree,
+  checkRepositoryCollisions,
+  type PendingCreation,
+} from "@/repo/write-preflight/repository-collisions";
+
+/** The name as it stands in addresses, one character for each: people see it grow while they type. */
+export function repositoryIdentifierFromName(name: string): string {
+  return name.replace(/[^a-z0-9/]/gi, "-");
+}
+
+/** Why the identifier can't be used; nothing when it can. */
+export function validateRepositoryIdentifier(identifier: string): string | undefined {
+  if (identifier === "") return "Repository name is required";
+  if (identifier.length > 100) return "Identifier must be 100 characters or fewer";
+  if (!/[a-z0-9]/i.test(identifier)) return "Identifier must contain at least one alphanumeric character";
+  return undefined;
+}
+
+/** Refuses an identifier under which the person has another repository, wherever that was announced. */
+export async function checkRepositoryIdentifierAvailable(
+  pubkey: string,
+  identifier: string,
+  cloneUrls: readonly string[],
+  relayUrls: readonly string[],
+  pending?: PendingCreation,
+): Promise<void> {
+  const kinds = [REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND];
+  await Promise.all(kinds.map((kind) => fetchReplaceableIfMissing(kind, pubkey, identifier)));
+  const assertFree = () => assertRepositoryIdentifierFree(pubkey, identifier, cloneUrls, relayUrls, pending);
+  assertFree();
+  const filters: Filter[] = [
+    { kinds, authors: [pubkey], "#d": [identifier] },
+    {
+      kinds: [DELETION_KIND],
+      authors: [pubkey],
+      "#a": kinds.map((kind) => `${kind}:${pubkey}:${identifier}`),
+    },
+  ];
+  await checkRepositoryCollisions(filters, [
+    { name: "current NIP-65 outbox relays", relays: outboxRelaysOf(pubkey) },
+    { name: "proposed repository relays", relays: relayUrls },
+  ]);
+  assertFree();
+}
