@@ -1,0 +1,74 @@
+import assert from "node:assert/strict";
+import { person } from "../world/people";
+import { expectAccessible } from "./accessibility";
+import { ExtensionSigner } from "./extension-signer";
+import { eventually, type Journeys } from "./journey";
+import { signIn } from "./sign-in";
+
+const ada = person("ada");
+const elif = person("elif");
+const path = `/${ada.npub}/hedgerow`;
+
+export const journeys: Journeys = {
+  "issues are found by status, label, words, number and author": async ({ visitor }) => {
+    const page = await visitor();
+    await page.goto(`${path}/issues`);
+    const rows = page.getByRole("region", { name: "Issues" }).getByRole("listitem");
+    await rows.nth(10).waitFor();
+    await expectAccessible(page);
+    const search = page.getByRole("searchbox", { name: /^Search issues/ });
+
+    await search.fill("prnt the logbok"); // mistyped
+    await eventually(async () => assert.equal(await rows.count(), 1));
+    const number = /#([0-9a-f]{8})/.exec(await rows.first().innerText())?.[1] ?? "";
+    await page.getByRole("checkbox", { name: /^Open/ }).click();
+    await page.getByRole("checkbox", { name: /^Closed/ }).click();
+    await search.fill(number);
+    await page.getByText("Showing 1 issue outside your current filters.").waitFor();
+    await page.getByRole("button", { name: "Reset" }).click();
+    await search.fill(person("ben").npub);
+    await eventually(async () => assert.match(await rows.first().innerText(), /Ben Achterberg/));
+    await page.getByRole("button", { name: "Reset" }).click();
+    await page.getByRole("combobox", { name: "Label" }).click();
+    await page.getByRole("option", { name: "question" }).click();
+    await eventually(async () => assert.equal(await rows.count(), 1));
+  },
+
+  "a chosen order becomes the default of both lists, on every device": async ({ visitor }) => {
+    const page = await visitor({ extension: new ExtensionSigner(elif) });
+    await signIn(page);
+    await page.goto(`${path}/issues`);
+    await page.getByRole("button", { name: /^Sort issues/ }).click();
+    await page.getByRole("menuitemradio", { name: "Oldest first" }).click();
+    await page.getByRole("button", { name: /^Sort issues/ }).click();
+    await page.getByRole("menuitem", { name: "Set default" }).click();
+    await page.getByText("Saving default sort…").waitFor({ state: "detached" });
+
+    const other = await visitor({ extension: new ExtensionSigner(elif) });
+    await signIn(other);
+    await other.goto(`${path}/prs`);
+    await other.getByRole("button", { name: "Sort pull requests: Oldest first" }).waitFor();
+  },
+
+  "somebody files an issue, which outlives a reload half written, and others see it at once": async ({
+    visitor,
+  }) => {
+    const reader = await visitor();
+    await reader.goto(`${path}/issues`);
+    const page = await visitor({ extension: new ExtensionSigner(elif) });
+    await signIn(page);
+    await page.goto(`${path}/issues`);
+    await page.getByRole("button", { name: "New Issue" }).click();
+    await page.getByLabel("Title").fill("The menu forgets its place");
+    await page.getByRole("textbox", { name: "Description" }).fill("It happens with #menu entries");
+    await page.reload();
+    await page.getByRole("heading", { name: "New Issue" }).waitFor();
+    await page.getByRole("button", { name: /^Cannot remove label menu/ }).waitFor();
+    await page.getByLabel("Labels").fill("bug");
+    await page.getByLabel("Labels").press("Enter");
+    await expectAccessible(page);
+    await page.getByRole("button", { name: "Submit issue" }).click();
+    await page.getByRole("link", { name: "The menu forgets its place" }).waitFor();
+    await reader.getByRole("link", { name: "The menu forgets its place" }).waitFor();
+  },
+};

@@ -1,0 +1,48 @@
+import type { ItemSummary } from "@/events/threads/current-item-state";
+import { StatusIcon } from "@/repo/items/item-status";
+import { useRepoItems } from "@/repo/items/repo-items-context";
+import { useRepoContext } from "@/repo/repo-context";
+import { PageHead } from "@/ui/page-head";
+import { NewIssueButton } from "../new-issue/new-issue-dialog";
+import { ItemListBox } from "./item-list-box";
+import { ItemRow, itemPath } from "./item-rows";
+import { ListToolbar } from "./list-toolbar";
+import { useItemList } from "./use-item-list";
+
+export function IssuesPage() {
+  const { repo, basePath } = useRepoContext();
+  const { issues } = useRepoItems();
+  const { view, sorting, choices, shown, isFiltered } = useItemList("issues", issues);
+  return (
+    <div className="mx-auto max-w-[1280px] space-y-3 px-4 py-4">
+      <PageHead
+        title={`Issues - ${repo.name}`}
+        description={repo.description || "Browse issues for this repository"}
+      />
+      <h1 className="sr-only">Issues</h1>
+      <ListToolbar list="issues" view={view} sorting={sorting} choices={choices} />
+      <ItemListBox
+        variant="issue"
+        repo={repo}
+        choices={choices}
+        statuses={view.state.statusFilter}
+        onStatuses={(statusFilter) => view.update({ statusFilter })}
+        shown={shown}
+        isFiltered={isFiltered}
+        empty={{ title: "No issues yet", hint: "Issues sent to this repository will appear here" }}
+        action={<NewIssueButton />}
+      >
+        {(issue: ItemSummary) => (
+          <ItemRow
+            key={issue.id}
+            item={issue}
+            path={itemPath(basePath, "issues", issue.id, repo)}
+            repo={repo}
+            itemLabel="issue"
+            icon={<StatusIcon status={issue.status} />}
+          />
+        )}
+      </ItemListBox>
+    </div>
+  );
+}

@@ -1,0 +1,100 @@
+import type { ReactNode } from "react";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import type { ItemStatus, ItemSummary } from "@/events/threads/current-item-state";
+import type { AttributionItem } from "@/repo/attribution/addressed-maintainers";
+import { RepoMismatchBanner } from "@/repo/attribution/attribution-warnings";
+import { ListRowSkeleton } from "@/ui/controls/skeleton";
+import type { FilterChoices, ShownItems } from "./filter-items";
+import { ItemRows } from "./item-rows";
+import { StatusFilterChips } from "./status-filter-chips";
+
+interface ItemListBoxProps<Item extends ItemSummary> {
+  variant: "issue" | "pr";
+  repo: RepositoryView;
+  choices: FilterChoices;
+  statuses: readonly ItemStatus[];
+  onStatuses: (statuses: ItemStatus[]) => void;
+  /** Undefined while loading. */
+  shown: ShownItems<Item> | undefined;
+  isFiltered: boolean;
+  empty: { readonly title: string; readonly hint: string };
+  /** At the end of the head. */
+  action?: ReactNode;
+  children: (item: Item) => ReactNode;
+}
+
+const WORDS = {
+  issue: {
+    name: "issue",
+    list: "Issues",
+    label: "issue",
+    suffix: "/issues",
+    none: "No issues match your filters",
+  },
+  pr: {
+    name: "pull request",
+    list: "Pull requests",
+    label: "pull request or patch",
+    suffix: "/prs",
+    none: "No PRs match your filters",
+  },
+} as const satisfies Record<string, { label: AttributionItem; [text: string]: string }>;
+
+const PLACES = ["first", "second", "third", "fourth", "fifth"];
+
+/** The list itself, and below it what was sent to other maintainers' copies of the repository. */
+export function ItemListBox<Item extends ItemSummary>(props: ItemListBoxProps<Item>) {
+  const { variant, repo, choices, statuses, onStatuses, shown, isFiltered, empty, action, children } = props;
+  const words = WORDS[variant];
+  const outside = shown?.outsideFilters ?? 0;
+  const unconfirmed = shown?.unconfirmed ?? [];
+  return (
+    <div className="space-y-3">
+      {outside > 0 && (
+        <p role="status" className="text-sm text-muted">
+          Showing {outside} {words.name}
+          {outside !== 1 && "s"} outside your current filters.
+        </p>
+      )}
+      <div className="overflow-clip rounded-lg border bg-surface">
+        <div className="flex min-h-12 flex-wrap items-center gap-2 border-b bg-raised/50 px-3 py-2">
+          <StatusFilterChips
+            variant={variant}
+            counts={choices.counts}
+            secondaryCounts={choices.unconfirmedCounts}
+            selected={statuses}
+            onChange={onStatuses}
+          />
+          <span className="ml-auto">{action}</span>
+        </div>
+        {!shown ? (
+          PLACES.map((place) => <ListRowSkeleton key={place} />)
+        ) : shown.accepted.length === 0 ? (
+          <div className="px-4 py-14 text-center">
+            <p className="font-medium">{isFiltered ? words.none : empty.title}</p>
+            <p className="text-sm text-muted">{isFiltered ? "Try adjusting your filters" : empty.hint}</p>
+          </div>
+        ) : (
+          <ItemRows label={words.list} items={shown.accepted}>
+            {children}
+          </ItemRows>
+        )}
+      </div>
+      {unconfirmed.length > 0 && (
+        <div className="overflow-clip rounded-lg border border-warning/40 bg-surface">
+          <RepoMismatchBanner
+            repo={repo}
+            repoCoords={unconfirmed.flatMap(({ repoCoords }) => repoCoords)}
+            itemLabel={words.label}
+            pageSuffix={words.suffix}
+            count={unconfirmed.length}
+            className="rounded-none border-0 border-b"
+          />
+          <ItemRows label={`${words.list} sent to other repositories`} items={unconfirmed}>
+            {children}
+          </ItemRows>
+        </div>
+      )}
+    </div>
+  );
+}

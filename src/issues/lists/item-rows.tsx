@@ -1,0 +1,137 @@
+import { MessageSquare, Users, Zap } from "lucide-react";
+import { type ReactNode, useMemo } from "react";
+import { Link } from "react-router";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import type { ItemSummary } from "@/events/threads/current-item-state";
+import { coordinatesBelongToRepo } from "@/events/threads/who-may-change-items";
+import { UserAvatar } from "@/identity/people/user-avatar";
+import { UserName } from "@/identity/people/user-link";
+import { formatCompactNumber } from "@/lib/number-text";
+import { formatRelativeTime } from "@/lib/time-text";
+import { toNevent } from "@/links/event-reference";
+import type { AttributionItem } from "@/repo/attribution/addressed-maintainers";
+import { AttributionCheckPopover } from "@/repo/attribution/attribution-warnings";
+import { LabelBadge } from "@/ui/label-badge";
+import { ListPart, useDrawnParts } from "@/ui/list-part";
+
+export function itemPath(basePath: string, page: "issues" | "prs", id: string, repo: RepositoryView): string {
+  return `${basePath}/${page}/${toNevent(id, repo.relays.slice(0, 1))}`;
+}
+
+interface ItemRowProps {
+  item: ItemSummary;
+  path: string;
+  repo: RepositoryView;
+  itemLabel: AttributionItem;
+  icon: ReactNode;
+  /** Beside the title. */
+  badges?: ReactNode;
+}
+
+/** One item of a list: what it is about, who began it and how much was said. */
+export function ItemRow({ item, path, repo, itemLabel, icon, badges }: ItemRowProps) {
+  const { id, pubkey, currentSubject, labels, lastActivityAt, commentCount, zapTotal, participantCount } =
+    item;
+  const isElsewhere = !coordinatesBelongToRepo(item.repoCoords, repo);
+  return (
+    <li className="relative flex items-start gap-3 border-t px-4 py-2.5 first:border-t-0 hover:bg-raised/60">
+      <span className="mt-0.5">{icon}</span>
+      <div className="min-w-0 flex-1">
+        <div className="flex min-w-0 flex-wrap items-center gap-x-2 gap-y-1">
+          <Link
+            to={path}
+            className="min-w-0 font-medium wrap-anywhere after:absolute after:inset-0 hover:text-accent max-md:line-clamp-2 md:truncate"
+          >
+            {currentSubject}
+          </Link>
+          {badges}
+          {labels.map((label) => (
+            <LabelBadge key={label} label={label} />
+          ))}
+        </div>
+        <p className="flex min-w-0 items-center gap-1.5 text-sm text-muted">
+          <span className="font-mono text-xs whitespace-nowrap">#{id.slice(0, 8)}</span>
+          <span aria-hidden>·</span>
+          <span className="whitespace-nowrap">
+            active {formatRelativeTime(lastActivityAt, { addSuffix: true })}
+          </span>
+          <span aria-hidden>·</span>
+          <UserAvatar pubkey={pubkey} size="xs" className="relative z-10" />
+          <UserName pubkey={pubkey} className="truncate" />
+        </p>
+      </div>
+      <ItemCounts comments={commentCount} sats={zapTotal} people={participantCount} />
+      {isElsewhere && (
+        <span className="relative z-10">
+          <AttributionCheckPopover
+            repo={repo}
+            repoCoords={item.repoCoords}
+            itemLabel={itemLabel}
+            pageSuffix={path.slice(path.lastIndexOf("/", path.lastIndexOf("/") - 1))}
+          />
+        </span>
+      )}
+    </li>
+  );
+}
+
+function ItemCounts({ comments, sats, people }: { comments: number; sats: number; people: number }) {
+  const counts = [
+    { icon: MessageSquare, shown: comments > 0, text: String(comments), name: `${comments} comments` },
+    { icon: Zap, shown: sats > 0, text: formatCompactNumber(sats), name: `${sats} sats` },
+    { icon: Users, shown: people > 1, text: String(people), name: `${people} participants` },
+  ];
+  return (
+    <span className="mt-0.5 flex shrink-0 items-center gap-3 text-sm text-muted tabular-nums max-sm:hidden">
+      {counts.map(
+        ({ icon: Icon, shown, text, name }) =>
+          shown && (
+            <span key={name} title={name} className="inline-flex items-center gap-1">
+              <Icon aria-hidden className="size-3.5" />
+              <span aria-hidden>{text}</span>
+              <span className="sr-only">{name}</span>
+            </span>
+          ),
+      )}
+    </span>
+  );
+}
+
+const ROWS_IN_PART = 25;
+const ROW_HEIGHT = 63;
+const MOST_PARTS = 400;
+
+interface ItemRowsProps<Item extends ItemSummary> {
+  label: string;
+  items: readonly Item[];
+  children: (item: Item) => ReactNode;
+}
+
+/** All rows of a list. Those out of sight are bare text, so that thousands don't hold the page up. */
+export function ItemRows<Item extends ItemSummary>({ label, items, children }: ItemRowsProps<Item>) {
+  const parts = useMemo(
+    () =>
+      Array.from({ length: Math.ceil(items.length / ROWS_IN_PART) }, (_, part) =>
+        items.slice(part * ROWS_IN_PART, (part + 1) * ROWS_IN_PART),
+      ),
+    [items],
+  );
+  const drawn = useDrawnParts(parts.length, { first: 2, most: MOST_PARTS });
+  return (
+    <section aria-label={label}>
+      {parts.slice(0, drawn).map((part, position) => (
+        <ListPart
+          // biome-ignore lint/suspicious/noArrayIndexKey: a part is a place in the list
+          key={position}
+          wanted={position === 0}
+          text={part.map(({ currentSubject }) => currentSubject).join("\n")}
+          height={part.length * ROW_HEIGHT}
+          rowHeight={ROW_HEIGHT}
+          className="whitespace-pre px-4"
+        >
+          {() => <ul className="border-t first:border-t-0">{part.map((item) => children(item))}</ul>}
+        </ListPart>
+      ))}
+    </section>
+  );
+}

@@ -1,0 +1,158 @@
+import { ArrowDownWideNarrow, ChevronDown, Search, Tag, X } from "lucide-react";
+import type { ReactNode } from "react";
+import { isListSortOption, LIST_SORT_LABELS } from "@/events/app-data/preferences-event";
+import { UserAvatar } from "@/identity/people/user-avatar";
+import { UserName } from "@/identity/people/user-link";
+import { Button } from "@/ui/controls/button";
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuRadioGroup,
+  DropdownMenuRadioItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from "@/ui/controls/dropdown-menu";
+import { Input } from "@/ui/controls/input";
+import { MultiSelectCombobox } from "@/ui/controls/multi-select-combobox";
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "@/ui/controls/select";
+import { RetryButton } from "@/ui/feedback/retry-controls";
+import { type FilterChoices, hasActiveFilters, isTextSearch } from "./filter-items";
+import { DEFAULT_STATUS_FILTERS, type ItemListName, type RepoListView } from "./list-view-state";
+import type { ListSorting } from "./use-list-sorting";
+
+interface ListToolbarProps {
+  list: ItemListName;
+  view: RepoListView;
+  sorting: ListSorting;
+  choices: FilterChoices;
+  /** Filters that only this list has. */
+  beforeFilters?: ReactNode;
+  children?: ReactNode;
+}
+
+const ANYBODY = "anybody";
+
+/** Search, order and filters of a list. */
+export function ListToolbar({ list, view, sorting, choices, beforeFilters, children }: ListToolbarProps) {
+  const { state, update, reset } = view;
+  const { labels, authors } = choices;
+  const isChanged =
+    hasActiveFilters(state, DEFAULT_STATUS_FILTERS[list]) || sorting.sort !== sorting.defaultSort;
+  const placeholder = `Search ${list === "issues" ? "issues" : "PRs"}, event ID or npub...`;
+  return (
+    <div className="space-y-2">
+      <div className="flex flex-wrap items-center gap-2">
+        <div className="relative min-w-72 flex-1">
+          <Search aria-hidden className="absolute top-1/2 left-2.5 size-4 -translate-y-1/2 text-muted" />
+          <Input
+            type="search"
+            aria-label={placeholder}
+            placeholder={placeholder}
+            className="pl-8"
+            value={state.searchQuery}
+            onChange={(event) => update({ searchQuery: event.target.value })}
+          />
+        </div>
+        <div className="flex flex-wrap items-center gap-2">
+          <ListSortMenu sorting={sorting} label={list === "issues" ? "Sort issues" : "Sort pull requests"} />
+          {beforeFilters}
+          {labels.length > 0 && (
+            <MultiSelectCombobox
+              placeholder="Label"
+              icon={<Tag aria-hidden />}
+              options={labels.map((label) => ({ value: label, label }))}
+              selected={state.labelFilter}
+              onChange={(labelFilter) => update({ labelFilter })}
+            />
+          )}
+          {authors.length > 1 && (
+            <Select
+              value={state.authorFilter ?? ANYBODY}
+              onValueChange={(value) => update({ authorFilter: value === ANYBODY ? undefined : value })}
+            >
+              <SelectTrigger aria-label="Filter by author" className="w-auto max-w-44">
+                <SelectValue placeholder="Author" />
+              </SelectTrigger>
+              <SelectContent>
+                <SelectItem value={ANYBODY}>All Authors</SelectItem>
+                {authors.map((pubkey) => (
+                  <SelectItem key={pubkey} value={pubkey}>
+                    <span className="flex min-w-0 items-center gap-2">
+                      <UserAvatar pubkey={pubkey} size="xs" noHoverCard />
+                      <UserName pubkey={pubkey} className="truncate" noHoverCard />
+                    </span>
+                  </SelectItem>
+                ))}
+              </SelectContent>
+            </Select>
+          )}
+          {children}
+          {isChanged && (
+            <Button variant="ghost" onClick={reset}>
+              <X aria-hidden />
+              Reset
+            </Button>
+          )}
+        </div>
+      </div>
+      <ListSortNotes sorting={sorting} isSearching={isTextSearch(state.searchQuery)} />
+    </div>
+  );
+}
+
+function ListSortMenu({ sorting, label }: { sorting: ListSorting; label: string }) {
+  const { sort, defaultSort, setSort, makeDefault, pending, signedIn } = sorting;
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <Button variant="outline" aria-label={`${label}: ${LIST_SORT_LABELS[sort]}`}>
+          <ArrowDownWideNarrow aria-hidden />
+          {LIST_SORT_LABELS[sort]}
+          <ChevronDown aria-hidden className="opacity-50" />
+        </Button>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="end">
+        <DropdownMenuRadioGroup
+          value={sort}
+          onValueChange={(value) => isListSortOption(value) && setSort(value)}
+        >
+          {Object.entries(LIST_SORT_LABELS).map(([option, text]) => (
+            <DropdownMenuRadioItem key={option} value={option}>
+              {text}
+              {option === defaultSort && <span className="ml-auto pl-4 text-muted">Default</span>}
+            </DropdownMenuRadioItem>
+          ))}
+        </DropdownMenuRadioGroup>
+        {signedIn && sort !== defaultSort && (
+          <>
+            <DropdownMenuSeparator />
+            <DropdownMenuItem
+              disabled={pending}
+              title="Save for issues and PRs across repositories and devices"
+              onSelect={makeDefault}
+            >
+              {pending ? "Saving…" : "Set default"}
+            </DropdownMenuItem>
+          </>
+        )}
+      </DropdownMenuContent>
+    </DropdownMenu>
+  );
+}
+
+function ListSortNotes({ sorting, isSearching }: { sorting: ListSorting; isSearching: boolean }) {
+  const { pending, error, retry } = sorting;
+  return (
+    <div className="space-y-1 text-sm text-muted empty:hidden">
+      {pending && <p role="status">Saving default sort…</p>}
+      {isSearching && <p>Text search results are ranked by relevance.</p>}
+      {error && (
+        <div role="alert" className="flex flex-wrap items-center gap-2 text-danger">
+          Could not save default sort: {error}
+          <RetryButton onRetry={retry} busy={pending} />
+        </div>
+      )}
+    </div>
+  );
+}

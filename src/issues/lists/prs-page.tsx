@@ -1,0 +1,142 @@
+import { GitBranch } from "lucide-react";
+import type { PatchPrSummary } from "@/events/threads/current-item-state";
+import { getStackChildren, getStackPosition, type PrStackMap } from "@/events/threads/pull-request-stacks";
+import { StatusIcon } from "@/repo/items/item-status";
+import { useRepoItems } from "@/repo/items/repo-items-context";
+import { useRepoContext, useRepoState } from "@/repo/repo-context";
+import { Badge } from "@/ui/controls/badge";
+import { MultiSelectCombobox } from "@/ui/controls/multi-select-combobox";
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "@/ui/controls/select";
+import { PageHead } from "@/ui/page-head";
+import { useInferredStacks } from "../stacks/use-inferred-stacks";
+import { ItemListBox } from "./item-list-box";
+import { ItemRow, itemPath } from "./item-rows";
+import { ListToolbar } from "./list-toolbar";
+import type { RepoListView } from "./list-view-state";
+import { useItemList } from "./use-item-list";
+
+const PR_TYPE_FILTER_OPTIONS = [
+  { value: "pr", label: "Pull Requests" },
+  { value: "patch", label: "Patches" },
+];
+
+/** Pull requests and patches. */
+export function PrsPage() {
+  const { repo, basePath } = useRepoContext();
+  const { prs } = useRepoItems();
+  const stacks = useInferredStacks();
+  const { view, sorting, choices, shown, isFiltered } = useItemList("prs", prs);
+  return (
+    <div className="mx-auto max-w-[1280px] space-y-3 px-4 py-4">
+      <PageHead
+        title={`PRs - ${repo.name}`}
+        description={repo.description || "Browse pull requests for this repository"}
+      />
+      <h1 className="sr-only">Pull requests</h1>
+      <ListToolbar
+        list="prs"
+        view={view}
+        sorting={sorting}
+        choices={choices}
+        beforeFilters={
+          <MultiSelectCombobox
+            placeholder="Type"
+            options={PR_TYPE_FILTER_OPTIONS}
+            selected={view.state.typeFilter}
+            onChange={(typeFilter) => view.update({ typeFilter })}
+          />
+        }
+      >
+        {choices.targetBranches.length > 0 && (
+          <TargetBranchFilter view={view} branches={choices.targetBranches} />
+        )}
+      </ListToolbar>
+      <ItemListBox
+        variant="pr"
+        repo={repo}
+        choices={choices}
+        statuses={view.state.statusFilter}
+        onStatuses={(statusFilter) => view.update({ statusFilter })}
+        shown={shown}
+        isFiltered={isFiltered}
+        empty={{ title: "No PRs yet", hint: "PRs and patches sent to this repository will appear here" }}
+      >
+        {(pr: PatchPrSummary) => (
+          <ItemRow
+            key={pr.id}
+            item={pr}
+            path={itemPath(basePath, "prs", pr.id, repo)}
+            repo={repo}
+            itemLabel={pr.itemType === "patch" ? "patch" : "pull request"}
+            icon={<StatusIcon status={pr.status} variant={pr.itemType} />}
+            badges={
+              <>
+                {stacks && <StackBadge stacks={stacks} id={pr.id} />}
+                {pr.targetBranch && <TargetBranchBadge branch={pr.targetBranch} />}
+              </>
+            }
+          />
+        )}
+      </ItemListBox>
+    </div>
+  );
+}
+
+function StackBadge({ stacks, id }: { stacks: PrStackMap; id: string }) {
+  const place = getStackPosition(stacks, id);
+  const [text, title] =
+    stacks.get(id)?.status === "ambiguous"
+      ? ["Stack?", "Inferred stack parent is ambiguous"]
+      : getStackChildren(stacks, id).length > 1
+        ? ["Stack", "Inferred stack branches"]
+        : place
+          ? [`${place.position}/${place.size}`, `Inferred stack: layer ${place.position} of ${place.size}`]
+          : [];
+  if (!text) return null;
+  return (
+    <Badge variant="secondary" title={title}>
+      <GitBranch aria-hidden />
+      {text}
+    </Badge>
+  );
+}
+
+function TargetBranchBadge({ branch }: { branch: string }) {
+  return (
+    <Badge variant="outline" title={`Targets non-default branch ${branch}`}>
+      <span className="sr-only">Targets branch {branch}</span>
+      <span aria-hidden className="truncate font-mono">
+        → {branch}
+      </span>
+    </Badge>
+  );
+}
+
+/** Branches have names of their own, so the two general choices stand apart by a sign that no branch may have. */
+const [ANY, DEFAULT] = [":any", ":default"];
+
+function TargetBranchFilter({ view, branches }: { view: RepoListView; branches: readonly string[] }) {
+  const { repoState } = useRepoState();
+  const { targetBranchFilter: chosen } = view.state;
+  const value = chosen === undefined ? ANY : chosen || DEFAULT;
+  const choose = (next: string) =>
+    view.update({ targetBranchFilter: next === ANY ? undefined : next === DEFAULT ? "" : next });
+  const headBranch = repoState?.headBranch;
+  return (
+    <Select value={value} onValueChange={choose}>
+      <SelectTrigger aria-label="Filter by target branch" className="w-auto max-w-52">
+        <GitBranch aria-hidden className="size-4 shrink-0" />
+        <SelectValue placeholder="Target branch" />
+      </SelectTrigger>
+      <SelectContent>
+        <SelectItem value={ANY}>All target branches</SelectItem>
+        <SelectItem value={DEFAULT}>{headBranch ? `Default (${headBranch})` : "Default branch"}</SelectItem>
+        {branches.map((branch) => (
+          <SelectItem key={branch} value={branch}>
+            {branch}
+          </SelectItem>
+        ))}
+      </SelectContent>
+    </Select>
+  );
+}

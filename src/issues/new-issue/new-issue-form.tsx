@@ -1,0 +1,195 @@
+import { Paperclip } from "lucide-react";
+import { useId, useRef, useState } from "react";
+import { first } from "rxjs";
+import { createIssueAction } from "@/conversation/actions/item-actions";
+import { type ComposerMode, ComposerModeTabs } from "@/conversation/composer/composer-mode-tabs";
+import { MarkdownComposer, type MarkdownComposerHandle } from "@/conversation/composer/markdown-composer";
+import { DraftSaveWarning } from "@/conversation/drafts/draft-save-warning";
+import { clearDraft, type DraftRecord, draftKey, moveDraft } from "@/conversation/drafts/draft-store";
+import { useDraft } from "@/conversation/drafts/use-draft";
+import {
+  extractMarkdownHashtags,
+  imetaTagsForContent,
+  referenceTagsFromContent,
+} from "@/events/discussion/content-tags";
+import { accounts } from "@/identity/accounts/accounts";
+import { type ActionRunner, actionRunner } from "@/identity/accounts/action-runner";
+import { createAnonymousActionHub } from "@/identity/accounts/anonymous-action-runner";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { useAuthModal } from "@/identity/sign-in/auth-modal-context";
+import { containsSecretKey } from "@/lib/identifier-patterns";
+import { unique } from "@/lib/sets";
+import { Button } from "@/ui/controls/button";
+import { Checkbox } from "@/ui/controls/checkbox";
+import { Input } from "@/ui/controls/input";
+import { Label } from "@/ui/controls/label";
+import { useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
+import { IssueLabelsField } from "./issue-labels-field";
+
+interface NewIssueFormProps {
+  repoCoords: readonly string[];
+  draftScope: string;
+  priorityPubkeys: readonly string[];
+  onClose: () => void;
+}
+
+/** Files the issue that the draft describes; the draft goes once the issue is on its way. */
+async function submitIssue(
+  runner: ActionRunner,
+  repoCoords: readonly string[],
+  draft: DraftRecord,
+): Promise<void> {
+  const body = draft.body.trim();
+  await runner.run(createIssueAction, repoCoords, draft.subject.trim(), body, {
+    labels: unique([...extractMarkdownHashtags(body), ...draft.labels]),
+    contentTags: referenceTagsFromContent(body),
+    extraTags: imetaTagsForContent(draft.uploadedTagGroups, body),
+  });
+  clearDraft(draft);
+}
+
+export function NewIssueForm({ repoCoords, draftScope, priorityPubkeys, onClose }: NewIssueFormProps) {
+  const id = useId();
+  const pubkey = useActivePubkey();
+  const { key, draft, update, clear, hasDraft, saved } = useDraft(draftScope);
+  const { openAuthModal } = useAuthModal();
+  const { toast } = useRecoveryToast();
+  const composer = useRef<MarkdownComposerHandle>(null);
+  const [mode, setMode] = useState<ComposerMode>("write");
+  const [isUploading, setUploading] = useState(false);
+  const [isSubmitting, setSubmitting] = useState(false);
+  const [isAnonymous, setAnonymous] = useState(false);
+  const isBusy = isUploading || isSubmitting;
+  const hasSecret = containsSecretKey(draft.body) || containsSecretKey(draft.subject);
+
+  const submit = async (runner: ActionRunner, sent: DraftRecord) => {
+    setSubmitting(true);
+    try {
+      await submitIssue(runner, repoCoords, sent);
+      toast({ title: "Issue created", description: `"${sent.subject.trim()}" has been published.` });
+      onClose();
+    } catch (error) {
+      toast({
+        title: "Failed to create issue",
+        description: (error instanceof Error && error.message) || "Failed to create issue",
+        variant: "destructive",
+        recovery: { action: () => submit(runner, sent) },
+      });
+    } finally {
+      setSubmitting(false);
+    }
+  };
+  const send = () => {
+    if (isBusy || hasSecret || draft.subject.trim() === "") return;
+    if (pubkey !== undefined || isAnonymous) {
+      void submit(pubkey === undefined ? createAnonymousActionHub() : actionRunner, draft);
+      return;
+    }
+    // As soon as they are signed in, the text is theirs: it may still be refused.
+    accounts.active$
+      .pipe(first((account) => account !== undefined))
+      .subscribe((account) => moveDraft(key, draftKey(account.pubkey, draftScope)));
+    openAuthModal("landing", () => void submit(actionRunner, draft));
+  };
+  return (
+    <form
+      className="space-y-4"
+      onSubmit={(event) => {
+        event.preventDefault();
+        send();
+      }}
+      onKeyDown={(event) => {
+        if (event.key !== "Enter" || !(event.ctrlKey || event.metaKey)) return;
+        event.preventDefault();
+        send();
+      }}
+    >
+      <DraftSaveWarning saved={saved} />
+      <div className="space-y-1.5">
+        <Label htmlFor={`${id}-title`}>
+          Title <span className="text-danger">*</span>
+        </Label>
+        <Input
+          id={`${id}-title`}
+          autoFocus
+          autoComplete="off"
+          required
+          maxLength={200}
+          placeholder="Short, descriptive title for the issue"
+          disabled={isSubmitting}
+          value={draft.subject}
+          onChange={(event) => update("subject", event.target.value)}
+        />
+      </div>
+      <div className="space-y-1.5">
+        <p className="text-sm font-medium">Description</p>
+        <MarkdownComposer
+          key={key}
+          ref={composer}
+          label="Description"
+          placeholder="Describe the issue in detail. Markdown is supported."
+          rows={8}
+          maxHeight="40vh"
+          disabled={isSubmitting}
+          value={draft.body}
+          onChange={(body) => update("body", body)}
+          activeTab={mode}
+          onTabChange={setMode}
+          priorityPubkeys={priorityPubkeys}
+          onUploadedTags={(tags) => update("uploadedTagGroups", (groups) => [...groups, tags])}
+          onUploadingChange={setUploading}
+        />
+        <div className="flex flex-wrap items-center gap-2">
+          <Button
+            variant="ghost"
+            size="icon"
+            aria-label="Attach image or video (Blossom)"
+            title="Attach image or video (Blossom)"
+            disabled={isBusy}
+            onClick={() => composer.current?.triggerAttach()}
+          >
+            <Paperclip aria-hidden />
+          </Button>
+          <ComposerModeTabs value={draft.body} activeTab={mode} onTabChange={setMode} />
+          <span className="text-sm text-muted">Markdown supported — code blocks, links, lists, etc.</span>
+        </div>
+      </div>
+      <IssueLabelsField
+        hashtags={extractMarkdownHashtags(draft.body)}
+        labels={draft.labels}
+        onChange={(labels) => update("labels", labels)}
+        disabled={isSubmitting}
+      />
+      <div className="flex flex-wrap items-center justify-end gap-2">
+        {pubkey === undefined && (
+          <span className="mr-auto flex items-center gap-2">
+            <Checkbox
+              id={`${id}-anonymous`}
+              checked={isAnonymous}
+              disabled={isSubmitting}
+              onCheckedChange={(checked) => setAnonymous(checked === true)}
+            />
+            <Label htmlFor={`${id}-anonymous`}>Anonymous</Label>
+          </span>
+        )}
+        <Button
+          variant="outline"
+          disabled={isBusy}
+          onClick={() => {
+            clear();
+            onClose();
+          }}
+        >
+          {hasDraft ? "Discard" : "Cancel"}
+        </Button>
+        <Button
+          type="submit"
+          busy={isSubmitting}
+          disabled={isUploading || hasSecret || draft.subject.trim() === ""}
+        >
+          {isSubmitting ? "Signing..." : "Submit issue"}
+        </Button>
+      </div>
+    </form>
+  );
+}
