@@ -4,6 +4,7 @@ import type { FullTree } from "@/git/objects/tree-objects";
 import { looksBinary } from "@/lib/file-kind";
 import { workInSlices } from "@/lib/hand-back-thread";
 import type { FileContents } from "./file-contents";
+import { findWholeFiles } from "./merge-attributes";
 import { mergeTexts } from "./merge-texts";
 import { type FileConflict, isRegular, planMerge, type TextsToMerge } from "./plan-merge";
 import { readSideChanges } from "./side-changes";
@@ -27,6 +28,7 @@ export interface MergedFiles {
 }
 
 const NOTHING = new Uint8Array();
+const NOT_BY_LINES = "Changed on both sides, and .gitattributes keeps it from being merged by lines";
 
 /** Merges what two sides made of the files of one tree. Texts in conflict may be kept, with marks in them. */
 export async function mergeFiles(
@@ -75,8 +77,14 @@ export async function mergeFiles(
   }
 
   await contents.read(texts.flatMap(versionsOf)); // in one request for all
+  const paths = texts.map(({ path }) => path);
+  const wholeFiles = await findWholeFiles(target, paths, contents);
   for (const file of files) await put(file);
-  for (const text of texts) await merge(text);
+  for (const text of texts) {
+    const { path, base: before, target: ofTarget, branch: ofBranch } = text;
+    if (!wholeFiles.has(path)) await merge(text);
+    else conflicts.push({ path, reason: NOT_BY_LINES, base: before, versions: [ofTarget, ofBranch] });
+  }
   return { changes, objects, conflicts, strays };
 }
 

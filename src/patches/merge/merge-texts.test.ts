@@ -6,6 +6,7 @@ import { hashGitBlob } from "@/git/objects/git-objects";
 import { git } from "../../../world/git";
 import { HistoryWriter } from "../../../world/sample/build-repository";
 import { mergeTexts } from "./merge-texts";
+import { dice } from "./test-merges";
 
 vi.setConfig({ testTimeout: 30_000 }); // git runs, on a machine that may be busy
 
@@ -20,11 +21,7 @@ function merge(base: string, target: string, branch: string): string | undefined
 
 /** Three versions of a text, with lines that repeat as they do in programs. */
 function randomTexts(seed: number): [string, string, string] {
-  let state = seed * 7919 + 17;
-  const roll = (sides: number) => {
-    state = (state * 48271) % 2147483647;
-    return state % sides;
-  };
+  const { roll } = dice(seed);
   const variety = 1 + roll(60);
   const newLine = () => {
     const words = ["}", "", "  return x;", "caf\xe9", `call(${roll(variety)});`, `let v${roll(variety)};`];

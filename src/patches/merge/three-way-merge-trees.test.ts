@@ -132,6 +132,14 @@ test("conflicts are told by path and reason", async () => {
       [["old/b", "Added to old, which the other side moved to new"]],
     ],
     [
+      [
+        files({ "a.lock": text, ".gitattributes": "*.lock -merge\n" }),
+        files({ "a.lock": `first\n${text}`, ".gitattributes": "*.lock -merge\n" }),
+        files({ "a.lock": `${text}last\n`, ".gitattributes": "" }),
+      ],
+      [["a.lock", "Changed on both sides, and .gitattributes keeps it from being merged by lines"]],
+    ],
+    [
       [files({}), files({ a: "file\n" }), files({ "a/b": "file\n" })],
       [["a", "Would be both a file and a directory"]],
     ],
