@@ -1,6 +1,8 @@
 import { Zap } from "lucide-react";
 import type { NostrEvent } from "nostr-tools/pure";
-import { zapRefusal } from "@/conversation/zaps/zap-recipient";
+import { useState } from "react";
+import { lightningAddressOf, zapRefusal } from "@/conversation/zaps/zap-recipient";
+import { OpenZapDialog } from "@/conversation/zaps/zap-summary";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { usePrefetchProfile, useProfile } from "@/identity/people/use-profile";
 import { useAuthModal } from "@/identity/sign-in/auth-modal-context";
@@ -21,27 +23,34 @@ export function RepoZapButton({ targetAnnouncement, repoCoords }: RepoZapButtonP
   const { totalSats, zappers } = useRepoZapTotals(repoCoords);
   const visitor = useActivePubkey();
   const { openAuthModal } = useAuthModal();
+  const [isOpen, setIsOpen] = useState(false);
+  const address = lightningAddressOf(profile);
   const refusal = recipient && zapRefusal(visitor, recipient, profile);
   const disabledReason =
     refusal === "own"
       ? "You can't zap your own repo"
       : refusal === "no-address" && profile
         ? "Maintainer has no lightning address"
-        : visitor !== undefined && "Zaps can't be sent from here yet";
+        : undefined;
   return (
-    <SocialButton
-      icon={Zap}
-      label="Zap"
-      title="Zap this repository"
-      disabledReason={disabledReason || undefined}
-      onPress={() => openAuthModal()}
-      count={totalSats}
-      peopleTitle="Zappers"
-      summary={`${formatCompactNumber(totalSats)} sats from ${zappers.length === 1 ? "1 zapper" : `${zappers.length} zappers`}`}
-      people={zappers.map((zapper) => ({
-        pubkey: zapper.pubkey,
-        note: formatCompactNumber(zapper.totalSats),
-      }))}
-    />
+    <>
+      <SocialButton
+        icon={Zap}
+        label="Zap"
+        title="Zap this repository"
+        disabledReason={disabledReason}
+        onPress={() => (visitor === undefined ? openAuthModal() : setIsOpen(true))}
+        count={totalSats}
+        peopleTitle="Zappers"
+        summary={`${formatCompactNumber(totalSats)} sats from ${zappers.length === 1 ? "1 zapper" : `${zappers.length} zappers`}`}
+        people={zappers.map((zapper) => ({
+          pubkey: zapper.pubkey,
+          note: formatCompactNumber(zapper.totalSats),
+        }))}
+      />
+      {isOpen && targetAnnouncement && address && (
+        <OpenZapDialog event={targetAnnouncement} lnurl={address} onClose={() => setIsOpen(false)} />
+      )}
+    </>
   );
 }

@@ -6,6 +6,7 @@ import { replyDraftScope } from "@/conversation/drafts/draft-scopes";
 import { useHasAnyDraft } from "@/conversation/drafts/use-draft";
 import { ReactionsBar } from "@/conversation/reactions/reactions-bar";
 import { ENTRY_ACTIONS_CLASSES, EventTime } from "@/conversation/timeline/timeline-row";
+import { ZapSummary } from "@/conversation/zaps/zap-summary";
 import { DeliveryStatusBadge } from "@/delivery/delivery-status-badge";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { UserLink } from "@/identity/people/user-link";
@@ -113,7 +114,12 @@ function DrawnComment({ event, hideBanner }: Required<CommentCardProps>) {
       </header>
       <div className="space-y-1.5 md:pl-10">
         <CompactMarkdown content={event.content} />
-        {answerable && <ReactionsBar event={event} repoCoords={answerable.repoCoords} />}
+        {answerable && (
+          <div className="flex flex-wrap items-center gap-1.5">
+            <ReactionsBar event={event} repoCoords={answerable.repoCoords} />
+            <ZapSummary event={event} />
+          </div>
+        )}
         {answerable && reply.isComposing && (
           <div ref={reply.takeFocus}>
             <CommentComposer

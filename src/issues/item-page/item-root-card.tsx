@@ -3,6 +3,7 @@ import { type ReactNode, Suspense } from "react";
 import { DeletionRequestDialog, type DeletionTexts } from "@/conversation/comments/deletion-dialog";
 import { ReactionsBar } from "@/conversation/reactions/reactions-bar";
 import { ENTRY_ACTIONS_CLASSES } from "@/conversation/timeline/timeline-row";
+import { ZapSummary } from "@/conversation/zaps/zap-summary";
 import { DeliveryStatusBadge } from "@/delivery/delivery-status-badge";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { UserLink } from "@/identity/people/user-link";
@@ -64,7 +65,10 @@ export function ItemRootCard({
           <p className="text-muted italic">No description provided.</p>
         )}
         {children}
-        <ReactionsBar event={event} repoCoords={repoCoords ?? []} />
+        <div className="flex flex-wrap items-center gap-1.5">
+          <ReactionsBar event={event} repoCoords={repoCoords ?? []} />
+          <ZapSummary event={event} />
+        </div>
       </div>
     </article>
   );

@@ -1,0 +1,66 @@
+import assert from "node:assert/strict";
+import type { Page } from "playwright-core";
+import { LightningServer } from "../world/lightning-server";
+import { person } from "../world/people";
+import { Wallet } from "../world/wallet";
+import type { World } from "../world/world";
+import { expectAccessible } from "./accessibility";
+import { ExtensionSigner } from "./extension-signer";
+import { eventually, type Journeys } from "./journey";
+import { signIn } from "./sign-in";
+
+const [ada, elif, hiro] = [person("ada"), person("elif"), person("hiro")];
+const walletRelay = "wss://relay.getalby.com/v1";
+const origin = "https://pay.example";
+
+/** Hiro can be paid at this server. */
+function openAccount(world: World): LightningServer {
+  const server = world.add(origin, new LightningServer(origin));
+  const profile = { name: "Hiro Tanabe", lud16: "hiro@pay.example" };
+  const event = hiro.sign({ kind: 0, content: JSON.stringify(profile) });
+  for (const relay of world.relays) relay.publish(event);
+  return server;
+}
+
+async function openZapDialog(page: Page): Promise<void> {
+  await signIn(page);
+  await page.goto(`/${ada.npub}/hedgerow/issues`);
+  await page.getByRole("link", { name: "Pages with a colon in the title lose half of it" }).click();
+  await page.getByRole("button", { name: "Send zap" }).first().click();
+}
+
+export const journeys: Journeys = {
+  "an issue's author is thanked with a payment from a connected wallet": async ({ world, visitor }) => {
+    const server = openAccount(world);
+    const wallet = new Wallet("of elif", world.relay(walletRelay), walletRelay);
+    const page = await visitor({ extension: new ExtensionSigner(elif) });
+    await openZapDialog(page);
+    await page.getByRole("button", { name: "500", exact: true }).click();
+    await page.getByLabel("Message (optional)").fill("Well spotted");
+    await expectAccessible(page);
+    await page.getByRole("button", { name: "Zap 500 sats" }).click();
+    await page.getByRole("button", { name: "Connect a wallet (NWC)" }).click();
+    await page.getByRole("tab", { name: "Paste URI" }).click();
+    await page.getByPlaceholder("nostr+walletconnect://...").fill(wallet.connectionString);
+    await page.getByRole("button", { name: "Connect", exact: true }).click();
+    await page.getByRole("button", { name: "Pay with connected wallet" }).click();
+    await page.getByText("500 sats delivered.").waitFor();
+    assert.deepEqual(wallet.paid, server.invoices);
+
+    const { receipt, relays } = server.receiptFor(wallet.paid[0] ?? "");
+    for (const relay of relays) world.relay(relay).publish(receipt);
+    await page.getByRole("button", { name: "500 sats in zaps — click to expand" }).click();
+    await page.getByText("Well spotted").first().waitFor();
+  },
+
+  "an invoice over another amount is refused unpaid": async ({ world, visitor }) => {
+    const server = openAccount(world);
+    server.overcharge = 1000;
+    const page = await visitor({ extension: new ExtensionSigner(elif) });
+    await openZapDialog(page);
+    await page.getByRole("button", { name: "Zap 1,000 sats" }).click();
+    await page.getByText("an invoice for another amount. Nothing was paid.").waitFor();
+    await eventually(() => assert.equal(server.invoices.length, 1));
+    assert.equal(await page.getByRole("button", { name: /^Pay with/ }).count(), 0);
+  },
+};

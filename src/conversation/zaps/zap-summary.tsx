@@ -1,0 +1,116 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { ChevronUp, Zap } from "lucide-react";
+import { type ReactNode, useMemo, useState } from "react";
+import { getZapEntry } from "@/events/discussion/zap-events";
+import { ZAP_RECEIPT_KIND } from "@/events/event-kinds";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { usePrefetchProfile, useProfile } from "@/identity/people/use-profile";
+import { UserLink } from "@/identity/people/user-link";
+import { formatCompactNumber } from "@/lib/number-text";
+import { useEventsAbout } from "@/repo/items/use-events-about";
+import { useOptionalRepoContext } from "@/repo/repo-context";
+import { Button } from "@/ui/controls/button";
+import { LazyPart, useLazyPart } from "@/ui/lazy-part";
+import { lightningAddressOf } from "./zap-recipient";
+
+const zapDialog = new LazyPart(async () => (await import("./zap-dialog")).ZapDialog);
+
+/** A button that opens the way to pay somebody, or says why there is none. */
+export function ZapButton({ event, children }: { event: NostrEvent; children: ReactNode }) {
+  const [isOpen, setIsOpen] = useState(false);
+  const isPrivate = useOptionalRepoContext()?.repo.isPrivate ?? false;
+  usePrefetchProfile(event.pubkey);
+  const profile = useProfile(event.pubkey);
+  const address = lightningAddressOf(profile);
+  const reason = isPrivate
+    ? "Zaps are read-only for private repositories"
+    : profile && !address
+      ? "Recipient has no lightning address"
+      : undefined;
+  const isBlocked = reason !== undefined || !address;
+  return (
+    <>
+      <Button
+        variant="ghost"
+        size="sm"
+        aria-disabled={isBlocked}
+        title={reason}
+        className="text-muted"
+        onPointerEnter={() => zapDialog.preload()}
+        onClick={() => !isBlocked && setIsOpen(true)}
+      >
+        {children}
+      </Button>
+      {isOpen && address && <OpenZapDialog event={event} lnurl={address} onClose={() => setIsOpen(false)} />}
+    </>
+  );
+}
+
+interface OpenZapDialogProps {
+  event: NostrEvent;
+  lnurl: string;
+  onClose: () => void;
+}
+
+/** The dialog, whose code is fetched when somebody first opens it. */
+export function OpenZapDialog({ event, lnurl, onClose }: OpenZapDialogProps) {
+  const Dialog = useLazyPart(zapDialog);
+  return Dialog && <Dialog open onOpenChange={onClose} event={event} lnurl={lnurl} />;
+}
+
+/** What the author was given for an event, by whom, and a way to give something oneself. */
+export function ZapSummary({ event }: { event: NostrEvent }) {
+  const receipts = useEventsAbout(event.id, ZAP_RECEIPT_KIND);
+  const zaps = useMemo(
+    () =>
+      receipts
+        .flatMap((receipt) => getZapEntry(receipt) ?? [])
+        .filter(({ amountSats }) => amountSats >= 1)
+        .sort((a, b) => b.amountSats - a.amountSats),
+    [receipts],
+  );
+  const [isExpanded, setExpanded] = useState(false);
+  const visitor = useActivePubkey();
+  const mayZap = visitor !== undefined && visitor !== event.pubkey;
+  const total = zaps.reduce((sum, { amountSats }) => sum + amountSats, 0);
+  if (total === 0 && !mayZap) return null;
+  return (
+    <div className="flex flex-wrap items-center gap-1.5 text-sm">
+      {total > 0 && (
+        <button
+          type="button"
+          aria-expanded={isExpanded}
+          aria-label={
+            isExpanded ? "Collapse zap details" : `${total.toLocaleString()} sats in zaps — click to expand`
+          }
+          onClick={() => setExpanded(!isExpanded)}
+          className="touch-target inline-flex h-6 items-center gap-1 rounded-full border border-warning/30 bg-warning-soft px-2 text-xs font-medium text-warning tabular-nums"
+        >
+          <Zap aria-hidden className="size-3.5" />
+          {formatCompactNumber(total)}
+          {isExpanded && <ChevronUp aria-hidden className="size-3.5" />}
+        </button>
+      )}
+      {mayZap && (
+        <ZapButton event={event}>
+          <Zap aria-hidden />
+          {isExpanded ? "Zap" : <span className="sr-only">Send zap</span>}
+        </ZapButton>
+      )}
+      {isExpanded && (
+        <ul className="basis-full space-y-1">
+          {zaps.map(({ event: receipt, sender, amountSats, message }) => (
+            <li key={receipt.id} className="flex min-w-0 flex-wrap items-center gap-x-2">
+              <span className="inline-flex items-center gap-1 font-medium text-warning tabular-nums">
+                <Zap aria-hidden className="size-3.5" />
+                {amountSats.toLocaleString()}
+              </span>
+              <UserLink pubkey={sender} avatarSize="xs" />
+              {message && <span className="min-w-0 text-muted wrap-anywhere">{message}</span>}
+            </li>
+          ))}
+        </ul>
+      )}
+    </div>
+  );
+}
