@@ -74,6 +74,7 @@ it("publishes a title only when it says something new, and tries again with what
   await type("Title", "  Gate squeaks ");
   await press("Save title");
   expect(screen.getByRole("heading").textContent).toBe("Gate squeaks");
+  expect(document.activeElement).toBe(screen.getByRole("button", { name: "Edit issue title" }));
   expect(published).toEqual([]);
 
   await press("Edit issue title");

@@ -18,25 +18,37 @@ interface ItemCoverNoteProps {
 export function ItemCoverNote({ item, canEdit, repoCoords, priorityPubkeys }: ItemCoverNoteProps) {
   const { event, coverNotes } = item;
   const hasDraft = useHasAnyDraft([coverNoteDraftScope(event.id)]);
-  const [isEditing, setIsEditing] = useState(canEdit && hasDraft); // it was left in mid-sentence
-  const edit = canEdit ? () => setIsEditing(true) : undefined;
-  if (isEditing) {
+  const [editing, setEditing] = useState<"not yet" | "now" | "done">(
+    canEdit && hasDraft ? "now" : "not yet", // it was left in mid-sentence
+  );
+  const edit = canEdit ? () => setEditing("now") : undefined;
+  if (editing === "now") {
     return (
       <CoverNoteEditor
         rootEvent={event}
         repoCoords={repoCoords}
         currentContent={coverNotes[0]?.content ?? ""}
         priorityPubkeys={priorityPubkeys}
-        onClose={() => setIsEditing(false)}
+        onClose={() => setEditing("done")}
       />
     );
   }
-  if (coverNotes.length > 0) return <CoverNotesPanel events={coverNotes} onEdit={edit} />;
-  if (!edit) return null;
+  if (coverNotes.length === 0 && !edit) return null;
   return (
-    <Button variant="ghost" size="sm" className="self-start text-muted" onClick={edit}>
-      <Plus aria-hidden />
-      Add cover note
-    </Button>
+    <div ref={editing === "done" ? takeFocus : undefined} tabIndex={-1} className="outline-none">
+      {coverNotes.length > 0 ? (
+        <CoverNotesPanel events={coverNotes} onEdit={edit} />
+      ) : (
+        <Button variant="ghost" size="sm" className="text-muted" onClick={edit}>
+          <Plus aria-hidden />
+          Add cover note
+        </Button>
+      )}
+    </div>
   );
+}
+
+/** Whoever works by keyboard goes on from where the editor was. */
+function takeFocus(place: HTMLElement | null): void {
+  place?.focus({ preventScroll: true });
 }

@@ -47,6 +47,7 @@ interface LabelEditorProps {
 export function LabelEditor({ item, canEdit, repoCoords, labelOrigins }: LabelEditorProps) {
   const { labels } = item;
   const visitor = useActivePubkey();
+  const toggle = useRef<HTMLButtonElement>(null);
   const [isOpen, setIsOpen] = useState(false);
   const [removal, setRemoval] = useState<LabelRemoval>();
   if (!canEdit && labels.length === 0) return null;
@@ -57,6 +58,7 @@ export function LabelEditor({ item, canEdit, repoCoords, labelOrigins }: LabelEd
         <h3 className="text-sm text-muted">Labels</h3>
         {canEdit && (
           <Button
+            ref={toggle}
             variant="ghost"
             size="icon"
             className="-my-1.5 -mr-2 text-muted"
@@ -86,7 +88,16 @@ export function LabelEditor({ item, canEdit, repoCoords, labelOrigins }: LabelEd
         </ul>
       )}
       {labels.length === 0 && !isAdding && <p className="mt-1 text-sm text-muted">None yet</p>}
-      {isAdding && <NewLabelField item={item} repoCoords={repoCoords} onClose={() => setIsOpen(false)} />}
+      {isAdding && (
+        <NewLabelField
+          item={item}
+          repoCoords={repoCoords}
+          onClose={() => {
+            setIsOpen(false);
+            toggle.current?.focus();
+          }}
+        />
+      )}
       <RemoveLabelDialog item={item} repoCoords={repoCoords} removal={removal} onChange={setRemoval} />
     </section>
   );

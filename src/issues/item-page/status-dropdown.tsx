@@ -1,4 +1,5 @@
 import { ChevronDown, LoaderCircle } from "lucide-react";
+import { useState } from "react";
 import { setItemStatusAction } from "@/conversation/actions/item-actions";
 import type { StatusName } from "@/events/items/status-event";
 import type { ItemSummary } from "@/events/threads/current-item-state";
@@ -40,6 +41,7 @@ export function ItemStatusDropdown({
 }: StatusDropdownProps) {
   const { status } = item;
   const { busy, run } = useItemAction();
+  const [isOpen, setIsOpen] = useState(false);
   const choices = options.filter(({ value }) => value !== status);
   if (!canEdit || status === "deleted" || choices.length === 0)
     return <ItemStatusBadge status={status} variant={variant} className={className} />;
@@ -51,13 +53,13 @@ export function ItemStatusDropdown({
     });
   const { icon: Icon, label, badge } = itemStatusStyle(status, variant);
   return (
-    <DropdownMenu>
+    <DropdownMenu open={isOpen && !busy} onOpenChange={setIsOpen}>
       <DropdownMenuTrigger
-        disabled={busy}
+        aria-disabled={busy || undefined} // not disabled, or it would lose the focus
         aria-label={`Status: ${label}. Change it`}
         className={mergeClassNames(
           badgeVariants({ variant: "outline" }),
-          "touch-target shrink-0 transition-opacity hover:border-current disabled:opacity-60",
+          "touch-target shrink-0 transition-opacity hover:border-current aria-disabled:opacity-60",
           badge,
           className,
         )}

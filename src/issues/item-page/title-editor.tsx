@@ -18,9 +18,9 @@ interface TitleEditorProps {
 
 /** The heading of an item's page, which whoever may can rewrite in place. */
 export function IssueTitleEditor({ item, canEdit, repoCoords }: TitleEditorProps) {
-  const [isEditing, setIsEditing] = useState(false);
-  if (isEditing)
-    return <TitleField item={item} repoCoords={repoCoords} onClose={() => setIsEditing(false)} />;
+  const [editing, setEditing] = useState<"not yet" | "now" | "done">("not yet");
+  if (editing === "now")
+    return <TitleField item={item} repoCoords={repoCoords} onClose={() => setEditing("done")} />;
   return (
     <div className="flex min-w-0 items-start gap-1">
       <h1 className="min-w-0 text-xl font-semibold wrap-anywhere">{item.currentSubject}</h1>
@@ -31,7 +31,8 @@ export function IssueTitleEditor({ item, canEdit, repoCoords }: TitleEditorProps
           className="-my-0.5 text-muted max-md:-my-2"
           title="Edit issue title"
           aria-label="Edit issue title"
-          onClick={() => setIsEditing(true)}
+          autoFocus={editing === "done"} // whoever works by keyboard goes on from here
+          onClick={() => setEditing("now")}
         >
           <Pencil aria-hidden />
         </Button>
