@@ -126,4 +126,46 @@ export const journeys: Journeys = {
     await page.getByRole("region", { name: "gate.txt" }).waitFor();
     await page.getByRole("region", { name: "typo.txt" }).waitFor();
   },
+
+  "pull requests that build on one another show where each stands, until the lowest has landed": async ({
+    world,
+    visitor,
+  }) => {
+    const { folder, relay } = await hedgerowOf(world);
+    const main = await git(folder, ["rev-parse", "main"]);
+    const steps = ["Dig a pond", "Fill it", "Add a frog"];
+    const stack: { pr: NostrEvent; tip: string }[] = [];
+    for (const step of steps) {
+      const base = stack.at(-1)?.tip ?? main;
+      const tip = await commit(folder, base, step, [`${step}.txt`, step]);
+      stack.push({ tip, pr: pullRequest(step, tip, base) });
+    }
+    for (const { pr } of stack) relay.publish(pr);
+    const [lowest, middle] = stack;
+    assert(lowest && middle);
+
+    const page = await visitor();
+    await page.goto(`/${path}/prs`);
+    const row = page.getByRole("listitem").filter({ hasText: "Fill it" });
+    await row.getByText("2/3").waitFor();
+    await row.getByRole("link", { name: "Fill it" }).click();
+    const place = (title: string) => page.getByRole("region", { name: title });
+    await place("Part of an inferred 3-PR stack · 2 of 3")
+      .getByRole("link", { name: "Dig a pond" })
+      .waitFor();
+    // What the lower ones bring is reviewed with them.
+    const parts = page.getByRole("navigation", { name: "Parts of this page" });
+    await parts.getByRole("link", { name: "Files Changed" }).click();
+    await page.getByText("Showing 1 changed file").waitFor();
+    await expectAccessible(page);
+
+    await git(folder, ["update-ref", "refs/heads/main", lowest.tip]);
+    const heads = await git(folder, ["for-each-ref", "--format=%(refname) %(objectname)", "refs/heads"]);
+    const refs = heads.split("\n").map((line) => line.split(" "));
+    const state = [["d", "hedgerow"], ...refs, ["HEAD", "ref: refs/heads/main"]];
+    relay.publish(ada.sign({ kind: 30618, tags: state }));
+    await place("Part of an inferred 2-PR stack · 1 of 2")
+      .getByRole("link", { name: "Add a frog" })
+      .waitFor();
+  },
 };
