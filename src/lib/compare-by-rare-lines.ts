@@ -3,6 +3,8 @@ import { type ChangedLines, findChanges, gapsWithChanges, placeChanges } from ".
 /** Lines that stand more often than this in a text say nothing about what belongs together. */
 const MOST_OCCURRENCES = 64;
 
+const LOOKS_AT_A_TIME = 20_000;
+
 /** Lines to compare of both texts: from the start up to, but without, the end. */
 interface Region {
   oldStart: number;
@@ -26,7 +28,8 @@ export function* compareByRareLines(
   const regions: Region[] = [{ oldStart: 0, oldEnd: oldIds.length, newStart: 0, newEnd: newIds.length }];
   for (let region = regions.pop(); region; region = regions.pop()) {
     const { oldStart, oldEnd, newStart, newEnd } = region;
-    const shared = oldStart < oldEnd && newStart < newEnd ? findSharedPart(index, newIds, region) : "nothing";
+    const shared =
+      oldStart < oldEnd && newStart < newEnd ? yield* findSharedPart(index, newIds, region) : "nothing";
     yield;
     if (shared === "nothing") {
       changed.old.fill(1, oldStart, oldEnd);
@@ -85,22 +88,24 @@ class LineIndex {
 }
 
 /** The part around the rarest line that both texts share; of equally rare ones, the longest. */
-function findSharedPart(
+function* findSharedPart(
   index: LineIndex,
   newIds: Int32Array,
   { oldStart, oldEnd, newStart, newEnd }: Region,
-): Region | "nothing" | "only common lines" {
+): Generator<void, Region | "nothing" | "only common lines"> {
   const oldIds = index.ids;
   index.fill(oldStart, oldEnd);
   let best: Region | undefined;
   let rarest = MOST_OCCURRENCES + 1;
   let sharesAny = false;
+  let looks = 0;
   for (let place = newStart; place < newEnd; ) {
     let nextPlace = place + 1;
     const id = newIds[place] ?? 0;
     const count = index.counts[id] ?? 0;
     if (count > 0) sharesAny = true;
     for (let match = count > 0 && count <= rarest ? (index.first[id] ?? -1) : -1; match >= 0; ) {
+      if (++looks % LOOKS_AT_A_TIME === 0) yield;
       let [from, newFrom, to, newTo] = [match, place, match + 1, place + 1];
       let rarity = count;
       while (from > oldStart && newFrom > newStart && oldIds[from - 1] === newIds[newFrom - 1]) {
