@@ -34,7 +34,10 @@ export function MentionTextarea({
     const { current } = field;
     const isWriting = current !== null && document.activeElement === current && !current.readOnly;
     const trigger = isWriting ? findMentionTrigger(current.value, current.selectionStart) : undefined;
-    setMention(trigger && current ? { trigger, place: placeOf(current, trigger.start) } : undefined);
+    if (!trigger || !current) setMention(undefined);
+    // The place of its sign is where it was: looking for it takes long in long texts.
+    else if (mention?.trigger.start === trigger.start) setMention({ ...mention, trigger });
+    else setMention({ trigger, place: placeOf(current, trigger.start) });
   }
   const onText = useEffectEvent(lookAtCaret);
   // biome-ignore lint/correctness/useExhaustiveDependencies: whatever changes the text may begin or end a mention

@@ -2,7 +2,7 @@ import { Hash } from "lucide-react";
 import { neventEncode } from "nostr-tools/nip19";
 import { useMemo } from "react";
 import type { ItemSummary } from "@/events/threads/current-item-state";
-import { coordinatesBelongToRepo } from "@/events/threads/who-may-change-items";
+import { repoQueryCoordinates } from "@/events/threads/who-may-change-items";
 import { ITEM_STATUS_STYLES, ItemStatusIcon, PR_STATUS_OVERRIDES } from "@/repo/items/item-status";
 import { useRepoItems } from "@/repo/items/repo-items-context";
 import { useOptionalRepoContext } from "@/repo/repo-context";
@@ -23,8 +23,8 @@ export function ItemReferencePopup({
   const repo = useOptionalRepoContext()?.repo;
   const { issues = NO_ITEMS, prs = NO_ITEMS } = useRepoItems();
   const [ownIssues, ownPrs] = useMemo(() => {
-    const isOwn = ({ repoCoords }: ItemSummary) =>
-      repo !== undefined && coordinatesBelongToRepo(repoCoords, repo);
+    const own = new Set(repo && repoQueryCoordinates(repo));
+    const isOwn = ({ repoCoords }: ItemSummary) => repoCoords.some((coordinate) => own.has(coordinate));
     return [issues.filter(isOwn), prs.filter(isOwn)];
   }, [repo, issues, prs]);
   const { labels, items } = useMemo(

@@ -1,12 +1,24 @@
 import type { Filter } from "applesauce-core/helpers/filter";
 import { useEffect, useMemo, useState } from "react";
-import { filter, map, type Observable, scan, switchMap, tap, throttleTime, timer } from "rxjs";
+import {
+  concatMap,
+  filter,
+  from,
+  map,
+  type Observable,
+  scan,
+  switchMap,
+  tap,
+  throttleTime,
+  timer,
+} from "rxjs";
 import { MENTION_SEARCH_RELAY } from "@/device/built-in-services";
 import { localCacheRequest } from "@/device/local-event-cache";
 import { PROFILE_KIND } from "@/events/event-kinds";
 import { type Profile, readProfile } from "@/events/profile";
 import { useFollows } from "@/identity/people/follow-checks";
 import { useProfilesBatch } from "@/identity/people/use-profile";
+import { handBackThread } from "@/lib/hand-back-thread";
 import { unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
@@ -16,8 +28,8 @@ import { MOST_USERS_SHOWN, normalizeSearchQuery, rankUsers, type UserSearchResul
 const TYPING_PAUSE_MS = 300;
 const MOST_FOUND = 20;
 const MOST_AUTHORS = 256;
+const READ_AT_ONCE = 100;
 
-const NO_PROFILES: ReadonlyMap<string, Profile> = new Map();
 const NOBODY: readonly string[] = [];
 
 /**
@@ -44,13 +56,13 @@ export function useUserSearch(
   const arriving = useProfilesBatch(near.all.slice(0, MOST_USERS_SHOWN));
   const { found, isSearching } = useRelaySearch(query.trim(), near.all);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: profiles that arrive are read from the event store
+  // biome-ignore lint/correctness/useExhaustiveDependencies: profiles are looked up anew as more arrive
   const results = useMemo(() => {
     const others = eventStore.getByFilters({ kinds: [PROFILE_KIND] }).map(({ pubkey }) => pubkey);
     return rankUsers(
       query,
       { ...near, found, others },
-      (pubkey) => storedProfile(pubkey) ?? saved.get(pubkey),
+      (pubkey) => storedProfile(pubkey) ?? savedProfiles.get(pubkey),
     );
   }, [query, near, found, saved, arriving]);
   return { results, isSearching };
@@ -61,24 +73,33 @@ function storedProfile(pubkey: string): Profile | undefined {
   return event && readProfile(event);
 }
 
-/** The profiles that earlier visits left on the device. */
-function useSavedProfiles(pubkeys: readonly string[]): ReadonlyMap<string, Profile> {
-  const [saved, setSaved] = useState(NO_PROFILES);
+/** What earlier visits left on the device, of everybody who was asked for: read once, since that takes a while. */
+const savedProfiles = new Map<string, Profile | undefined>();
+
+/** Gives a number that grows as more of them are read. */
+function useSavedProfiles(pubkeys: readonly string[]): number {
+  const [read, setRead] = useState(savedProfiles.size);
   useEffect(() => {
-    if (pubkeys.length === 0) return;
-    let leaving = false;
-    localCacheRequest([{ kinds: [PROFILE_KIND], authors: [...pubkeys] }])
-      .then((events) => events.map((event) => [event.pubkey, readProfile(event)] as const))
-      .catch(() => [])
-      .then((profiles) => {
-        if (!leaving)
-          setSaved(new Map(profiles.flatMap(([pubkey, profile]) => (profile ? [[pubkey, profile]] : []))));
-      });
-    return () => {
-      leaving = true;
-    };
+    const missing = pubkeys.filter((pubkey) => !savedProfiles.has(pubkey));
+    const reading = from(slicesOf(missing, READ_AT_ONCE))
+      .pipe(concatMap(readSavedProfiles), throttleTime(100, undefined, { leading: true, trailing: true }))
+      .subscribe(() => setRead(savedProfiles.size));
+    return () => reading.unsubscribe();
   }, [pubkeys]);
-  return saved;
+  return read;
+}
+
+async function readSavedProfiles(pubkeys: string[]): Promise<void> {
+  const events = await localCacheRequest([{ kinds: [PROFILE_KIND], authors: pubkeys }]).catch(() => []);
+  for (const pubkey of pubkeys) savedProfiles.set(pubkey, undefined);
+  for (const event of events) savedProfiles.set(event.pubkey, readProfile(event));
+  await handBackThread();
+}
+
+function slicesOf(pubkeys: readonly string[], length: number): string[][] {
+  return Array.from({ length: Math.ceil(pubkeys.length / length) }, (_, i) =>
+    pubkeys.slice(i * length, (i + 1) * length),
+  );
 }
 
 /** Asks the relay once nobody has typed for a moment. */
@@ -109,10 +130,7 @@ function useRelaySearch(
 /** The people found so far. Their profiles are in the event store. */
 function searchRelay(search: string, near: readonly string[]): Observable<string[]> {
   const about: Filter = { kinds: [PROFILE_KIND], search, limit: MOST_FOUND };
-  const filters = Array.from({ length: Math.ceil(near.length / MOST_AUTHORS) }, (_, i) => ({
-    ...about,
-    authors: near.slice(i * MOST_AUTHORS, (i + 1) * MOST_AUTHORS),
-  }));
+  const filters = slicesOf(near, MOST_AUTHORS).map((authors) => ({ ...about, authors }));
   return resilientRequest(relayPool, [MENTION_SEARCH_RELAY], [...filters, about]).pipe(
     filter((item) => item !== "EOSE"),
     map((event) => eventStore.add(event)?.pubkey),

@@ -1,0 +1,108 @@
+import type { Page } from "playwright-core";
+import { BrowserSlot } from "../e2e/browser-slot";
+import { ExtensionSigner } from "../e2e/extension-signer";
+import { signIn } from "../e2e/sign-in";
+import { person } from "../world/people";
+import { addAnthill } from "./anthill";
+import type { Figure } from "./figure";
+import { longestHold } from "./page-hold";
+
+const knownPeople = 2000;
+const pubkeyOf = (i: number) => (i + 1).toString(16).padStart(64, "0");
+const ada = person("ada");
+
+/** Leaves profiles on the device, as years of use do. */
+async function rememberProfiles(page: Page): Promise<void> {
+  const entries = Array.from({ length: knownPeople }, (_, i) => {
+    const pubkey = pubkeyOf(i);
+    const content = JSON.stringify({
+      name: `ant${i}`,
+      display_name: `Ant ${i} of the Hill`,
+      about: "Busy. ".repeat(20),
+    });
+    const event = {
+      id: pubkeyOf(i + 100_000),
+      pubkey,
+      kind: 0,
+      created_at: 1_700_000_000,
+      tags: [],
+      content,
+      sig: "0".repeat(128),
+    };
+    return {
+      key: `0:${pubkey}:`,
+      event,
+      tags: [],
+      age: -event.created_at,
+      storedAt: Date.now(),
+      verified: true,
+    };
+  });
+  await page.evaluate(async (stored) => {
+    const database = await new Promise<IDBDatabase>((resolve, reject) => {
+      const opening = indexedDB.open("brambleport-events");
+      opening.onsuccess = () => resolve(opening.result);
+      opening.onerror = () => reject(opening.error);
+    });
+    const transaction = database.transaction("events", "readwrite");
+    for (const entry of stored) transaction.objectStore("events").put(entry);
+    await new Promise((resolve, reject) => {
+      transaction.oncomplete = resolve;
+      transaction.onabort = () => reject(transaction.error);
+    });
+    database.close();
+  }, entries);
+}
+
+const long = "The ants carry leaves, and #some of them `sing`. ".repeat(100);
+const tasks: Record<string, [before: string, typed: string]> = {
+  "a comment": ["", "It went into the hill and came out with a leaf."],
+  "the name of one of 2,000 people": ["Ask ", "@ant 1@ant1999"],
+  "the title of one of 5,000 issues": ["See ", "#tunnel #4999"],
+  "at the end of 5,000 characters": [long, "and #more @ant12"],
+};
+
+/** Opens an issue as after a reload, and gives the longest time for which each task holds the page up. */
+async function typeEverything(page: Page, issuePath: string): Promise<number[]> {
+  await page.goto(issuePath);
+  await page.getByRole("link", { name: /^Issues.*3,?333/ }).waitFor({ timeout: 120_000 });
+  await page.waitForTimeout(3_000);
+  const field = page.getByRole("textbox", { name: "Comment", exact: true });
+  const holds: number[] = [];
+  for (const [before, typed] of Object.values(tasks)) {
+    await field.fill(before);
+    await field.press("Control+End");
+    holds.push(await longestHold(page, () => page.keyboard.type(typed, { delay: 60 })));
+  }
+  return holds;
+}
+
+/** Writing a comment where there are 5,000 issues, and 2,000 people whom the writer follows. */
+export async function measure(): Promise<Figure[]> {
+  const slot = await BrowserSlot.open();
+  try {
+    const world = await slot.enter();
+    const { path, issueId } = addAnthill(world);
+    const follows = Array.from({ length: knownPeople }, (_, i) => ["p", pubkeyOf(i)]);
+    for (const relay of world.services.DEFAULT_EXTRA_RELAYS) {
+      world.relay(relay).stored.load([ada.sign({ kind: 3, tags: follows })]);
+    }
+    const page = await slot.visitor({ extension: new ExtensionSigner(ada) });
+    await signIn(page);
+    await rememberProfiles(page);
+    // A busy machine may hold any of them up: the best of three counts.
+    const turns: number[][] = [];
+    for (let turn = 0; turn < 3; turn++) {
+      turns.push(await typeEverything(page, `${path}/issues/${issueId}`));
+    }
+    await slot.leave();
+    return Object.keys(tasks).map((name, i) => ({
+      name: `longest time that typing ${name} holds the page up`,
+      ms: Math.min(...turns.map((holds) => holds[i] ?? 0)),
+      peer: { name: "what nobody notices", ms: 50 },
+      atMost: 1,
+    }));
+  } finally {
+    await slot.close();
+  }
+}
