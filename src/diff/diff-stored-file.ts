@@ -1,4 +1,4 @@
-import { type ChangedFile, type FileDiff, isSubmodule, type StoredFile } from "./file-diff";
+import { type ChangedFile, type FileDiff, isRegularFile, isSubmodule, type StoredFile } from "./file-diff";
 import { makeHunks } from "./text/make-hunks";
 
 const BINARY_EXTENSIONS = new Set(
@@ -11,8 +11,8 @@ const BINARY_EXTENSIONS = new Set(
 const EXAMINED_BYTES = 8192;
 
 /** Links and submodules are texts, whatever they are called. */
-const isBinaryByName = ({ path, mode }: StoredFile) =>
-  mode.startsWith("100") && BINARY_EXTENSIONS.has(path.slice(path.lastIndexOf(".") + 1).toLowerCase());
+const isBinaryByName = (file: StoredFile) =>
+  isRegularFile(file) && BINARY_EXTENSIONS.has(file.path.slice(file.path.lastIndexOf(".") + 1).toLowerCase());
 
 export const hasZeroByte = (content: Uint8Array) => content.subarray(0, EXAMINED_BYTES).includes(0);
 

@@ -61,3 +61,6 @@ export function filePath(file: ChangedFile): string {
 }
 
 export const isSubmodule = (version: FileVersion | null) => version?.mode === "160000";
+
+/** Neither a link nor a submodule. */
+export const isRegularFile = ({ mode }: StoredFile) => mode.startsWith("100");

@@ -1,6 +1,6 @@
 import { groupBy } from "@/lib/group-by";
 import { hasZeroByte } from "./diff-stored-file";
-import type { ChangedFile, StoredFile } from "./file-diff";
+import { type ChangedFile, isRegularFile, type StoredFile } from "./file-diff";
 
 /** How alike two files are is told in whole numbers up to this one, so that there are ties. */
 const SAME = 60_000;
@@ -14,7 +14,6 @@ export const MOST_PAIRS = 1_000_000;
 const MOST_CANDIDATES = 4;
 
 const nameOf = (file: StoredFile) => file.path.slice(file.path.lastIndexOf("/") + 1);
-const isRegularFile = ({ mode }: StoredFile) => mode.startsWith("100");
 
 type Change = ChangedFile<StoredFile>;
 

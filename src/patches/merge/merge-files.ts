@@ -1,4 +1,4 @@
-import type { StoredFile } from "@/diff/file-diff";
+import { isRegularFile, type StoredFile } from "@/diff/file-diff";
 import { makeBlobObject, type PackableObject } from "@/git/objects/git-objects";
 import type { FullTree } from "@/git/objects/tree-objects";
 import { looksBinary } from "@/lib/file-kind";
@@ -6,7 +6,7 @@ import { workInSlices } from "@/lib/hand-back-thread";
 import type { FileContents } from "./file-contents";
 import { findWholeFiles } from "./merge-attributes";
 import { mergeTexts } from "./merge-texts";
-import { type FileConflict, isRegular, planMerge, type TextsToMerge } from "./plan-merge";
+import { type FileConflict, planMerge, type TextsToMerge } from "./plan-merge";
 import { readSideChanges } from "./side-changes";
 
 export interface TreesToMerge {
@@ -63,7 +63,7 @@ export async function mergeFiles(
     const { path, mode, hash } = file;
     if (!other || (other.mode === mode && other.hash === hash)) {
       changes.set(path, file);
-    } else if (other.mode === mode && isRegular(file)) {
+    } else if (other.mode === mode && isRegularFile(file)) {
       changes.delete(path);
       await merge({ path, mode, base: null, target: other, branch: file });
     } else {

@@ -1,4 +1,4 @@
-import { isSubmodule, type StoredFile } from "@/diff/file-diff";
+import { isRegularFile, isSubmodule, type StoredFile } from "@/diff/file-diff";
 import { directoriesAbove, type SideChanges } from "./side-changes";
 
 /** One file as the base and both sides have it; null where there is none. */
@@ -37,7 +37,6 @@ export interface MergePlan {
   replaced: StoredFile[];
 }
 
-export const isRegular = ({ mode }: StoredFile) => mode.startsWith("100");
 /** Files, links and submodules. */
 const typeOf = ({ mode }: StoredFile) => mode.slice(0, 3);
 
@@ -89,8 +88,8 @@ function mergeVersions({
   const hash = mergeValue(base.hash, target.hash, branch.hash);
   if (hash !== undefined) return { path, mode, hash };
   if (isSubmodule(target)) return conflict("Both sides chose another commit of this submodule");
-  if (!isRegular(target)) return conflict("Conflicting changes — could not auto-merge");
-  return { path, mode, base: isRegular(base) ? base : null, target, branch };
+  if (!isRegularFile(target)) return conflict("Conflicting changes — could not auto-merge");
+  return { path, mode, base: isRegularFile(base) ? base : null, target, branch };
 }
 
 function findStrayFiles(side: SideChanges, other: SideChanges): FileConflict[] {

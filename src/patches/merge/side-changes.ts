@@ -1,4 +1,4 @@
-import type { ChangedFile, StoredFile } from "@/diff/file-diff";
+import { type ChangedFile, isRegularFile, type StoredFile } from "@/diff/file-diff";
 import { findAlikeFiles, findMovedFiles, MOST_PAIRS } from "@/diff/find-renames";
 import { diffTreeFiles } from "@/diff/tree-diff";
 import { type FullTree, findTreeEntryByPath } from "@/git/objects/tree-objects";
@@ -19,7 +19,6 @@ export interface SideChanges {
 
 const EMPTY_BLOB_ID = "e69de29bb2d1d6434b8b29ae775ad8c2e48c5391";
 
-const isRegular = ({ mode }: StoredFile) => mode.startsWith("100");
 const parentOf = (path: string) => path.slice(0, Math.max(path.lastIndexOf("/"), 0));
 const nameOf = (path: string) => path.slice(path.lastIndexOf("/") + 1);
 
@@ -62,12 +61,12 @@ async function findMoves(
 ): Promise<readonly Change[]> {
   const moved = await workInSlices(findExactMoves(differing));
   const changedByOther = new Set(ofOther.flatMap(({ before }) => before?.path ?? []));
-  const deleted = moved.flatMap(({ before, after }) => (after || !isRegular(before) ? [] : [before]));
+  const deleted = moved.flatMap(({ before, after }) => (after || !isRegularFile(before) ? [] : [before]));
   const wanted = deleted.filter(
     ({ path }) =>
       changedByOther.has(path) || directoriesAbove(path).some((directory) => vacated.has(directory)),
   );
-  const added = moved.flatMap(({ before, after }) => (before || !isRegular(after) ? [] : [after]));
+  const added = moved.flatMap(({ before, after }) => (before || !isRegularFile(after) ? [] : [after]));
   if (wanted.length === 0 || added.length === 0) return moved;
   if (wanted.length * added.length > MOST_PAIRS) {
     throw new Error("Too many files were moved and changed. Please merge with git on your machine.");
