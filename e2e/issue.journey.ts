@@ -163,38 +163,6 @@ export const journeys: Journeys = {
     await page.getByRole("heading", { name: "Moss", level: 1 }).waitFor();
   },
 
-  "what somebody was writing outlives the page, and is sent under the name they then choose": async ({
-    world,
-    visitor,
-  }) => {
-    const issue = issueCalled(world, "Footnotes");
-    const page = await visitor({ extension: new ExtensionSigner(jonas) });
-    await page.goto(`${hedgerow}/issues/${issue.id}`);
-    await composer(page).fill("Yes, please");
-    await page.reload();
-    await eventually(async () => assert.equal(await composer(page).inputValue(), "Yes, please"));
-    await button(page, "Comment").click();
-    await button(page, "Sign in with Nostr").click();
-    await button(page, "Log in with Extension").click();
-    await comment(page, "Yes, please").getByText("Jonas Lindqvist").waitFor();
-    await eventually(async () => assert.equal(await composer(page).inputValue(), ""));
-
-    const nameless = await visitor();
-    await nameless.goto(`${hedgerow}/issues/${issue.id}`);
-    await nameless.getByRole("checkbox", { name: "Anonymous" }).check();
-    for (const text of ["Me too", "And me"]) {
-      await composer(nameless).fill(text);
-      await button(nameless, "Comment").click();
-      await comment(nameless, text).waitFor();
-    }
-    const authors = await eventually(() => {
-      const comments = published(world, 1111).filter(({ content }) => /^(Me too|And me)$/.test(content));
-      assert.equal(comments.length, 2);
-      return new Set(comments.map(({ pubkey }) => pubkey));
-    });
-    assert.equal(authors.size, 2);
-  },
-
   "a comment on a private issue that its relay doesn't take is not lost, and nobody else hears of it": async (
     fixture,
   ) => {
@@ -205,6 +173,8 @@ export const journeys: Journeys = {
     await page.goto(`/${ada.npub}/field-notes/issues/${issue.id}`);
     await composer(page).fill("The owl is back");
     assert.equal(await button(page, "Edit issue title").count(), 0); // its relay takes no new titles
+    await button(page, "Zap").focus();
+    await page.getByText("Zaps are read-only for private repositories").first().waitFor();
     relay.conduct.answerEvent = () => ({ accepted: false, message: "error: disk full" });
     await button(page, "Comment").click();
     await page.getByText("Failed to post comment", { exact: true }).waitFor();

@@ -13,6 +13,7 @@ import { buildThreadFor } from "@/events/threads/reply-tree";
 import { accounts } from "@/identity/accounts/accounts";
 import { AuthModalProvider } from "@/identity/sign-in/auth-modal-context";
 import { playWorker } from "@/markdown/test-worker";
+import { TooltipProvider } from "@/ui/controls/tooltip";
 import { CommentThreadContext } from "./comment-thread-context";
 import { CommentTree } from "./comment-tree";
 
@@ -51,9 +52,11 @@ function show(comments: readonly NostrEvent[]) {
     <AccountsProvider manager={accounts}>
       <MemoryRouter>
         <AuthModalProvider>
-          <CommentThreadContext value={{ rootEvent: issue, repoCoords: [], authorizedPubkeys }}>
-            <CommentTree node={node} />
-          </CommentThreadContext>
+          <TooltipProvider>
+            <CommentThreadContext value={{ rootEvent: issue, repoCoords: [], authorizedPubkeys }}>
+              <CommentTree node={node} />
+            </CommentThreadContext>
+          </TooltipProvider>
         </AuthModalProvider>
       </MemoryRouter>
     </AccountsProvider>,

@@ -6,13 +6,16 @@ export function lightningAddressOf(profile: Profile | undefined): string | undef
 }
 
 /** Why somebody can't be paid by the visitor; screens have their own words for it. */
-export type ZapRefusal = "signed-out" | "own" | "no-address";
+export type ZapRefusal = "private" | "signed-out" | "own" | "no-address";
 
+/** Whoever delivers a payment publishes what it was for, so nothing in a private repository can be paid for. */
 export function zapRefusal(
   visitor: string | undefined,
   recipient: string,
   profile: Profile | undefined,
+  isPrivate = false,
 ): ZapRefusal | undefined {
+  if (isPrivate) return "private";
   if (visitor === undefined) return "signed-out";
   if (visitor === recipient) return "own";
   return lightningAddressOf(profile) === undefined ? "no-address" : undefined;

@@ -9,38 +9,66 @@ import { UserLink } from "@/identity/people/user-link";
 import { formatCompactNumber } from "@/lib/number-text";
 import { useEventsAbout } from "@/repo/items/use-events-about";
 import { useOptionalRepoContext } from "@/repo/repo-context";
+import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
+import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
 import { LazyPart, useLazyPart } from "@/ui/lazy-part";
-import { lightningAddressOf } from "./zap-recipient";
+import { lightningAddressOf, type ZapRefusal, zapRefusal } from "./zap-recipient";
 
 const zapDialog = new LazyPart(async () => (await import("./zap-dialog")).ZapDialog);
 
-/** A button that opens the way to pay somebody, or says why there is none. */
-export function ZapButton({ event, children }: { event: NostrEvent; children: ReactNode }) {
+const REFUSALS: Record<ZapRefusal, string> = {
+  private: "Zaps are read-only for private repositories",
+  "signed-out": "Sign in to zap",
+  own: "You can't zap yourself",
+  "no-address": "Recipient has no lightning address",
+};
+
+/** A button that opens the way to pay an event's author, or says why there is none. */
+export function ZapButton({
+  event,
+  variant = "ghost",
+  className = "text-muted",
+  children,
+}: {
+  event: NostrEvent;
+  variant?: "ghost" | "outline";
+  className?: string;
+  children: ReactNode;
+}) {
   const [isOpen, setIsOpen] = useState(false);
-  const isPrivate = useOptionalRepoContext()?.repo.isPrivate ?? false;
+  const isPrivate = useOptionalRepoContext()?.repo.isPrivate;
+  const visitor = useActivePubkey();
   usePrefetchProfile(event.pubkey);
   const profile = useProfile(event.pubkey);
   const address = lightningAddressOf(profile);
-  const reason = isPrivate
-    ? "Zaps are read-only for private repositories"
-    : profile && !address
-      ? "Recipient has no lightning address"
-      : undefined;
-  const isBlocked = reason !== undefined || !address;
+  const refusal = zapRefusal(visitor, event.pubkey, profile, isPrivate);
+  const button = (
+    <Button
+      variant={variant}
+      size="sm"
+      aria-disabled={refusal !== undefined}
+      // A refusing button can still be pointed at and focused, to tell why.
+      className={mergeClassNames(
+        className,
+        refusal && "cursor-not-allowed aria-disabled:pointer-events-auto",
+      )}
+      onPointerEnter={() => !refusal && zapDialog.preload()}
+      onClick={() => !refusal && setIsOpen(true)}
+    >
+      {children}
+    </Button>
+  );
   return (
     <>
-      <Button
-        variant="ghost"
-        size="sm"
-        aria-disabled={isBlocked}
-        title={reason}
-        className="text-muted"
-        onPointerEnter={() => zapDialog.preload()}
-        onClick={() => !isBlocked && setIsOpen(true)}
-      >
-        {children}
-      </Button>
+      {refusal ? (
+        <Tooltip delayDuration={150}>
+          <TooltipTrigger asChild>{button}</TooltipTrigger>
+          <TooltipContent>{REFUSALS[refusal]}</TooltipContent>
+        </Tooltip>
+      ) : (
+        button
+      )}
       {isOpen && address && <OpenZapDialog event={event} lnurl={address} onClose={() => setIsOpen(false)} />}
     </>
   );

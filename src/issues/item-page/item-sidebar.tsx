@@ -1,4 +1,6 @@
+import { Zap } from "lucide-react";
 import type { ReactNode } from "react";
+import { ZapButton } from "@/conversation/zaps/zap-summary";
 import { UserAvatar } from "@/identity/people/user-avatar";
 import { formatCompactNumber } from "@/lib/number-text";
 import type { ItemDetail } from "@/repo/items/item-detail";
@@ -58,6 +60,10 @@ export function ItemSidebar({
               </li>
             ))}
           </ul>
+          <ZapButton event={item.event} variant="outline" className="mt-1 w-full">
+            <Zap aria-hidden />
+            Zap
+          </ZapButton>
         </div>
         {(rights.canLabel || labels.length > 0) && (
           <div>
