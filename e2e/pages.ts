@@ -68,7 +68,19 @@ export const pages: Record<
   "pull request files": {
     path: (world) => `${hedgerow}/prs/${eventId(world, 1618, "Write an Atom feed")}/files`,
   },
-  patch: { path: (world) => `${hedgerow}/prs/${eventId(world, 1617, "Say nothing with --quiet")}` },
+  patch: { path: (world) => `${hedgerow}/prs/${eventId(world, 1617, "[PATCH 1/2]")}` },
+  "patch files": {
+    path: (world) => `${hedgerow}/prs/${eventId(world, 1617, "[PATCH 1/2]")}/files`,
+  },
+  "patch commits": {
+    path: (world) => `${hedgerow}/prs/${eventId(world, 1617, "[PATCH 1/2]")}/commits`,
+  },
+  "patch commit": {
+    path: (world) => {
+      const [root, last] = [eventId(world, 1617, "[PATCH 1/2]"), eventId(world, 1617, "[PATCH 2/2]")];
+      return `${hedgerow}/prs/${root}/commit/${noteEncode(last)}`;
+    },
+  },
   "repository about": { path: `${hedgerow}/about` },
   "repository settings": { path: `${hedgerow}/settings`, as: "ada" },
 };

@@ -1,12 +1,10 @@
-import { LoaderCircle, TriangleAlert } from "lucide-react";
-import { useCallback, useEffect, useMemo, useState } from "react";
+import { TriangleAlert } from "lucide-react";
+import { useEffect, useState } from "react";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { useGitRead } from "@/git/pool/use-git-read";
-import { Skeleton } from "@/ui/controls/skeleton";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import { type CommitDiff, type CommitRange, finishedCommitDiff, readCommitDiff } from "./commit-diff";
-import { ChangedFilesSidebar } from "./files/changed-files-sidebar";
-import { DiffFileList } from "./files/diff-file-list";
+import { ChangedFilesDiff, DiffSkeleton } from "./files/changed-files-diff";
 
 /** The diff as far as it is known, and the offer to read it again when that failed. */
 function useCommitDiff(range: CommitRange, pool: GitServerPool) {
@@ -39,14 +37,11 @@ export function CommitRangeDiff({
 }) {
   const { state, recovery, diff } = useCommitDiff(range, pool);
   const busy = state.status === "reading";
-  const [chosen, setChosen] = useState<{ path: string }>();
-  const choose = useCallback((path: string) => setChosen({ path }), []);
   const fileCount = diff?.changes.length;
   useEffect(() => {
     if (fileCount !== undefined) onFileCountChange?.(fileCount);
   }, [fileCount, onFileCountChange]);
   useEffect(() => onLoadingChange?.(busy), [busy, onLoadingChange]);
-  const loadingFiles = useMemo(() => diff?.changes.slice(diff.files.length), [diff]);
 
   if (state.status === "failed") {
     return (
@@ -59,7 +54,7 @@ export function CommitRangeDiff({
       </div>
     );
   }
-  if (!diff) return <DiffSkeleton />;
+  if (!diff) return <DiffSkeleton>Fetching file tree…</DiffSkeleton>;
   if (fileCount === 0) {
     return (
       <p className="rounded-lg border border-dashed px-4 py-12 text-center text-muted">
@@ -68,30 +63,5 @@ export function CommitRangeDiff({
     );
   }
 
-  return (
-    <div className="flex gap-4">
-      <ChangedFilesSidebar
-        changes={diff.changes}
-        activeFile={chosen?.path}
-        onSelect={choose}
-        loading={busy}
-      />
-      <div className="min-w-0 flex-1">
-        <DiffFileList files={diff.files} expandedFile={chosen} loadingFiles={loadingFiles} />
-      </div>
-    </div>
-  );
-}
-
-function DiffSkeleton() {
-  return (
-    <div className="flex flex-col gap-2">
-      <p role="status" className="flex min-h-8 items-center gap-2 text-sm text-muted">
-        <LoaderCircle className="size-4 animate-spin" aria-hidden /> Fetching file tree…
-      </p>
-      {["a", "b", "c", "d"].map((row) => (
-        <Skeleton key={row} className="h-11 rounded-lg" />
-      ))}
-    </div>
-  );
+  return <ChangedFilesDiff diff={diff} busy={busy} />;
 }

@@ -1,19 +1,13 @@
-import { Check, Copy, GitCommitHorizontal, TriangleAlert } from "lucide-react";
+import { TriangleAlert } from "lucide-react";
 import { type ReactNode, useEffect } from "react";
-import { Link } from "react-router";
 import { CommitRangeDiff } from "@/diff/commit-range-diff";
-import type { GitCommit, GitIdentity } from "@/git/objects/commit-objects";
-import { commitBody, commitTitle } from "@/git/objects/commit-text";
+import type { GitCommit } from "@/git/objects/commit-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { useCommit } from "@/git/pool/use-commit";
-import { formatUnixTime } from "@/lib/time-text";
-import { CommitMessageBody } from "@/markdown/commit-message-body";
 import { BackLink } from "@/ui/back-link";
-import { Button } from "@/ui/controls/button";
 import { Skeleton } from "@/ui/controls/skeleton";
-import { useCopyValue } from "@/ui/copy-field";
 import { RetryControls } from "@/ui/feedback/retry-controls";
-import { useRelativeTime } from "@/ui/ticking-time";
+import { CommitHash, CommitHeader, ParentLink } from "./commit-header";
 
 const CARD_CLASSES = "rounded-lg border bg-surface";
 
@@ -53,86 +47,22 @@ export function CommitView({
       )}
       {state.status === "read" && (
         <>
-          <CommitHeader commit={state.value} commitPath={commitPath} />
+          <CommitHeader commit={state.value}>
+            <CommitHash hash={state.value.hash} />
+            {state.value.parents.length > 0 && (
+              <p className="flex flex-wrap gap-x-2 max-md:py-2">
+                Parents:
+                {state.value.parents.map((parent) => (
+                  <ParentLink key={parent} id={parent} to={commitPath(parent)} />
+                ))}
+              </p>
+            )}
+          </CommitHeader>
           {headerExtra}
           <CommitDiff commit={state.value} pool={pool} fallbackUrls={fallbackUrls} />
         </>
       )}
     </div>
-  );
-}
-
-function CommitHeader({ commit, commitPath }: { commit: GitCommit; commitPath: (id: string) => string }) {
-  const { hash, message, author, committer, parents } = commit;
-  const body = commitBody(message);
-  return (
-    <header className={CARD_CLASSES}>
-      <div className="flex gap-3 px-4 py-3">
-        <GitCommitHorizontal className="mt-1 size-4 shrink-0 text-muted" aria-hidden />
-        <div className="min-w-0">
-          <h1 className="text-lg font-semibold wrap-anywhere">{commitTitle(message)}</h1>
-          {body && <CommitMessageBody body={body} className="mt-2 text-muted" />}
-        </div>
-      </div>
-      <div className="flex flex-wrap gap-x-8 gap-y-2 border-t px-4 py-3 text-sm">
-        <Person label="Author" person={author} />
-        {committer.name !== author.name && <Person label="Committed by" person={committer} />}
-      </div>
-      <div className="flex flex-wrap items-center gap-x-6 gap-y-1 border-t px-4 py-1.5 text-sm text-muted">
-        <CommitHash hash={hash} />
-        {parents.length > 0 && (
-          <p className="flex flex-wrap gap-x-2 max-md:py-2">
-            Parents:
-            {parents.map((parent) => (
-              <Link
-                key={parent}
-                to={commitPath(parent)}
-                className="touch-target font-mono text-accent hover:underline"
-              >
-                {parent.slice(0, 8)}
-              </Link>
-            ))}
-          </p>
-        )}
-      </div>
-    </header>
-  );
-}
-
-function Person({ label, person: { name, email, timestamp } }: { label: string; person: GitIdentity }) {
-  const time = useRelativeTime(timestamp);
-  return (
-    <div className="min-w-0">
-      <p className="text-xs text-muted">{label}</p>
-      <p className="flex flex-wrap items-baseline gap-x-2">
-        <span className="font-medium">{name}</span>
-        <span className="text-muted wrap-anywhere">{email}</span>
-        {time && (
-          <span className="text-muted" title={formatUnixTime(timestamp, "PPpp") ?? undefined}>
-            {time}
-          </span>
-        )}
-      </p>
-    </div>
-  );
-}
-
-function CommitHash({ hash }: { hash: string }) {
-  const { copied, copy } = useCopyValue(hash);
-  return (
-    <span className="flex min-w-0 items-center gap-1">
-      <span className="truncate font-mono">{hash}</span>
-      <Button
-        variant="ghost"
-        size="icon"
-        aria-label="Copy commit hash"
-        title="Copy commit hash"
-        onClick={copy}
-        className="size-7 text-muted"
-      >
-        {copied ? <Check className="text-open" aria-hidden /> : <Copy aria-hidden />}
-      </Button>
-    </span>
   );
 }
 

@@ -1,22 +1,41 @@
-import { History } from "lucide-react";
-import { Link } from "react-router";
+import { useMemo } from "react";
 import { CommitView, CommitViewSkeleton } from "@/code/history/commit-view";
+import type { PatchEvent } from "@/events/items/patch-event";
+import { OutdatedNotice } from "@/patches/commits/outdated-notice";
+import { PatchCommitView } from "@/patches/commits/patch-commit-view";
 import type { PrItem } from "@/patches/model/pull-request-model";
 import { useRepoContext } from "@/repo/repo-context";
-import type { PrCode } from "./use-pr-code";
+import { TabNotice } from "./files-tab";
+import { type PrCode, seriesOf } from "./use-pr-code";
+import { useSeriesOnBranch } from "./use-series-on-branch";
 
-/** One commit of a pull request. */
-export function CommitSubPage({
-  commitId,
-  pr,
-  code: { commits },
-  prBasePath,
-}: {
+interface CommitSubPageProps {
+  /** That of the event for a patch that names no commit. */
   commitId: string;
   pr: PrItem;
   code: PrCode;
   prBasePath: string;
-}) {
+}
+
+/** One commit of a pull request or patch series. */
+export function CommitSubPage(props: CommitSubPageProps) {
+  return props.pr.itemType === "patch" ? <SeriesCommit {...props} /> : <PrCommit {...props} />;
+}
+
+function SeriesCommit({ commitId, pr, code, prBasePath }: CommitSubPageProps) {
+  const isShown = (patch: PatchEvent) => patch.commitId === commitId || patch.id === commitId;
+  const revision = pr.revisions.findLast((revision) => seriesOf(revision).some(isShown));
+  const series = useMemo(() => seriesOf(revision), [revision]);
+  const patch = series.find(isShown);
+  const onBranch = useSeriesOnBranch(series, pr, code);
+  if (!patch) {
+    return <TabNotice isFailure>Commit {commitId.slice(0, 8)} not found in this patch set.</TabNotice>;
+  }
+  const isSuperseded = revision?.superseded;
+  return <PatchCommitView {...onBranch} patch={patch} prBasePath={prBasePath} isSuperseded={isSuperseded} />;
+}
+
+function PrCommit({ commitId, pr, code: { commits }, prBasePath }: CommitSubPageProps) {
   const { basePath, git } = useRepoContext();
   if (!git.pool) return <CommitViewSkeleton />;
   const commitsPath = `${prBasePath}/commits`;
@@ -25,7 +44,11 @@ export function CommitSubPage({
   const isOutdated = pr.revisions.length > 0 && newest?.has(commitId.toLowerCase()) === false;
   return (
     <>
-      {isOutdated && <OutdatedCommitNotice commitsPath={commitsPath} />}
+      {isOutdated && (
+        <OutdatedNotice latestPath={commitsPath} latestLabel="View latest commits">
+          This commit is outdated and is no longer part of the latest PR revision.
+        </OutdatedNotice>
+      )}
       <CommitView
         commitId={commitId}
         pool={git.pool}
@@ -36,20 +59,5 @@ export function CommitSubPage({
         fallbackUrls={pr.tip.cloneUrls}
       />
     </>
-  );
-}
-
-function OutdatedCommitNotice({ commitsPath }: { commitsPath: string }) {
-  return (
-    <p
-      role="status"
-      className="flex flex-wrap items-center gap-x-2 gap-y-1 rounded-lg border border-warning/30 bg-warning-soft px-4 py-2.5"
-    >
-      <History className="size-4 shrink-0 text-warning" aria-hidden />
-      This commit is outdated and is no longer part of the latest PR revision.
-      <Link to={commitsPath} className="touch-target text-accent hover:underline">
-        View latest commits
-      </Link>
-    </p>
   );
 }

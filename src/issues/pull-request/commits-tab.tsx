@@ -1,17 +1,28 @@
 import { CommitHistoryList } from "@/code/history/commit-history-list";
 import { CommitListError, CommitListSkeleton, NoCommitsCard } from "@/code/history/commit-list-states";
+import { PatchCommitList } from "@/patches/commits/patch-commit-list";
+import type { PrItem } from "@/patches/model/pull-request-model";
 import { useMergeSourceBranches } from "@/patches/model/use-merge-source-branches";
 import { BaseCommitUnknown } from "./files-tab";
 import type { PrCode } from "./use-pr-code";
+import { useSeriesOnBranch } from "./use-series-on-branch";
 
-/** The commits of a pull request, in the order in which they were made. */
-export function CommitsTab({
-  code: { target, newest, mergeBase, commits },
-  prBasePath,
-}: {
+interface CommitsTabProps {
+  pr: PrItem;
   code: PrCode;
   prBasePath: string;
-}) {
+}
+
+/** The commits of a pull request or patch series, in the order in which they were made. */
+export function CommitsTab(props: CommitsTabProps) {
+  return props.pr.itemType === "patch" ? <SeriesCommits {...props} /> : <PrCommits {...props} />;
+}
+
+function SeriesCommits({ pr, code, prBasePath }: CommitsTabProps) {
+  return <PatchCommitList {...useSeriesOnBranch(code.newest.series, pr, code)} prBasePath={prBasePath} />;
+}
+
+function PrCommits({ code: { target, newest, mergeBase, commits }, prBasePath }: CommitsTabProps) {
   const { state, recovery } = commits;
   const known = state.status === "read" ? state.value : undefined;
   const mergeSourceNames = useMergeSourceBranches(known, target.targetBranchName);

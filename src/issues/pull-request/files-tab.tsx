@@ -1,22 +1,31 @@
 import { LoaderCircle, TriangleAlert } from "lucide-react";
 import type { ReactNode } from "react";
 import { CommitRangeDiff } from "@/diff/commit-range-diff";
+import { PatchSetDiffView } from "@/patches/commits/patch-set-diff-view";
 import type { PrItem } from "@/patches/model/pull-request-model";
 import type { MergeBase } from "@/patches/model/use-merge-base";
 import { useRepoContext } from "@/repo/repo-context";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import type { PrCode, PrVersion } from "./use-pr-code";
+import { useSeriesOnBranch } from "./use-series-on-branch";
 
-/** What a version of a pull request changes, file by file. */
-export function FilesTab({
-  pr,
-  code: { mergeBase },
-  version: { range },
-}: {
+interface FilesTabProps {
   pr: PrItem;
   code: PrCode;
   version: PrVersion;
-}) {
+  prBasePath: string;
+}
+
+/** What a version of a pull request or patch series changes, file by file. */
+export function FilesTab(props: FilesTabProps) {
+  return props.pr.itemType === "patch" ? <SeriesFiles {...props} /> : <PrFiles {...props} />;
+}
+
+function SeriesFiles({ pr, code, version, prBasePath }: FilesTabProps) {
+  return <PatchSetDiffView {...useSeriesOnBranch(version.series, pr, code)} prBasePath={prBasePath} />;
+}
+
+function PrFiles({ pr, code: { mergeBase }, version: { range } }: FilesTabProps) {
   const { pool } = useRepoContext().git;
   if (!pr.tip.commitId) return <TabNotice>This item does not include a tip commit ID.</TabNotice>;
   if (!range) return <BaseCommitUnknown mergeBase={mergeBase} />;

@@ -86,7 +86,7 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
   const reading = useReadVersion(code.newest, code.newest.id);
 
   const isPatch = itemType === "patch";
-  const tab = isPatch ? "conversation" : prTabFromPath(pathname);
+  const tab = prTabFromPath(pathname);
   const isWide = tab === "files" || (tab === "commits" && commitId !== undefined);
   const { targetBranchHead, targetBranchName } = code.target;
   const range = isWide ? undefined : code.newest.range;

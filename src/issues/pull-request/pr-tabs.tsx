@@ -12,15 +12,16 @@ export function PrTabs({
   tab,
   prBasePath,
   pr,
-  code: { commitCount, fileCount },
+  code: { newest, commitCount, fileCount },
 }: {
   tab: PrPageTab;
   prBasePath: string;
   pr: PrItem;
   code: PrCode;
 }) {
-  const hasFiles = pr.itemType === "pr";
-  const hasCommits = hasFiles && pr.tip.commitId !== undefined;
+  const isPatch = pr.itemType === "patch";
+  const hasFiles = !isPatch || newest.series.length > 0;
+  const hasCommits = isPatch ? hasFiles : pr.tip.commitId !== undefined;
   return (
     <nav aria-label="Parts of this page" className="flex border-b">
       <PrTabLink to={prBasePath} active={tab === "conversation"} icon={MessageSquare} badge={pr.commentCount}>

@@ -1,7 +1,8 @@
 import { useMemo } from "react";
 import type { PatchEvent } from "@/events/items/patch-event";
 import type { StackItem } from "@/events/threads/pull-request-stacks";
-import type { PrItem } from "@/patches/model/pull-request-model";
+import { listPatchChangedFiles } from "@/patches/commits/patch-application";
+import type { PrItem, PrRevision } from "@/patches/model/pull-request-model";
 import { type MergeBase, useMergeBase } from "@/patches/model/use-merge-base";
 import { type TargetBranchInfo, useTargetBranch } from "@/patches/model/use-target-branch";
 import { useRepoContext } from "@/repo/repo-context";
@@ -30,15 +31,15 @@ export interface PrCode {
   readonly fileCount: number | undefined;
 }
 
-function newestSeries({ revisions }: PrItem): readonly PatchEvent[] {
-  const newest = revisions.at(-1);
-  return newest?.type === "patch-set" ? newest.patches.filter(({ isCoverLetter }) => !isCoverLetter) : [];
+/** The patches of a version, without its cover letter; none for a pull request. */
+export function seriesOf(revision: PrRevision | undefined): readonly PatchEvent[] {
+  return revision?.type === "patch-set" ? revision.patches.filter(({ isCoverLetter }) => !isCoverLetter) : [];
 }
 
 function useNewestVersion(pr: PrItem, baseCommitId: string | undefined): PrVersion {
   const isPatch = pr.itemType === "patch";
   const { commitId: tipCommitId, cloneUrls } = pr.tip;
-  const series = newestSeries(pr);
+  const series = seriesOf(pr.revisions.at(-1));
   const id = isPatch ? series.map((patch) => patch.id).join() : tipCommitId;
   const urlList = cloneUrls.join("\n");
   // biome-ignore lint/correctness/useExhaustiveDependencies: the id names the patches
@@ -58,12 +59,14 @@ export function usePrCode(pr: PrItem, openStackParent: StackItem | null | undefi
   const changes = usePrFileChanges(pool, commits.state.status === "reading" ? undefined : newest.range);
   const isPatch = pr.itemType === "patch";
   const commitCount = commits.state.status === "read" ? commits.state.value.length : undefined;
+  const { series } = newest;
+  const seriesFileCount = useMemo(() => listPatchChangedFiles(series).length, [series]);
   return {
     target,
     mergeBase,
     newest,
     commits,
-    commitCount: isPatch ? newest.series.length : commitCount,
-    fileCount: changes?.length,
+    commitCount: isPatch ? series.length : commitCount,
+    fileCount: isPatch ? seriesFileCount : changes?.length,
   };
 }

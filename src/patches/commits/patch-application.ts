@@ -49,6 +49,20 @@ export interface PatchesToShow {
   fallbackUrls?: readonly string[];
 }
 
+/** For when there is nothing to apply patches to. */
+export function showAsWritten({ patches, skipped = 0 }: PatchesToShow): PatchApplication {
+  const files = patches.slice(skipped).flatMap(patchedFiles).sort(byPath);
+  const failedCount = new Set(files.map(filePath)).size;
+  return {
+    changes: files,
+    files,
+    failedCount,
+    failureReason: "fetch-failed",
+    hasMultiPatchFailure: files.length > failedCount,
+    usedHeadFallback: false,
+  };
+}
+
 /** Applies patches to the files of a commit, each file as far as it goes. */
 export async function applyPatchChainToFiles(
   pool: GitServerPool,

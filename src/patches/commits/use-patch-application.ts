@@ -1,0 +1,69 @@
+import { useMemo } from "react";
+import type { GitServerPool } from "@/git/pool/git-server-pool";
+import { type GitReading, useGitReadState } from "@/git/pool/use-git-read";
+import { RecentMap } from "@/lib/recent-map";
+import { useRepoContext } from "@/repo/repo-context";
+import {
+  applyPatchesWhereTheyFit,
+  type PatchApplication,
+  type PatchBase,
+  type PatchesToShow,
+  showAsWritten,
+} from "./patch-application";
+
+/** Patches, and what is known of the commits that they may fit. */
+export interface PatchesOnBranch extends PatchesToShow {
+  base: PatchBase & { computing: boolean };
+  defaultBranchHead: string | undefined;
+}
+
+const MOST_KEPT_LINES = 50_000;
+
+/** For those who come back. What an account read in private isn't among them. */
+const finished = new RecentMap<PatchApplication>(MOST_KEPT_LINES, ({ files }) =>
+  files.reduce((lines, file) => lines + ("hunks" in file ? file.additions + file.deletions : 1), 1),
+);
+
+const keyOf = ({ patches, skipped, base, defaultBranchHead, fallbackUrls = [] }: PatchesOnBranch) =>
+  [
+    patches.map(({ id }) => id).join(),
+    skipped,
+    base.baseCommitId,
+    base.isGuessed,
+    defaultBranchHead,
+    ...fallbackUrls,
+  ].join("\n");
+
+const peekAt = (key: string) => (pool: GitServerPool) =>
+  pool.cache.persistent ? finished.get(key) : undefined;
+
+/**
+ * What patches make of the files. Files show as the patches tell of them where a repository has no server that could
+ * be asked.
+ */
+export function usePatchApplication(request: PatchesOnBranch) {
+  const { git } = useRepoContext();
+  const { base, defaultBranchHead } = request;
+  const key = keyOf(request);
+  const reading: GitReading<PatchApplication> = {
+    peek: peekAt(key),
+    read: async (pool, signal) => {
+      const result = await applyPatchesWhereTheyFit(pool, request, base, defaultBranchHead, signal);
+      if (pool.cache.persistent && result.failureReason !== "fetch-failed") finished.set(key, result);
+      return result;
+    },
+    place: `${request.patches[0]?.id} ${request.skipped}`,
+  };
+  const { state, reload } = useGitReadState(git.pool, base.computing ? undefined : key, reading);
+  const hasServers = git.pool !== undefined || git.pendingState.loading;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the key names the patches
+  const asWritten = useMemo(() => showAsWritten(request), [key]);
+  return { state: hasServers ? state : ({ status: "read", value: asWritten } as const), reload };
+}
+
+/** The same for what can do without it, as far as it is known already. */
+export function useKnownPatchApplication(request: PatchesOnBranch): PatchApplication | undefined {
+  const key = keyOf(request);
+  const { state } = useGitReadState(useRepoContext().git.pool, key, { peek: peekAt(key) });
+  return state.status === "read" ? state.value : undefined;
+}
