@@ -1,0 +1,236 @@
+import assert from "node:assert/strict";
+import { writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { noteEncode } from "nostr-tools/nip19";
+import type { NostrEvent } from "nostr-tools/pure";
+import type { Page } from "playwright-core";
+import { openDoor } from "../world/doors";
+import { git } from "../world/git";
+import { type PatchMail, patchMails } from "../world/patch-mails";
+import { type Person, person } from "../world/people";
+import type { World } from "../world/world";
+import { ExtensionSigner } from "./extension-signer";
+import { eventually, type Fixture, type Journeys } from "./journey";
+import { signIn } from "./sign-in";
+
+const [ada, chioma, dmitri] = [person("ada"), person("chioma"), person("dmitri")];
+const [elif, jonas] = [person("elif"), person("jonas")];
+
+interface Repository {
+  owner: Person;
+  id: string;
+}
+const hedgerow = { owner: ada, id: "hedgerow" };
+const kettle = { owner: chioma, id: "kettle" };
+
+const pathOf = ({ owner, id }: Repository) => `${owner.npub}/${id}.git`;
+const itemTags = ({ owner, id }: Repository, subject: string) => [
+  ["a", `30617:${owner.pubkey}:${id}`],
+  ["p", owner.pubkey],
+  ["subject", subject],
+];
+const publish = (world: World, ...events: NostrEvent[]) => {
+  for (const event of events) world.graspServers[0]?.relay.publish(event);
+};
+
+let copies = 0;
+/** A new copy of the repository, as somebody on another machine gets it from its first server. */
+async function clone({ graspServers: [server] }: World, repository: Repository): Promise<string> {
+  assert(server);
+  const path = pathOf(repository);
+  const folder = join(dirname(await server.git.repository(path)), `copy-${copies++}`); // goes with this world
+  const door = await openDoor("plain", () => server);
+  await git("/", ["clone", "-q", `http://localhost:${door.port}/${path}`, folder]);
+  await door.close();
+  return folder;
+}
+
+/** Commits one version of a file after the other. */
+async function commit(
+  folder: string,
+  from: string,
+  versions: [file: string, text: string, message: string][],
+) {
+  await git(folder, ["checkout", "-q", "-b", "proposal", from]);
+  for (const [file, text, message] of versions) {
+    await writeFile(join(folder, file), text);
+    await git(folder, ["add", "."]);
+    await git(folder, ["commit", "-q", "-m", message]);
+  }
+}
+
+/** Pushes what stands in the folder to a fork on another host, and asks to have it merged. */
+async function openPullRequest(world: World, repository: Repository, author: Person, folder: string) {
+  const fork = `${author.name}/${repository.id}.git`;
+  await git(folder, ["push", "-q", await world.gitHost.repository(fork), "proposal"]);
+  const pullRequest = author.sign({
+    kind: 1618,
+    content: "As we said.",
+    tags: [
+      ...itemTags(repository, await git(folder, ["log", "-1", "--format=%s"])),
+      ["c", await git(folder, ["rev-parse", "HEAD"])],
+      ["clone", `${world.origin("git")}/${fork}`],
+      ["merge-base", await git(folder, ["merge-base", "main", "HEAD"])],
+    ],
+  });
+  publish(world, pullRequest);
+  return pullRequest;
+}
+
+const after = (root: NostrEvent, previous: NostrEvent) => [
+  ["e", root.id, "", "root"],
+  ["e", previous.id, "", "reply"],
+];
+
+function signPatch(repository: Repository, author: Person, mail: PatchMail | undefined, place: string[][]) {
+  assert(mail);
+  const { content, tags } = mail;
+  return author.sign({ kind: 1617, content, tags: [...itemTags(repository, ""), ...tags, ...place] });
+}
+
+/** One patch for each commit since main, or since another one. */
+async function mailSeries(repository: Repository, author: Person, folder: string, since = "main") {
+  const series: NostrEvent[] = [];
+  for (const mail of await patchMails(folder, since)) {
+    const [root, previous] = [series[0], series.at(-1)];
+    const place = root && previous ? after(root, previous) : [["t", "root"]];
+    series.push(signPatch(repository, author, mail, place));
+  }
+  return series;
+}
+
+async function openAsMaintainer({ visitor }: Fixture, { owner, id }: Repository, item: { id: string }) {
+  const page = await visitor({ extension: new ExtensionSigner(owner) });
+  await signIn(page);
+  await page.goto(`/${owner.npub}/${id}/prs/${noteEncode(item.id)}`);
+  return { page, panel: page.getByRole("region", { name: "Merge" }) };
+}
+
+async function confirm(page: Page, button: string, answer: string): Promise<void> {
+  await page.getByRole("button", { name: button, exact: true }).click({ timeout: 30_000 });
+  await page.getByRole("button", { name: answer }).click();
+}
+
+export const journeys: Journeys = {
+  "a pull request from a fork lands on every server as git itself would merge it": async (fixture) => {
+    const { world } = fixture;
+    const issue = elif.sign({ kind: 1621, tags: itemTags(hedgerow, "Nobody knows who made this") });
+    publish(world, issue);
+    const fork = await clone(world, hedgerow);
+    await commit(fork, "main~2", [
+      ["AUTHORS", "Ada\nElif\n", `Say who made this\n\nFixes #${issue.id.slice(0, 8)}`],
+    ]);
+    const pullRequest = await openPullRequest(world, hedgerow, elif, fork);
+
+    const { page, panel } = await openAsMaintainer(fixture, hedgerow, pullRequest);
+    await confirm(page, "Merge", "Confirm merge");
+    await panel.getByText("PR merged into main").waitFor({ timeout: 30_000 });
+    await page.getByText("Auto-resolved 1 issue from commit keywords.").waitFor();
+    await panel.getByText("Pushed to 5/5 Grasp servers.").waitFor();
+
+    const merged = await clone(world, hedgerow);
+    await git(merged, ["fsck", "--strict", "--no-dangling"]);
+    const [target, tip] = (await git(merged, ["rev-parse", "main^1", "main^2"])).split("\n");
+    assert.deepEqual([target, tip], (await git(fork, ["rev-parse", "main", "proposal"])).split("\n"));
+    const tree = await git(merged, ["merge-tree", "--write-tree", target ?? "", tip ?? ""]);
+    assert.equal(await git(merged, ["rev-parse", "main^{tree}"]), tree);
+  },
+
+  "a series of patches is merged with its author's own commits, and nobody else's": async (fixture) => {
+    const { world } = fixture;
+    const work = await clone(world, hedgerow);
+    await commit(work, "main", [
+      ["AUTHORS", "Ada\n", "Name Ada"],
+      ["AUTHORS", "Ada\nBen\n", "Name Ben"],
+      ["AUTHORS", "Ada\nBen\nDmitri\n", "Name Dmitri"],
+    ]);
+    const series = await mailSeries(hedgerow, dmitri, work);
+    const [root, second] = series;
+    assert(root && second);
+    const trap = await clone(world, hedgerow);
+    await commit(trap, "main", [["AUTHORS", "Jonas\n", "Name Jonas"]]);
+    const [mail] = await patchMails(trap, "main");
+    const revision = [
+      ["e", root.id, "", "reply"],
+      ["t", "root-revision"],
+    ];
+    const traps = [after(root, second), revision].map((place) => signPatch(hedgerow, jonas, mail, place));
+    publish(world, ...series, ...traps);
+
+    const { page, panel } = await openAsMaintainer(fixture, hedgerow, root);
+    await confirm(page, "Merge", "Confirm merge");
+    await panel.getByText("Patch merged into main").waitFor({ timeout: 30_000 });
+    const merged = await clone(world, hedgerow);
+    await git(merged, ["fsck", "--strict", "--no-dangling"]);
+    assert.equal(await git(merged, ["rev-parse", "main^2"]), await git(work, ["rev-parse", "HEAD"]));
+  },
+
+  "a series that stands on a commit nobody has can still be put on the tip of the branch": async (
+    fixture,
+  ) => {
+    const { world } = fixture;
+    const work = await clone(world, hedgerow);
+    await commit(work, "main", [
+      ["NOTES", "For me alone\n", "Keep notes"],
+      ["AUTHORS", "Ada\n", "Name Ada"],
+      ["AUTHORS", "Ada\nBen\n", "Name Ben"],
+    ]);
+    const [root, second] = await mailSeries(hedgerow, dmitri, work, "HEAD~2");
+    assert(root && second);
+    publish(world, root, second);
+    const { page, panel } = await openAsMaintainer(fixture, hedgerow, root);
+    await confirm(page, "Apply to Tip", "Confirm apply");
+    await panel.getByText("Patch merged into main").waitFor({ timeout: 30_000 });
+    const applied = await clone(world, hedgerow);
+    await git(applied, ["fsck", "--strict", "--no-dangling"]);
+    assert.equal(await git(applied, ["rev-parse", "main~2"]), await git(work, ["rev-parse", "main"]));
+    assert.equal(await git(applied, ["show", "main:AUTHORS"]), "Ada\nBen");
+    assert.equal(
+      await git(applied, ["log", "-2", "--format=%cn: %s"]),
+      "Ada Quill: Name Ben\nAda Quill: Name Ada",
+    );
+  },
+
+  "where two have changed one line, the file is named and nothing can be merged": async (fixture) => {
+    const { world } = fixture;
+    const fork = await clone(world, hedgerow);
+    const readme = await git(fork, ["show", "main~14:README.md"]);
+    await commit(fork, "main~14", [
+      ["README.md", readme.replace(/.*$/, "Another last line"), "Say it better"],
+    ]);
+    const pullRequest = await openPullRequest(world, hedgerow, elif, fork);
+    const { panel } = await openAsMaintainer(fixture, hedgerow, pullRequest);
+    await panel.getByText("README.md").waitFor({ timeout: 30_000 });
+    assert.deepEqual(await panel.getByRole("button").allInnerTexts(), ["Recheck"]);
+  },
+
+  "a push that every server refuses changes nothing, and can be made again": async (fixture) => {
+    const { world } = fixture;
+    const [first, second] = world.graspServers;
+    assert(first && second);
+    const fork = await clone(world, kettle);
+    await commit(fork, "main", [["AUTHORS", "Chioma\n", "Say who made this"]]);
+    const pullRequest = await openPullRequest(world, kettle, elif, fork);
+    for (const server of [first, second]) server.git.conduct.allowsPush = false;
+    const { page, panel } = await openAsMaintainer(fixture, kettle, pullRequest);
+    await confirm(page, "Merge", "Confirm merge");
+    await panel.getByText("Push failed on all 2 Grasp servers.").waitFor({ timeout: 30_000 });
+    await panel.getByRole("button", { name: `Show push details for ${first.relay.name}` }).click();
+    await page.getByText("Accepted into purgatory.").waitFor();
+    await page.getByText("which is expected while it remains in purgatory").waitFor();
+    await page.getByText("this host takes no pushes").waitFor();
+    await page.keyboard.press("Escape");
+
+    first.git.conduct.allowsPush = true;
+    second.git.conduct.allowsPush = true;
+    second.git.conduct.delay = 3000;
+    await panel.getByRole("button", { name: "Recheck" }).click();
+    await confirm(page, "Merge", "Confirm merge");
+    await panel.getByText("Pushed to 1/2 Grasp servers (1 still syncing).").waitFor({ timeout: 30_000 });
+    await panel.getByText("Pushed to 2/2 Grasp servers.").waitFor({ timeout: 30_000 });
+    for (const server of [first, second]) {
+      const repository = await server.git.repository(pathOf(kettle));
+      await eventually(async () => assert.match(await git(repository, ["log", "-1", "main"]), /Merge #/));
+    }
+  },
+};
