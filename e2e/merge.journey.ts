@@ -125,7 +125,8 @@ export const journeys: Journeys = {
     const { page, panel } = await openAsMaintainer(fixture, hedgerow, pullRequest);
     await confirm(page, "Merge", "Confirm merge");
     await panel.getByText("PR merged into main").waitFor({ timeout: 30_000 });
-    await page.getByText("Auto-resolved 1 issue from commit keywords.").waitFor();
+    await page.getByText("Auto-resolved 1 issue from commit keywords.").first().waitFor();
+    await page.getByText("Merged", { exact: true }).first().waitFor();
     await panel.getByText("Pushed to 5/5 Grasp servers.").waitFor();
 
     const merged = await clone(world, hedgerow);

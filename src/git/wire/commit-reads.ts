@@ -13,18 +13,26 @@ import {
   postUploadPack,
 } from "./upload-pack";
 
-/** Commits alone: those at most `depth` steps from one of the tips. They are in the cache from then on. */
-async function readCommitsFrom(
+/**
+ * Commits alone: those at most `depth` steps from one of the tips. They are in the cache from then on. The parts of a
+ * page often begin with the same ones.
+ */
+function readCommitsFrom(
   server: GitServer,
   tips: readonly string[],
   depth: number,
   signal: AbortSignal,
 ): Promise<GitCommit[]> {
-  const { access } = server;
-  const objects = await access.sendTimed(server, signal, (to) => fetchHistory(to, tips, depth, signal));
-  const commits = commitsIn(objects);
-  access.cache.putCommits(commits);
-  return commits;
+  const { access, url, onSlow } = server;
+  const read = async (tellSlow: () => void) => {
+    const asked = { ...server, onSlow: tellSlow };
+    const end = access.lifecycleSignal;
+    const objects = await access.sendTimed(asked, end, (to) => fetchHistory(to, tips, depth, end));
+    const commits = commitsIn(objects);
+    access.cache.putCommits(commits);
+    return commits;
+  };
+  return access.commitRequests.join([url, depth, ...tips].join(" "), read, { signal, onSlow });
 }
 
 /** Those of the commits that the server has, in as few requests as possible. */

@@ -2,6 +2,7 @@ import { anyAbortSignal, throwIfAborted } from "@/lib/abort-signals";
 import { SharedWork } from "@/lib/shared-work";
 import { authorizationHeaders, type GitAuthorizationProvider } from "../access/git-authorization";
 import type { GitObjectCache } from "../cache/object-cache";
+import type { GitCommit } from "../objects/commit-objects";
 import type { FullTree, GitTree } from "../objects/tree-objects";
 import type { CorsProxyResolver } from "./cors-proxy";
 import { classifyGitError, failureMessage, GitFetchError, GitStatusError } from "./git-errors";
@@ -35,7 +36,8 @@ const USUAL_CAPABILITIES = [
 export class ServerAccess {
   private readonly lifecycleAbort = new AbortController();
   private readonly refRequests = new SharedWork<InfoRefs>();
-  /** Trees that are on their way. */
+  /** Commits and trees that are on their way. */
+  readonly commitRequests = new SharedWork<GitCommit[]>();
   readonly treeRequests = new SharedWork<GitTree>();
   readonly fullTreeRequests = new SharedWork<ReadonlyMap<string, FullTree>>();
   /** Servers that are not asked again until somebody retries. */

@@ -1,6 +1,7 @@
 import { useMemo } from "react";
 import { CommentComposer } from "@/conversation/composer/comment-composer";
 import { tagValue } from "@/events/tag-values";
+import type { StackItem } from "@/events/threads/pull-request-stacks";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import type { PrItem, PrRevision } from "@/patches/model/pull-request-model";
 import { useItemMentions } from "@/repo/items/use-item-mentions";
@@ -11,6 +12,7 @@ import { ItemRootCard } from "../item-page/item-root-card";
 import { ItemTimeline } from "../item-page/item-timeline";
 import type { useItemPage } from "../item-page/use-item-page";
 import { FirstCommits } from "./first-commits";
+import { MergeSection } from "./merge-section";
 import { PatchRevisionEntry } from "./patch-revision-entry";
 import { PrUpdateEntry } from "./pr-update-entry";
 import type { PrCode } from "./use-pr-code";
@@ -19,12 +21,13 @@ import { useSnippetSource } from "./use-snippet-source";
 interface ConversationTabProps {
   pr: PrItem;
   code: PrCode;
+  openStackParent: StackItem | null | undefined;
   page: ReturnType<typeof useItemPage>;
   prBasePath: string;
 }
 
 /** What was said about a pull request, what happened to it, and the way to merge it. */
-export function ConversationTab({ pr, code, page, prBasePath }: ConversationTabProps) {
+export function ConversationTab({ pr, code, openStackParent, page, prBasePath }: ConversationTabProps) {
   const { id, event, status, revisions } = pr;
   const { rights, repoCoords, priorityPubkeys } = page;
   const { isBuzz } = useRepoContext().repo;
@@ -85,6 +88,7 @@ export function ConversationTab({ pr, code, page, prBasePath }: ConversationTabP
           );
         }}
       />
+      <MergeSection pr={pr} code={code} openStackParent={openStackParent} />
       {!isBuzz && (
         <CommentComposer
           key={answered.id}

@@ -124,7 +124,7 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
               <CommitsTab {...shared} />
             </div>
           ) : (
-            <ConversationTab {...shared} page={page} />
+            <ConversationTab {...shared} openStackParent={openStackParent} page={page} />
           )}
           <PrSidebar {...controls} divergence={divergence} targetBranch={targetBranchName} />
         </div>

@@ -50,10 +50,10 @@ async function mergeSeries(
   if (base === undefined) return undefined;
   const merged = await mergePatchChain(pool, { patches, base, targetHead, fallbackUrls: cloneUrls }, signal);
   if ("reason" in merged) return merged;
-  const distance = await countCommitsBehind(pool, base, signal, targetHead);
-  if (distance === "unread" || distance === "aborted")
+  const behindCount = await countCommitsBehind(pool, base, signal, targetHead);
+  if (behindCount === "unread" || behindCount === "aborted")
     throw new Error("Could not read the history of the target branch from the git server");
-  if (typeof distance !== "number") {
+  if (typeof behindCount !== "number") {
     return {
       reason:
         "Patch base commit is not on the default branch — the patch was authored against a different codebase",
@@ -61,5 +61,6 @@ async function mergeSeries(
     };
   }
   const { tree, mergedTip, objects, allHashesVerified } = merged;
-  return { status: "ready", merge: { targetHead, tree, mergedTip, objects }, allHashesVerified };
+  const merge = { targetHead, tree, mergedTip, objects };
+  return { status: "ready", merge, behindCount, allHashesVerified };
 }

@@ -45,6 +45,7 @@ export async function checkPullRequest(
     status: "ready",
     merge: { targetHead, mergedTip: tip, tree, objects },
     missingRange: { tip, mergeBase, targetHead, cloneUrls },
+    behindCount: comparison.baseOnlyCommits.length,
     allHashesVerified: true,
     mergeBaseMismatch,
   });

@@ -16,6 +16,8 @@ export interface ReadyMerge {
   readonly merge: PreparedMerge;
   /** The commits of a pull request aren't among the objects yet. */
   readonly missingRange?: BranchRange;
+  /** What the branch has gained since the item left it. */
+  readonly behindCount: number;
   /** Patches give the very commits that their author made. */
   readonly allHashesVerified: boolean;
   readonly mergeBaseMismatch?: MergeBaseMismatch | undefined;

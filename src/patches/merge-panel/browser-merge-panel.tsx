@@ -1,5 +1,6 @@
 import { CircleCheck, LoaderCircle, RotateCw } from "lucide-react";
 import { Fragment, type ReactNode } from "react";
+import type { PatchEvent } from "@/events/items/patch-event";
 import type { StackItem } from "@/events/threads/pull-request-stacks";
 import { usePoolState } from "@/git/pool/use-repository-git-pool";
 import { useRepoContext, useRepoState } from "@/repo/repo-context";
@@ -36,9 +37,9 @@ import { useMergedStackParent } from "./use-merged-stack-parent";
 
 interface BrowserMergePanelProps {
   pr: PrItem;
+  /** Those of its newest version, when it is a series. */
+  patches: readonly PatchEvent[];
   target: TargetBranchInfo;
-  /** How many commits the branch has gained since the item left it, where that is known. */
-  behindCount: number | undefined;
   /** The pull request that has to land first: null when there is none, undefined while it can't be known. */
   openStackParent: StackItem | null | undefined;
   /** The page still reads from git: what a merge may need later can wait. */
@@ -50,8 +51,8 @@ interface BrowserMergePanelProps {
 /** Where maintainers land a pull request or a series of patches. */
 export function BrowserMergePanel({
   pr,
+  patches,
   target,
-  behindCount = 0,
   openStackParent,
   isPageBusy,
   onSuccessfulPush,
@@ -60,8 +61,6 @@ export function BrowserMergePanel({
   const { repoState } = useRepoState();
   const poolState = usePoolState(git);
   const { targetBranchName: branch = "main", targetBranchHead, targetIsDefaultBranch } = target;
-  const newest = pr.revisions.at(-1);
-  const patches = newest?.type === "patch-set" ? newest.patches.filter((patch) => !patch.isCoverLetter) : [];
   const kind = pr.itemType === "pr" ? "PR" : "patch";
 
   const operations = useMergeOperations(
@@ -125,7 +124,7 @@ export function BrowserMergePanel({
       <MergeButton
         kind={kind}
         branch={branch}
-        behindCount={behindCount}
+        behindCount={mergeability.behindCount}
         serverCount={repo.graspCloneUrls.length}
         onConfirm={() => operations.merge(mergeability, fetchBranchObjects)}
       />
@@ -176,7 +175,6 @@ export function BrowserMergePanel({
             mergeability={mergeability}
             kind={kind}
             branch={branch}
-            behindCount={behindCount}
             isBaseGuessed={isBaseGuessed}
             stackParentId={openStackParent?.rootId}
           />

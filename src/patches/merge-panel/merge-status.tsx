@@ -44,8 +44,6 @@ interface MergeStatusTextProps {
   mergeability: Mergeability;
   kind: MergedKind;
   branch: string;
-  /** What the branch has gained since the item left it, where that is known. */
-  behindCount: number | undefined;
   /** The base of the patches was guessed from their time. */
   isBaseGuessed: boolean;
   stackParentId: string | undefined;
@@ -68,7 +66,6 @@ function WhatTheBranchSays({
   mergeability,
   kind,
   branch,
-  behindCount = 0,
   isBaseGuessed,
   stackParentId = "",
 }: Omit<MergeStatusTextProps, "step">) {
@@ -82,7 +79,9 @@ function WhatTheBranchSays({
           Checking if this {kind} can be merged into {target}...
         </Sentence>
       );
-    case "ready":
+    case "ready": {
+      const { behindCount = 0, allHashesVerified = true } =
+        mergeability.status === "ready" ? mergeability : {};
       return (
         <>
           <Sentence>Ready to merge into {target}</Sentence>
@@ -97,7 +96,7 @@ function WhatTheBranchSays({
               Merge base approximated from patch timestamp (no <Code>parent-commit</Code> tag).
             </Note>
           )}
-          {mergeability.status === "ready" && !mergeability.allHashesVerified && (
+          {!allHashesVerified && (
             <Note>
               Diffs applied correctly. Tooling produced commit ID mismatch but for cosmetic reasons only (GPG
               signatures, whitespace, timezone encoding).
@@ -105,6 +104,7 @@ function WhatTheBranchSays({
           )}
         </>
       );
+    }
     case "waiting-for-stack-parent":
       return (
         <>

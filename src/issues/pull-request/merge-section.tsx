@@ -1,0 +1,37 @@
+import { useState } from "react";
+import type { StackItem } from "@/events/threads/pull-request-stacks";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { BrowserMergePanel } from "@/patches/merge-panel/browser-merge-panel";
+import type { PrItem } from "@/patches/model/pull-request-model";
+import { useRepoContext } from "@/repo/repo-context";
+import type { PrCode } from "./use-pr-code";
+
+interface MergeSectionProps {
+  pr: PrItem;
+  code: PrCode;
+  openStackParent: StackItem | null | undefined;
+}
+
+/** The merge panel, for maintainers and as long as there is something to merge. It stays for whoever has just merged. */
+export function MergeSection({ pr, code, openStackParent }: MergeSectionProps) {
+  const { repo } = useRepoContext();
+  const visitor = useActivePubkey();
+  const [hasJustMerged, setHasJustMerged] = useState(false);
+  const { target, newest, commits, mergeBase } = code;
+
+  const isMaintainer = visitor !== undefined && repo.confirmedMaintainers.includes(visitor);
+  const hasServers = repo.graspCloneUrls.length + repo.additionalGitServerUrls.length > 0;
+  const isUnmerged = pr.status === "open" || pr.status === "draft";
+  const hasCode = pr.itemType === "pr" ? pr.tip.commitId !== undefined : newest.series.length > 0;
+  if (!isMaintainer || repo.isBuzz || !hasServers || !hasCode || !(isUnmerged || hasJustMerged)) return null;
+  return (
+    <BrowserMergePanel
+      pr={pr}
+      patches={newest.series}
+      target={target}
+      openStackParent={openStackParent}
+      isPageBusy={mergeBase.computing || (newest.range !== undefined && commits.state.status === "reading")}
+      onSuccessfulPush={() => setHasJustMerged(true)}
+    />
+  );
+}
