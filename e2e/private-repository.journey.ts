@@ -204,6 +204,11 @@ export const journeys: Journeys = {
       await tab.getByText("Private", { exact: true }).waitFor();
       await tab.getByRole("article").getByText("Bring boots").waitFor();
       await tab.getByText("Not a day earlier").waitFor();
+      const [pullRequest] = relay.stored.query([{ kinds: [1618] }]);
+      await tab.goto(`${fieldNotes}/prs/${pullRequest?.id}`);
+      await tab.getByText("it was the wrong one").waitFor();
+      await tab.getByRole("link", { name: /^Files Changed/ }).click();
+      await tab.getByRole("region", { name: "packing.md" }).waitFor();
 
       await tab.addInitScript(() => {
         const decrypt = crypto.subtle.decrypt.bind(crypto.subtle);

@@ -6,16 +6,6 @@ import type { ResolvedRepository } from "./finding/repository-resolution";
 import type { RepositoryStateAnswer } from "./finding/repository-states";
 import type { ItemRelays } from "./items/thread-relays";
 
-/** How the events of an issue or pull request are looked for. */
-export interface ItemQueryOptions {
-  /** The relays that the page's address names; none for a private repository. */
-  readonly relayHints: readonly string[];
-  /** Also ask where the item's author publishes. */
-  readonly useItemAuthorRelays: boolean;
-  readonly maintainerPubkeys: readonly string[];
-  readonly privateRepository: boolean;
-}
-
 /** What the tab bar and the code page tell of a repository's software. */
 export interface ReleaseSummary {
   readonly hasReleases: boolean;
@@ -29,7 +19,6 @@ export interface RepoContextValue {
   readonly pubkey: string;
   readonly repoId: string;
   readonly repo: RepositoryView;
-  readonly queryOptions: ItemQueryOptions;
   readonly itemRelays: ItemRelays;
   /** The owner's name in the page's address, if it has one there. */
   readonly nip05?: string | undefined;

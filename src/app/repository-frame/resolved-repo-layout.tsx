@@ -193,9 +193,9 @@ interface OpenRepositoryProps {
 
 /** Relays go on answering for seconds; of that, the page hears only what it asks for. */
 const OpenRepository = memo(function OpenRepository({ context, route }: OpenRepositoryProps) {
-  const { basePath, cloneUrls, git, repo, queryOptions } = context;
+  const { basePath, cloneUrls, git, repo, itemRelays } = context;
   const { pool } = git;
-  const { privateRepository } = queryOptions;
+  const { isPrivate: privateRepository } = itemRelays;
   const markdown = useMemo(
     (): RepoMarkdown => ({ cloneUrls, basePath, pool, privateRepository }),
     [cloneUrls, basePath, pool, privateRepository],

@@ -19,10 +19,10 @@ function PrivateRepoFeatureUnavailable() {
 
 /** The page that the address names, within the repository that `RepoContext` holds. */
 export function RepoSubPage<Name extends RepoSubPageName>({ route }: { route: RepoSubPageRoute<Name> }) {
-  const { privateRepository } = useRepoContext().queryOptions;
+  const { isPrivate } = useRepoContext().itemRelays;
   const { part, publicOnly } = SUB_PAGES[route.subPage];
   const Page = useLazyPart(part);
-  if (publicOnly && privateRepository) return <PrivateRepoFeatureUnavailable />;
+  if (publicOnly && isPrivate) return <PrivateRepoFeatureUnavailable />;
   const placeholder = <SubPagePlaceholder route={route} />;
   if (!Page) return placeholder;
   return (

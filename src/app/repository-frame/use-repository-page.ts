@@ -17,7 +17,7 @@ import type { RepositoryAddress } from "@/repo/finding/repository-resolver";
 import type { RepositoryStateAnswer } from "@/repo/finding/repository-states";
 import { useRepositoryResolver } from "@/repo/finding/use-repository-resolver";
 import { useRepositoryStateEvents } from "@/repo/finding/use-repository-state-events";
-import type { ItemQueryOptions, ReleaseSummary, RepoContextValue } from "@/repo/repo-context";
+import type { ReleaseSummary, RepoContextValue } from "@/repo/repo-context";
 import { useLatestRelease } from "@/repo/use-latest-release";
 import { leadMaintainerRedirectPath } from "./lead-maintainer-page";
 
@@ -94,17 +94,6 @@ export function useRepositoryPage(address: RepositoryPageAddress, location: Loca
   const prBasePath =
     "prId" in route && route.prId ? `${basePath}/prs/${pathSegments(pageSuffix)[1]}` : undefined;
 
-  const maintainerPubkeys = repo?.confirmedMaintainers ?? NONE;
-  const queryOptions = useMemo(
-    (): ItemQueryOptions => ({
-      relayHints: isPrivate ? NONE : relayHints,
-      useItemAuthorRelays: false,
-      maintainerPubkeys,
-      privateRepository: isPrivate,
-    }),
-    [isPrivate, relayHints, maintainerPubkeys],
-  );
-
   const { repoRelayGroup, extraRelaysForMaintainerMailboxCoverage } = resolved ?? {};
   const itemRelays = useMemo(
     () =>
@@ -121,7 +110,7 @@ export function useRepositoryPage(address: RepositoryPageAddress, location: Loca
   const context = useMemo((): RepoContextValue | undefined => {
     if (!repo || !itemRelays || isLeaving || isOpeningServers) return undefined;
     const address = { pubkey, repoId, nip05, basePath, prBasePath };
-    return { ...address, repo, queryOptions, itemRelays, cloneUrls, git };
+    return { ...address, repo, itemRelays, cloneUrls, git };
   }, [
     pubkey,
     repoId,
@@ -131,7 +120,6 @@ export function useRepositoryPage(address: RepositoryPageAddress, location: Loca
     repo,
     isLeaving,
     isOpeningServers,
-    queryOptions,
     itemRelays,
     cloneUrls,
     git,
