@@ -33,8 +33,8 @@ test.each<[string, NostrEvent, string, string | undefined]>([
   ],
   [
     "a comment on something unknown",
-    sampleEvent({ kind: 1111, tags: [["E", "f".repeat(64)]], content: "Hm" }),
-    "kind:1111Hmby",
+    sampleEvent({ kind: 1111, tags: [["E", "f".repeat(64)]], content: `Hm, nostr:npub1${"q".repeat(58)}` }),
+    "kind:1111Hm, npub1qqqqq…by",
     undefined,
   ],
   ["a blank note", sampleEvent({ kind: 1, content: "   " }), "kind:1by", undefined],

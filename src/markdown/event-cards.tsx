@@ -16,6 +16,7 @@ import { tagValue } from "@/events/tag-values";
 import { getCommentRootId } from "@/events/threads/reply-tree";
 import { useRepositoryPathFromCoordinate } from "@/identity/names/use-repository-path";
 import { UserLink } from "@/identity/people/user-link";
+import { NOSTR_MENTION_PATTERN } from "@/lib/identifier-patterns";
 import { eventPath, toNevent } from "@/links/event-reference";
 import { useEventByPointer } from "@/nostr/use-event";
 import { privateRelaysOf } from "@/nostr/where-to-ask";
@@ -25,6 +26,15 @@ import { useActivityItemStatus } from "@/repo/items/use-item-status";
 import { useRelativeTime } from "@/ui/ticking-time";
 
 const EXCERPT_LENGTH = 120;
+
+/** A text's beginning. The identifiers in it tell people nothing: a few letters stand for each. */
+function excerptOf(content: string): string {
+  const text = content.replace(
+    NOSTR_MENTION_PATTERN,
+    (reference) => `${reference.slice("nostr:".length, 16)}…`,
+  );
+  return text.length > EXCERPT_LENGTH ? `${text.slice(0, EXCERPT_LENGTH).trim()}…` : text.trim();
+}
 
 /** What an event is, in a line or two. */
 export function EmbeddedEventCard({
@@ -142,6 +152,7 @@ function CommentCard({ event }: { event: NostrEvent }) {
   if (!root || !(isIssue || PATCH_PR_KINDS.includes(root.kind))) return <GenericCard event={event} />;
   const coordinate = tagValue(root, "a");
   const [firstLine = ""] = event.content.split("\n");
+  const excerpt = excerptOf(firstLine);
   return (
     <span className="block space-y-1">
       <span className="flex flex-wrap items-center gap-x-1.5 text-muted">
@@ -150,7 +161,7 @@ function CommentCard({ event }: { event: NostrEvent }) {
         <CardLink to={rootPath}>{getItemSubject(root)}</CardLink>
       </span>
       <ActivityEventRow event={event} to={ownPath(event)}>
-        {firstLine.trim() !== "" && <CardLink to={ownPath(event)}>{firstLine.trim()}</CardLink>}
+        {excerpt !== "" && <CardLink to={ownPath(event)}>{excerpt}</CardLink>}
       </ActivityEventRow>
     </span>
   );
@@ -159,16 +170,11 @@ function CommentCard({ event }: { event: NostrEvent }) {
 function GenericCard({ event }: { event: NostrEvent }) {
   const { id, kind, pubkey: author } = event;
   const path = `/${neventEncode({ id, kind, author, relays: privateRelaysOf(event) })}`;
-  const excerpt = event.content.slice(0, EXCERPT_LENGTH).trim();
+  const excerpt = excerptOf(event.content);
   return (
     <ActivityEventRow event={event} to={path}>
       <span className="font-mono text-xs text-muted">kind:{event.kind}</span>
-      {excerpt !== "" && (
-        <CardLink to={path}>
-          {excerpt}
-          {event.content.length > EXCERPT_LENGTH && "…"}
-        </CardLink>
-      )}
+      {excerpt !== "" && <CardLink to={path}>{excerpt}</CardLink>}
     </ActivityEventRow>
   );
 }

@@ -55,7 +55,7 @@ export function ItemHeader({
           event={event}
           label="Copy link"
           dialogTitle={`Copy link to ${itemWord}`}
-          className="-mx-1.5 border-transparent bg-transparent text-muted"
+          className="-mx-1.5 border-transparent bg-transparent text-muted max-md:order-last"
         />
         {kind}
         <UserLink pubkey={pubkey} avatarSize="sm" className="text-ink" />

@@ -44,6 +44,7 @@ export function ItemTimeline<Revision extends TimelineRevision = never>({
 }: ItemTimelineProps<Revision>) {
   const { id, timelineNodes } = item;
   const entries = useMemo(() => mergeMentions(timelineNodes, mentions ?? []), [timelineNodes, mentions]);
+  const keys = useMemo(() => keysOf(entries), [entries]);
   const drawn = useGrowingCount(entries.length, id, ENTRIES_AT_A_TIME);
   if (entries.length === 0)
     return <p className="rounded-lg border border-dashed px-4 py-8 text-center text-muted">{emptyText}</p>;
@@ -63,26 +64,26 @@ export function ItemTimeline<Revision extends TimelineRevision = never>({
       case "zap":
         return <ZapReceiptItem {...entry} />;
       case "thread":
-        return (
-          <div className="overflow-clip rounded-lg border bg-surface">
-            <CommentTree node={entry.node} />
-          </div>
-        );
+        return <CommentTree node={entry.node} />;
     }
   }
   return (
     <CommentThreadContext value={thread}>
       <ol aria-label="Timeline" className="space-y-4">
-        {entries.slice(0, drawn).map((entry) => {
+        {entries.slice(0, drawn).map((entry, index) => {
           const drawing = draw(entry);
-          return drawing && <li key={keyOf(entry)}>{drawing}</li>;
+          return drawing && <li key={keys[index]}>{drawing}</li>;
         })}
       </ol>
     </CommentThreadContext>
   );
 }
 
-function keyOf(entry: ItemTimelineEntry | MentionEntry): string {
-  if (entry.type === "thread") return entry.node.event.id;
-  return entry.type === "revision" ? `revision of ${entry.ts}` : entry.event.id;
+/** One event may give both a label and a title, and two versions may come in one second. */
+function keysOf(entries: readonly (ItemTimelineEntry | MentionEntry)[]): string[] {
+  let revisions = 0;
+  return entries.map((entry) => {
+    if (entry.type === "revision") return `revision ${++revisions}`;
+    return `${entry.type} ${entry.type === "thread" ? entry.node.event.id : entry.event.id}`;
+  });
 }
