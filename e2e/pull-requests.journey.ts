@@ -68,6 +68,39 @@ const updateOf = (pr: NostrEvent, tip: string, base: string) =>
     ],
   });
 
+/** The commits since the base as mails, each in answer to the one before; a later version answers the first. */
+async function patchSeries(
+  folder: string,
+  base: string,
+  tip: string,
+  created_at: number,
+  first?: NostrEvent,
+): Promise<NostrEvent[]> {
+  const mails = (await git(folder, ["format-patch", "--stdout", `${base}..${tip}`])).split(
+    /^(?=From [0-9a-f]{40} )/m,
+  );
+  const series: NostrEvent[] = [];
+  for (const content of mails) {
+    const before = series.at(-1);
+    const marks = first
+      ? [
+          ["t", "root-revision"],
+          ["e", first.id, "", "reply"],
+        ]
+      : [["t", "root"]];
+    const place = before
+      ? [
+          ["e", before.id, "", "reply"],
+          ["e", (first ?? series[0] ?? before).id, "", "root"],
+        ]
+      : marks;
+    const [, commit = ""] = /^From (\w+)/.exec(content) ?? [];
+    const tags = [["a", coordinate], ["p", ada.pubkey], ["commit", commit], ...place];
+    series.push(elif.sign({ kind: 1617, created_at: created_at + series.length, content, tags }));
+  }
+  return series;
+}
+
 export const journeys: Journeys = {
   "who reads a pull request is told of a push that rewrites it, and finds its old commits marked": async ({
     world,
@@ -168,4 +201,36 @@ export const journeys: Journeys = {
       .getByRole("link", { name: "Add a frog" })
       .waitFor();
   },
+
+  "the address of a later patch leads to its commit, and a second version of the series takes the first one's place":
+    async ({ world, visitor }) => {
+      const { folder, relay } = await hedgerowOf(world);
+      const main = await git(folder, ["rev-parse", "main"]);
+      let tip = main;
+      for (const step of ["Plant roses", "Plant thyme", "Plant oaks"])
+        tip = await commit(folder, tip, step, [`${step}.txt`, step]);
+      const series = await patchSeries(folder, main, tip, now() - 3600);
+      const [first, , third] = series;
+      assert(first && third);
+      for (const patch of series) relay.publish(patch);
+
+      const page = await visitor();
+      await page.goto(`/${path}/prs/${third.id}`);
+      await page.getByRole("heading", { name: "Plant oaks", exact: true }).waitFor();
+      await page.getByRole("heading", { name: "Plant roses", exact: true }).waitFor(); // what the series is called
+      const parts = page.getByRole("navigation", { name: "Parts of this page" });
+      await parts.getByRole("link", { name: "Conversation" }).click();
+      await page.getByRole("article").getByText("3 commits").waitFor();
+
+      const better = await commit(folder, main, "Plant wild roses", ["roses.txt", "wild"]);
+      for (const patch of await patchSeries(folder, main, better, now(), first)) relay.publish(patch);
+      await page.getByText("(revision 2)").waitFor();
+      await page.getByRole("article").getByText("outdated").waitFor();
+      await expectAccessible(page);
+      await parts.getByRole("link", { name: "Commits" }).click();
+      await page.getByRole("link", { name: "Plant wild roses" }).waitFor();
+      assert.equal(await page.getByRole("link", { name: "Plant thyme" }).count(), 0);
+      await parts.getByRole("link", { name: "Files Changed" }).click();
+      await page.getByText("Showing 1 changed file").waitFor();
+    },
 };

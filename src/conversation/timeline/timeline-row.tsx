@@ -40,11 +40,13 @@ export function TimelineRow({
       <span className="mt-0.5 flex size-7 shrink-0 items-center justify-center rounded-full border bg-surface text-muted [&>svg]:size-3.5">
         {icon}
       </span>
-      <div className="min-w-0 flex-1 space-y-1 py-1">
-        <div className="flex min-w-0 flex-wrap items-center gap-x-1.5 gap-y-1">{children}</div>
+      <div className="min-w-0 flex-1 space-y-1 pb-1">
+        <div className="flex items-start gap-3">
+          <div className="flex min-w-0 flex-1 flex-wrap items-center gap-x-1.5 gap-y-1 pt-1">{children}</div>
+          {actions && <div className={ENTRY_ACTIONS_CLASSES}>{actions}</div>}
+        </div>
         {details}
       </div>
-      {actions && <div className={`${ENTRY_ACTIONS_CLASSES} self-start`}>{actions}</div>}
     </div>
   );
 }
