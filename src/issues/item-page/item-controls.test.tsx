@@ -13,6 +13,7 @@ import { accounts } from "@/identity/accounts/accounts";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import { useToast } from "@/ui/feedback/toast-store";
 import { Toaster } from "@/ui/feedback/toaster";
+import { ItemCoverNote } from "./item-cover-note";
 import type { LabelOrigin } from "./item-facts";
 import { LabelEditor } from "./label-editor";
 import { ItemStatusDropdown } from "./status-dropdown";
@@ -149,4 +150,30 @@ it("adds labels as they are written everywhere, each once, and takes back only t
   expect(published.map(({ kind }) => kind)).toEqual([5, 1985]);
   expect(saidWith("e")[0]).toEqual([5, own.event.id]);
   expect(saidWith("l")[1]).toEqual([1985, "garden", "gate"]);
+});
+
+it("keeps an unfinished cover note, and says when saving it replaces another", async () => {
+  const event = sampleEvent({ kind: 1621, pubkey: visitor.pubkey });
+  const note = (content: string) => sampleEvent({ kind: 1624, pubkey: visitor.pubkey, content });
+  const page = (...coverNotes: NostrEvent[]) => (
+    <ItemCoverNote item={{ event, coverNotes }} canEdit repoCoords={repoCoords} priorityPubkeys={[]} />
+  );
+  const { rerender, unmount } = render(page(), { wrapper: Page });
+  await press("Add cover note");
+  await type("Cover note", "Help is welc");
+  rerender(page(note("Nobody answers here")));
+  expect(screen.getByText(/^The note was changed meanwhile/)).toBeTruthy();
+  unmount();
+
+  render(page(note("Nobody answers here")), { wrapper: Page });
+  expect(screen.getByText(/^You began this earlier/)).toBeTruthy();
+  refusedKind = 1624;
+  await type("Cover note", "Help is welcome");
+  await press("Save cover note");
+  await screen.findByText("The relay is away.");
+  refusedKind = undefined;
+  await type("Cover note", "Help is very welcome");
+  await press("Retry now");
+  await waitFor(() => expect(published.map(({ content }) => content)).toEqual(["Help is very welcome"]));
+  expect(screen.queryByRole("textbox")).toBeNull();
 });

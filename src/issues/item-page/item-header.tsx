@@ -1,11 +1,11 @@
-import { Clock, Zap } from "lucide-react";
+import { Zap } from "lucide-react";
 import type { ReactNode } from "react";
+import { EventTime } from "@/conversation/timeline/timeline-row";
 import { UserLink } from "@/identity/people/user-link";
 import { formatCompactNumber } from "@/lib/number-text";
 import type { ItemDetail } from "@/repo/items/item-detail";
 import { ShareEventButton } from "@/repo/share-event-button";
 import { LabelBadge } from "@/ui/label-badge";
-import { useRelativeTime } from "@/ui/ticking-time";
 import type { ItemRights } from "./item-facts";
 import { ItemStatusDropdown, type StatusOption } from "./status-dropdown";
 import { IssueTitleEditor } from "./title-editor";
@@ -32,8 +32,7 @@ export function ItemHeader({
   repoCoords,
   kind,
 }: ItemHeaderProps) {
-  const { id, event, pubkey, createdAt, labels, zapTotal } = item;
-  const time = useRelativeTime(createdAt);
+  const { id, event, pubkey, labels, zapTotal } = item;
   return (
     <header className="flex min-w-0 flex-col gap-2">
       <div className="flex items-start gap-x-3 gap-y-2 max-md:flex-col">
@@ -59,10 +58,7 @@ export function ItemHeader({
         />
         {kind}
         <UserLink pubkey={pubkey} avatarSize="sm" className="text-ink" />
-        <span className="inline-flex items-center gap-1">
-          <Clock className="size-3.5" aria-hidden />
-          <time dateTime={new Date(createdAt * 1000).toISOString()}>{time}</time>
-        </span>
+        <EventTime event={event} />
         {labels.length > 0 && (
           <ul aria-label="Labels" className="flex min-w-0 flex-wrap gap-1.5">
             {labels.map((label) => (

@@ -2,7 +2,7 @@ import { ChevronDown, LoaderCircle } from "lucide-react";
 import { useState } from "react";
 import { setItemStatusAction } from "@/conversation/actions/item-actions";
 import type { StatusName } from "@/events/items/status-event";
-import type { ItemSummary } from "@/events/threads/current-item-state";
+import type { ItemStatus, ItemSummary } from "@/events/threads/current-item-state";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import { ItemStatusBadge, ItemStatusIcon, itemStatusStyle } from "@/repo/items/item-status";
 import { mergeClassNames } from "@/ui/class-names";
@@ -41,7 +41,8 @@ export function ItemStatusDropdown({
 }: StatusDropdownProps) {
   const { status } = item;
   const { busy, run } = useItemAction();
-  const [isOpen, setIsOpen] = useState(false);
+  // Changed by somebody else, it closes: nobody shall press a choice that has just moved to another place.
+  const [openFor, setOpenFor] = useState<ItemStatus>();
   const choices = options.filter(({ value }) => value !== status);
   if (!canEdit || status === "deleted" || choices.length === 0)
     return <ItemStatusBadge status={status} variant={variant} className={className} />;
@@ -53,7 +54,10 @@ export function ItemStatusDropdown({
     });
   const { icon: Icon, label, badge } = itemStatusStyle(status, variant);
   return (
-    <DropdownMenu open={isOpen && !busy} onOpenChange={setIsOpen}>
+    <DropdownMenu
+      open={openFor === status && !busy}
+      onOpenChange={(isOpen) => setOpenFor(isOpen ? status : undefined)}
+    >
       <DropdownMenuTrigger
         aria-disabled={busy || undefined} // not disabled, or it would lose the focus
         aria-label={`Status: ${label}. Change it`}
