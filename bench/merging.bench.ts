@@ -10,6 +10,7 @@ import { git } from "../world/git";
 import { GitHost } from "../world/git-host";
 import { buildRepository, type HistoryWriter } from "../world/sample/build-repository";
 import { type Figure, timesOf } from "./figure";
+import { longestHold } from "./thread-hold";
 
 const LINES = 10_000;
 const EDITS = 300;
@@ -47,27 +48,6 @@ function write(history: HistoryWriter): void {
     const files = filesOf(CHANGED_FILES, changedFrom);
     history.commit({ ...draft, ref, parents: [base], time: 1.7e9 + 1, tree: "changes", files });
   }
-}
-
-/** The longest time for which nothing else can be done meanwhile; a busy machine may add to that in some runs. */
-async function longestHold(work: () => Promise<unknown>): Promise<number> {
-  const runs: number[] = [];
-  while (runs.length < 8) runs.push(await watchHolds(work));
-  return Math.min(...runs);
-}
-
-async function watchHolds(work: () => Promise<unknown>): Promise<number> {
-  let longest = 0;
-  let last = performance.now();
-  const tick = () => {
-    longest = Math.max(longest, performance.now() - last);
-    last = performance.now();
-  };
-  const timer = setInterval(tick, 0);
-  await work();
-  tick();
-  clearInterval(timer);
-  return longest;
 }
 
 export async function measure(): Promise<Figure[]> {

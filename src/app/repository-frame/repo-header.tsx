@@ -1,5 +1,5 @@
 import { LockKeyhole } from "lucide-react";
-import { type ComponentProps, memo, useEffect, useState } from "react";
+import { type ComponentProps, memo } from "react";
 import { Link } from "react-router";
 import type { Profile } from "@/events/profile";
 import { useUserPath } from "@/identity/names/use-verified-nip05";
@@ -11,6 +11,7 @@ import type { RepoSubPageName } from "@/links/repository-sub-page";
 import { ownAnnouncementOf } from "@/repo/about/about-text";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
+import { useIsLate } from "@/ui/use-is-late";
 import { RepoFollowButton } from "./follow-button";
 import { BreadcrumbPlaceholder, SocialButtonsPlaceholder } from "./repo-header-placeholder";
 import { RepoTabBar } from "./repo-tabs";
@@ -58,11 +59,7 @@ const NAME_WAIT_MS = 500;
 function useOwnerIsNamed(pubkey: string): boolean {
   usePrefetchProfile(pubkey);
   const profile = useProfile(pubkey);
-  const [isLate, setIsLate] = useState(false);
-  useEffect(() => {
-    const timer = setTimeout(() => setIsLate(true), NAME_WAIT_MS);
-    return () => clearTimeout(timer);
-  }, []);
+  const isLate = useIsLate(NAME_WAIT_MS);
   return profile !== undefined || isLate;
 }
 

@@ -1,5 +1,5 @@
 import { LockKeyhole } from "lucide-react";
-import { memo, useEffect, useMemo, useState } from "react";
+import { memo, useEffect, useMemo } from "react";
 import { Navigate, useLocation } from "react-router";
 import { useRepositoryMembershipMutation } from "@/admin/membership/use-membership-mutation";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
@@ -24,6 +24,7 @@ import { Alert, AlertDescription, AlertTitle } from "@/ui/controls/alert";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import { useAutoRetry } from "@/ui/feedback/use-auto-retry";
 import { PageHead } from "@/ui/page-head";
+import { useIsLate } from "@/ui/use-is-late";
 import { AnnouncementRepairBanner } from "./announcement-repair-banner";
 import { MaintainerInvitationBanner } from "./invitation-banner";
 import { RepoLifecycleBanner } from "./lifecycle-banner";
@@ -134,11 +135,7 @@ const NOT_FOUND_DELAY_MS = 1500;
 
 /** The search, once it has ended without the repository or takes so long that people should see how it goes. */
 function useSearchOutcome(search: EventSearch | undefined): EventSearch | undefined {
-  const [isLate, setIsLate] = useState(false);
-  useEffect(() => {
-    const timer = setTimeout(() => setIsLate(true), NOT_FOUND_DELAY_MS);
-    return () => clearTimeout(timer);
-  }, []);
+  const isLate = useIsLate(NOT_FOUND_DELAY_MS);
   if (!search || search.found) return undefined;
   const { concludedNotFound, deleted, vanished, relayStatuses } = search;
   const isShown = concludedNotFound || deleted || vanished || (isLate && relayStatuses.size > 0);

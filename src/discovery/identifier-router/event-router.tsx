@@ -1,5 +1,4 @@
 import { use$ } from "applesauce-react/hooks/use-$";
-import { useEffect, useState } from "react";
 import { of } from "rxjs";
 import { extraRelaysSetting, gitIndexRelaysSetting } from "@/device/settings";
 import { privateGitRelayListState } from "@/git/access/private-relay-session";
@@ -12,6 +11,7 @@ import { useEventSearch } from "@/repo/event-search/use-event-search";
 import { PrivateRepoUnavailablePage } from "@/repo/private-repository-unavailable";
 import { LoadingMessage } from "@/ui/loading-message";
 import { NotFoundPage } from "@/ui/not-found-page";
+import { useIsLate } from "@/ui/use-is-late";
 import { type EventRoad, eventDestination } from "./event-destination";
 import { CoordinateRedirect, RepositoryCoordinateRedirect } from "./repository-redirects";
 import {
@@ -87,11 +87,7 @@ function MissingEvent({
     undefined,
     isPrivate ? session.generation : undefined, // each session connects to private relays anew
   );
-  const [isLate, setLate] = useState(false);
-  useEffect(() => {
-    const timer = setTimeout(() => setLate(true), PATIENCE_MS);
-    return () => clearTimeout(timer);
-  }, []);
+  const isLate = useIsLate(PATIENCE_MS);
   if (isClosed)
     return <PrivateRepoUnavailablePage reason="Log in to open a repository on a private Git service." />;
   const isOver = search && (search.concludedNotFound || search.deleted || search.vanished);

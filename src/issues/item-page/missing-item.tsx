@@ -1,5 +1,4 @@
 import { LoaderCircle, SearchX } from "lucide-react";
-import { useEffect, useState } from "react";
 import { Link } from "react-router";
 import { isHex64 } from "@/lib/identifier-patterns";
 import { EventNotFoundPanel } from "@/repo/event-search/event-not-found-panel";
@@ -7,6 +6,7 @@ import type { ItemThreadSearch } from "@/repo/items/use-item-thread-search";
 import { useRepoContext } from "@/repo/repo-context";
 import { Button } from "@/ui/controls/button";
 import { StatusPage } from "@/ui/status-page";
+import { useIsLate } from "@/ui/use-is-late";
 
 /** Long enough for the repository's relays to answer, in most cases. */
 const NOT_FOUND_DELAY_MS = 1500;
@@ -30,11 +30,7 @@ export function MissingItem({
 }: MissingItemProps) {
   const { isPrivate } = useRepoContext().itemRelays;
   const isIssue = itemLabel === "Issue";
-  const [isLate, setIsLate] = useState(false);
-  useEffect(() => {
-    const timer = setTimeout(() => setIsLate(true), NOT_FOUND_DELAY_MS);
-    return () => clearTimeout(timer);
-  }, []);
+  const isLate = useIsLate(NOT_FOUND_DELAY_MS);
   if (!isHex64(itemId)) {
     return (
       <StatusPage

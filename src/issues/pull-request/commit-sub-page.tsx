@@ -5,6 +5,7 @@ import { OutdatedNotice } from "@/patches/commits/outdated-notice";
 import { PatchCommitView } from "@/patches/commits/patch-commit-view";
 import type { PrItem } from "@/patches/model/pull-request-model";
 import { useRepoContext } from "@/repo/repo-context";
+import { useIsLate } from "@/ui/use-is-late";
 import { TabNotice } from "./files-tab";
 import { type PrCode, seriesOf } from "./use-pr-code";
 import { useSeriesOnBranch } from "./use-series-on-branch";
@@ -28,11 +29,17 @@ function SeriesCommit({ commitId, pr, code, prBasePath }: CommitSubPageProps) {
   const series = useMemo(() => seriesOf(revision), [revision]);
   const patch = series.find(isShown);
   const onBranch = useSeriesOnBranch(series, pr, code);
-  if (!patch) {
-    return <TabNotice isFailure>Commit {commitId.slice(0, 8)} not found in this patch set.</TabNotice>;
-  }
+  if (!patch) return <MissingPatch key={commitId} commitId={commitId} />;
   const isSuperseded = revision?.superseded;
   return <PatchCommitView {...onBranch} patch={patch} prBasePath={prBasePath} isSuperseded={isSuperseded} />;
+}
+
+/** Long enough for the repository's relays to give all patches, in most cases. */
+const NOT_FOUND_DELAY_MS = 1500;
+
+function MissingPatch({ commitId }: { commitId: string }) {
+  if (!useIsLate(NOT_FOUND_DELAY_MS)) return <TabNotice isBusy>Loading patch data…</TabNotice>;
+  return <TabNotice isFailure>Commit {commitId.slice(0, 8)} not found in this patch set.</TabNotice>;
 }
 
 function PrCommit({ commitId, pr, code: { commits }, prBasePath }: CommitSubPageProps) {
