@@ -11,7 +11,7 @@ export interface StackLandingCheck {
   readonly targetBranch: string | undefined;
 }
 
-export const LANDED_LOOKBACK_COMMITS = 200;
+const LANDED_LOOKBACK_COMMITS = 200;
 
 type Pool = Pick<GitServerPool, "resolveRef" | "getCommitHistory">;
 

@@ -3,7 +3,7 @@ import type { GitCommit } from "@/git/objects/commit-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import type { GitPoolState } from "@/git/pool/pool-state";
 
-export const MERGE_SOURCE_MAX_HEADS = 8;
+const MERGE_SOURCE_MAX_HEADS = 8;
 const MERGE_SOURCE_HISTORY_DEPTH = 200;
 
 /** The tip of a branch that merged commits may have come from. */

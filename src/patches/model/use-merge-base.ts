@@ -19,15 +19,15 @@ export interface MergeBase {
  * the commits of that one, which is reviewed by itself and has to land first.
  */
 export function useMergeBase(
-  pr: Pick<PrItem, "itemType" | "tip"> | undefined,
+  { itemType, tip }: Pick<PrItem, "itemType" | "tip">,
   targetHead: string | undefined,
   openStackParent: StackItem | null | undefined,
 ): MergeBase {
   const { git } = useRepoContext();
   const isOver = usePoolStatePart(git, isConcluded);
-  const { commitId, explicitMergeBase, cloneUrls = [] } = pr?.tip ?? {};
+  const { commitId, explicitMergeBase, cloneUrls } = tip;
   const isClaimEnough = explicitMergeBase !== undefined && openStackParent !== null;
-  const isWanted = pr?.itemType === "pr" && commitId !== undefined && !isClaimEnough;
+  const isWanted = itemType === "pr" && commitId !== undefined && !isClaimEnough;
   const canRead = targetHead !== undefined || isOver;
   const { state, recovery } = useGitRead(
     git.pool,
