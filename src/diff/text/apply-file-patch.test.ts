@@ -72,3 +72,8 @@ test("a patch gives what git gives, or what merging gives where git is too stric
   }
   for (const count of Object.values(outcomes)) expect(count).toBeGreaterThan(2);
 });
+
+test("a patch that lacks some of its lines is refused", async () => {
+  const diff = "diff --git a/x b/x\n--- a/x\n+++ b/x\n@@ -1,2 +1,9 @@\n a\n+b\n";
+  expect(await apply("a\nc\n", diff)).toBeUndefined();
+});

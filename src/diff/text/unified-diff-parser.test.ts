@@ -39,6 +39,11 @@ test.each([
       { names: "y > y", counts: "+0 -0", lines: [] },
     ],
   ],
+  [
+    "whose end was trimmed, with its empty lines",
+    "diff --git a/x b/x\n--- a/x\n+++ b/x\n@@ -1,3 +1,4 @@\n a\n+b",
+    [{ names: "x > x", counts: "+1 -0", lines: ["1,1 a", "2+b", "2,3 ", "3,4 "] }],
+  ],
   ["that is none", "Hello,\n\nplease see the attached file.\n", []],
 ])("reads a diff %s", (_, text, files) => {
   expect(summary(text)).toEqual(files);

@@ -1,7 +1,7 @@
 import { useMemo } from "react";
 import type { PatchEvent } from "@/events/items/patch-event";
 import type { StackItem } from "@/events/threads/pull-request-stacks";
-import { listPatchChangedFiles } from "@/patches/commits/patch-application";
+import { usePatchChangedFiles } from "@/patches/commits/use-patch-changed-files";
 import type { PrItem, PrRevision } from "@/patches/model/pull-request-model";
 import { type MergeBase, useMergeBase } from "@/patches/model/use-merge-base";
 import { type TargetBranchInfo, useTargetBranch } from "@/patches/model/use-target-branch";
@@ -60,7 +60,7 @@ export function usePrCode(pr: PrItem, openStackParent: StackItem | null | undefi
   const isPatch = pr.itemType === "patch";
   const commitCount = commits.state.status === "read" ? commits.state.value.length : undefined;
   const { series } = newest;
-  const seriesFileCount = useMemo(() => listPatchChangedFiles(series).length, [series]);
+  const seriesFileCount = usePatchChangedFiles(series)?.length;
   return {
     target,
     mergeBase,

@@ -1,14 +1,14 @@
 import { TriangleAlert } from "lucide-react";
-import { type ReactNode, useMemo } from "react";
+import type { ReactNode } from "react";
 import { Link } from "react-router";
 import { filePath } from "@/diff/file-diff";
-import { ChangedFilesDiff } from "@/diff/files/changed-files-diff";
+import { ChangedFilesDiff, DiffSkeleton } from "@/diff/files/changed-files-diff";
 import type { PatchEvent } from "@/events/items/patch-event";
 import { useReadRecovery } from "@/git/pool/use-read-recovery";
 import { toNevent } from "@/links/event-reference";
 import { useRepoContext, useRepoRelays } from "@/repo/repo-context";
 import { RetryControls } from "@/ui/feedback/retry-controls";
-import { listPatchChangedFiles, type PatchApplication } from "./patch-application";
+import type { PatchApplication } from "./patch-application";
 import {
   FailureReasonText,
   HeadFallbackNotice,
@@ -17,6 +17,7 @@ import {
   UNKNOWN_MERGE_BASE,
 } from "./patch-application-notices";
 import { type PatchesOnBranch, usePatchApplication } from "./use-patch-application";
+import { usePatchChangedFiles } from "./use-patch-changed-files";
 
 /** What a series of patches changes together, file by file. */
 export function PatchSetDiffView({ prBasePath, ...series }: PatchesOnBranch & { prBasePath: string }) {
@@ -31,7 +32,7 @@ export function PatchSetDiffView({ prBasePath, ...series }: PatchesOnBranch & { 
     refreshRefs: false,
     reload,
   });
-  const changes = useMemo(() => listPatchChangedFiles(patches), [patches]);
+  const changes = usePatchChangedFiles(patches);
 
   if (state.status === "failed") {
     return (
@@ -43,7 +44,8 @@ export function PatchSetDiffView({ prBasePath, ...series }: PatchesOnBranch & { 
     );
   }
   const result = state.status === "read" ? state.value : undefined;
-  const diff = result ?? { changes, files: [] };
+  const diff = result ?? (changes && { changes, files: [] });
+  if (!diff) return <DiffSkeleton>Parsing patches…</DiffSkeleton>;
   if (diff.changes.length === 0) {
     return (
       <p className="rounded-lg border border-dashed px-4 py-12 text-center text-muted">

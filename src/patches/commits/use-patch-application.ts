@@ -57,8 +57,8 @@ export function usePatchApplication(request: PatchesOnBranch) {
   const { state, reload } = useGitReadState(git.pool, base.computing ? undefined : key, reading);
   const hasServers = git.pool !== undefined || git.pendingState.loading;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the key names the patches
-  const asWritten = useMemo(() => showAsWritten(request), [key]);
-  return { state: hasServers ? state : ({ status: "read", value: asWritten } as const), reload };
+  const asWritten = useMemo(() => (hasServers ? undefined : showAsWritten(request)), [key, hasServers]);
+  return { state: asWritten ? ({ status: "read", value: asWritten } as const) : state, reload };
 }
 
 /** The same for what can do without it, as far as it is known already. */
