@@ -4,7 +4,9 @@ import { git } from "../world/git";
 import { person } from "../world/people";
 import type { World } from "../world/world";
 import { expectAccessible } from "./accessibility";
-import type { Journeys } from "./journey";
+import { ExtensionSigner } from "./extension-signer";
+import { eventually, type Journeys } from "./journey";
+import { signIn } from "./sign-in";
 
 const [ada, elif] = [person("ada"), person("elif")];
 const path = `${ada.npub}/hedgerow`;
@@ -233,4 +235,71 @@ export const journeys: Journeys = {
       await parts.getByRole("link", { name: "Files Changed" }).click();
       await page.getByText("Showing 1 changed file").waitFor();
     },
+
+  "a maintainer talks about lines of a change, and only their word settles it": async ({
+    world,
+    visitor,
+  }) => {
+    const { folder, relay } = await hedgerowOf(world);
+    const main = await git(folder, ["rev-parse", "main"]);
+    const text = ["one gate", "two gates", "three gates", "four gates"].join("\n");
+    const pr = pullRequest("Add gates", await commit(folder, main, "Add gates", ["gates.txt", text]), main);
+    relay.publish(pr);
+
+    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    await signIn(page);
+    await page.goto(`/${path}/prs/${pr.id}/files`);
+    const file = page.getByRole("region", { name: "gates.txt" });
+    await file.getByRole("button", { name: "gates.txt" }).click();
+    const numberOf = (line: number) => file.locator(`[data-line-key="add:${line}"] [data-line-number]`);
+    await numberOf(2).click();
+    await numberOf(3).click({ modifiers: ["Shift"] });
+    await file.getByRole("button", { name: "Add inline comment" }).first().click();
+    await file.getByText("New comment on lines 2-3").waitFor();
+    const field = file.getByRole("textbox", { name: "Comment on these lines" });
+    await field.pressSequentially("Why not fi");
+    await page.reload();
+    assert.equal(await field.inputValue(), "Why not fi");
+    await expectAccessible(page);
+    await field.press("Control+End");
+    await field.pressSequentially("ve?");
+    await file.getByRole("button", { name: "Comment", exact: true }).click();
+    await field.waitFor({ state: "hidden" });
+
+    await file.getByRole("button", { name: "gates.txt" }).click();
+    const thread = file.getByRole("button", { name: "1 comment on lines 2-3", exact: true });
+    await thread.waitFor();
+    const comments = () => relay.stored.query([{ kinds: [1111], "#E": [pr.id] }]);
+    const comment = await eventually(() => {
+      const [sent] = comments();
+      assert.equal(sent?.content, "Why not five?");
+      return sent;
+    });
+    const placed = comment.tags.filter(([name = ""]) => ["f", "line"].includes(name));
+    assert.deepEqual(placed, [
+      ["f", "gates.txt"],
+      ["line", "2-3"],
+    ]);
+
+    const resolution = ["l", "resolved"];
+    const about = [
+      ["E", pr.id, "", pr.pubkey],
+      ["K", "1618"],
+      ["e", comment.id],
+      ["k", "1111"],
+    ];
+    relay.publish(
+      person("passer-by").sign({ kind: 1111, content: "marked as resolved", tags: [...about, resolution] }),
+    );
+    await file.getByText("proposed resolving (not a maintainer)").waitFor();
+    await expectAccessible(page);
+    await file.getByRole("button", { name: "Resolve", exact: true }).click();
+    await file.getByRole("button", { name: "1 comment on lines 2-3 · resolved" }).waitFor();
+    await file.getByText("Why not five?").waitFor({ state: "hidden" });
+    await eventually(() =>
+      assert(
+        comments().some(({ pubkey, tags }) => pubkey === ada.pubkey && tags.some(([name]) => name === "l")),
+      ),
+    );
+  },
 };

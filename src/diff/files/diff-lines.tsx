@@ -6,6 +6,8 @@ import type { SourceToken } from "@/ui/source-text/highlighter";
 import { lineContent, pieceRowsOf, ROW_HEIGHT, rowsOf, type TextRange } from "@/ui/source-text/line-content";
 import { indentColumns } from "@/ui/source-text/source-lines";
 import type { DiffHunk, DiffLineChange } from "../file-diff";
+import type { ChosenLines, CommentedLines, LineComposer } from "../inline-comments/commented-lines";
+import { CommentsBelowLine } from "../inline-comments/comments-below-line";
 import { type DiffLineKey, lineAnchorOfKey } from "../selection/diff-selection";
 import { changedWords } from "./changed-words";
 import type { DiffBlock } from "./diff-rows";
@@ -24,6 +26,12 @@ interface DiffLinesProps {
   /** Undefined when no line of the block is selected. */
   selected: ReadonlySet<DiffLineKey> | undefined;
   selectionEnds: readonly [first: DiffLineKey | undefined, last: DiffLineKey | undefined];
+  filePath: string;
+  /** Undefined when nobody has said anything about lines of the block. */
+  commented: CommentedLines | undefined;
+  /** Undefined when the comment that is being written isn't about lines of the block. */
+  composing: ChosenLines | undefined;
+  composer: LineComposer;
   /** Stands on the last selected line. */
   children: ReactNode;
 }
@@ -61,20 +69,28 @@ function DrawnDiffLines({
   showLineEnds,
   selected,
   selectionEnds,
+  filePath,
+  commented,
+  composing,
+  composer,
   children,
   height,
 }: DiffLinesProps & { height: number }) {
   const marks = useMemo(() => changedWords(lines), [lines]);
+  const holdsComments = composing !== undefined || commented !== undefined;
   // What stands on the rows must not be cut off at the edge of the block.
-  const style: CSSProperties = children
-    ? {}
-    : { contentVisibility: "auto", containIntrinsicSize: `auto none auto ${rem(height)}` };
+  const style: CSSProperties =
+    children || holdsComments
+      ? {}
+      : { contentVisibility: "auto", containIntrinsicSize: `auto none auto ${rem(height)}` };
   return (
     <div style={style}>
       {hunk && <DiffHunkHeaderRow hunk={hunk} />}
       {keys.map((key, index) => {
         const line = lines[index];
         if (!line) return null;
+        const ending = commented?.ending.get(key);
+        const isComposing = composing?.below === key;
         return (
           <Fragment key={key}>
             <DiffLineRow
@@ -89,8 +105,18 @@ function DrawnDiffLines({
               selected={selected?.has(key) === true}
               beginsSelection={key === selectionEnds[0]}
               endsSelection={key === selectionEnds[1]}
+              isCommented={commented?.covered.has(key) === true}
             />
             {key === selectionEnds[1] && children}
+            {(ending || isComposing) && (
+              <CommentsBelowLine
+                filePath={filePath}
+                comments={ending ?? []}
+                composing={isComposing ? composing : undefined}
+                onAdd={() => composer.openOn(key)}
+                onClose={composer.close}
+              />
+            )}
           </Fragment>
         );
       })}
@@ -130,6 +156,7 @@ const DiffLineRow = memo(function DiffLineRow({
   selected,
   beginsSelection,
   endsSelection,
+  isCommented,
 }: {
   line: DiffLineChange;
   lineKey: DiffLineKey;
@@ -142,6 +169,7 @@ const DiffLineRow = memo(function DiffLineRow({
   selected: boolean;
   beginsSelection: boolean;
   endsSelection: boolean;
+  isCommented: boolean;
 }) {
   const { type } = line;
   const text = line.text.replace(/\r$/, "");
@@ -155,7 +183,10 @@ const DiffLineRow = memo(function DiffLineRow({
       data-selected={selected || undefined}
       className={`relative flex ${ROW_CLASSES[type]}`}
     >
-      <span data-line-number className={GUTTER_CLASSES}>
+      <span
+        data-line-number
+        className={mergeClassNames(GUTTER_CLASSES, isCommented && "shadow-[inset_-2px_0_var(--accent)]")}
+      >
         <span className={type === "del" ? NUMBER_CLASSES : OTHER_NUMBER_CLASSES}>{oldNumber}</span>
         <span className={type === "del" ? OTHER_NUMBER_CLASSES : NUMBER_CLASSES}>{newNumber}</span>
         <span className="w-[3ch] text-center">{SIGNS[type]}</span>

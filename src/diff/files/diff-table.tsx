@@ -4,6 +4,7 @@ import { useIsMobile } from "@/ui/mobile-layout";
 import { TAB_SIZE } from "@/ui/source-text/source-lines";
 import { StickyHorizontalScrollbar } from "@/ui/source-text/sticky-horizontal-scrollbar";
 import { useTextColumns } from "@/ui/source-text/use-text-columns";
+import type { ChosenLines, CommentedLines, LineComposer } from "../inline-comments/commented-lines";
 import type { DiffLineKey } from "../selection/diff-selection";
 import { DiffLines } from "./diff-lines";
 import type { DiffRows } from "./diff-rows";
@@ -20,6 +21,10 @@ export function DiffTable({
   wrap: wrapWanted,
   selected,
   linkedLine,
+  filePath,
+  commented,
+  composing,
+  composer,
   children,
 }: {
   /** The anchor of the file, below which its lines have theirs. */
@@ -30,6 +35,10 @@ export function DiffTable({
   selected: ReadonlySet<DiffLineKey>;
   /** Stands at once, to be brought into view. */
   linkedLine: DiffLineKey | undefined;
+  filePath: string;
+  commented: CommentedLines | undefined;
+  composing: ChosenLines | undefined;
+  composer: LineComposer;
   children: ReactNode;
 }) {
   // On a phone little would stand beside the numbers: lines are read by moving them aside.
@@ -54,6 +63,9 @@ export function DiffTable({
         <div style={wrap ? undefined : { minWidth: `${gutterColumns + widest + 2}ch`, width: "100%" }}>
           {blocks.map((block, index) => {
             const holdsSelected = selected.size > 0 && block.keys.some((key) => selected.has(key));
+            const holdsComments =
+              commented?.covered.size && block.keys.some((key) => commented.covered.has(key));
+            const holdsComposer = composing !== undefined && block.keys.includes(composing.below);
             const holdsLast = lastSelected !== undefined && block.keys.includes(lastSelected);
             return (
               <DiffLines
@@ -66,6 +78,10 @@ export function DiffTable({
                 showLineEnds={mixesLineEnds}
                 selected={holdsSelected ? selected : undefined}
                 selectionEnds={holdsSelected ? [firstSelected, lastSelected] : NO_ENDS}
+                filePath={filePath}
+                commented={holdsComments ? commented : undefined}
+                composing={holdsComposer ? composing : undefined}
+                composer={composer}
               >
                 {holdsLast && (
                   <div className="sticky left-0 z-10 h-0 w-[100cqw]">

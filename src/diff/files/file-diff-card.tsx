@@ -3,11 +3,14 @@ import {
   memo,
   type RefObject,
   startTransition,
+  useCallback,
   useEffect,
+  useMemo,
   useRef,
   useState,
 } from "react";
 import { flushSync } from "react-dom";
+import { useIsBuzzRepo } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { useCopyWithRecovery } from "@/ui/feedback/use-copy-with-recovery";
@@ -16,9 +19,13 @@ import { languageForFilename } from "@/ui/source-text/file-language";
 import type { DiffLineAnchor } from "@/ui/source-text/line-anchors";
 import { scrollToAnchor } from "@/ui/source-text/use-line-selection";
 import { isWrapShortcut } from "@/ui/source-text/wrap-shortcut";
-import { type FileDiff, filePath, type TextDifference } from "../file-diff";
+import { type DiffLineChange, type FileDiff, filePath, type TextDifference } from "../file-diff";
+import { AddCommentButton, AddCommentMark } from "../inline-comments/add-comment-buttons";
+import { type ChosenLines, chosenLines, commentedLines } from "../inline-comments/commented-lines";
+import { useDiffComments } from "../inline-comments/diff-comments";
+import { SavedComments } from "../inline-comments/saved-comments";
 import { DiffPermalinkButton } from "../selection/diff-permalink-button";
-import { lineAnchorOfKey, linkedSelection } from "../selection/diff-selection";
+import { type DiffLineKey, lineAnchorOfKey, linkedSelection } from "../selection/diff-selection";
 import { useDiffSelection } from "../selection/use-diff-selection";
 import { DiffFileHeader } from "./diff-file-header";
 import { diffRows, keyOfLine, NO_ROWS } from "./diff-rows";
@@ -64,6 +71,7 @@ export const FileDiffCard = memo(function FileDiffCard({
   const [wasShown, setWasShown] = useState(false);
   if (shown && !wasShown) setWasShown(true);
 
+  const [composing, setComposing] = useState<ChosenLines>();
   const [wrap, setWrap] = useState(true);
   const wrappable = shown && diffRows(lines).hasLongLines;
   const onKeyDown = (event: KeyboardEvent) => {
@@ -102,6 +110,7 @@ export const FileDiffCard = memo(function FileDiffCard({
         onToggle={toggle}
         wrapping={wrappable ? { on: wrap, onToggle: () => setWrap(!wrap) } : undefined}
       />
+      <SavedComments filePath={path} composing={shown ? composing : undefined} />
       {open && !wanted && (
         <div className="flex flex-col items-center gap-3 px-4 py-8 text-muted">
           <p>Large diff ({changeCount.toLocaleString()} lines) not rendered by default.</p>
@@ -117,11 +126,14 @@ export const FileDiffCard = memo(function FileDiffCard({
           language={
             file.kind === "text" ? languageForFilename(path.slice(path.lastIndexOf("/") + 1)) : "text"
           }
+          path={path}
           id={id}
           shown={shown}
           wrap={wrap}
           linked={linked}
           card={card}
+          composing={composing}
+          onCompose={setComposing}
         />
       )}
     </section>
@@ -146,30 +158,66 @@ function changeWithoutLines({ before, after, kind }: FileDiff): string {
 function FileDiffLines({
   difference,
   language,
+  path,
   id,
   shown,
   wrap,
   linked,
   card,
+  composing,
+  onCompose,
 }: {
   difference: TextDifference;
   language: string;
+  path: string;
   id: string;
   shown: boolean;
   wrap: boolean;
   linked: DiffLineAnchor | undefined;
   card: RefObject<HTMLElement | null>;
+  /** The lines that a comment is being written on. */
+  composing: ChosenLines | undefined;
+  onCompose: (lines: ChosenLines | undefined) => void;
 }) {
   const rows = shown ? diffRows(difference) : NO_ROWS;
   const tokens = useDiffTokens(rows.blocks, language);
-  const { selected, followsText, handlers } = useDiffSelection(card, rows.lineOrder, linked);
+  const stopWriting = useCallback(() => onCompose(undefined), [onCompose]);
+  const writing = { isOpen: composing !== undefined, close: stopWriting };
+  const { selected, followsText, handlers, select, clear } = useDiffSelection(
+    card,
+    rows.lineOrder,
+    linked,
+    writing,
+  );
 
+  const selectedLines = () => linesOf(difference, selected);
   const selectedText = () =>
-    difference.hunks
-      .flatMap(({ changes }) => changes)
-      .filter((line) => selected.has(keyOfLine(line)))
+    selectedLines()
       .map(({ text }) => text)
       .join("\n");
+
+  const discussion = useDiffComments();
+  const canComment = !useIsBuzzRepo() && discussion !== undefined;
+  const index = discussion?.index;
+  const commented = useMemo(
+    () => index && commentedLines(index, path, rows.lineOrder),
+    [index, path, rows.lineOrder],
+  );
+  const commentOnSelection = () => onCompose(chosenLines(selectedLines()));
+  const composer = useMemo(
+    () => ({
+      openOn: (key: DiffLineKey) => {
+        select(key);
+        onCompose(chosenLines(linesOf(difference, new Set([key]))));
+      },
+      close: () => {
+        onCompose(undefined);
+        clear();
+      },
+    }),
+    [difference, select, clear, onCompose],
+  );
+  const lines = useRef<HTMLDivElement>(null);
   const copy = useCopyWithRecovery();
   const onKeyDown = (event: KeyboardEvent) => {
     if (!(event.ctrlKey || event.metaKey) || event.key !== "c" || selected.size === 0 || followsText) return;
@@ -190,7 +238,7 @@ function FileDiffLines({
   if (!shown) return null;
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: lines are selected by mouse; the keyboard copies them
-    <div tabIndex={-1} className="outline-none" onKeyDown={onKeyDown} {...handlers}>
+    <div ref={lines} tabIndex={-1} className="relative outline-none" onKeyDown={onKeyDown} {...handlers}>
       <DiffTable
         fileId={id}
         rows={rows}
@@ -198,12 +246,28 @@ function FileDiffLines({
         wrap={wrap}
         selected={selected}
         linkedLine={linkedLine}
+        filePath={path}
+        commented={commented}
+        composing={composing}
+        composer={composer}
       >
+        {canComment && <AddCommentButton onAdd={commentOnSelection} />}
         <CopyLinesButton getText={selectedText} />
         <DiffPermalinkButton fileId={id} selected={selected} />
       </DiffTable>
+      {canComment && (
+        <AddCommentMark
+          lines={lines}
+          lineOrder={rows.lineOrder}
+          onAdd={(key) => (selected.has(key) ? commentOnSelection() : composer.openOn(key))}
+        />
+      )}
     </div>
   );
+}
+
+function linesOf({ hunks }: TextDifference, keys: ReadonlySet<DiffLineKey>): DiffLineChange[] {
+  return hunks.flatMap(({ changes }) => changes).filter((line) => keys.has(keyOfLine(line)));
 }
 
 const FLASH_MS = 2000;

@@ -44,7 +44,10 @@ export function useDiffSelection(
   card: RefObject<HTMLElement | null>,
   lineOrder: readonly DiffLineKey[],
   linked: DiffLineAnchor | undefined,
+  /** Whether a comment is being written on lines of the file, and how to stop that: other lines were chosen. */
+  writing: { isOpen: boolean; close: () => void },
 ) {
+  const { isOpen: isWriting, close: stopWriting } = writing;
   /** Undefined until something was selected or cleared here: so long the link's lines are. */
   const [own, setOwn] = useState<Selection | null>();
   const [dragging, beginDragging] = useDragging();
@@ -73,8 +76,16 @@ export function useDiffSelection(
     return () => document.removeEventListener("selectionchange", follow);
   }, [isShown, card, lineOrder]);
 
+  const select = useCallback((key: DiffLineKey) => setOwn({ anchor: key, head: key }), []);
   const clear = useCallback(() => setOwn(null), []);
-  useSelectionEnd(selection !== null, card, clear);
+  const end = useCallback(
+    (by: "escape" | "press") => {
+      clear();
+      if (by === "escape") stopWriting();
+    },
+    [clear, stopWriting],
+  );
+  useSelectionEnd(selection !== null, card, end);
 
   /** Moves the end of the selection, unless the line belongs to the other text. */
   const extendTo = (head: DiffLineKey) => {
@@ -87,10 +98,11 @@ export function useDiffSelection(
     event.preventDefault();
     if (event.shiftKey && selection) {
       extendTo(key);
-    } else if (selected.size === 1 && selected.has(key)) {
+    } else if (selected.size === 1 && selected.has(key) && !isWriting) {
       setOwn(null);
     } else {
-      setOwn({ anchor: key, head: key });
+      select(key);
+      stopWriting();
       beginDragging();
     }
   };
@@ -105,5 +117,7 @@ export function useDiffSelection(
     /** Copying is left to the browser. */
     followsText: selection?.ofText === true,
     handlers: { onMouseDown, onMouseOver },
+    select,
+    clear,
   };
 }

@@ -1,5 +1,7 @@
 import { useMemo } from "react";
 import { CommitView, CommitViewSkeleton } from "@/code/history/commit-view";
+import type { CommentThreadContextValue } from "@/conversation/comments/comment-thread-context";
+import { DiffCommentsProvider } from "@/diff/inline-comments/diff-comments";
 import type { PatchEvent } from "@/events/items/patch-event";
 import { OutdatedNotice } from "@/patches/commits/outdated-notice";
 import { PatchCommitView } from "@/patches/commits/patch-commit-view";
@@ -15,6 +17,7 @@ interface CommitSubPageProps {
   commitId: string;
   pr: PrItem;
   code: PrCode;
+  thread: CommentThreadContextValue;
   prBasePath: string;
 }
 
@@ -23,7 +26,7 @@ export function CommitSubPage(props: CommitSubPageProps) {
   return props.pr.itemType === "patch" ? <SeriesCommit {...props} /> : <PrCommit {...props} />;
 }
 
-function SeriesCommit({ commitId, pr, code, prBasePath }: CommitSubPageProps) {
+function SeriesCommit({ commitId, pr, code, thread, prBasePath }: CommitSubPageProps) {
   const isShown = (patch: PatchEvent) => patch.commitId === commitId || patch.id === commitId;
   const revision = pr.revisions.findLast((revision) => seriesOf(revision).some(isShown));
   const series = useMemo(() => seriesOf(revision), [revision]);
@@ -31,7 +34,16 @@ function SeriesCommit({ commitId, pr, code, prBasePath }: CommitSubPageProps) {
   const onBranch = useSeriesOnBranch(series, pr, code);
   if (!patch) return <MissingPatch key={commitId} commitId={commitId} />;
   const isSuperseded = revision?.superseded;
-  return <PatchCommitView {...onBranch} patch={patch} prBasePath={prBasePath} isSuperseded={isSuperseded} />;
+  return (
+    <DiffCommentsProvider
+      thread={thread}
+      comments={pr.comments}
+      parentEvent={patch.event}
+      commitId={patch.commitId}
+    >
+      <PatchCommitView {...onBranch} patch={patch} prBasePath={prBasePath} isSuperseded={isSuperseded} />
+    </DiffCommentsProvider>
+  );
 }
 
 /** Long enough for the repository's relays to give all patches, in most cases. */
@@ -42,7 +54,7 @@ function MissingPatch({ commitId }: { commitId: string }) {
   return <TabNotice isFailure>Commit {commitId.slice(0, 8)} not found in this patch set.</TabNotice>;
 }
 
-function PrCommit({ commitId, pr, code: { commits }, prBasePath }: CommitSubPageProps) {
+function PrCommit({ commitId, pr, code: { commits }, thread, prBasePath }: CommitSubPageProps) {
   const { basePath, git } = useRepoContext();
   if (!git.pool) return <CommitViewSkeleton />;
   const commitsPath = `${prBasePath}/commits`;
@@ -50,7 +62,7 @@ function PrCommit({ commitId, pr, code: { commits }, prBasePath }: CommitSubPage
   const newest = state.status === "read" ? new Set(state.value.map(({ hash }) => hash)) : undefined;
   const isOutdated = pr.revisions.length > 0 && newest?.has(commitId.toLowerCase()) === false;
   return (
-    <>
+    <DiffCommentsProvider thread={thread} comments={pr.comments} commitId={commitId}>
       {isOutdated && (
         <OutdatedNotice latestPath={commitsPath} latestLabel="View latest commits">
           This commit is outdated and is no longer part of the latest PR revision.
@@ -65,6 +77,6 @@ function PrCommit({ commitId, pr, code: { commits }, prBasePath }: CommitSubPage
         backLabel="PR commits"
         fallbackUrls={pr.tip.cloneUrls}
       />
-    </>
+    </DiffCommentsProvider>
   );
 }

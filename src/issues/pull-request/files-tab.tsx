@@ -1,6 +1,8 @@
 import { LoaderCircle, TriangleAlert } from "lucide-react";
 import type { ReactNode } from "react";
+import type { CommentThreadContextValue } from "@/conversation/comments/comment-thread-context";
 import { CommitRangeDiff } from "@/diff/commit-range-diff";
+import { DiffCommentsProvider } from "@/diff/inline-comments/diff-comments";
 import { PatchSetDiffView } from "@/patches/commits/patch-set-diff-view";
 import type { PrItem } from "@/patches/model/pull-request-model";
 import type { MergeBase } from "@/patches/model/use-merge-base";
@@ -13,12 +15,23 @@ interface FilesTabProps {
   pr: PrItem;
   code: PrCode;
   version: PrVersion;
+  thread: CommentThreadContextValue;
   prBasePath: string;
 }
 
 /** What a version of a pull request or patch series changes, file by file. */
 export function FilesTab(props: FilesTabProps) {
-  return props.pr.itemType === "patch" ? <SeriesFiles {...props} /> : <PrFiles {...props} />;
+  const { pr, version, thread } = props;
+  const isSeries = pr.itemType === "patch";
+  return (
+    <DiffCommentsProvider
+      thread={thread}
+      comments={pr.comments}
+      commitId={isSeries ? version.series.at(-1)?.commitId : version.id}
+    >
+      {isSeries ? <SeriesFiles {...props} /> : <PrFiles {...props} />}
+    </DiffCommentsProvider>
+  );
 }
 
 function SeriesFiles({ pr, code, version, prBasePath }: FilesTabProps) {

@@ -114,9 +114,9 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
         />
       )}
       {tab === "commits" && commitId !== undefined ? (
-        <CommitSubPage {...shared} commitId={commitId} />
+        <CommitSubPage {...shared} thread={page.thread} commitId={commitId} />
       ) : tab === "files" ? (
-        <FilesTab {...shared} version={reading.version} />
+        <FilesTab {...shared} thread={page.thread} version={reading.version} />
       ) : (
         <div className="grid gap-6 lg:grid-cols-[minmax(0,1fr)_280px]">
           {tab === "commits" ? (

@@ -4,7 +4,7 @@ import { type RefObject, useEffect, useState } from "react";
 export function useSelectionEnd(
   isSelected: boolean,
   holder: RefObject<HTMLElement | null>,
-  onEnd: () => void,
+  onEnd: (by: "escape" | "press") => void,
 ): void {
   useEffect(() => {
     if (!isSelected) return;
@@ -12,11 +12,11 @@ export function useSelectionEnd(
     document.addEventListener(
       "mousedown",
       ({ target }) => {
-        if (!(target instanceof Node && holder.current?.contains(target))) onEnd();
+        if (!(target instanceof Node && holder.current?.contains(target))) onEnd("press");
       },
       leaving,
     );
-    document.addEventListener("keydown", ({ key }) => key === "Escape" && onEnd(), leaving);
+    document.addEventListener("keydown", ({ key }) => key === "Escape" && onEnd("escape"), leaving);
     return () => leaving.abort();
   }, [isSelected, holder, onEnd]);
 }

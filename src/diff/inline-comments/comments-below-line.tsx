@@ -1,0 +1,78 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { MessageSquare } from "lucide-react";
+import { findThreadResolution } from "@/conversation/comments/thread-resolution";
+import { parseInlineCommentLocation } from "@/events/discussion/inline-comment-event";
+import { flattenCommentThread } from "@/events/discussion/inline-comment-index";
+import type { ChosenLines } from "./commented-lines";
+import { useDiffComments } from "./diff-comments";
+import { InlineCommentThread } from "./inline-comment-thread";
+
+interface CommentsBelowLineProps {
+  filePath: string;
+  /** Those whose last line it is. */
+  comments: readonly NostrEvent[];
+  /** Set while the reader writes below this line. */
+  composing: ChosenLines | undefined;
+  /** Begins another comment on this line. */
+  onAdd: () => void;
+  onClose: () => void;
+}
+
+/** What was said about the lines that end here, and what is being written. */
+export function CommentsBelowLine({ filePath, comments, composing, onAdd, onClose }: CommentsBelowLineProps) {
+  const discussion = useDiffComments();
+  if (!discussion) return null;
+  const { index, thread, commitId } = discussion;
+  const count = flattenCommentThread(comments, index).length;
+  const resolutionOf = (comment: NostrEvent) =>
+    findThreadResolution(index.resolutionsByThreadId.get(comment.id) ?? [], thread.authorizedPubkeys);
+  // What is said after a thread was closed begins another one.
+  const closed = comments.filter((comment) => resolutionOf(comment)?.authorised);
+  const open = comments.filter((comment) => !closed.includes(comment));
+  const threads = [...closed.map((comment) => [comment]), open];
+  const openLine = open[0] && parseInlineCommentLocation(open[0]).line;
+  const addsToThread = composing !== undefined && composing.line === openLine;
+  return (
+    // Stays in view while long lines are moved aside.
+    <div className="sticky left-0 flex w-[100cqw] flex-col gap-2 px-3 py-2 *:max-w-4xl md:pl-[calc(var(--gutter-width)+0.5rem)]">
+      {count > 0 && (
+        <button
+          type="button"
+          title={count === 1 ? "1 comment" : `${count} comments`}
+          className="touch-target absolute right-2 bottom-full flex h-[1.375rem] items-center gap-1 rounded-full bg-accent-soft px-2 font-sans text-xs text-accent tabular-nums"
+          onClick={onAdd}
+        >
+          <MessageSquare className="size-3" aria-hidden />
+          {count}
+        </button>
+      )}
+      {threads.map((heads) => {
+        const [head] = heads;
+        if (!head) return null;
+        const { line, lineSide } = parseInlineCommentLocation(head);
+        const isWriting = heads === open && addsToThread;
+        return (
+          <InlineCommentThread
+            key={head.id}
+            discussion={discussion}
+            comments={flattenCommentThread(heads, index)}
+            location={{ filePath, commitId, line, lineSide }}
+            resolution={resolutionOf(head)}
+            isWriting={isWriting}
+            onClose={isWriting ? onClose : undefined}
+          />
+        );
+      })}
+      {composing && !addsToThread && (
+        <InlineCommentThread
+          key={composing.line}
+          discussion={discussion}
+          comments={[]}
+          location={{ filePath, commitId, line: composing.line, lineSide: composing.lineSide }}
+          isWriting
+          onClose={onClose}
+        />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,63 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { createContext, type ReactNode, useContext, useMemo } from "react";
+import type { CommentThreadContextValue } from "@/conversation/comments/comment-thread-context";
+import {
+  type InlineDraftLocation,
+  inlineDraftPrefix,
+  parseInlineDraftKey,
+} from "@/conversation/drafts/draft-scopes";
+import { useDraftScopes } from "@/conversation/drafts/use-draft";
+import { buildInlineCommentIndex, type InlineCommentIndex } from "@/events/discussion/inline-comment-index";
+import { useRepoRelays } from "@/repo/repo-context";
+
+/** The discussion that a diff belongs to. */
+export interface DiffComments {
+  /** The pull request or patch series, and who has a say in it. */
+  readonly thread: CommentThreadContextValue;
+  /** The version of it that is commented on, or the item itself. */
+  readonly parentEvent: NostrEvent;
+  readonly index: InlineCommentIndex;
+  /** The lines that the reader has begun to write about. */
+  readonly draftLocations: readonly InlineDraftLocation[];
+  /** The commit whose lines these are. */
+  readonly commitId: string | undefined;
+  readonly relayHint: string | undefined;
+}
+
+const DiffCommentsContext = createContext<DiffComments | undefined>(undefined);
+
+/** Undefined where the lines of a diff can't be commented on. */
+export function useDiffComments(): DiffComments | undefined {
+  return useContext(DiffCommentsContext);
+}
+
+interface DiffCommentsProviderProps {
+  thread: CommentThreadContextValue;
+  /** All that was said about the item. */
+  comments: readonly NostrEvent[];
+  parentEvent?: NostrEvent | undefined;
+  commitId: string | undefined;
+  children: ReactNode;
+}
+
+/** Lets people talk about the lines of the diffs inside it. */
+export function DiffCommentsProvider(props: DiffCommentsProviderProps) {
+  const { thread, comments, parentEvent = thread.rootEvent, commitId, children } = props;
+  const [relayHint] = useRepoRelays();
+  const commentIds = comments.map(({ id }) => id).join();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: an item's list is made anew with each answer to it
+  const index = useMemo(() => buildInlineCommentIndex(comments), [commentIds]);
+  const draftScopes = useDraftScopes(inlineDraftPrefix(thread.rootEvent.id, parentEvent.id));
+  const discussion = useMemo(
+    (): DiffComments => ({
+      thread,
+      parentEvent,
+      index,
+      draftLocations: draftScopes.flatMap((scope) => parseInlineDraftKey(scope) ?? []),
+      commitId,
+      relayHint,
+    }),
+    [thread, parentEvent, index, draftScopes, commitId, relayHint],
+  );
+  return <DiffCommentsContext value={discussion}>{children}</DiffCommentsContext>;
+}

@@ -1,0 +1,198 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { Check, ChevronRight, CircleCheck, MessageSquare, Reply, X } from "lucide-react";
+import { useMemo, useState } from "react";
+import { markThreadResolvedAction } from "@/conversation/actions/comment-actions";
+import { CommentCard } from "@/conversation/comments/comment-card";
+import { CommentThreadContext } from "@/conversation/comments/comment-thread-context";
+import type { ThreadResolution } from "@/conversation/comments/thread-resolution";
+import {
+  type InlineDraftLocation,
+  inlineDraftKey,
+  replyDraftScope,
+} from "@/conversation/drafts/draft-scopes";
+import { useHasAnyDraft } from "@/conversation/drafts/use-draft";
+import { isInlineCodeComment, parseInlineCommentLocation } from "@/events/discussion/inline-comment-event";
+import { actionRunner } from "@/identity/accounts/action-runner";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { useIsBuzzRepo } from "@/repo/repo-context";
+import { mergeClassNames } from "@/ui/class-names";
+import { Button } from "@/ui/controls/button";
+import { useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
+import type { DiffComments } from "./diff-comments";
+import { InlineCommentComposer } from "./inline-comment-composer";
+import { InlineResolutionCard } from "./inline-resolution-card";
+
+interface InlineCommentThreadProps {
+  discussion: DiffComments;
+  /** Each comment on the lines followed by its answers; none for a thread that is being begun. */
+  comments: readonly NostrEvent[];
+  location: InlineDraftLocation;
+  resolution?: ThreadResolution | undefined;
+  /** Somebody has just asked to write here. */
+  isWriting: boolean;
+  onClose?: (() => void) | undefined;
+}
+
+function placeText(line: string | undefined): string {
+  if (!line) return "";
+  return line.includes("-") ? ` on lines ${line}` : ` on line ${line}`;
+}
+
+/** What was said about some lines of a diff, below the last of them. */
+export function InlineCommentThread(props: InlineCommentThreadProps) {
+  const { discussion, comments, location, resolution, isWriting, onClose } = props;
+  const { thread, parentEvent } = discussion;
+  const isBuzz = useIsBuzzRepo();
+  const isResolved = resolution?.authorised === true;
+  const [isOpen, setOpen] = useState(!isResolved);
+  const [wasResolved, setWasResolved] = useState(isResolved);
+  if (wasResolved !== isResolved) {
+    setWasResolved(isResolved);
+    if (isResolved) setOpen(false);
+  }
+  /** Null for a new comment on the same lines. */
+  const [replyTo, setReplyTo] = useState<NostrEvent | null>();
+  const newScope = inlineDraftKey(thread.rootEvent.id, parentEvent.id, location);
+  const hasNewDraft = useHasAnyDraft([newScope]) && comments.length === 0;
+  const hasReplyDraft = useHasAnyDraft(comments.map(({ id }) => replyDraftScope(id)));
+
+  const isComposing = !isBuzz && (isWriting || replyTo !== undefined || hasNewDraft);
+  const isShown = isOpen || isWriting || hasNewDraft || hasReplyDraft;
+  const answered = isWriting || replyTo === null ? undefined : replyTo;
+  const threadOfCards = useMemo(
+    () => ({
+      ...thread,
+      canReply: false,
+      hideInlineCommentBanner: true,
+      activeReplyId: answered?.id,
+      onReply: isBuzz
+        ? undefined
+        : (comment: NostrEvent) => {
+            setReplyTo(comment);
+            setOpen(true);
+          },
+    }),
+    [thread, answered, isBuzz],
+  );
+  if (comments.length === 0 && !isComposing) return null;
+
+  const firsts = comments.filter(isInlineCodeComment);
+  const replies = comments.filter((comment) => !isInlineCodeComment(comment));
+  const [head] = firsts;
+  const line = (head && parseInlineCommentLocation(head).line) ?? location.line;
+  const count = comments.length;
+  const title =
+    count === 0
+      ? `New comment${placeText(location.line)}`
+      : `${count} ${count === 1 ? "comment" : "comments"}${placeText(line)}${isResolved ? " · resolved" : ""}`;
+  const finish = (keepsThread: boolean) => {
+    setReplyTo(undefined);
+    if (!keepsThread || isWriting) onClose?.();
+  };
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: keys pressed here are not for the lines around it
+    <div
+      className={mergeClassNames(
+        "overflow-clip rounded-md border bg-surface font-sans text-base leading-normal",
+        isResolved ? "border-resolved/40" : "border-accent/40",
+      )}
+      onKeyDown={(event) => {
+        event.stopPropagation();
+        if (event.key === "Escape") onClose?.();
+      }}
+    >
+      <div className="flex items-center gap-1 bg-raised pr-1">
+        <button
+          type="button"
+          aria-expanded={isShown}
+          title={isShown ? "Collapse thread" : "Expand thread"}
+          onClick={() => setOpen(!isShown)}
+          className="flex min-h-8 min-w-0 flex-1 items-center gap-1.5 px-2 text-left text-sm text-muted hover:text-ink"
+        >
+          <ChevronRight
+            aria-hidden
+            className={`size-4 shrink-0 transition-transform ${isShown ? "rotate-90" : ""}`}
+          />
+          {isResolved ? (
+            <CircleCheck aria-hidden className="size-4 shrink-0 text-resolved" />
+          ) : (
+            <MessageSquare aria-hidden className="size-4 shrink-0" />
+          )}
+          <span className="truncate">{title}</span>
+        </button>
+        {onClose && (
+          <Button variant="ghost" size="icon" aria-label="Close thread" className="size-7" onClick={onClose}>
+            <X aria-hidden />
+          </Button>
+        )}
+      </div>
+      {isShown && (
+        <CommentThreadContext value={threadOfCards}>
+          {firsts.map((comment) => (
+            <CommentCard key={comment.id} event={comment} hideBanner />
+          ))}
+          {replies.length > 0 && (
+            <div className="ml-4 border-l-2 border-accent/30">
+              {replies.map((comment) => (
+                <CommentCard key={comment.id} event={comment} hideBanner />
+              ))}
+            </div>
+          )}
+          {resolution && <InlineResolutionCard resolution={resolution} repoCoords={thread.repoCoords} />}
+          {isBuzz || isResolved ? null : isComposing ? (
+            <div className={count > 0 ? "border-t p-3" : "p-3"}>
+              <InlineCommentComposer
+                key={answered?.id ?? "new"}
+                discussion={discussion}
+                location={location}
+                replyTo={answered}
+                autoFocus={isWriting || replyTo !== undefined}
+                onSubmitted={finish}
+                onCancel={() => finish(count > 0)}
+              />
+            </div>
+          ) : (
+            <div className="flex items-center gap-2 border-t px-3 py-1.5">
+              <Button variant="ghost" size="sm" onClick={() => setReplyTo(comments.at(-1) ?? null)}>
+                <Reply aria-hidden />
+                Reply
+              </Button>
+              {head && <ResolveButton discussion={discussion} head={head} />}
+            </div>
+          )}
+        </CommentThreadContext>
+      )}
+    </div>
+  );
+}
+
+/** For those whose word closes the thread. */
+function ResolveButton({ discussion, head }: { discussion: DiffComments; head: NostrEvent }) {
+  const { rootEvent, repoCoords, authorizedPubkeys } = discussion.thread;
+  const visitor = useActivePubkey();
+  const { toast } = useRecoveryToast();
+  const [isResolving, setResolving] = useState(false);
+  if (visitor === undefined || !authorizedPubkeys?.has(visitor)) return null;
+  const resolve = async () => {
+    setResolving(true);
+    try {
+      await actionRunner.run(markThreadResolvedAction, rootEvent, head, repoCoords);
+      toast({ title: "Thread resolved" });
+    } catch (error) {
+      toast({
+        title: "Failed to resolve thread",
+        description: (error instanceof Error && error.message) || "Unknown error",
+        variant: "destructive",
+        recovery: { action: resolve },
+      });
+    } finally {
+      setResolving(false);
+    }
+  };
+  return (
+    <Button variant="ghost" size="sm" className="ml-auto" busy={isResolving} onClick={resolve}>
+      <Check aria-hidden />
+      Resolve
+    </Button>
+  );
+}

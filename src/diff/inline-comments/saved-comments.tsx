@@ -1,0 +1,37 @@
+import { inlineDraftKey } from "@/conversation/drafts/draft-scopes";
+import type { ChosenLines } from "./commented-lines";
+import { useDiffComments } from "./diff-comments";
+import { InlineCommentThread } from "./inline-comment-thread";
+
+interface SavedCommentsProps {
+  filePath: string;
+  /** The comment that is open below its lines. */
+  composing: ChosenLines | undefined;
+}
+
+/** The comments on a file that the reader once began to write. They show although the file is closed. */
+export function SavedComments({ filePath, composing }: SavedCommentsProps) {
+  const discussion = useDiffComments();
+  if (!discussion) return null;
+  const { draftLocations, commitId } = discussion;
+  const saved = draftLocations.filter(
+    (draft) =>
+      draft.filePath === filePath &&
+      draft.commitId === commitId &&
+      !(composing?.line === draft.line && composing?.lineSide === draft.lineSide),
+  );
+  if (saved.length === 0) return null;
+  return (
+    <div className="flex flex-col gap-2 border-t p-3">
+      {saved.map((location) => (
+        <InlineCommentThread
+          key={inlineDraftKey("", "", location)}
+          discussion={discussion}
+          comments={[]}
+          location={location}
+          isWriting={false}
+        />
+      ))}
+    </div>
+  );
+}
