@@ -68,6 +68,11 @@ const typeOf = (mode: string) => mode.slice(0, 3);
 const isMoved = ({ before, after }: FileDiff) =>
   before !== null && after !== null && before.path !== after.path;
 
+/** The path at which the file no longer stands afterwards. */
+function leftPath(file: FileDiff): string | undefined {
+  return !file.copied && (!file.after || isMoved(file)) ? file.before?.path : undefined;
+}
+
 /** What git shows of a submodule in place of a content. */
 const submoduleText = (commitId: string) => textEncoder.encode(`Subproject commit ${commitId}\n`);
 
@@ -75,8 +80,8 @@ const submoduleCommit = (text: Uint8Array) =>
   /^Subproject commit ([0-9a-f]{40})\n$/.exec(new TextDecoder().decode(text))?.[1];
 
 /**
- * Applies one patch to the files that `stored` finds. `contents` holds what is known of them, by id; new contents are added, so
- * that the next patch finds them.
+ * Applies one patch to the files that `stored` finds. `contents` holds what is known of them, by id; new contents are
+ * added, so that the next patch finds them.
  */
 export function* applyPatch(
   stored: FindFile,
@@ -86,14 +91,12 @@ export function* applyPatch(
 ): Generator<void, PatchedFiles> {
   const removed = new Set<string>();
   const written = new Map<string, TreeFile>();
+  /** Those that were written where they stood, or are new. */
+  const changedInPlace = new Set<string>();
   const blobs: PackableObject[] = [];
   const conflicts: PatchConflict[] = [];
   /** Paths that the patch leaves, and where it may put another file: two files may change places. */
-  const leaving = new Set(
-    files.flatMap((file) =>
-      file.before && !file.copied && (!file.after || isMoved(file)) ? file.before.path : [],
-    ),
-  );
+  const leaving = new Set(files.flatMap((file) => leftPath(file) ?? []));
 
   function* patchText(old: TreeFile | null, file: FileDiff): Generator<void, Uint8Array | FileProblem> {
     if (file.kind === "binary") return "binary";
@@ -137,6 +140,9 @@ export function* applyPatch(
     const old = before && ((!isMoved(file) && written.get(before.path)) || stored(before.path));
     if (old === undefined) return "missing";
     if (old && before?.mode && typeOf(before.mode) !== typeOf(old.mode)) return "different";
+    const left = leftPath(file);
+    // Only several commits in one text change a file first and then take it away: in which order is anyone's guess.
+    if (left !== undefined && (after ? changedInPlace : written).has(left)) return "different";
     if (!after) {
       const rest = yield* patchText(old, file);
       if (typeof rest === "string") return rest;
@@ -150,8 +156,9 @@ export function* applyPatch(
         if (occupant && occupant.hash !== result.hash) return "occupied";
       }
       written.set(after.path, result);
+      if (!isMoved(file)) changedInPlace.add(after.path);
     }
-    if (before && leaving.has(before.path)) removed.add(before.path);
+    if (left !== undefined) removed.add(left);
     return undefined;
   }
 

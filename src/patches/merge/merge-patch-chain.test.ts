@@ -136,3 +136,13 @@ test.each([
   const conflicts = "reason" in applied && applied.conflicts.map(({ path, reason }) => `${path}: ${reason}`);
   expect(conflicts || "applies").toEqual(expected);
 });
+
+test("several commits in one patch are refused where one moves what another has changed", async () => {
+  const [first] = await patchMails(server.repository, "main..one");
+  const [last] = await patchMails(server.repository, "main..moved");
+  if (!first || !last) throw new Error("git wrote no patches");
+  const patches = publish([{ content: first.content + last.content, tags: last.tags }]);
+  const targetHead = await server.idOf("main");
+  const applied = await applyPatchChainToTip(pool, { patches, targetHead, committer: maintainer }, signal);
+  expect("reason" in applied && applied.conflicts.map(({ path }) => path)).toEqual(["z/a.txt"]);
+});
