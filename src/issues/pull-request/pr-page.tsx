@@ -89,8 +89,9 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
   const tab = prTabFromPath(pathname);
   const isWide = tab === "files" || (tab === "commits" && commitId !== undefined);
   const { targetBranchHead, targetBranchName } = code.target;
-  const range = isWide ? undefined : code.newest.range;
-  const divergence = usePrDivergence(git.pool, range, targetBranchHead, code.commitCount);
+  const baseCommitId = isWide ? undefined : code.mergeBase.mergeBase;
+  const base = baseCommitId ? { baseCommitId, fallbackUrls: pr.tip.cloneUrls } : undefined;
+  const divergence = usePrDivergence(git.pool, base, targetBranchHead, code.commitCount);
   const shared = { pr, code, prBasePath };
   const controls = {
     item: pr,

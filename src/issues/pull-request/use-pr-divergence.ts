@@ -9,10 +9,12 @@ export interface PrDivergence {
   readonly behind?: number;
 }
 
+type BranchingPoint = Pick<PrCommitRange, "baseCommitId" | "fallbackUrls">;
+
 /** Null when both parted too long ago to count, or in commits that the branch doesn't have. */
 async function countBehind(
   pool: GitServerPool,
-  { baseCommitId, fallbackUrls }: PrCommitRange,
+  { baseCommitId, fallbackUrls }: BranchingPoint,
   targetHead: string,
   signal: AbortSignal,
 ): Promise<number | null | undefined> {
@@ -24,13 +26,13 @@ async function countBehind(
 /** Without a place on the branch, the number of commits would say nothing either. */
 export function usePrDivergence(
   pool: GitServerPool | undefined,
-  range: PrCommitRange | undefined,
+  base: BranchingPoint | undefined,
   targetHead: string | undefined,
   ahead: number | undefined,
 ): PrDivergence {
-  const { state } = useGitReadState(pool, range && targetHead && `${range.baseCommitId}..${targetHead}`, {
+  const { state } = useGitReadState(pool, base && targetHead && `${base.baseCommitId}..${targetHead}`, {
     read: async (pool, signal) =>
-      range && targetHead ? countBehind(pool, range, targetHead, signal) : undefined,
+      base && targetHead ? countBehind(pool, base, targetHead, signal) : undefined,
   });
   const behind = state.status === "read" ? state.value : undefined;
   if (behind === null) return {};
