@@ -302,4 +302,20 @@ export const journeys: Journeys = {
       ),
     );
   },
+
+  "a comment on code shows its lines, and leads to them among all that changes": async ({
+    world,
+    visitor,
+  }) => {
+    const { relay } = await hedgerowOf(world);
+    const [pr] = relay.stored.query([{ kinds: [1618], authors: [elif.pubkey] }]);
+    assert(pr);
+    const page = await visitor();
+    await page.goto(`/${path}/prs/${pr.id}`);
+    const comment = page.getByRole("listitem").filter({ hasText: "The validator is right" });
+    await comment.getByText("page.address}</id>").waitFor();
+    await comment.getByRole("link", { name: "src/feed.ts" }).first().click();
+    await page.getByText("Showing 4 changed files").waitFor();
+    await page.locator("[data-selected]", { hasText: "page.address}</id>" }).waitFor();
+  },
 };

@@ -38,6 +38,8 @@ export interface CommentThreadContextValue {
   readonly activeReplyId?: string | undefined;
   /** The page of the pull request or patch, to link to its changed files. */
   readonly prBasePath?: string | undefined;
+  /** The last commit of the newest version there. */
+  readonly tipCommitId?: string | undefined;
   readonly getDiffSnippet?: ReadDiffSnippet | undefined;
   /** Set where the lines that a comment is about stand above it anyway. */
   readonly hideInlineCommentBanner?: boolean | undefined;

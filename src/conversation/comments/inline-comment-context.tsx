@@ -15,12 +15,20 @@ import { type InlineCommentDiffSnippet, useCommentThread } from "./comment-threa
 
 const LINK_TITLE = "View in Files Changed";
 
-/** The lines in the diff of the pull request, or of the commit that was commented on. */
-function changedFilesPath(prBasePath: string, location: InlineCommentLocation): string {
+/**
+ * The lines in the diff of the pull request, or of the commit that was commented on. Its last commit stands for all
+ * that it changes.
+ */
+function changedFilesPath(
+  prBasePath: string,
+  tipCommitId: string | undefined,
+  location: InlineCommentLocation,
+): string {
   const { filePath = "", commitId, lineRange, lineSide } = location;
   const file = diffFileAnchorId(filePath);
   const anchor = lineRange ? diffLineAnchorId(file, lineRange[1], lineSide ?? "new") : file;
-  return `${prBasePath}/${commitId ? `commit/${commitId}` : "files"}#${anchor}`;
+  const isOnOneCommit = commitId !== undefined && commitId !== tipCommitId;
+  return `${prBasePath}/${isOnOneCommit ? `commit/${commitId}` : "files"}#${anchor}`;
 }
 
 /** The code that a comment is about: file, lines and a few of them as they stood. */
@@ -29,7 +37,7 @@ export function InlineCommentContext({ event }: { event: NostrEvent }) {
   const location = parseInlineCommentLocation(event);
   const { filePath, line, lineRange } = location;
   if (!isInlineCodeComment(event) || !filePath || thread?.hideInlineCommentBanner) return null;
-  const link = thread?.prBasePath && changedFilesPath(thread.prBasePath, location);
+  const link = thread?.prBasePath && changedFilesPath(thread.prBasePath, thread.tipCommitId, location);
   return (
     <div className="overflow-hidden rounded-md border text-xs">
       <p className="flex min-w-0 items-center gap-1.5 bg-raised px-2 py-1 font-mono text-muted">

@@ -29,14 +29,15 @@ interface ConversationTabProps {
 /** What was said about a pull request, what happened to it, and the way to merge it. */
 export function ConversationTab({ pr, code, openStackParent, page, prBasePath }: ConversationTabProps) {
   const { id, event, status, revisions } = pr;
+  const tipCommitId = pr.tip.commitId;
   const { rights, repoCoords, priorityPubkeys } = page;
   const { isBuzz } = useRepoContext().repo;
   const mentions = useItemMentions(id);
   const canReply = useActivePubkey() !== undefined;
   const getDiffSnippet = useSnippetSource(pr, code);
   const thread = useMemo(
-    () => ({ ...page.thread, prBasePath, canReply, getDiffSnippet }),
-    [page.thread, prBasePath, canReply, getDiffSnippet],
+    () => ({ ...page.thread, prBasePath, tipCommitId, canReply, getDiffSnippet }),
+    [page.thread, prBasePath, tipCommitId, canReply, getDiffSnippet],
   );
   const latestCommitIds = useLatestCommitIds(pr, code);
 
