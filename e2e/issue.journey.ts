@@ -170,8 +170,19 @@ export const journeys: Journeys = {
     const [issue] = relay.stored.query([{ kinds: [1621] }]);
     assert(issue);
     const page = await signedIn(fixture, "ben");
+    await page.addInitScript(() => {
+      const noteLoss = (records: MutationRecord[]) => {
+        for (const { removedNodes } of records)
+          for (const node of removedNodes)
+            if (node instanceof Element && node.querySelector("textarea"))
+              document.title = "A field was taken away";
+      };
+      new MutationObserver(noteLoss).observe(document, { childList: true, subtree: true });
+    });
     await page.goto(`/${ada.npub}/field-notes/issues/${issue.id}`);
     await composer(page).fill("The owl is back");
+    await page.getByText("Private", { exact: true }).waitFor();
+    assert.notEqual(await page.title(), "A field was taken away"); // also when its git servers are reached late
     assert.equal(await button(page, "Edit issue title").count(), 0); // its relay takes no new titles
     await button(page, "Zap").focus();
     await page.getByText("Zaps are read-only for private repositories").first().waitFor();

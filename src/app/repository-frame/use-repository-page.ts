@@ -19,6 +19,7 @@ import { useRepositoryResolver } from "@/repo/finding/use-repository-resolver";
 import { useRepositoryStateEvents } from "@/repo/finding/use-repository-state-events";
 import type { ReleaseSummary, RepoContextValue } from "@/repo/repo-context";
 import { useLatestRelease } from "@/repo/use-latest-release";
+import { useLastKnown } from "@/ui/use-last-known";
 import { leadMaintainerRedirectPath } from "./lead-maintainer-page";
 
 /** What the address of a page says of its repository, once the owner is known. */
@@ -107,7 +108,7 @@ export function useRepositoryPage(address: RepositoryPageAddress, location: Loca
   );
 
   const isOpeningServers = !git.pool && git.pendingState.loading;
-  const context = useMemo((): RepoContextValue | undefined => {
+  const opened = useMemo((): RepoContextValue | undefined => {
     if (!repo || !itemRelays || isLeaving || isOpeningServers) return undefined;
     const address = { pubkey, repoId, nip05, basePath, prBasePath };
     return { ...address, repo, itemRelays, cloneUrls, git };
@@ -124,6 +125,9 @@ export function useRepositoryPage(address: RepositoryPageAddress, location: Loca
     cloneUrls,
     git,
   ]);
+  // The servers of a private repository are known later: whoever is writing on its page by then stays there.
+  const isAwaited = isOpeningServers && !isLeaving && repo !== undefined;
+  const context = useLastKnown(opened, isAwaited, [pubkey, repoId, reader]);
   const leadPath = announcementsFreshEose ? expectedLeadPath : undefined;
   const { privateAccessError } = git;
   const shared = { context, states, releaseSummary };
