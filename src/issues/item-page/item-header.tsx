@@ -10,7 +10,7 @@ import type { ItemRights } from "./item-facts";
 import { ItemStatusDropdown, type StatusOption } from "./status-dropdown";
 import { IssueTitleEditor } from "./title-editor";
 
-export interface ItemHeaderProps {
+interface ItemHeaderProps {
   item: ItemDetail;
   variant: "issue" | "pr";
   /** In a sentence: "issue". */

@@ -6,9 +6,13 @@ import { formatCompactNumber } from "@/lib/number-text";
 import type { ItemDetail } from "@/repo/items/item-detail";
 import { BackLink } from "@/ui/back-link";
 import { Card } from "@/ui/controls/card";
+import { useGrowingCount } from "@/ui/use-growing-count";
 import { type ItemRights, labelEventMap } from "./item-facts";
 import { LabelEditor } from "./label-editor";
 import { ItemStatusDropdown, type StatusOption } from "./status-dropdown";
+
+/** Thousands may have spoken, each with a picture to load. */
+const PARTICIPANTS_AT_A_TIME = { first: 20, step: 20 };
 
 interface ItemSidebarProps {
   item: ItemDetail;
@@ -34,6 +38,7 @@ export function ItemSidebar({
   children,
 }: ItemSidebarProps) {
   const { commentCount, zapTotal, participants, labels } = item;
+  const drawn = useGrowingCount(participants.length, item.id, PARTICIPANTS_AT_A_TIME);
   return (
     <aside aria-label="About this item" className="min-w-0 space-y-3">
       <Card className="divide-y text-sm shadow-none *:px-4 *:py-3">
@@ -54,7 +59,7 @@ export function ItemSidebar({
           {zapTotal > 0 && <SidebarRow name="Zaps">{formatCompactNumber(zapTotal)} sats</SidebarRow>}
           <SidebarRow name="Participants">{participants.length}</SidebarRow>
           <ul aria-label="Participants" className="flex flex-wrap gap-1.5">
-            {participants.map((pubkey) => (
+            {participants.slice(0, drawn).map((pubkey) => (
               <li key={pubkey} className="flex">
                 <UserAvatar pubkey={pubkey} size="sm" linkToProfile />
               </li>
@@ -81,7 +86,7 @@ export function ItemSidebar({
   );
 }
 
-export function SidebarRow({ name, children }: { name: string; children: ReactNode }) {
+function SidebarRow({ name, children }: { name: string; children: ReactNode }) {
   return (
     <p className="flex min-h-5 items-center justify-between gap-2">
       <span className="text-muted">{name}</span>

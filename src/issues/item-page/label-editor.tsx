@@ -15,7 +15,7 @@ import type { LabelOrigin } from "./item-facts";
 import { type LabelRemoval, RemoveLabelDialog } from "./remove-label-dialog";
 import { useItemAction } from "./use-item-action";
 
-export function RemovableLabelChip({ label, onDelete }: { label: string; onDelete: () => void }) {
+function RemovableLabelChip({ label, onDelete }: { label: string; onDelete: () => void }) {
   return (
     <span
       className={mergeClassNames(badgeVariants({ variant: "outline" }), "gap-0 pr-0", labelColorClass(label))}

@@ -23,7 +23,7 @@ export interface StatusOption {
 
 interface StatusDropdownProps {
   item: Pick<ItemSummary, "id" | "pubkey" | "status">;
-  variant?: "issue" | "pr";
+  variant: "issue" | "pr";
   options: readonly StatusOption[];
   canEdit: boolean;
   repoCoords: readonly string[];
@@ -33,7 +33,7 @@ interface StatusDropdownProps {
 /** The status of an item, which whoever may can change by pressing it. */
 export function ItemStatusDropdown({
   item,
-  variant = "issue",
+  variant,
   options,
   canEdit,
   repoCoords,
