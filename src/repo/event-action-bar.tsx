@@ -29,7 +29,7 @@ export function EventJsonButton({
       <Button variant="ghost" size="icon" title={title} aria-label={title} onClick={() => setOpen(true)}>
         <Braces aria-hidden />
       </Button>
-      <JsonDialog title={dialogTitle} value={event} open={open} onOpenChange={setOpen} />
+      {open && <JsonDialog title={dialogTitle} value={event} open onOpenChange={setOpen} />}
     </>
   );
 }

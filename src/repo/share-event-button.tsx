@@ -78,7 +78,7 @@ export function ShareEventButton({ event, className, label, dialogTitle = "Share
         <Share2 aria-hidden />
         {label}
       </Button>
-      <ShareEventDialog event={event} title={dialogTitle} open={open} onOpenChange={setOpen} />
+      {open && <ShareEventDialog event={event} title={dialogTitle} open onOpenChange={setOpen} />}
     </>
   );
 }

@@ -107,8 +107,9 @@ function withAnswers(nodes: readonly ReplyTreeNode[]): ReplyTreeNode[] {
 
 /** From here on answers follow one another: no browser bears thousands of boxes in boxes. */
 const DEEPEST_LEVEL = 30;
-/** The first ones are soon below the window's edge; lists within lists add up. */
+/** Lists within lists add up: what hangs deep in a thread comes a moment later. */
 const REPLIES_AT_A_TIME = { first: 5, step: 20 };
+const DEEP_REPLIES_AT_A_TIME = { first: 0, step: 20 };
 
 /** Less and less to the side, or nothing would be left of a phone's width. */
 const INDENTS = ["", "ml-2.5 pl-1 md:ml-5", "pl-[3px] md:ml-4 md:pl-1", "pl-0.5 md:ml-4 md:pl-1"];
@@ -128,7 +129,11 @@ export function RepliesList({
     () => (depth < DEEPEST_LEVEL ? nodes : withAnswers(nodes).map((node) => ({ ...node, children: [] }))),
     [nodes, depth],
   );
-  const drawn = useGrowingCount(isOpen ? shown.length : 0, isOpen, REPLIES_AT_A_TIME);
+  const drawn = useGrowingCount(
+    isOpen ? shown.length : 0,
+    isOpen,
+    depth < 3 ? REPLIES_AT_A_TIME : DEEP_REPLIES_AT_A_TIME,
+  );
   if (!isOpen) {
     const hidden = nodes.reduce((count, node) => count + 1 + countThreadReplies(node), 0);
     return (

@@ -1,6 +1,6 @@
 import { use$ } from "applesauce-react/hooks/use-$";
 import type { ISigner } from "applesauce-signers";
-import { useMemo } from "react";
+import { useMemo, useSyncExternalStore } from "react";
 import { accounts } from "./accounts";
 
 export interface SignerAccount {
@@ -8,8 +8,25 @@ export interface SignerAccount {
   signer: ISigner;
 }
 
+const watchers = new Set<() => void>();
+let isWatching = false;
+
+/** Hundreds of avatars and buttons want to know: they share one subscription. */
+function watchActiveAccount(watcher: () => void): () => void {
+  watchers.add(watcher);
+  if (!isWatching) {
+    isWatching = true;
+    accounts.active$.subscribe(() => {
+      for (const tell of [...watchers]) tell();
+    });
+  }
+  return () => watchers.delete(watcher);
+}
+
+const activePubkey = () => accounts.active?.pubkey;
+
 export function useActivePubkey(): string | undefined {
-  return use$(accounts.active$)?.pubkey;
+  return useSyncExternalStore(watchActiveAccount, activePubkey);
 }
 
 /** Who signs, or nothing when nobody is signed in. */

@@ -17,7 +17,7 @@ import { useGrowingCount } from "@/ui/use-growing-count";
 import { type MentionEntry, mergeMentions } from "./item-facts";
 import { MentionedInEntry } from "./mentioned-in-entry";
 
-const ENTRIES_AT_A_TIME = { first: 12, step: 12 };
+const ENTRIES_AT_A_TIME = { first: 5, step: 10 };
 
 interface ItemTimelineProps<Revision extends TimelineRevision> {
   item: ItemDetail<Revision>;

@@ -1,0 +1,53 @@
+// @vitest-environment jsdom
+import "fake-indexeddb/auto";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { PrivateKeyAccount } from "applesauce-accounts/accounts";
+import { AccountsProvider } from "applesauce-react/providers";
+import { MemoryRouter } from "react-router";
+import { afterEach, expect, it, vi } from "vitest";
+import { accounts } from "@/identity/accounts/accounts";
+import { actionRunner } from "@/identity/accounts/action-runner";
+import { eventStore } from "@/nostr/event-store";
+import { person } from "../../../world/people";
+import { ReactionsBar } from "./reactions-bar";
+
+const [reader, author, neighbour] = [person("ada"), person("ben"), person("elif")];
+const account = PrivateKeyAccount.fromKey(reader.secretKey);
+accounts.addAccount(account);
+accounts.setActive(account);
+
+const comment = author.sign({ kind: 1111, content: "It squeaks." });
+const react = (who: typeof reader, content: string, created_at: number) =>
+  eventStore.add(who.sign({ kind: 7, content, created_at, tags: [["e", comment.id]] }));
+afterEach(cleanup);
+
+const press = (name: string) => act(async () => void fireEvent.click(screen.getByRole("button", { name })));
+
+it("counts people, not reactions, and offers nobody to say the same twice", async () => {
+  react(neighbour, "+", 10);
+  react(neighbour, "", 11);
+  react(reader, "👍", 12);
+  react(neighbour, "🚀", 13);
+  const run = vi.spyOn(actionRunner, "run").mockResolvedValue();
+  render(
+    <AccountsProvider manager={accounts}>
+      <MemoryRouter>
+        <ReactionsBar event={comment} repoCoords={[]} />
+      </MemoryRouter>
+    </AccountsProvider>,
+  );
+  expect(screen.getAllByRole("button").map(({ textContent }) => textContent)).toEqual(["👍2", "🚀1", ""]);
+
+  await press("Add reaction");
+  expect(screen.queryByRole("button", { name: "React with 👍" })).toBeNull();
+  await press("React with 🚀");
+  expect(run.mock.lastCall?.slice(1)).toEqual([comment, "🚀", []]);
+
+  await press("Add reaction");
+  await press("Remove 👍 reaction");
+  expect(screen.getByRole("alertdialog").textContent).toContain("Remove reaction?");
+  expect(run).toHaveBeenCalledTimes(1);
+  await press("Send deletion request");
+  const [removed] = run.mock.lastCall?.slice(1) ?? [];
+  expect(removed).toMatchObject([{ pubkey: reader.pubkey, content: "👍" }]);
+});
