@@ -115,7 +115,7 @@ function DrawnComment({ event, hideBanner }: Required<CommentCardProps>) {
       <div className="space-y-1.5 md:pl-10">
         <CompactMarkdown content={event.content} />
         {answerable && (
-          <div className="flex flex-wrap items-center gap-1.5">
+          <div className="flex flex-wrap items-center gap-1.5 empty:hidden">
             <ReactionsBar event={event} repoCoords={answerable.repoCoords} />
             <ZapSummary event={event} />
           </div>

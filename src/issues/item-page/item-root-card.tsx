@@ -56,7 +56,7 @@ export function ItemRootCard({
           <EventActionBar event={event} hideShare />
         </span>
       </header>
-      <div className="space-y-4 px-4 py-3">
+      <div className="flex flex-col gap-4 px-4 py-3">
         {content ? (
           <Suspense fallback={<Skeleton className="h-24" />}>
             <LazyMarkdownContent content={content} />
@@ -65,7 +65,7 @@ export function ItemRootCard({
           <p className="text-muted italic">No description provided.</p>
         )}
         {children}
-        <div className="flex flex-wrap items-center gap-1.5">
+        <div className="flex flex-wrap items-center gap-1.5 empty:hidden">
           <ReactionsBar event={event} repoCoords={repoCoords ?? []} />
           <ZapSummary event={event} />
         </div>
