@@ -23,9 +23,12 @@ export function DeliveryStatusIcon({ status, className }: { status: DeliveryStat
 
 /** Beside something the reader has written: whether it has arrived, and on request where. */
 export function DeliveryStatusBadge({ event }: { event: NostrEvent }) {
-  const isOwn = useActivePubkey() === event.pubkey;
+  return useActivePubkey() === event.pubkey && <OwnDeliveryStatus event={event} />;
+}
+
+function OwnDeliveryStatus({ event }: { event: NostrEvent }) {
   const item = use$(outboxStore.items$).find(({ id }) => id === event.id);
-  if (!isOwn || !item || item.hidden) return null;
+  if (!item || item.hidden) return null;
   const status = deliveryStatusOf(item);
   const text = deliveryText(item);
   const summary = (
