@@ -54,7 +54,7 @@ export function ItemHeader({
           event={event}
           label="Copy link"
           dialogTitle={`Copy link to ${itemWord}`}
-          className="-mx-1.5 border-transparent bg-transparent text-muted max-md:order-last"
+          className="-mx-1.5 border-transparent bg-transparent text-muted max-md:order-last max-md:-mx-3"
         />
         {kind}
         <UserLink pubkey={pubkey} avatarSize="sm" className="text-ink" />

@@ -72,7 +72,7 @@ export function RemoveLabelDialog({ item, repoCoords, removal, onChange }: Remov
             <AlertDialogDescription asChild>
               <div className="space-y-2">
                 <p>This label was added in an event that also contains:</p>
-                <p className="flex flex-wrap gap-1.5">
+                <p className="flex flex-wrap gap-1.5 max-sm:justify-center">
                   {others.map((other) => (
                     <LabelBadge key={other} label={other} />
                   ))}
