@@ -51,7 +51,7 @@ export function rankUsers(
   const seen = new Set<string>();
   const results: UserSearchResult[] = [];
   for (const tier of tiers) {
-    const matches: { pubkey: string; profile: Profile | undefined; name: string }[] = [];
+    const matches: NamedUser[] = [];
     for (const pubkey of tier) {
       if (seen.has(pubkey)) continue;
       seen.add(pubkey);
@@ -60,8 +60,7 @@ export function rankUsers(
       const name = profile?.display_name ?? profile?.displayName ?? profile?.name ?? pubkey;
       matches.push({ pubkey, profile, name: name.toLowerCase() });
     }
-    matches.sort((a, b) => compareNames(a.name, b.name));
-    for (const { pubkey, profile } of matches.slice(0, MOST_USERS_SHOWN - results.length)) {
+    for (const { pubkey, profile } of firstByName(matches, MOST_USERS_SHOWN - results.length)) {
       results.push({
         pubkey,
         profile,
@@ -72,4 +71,23 @@ export function rankUsers(
     if (results.length === MOST_USERS_SHOWN) break;
   }
   return results;
+}
+
+interface NamedUser {
+  pubkey: string;
+  profile: Profile | undefined;
+  name: string;
+}
+
+/** Thousands may match, and sorting them all would hold up whoever types. */
+function firstByName(users: readonly NamedUser[], count: number): NamedUser[] {
+  const first: NamedUser[] = [];
+  for (const user of users) {
+    const last = first[count - 1];
+    if (last && compareNames(user.name, last.name) >= 0) continue;
+    const place = first.findIndex(({ name }) => compareNames(user.name, name) < 0);
+    first.splice(place === -1 ? first.length : place, 0, user);
+    first.splice(count);
+  }
+  return first;
 }

@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { neventEncode } from "nostr-tools/nip19";
 import type { Page } from "playwright-core";
 import { person } from "../world/people";
 import type { World } from "../world/world";
@@ -17,7 +18,7 @@ function issueIn(world: World) {
     const events = world.relays.flatMap((relay) => relay.stored.query([{ kinds: [1111], "#e": [issue.id] }]));
     return [...new Map(events.map((event) => [event.id, event])).values()];
   };
-  return { path: `${hedgerow}/issues/${issue.id}`, answers };
+  return { issue, path: `${hedgerow}/issues/${issue.id}`, answers };
 }
 
 /** The field at the end of the discussion. */
@@ -107,6 +108,51 @@ export const journeys: Journeys = {
     await eventually(() => {
       const sent = answers().filter(({ content }) => texts.includes(content));
       assert.equal(new Set(sent.map(({ pubkey }) => pubkey)).size, 2);
+    });
+  },
+
+  "references are written while people type, and can be undone; a picture finds a server in the end": async ({
+    world,
+    visitor,
+  }) => {
+    const { path, answers, issue } = issueIn(world);
+    const page = await visitor({ extension: new ExtensionSigner(person("ada")) });
+    await signIn(page);
+    await page.goto(path);
+    const field = fieldOf(page);
+    await field.pressSequentially("Ask  first");
+    for (const _ of " first") await field.press("ArrowLeft");
+    await field.pressSequentially("npub1qq");
+    await says(page, "Ask nostr:npub1qq first");
+    for (let i = 0; i < 2; i++) await field.press("Control+z");
+    await says(page, "Ask npub1q first");
+
+    await field.fill("");
+    const reference = `nostr:${neventEncode({ id: issue.id, author: issue.pubkey, kind: issue.kind })}`;
+    await field.pressSequentially(`As in #${issue.id.slice(0, 11)}:`);
+    await says(page, `As in ${reference}:`);
+
+    for (const server of world.blossomServers.values()) server.conduct.refuses = "Full";
+    const choosing = page.waitForEvent("filechooser");
+    await page
+      .getByRole("button", { name: /^Attach image/ })
+      .last()
+      .click();
+    const picture = Buffer.from(
+      "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==",
+      "base64",
+    );
+    await (await choosing).setFiles({ name: "dot.png", mimeType: "image/png", buffer: picture });
+    await page.getByRole("alert").filter({ hasText: "Full" }).waitFor();
+    for (const server of world.blossomServers.values()) server.conduct.refuses = undefined;
+    await page.locator("form").getByRole("button", { name: "Retry now" }).click();
+    await eventually(async () => assert.match(await field.inputValue(), /:\nhttps:.*\.png$/));
+    const text = await field.inputValue();
+    await field.press("Control+Enter");
+    await eventually(() => {
+      const tags = answers().find(({ content }) => content === text)?.tags ?? [];
+      assert.equal(tags.find(([name]) => name === "imeta")?.[1], `url ${text.split("\n")[1]}`);
+      assert(tags.some(([name, id]) => name === "q" && id === issue.id));
     });
   },
 };
