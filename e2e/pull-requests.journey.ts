@@ -179,7 +179,8 @@ export const journeys: Journeys = {
     const [lowest, middle] = stack;
     assert(lowest && middle);
 
-    const page = await visitor();
+    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    await signIn(page);
     await page.goto(`/${path}/prs`);
     const row = page.getByRole("listitem").filter({ hasText: "Fill it" });
     await row.getByText("2/3").waitFor();
@@ -188,6 +189,17 @@ export const journeys: Journeys = {
     await place("Part of an inferred 3-PR stack · 2 of 3")
       .getByRole("link", { name: "Dig a pond" })
       .waitFor();
+    const merge = page.getByRole("button", { name: "Merge", exact: true });
+    await page.getByRole("button", { name: /Merge disabled until parent PR #\w+ lands/ }).waitFor();
+    assert.equal(await merge.count(), 0);
+    // What is being written on one of them stays there.
+    const title = page.getByRole("textbox", { name: "Title" });
+    await page.getByRole("button", { name: "Edit issue title" }).click();
+    await title.waitFor();
+    await page.getByRole("link", { name: "Dig a pond" }).click();
+    await page.getByRole("heading", { name: "Dig a pond" }).waitFor();
+    assert.equal(await title.count(), 0);
+    await page.goBack();
     // What the lower ones bring is reviewed with them.
     const parts = page.getByRole("navigation", { name: "Parts of this page" });
     await parts.getByRole("link", { name: "Files Changed" }).click();
@@ -202,6 +214,8 @@ export const journeys: Journeys = {
     await place("Part of an inferred 2-PR stack · 1 of 2")
       .getByRole("link", { name: "Add a frog" })
       .waitFor();
+    await parts.getByRole("link", { name: "Conversation" }).click();
+    await merge.waitFor();
   },
 
   "the address of a later patch leads to its commit, and a second version of the series takes the first one's place":

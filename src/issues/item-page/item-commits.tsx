@@ -3,7 +3,7 @@ import { Link } from "react-router";
 import { displayCommitsFromSubjects } from "@/code/history/commit-graph-layout";
 import { CompactCommitGraphList } from "@/code/history/compact-commit-graph-list";
 import type { GitCommit } from "@/git/objects/commit-objects";
-import { Badge } from "@/ui/controls/badge";
+import { OutdatedBadge } from "./outdated-badge";
 
 export interface ItemCommit {
   /** The id of the patch where that names no commit. */
@@ -50,11 +50,7 @@ export function ItemCommits({
     <section aria-label="Commits" className="space-y-2">
       <h3 className="flex items-center gap-2 text-sm font-medium">
         {commits.length === 1 ? "1 commit" : `${commits.length} commits`}
-        {superseded && (
-          <Badge variant="outline" className="border-warning/25 bg-warning-soft text-warning">
-            outdated
-          </Badge>
-        )}
+        {superseded && <OutdatedBadge />}
         {superseded && latestHref && (
           <Link to={latestHref} className="touch-target text-xs font-normal text-accent hover:underline">
             view latest

@@ -59,7 +59,7 @@ function FirstVersion({ pr, code, latestCommitIds, prBasePath }: FirstCommitsPro
     superseded: isReplaced(hash),
   });
   const placeholder = state.status === "reading" ? "Loading commits…" : "(commits not available)";
-  const unread = tip ? [commitOf(tip, placeholder)] : [];
+  const unread = tip && state.status !== "read" ? [commitOf(tip, placeholder)] : [];
   return (
     <ItemCommits
       commits={

@@ -6,7 +6,7 @@ import { UserLink } from "@/identity/people/user-link";
 import { toNevent } from "@/links/event-reference";
 import type { PatchSetRevision } from "@/patches/model/pull-request-model";
 import { useRepoRelays } from "@/repo/repo-context";
-import { OutdatedBadge } from "./outdated-badge";
+import { OutdatedBadge } from "../item-page/outdated-badge";
 import { groupPatchesByAuthor, type PatchAuthorGroup, patchCommitHash } from "./patch-author-groups";
 
 interface PatchRevisionEntryProps {

@@ -14,7 +14,7 @@ import { EventActionBar } from "@/repo/event-action-bar";
 import { useRepoContext } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { useAnchorHighlight } from "@/ui/use-anchor-highlight";
-import { OutdatedBadge } from "./outdated-badge";
+import { OutdatedBadge } from "../item-page/outdated-badge";
 import { pushedCommits } from "./pushed-commits";
 import type { PrCode } from "./use-pr-code";
 import { type PrCommitRange, usePrCommits } from "./use-pr-commits";
