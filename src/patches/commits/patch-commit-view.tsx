@@ -136,7 +136,7 @@ function ParentCommit({
         <Badge variant="outline">patch</Badge>
       ) : (
         <span className="inline-flex items-center gap-1">
-          <GitBranch className="size-3.5" aria-label="On the default branch" />
+          <GitBranch className="size-3.5" aria-hidden />
           {parent === defaultBranchHead && "HEAD"}
         </span>
       )}

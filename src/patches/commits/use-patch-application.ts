@@ -49,7 +49,9 @@ export function usePatchApplication(request: PatchesOnBranch) {
     peek: peekAt(key),
     read: async (pool, signal) => {
       const result = await applyPatchesWhereTheyFit(pool, request, base, defaultBranchHead, signal);
-      if (pool.cache.persistent && result.failureReason !== "fetch-failed") finished.set(key, result);
+      // A base that nobody had may have been pushed by the next time.
+      const isFinal = !result.usedHeadFallback && result.failureReason !== "fetch-failed";
+      if (pool.cache.persistent && isFinal) finished.set(key, result);
       return result;
     },
     place: `${request.patches[0]?.id} ${request.skipped}`,
