@@ -213,6 +213,7 @@ export const journeys: Journeys = {
     await commit(fork, "main", [["AUTHORS", "Chioma\n", "Say who made this"]]);
     const pullRequest = await openPullRequest(world, kettle, elif, fork);
     for (const server of [first, second]) server.git.conduct.allowsPush = false;
+    second.holdsStatesBack = false; // from now on its relay announces commits that nobody has
     const { page, panel } = await openAsMaintainer(fixture, kettle, pullRequest);
     await confirm(page, "Merge", "Confirm merge");
     await panel.getByText("Push failed on all 2 Grasp servers.").waitFor({ timeout: 30_000 });

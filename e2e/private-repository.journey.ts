@@ -269,4 +269,27 @@ export const journeys: Journeys = {
     await page.getByRole("button", { name: "Retry now" }).click();
     await page.getByText(firstWords).waitFor();
   },
+
+  "a merge in a private repository reaches its own servers, and neither others nor the device": async ({
+    world,
+    visitor,
+  }) => {
+    const { relay, git: host } = world.privateGraspServer;
+    const [pullRequest] = relay.stored.query([{ kinds: [1618] }]);
+    assert(pullRequest);
+    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    await signIn(page);
+    const requests = watchRequests(page);
+    await page.goto(`${fieldNotes}/prs/${noteEncode(pullRequest.id)}`);
+    await page.getByRole("button", { name: "Merge", exact: true }).click({ timeout: 30_000 });
+    await page.getByRole("button", { name: "Confirm merge" }).click();
+    await page.getByText("PR merged into main").waitFor({ timeout: 30_000 });
+    await page.getByText("Pushed to 2/2 Grasp servers.").first().waitFor();
+    const repository = await host.repository(`${fieldNotes.slice(1)}.git`);
+    const merged = await git(repository, ["rev-parse", "main"]);
+    assert.match(await git(repository, ["log", "-1", "main"]), /Merge #/);
+    assertNobodyElseHeard(world, requests);
+    const stored = await storedText(page);
+    assert(!["field-notes", "members-only", merged].some((trace) => stored.includes(trace)));
+  },
 };

@@ -67,9 +67,9 @@ export function BrowserMergePanel({
     { pr, patches, branch, isDefaultBranch: targetIsDefaultBranch },
     onSuccessfulPush,
   );
-  const { run, startOver } = operations;
+  const { run, unmovedHead, startOver } = operations;
   const isIdle = run.step === "idle";
-  const analysis = useMergeAnalysis(pr, patches, targetBranchHead, !isIdle);
+  const analysis = useMergeAnalysis(pr, patches, unmovedHead ?? targetBranchHead, !isIdle);
   const { mergeability, recheck, isBaseGuessed, detection } = analysis;
   const detected = isIdle ? detection.search?.commit : undefined;
   const canPush = canPushToAllServers(repo);

@@ -15,7 +15,7 @@ import { Code, type MergedKind } from "./merge-status";
 import type { StatePublication } from "./state-relay-check";
 
 const LOOKS = {
-  neutral: "border-line bg-raised",
+  neutral: "border-line bg-page",
   warning: "border-warning/40 bg-warning-soft",
   danger: "border-danger/50 bg-closed-soft",
 } as const;

@@ -52,6 +52,8 @@ export function useMergeOperations(
   const { execute, retryCoverage } = useRepositoryReplaceablePreflight(useResolvedRepo());
   const author = useProfile(pr.pubkey);
   const [run, setRun] = useState<MergeRun>({ step: "idle" });
+  /** A state that relays announce although no git server took its commits, and where the branch really is. */
+  const [unpushed, setUnpushed] = useState<{ stateId: string; branchHead: string }>();
   const report = (news: Partial<MergeRun>) => setRun((current) => ({ ...current, ...news }));
 
   const perform = async (
@@ -92,12 +94,18 @@ export function useMergeOperations(
       let progress: PushProgress | undefined;
       const flow = await buildMergeFlow({ ...item, repo, pool, issues }, targetHead, winner, account, {
         onStep: (step) => report({ step }),
-        onPublication: (publication) => report({ publication }),
+        onPublication: (publication) => {
+          setUnpushed({ stateId: publication.event.id, branchHead: targetHead });
+          report({ publication });
+        },
         onProgress: (latest) => {
           progress = latest;
           report({ progress });
         },
-        onPushed: onSuccessfulPush,
+        onPushed: () => {
+          setUnpushed(undefined);
+          onSuccessfulPush();
+        },
       });
       const { issueStatuses } = await move(flow);
       const servers = progress ? ` ${formatPushSummary(progress)}` : "";
@@ -176,7 +184,16 @@ export function useMergeOperations(
     setRun({ step: "idle" });
   };
 
-  return { run, merge, applyToTip, markMerged, startOver };
+  const isUnpushedShown = unpushed !== undefined && unpushed.stateId === repoState?.event.id;
+  return {
+    run,
+    /** Where the branch still is after a push that failed, while its signed state says otherwise. */
+    unmovedHead: isUnpushedShown ? unpushed.branchHead : undefined,
+    merge,
+    applyToTip,
+    markMerged,
+    startOver,
+  };
 }
 
 export function autoResolvedIssuesSuffix(count: number): string {
