@@ -87,6 +87,24 @@ test("a small list leaves out commits without a row, in merged groups too", () =
   expect(shownTexts()).toEqual(["Go on", "Mend", "1 commit merged in from fork", "Merge branch 'topic'"]);
 });
 
+test("a small list stays small, whatever somebody proposes", () => {
+  const many = displayCommitsFromSubjects(
+    Array.from({ length: 3_000 }, (_, i) => ({ hash: `m${i}`, subject: `Step ${i}` })),
+  );
+  const rows = many.map(({ hash, message }) => ({
+    ...{ key: hash, hash, shortHash: hash, superseded: false },
+    subject: message,
+  }));
+  show(<CompactCommitGraphList rows={rows} graphCommits={many} />);
+  const texts = screen.getAllByRole("listitem").map(({ textContent }) => textContent);
+  expect([texts.length, texts[0], texts[1], texts.at(-1)]).toEqual([
+    101,
+    "2,900 earlier commits",
+    "Step 2900m2900",
+    "Step 2999m2999",
+  ]);
+});
+
 test("the next page is asked for once the end is near, and after a failure only by those who read it", () => {
   const loadMore = vi.fn();
   const recovery: RecoveryState = {

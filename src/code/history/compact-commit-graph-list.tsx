@@ -4,7 +4,13 @@ import { findMergedInGroups, layoutCommitGraph } from "./commit-graph-layout";
 import { CommitGraphRow, graphColumnStyle } from "./commit-graph-row";
 import { type CommitDisplayRow, CompactMergedInGroup, useExpandedMerges } from "./merged-in-group";
 
-/** The small list within cards, oldest commit first. Commits without a row still shape the graph. */
+/** Whoever wants to see more opens the full list. */
+const MOST_ROWS = 100;
+
+/**
+ * The small list within cards: the newest commits, beginning with the oldest of them. Commits without a row still shape
+ * the graph.
+ */
 export function CompactCommitGraphList({
   rows,
   graphCommits,
@@ -34,47 +40,56 @@ export function CompactCommitGraphList({
   );
   const rowsByHash = useMemo(() => new Map(rows.map((row) => [row.hash, row])), [rows]);
   const { expanded, toggle } = useExpandedMerges();
+  const earlierCount = graph.rows.length - MOST_ROWS;
   return (
     <ol
       aria-label="Commits"
       style={graphColumnStyle(graph.laneCount)}
       className="overflow-hidden rounded-md border"
     >
-      {graph.rows.toReversed().map((graphRow) => {
-        const { hash } = graphRow.commit;
-        const row = rowsByHash.get(hash);
-        if (!row) return null;
-        const members = merged?.groups
-          .get(hash)
-          ?.toReversed()
-          .flatMap((commit) => rowsByHash.get(commit.hash) ?? []);
-        return (
-          <Fragment key={row.key}>
-            {members && members.length > 0 && (
+      {earlierCount > 0 && (
+        <li className="border-b px-2 py-1 text-sm text-muted">
+          {earlierCount.toLocaleString()} earlier {earlierCount === 1 ? "commit" : "commits"}
+        </li>
+      )}
+      {graph.rows
+        .slice(0, MOST_ROWS)
+        .reverse()
+        .map((graphRow) => {
+          const { hash } = graphRow.commit;
+          const row = rowsByHash.get(hash);
+          if (!row) return null;
+          const members = merged?.groups
+            .get(hash)
+            ?.toReversed()
+            .flatMap((commit) => rowsByHash.get(commit.hash) ?? []);
+          return (
+            <Fragment key={row.key}>
+              {members && members.length > 0 && (
+                <li>
+                  <CompactMergedInGroup
+                    merge={graphRow}
+                    rows={members}
+                    sourceName={mergeSourceNames?.get(hash)}
+                    isOpen={expanded.has(hash)}
+                    onToggle={toggle}
+                  />
+                </li>
+              )}
               <li>
-                <CompactMergedInGroup
-                  merge={graphRow}
-                  rows={members}
-                  sourceName={mergeSourceNames?.get(hash)}
-                  isOpen={expanded.has(hash)}
-                  onToggle={toggle}
+                <CommitGraphRow
+                  graphRow={graphRow}
+                  flip
+                  compact
+                  subject={row.subject}
+                  href={row.href}
+                  shortHash={row.shortHash}
+                  superseded={row.superseded}
                 />
               </li>
-            )}
-            <li>
-              <CommitGraphRow
-                graphRow={graphRow}
-                flip
-                compact
-                subject={row.subject}
-                href={row.href}
-                shortHash={row.shortHash}
-                superseded={row.superseded}
-              />
-            </li>
-          </Fragment>
-        );
-      })}
+            </Fragment>
+          );
+        })}
     </ol>
   );
 }

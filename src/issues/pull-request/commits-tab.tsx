@@ -1,3 +1,4 @@
+import { useMemo } from "react";
 import { CommitHistoryList } from "@/code/history/commit-history-list";
 import { CommitListError, CommitListSkeleton, NoCommitsCard } from "@/code/history/commit-list-states";
 import { PatchCommitList } from "@/patches/commits/patch-commit-list";
@@ -6,6 +7,8 @@ import { useMergeSourceBranches } from "@/patches/model/use-merge-source-branche
 import { BaseCommitUnknown } from "./files-tab";
 import type { PrCode } from "./use-pr-code";
 import { useSeriesOnBranch } from "./use-series-on-branch";
+
+const MOST_LISTED = 200;
 
 interface CommitsTabProps {
   pr: PrItem;
@@ -25,6 +28,7 @@ function SeriesCommits({ pr, code, prBasePath }: CommitsTabProps) {
 function PrCommits({ code: { target, newest, mergeBase, commits }, prBasePath }: CommitsTabProps) {
   const { state, recovery } = commits;
   const known = state.status === "read" ? state.value : undefined;
+  const listed = useMemo(() => known?.slice(-MOST_LISTED) ?? [], [known]);
   const mergeSourceNames = useMergeSourceBranches(known, target.targetBranchName);
   if (!newest.range) return <BaseCommitUnknown mergeBase={mergeBase} context=" for this PR" />;
   if (state.status === "reading") return <CommitListSkeleton count={4} />;
@@ -33,14 +37,22 @@ function PrCommits({ code: { target, newest, mergeBase, commits }, prBasePath }:
       state.reason ?? "Could not fetch the commits. Try again when the Git servers are reachable.";
     return <CommitListError message={message} recovery={recovery} />;
   }
-  if (state.value.length === 0) return <NoCommitsCard message="No commits found for this PR." />;
+  const count = state.value.length;
+  if (count === 0) return <NoCommitsCard message="No commits found for this PR." />;
   return (
-    <CommitHistoryList
-      commits={state.value}
-      basePath={prBasePath}
-      direction="oldest-first"
-      collapseMergedCommits
-      mergeSourceNames={mergeSourceNames}
-    />
+    <>
+      {count > MOST_LISTED && (
+        <p className="pb-3 text-sm text-muted">
+          Showing the newest {MOST_LISTED} of {count.toLocaleString()} commits in this pull request.
+        </p>
+      )}
+      <CommitHistoryList
+        commits={listed}
+        basePath={prBasePath}
+        direction="oldest-first"
+        collapseMergedCommits
+        mergeSourceNames={mergeSourceNames}
+      />
+    </>
   );
 }
