@@ -24,9 +24,9 @@ const UNSEEN_LETTERS = /[\u200c-\u200f\u202a-\u202e\u206a-\u206f\ufeff]/g;
 /** What some system takes for the directory in which git keeps its own files, hooks included. */
 const GIT_DIRECTORY = /(?:^|\\)(?:\.git|git~1)[ .]*(?:[\\:]|$)/i;
 
-/** Whether git would check out a file at this path: names in patches and trees are whatever their author wrote. */
-function isSafePath(path: string): boolean {
-  return path
+/** Set where git would check out no file: names in patches and trees are whatever their author wrote. */
+export function unsafePathConflict(path: string): PathConflict | undefined {
+  const isSafe = path
     .split("/")
     .every(
       (name) =>
@@ -34,6 +34,7 @@ function isSafePath(path: string): boolean {
         !name.includes("\0") &&
         !GIT_DIRECTORY.test(name.replace(UNSEEN_LETTERS, "")),
     );
+  return isSafe ? undefined : { path, reason: "Git allows no file at this path" };
 }
 
 /** The changes below one directory, by name. */
@@ -68,10 +69,7 @@ export function* writeUpdatedTree(
   tree: FullTree,
   changes: TreeChanges,
 ): Generator<void, UpdatedTree | { conflicts: PathConflict[] }> {
-  const conflicts: PathConflict[] = [];
-  for (const [path, file] of changes) {
-    if (file && !isSafePath(path)) conflicts.push({ path, reason: "Git allows no file at this path" });
-  }
+  const conflicts = [...changes].flatMap(([path, file]) => (file && unsafePathConflict(path)) ?? []);
   const objects: PackableObject[] = [];
 
   function* write(old: FullTree, changed: DirectoryChanges, prefix: string): Generator<void, UpdatedTree> {

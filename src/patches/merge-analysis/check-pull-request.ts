@@ -1,6 +1,9 @@
+import { diffTreeFiles } from "@/diff/tree-diff";
 import type { PackableObject } from "@/git/objects/git-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { compareCommits } from "@/git/pool/history-queries";
+import { workInSlices } from "@/lib/hand-back-thread";
+import { unsafePathConflict } from "../commits/working-tree";
 import { MOST_COMMITS_APART, readMergeBaseTree } from "../merge/merge-base-tree";
 import { threeWayMergeTrees } from "../merge/three-way-merge-trees";
 import type { Mergeability } from "./mergeability";
@@ -49,8 +52,6 @@ export async function checkPullRequest(
     allHashesVerified: true,
     mergeBaseMismatch,
   });
-  if (mergeBase === targetHead) return ready(branch.commit.tree, []);
-
   const [base, target] = await Promise.all([
     readMergeBaseTree(pool, comparison, signal, cloneUrls),
     pool.getFullTree(targetHead, signal),
@@ -59,6 +60,17 @@ export async function checkPullRequest(
     return fail(
       "Could not fetch the merge-base or target-branch tree from the git server — cannot compute a safe three-way merge.",
     );
+  }
+  if (mergeBase === targetHead) {
+    // Nothing is merged, so that nothing else looks at the names of the files.
+    const changes = await workInSlices(diffTreeFiles(target.tree, branch.tree), signal);
+    const conflicts = changes.flatMap(({ after }) => (after && unsafePathConflict(after.path)) ?? []);
+    if (conflicts.length === 0) return ready(branch.commit.tree, []);
+    return {
+      status: "conflicts",
+      conflicts: conflicts.map((conflict) => ({ ...conflict, patchIndex: 0 })),
+      mergeBaseMismatch,
+    };
   }
   const merged = await threeWayMergeTrees(
     pool,
