@@ -62,6 +62,10 @@ export const pages: Record<
   "missing issue": { path: `${hedgerow}/issues/${"0".repeat(64)}` },
   "pull requests": { path: `${hedgerow}/prs` },
   "pull request": { path: (world) => `${hedgerow}/prs/${eventId(world, 1618, "Write an Atom feed")}` },
+  "pull request to merge": {
+    path: (world) => `${hedgerow}/prs/${eventId(world, 1618, "Write an Atom feed")}`,
+    as: "ada",
+  },
   "pull request commits": {
     path: (world) => `${hedgerow}/prs/${eventId(world, 1618, "Write an Atom feed")}/commits`,
   },

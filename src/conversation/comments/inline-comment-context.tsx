@@ -110,7 +110,7 @@ function SnippetLines({ snippet }: { snippet: InlineCommentDiffSnippet }) {
             "flex min-w-max border-l-2 border-l-transparent leading-5",
             isInRange
               ? "border-l-info bg-info-soft"
-              : ["opacity-45 blur-[0.8px]", prefix === "+" && "bg-added", prefix === "-" && "bg-removed"],
+              : ["text-muted blur-[0.8px]", prefix === "+" && "bg-added", prefix === "-" && "bg-removed"],
             index === first && "border-t border-t-info/40",
             index === last && "border-b border-b-info/40",
           )}
