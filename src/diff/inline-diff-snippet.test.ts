@@ -32,3 +32,10 @@ test.each([
     ),
   ).toEqual(expected);
 });
+
+test("shows no more of a long range than anybody would read", () => {
+  const added = Array.from({ length: 30_000 }, (_, i) => `+line ${i + 1}\n`).join("");
+  const files = parseUnifiedDiff(`--- /dev/null\n+++ b/long.txt\n@@ -0,0 +1,30000 @@\n${added}`);
+  const snippet = cutInlineSnippet(files, "long.txt", [1, 9_999_999_999]) ?? [];
+  expect([snippet.length, snippet[0]?.lineNum, snippet.at(-1)?.lineNum]).toEqual([100, 29_901, 30_000]);
+});

@@ -6,6 +6,8 @@ import type { DiffLineSide } from "@/events/discussion/inline-comment-index";
 import { type FileDiff, filePath } from "./file-diff";
 
 const INLINE_SNIPPET_CONTEXT_LINES = 1;
+/** Anybody may comment on lines 1 to 9,999,999,999: of so many the last ones show. */
+const MOST_LINES = 100;
 
 const PREFIXES = { add: "+", del: "-", normal: " " } as const;
 
@@ -32,7 +34,7 @@ export function cutInlineSnippet(
   if (start < 0) return undefined;
   const end = lines.findLastIndex(({ isInRange }) => isInRange);
   return lines.slice(
-    Math.max(0, start - INLINE_SNIPPET_CONTEXT_LINES),
+    Math.max(0, start - INLINE_SNIPPET_CONTEXT_LINES, end + 1 - MOST_LINES),
     end + 1 + INLINE_SNIPPET_CONTEXT_LINES,
   );
 }

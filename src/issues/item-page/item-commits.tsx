@@ -49,7 +49,7 @@ export function ItemCommits({
   return (
     <section aria-label="Commits" className="space-y-2">
       <h3 className="flex items-center gap-2 text-sm font-medium">
-        {commits.length === 1 ? "1 commit" : `${commits.length} commits`}
+        {commits.length === 1 ? "1 commit" : `${commits.length.toLocaleString()} commits`}
         {superseded && <OutdatedBadge />}
         {superseded && latestHref && (
           <Link to={latestHref} className="touch-target text-xs font-normal text-accent hover:underline">
