@@ -1,8 +1,9 @@
 import type { PatchEvent } from "@/events/items/patch-event";
 import { patchAuthorTimestamp } from "@/events/items/patch-identity";
 import { findCommitBeforeTimestamp } from "@/git/pool/history-queries";
+import { isConcluded } from "@/git/pool/pool-state";
 import { useGitReadState } from "@/git/pool/use-git-read";
-import { type RepositoryGitPool, usePoolState } from "@/git/pool/use-repository-git-pool";
+import { type RepositoryGitPool, usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 
 /** The commit that a series of patches begins on. */
 export interface GuessedPatchBase {
@@ -17,7 +18,8 @@ export function useGuessedPatchBase(
   rootPatch: PatchEvent | undefined,
   git: RepositoryGitPool,
 ): GuessedPatchBase {
-  const head = usePoolState(git).authoritativeHead?.commitId;
+  const head = usePoolStatePart(git, ({ authoritativeHead }) => authoritativeHead?.commitId);
+  const isOver = usePoolStatePart(git, isConcluded);
   const named = rootPatch?.parentCommitId;
   const isNeeded = rootPatch !== undefined && named === undefined;
   const { state } = useGitReadState(git.pool, isNeeded && head ? `${rootPatch.id} ${head}` : undefined, {
@@ -33,6 +35,6 @@ export function useGuessedPatchBase(
   return {
     baseCommitId,
     isGuessed: baseCommitId !== undefined,
-    computing: git.pool !== undefined && state.status === "reading",
+    computing: git.pool !== undefined && state.status === "reading" && (head !== undefined || !isOver),
   };
 }

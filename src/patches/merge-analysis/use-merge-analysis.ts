@@ -1,7 +1,7 @@
 import type { PatchEvent } from "@/events/items/patch-event";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { useGitReadState } from "@/git/pool/use-git-read";
-import { usePoolState } from "@/git/pool/use-repository-git-pool";
+import { usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { useRepoContext } from "@/repo/repo-context";
 import type { PrItem } from "../model/pull-request-model";
@@ -37,7 +37,7 @@ export function useMergeAnalysis(
   isKnownMerged: boolean,
 ): MergeAnalysis {
   const { git, repo } = useRepoContext();
-  const { loading, pulling } = usePoolState(git);
+  const isBranchAwaited = usePoolStatePart(git, ({ loading, pulling }) => loading || pulling);
   const viewer = useActivePubkey();
   const [rootPatch] = patches;
   const base = useGuessedPatchBase(rootPatch, git);
@@ -68,7 +68,7 @@ export function useMergeAnalysis(
     if (state.status === "read") return state.value;
     if (state.status === "failed")
       return { status: "error", reason: state.reason ?? "Unknown error during merge check" };
-    return { status: check || loading || pulling || base.computing ? "loading" : "idle" };
+    return { status: check || isBranchAwaited || base.computing ? "loading" : "idle" };
   })();
 
   const { status } = mergeability;

@@ -2,7 +2,7 @@ import { CircleCheck, LoaderCircle, RotateCw } from "lucide-react";
 import { Fragment, type ReactNode } from "react";
 import type { PatchEvent } from "@/events/items/patch-event";
 import type { StackItem } from "@/events/threads/pull-request-stacks";
-import { usePoolState } from "@/git/pool/use-repository-git-pool";
+import { usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 import { useRepoContext, useRepoState } from "@/repo/repo-context";
 import { Button } from "@/ui/controls/button";
 import { Card } from "@/ui/controls/card";
@@ -59,7 +59,7 @@ export function BrowserMergePanel({
 }: BrowserMergePanelProps) {
   const { repo, git } = useRepoContext();
   const { repoState } = useRepoState();
-  const poolState = usePoolState(git);
+  const isPoolBusy = usePoolStatePart(git, ({ loading, pulling }) => loading || pulling);
   const { targetBranchName: branch = "main", targetBranchHead, targetIsDefaultBranch } = target;
   const kind = pr.itemType === "pr" ? "PR" : "patch";
 
@@ -76,7 +76,7 @@ export function BrowserMergePanel({
   const fetchBranchObjects = useMergePrefetch(
     git.pool,
     mergeability.status === "ready" && canPush && !detected ? mergeability.missingRange : undefined,
-    isPageBusy || poolState.loading || poolState.pulling || detection.isScanning,
+    isPageBusy || isPoolBusy || detection.isScanning,
   );
 
   const facts = {
