@@ -28,7 +28,9 @@ export function isValidEvent(event: NostrEvent): boolean {
   const known = event?.[verifiedSymbol];
   if (known !== undefined) return known;
   if (!validateEvent(event)) return false;
-  if (!hasProvenSignature(event)) return verifyEvent(event);
+  // Most events come from several relays and from the device: a copy of one that was checked needs no check.
+  const held = eventStore.getEvent(event.id);
+  if (!(held && isExactCopy(event, held)) && !hasProvenSignature(event)) return verifyEvent(event);
   event[verifiedSymbol] = true;
   return true;
 }
@@ -76,7 +78,7 @@ class ClientEventStore extends EventStore {
     if (current && isNewerEvent(current, event)) return current;
     const held = this.getEvent(event.id);
     if (held && isExactCopy(event, held)) {
-      event[verifiedSymbol] = true; // the same event from another relay: its signature was checked before
+      event[verifiedSymbol] = true;
       if (fromRelay) addSeenRelay(held, fromRelay);
       if (EventStore.copySymbolsToDuplicateEvent(event, held)) this.update(held);
       return held;
