@@ -89,9 +89,12 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
   const tab = prTabFromPath(pathname);
   const isWide = tab === "files" || (tab === "commits" && commitId !== undefined);
   const { targetBranchHead, targetBranchName } = code.target;
-  const baseCommitId = isWide ? undefined : code.mergeBase.mergeBase;
+  // What was merged is neither ahead nor behind.
+  const isMeasured = !isWide && pr.status !== "resolved";
+  const baseCommitId = isMeasured ? code.mergeBase.mergeBase : undefined;
   const base = baseCommitId ? { baseCommitId, fallbackUrls: pr.tip.cloneUrls } : undefined;
-  const divergence = usePrDivergence(git.pool, base, targetBranchHead, code.commitCount);
+  const ahead = isMeasured ? code.commitCount : undefined;
+  const divergence = usePrDivergence(git.pool, base, targetBranchHead, ahead);
   const shared = { pr, code, prBasePath };
   const controls = {
     item: pr,
