@@ -28,7 +28,6 @@ import { prStatusOptions } from "./pr-status-options";
 import { PrTabs } from "./pr-tabs";
 import { TargetBranchNotice } from "./target-branch-notice";
 import { usePrCode } from "./use-pr-code";
-import { usePrDivergence } from "./use-pr-divergence";
 import { useReadVersion } from "./use-read-version";
 
 const DESCRIPTION_LENGTH = 160;
@@ -75,7 +74,7 @@ function PrById({ prId, commitId }: { prId: string; commitId: string | undefined
 
 function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined }) {
   const { id, itemType, repoCoords: ownCoords, targetBranch, revisions } = pr;
-  const { basePath, prBasePath = `${basePath}/prs/${id}`, repo, git } = useRepoContext();
+  const { basePath, prBasePath = `${basePath}/prs/${id}`, repo } = useRepoContext();
   const visitor = useActivePubkey();
   const { pathname } = useLocation();
   const { prs } = useRepoItems();
@@ -87,14 +86,6 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
 
   const isPatch = itemType === "patch";
   const tab = prTabFromPath(pathname);
-  const isWide = tab === "files" || (tab === "commits" && commitId !== undefined);
-  const { targetBranchHead, targetBranchName } = code.target;
-  // What was merged is neither ahead nor behind.
-  const isMeasured = !isWide && pr.status !== "resolved";
-  const baseCommitId = isMeasured ? code.mergeBase.mergeBase : undefined;
-  const base = baseCommitId ? { baseCommitId, fallbackUrls: pr.tip.cloneUrls } : undefined;
-  const ahead = isMeasured ? code.commitCount : undefined;
-  const divergence = usePrDivergence(git.pool, base, targetBranchHead, ahead);
   const shared = { pr, code, prBasePath };
   const controls = {
     item: pr,
@@ -130,7 +121,7 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
           ) : (
             <ConversationTab {...shared} openStackParent={openStackParent} page={page} />
           )}
-          <PrSidebar {...controls} divergence={divergence} targetBranch={targetBranchName} />
+          <PrSidebar {...controls} code={code} />
         </div>
       )}
       {reading.isOld && (

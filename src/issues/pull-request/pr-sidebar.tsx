@@ -1,30 +1,41 @@
 import type { ComponentProps } from "react";
+import type { PrItem } from "@/patches/model/pull-request-model";
 import { useRepoContext } from "@/repo/repo-context";
 import { ItemSidebar } from "../item-page/item-sidebar";
-import type { PrDivergence } from "./use-pr-divergence";
-
-const commits = (count: number) => `${count.toLocaleString()} ${count === 1 ? "commit" : "commits"}`;
+import type { PrCode } from "./use-pr-code";
+import { usePrDivergence } from "./use-pr-divergence";
 
 /** Where a pull request stands, and who takes part in it. */
 export function PrSidebar({
-  divergence: { ahead, behind },
-  targetBranch,
+  code,
   ...controls
 }: Omit<ComponentProps<typeof ItemSidebar>, "backPath" | "backLabel" | "children"> & {
-  divergence: PrDivergence;
-  targetBranch: string | undefined;
+  item: PrItem;
+  code: PrCode;
 }) {
   const { basePath } = useRepoContext();
-  const isKnown = ahead !== undefined || behind !== undefined;
   return (
     <ItemSidebar {...controls} backPath={`${basePath}/prs`} backLabel="Back to PRs">
-      {isKnown && (
-        <ul className="text-muted tabular-nums">
-          {ahead !== undefined && <li>{commits(ahead)} ahead</li>}
-          {behind !== undefined && <li>{commits(behind)} behind</li>}
-          {targetBranch && <li>vs {targetBranch}</li>}
-        </ul>
-      )}
+      {/* What was merged is neither ahead nor behind. */}
+      {controls.item.status !== "resolved" && <Divergence pr={controls.item} code={code} />}
     </ItemSidebar>
+  );
+}
+
+const commits = (count: number) => `${count.toLocaleString()} ${count === 1 ? "commit" : "commits"}`;
+
+function Divergence({ pr, code }: { pr: PrItem; code: PrCode }) {
+  const { pool } = useRepoContext().git;
+  const { targetBranchHead, targetBranchName } = code.target;
+  const { mergeBase } = code.mergeBase;
+  const base = mergeBase ? { baseCommitId: mergeBase, fallbackUrls: pr.tip.cloneUrls } : undefined;
+  const { ahead, behind } = usePrDivergence(pool, base, targetBranchHead, code.commitCount);
+  if (ahead === undefined && behind === undefined) return null;
+  return (
+    <ul className="text-muted tabular-nums">
+      {ahead !== undefined && <li>{commits(ahead)} ahead</li>}
+      {behind !== undefined && <li>{commits(behind)} behind</li>}
+      {targetBranchName && <li>vs {targetBranchName}</li>}
+    </ul>
   );
 }
