@@ -10,7 +10,7 @@ import { FILE_ROW_CLASSES } from "./code-skeletons";
 import { useFocusAfterMove } from "./focus-after-move";
 import type { TreeListingEntry } from "./tree-listing";
 import { useOpenEntry } from "./use-open-entry";
-import { useReadAhead } from "./use-read-ahead";
+import { usePointedFileReads } from "./use-pointed-file-reads";
 
 const ROW_CLASSES = mergeClassNames(
   FILE_ROW_CLASSES,
@@ -48,7 +48,7 @@ export function FileTreeRows({
   const groupCount = Math.ceil(entries.length / GROUP_SIZE);
   const drawn = useDrawnParts(groupCount, DRAWN_GROUPS);
   const rowHeight = useIsMobile() ? 45 : 37;
-  const ahead = useReadAhead(pool);
+  const ahead = usePointedFileReads(pool);
   const { busyPath, open } = useOpenEntry(pool);
 
   useFocusAfterMove(list, activeFile === undefined ? `${currentRef}:${currentPath}` : undefined);

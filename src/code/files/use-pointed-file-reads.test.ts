@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { GitServerPool } from "@/git/pool/git-server-pool";
 import type { FileEntry } from "./tree-listing";
-import { startReadAhead } from "./use-read-ahead";
+import { startPointedFileReads } from "./use-pointed-file-reads";
 
 const file = (name: string): FileEntry => ({ type: "file", name, path: `src/${name}`, hash: name });
 
@@ -19,7 +19,7 @@ function start({ isPrivate = false } = {}) {
   vi.spyOn(pool, "getBlob").mockImplementation(
     (id, signal) => new Promise((resolve) => reads.push({ id, signal, end: () => resolve(undefined) })),
   );
-  return { ahead: startReadAhead(pool), reads };
+  return { ahead: startPointedFileReads(pool), reads };
 }
 
 test("reads a source file on which the pointer rests, and gives up when it leaves", async () => {

@@ -6,7 +6,7 @@ import type { TreeListingEntry } from "./tree-listing";
 /** A pointer on its way elsewhere rests on no row for as long. */
 const REST_MS = 60;
 
-export interface ReadAhead {
+export interface PointedFileReads {
   /** Somebody looks at this entry, or at none. */
   point: (entry: TreeListingEntry | undefined) => void;
   /** Waits for the file if it is being read. */
@@ -20,7 +20,7 @@ interface Pointed {
 }
 
 /** Reads the source file that somebody points at, so that it is there when they press. Other files may be large. */
-export function startReadAhead(pool: GitServerPool | undefined): ReadAhead {
+export function startPointedFileReads(pool: GitServerPool | undefined): PointedFileReads {
   let pointed: Pointed | undefined;
   return {
     point: (entry) => {
@@ -46,8 +46,8 @@ export function startReadAhead(pool: GitServerPool | undefined): ReadAhead {
   };
 }
 
-export function useReadAhead(pool: GitServerPool | undefined): ReadAhead {
-  const ahead = useMemo(() => startReadAhead(pool), [pool]);
+export function usePointedFileReads(pool: GitServerPool | undefined): PointedFileReads {
+  const ahead = useMemo(() => startPointedFileReads(pool), [pool]);
   useEffect(() => () => ahead.point(undefined), [ahead]);
   return ahead;
 }
