@@ -4,6 +4,8 @@ export const BREADCRUMB_SEPARATOR_WIDTH = 22;
 export const BREADCRUMB_ELLIPSIS_WIDTH = 28;
 
 const FALLBACK_CHARACTER_WIDTH = 7.5;
+/** In pixels: hardly any character of the page's font takes more. */
+const WIDEST_CHARACTER = 20;
 
 let pen: CanvasRenderingContext2D | null | undefined;
 
@@ -34,12 +36,20 @@ export function layoutBreadcrumbs(
   segments: readonly string[],
   { width, expanded, measure }: { width: number; expanded: boolean; measure: (text: string) => number },
 ): BreadcrumbLayout {
-  const needOf = (text: string) => measure(text) + BREADCRUMB_SEPARATOR_WIDTH;
   const folders = segments.slice(0, -1);
+  if (width === 0) return { shownFolders: expanded ? folders.length : 0, truncated: false };
+  // Measuring takes longer than drawing the line, and most paths are short.
+  const most = [repoId, ...segments].reduce(
+    (sum, text) => sum + text.length * WIDEST_CHARACTER + BREADCRUMB_SEPARATOR_WIDTH,
+    BREADCRUMB_ELLIPSIS_WIDTH + BREADCRUMB_SEPARATOR_WIDTH,
+  );
+  if (most <= width) return { shownFolders: folders.length, truncated: false };
+
+  const needOf = (text: string) => measure(text) + BREADCRUMB_SEPARATOR_WIDTH;
   const last = segments.at(-1);
   const needOfEnds = needOf(repoId) + (last === undefined ? 0 : needOf(last));
   let shownFolders = expanded ? folders.length : 0;
-  if (!expanded && width > 0) {
+  if (!expanded) {
     let room = width - needOfEnds - BREADCRUMB_ELLIPSIS_WIDTH - BREADCRUMB_SEPARATOR_WIDTH;
     for (const folder of folders) {
       room -= needOf(folder);
@@ -47,8 +57,5 @@ export function layoutBreadcrumbs(
       shownFolders += 1;
     }
   }
-  return {
-    shownFolders,
-    truncated: width > 0 && (shownFolders < folders.length || width < needOfEnds),
-  };
+  return { shownFolders, truncated: shownFolders < folders.length || width < needOfEnds };
 }
