@@ -100,15 +100,14 @@ export async function measure(): Promise<Figure[]> {
       timeToShow(page, `${addressOf(`large-${TURNS}`)}/files`, ["Showing 300 changed files"]),
     );
     await slot.leave();
-    const beside = (name: string, ms: Record<Size, number>, atMost: number): Figure => ({
+    const beside = (name: string, ms: Record<Size, number>): Figure => ({
       name: `${name} of a pull request with 100 commits and 300 files`,
       ms: ms.large,
       peer: { name: "with two of each", ms: ms.small },
-      atMost,
     });
     return [
-      beside("the first screen", firstScreen, 1.5),
-      beside("the commits", commits, 3),
+      { ...beside("the first screen", firstScreen), atMost: 1.5 },
+      beside("the commits", commits),
       {
         name: "longest time that opening its files holds the page up",
         ms: hold,

@@ -82,10 +82,10 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
   const openStackParent = getOpenStackParent(stacks, id, prs);
   const code = usePrCode(pr, openStackParent);
   const page = useItemPage(pr);
-  const reading = useReadVersion(code.newest, code.newest.id);
+  const tab = prTabFromPath(pathname);
+  const reading = useReadVersion(code.newest, code.newest.id, tab === "files");
 
   const isPatch = itemType === "patch";
-  const tab = prTabFromPath(pathname);
   const shared = { pr, code, prBasePath };
   const controls = {
     item: pr,

@@ -12,9 +12,14 @@ export interface ReadVersion<Version> {
 
 /**
  * The version that somebody is reading. One that arrives meanwhile doesn't take its place under their eyes: it waits
- * until they ask for it. The key names the version; what is known of the same one may still grow.
+ * until they ask for it, or come back to where it is shown. The key names the version; what is known of the same one may
+ * still grow.
  */
-export function useReadVersion<Version>(newest: Version, key: string | undefined): ReadVersion<Version> {
+export function useReadVersion<Version>(
+  newest: Version,
+  key: string | undefined,
+  isShown: boolean,
+): ReadVersion<Version> {
   const isKnown = key !== undefined;
   const [isReading, setIsReading] = useState(false);
   useEffect(() => {
@@ -24,6 +29,11 @@ export function useReadVersion<Version>(newest: Version, key: string | undefined
   }, [isKnown]);
 
   const [read, setRead] = useState({ key, version: newest });
+  const [wasShown, setWasShown] = useState(isShown);
+  if (isShown !== wasShown) {
+    setWasShown(isShown);
+    if (isShown) setRead({ key, version: newest });
+  }
   const isOld = isReading && read.key !== key;
   if (!isOld && (read.key !== key || read.version !== newest)) setRead({ key, version: newest });
   return {
