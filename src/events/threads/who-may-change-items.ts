@@ -80,7 +80,11 @@ export function repoQueryCoordinates(repository: RepositoryView): readonly strin
   return confirmedMemberCoordinates.length > 0 ? confirmedMemberCoordinates : [selectedCoordinate];
 }
 
+/** Lists ask for each of thousands of items. */
+const ownCoordinates = new WeakMap<RepositoryView, ReadonlySet<string>>();
+
 export function coordinatesBelongToRepo(coordinates: readonly string[], repository: RepositoryView): boolean {
-  const own = new Set(repoQueryCoordinates(repository));
+  const own = ownCoordinates.get(repository) ?? new Set(repoQueryCoordinates(repository));
+  ownCoordinates.set(repository, own);
   return coordinates.some((coordinate) => own.has(coordinate));
 }

@@ -46,7 +46,7 @@ test("what a list shows", () => {
     ["by label", { labelFilter: ["bug", "other"] }, "cc3 | dd4"],
     ["titles before texts, without accents", { searchQuery: "MENU" }, "aa1 cc3 ab2 | "],
     ["every word", { searchQuery: "cafe menu" }, "aa1 | "],
-    ["mistyped", { searchQuery: "forgetts place" }, "cc3 | "],
+    ["mistyped", { searchQuery: "its forgetts mneu" }, "cc3 | "],
     [
       "by number, whatever the filters say",
       { searchQuery: "#cc3", statusFilter: ["open"] },

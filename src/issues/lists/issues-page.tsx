@@ -1,3 +1,5 @@
+import { memo, useCallback } from "react";
+import type { RepositoryView } from "@/events/authority/repository-view";
 import type { ItemSummary } from "@/events/threads/current-item-state";
 import { StatusIcon } from "@/repo/items/item-status";
 import { useRepoItems } from "@/repo/items/repo-items-context";
@@ -13,6 +15,10 @@ export function IssuesPage() {
   const { repo, basePath } = useRepoContext();
   const { issues } = useRepoItems();
   const { view, sorting, choices, shown, isFiltered } = useItemList("issues", issues);
+  const showRow = useCallback(
+    (issue: ItemSummary) => <IssueListRow key={issue.id} issue={issue} repo={repo} basePath={basePath} />,
+    [repo, basePath],
+  );
   return (
     <div className="mx-auto max-w-[1280px] space-y-3 px-4 py-4">
       <PageHead
@@ -32,17 +38,26 @@ export function IssuesPage() {
         empty={{ title: "No issues yet", hint: "Issues sent to this repository will appear here" }}
         action={<NewIssueButton />}
       >
-        {(issue: ItemSummary) => (
-          <ItemRow
-            key={issue.id}
-            item={issue}
-            path={itemPath(basePath, "issues", issue.id, repo)}
-            repo={repo}
-            itemLabel="issue"
-            icon={<StatusIcon status={issue.status} />}
-          />
-        )}
+        {showRow}
       </ItemListBox>
     </div>
   );
 }
+
+interface IssueListRowProps {
+  issue: ItemSummary;
+  repo: RepositoryView;
+  basePath: string;
+}
+
+const IssueListRow = memo(function IssueListRow({ issue, repo, basePath }: IssueListRowProps) {
+  return (
+    <ItemRow
+      item={issue}
+      path={itemPath(basePath, "issues", issue.id, repo)}
+      repo={repo}
+      itemLabel="issue"
+      icon={<StatusIcon status={issue.status} />}
+    />
+  );
+});

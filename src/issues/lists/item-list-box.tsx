@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useMemo } from "react";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { ItemStatus, ItemSummary } from "@/events/threads/current-item-state";
 import type { AttributionItem } from "@/repo/attribution/addressed-maintainers";
@@ -20,6 +20,7 @@ interface ItemListBoxProps<Item extends ItemSummary> {
   empty: { readonly title: string; readonly hint: string };
   /** At the end of the head. */
   action?: ReactNode;
+  /** Draws one of them; the same function as long as nothing but the items changes. */
   children: (item: Item) => ReactNode;
 }
 
@@ -48,6 +49,12 @@ export function ItemListBox<Item extends ItemSummary>(props: ItemListBoxProps<It
   const words = WORDS[variant];
   const outside = shown?.outsideFilters ?? 0;
   const unconfirmed = shown?.unconfirmed ?? [];
+  // Each letter that somebody types draws the box anew before there are other results.
+  const accepted = shown?.accepted;
+  const rows = useMemo(
+    () => accepted && <ItemRows label={words.list} items={accepted} showRow={children} />,
+    [accepted, words, children],
+  );
   return (
     <div className="space-y-3">
       {outside > 0 && (
@@ -75,9 +82,7 @@ export function ItemListBox<Item extends ItemSummary>(props: ItemListBoxProps<It
             <p className="text-sm text-muted">{isFiltered ? "Try adjusting your filters" : empty.hint}</p>
           </div>
         ) : (
-          <ItemRows label={words.list} items={shown.accepted}>
-            {children}
-          </ItemRows>
+          rows
         )}
       </div>
       {unconfirmed.length > 0 && (
@@ -90,9 +95,11 @@ export function ItemListBox<Item extends ItemSummary>(props: ItemListBoxProps<It
             count={unconfirmed.length}
             className="rounded-none border-0 border-b"
           />
-          <ItemRows label={`${words.list} sent to other repositories`} items={unconfirmed}>
-            {children}
-          </ItemRows>
+          <ItemRows
+            label={`${words.list} sent to other repositories`}
+            items={unconfirmed}
+            showRow={children}
+          />
         </div>
       )}
     </div>

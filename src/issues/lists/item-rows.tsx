@@ -12,7 +12,7 @@ import { toNevent } from "@/links/event-reference";
 import type { AttributionItem } from "@/repo/attribution/addressed-maintainers";
 import { AttributionCheckPopover } from "@/repo/attribution/attribution-warnings";
 import { LabelBadge } from "@/ui/label-badge";
-import { ListPart, useDrawnParts } from "@/ui/list-part";
+import { RestingPart } from "@/ui/resting-part";
 
 export function itemPath(basePath: string, page: "issues" | "prs", id: string, repo: RepositoryView): string {
   return `${basePath}/${page}/${toNevent(id, repo.relays.slice(0, 1))}`;
@@ -49,16 +49,20 @@ export function ItemRow({ item, path, repo, itemLabel, icon, badges }: ItemRowPr
             <LabelBadge key={label} label={label} />
           ))}
         </div>
-        <p className="flex min-w-0 items-center gap-1.5 text-sm text-muted">
+        <div className="flex flex-wrap items-center gap-x-1.5 text-sm text-muted">
           <span className="font-mono text-xs whitespace-nowrap">#{id.slice(0, 8)}</span>
           <span aria-hidden>·</span>
           <span className="whitespace-nowrap">
             active {formatRelativeTime(lastActivityAt, { addSuffix: true })}
           </span>
-          <span aria-hidden>·</span>
-          <UserAvatar pubkey={pubkey} size="xs" className="relative z-10" />
-          <UserName pubkey={pubkey} className="truncate" />
-        </p>
+          <span aria-hidden className="max-sm:hidden">
+            ·
+          </span>
+          <span className="flex min-w-0 items-center gap-1.5">
+            <UserAvatar pubkey={pubkey} size="xs" className="relative z-10" />
+            <UserName pubkey={pubkey} className="truncate" />
+          </span>
+        </div>
       </div>
       <ItemCounts comments={commentCount} sats={zapTotal} people={participantCount} />
       {isElsewhere && (
@@ -77,12 +81,17 @@ export function ItemRow({ item, path, repo, itemLabel, icon, badges }: ItemRowPr
 
 function ItemCounts({ comments, sats, people }: { comments: number; sats: number; people: number }) {
   const counts = [
-    { icon: MessageSquare, shown: comments > 0, text: String(comments), name: `${comments} comments` },
+    {
+      icon: MessageSquare,
+      shown: comments > 0,
+      text: String(comments),
+      name: `${comments} ${comments === 1 ? "comment" : "comments"}`,
+    },
     { icon: Zap, shown: sats > 0, text: formatCompactNumber(sats), name: `${sats} sats` },
     { icon: Users, shown: people > 1, text: String(people), name: `${people} participants` },
   ];
   return (
-    <span className="mt-0.5 flex shrink-0 items-center gap-3 text-sm text-muted tabular-nums max-sm:hidden">
+    <span className="mt-0.5 flex shrink-0 gap-3 text-sm text-muted tabular-nums max-sm:flex-col max-sm:items-end max-sm:gap-1 sm:items-center">
       {counts.map(
         ({ icon: Icon, shown, text, name }) =>
           shown && (
@@ -97,18 +106,17 @@ function ItemCounts({ comments, sats, people }: { comments: number; sats: number
   );
 }
 
-const ROWS_IN_PART = 25;
+const ROWS_IN_PART = 10;
 const ROW_HEIGHT = 63;
-const MOST_PARTS = 400;
 
 interface ItemRowsProps<Item extends ItemSummary> {
   label: string;
   items: readonly Item[];
-  children: (item: Item) => ReactNode;
+  showRow: (item: Item) => ReactNode;
 }
 
-/** All rows of a list. Those out of sight are bare text, so that thousands don't hold the page up. */
-export function ItemRows<Item extends ItemSummary>({ label, items, children }: ItemRowsProps<Item>) {
+/** All rows of a list, of which there may be thousands. */
+export function ItemRows<Item extends ItemSummary>({ label, items, showRow }: ItemRowsProps<Item>) {
   const parts = useMemo(
     () =>
       Array.from({ length: Math.ceil(items.length / ROWS_IN_PART) }, (_, part) =>
@@ -116,21 +124,19 @@ export function ItemRows<Item extends ItemSummary>({ label, items, children }: I
       ),
     [items],
   );
-  const drawn = useDrawnParts(parts.length, { first: 2, most: MOST_PARTS });
   return (
     <section aria-label={label}>
-      {parts.slice(0, drawn).map((part, position) => (
-        <ListPart
+      {parts.map((part, position) => (
+        <RestingPart
           // biome-ignore lint/suspicious/noArrayIndexKey: a part is a place in the list
           key={position}
-          wanted={position === 0}
           text={part.map(({ currentSubject }) => currentSubject).join("\n")}
           height={part.length * ROW_HEIGHT}
           rowHeight={ROW_HEIGHT}
-          className="whitespace-pre px-4"
+          className="border-t first:border-t-0"
         >
-          {() => <ul className="border-t first:border-t-0">{part.map((item) => children(item))}</ul>}
-        </ListPart>
+          {() => <ul>{part.map(showRow)}</ul>}
+        </RestingPart>
       ))}
     </section>
   );

@@ -1,5 +1,5 @@
 import { ArrowDownWideNarrow, ChevronDown, Search, Tag, X } from "lucide-react";
-import type { ReactNode } from "react";
+import { type ReactNode, useState } from "react";
 import { isListSortOption, LIST_SORT_LABELS } from "@/events/app-data/preferences-event";
 import { UserAvatar } from "@/identity/people/user-avatar";
 import { UserName } from "@/identity/people/user-link";
@@ -32,6 +32,9 @@ interface ListToolbarProps {
 }
 
 const ANYBODY = "anybody";
+
+/** As the buttons beside it look. */
+export const FILTER_SELECT_CLASSES = "w-auto max-w-52 border-line font-medium";
 
 /** Search, order and filters of a list. */
 export function ListToolbar({ list, view, sorting, choices, beforeFilters, children }: ListToolbarProps) {
@@ -67,25 +70,11 @@ export function ListToolbar({ list, view, sorting, choices, beforeFilters, child
             />
           )}
           {authors.length > 1 && (
-            <Select
-              value={state.authorFilter ?? ANYBODY}
-              onValueChange={(value) => update({ authorFilter: value === ANYBODY ? undefined : value })}
-            >
-              <SelectTrigger aria-label="Filter by author" className="w-auto max-w-44">
-                <SelectValue placeholder="Author" />
-              </SelectTrigger>
-              <SelectContent>
-                <SelectItem value={ANYBODY}>All Authors</SelectItem>
-                {authors.map((pubkey) => (
-                  <SelectItem key={pubkey} value={pubkey}>
-                    <span className="flex min-w-0 items-center gap-2">
-                      <UserAvatar pubkey={pubkey} size="xs" noHoverCard />
-                      <UserName pubkey={pubkey} className="truncate" noHoverCard />
-                    </span>
-                  </SelectItem>
-                ))}
-              </SelectContent>
-            </Select>
+            <AuthorFilter
+              authors={authors}
+              chosen={state.authorFilter}
+              onChoose={(authorFilter) => update({ authorFilter })}
+            />
           )}
           {children}
           {isChanged && (
@@ -98,6 +87,49 @@ export function ListToolbar({ list, view, sorting, choices, beforeFilters, child
       </div>
       <ListSortNotes sorting={sorting} isSearching={isTextSearch(state.searchQuery)} />
     </div>
+  );
+}
+
+interface AuthorFilterProps {
+  authors: readonly string[];
+  chosen: string | undefined;
+  onChoose: (author: string | undefined) => void;
+}
+
+/** Hundreds of people may have written: they are looked up only once somebody opens the list. */
+function AuthorFilter({ authors, chosen, onChoose }: AuthorFilterProps) {
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <Select
+      open={isOpen}
+      onOpenChange={setOpen}
+      value={chosen ?? ANYBODY}
+      onValueChange={(value) => onChoose(value === ANYBODY ? undefined : value)}
+    >
+      <SelectTrigger aria-label="Filter by author" className={FILTER_SELECT_CLASSES}>
+        <SelectValue placeholder="Author">
+          {chosen === undefined ? "All Authors" : <ListAuthorOption pubkey={chosen} />}
+        </SelectValue>
+      </SelectTrigger>
+      <SelectContent>
+        <SelectItem value={ANYBODY}>All Authors</SelectItem>
+        {isOpen &&
+          authors.map((pubkey) => (
+            <SelectItem key={pubkey} value={pubkey}>
+              <ListAuthorOption pubkey={pubkey} />
+            </SelectItem>
+          ))}
+      </SelectContent>
+    </Select>
+  );
+}
+
+function ListAuthorOption({ pubkey }: { pubkey: string }) {
+  return (
+    <span className="flex min-w-0 items-center gap-2">
+      <UserAvatar pubkey={pubkey} size="xs" noHoverCard />
+      <UserName pubkey={pubkey} className="truncate" noHoverCard />
+    </span>
   );
 }
 

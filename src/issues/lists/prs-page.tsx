@@ -1,4 +1,6 @@
 import { GitBranch } from "lucide-react";
+import { memo, useCallback } from "react";
+import type { RepositoryView } from "@/events/authority/repository-view";
 import type { PatchPrSummary } from "@/events/threads/current-item-state";
 import { getStackChildren, getStackPosition, type PrStackMap } from "@/events/threads/pull-request-stacks";
 import { StatusIcon } from "@/repo/items/item-status";
@@ -11,7 +13,7 @@ import { PageHead } from "@/ui/page-head";
 import { useInferredStacks } from "../stacks/use-inferred-stacks";
 import { ItemListBox } from "./item-list-box";
 import { ItemRow, itemPath } from "./item-rows";
-import { ListToolbar } from "./list-toolbar";
+import { FILTER_SELECT_CLASSES, ListToolbar } from "./list-toolbar";
 import type { RepoListView } from "./list-view-state";
 import { useItemList } from "./use-item-list";
 
@@ -26,6 +28,10 @@ export function PrsPage() {
   const { prs } = useRepoItems();
   const stacks = useInferredStacks();
   const { view, sorting, choices, shown, isFiltered } = useItemList("prs", prs);
+  const showRow = useCallback(
+    (pr: PatchPrSummary) => <PrListRow key={pr.id} pr={pr} repo={repo} basePath={basePath} stacks={stacks} />,
+    [repo, basePath, stacks],
+  );
   return (
     <div className="mx-auto max-w-[1280px] space-y-3 px-4 py-4">
       <PageHead
@@ -61,26 +67,37 @@ export function PrsPage() {
         isFiltered={isFiltered}
         empty={{ title: "No PRs yet", hint: "PRs and patches sent to this repository will appear here" }}
       >
-        {(pr: PatchPrSummary) => (
-          <ItemRow
-            key={pr.id}
-            item={pr}
-            path={itemPath(basePath, "prs", pr.id, repo)}
-            repo={repo}
-            itemLabel={pr.itemType === "patch" ? "patch" : "pull request"}
-            icon={<StatusIcon status={pr.status} variant={pr.itemType} />}
-            badges={
-              <>
-                {stacks && <StackBadge stacks={stacks} id={pr.id} />}
-                {pr.targetBranch && <TargetBranchBadge branch={pr.targetBranch} />}
-              </>
-            }
-          />
-        )}
+        {showRow}
       </ItemListBox>
     </div>
   );
 }
+
+interface PrListRowProps {
+  pr: PatchPrSummary;
+  repo: RepositoryView;
+  basePath: string;
+  /** Undefined until they are known. */
+  stacks: PrStackMap | undefined;
+}
+
+const PrListRow = memo(function PrListRow({ pr, repo, basePath, stacks }: PrListRowProps) {
+  return (
+    <ItemRow
+      item={pr}
+      path={itemPath(basePath, "prs", pr.id, repo)}
+      repo={repo}
+      itemLabel={pr.itemType === "patch" ? "patch" : "pull request"}
+      icon={<StatusIcon status={pr.status} variant={pr.itemType} />}
+      badges={
+        <>
+          {stacks && <StackBadge stacks={stacks} id={pr.id} />}
+          {pr.targetBranch && <TargetBranchBadge branch={pr.targetBranch} />}
+        </>
+      }
+    />
+  );
+});
 
 function StackBadge({ stacks, id }: { stacks: PrStackMap; id: string }) {
   const place = getStackPosition(stacks, id);
@@ -124,7 +141,7 @@ function TargetBranchFilter({ view, branches }: { view: RepoListView; branches: 
   const headBranch = repoState?.headBranch;
   return (
     <Select value={value} onValueChange={choose}>
-      <SelectTrigger aria-label="Filter by target branch" className="w-auto max-w-52">
+      <SelectTrigger aria-label="Filter by target branch" className={FILTER_SELECT_CLASSES}>
         <GitBranch aria-hidden className="size-4 shrink-0" />
         <SelectValue placeholder="Target branch" />
       </SelectTrigger>

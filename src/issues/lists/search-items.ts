@@ -1,5 +1,6 @@
-import Fuse from "fuse.js";
 import type { ItemSummary } from "@/events/threads/current-item-state";
+import { idleTime, workInSlices } from "@/lib/hand-back-thread";
+import { isNearlyWord } from "@/lib/mistyped-words";
 
 type Searched = Pick<ItemSummary, "currentSubject" | "originalSubject" | "content"> & {
   readonly targetBranch?: string | undefined;
@@ -7,13 +8,28 @@ type Searched = Pick<ItemSummary, "currentSubject" | "originalSubject" | "conten
 
 /** As people type it: without accents and capitals. */
 function plain(text: string): string {
-  return text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
+  const isAscii = !/[^\p{ASCII}]/u.test(text);
+  return (isAscii ? text : text.normalize("NFD").replace(/\p{M}/gu, "")).toLowerCase();
 }
 
-interface SearchTexts {
+/** What is searched of an item, most telling first. */
+class SearchTexts {
   readonly subject: string;
   readonly others: string;
-  readonly content: string;
+  readonly #item: Searched;
+  #content: string | undefined;
+
+  constructor(item: Searched) {
+    this.subject = plain(item.currentSubject);
+    this.others = plain(`${item.originalSubject} ${item.targetBranch ?? ""}`);
+    this.#item = item;
+  }
+
+  /** Long; most words stand in a title. */
+  get content(): string {
+    this.#content ??= plain(this.#item.content);
+    return this.#content;
+  }
 }
 
 const textsOfItems = new WeakMap<Searched, SearchTexts>();
@@ -22,44 +38,71 @@ const textsOfItems = new WeakMap<Searched, SearchTexts>();
 function textsOf(item: Searched): SearchTexts {
   const known = textsOfItems.get(item);
   if (known) return known;
-  const texts = {
-    subject: plain(item.currentSubject),
-    others: plain(`${item.originalSubject} ${item.targetBranch ?? ""}`),
-    content: plain(item.content),
-  };
+  const texts = new SearchTexts(item);
   textsOfItems.set(item, texts);
   return texts;
 }
 
-/** How well the item holds every word; 0 when one is missing. A title counts more than what stands below it. */
-function relevanceOf(item: Searched, words: readonly string[]): number {
-  const { subject, others, content } = textsOf(item);
-  let relevance = 0;
-  for (const word of words) {
-    const at = subject.indexOf(word);
-    if (at >= 0) relevance += at === 0 || subject[at - 1] === " " ? 5 : 4;
-    else if (others.includes(word)) relevance += 2;
-    else if (content.includes(word)) relevance += 1;
-    else return 0;
-  }
-  return relevance;
+/** Makes the texts of thousands of items before somebody types the first letter, in time that nobody else needs. */
+export async function prepareSearch(items: readonly Searched[], signal: AbortSignal): Promise<void> {
+  await idleTime();
+  await workInSlices(
+    (function* () {
+      for (const item of items) yield void textsOf(item).content;
+    })(),
+    signal,
+  );
 }
 
-const TYPOS = { keys: ["subject"], threshold: 0.35, ignoreLocation: true };
+/** How well an item holds a word; 0 when it doesn't. A title counts more than what stands below it. */
+function relevanceOf(word: string, texts: SearchTexts): number {
+  const at = texts.subject.indexOf(word);
+  if (at >= 0) return at === 0 || texts.subject[at - 1] === " " ? 5 : 4;
+  if (texts.others.includes(word)) return 2;
+  return texts.content.includes(word) ? 1 : 0;
+}
+
+/** The items that hold every word in some way, most relevant first. */
+function rank<Item extends Searched>(
+  items: readonly Item[],
+  words: readonly string[],
+  relevance: (word: string, texts: SearchTexts) => number,
+): Item[] {
+  const ranked: { item: Item; total: number }[] = [];
+  for (const item of items) {
+    const texts = textsOf(item);
+    let total = 0;
+    const holdsAll = words.every((word) => {
+      const found = relevance(word, texts);
+      total += found;
+      return found > 0;
+    });
+    if (holdsAll) ranked.push({ item, total });
+  }
+  return ranked.sort((a, b) => b.total - a.total).map(({ item }) => item);
+}
+
+const wordsOf = (text: string) => text.split(/\s+/).filter(Boolean);
+
+/** Takes words of titles that are nearly those of the query for the same. */
+function forgivingRelevance(items: readonly Searched[], words: readonly string[]): typeof relevanceOf {
+  const titleWords = [...new Set(items.flatMap((item) => wordsOf(textsOf(item).subject)))];
+  const meant = new Map(
+    words.map((word) => [word, new Set(titleWords.filter((titleWord) => isNearlyWord(word, titleWord)))]),
+  );
+  return (word, texts) =>
+    relevanceOf(word, texts) ||
+    (wordsOf(texts.subject).some((titleWord) => meant.get(word)?.has(titleWord)) ? 3 : 0);
+}
 
 /**
- * The items that hold every word of the query, most relevant first; then those whose titles are nearly so, for whoever
- * mistyped. All of them for a blank query.
+ * The items that hold every word of the query, most relevant first. If there are none, those whose titles nearly do, for
+ * whoever mistyped. All of them for a blank query.
  */
 export function searchItems<Item extends Searched>(items: readonly Item[], query: string): readonly Item[] {
-  const words = plain(query).split(/\s+/).filter(Boolean);
+  const words = wordsOf(plain(query));
   if (words.length === 0) return items;
-  const ranked = items
-    .map((item) => ({ item, relevance: relevanceOf(item, words) }))
-    .filter(({ relevance }) => relevance > 0)
-    .sort((a, b) => b.relevance - a.relevance);
-  const found = ranked.map(({ item }) => item);
+  const found = rank(items, words, relevanceOf);
   if (found.length > 0 || words.join("").length < 3) return found;
-  const titles = items.map((item) => ({ item, subject: textsOf(item).subject }));
-  return new Fuse(titles, TYPOS).search(words.join(" ")).map((match) => match.item.item);
+  return rank(items, words, forgivingRelevance(items, words));
 }

@@ -1,4 +1,4 @@
-import { useDeferredValue, useMemo } from "react";
+import { useDeferredValue, useEffect, useMemo } from "react";
 import type { ItemSummary } from "@/events/threads/current-item-state";
 import { useRepoContext } from "@/repo/repo-context";
 import {
@@ -14,6 +14,7 @@ import {
   type RepoListView,
   useRepoListState,
 } from "./list-view-state";
+import { prepareSearch } from "./search-items";
 import { type ListSorting, useListSorting } from "./use-list-sorting";
 
 export interface ItemList<Item extends ItemSummary> {
@@ -37,6 +38,11 @@ export function useItemList<Item extends ItemSummary>(
   const sorting = useListSorting(view);
   const filters = useDeferredValue(view.state);
   const { sort } = sorting;
+  useEffect(() => {
+    const leaving = new AbortController();
+    prepareSearch(items ?? NOTHING, leaving.signal).catch(() => {}); // then the first letter takes a little longer
+    return () => leaving.abort();
+  }, [items]);
   const choices = useMemo(() => filterChoicesOf(items ?? NOTHING, repo), [items, repo]);
   const shown = useMemo(() => items && filterItems(items, repo, filters, sort), [items, repo, filters, sort]);
   return {

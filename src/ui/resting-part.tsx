@@ -1,0 +1,73 @@
+import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import { mergeClassNames } from "./class-names";
+import { rem } from "./rem";
+
+type Listener = (isNear: boolean, height: number) => void;
+
+const listeners = new WeakMap<Element, Listener>();
+let observer: IntersectionObserver | undefined;
+
+/** How far from the window parts are drawn already, so that people who scroll quickly don't catch them resting. */
+const NEAR_PX = 600;
+
+function watch(element: Element, listener: Listener): () => void {
+  observer ??= new IntersectionObserver(
+    (entries) => {
+      for (const { target, isIntersecting, boundingClientRect } of entries)
+        listeners.get(target)?.(isIntersecting, boundingClientRect.height);
+    },
+    { rootMargin: `${NEAR_PX}px` },
+  );
+  listeners.set(element, listener);
+  observer.observe(element);
+  return () => {
+    listeners.delete(element);
+    observer?.unobserve(element);
+  };
+}
+
+interface RestingPartProps {
+  /** What keeps the place meanwhile, so that people find it when they search the page. */
+  text: string;
+  /** In pixels at the usual size of text, like that of a row. */
+  height: number;
+  rowHeight: number;
+  className?: string;
+  children: () => ReactNode;
+}
+
+/**
+ * A part of a list that may be thousands of rows long and change with each letter that somebody types: it is drawn only
+ * while people are near it, and bare text otherwise.
+ */
+export function RestingPart({ text, height, rowHeight, className, children }: RestingPartProps) {
+  const box = useRef<HTMLDivElement>(null);
+  const [{ isNear, stretch }, setState] = useState({ isNear: false, stretch: 1 });
+  useLayoutEffect(() => {
+    const element = box.current;
+    if (!element) return;
+    // Where people look from the start is drawn before anybody sees bare text.
+    const { top, bottom } = element.getBoundingClientRect();
+    if (bottom > 0 && top < window.innerHeight) setState((before) => ({ ...before, isNear: true }));
+    return watch(element, (nowNear, drawnHeight) => {
+      if (!nowNear && element.contains(document.activeElement)) return; // the keyboard goes on from there
+      setState((before) => {
+        if (before.isNear === nowNear) return before;
+        // Rows are higher where they wrap: the part goes on taking the room that it took.
+        return { isNear: nowNear, stretch: nowNear ? before.stretch : drawnHeight / height };
+      });
+    });
+  }, [height]);
+  return (
+    <div
+      ref={box}
+      className={mergeClassNames(
+        className,
+        !isNear && "overflow-clip px-4 whitespace-pre [content-visibility:auto]",
+      )}
+      style={isNear ? undefined : { height: rem(height * stretch), lineHeight: rem(rowHeight * stretch) }}
+    >
+      {isNear ? children() : text}
+    </div>
+  );
+}
