@@ -21,6 +21,31 @@ function findChromium(): string {
   throw new Error("No Chromium found: install it, or name its path in CHROMIUM.");
 }
 
+/**
+ * With each new window the browser loads some 400 files for the suggestions of its own address bar, which costs more
+ * than many a page that is tested. The rest is what Playwright turns off: this list takes the place of that one.
+ */
+const UNUSED_FEATURES = [
+  "WebUIOmniboxPopup",
+  "WebUIOmniboxAimPopup",
+  "WebUIOmniboxFullPopup",
+  "AimEnabled",
+  "AvoidCorsURLLoaderRestartOnRedirect",
+  "AvoidUnnecessaryBeforeUnloadCheckSync",
+  "DestroyProfileOnBrowserClose",
+  "HttpsFirstBalancedModeAutoEnable",
+  "HttpsUpgrades",
+  "LensOverlay",
+  "MediaRouter",
+  "NetworkTimeServiceQuerying",
+  "OptimizationHints",
+  "PaintHolding",
+  "PreconnectToSearch",
+  "SuppressFullscreenFromUnfocusedView",
+  "TcpPortRandomizationWin",
+  "ThirdPartyStoragePartitioning",
+];
+
 let worlds = 0;
 const newWorldFolder = () => at(`../.cache/worlds/${process.pid}-${++worlds}`);
 
@@ -58,6 +83,7 @@ export class BrowserSlot {
       args: [
         `--host-resolver-rules=${[...(await addressRules(door)), `MAP * 127.0.0.1:${door.port}`, "EXCLUDE localhost"]}`,
         "--ignore-certificate-errors",
+        `--disable-features=${UNUSED_FEATURES}`,
       ],
     });
     return new BrowserSlot(browser, door, stage);
