@@ -303,6 +303,11 @@ export const journeys: Journeys = {
       ["line", "2-3"],
     ]);
 
+    await file.getByRole("button", { name: "Reply", exact: true }).last().click();
+    await field.fill("There is a sixth behind the shed");
+    await file.getByRole("button", { name: "Comment", exact: true }).click();
+    await file.getByRole("button", { name: "2 comments on lines 2-3" }).waitFor();
+
     const resolution = ["l", "resolved"];
     const about = [
       ["E", pr.id, "", pr.pubkey],
@@ -316,13 +321,17 @@ export const journeys: Journeys = {
     await file.getByText("proposed resolving (not a maintainer)").waitFor();
     await expectAccessible(page);
     await file.getByRole("button", { name: "Resolve", exact: true }).click();
-    await file.getByRole("button", { name: "1 comment on lines 2-3 · resolved" }).waitFor();
+    await file.getByRole("button", { name: "2 comments on lines 2-3 · resolved" }).waitFor();
     await file.getByText("Why not five?").waitFor({ state: "hidden" });
     await eventually(() =>
       assert(
         comments().some(({ pubkey, tags }) => pubkey === ada.pubkey && tags.some(([name]) => name === "l")),
       ),
     );
+    const parts = page.getByRole("navigation", { name: "Parts of this page" });
+    await parts.getByRole("link", { name: "Conversation" }).click();
+    await page.getByText("Resolved discussion on").waitFor();
+    assert.equal(await page.getByText("Why not five?").count(), 0);
   },
 
   "a comment on code shows its lines, and leads to them among all that changes": async ({
