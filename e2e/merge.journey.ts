@@ -128,6 +128,11 @@ export const journeys: Journeys = {
     await page.getByText("Auto-resolved 1 issue from commit keywords.").first().waitFor();
     await page.getByText("Merged", { exact: true }).first().waitFor();
     await panel.getByText("Pushed to 5/5 Grasp servers.").waitFor();
+    const parts = page.getByRole("navigation", { name: "Parts of this page" });
+    await parts.getByRole("link", { name: "Commits" }).click();
+    await panel.waitFor({ state: "hidden" });
+    await parts.getByRole("link", { name: "Conversation" }).click();
+    await panel.getByText("Pushed to 5/5 Grasp servers.").waitFor();
 
     const merged = await clone(world, hedgerow);
     await git(merged, ["fsck", "--strict", "--no-dangling"]);

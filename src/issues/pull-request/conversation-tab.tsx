@@ -3,6 +3,7 @@ import { CommentComposer } from "@/conversation/composer/comment-composer";
 import { tagValue } from "@/events/tag-values";
 import type { StackItem } from "@/events/threads/pull-request-stacks";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import type { useMergeRun } from "@/patches/merge-panel/use-merge-run";
 import type { PrItem, PrRevision } from "@/patches/model/pull-request-model";
 import { useItemMentions } from "@/repo/items/use-item-mentions";
 import { useRepoContext } from "@/repo/repo-context";
@@ -22,12 +23,14 @@ interface ConversationTabProps {
   pr: PrItem;
   code: PrCode;
   openStackParent: StackItem | null | undefined;
+  mergeRun: ReturnType<typeof useMergeRun>;
   page: ReturnType<typeof useItemPage>;
   prBasePath: string;
 }
 
 /** What was said about a pull request, what happened to it, and the way to merge it. */
-export function ConversationTab({ pr, code, openStackParent, page, prBasePath }: ConversationTabProps) {
+export function ConversationTab(props: ConversationTabProps) {
+  const { pr, code, page, prBasePath } = props;
   const { id, event, status, revisions } = pr;
   const tipCommitId = pr.tip.commitId;
   const { rights, repoCoords, priorityPubkeys } = page;
@@ -89,7 +92,7 @@ export function ConversationTab({ pr, code, openStackParent, page, prBasePath }:
           );
         }}
       />
-      <MergeSection pr={pr} code={code} openStackParent={openStackParent} />
+      <MergeSection {...props} />
       {!isBuzz && (
         <CommentComposer
           key={answered.id}

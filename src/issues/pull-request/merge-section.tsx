@@ -1,7 +1,7 @@
-import { useState } from "react";
 import type { StackItem } from "@/events/threads/pull-request-stacks";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { BrowserMergePanel } from "@/patches/merge-panel/browser-merge-panel";
+import type { useMergeRun } from "@/patches/merge-panel/use-merge-run";
 import type { PrItem } from "@/patches/model/pull-request-model";
 import { useRepoContext } from "@/repo/repo-context";
 import type { PrCode } from "./use-pr-code";
@@ -10,20 +10,21 @@ interface MergeSectionProps {
   pr: PrItem;
   code: PrCode;
   openStackParent: StackItem | null | undefined;
+  mergeRun: ReturnType<typeof useMergeRun>;
 }
 
 /** The merge panel, for maintainers and as long as there is something to merge. It stays for whoever has just merged. */
-export function MergeSection({ pr, code, openStackParent }: MergeSectionProps) {
+export function MergeSection({ pr, code, openStackParent, mergeRun }: MergeSectionProps) {
   const { repo } = useRepoContext();
   const visitor = useActivePubkey();
-  const [hasJustMerged, setHasJustMerged] = useState(false);
   const { target, newest, commits, mergeBase } = code;
 
   const isMaintainer = visitor !== undefined && repo.confirmedMaintainers.includes(visitor);
   const hasServers = repo.graspCloneUrls.length + repo.additionalGitServerUrls.length > 0;
   const isUnmerged = pr.status === "open" || pr.status === "draft";
   const hasCode = pr.itemType === "pr" ? pr.tip.commitId !== undefined : newest.series.length > 0;
-  if (!isMaintainer || repo.isBuzz || !hasServers || !hasCode || !(isUnmerged || hasJustMerged)) return null;
+  if (!isMaintainer || repo.isBuzz || !hasServers || !hasCode || !(isUnmerged || mergeRun.wasPushed))
+    return null;
   return (
     <BrowserMergePanel
       pr={pr}
@@ -31,7 +32,7 @@ export function MergeSection({ pr, code, openStackParent }: MergeSectionProps) {
       target={target}
       openStackParent={openStackParent}
       isPageBusy={mergeBase.computing || (newest.range !== undefined && commits.state.status === "reading")}
-      onSuccessfulPush={() => setHasJustMerged(true)}
+      mergeRun={mergeRun}
     />
   );
 }

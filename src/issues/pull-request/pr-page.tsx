@@ -6,6 +6,7 @@ import { useProfile } from "@/identity/people/use-profile";
 import { repositoryPageSuffix } from "@/links/repository-path";
 import type { RepoSubPageRoute } from "@/links/repository-sub-page";
 import { useEventById } from "@/nostr/use-event";
+import { useMergeRun } from "@/patches/merge-panel/use-merge-run";
 import type { PrItem } from "@/patches/model/pull-request-model";
 import { usePullRequest } from "@/patches/model/use-pull-request";
 import { RepoMismatchBanner } from "@/repo/attribution/attribution-warnings";
@@ -81,6 +82,7 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
   const stacks = useInferredStacks();
   const openStackParent = getOpenStackParent(stacks, id, prs);
   const code = usePrCode(pr, openStackParent);
+  const mergeRun = useMergeRun();
   const page = useItemPage(pr);
   const tab = prTabFromPath(pathname);
   const reading = useReadVersion(code.newest, code.newest.id, tab === "files");
@@ -119,7 +121,7 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
               <CommitsTab {...shared} />
             </div>
           ) : (
-            <ConversationTab {...shared} openStackParent={openStackParent} page={page} />
+            <ConversationTab {...shared} openStackParent={openStackParent} mergeRun={mergeRun} page={page} />
           )}
           <PrSidebar {...controls} code={code} />
         </div>

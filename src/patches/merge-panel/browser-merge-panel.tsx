@@ -33,6 +33,7 @@ import {
 import { MergeStatusIcon, MergeStatusText } from "./merge-status";
 import { PushResultList } from "./push-result-list";
 import { useMergeOperations } from "./use-merge-operations";
+import type { useMergeRun } from "./use-merge-run";
 import { useMergedStackParent } from "./use-merged-stack-parent";
 
 interface BrowserMergePanelProps {
@@ -44,8 +45,7 @@ interface BrowserMergePanelProps {
   openStackParent: StackItem | null | undefined;
   /** The page still reads from git: what a merge may need later can wait. */
   isPageBusy: boolean;
-  /** The first git server has the merge. */
-  onSuccessfulPush: () => void;
+  mergeRun: ReturnType<typeof useMergeRun>;
 }
 
 /** Where maintainers land a pull request or a series of patches. */
@@ -55,7 +55,7 @@ export function BrowserMergePanel({
   target,
   openStackParent,
   isPageBusy,
-  onSuccessfulPush,
+  mergeRun,
 }: BrowserMergePanelProps) {
   const { repo, git } = useRepoContext();
   const { repoState } = useRepoState();
@@ -65,9 +65,10 @@ export function BrowserMergePanel({
 
   const operations = useMergeOperations(
     { pr, patches, branch, isDefaultBranch: targetIsDefaultBranch },
-    onSuccessfulPush,
+    mergeRun,
   );
-  const { run, unmovedHead, startOver } = operations;
+  const { run } = mergeRun;
+  const { unmovedHead, startOver } = operations;
   const isIdle = run.step === "idle";
   const analysis = useMergeAnalysis(pr, patches, unmovedHead ?? targetBranchHead, !isIdle);
   const { mergeability, recheck, isBaseGuessed, detection } = analysis;

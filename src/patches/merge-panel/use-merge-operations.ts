@@ -1,4 +1,3 @@
-import { useState } from "react";
 import { REPO_STATE_KIND } from "@/events/event-kinds";
 import { isStatusEvent, MergedStatusFactory } from "@/events/items/status-event";
 import type { PackableObject } from "@/git/objects/git-objects";
@@ -25,15 +24,7 @@ import type { PreparedReplay, ReadyMerge } from "../merge-analysis/mergeability"
 import { buildMergeFlow, type MergeScene } from "./build-merge-flow";
 import type { PanelStep } from "./merge-panel-state";
 import { countCommits } from "./merge-status";
-import type { StatePublication } from "./state-relay-check";
-
-/** How an operation that was begun here is getting on. */
-export interface MergeRun {
-  readonly step: PanelStep;
-  readonly error?: string;
-  readonly progress?: PushProgress;
-  readonly publication?: StatePublication;
-}
+import type { MergeRun, useMergeRun } from "./use-merge-run";
 
 interface Success {
   title: string;
@@ -43,7 +34,7 @@ interface Success {
 /** What maintainers do with a pull request or a series, and how it is getting on. */
 export function useMergeOperations(
   item: Pick<MergeScene, "pr" | "patches" | "branch" | "isDefaultBranch">,
-  onSuccessfulPush: () => void,
+  { setRun, unpushed, setUnpushed, setWasPushed }: ReturnType<typeof useMergeRun>,
 ) {
   const { pr, patches, branch } = item;
   const { repo, git } = useRepoContext();
@@ -51,9 +42,6 @@ export function useMergeOperations(
   const { repoState } = useRepoState();
   const { execute, retryCoverage } = useRepositoryReplaceablePreflight(useResolvedRepo());
   const author = useProfile(pr.pubkey);
-  const [run, setRun] = useState<MergeRun>({ step: "idle" });
-  /** A state that relays announce although no git server took its commits, and where the branch really is. */
-  const [unpushed, setUnpushed] = useState<{ stateId: string; branchHead: string }>();
   const report = (news: Partial<MergeRun>) => setRun((current) => ({ ...current, ...news }));
 
   const perform = async (
@@ -104,7 +92,7 @@ export function useMergeOperations(
         },
         onPushed: () => {
           setUnpushed(undefined);
-          onSuccessfulPush();
+          setWasPushed(true);
         },
       });
       const { issueStatuses } = await move(flow);
@@ -186,7 +174,6 @@ export function useMergeOperations(
 
   const isUnpushedShown = unpushed !== undefined && unpushed.stateId === repoState?.event.id;
   return {
-    run,
     /** Where the branch still is after a push that failed, while its signed state says otherwise. */
     unmovedHead: isUnpushedShown ? unpushed.branchHead : undefined,
     merge,

@@ -1,0 +1,25 @@
+import { useState } from "react";
+import type { PushProgress } from "@/git/push-to-grasp-servers";
+import type { PanelStep } from "./merge-panel-state";
+import type { StatePublication } from "./state-relay-check";
+
+/** How an operation that was begun on this page is getting on. */
+export interface MergeRun {
+  readonly step: PanelStep;
+  readonly error?: string;
+  readonly progress?: PushProgress;
+  readonly publication?: StatePublication;
+}
+
+/**
+ * What was begun to merge an item. The item's page keeps it: an operation goes on while its maintainer looks at other
+ * parts of the page, and must not seem undone, or be offered again, to whoever comes back.
+ */
+export function useMergeRun() {
+  const [run, setRun] = useState<MergeRun>({ step: "idle" });
+  /** A state that relays announce although no git server took its commits, and where the branch really is. */
+  const [unpushed, setUnpushed] = useState<{ stateId: string; branchHead: string }>();
+  /** A git server has the merge. */
+  const [wasPushed, setWasPushed] = useState(false);
+  return { run, setRun, unpushed, setUnpushed, wasPushed, setWasPushed };
+}
