@@ -10,6 +10,7 @@ import type { StatusName } from "@/events/items/status-event";
 import { tagValue } from "@/events/tag-values";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { UserLink, UserName } from "@/identity/people/user-link";
+import { isDatedAhead } from "@/lib/newest-first";
 import { toNevent } from "@/links/event-reference";
 import { CommitChip } from "@/markdown/commit-chip";
 import { CompactMarkdown } from "@/markdown/compact-markdown";
@@ -37,9 +38,14 @@ function ChangeActions({ event, repoCoords, noun }: ChangeProps & { noun: string
   );
 }
 
-/** Said of what somebody did who may only propose it. */
-function NotApplied({ what }: { what: string }) {
-  return <p className="text-xs text-muted">User is not a maintainer — {what} change not applied</p>;
+/** Said of what somebody did who may only propose it, or whose clock is wrong: then it doesn't count either. */
+function NotApplied({ event, what }: { event: NostrEvent; what: string }) {
+  const reason = isDatedAhead(event) ? "Dated in the future" : "User is not a maintainer";
+  return (
+    <p className="text-xs text-muted">
+      {reason} — {what} change not applied
+    </p>
+  );
 }
 
 export function TitleChangeItem({
@@ -74,7 +80,7 @@ export function LabelChangeItem({
     <TimelineRow
       icon={authorised ? <Tag aria-hidden /> : <CircleHelp aria-hidden />}
       actions={<ChangeActions event={event} repoCoords={repoCoords} noun="label change" />}
-      details={!authorised && <NotApplied what="label" />}
+      details={!authorised && <NotApplied event={event} what="label" />}
     >
       <UserLink pubkey={event.pubkey} /> {authorised ? "added" : "proposed"} label
       {labels.length === 1 ? "" : "s"}
@@ -133,7 +139,7 @@ function StatusChange({ event, status, authorised, variant = "issue", repoCoords
       actions={<ChangeActions event={event} repoCoords={repoCoords} noun="status change" />}
       details={
         <>
-          {!authorised && <NotApplied what="status" />}
+          {!authorised && <NotApplied event={event} what="status" />}
           {(related || triggeringCommit || mergeCommit) && (
             <p className="flex min-w-0 flex-wrap gap-x-2 text-muted">
               {related && (
@@ -179,7 +185,7 @@ function AutomaticStatusChange({
       actions={<ChangeActions event={event} repoCoords={repoCoords} noun="status change" />}
       details={
         <>
-          {!authorised && <NotApplied what="status" />}
+          {!authorised && <NotApplied event={event} what="status" />}
           <p className="flex flex-wrap items-center gap-x-1 text-xs text-muted">
             Status event signed by <UserName pubkey={event.pubkey} linkToProfile /> ·{" "}
             <EventTime event={event} />
