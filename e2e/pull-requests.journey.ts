@@ -245,9 +245,12 @@ export const journeys: Journeys = {
       await parts.getByRole("link", { name: "Conversation" }).click();
       await page.getByRole("article").getByText("3 commits").waitFor();
 
+      const field = page.getByRole("textbox", { name: "Comment" });
+      await field.fill("Oaks grow slowly");
       const better = await commit(folder, main, "Plant wild roses", ["roses.txt", "wild"]);
       for (const patch of await patchSeries(folder, main, better, now(), first)) relay.publish(patch);
       await page.getByText("(revision 2)").waitFor();
+      assert.equal(await field.inputValue(), "Oaks grow slowly");
       await page.getByRole("article").getByText("outdated").waitFor();
       await expectAccessible(page);
       await parts.getByRole("link", { name: "Commits" }).click();

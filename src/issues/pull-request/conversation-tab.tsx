@@ -1,5 +1,8 @@
+import type { NostrEvent } from "nostr-tools/pure";
 import { useMemo } from "react";
 import { CommentComposer } from "@/conversation/composer/comment-composer";
+import { replyDraftScope } from "@/conversation/drafts/draft-scopes";
+import { useDraftScopes } from "@/conversation/drafts/use-draft";
 import { tagValue } from "@/events/tag-values";
 import type { StackItem } from "@/events/threads/pull-request-stacks";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
@@ -44,10 +47,7 @@ export function ConversationTab(props: ConversationTabProps) {
   );
   const latestCommitIds = useLatestCommitIds(pr, code);
 
-  const newestRevision = revisions.at(-1);
-  // Comments on a series are about the version that their authors have seen.
-  const answered =
-    newestRevision?.type === "patch-set" && revisions.length > 1 ? newestRevision.rootPatchEvent : event;
+  const answered = useAnsweredVersion(pr);
   const canClose = rights.isAuthorised && (status === "open" || status === "draft");
   return (
     <div className="flex min-w-0 flex-col gap-4">
@@ -95,7 +95,6 @@ export function ConversationTab(props: ConversationTabProps) {
       <MergeSection {...props} />
       {!isBuzz && (
         <CommentComposer
-          key={answered.id}
           rootEvent={event}
           parentEvent={answered}
           priorityPubkeys={priorityPubkeys}
@@ -104,6 +103,18 @@ export function ConversationTab(props: ConversationTabProps) {
       )}
     </div>
   );
+}
+
+/**
+ * Comments on a series are about its newest version. Whoever began to write about an earlier one finishes that first:
+ * nothing typed goes away when another version arrives.
+ */
+function useAnsweredVersion({ event, revisions }: PrItem): NostrEvent {
+  const begun = useDraftScopes(replyDraftScope(""));
+  const versions = revisions.flatMap((revision) =>
+    revision.type === "patch-set" ? revision.rootPatchEvent : [],
+  );
+  return versions.findLast(({ id }) => begun.includes(replyDraftScope(id))) ?? versions.at(-1) ?? event;
 }
 
 /** Undefined until they are known, and for a pull request that has only one version. */
