@@ -9,6 +9,7 @@ import {
   parseDiffLineAnchor,
 } from "@/ui/source-text/line-anchors";
 import { type ChangedFile, type FileDiff, filePath } from "../file-diff";
+import { useFilesBeingAnswered } from "../inline-comments/diff-comments";
 import { DeferredFileDiff } from "./deferred-file-diff";
 import { FileDiffCard } from "./file-diff-card";
 
@@ -23,6 +24,13 @@ interface Entry {
 interface Link {
   path: string;
   anchor: DiffLineAnchor;
+}
+
+/** What has opened files so far. */
+interface Followed {
+  link?: Link | undefined;
+  expandedFile?: { path: string } | undefined;
+  answered: readonly string[];
 }
 
 /** Where in the diff the page's address leads. Following the same link again makes another one of it. */
@@ -81,16 +89,19 @@ export const DiffFileList = memo(function DiffFileList({
     [],
   );
 
-  const [followed, setFollowed] = useState<{ link?: Link; expandedFile?: { path: string } }>({});
-  if (link !== followed.link || expandedFile !== followed.expandedFile) {
+  const answered = useFilesBeingAnswered();
+  const [followed, setFollowed] = useState<Followed>({ answered: [] });
+  if (link !== followed.link || expandedFile !== followed.expandedFile || answered !== followed.answered) {
     let next = openPaths;
     if (expandedFile && expandedFile !== followed.expandedFile) {
       const before = followed.expandedFile?.path ?? followed.link?.path;
       next = new Set([...openPaths].filter((path) => path === before)).add(expandedFile.path);
     }
     if (link && link !== followed.link) next = new Set(next).add(link.path);
+    const begun = answered.filter((path) => !followed.answered.includes(path));
+    if (begun.length > 0) next = new Set([...next, ...begun]);
     setOpenPaths(next);
-    setFollowed({ ...(link && { link }), ...(expandedFile && { expandedFile }) });
+    setFollowed({ link, expandedFile, answered });
   }
 
   const groupCount = Math.ceil(entries.length / GROUP_SIZE);
@@ -111,6 +122,7 @@ export const DiffFileList = memo(function DiffFileList({
         onToggle={toggle}
         isActive={activePath !== undefined && [path, file.before?.path].includes(activePath)}
         linked={link?.path === path ? link.anchor : undefined}
+        isBeingAnswered={answered.includes(path)}
         chosen={expandedFile?.path === path ? expandedFile : undefined}
       />
     );

@@ -48,6 +48,7 @@ export const FileDiffCard = memo(function FileDiffCard({
   onToggle,
   isActive,
   linked,
+  isBeingAnswered,
   chosen,
 }: {
   file: FileDiff;
@@ -58,6 +59,8 @@ export const FileDiffCard = memo(function FileDiffCard({
   isActive: boolean;
   /** Where in the file the address leads; each new one is brought into view. */
   linked: DiffLineAnchor | undefined;
+  /** An answer that the reader has begun stands on its lines. */
+  isBeingAnswered: boolean;
   /** Set when people chose the file elsewhere; each new choice brings the card into view. */
   chosen: object | undefined;
 }) {
@@ -66,7 +69,7 @@ export const FileDiffCard = memo(function FileDiffCard({
   const changeCount = lines.additions + lines.deletions;
   const hasLines = lines.hunks.length > 0;
   const [wanted, setWanted] = useState(changeCount <= LARGE_DIFF_LINE_LIMIT);
-  if (linked && !wanted) setWanted(true);
+  if ((linked || isBeingAnswered) && !wanted) setWanted(true);
   const shown = open && wanted && hasLines;
   const [wasShown, setWasShown] = useState(false);
   if (shown && !wasShown) setWasShown(true);

@@ -1,5 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { MessageSquare } from "lucide-react";
+import { useState } from "react";
 import { findThreadResolution } from "@/conversation/comments/thread-resolution";
 import { parseInlineCommentLocation } from "@/events/discussion/inline-comment-event";
 import { flattenCommentThread } from "@/events/discussion/inline-comment-index";
@@ -21,6 +22,8 @@ interface CommentsBelowLineProps {
 /** What was said about the lines that end here, and what is being written. */
 export function CommentsBelowLine({ filePath, comments, composing, onAdd, onClose }: CommentsBelowLineProps) {
   const discussion = useDiffComments();
+  /** The lines on which the reader began a thread. */
+  const [begun, setBegun] = useState<ChosenLines>();
   if (!discussion) return null;
   const { index, thread, commitId } = discussion;
   const count = flattenCommentThread(comments, index).length;
@@ -31,7 +34,10 @@ export function CommentsBelowLine({ filePath, comments, composing, onAdd, onClos
   const open = comments.filter((comment) => !closed.includes(comment));
   const threads = [...closed.map((comment) => [comment]), open];
   const openLine = open[0] && parseInlineCommentLocation(open[0]).line;
-  const addsToThread = composing !== undefined && composing.line === openLine;
+  const isOnOpenThread = composing !== undefined && composing.line === openLine;
+  // They go on in the same field when somebody else is faster.
+  if (composing && !isOnOpenThread && composing !== begun) setBegun(composing);
+  const addsToThread = isOnOpenThread && composing !== begun;
   return (
     // Stays in view while long lines are moved aside.
     <div className="sticky left-0 flex w-[100cqw] flex-col gap-2 px-3 py-2 *:max-w-4xl md:pl-[calc(var(--gutter-width)+0.5rem)]">

@@ -5,9 +5,14 @@ import {
   type InlineDraftLocation,
   inlineDraftPrefix,
   parseInlineDraftKey,
+  replyDraftScope,
 } from "@/conversation/drafts/draft-scopes";
 import { useDraftScopes } from "@/conversation/drafts/use-draft";
-import { buildInlineCommentIndex, type InlineCommentIndex } from "@/events/discussion/inline-comment-index";
+import {
+  buildInlineCommentIndex,
+  flattenCommentThread,
+  type InlineCommentIndex,
+} from "@/events/discussion/inline-comment-index";
 import { useRepoRelays } from "@/repo/repo-context";
 
 /** The discussion that a diff belongs to. */
@@ -29,6 +34,25 @@ const DiffCommentsContext = createContext<DiffComments | undefined>(undefined);
 /** Undefined where the lines of a diff can't be commented on. */
 export function useDiffComments(): DiffComments | undefined {
   return useContext(DiffCommentsContext);
+}
+
+const NO_FILES: readonly string[] = [];
+
+/** The files on whose lines the reader has begun to answer somebody. */
+export function useFilesBeingAnswered(): readonly string[] {
+  const index = useDiffComments()?.index;
+  const begun = useDraftScopes(index && replyDraftScope(""));
+  return useMemo(() => {
+    if (!index || begun.length === 0) return NO_FILES;
+    const scopes = new Set(begun);
+    return Array.from(index.byFile).flatMap(([path, placed]) => {
+      const comments = flattenCommentThread(
+        placed.map(({ event }) => event),
+        index,
+      );
+      return comments.some(({ id }) => scopes.has(replyDraftScope(id))) ? path : [];
+    });
+  }, [index, begun]);
 }
 
 interface DiffCommentsProviderProps {

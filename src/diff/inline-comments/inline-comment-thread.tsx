@@ -44,17 +44,20 @@ export function InlineCommentThread(props: InlineCommentThreadProps) {
   const { thread, parentEvent } = discussion;
   const isBuzz = useIsBuzzRepo();
   const isResolved = resolution?.authorised === true;
-  const [isOpen, setOpen] = useState(!isResolved);
-  const [wasResolved, setWasResolved] = useState(isResolved);
-  if (wasResolved !== isResolved) {
-    setWasResolved(isResolved);
-    if (isResolved) setOpen(false);
-  }
   /** Null for a new comment on the same lines. */
   const [replyTo, setReplyTo] = useState<NostrEvent | null>();
   const newScope = inlineDraftKey(thread.rootEvent.id, parentEvent.id, location);
   const hasNewDraft = useHasAnyDraft([newScope]) && comments.length === 0;
   const hasReplyDraft = useHasAnyDraft(comments.map(({ id }) => replyDraftScope(id)));
+  const [isOpen, setOpen] = useState(!isResolved);
+  const [wasResolved, setWasResolved] = useState(isResolved);
+  if (wasResolved !== isResolved) {
+    setWasResolved(isResolved);
+    // Whoever is in the middle of an answer finishes it.
+    const isAnswering = replyTo !== undefined && hasReplyDraft;
+    if (isResolved) setOpen(isAnswering);
+    if (isResolved && !isAnswering) setReplyTo(undefined);
+  }
 
   const isComposing = !isBuzz && (isWriting || replyTo !== undefined || hasNewDraft);
   const isShown = isOpen || isWriting || hasNewDraft || hasReplyDraft;
@@ -68,11 +71,11 @@ export function InlineCommentThread(props: InlineCommentThreadProps) {
       onReply: isBuzz
         ? undefined
         : (comment: NostrEvent) => {
-            setReplyTo(comment);
+            if (!isResolved) setReplyTo(comment);
             setOpen(true);
           },
     }),
-    [thread, answered, isBuzz],
+    [thread, answered, isBuzz, isResolved],
   );
   if (comments.length === 0 && !isComposing) return null;
 
@@ -98,7 +101,8 @@ export function InlineCommentThread(props: InlineCommentThreadProps) {
       )}
       onKeyDown={(event) => {
         event.stopPropagation();
-        if (event.key === "Escape") onClose?.();
+        const isForPopup = event.defaultPrevented; // a list of suggestions, or a dialog
+        if (event.key === "Escape" && !isForPopup) onClose?.();
       }}
     >
       <div className="flex items-center gap-1 bg-raised pr-1">
@@ -139,7 +143,7 @@ export function InlineCommentThread(props: InlineCommentThreadProps) {
             </div>
           )}
           {resolution && <InlineResolutionCard resolution={resolution} repoCoords={thread.repoCoords} />}
-          {isBuzz || isResolved ? null : isComposing ? (
+          {isComposing ? (
             <div className={count > 0 ? "border-t p-3" : "p-3"}>
               <InlineCommentComposer
                 key={answered?.id ?? "new"}
@@ -151,7 +155,7 @@ export function InlineCommentThread(props: InlineCommentThreadProps) {
                 onCancel={() => finish(count > 0)}
               />
             </div>
-          ) : (
+          ) : isBuzz || isResolved ? null : (
             <div className="flex items-center gap-2 border-t px-3 py-1.5">
               <Button variant="ghost" size="sm" onClick={() => setReplyTo(comments.at(-1) ?? null)}>
                 <Reply aria-hidden />

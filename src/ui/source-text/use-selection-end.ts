@@ -16,7 +16,12 @@ export function useSelectionEnd(
       },
       leaving,
     );
-    document.addEventListener("keydown", ({ key }) => key === "Escape" && onEnd("escape"), leaving);
+    document.addEventListener(
+      "keydown",
+      // A dialog or a list that it closes has taken the key.
+      ({ key, defaultPrevented }) => key === "Escape" && !defaultPrevented && onEnd("escape"),
+      leaving,
+    );
     return () => leaving.abort();
   }, [isSelected, holder, onEnd]);
 }

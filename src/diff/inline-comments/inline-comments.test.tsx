@@ -1,0 +1,121 @@
+// @vitest-environment jsdom
+import "fake-indexeddb/auto";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { PrivateKeyAccount } from "applesauce-accounts/accounts";
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { AccountsProvider } from "applesauce-react/providers";
+import { MemoryRouter } from "react-router";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { replyDraftScope } from "@/conversation/drafts/draft-scopes";
+import { draftKey, EMPTY_DRAFT, writeDraft } from "@/conversation/drafts/draft-store";
+import { sampleEvent } from "@/events/sample-event";
+import { accounts } from "@/identity/accounts/accounts";
+import { AuthModalProvider } from "@/identity/sign-in/auth-modal-context";
+import { playWorker } from "@/markdown/test-worker";
+import { TooltipProvider } from "@/ui/controls/tooltip";
+import { DiffFileList } from "../files/diff-file-list";
+import { parseUnifiedDiff } from "../text/unified-diff-parser";
+import { DiffCommentsProvider } from "./diff-comments";
+
+let reader = PrivateKeyAccount.generateNew();
+const [maintainer, stranger] = ["a".repeat(64), "b".repeat(64)];
+const pr = sampleEvent({ kind: 1618, pubkey: stranger });
+const thread = { rootEvent: pr, repoCoords: [], authorizedPubkeys: new Set([maintainer]) };
+const files = parseUnifiedDiff(
+  ["diff --git a/a.txt b/a.txt", "--- a/a.txt", "+++ b/a.txt", "@@ -0,0 +1,2 @@", "+one", "+two", ""].join(
+    "\n",
+  ),
+);
+
+const comment = sampleEvent({
+  kind: 1111,
+  pubkey: stranger,
+  content: "Why two?",
+  tags: [
+    ["E", pr.id],
+    ["e", pr.id],
+    ["f", "a.txt"],
+    ["line", "2"],
+  ],
+});
+const resolution = sampleEvent({
+  kind: 1111,
+  pubkey: maintainer,
+  tags: [
+    ["E", pr.id],
+    ["e", comment.id],
+    ["l", "resolved"],
+  ],
+});
+
+beforeEach(() => {
+  playWorker(() => undefined); // texts stay as they were written
+  reader = PrivateKeyAccount.generateNew(); // whose drafts are empty
+  accounts.addAccount(reader);
+  accounts.setActive(reader);
+  vi.stubGlobal("matchMedia", () => ({ addEventListener: () => {}, removeEventListener: () => {} }));
+  vi.stubGlobal(
+    "ResizeObserver",
+    class {
+      observe() {}
+      disconnect() {}
+    },
+  );
+  vi.spyOn(Element.prototype, "getBoundingClientRect").mockReturnValue(new DOMRect(0, 0, 10, 10));
+});
+afterEach(() => {
+  cleanup();
+  accounts.clearActive();
+});
+
+function page(comments: readonly NostrEvent[]) {
+  return (
+    <AccountsProvider manager={accounts}>
+      <MemoryRouter initialEntries={[{ pathname: "/", key: crypto.randomUUID() }]}>
+        <AuthModalProvider>
+          <TooltipProvider>
+            <DiffCommentsProvider thread={thread} comments={comments} commitId="c1">
+              <DiffFileList files={files} />
+            </DiffCommentsProvider>
+          </TooltipProvider>
+        </AuthModalProvider>
+      </MemoryRouter>
+    </AccountsProvider>
+  );
+}
+
+const press = (name: string) => act(async () => void fireEvent.click(screen.getByRole("button", { name })));
+const field = () => screen.getByRole<HTMLTextAreaElement>("textbox");
+const write = (value: string) => act(async () => void fireEvent.change(field(), { target: { value } }));
+
+it("whoever is answering keeps their field when a maintainer settles the thread", async () => {
+  const { rerender } = render(page([comment]));
+  await press("a.txt");
+  await press("Reply");
+  const answer = field();
+  await write("Two are en");
+  await act(async () => rerender(page([comment, resolution])));
+  screen.getByText("marked as resolved");
+  expect(field()).toBe(answer);
+  expect(answer.value).toBe("Two are en");
+});
+
+it("whoever begins a thread keeps their field when somebody else comments on the same line first", async () => {
+  const { rerender, container } = render(page([]));
+  await press("a.txt");
+  const number = container.querySelector("[data-line-key='add:2'] [data-line-number]");
+  if (!number) throw new Error("No second line");
+  await act(async () => void fireEvent.mouseDown(number));
+  await press("Add inline comment");
+  const begun = field();
+  await write("Why");
+  await act(async () => rerender(page([comment])));
+  screen.getByText("Why two?");
+  expect(field()).toBe(begun);
+});
+
+it("a file opens by itself when an unfinished answer stands in it", () => {
+  writeDraft(draftKey(reader.pubkey, replyDraftScope(comment.id)), { ...EMPTY_DRAFT, body: "Two are en" });
+  render(page([comment]));
+  expect(field().value).toBe("Two are en");
+});
