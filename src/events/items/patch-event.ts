@@ -8,7 +8,7 @@ import {
   getPatchTitle,
   PATCH_STRUCTURE_TAGS,
 } from "./item-readers";
-import { extractPatchDiff, isCoverLetterSubject } from "./patch-mail";
+import { extractPatchDiff, isCoverLetterSubject, type PatchNumber, patchNumberIn } from "./patch-mail";
 
 /** What a patch says of itself. The commit ids are its author's claims until the patch was applied. */
 export interface PatchEvent {
@@ -26,6 +26,8 @@ export interface PatchEvent {
   /** It begins a new version of a series. */
   readonly isRootRevision: boolean;
   readonly isCoverLetter: boolean;
+  /** Its place in the series that its author sent, where the mail says it. */
+  readonly patchNumber: PatchNumber | undefined;
   readonly commitId: string | undefined;
   readonly parentCommitId: string | undefined;
   /** The patch that it follows, or whose series it begins anew. */
@@ -63,6 +65,7 @@ function readPatch(event: NostrEvent): PatchEvent {
     isRoot: marks.has("root"),
     isRootRevision: marks.has("root-revision") || marks.has("revision-root"),
     isCoverLetter: marks.has("cover-letter") || subjectsOf(event).some(isCoverLetterSubject),
+    patchNumber: subjectsOf(event).map(patchNumberIn).find(Boolean),
     commitId: tagValue(event, "commit") || undefined,
     parentCommitId:
       tagValue(event, "parent-commit") ||

@@ -81,9 +81,21 @@ export function extractPatchDate(content: string): { seconds: number | undefined
   };
 }
 
+export interface PatchNumber {
+  /** From 1; a cover letter is number 0. */
+  readonly number: number;
+  readonly total: number;
+}
+
 /** Whether this is the subject of the mail that introduces a series: "[PATCH 0/3] …". */
 export function isCoverLetterSubject(subject: string): boolean {
-  return /^\[PATCH[^\]]*?\s0+\/\d+\]/.test(subject);
+  return patchNumberIn(subject)?.number === 0;
+}
+
+/** Which patch of how many the subject says that it is: "[PATCH v2 2/5] …". */
+export function patchNumberIn(subject: string): PatchNumber | undefined {
+  const [, number, total] = /^\[PATCH[^\]]*?\s(\d+)\/(\d+)\]/.exec(subject) ?? [];
+  return number && total ? { number: Number(number), total: Number(total) } : undefined;
 }
 
 /** Removes the "[PATCH 2/5]" that format-patch puts before a subject. */

@@ -95,6 +95,9 @@ it("names the open pull request that has to go first, by its title of today", ()
   expect(getOpenStackParent(stack, "a", renamed)).toBeNull();
   expect(getOpenStackParent(stack, "b", undefined)).toBeUndefined();
   expect(getOpenStackParent(undefined, "b", renamed)).toBeUndefined();
+  const circle = [pr("a", "1", "2"), pr("b", "2", "1"), pr("c", "3", "2")];
+  const open = summarizePatchPrItems(circle, [], [], [], new Set());
+  for (const { id } of circle) expect(getOpenStackParent(stackOf(circle), id, open)).toBeNull();
   expect(applyStackSubjects(stack, renamed).get("b")?.parents[0]?.subject).toBe("New");
   expect(applyStackSubjects(stack, summaries())).toBe(stack);
 });

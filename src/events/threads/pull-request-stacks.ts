@@ -244,9 +244,10 @@ export function getOpenStackParent(
   summaries: readonly PatchPrSummary[] | undefined,
 ): StackItem | null | undefined {
   if (!stack || !summaries) return undefined;
-  const entry = stack.get(id);
-  if (entry?.status !== "matched") return null;
-  const parent = summaries.find((item) => item.id === entry.parents[0].rootId && item.itemType === "pr");
+  const below = matchedParent(stack, id);
+  // In a circle each would wait for the others for ever.
+  if (!below || getStackChain(stack, id).length === 0) return null;
+  const parent = summaries.find((item) => item.id === below.rootId && item.itemType === "pr");
   if (parent?.status !== "open" && parent?.status !== "draft") return null;
   return { rootId: parent.id, subject: parent.currentSubject || parent.originalSubject };
 }

@@ -35,6 +35,11 @@ export interface RepositoryGitPool {
   privateAccessError: string | undefined;
 }
 
+/** Whether there are servers to read from, if only once they are connected. */
+export function hasGitServers({ pool, pendingState }: RepositoryGitPool): boolean {
+  return pool !== undefined || pendingState.loading;
+}
+
 function snapshotOf(event: NostrEvent | null | undefined): KnownState {
   if (!event) return event;
   return { refs: getStateRefs(event), headRef: getStateHeadRef(event), createdAt: event.created_at };

@@ -3,12 +3,13 @@ import { CommitView, CommitViewSkeleton } from "@/code/history/commit-view";
 import type { CommentThreadContextValue } from "@/conversation/comments/comment-thread-context";
 import { DiffCommentsProvider } from "@/diff/inline-comments/diff-comments";
 import type { PatchEvent } from "@/events/items/patch-event";
+import { hasGitServers } from "@/git/pool/use-repository-git-pool";
 import { OutdatedNotice } from "@/patches/commits/outdated-notice";
 import { PatchCommitView } from "@/patches/commits/patch-commit-view";
 import type { PrItem } from "@/patches/model/pull-request-model";
 import { useRepoContext } from "@/repo/repo-context";
 import { useIsLate } from "@/ui/use-is-late";
-import { TabNotice } from "./files-tab";
+import { NoGitServers, TabNotice } from "./files-tab";
 import { type PrCode, seriesOf } from "./use-pr-code";
 import { useSeriesOnBranch } from "./use-series-on-branch";
 
@@ -56,7 +57,7 @@ function MissingPatch({ commitId }: { commitId: string }) {
 
 function PrCommit({ commitId, pr, code: { commits }, thread, prBasePath }: CommitSubPageProps) {
   const { basePath, git } = useRepoContext();
-  if (!git.pool) return <CommitViewSkeleton />;
+  if (!git.pool) return hasGitServers(git) ? <CommitViewSkeleton /> : <NoGitServers />;
   const commitsPath = `${prBasePath}/commits`;
   const { state } = commits;
   const newest = state.status === "read" ? new Set(state.value.map(({ hash }) => hash)) : undefined;

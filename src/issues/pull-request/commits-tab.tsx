@@ -1,10 +1,12 @@
 import { useMemo } from "react";
 import { CommitHistoryList } from "@/code/history/commit-history-list";
 import { CommitListError, CommitListSkeleton, NoCommitsCard } from "@/code/history/commit-list-states";
+import { hasGitServers } from "@/git/pool/use-repository-git-pool";
 import { PatchCommitList } from "@/patches/commits/patch-commit-list";
 import type { PrItem } from "@/patches/model/pull-request-model";
 import { useMergeSourceBranches } from "@/patches/model/use-merge-source-branches";
-import { BaseCommitUnknown } from "./files-tab";
+import { useRepoContext } from "@/repo/repo-context";
+import { BaseCommitUnknown, NoGitServers, NoTip } from "./files-tab";
 import type { PrCode } from "./use-pr-code";
 import { useSeriesOnBranch } from "./use-series-on-branch";
 
@@ -25,11 +27,14 @@ function SeriesCommits({ pr, code, prBasePath }: CommitsTabProps) {
   return <PatchCommitList {...useSeriesOnBranch(code.newest.series, pr, code)} prBasePath={prBasePath} />;
 }
 
-function PrCommits({ code: { target, newest, mergeBase, commits }, prBasePath }: CommitsTabProps) {
+function PrCommits({ pr, code: { target, newest, mergeBase, commits }, prBasePath }: CommitsTabProps) {
+  const { git } = useRepoContext();
   const { state, recovery } = commits;
   const known = state.status === "read" ? state.value : undefined;
   const listed = useMemo(() => known?.slice(-MOST_LISTED) ?? [], [known]);
   const mergeSourceNames = useMergeSourceBranches(known, target.targetBranchName);
+  if (!pr.tip.commitId) return <NoTip />;
+  if (!hasGitServers(git)) return <NoGitServers />;
   if (!newest.range) return <BaseCommitUnknown mergeBase={mergeBase} context=" for this PR" />;
   if (state.status === "reading") return <CommitListSkeleton count={4} />;
   if (state.status === "failed") {

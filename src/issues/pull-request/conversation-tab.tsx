@@ -85,7 +85,7 @@ export function ConversationTab(props: ConversationTabProps) {
               {...shared}
               update={revision}
               code={code}
-              previousTipCommitId={index > 0 ? revisions[index - 1]?.tipCommitId : tagValue(event, "c")}
+              previousTipCommitId={tipBefore(pr, index)}
               latestCommitIds={latestCommitIds}
               repoCoords={repoCoords}
             />
@@ -115,6 +115,12 @@ function useAnsweredVersion({ event, revisions }: PrItem): NostrEvent {
     revision.type === "patch-set" ? revision.rootPatchEvent : [],
   );
   return versions.findLast(({ id }) => begun.includes(replyDraftScope(id))) ?? versions.at(-1) ?? event;
+}
+
+/** The newest commit that a pull request had until the update. */
+function tipBefore({ event, revisions }: PrItem, index: number): string | undefined {
+  const earlier = revisions.slice(0, index).findLast(({ tipCommitId }) => tipCommitId);
+  return earlier?.tipCommitId ?? tagValue(event, "c");
 }
 
 /** Undefined until they are known, and for a pull request that has only one version. */

@@ -3,6 +3,7 @@ import type { ReactNode } from "react";
 import type { CommentThreadContextValue } from "@/conversation/comments/comment-thread-context";
 import { CommitRangeDiff } from "@/diff/commit-range-diff";
 import { DiffCommentsProvider } from "@/diff/inline-comments/diff-comments";
+import { hasGitServers } from "@/git/pool/use-repository-git-pool";
 import { PatchSetDiffView } from "@/patches/commits/patch-set-diff-view";
 import type { PrItem } from "@/patches/model/pull-request-model";
 import type { MergeBase } from "@/patches/model/use-merge-base";
@@ -39,11 +40,21 @@ function SeriesFiles({ pr, code, version, prBasePath }: FilesTabProps) {
 }
 
 function PrFiles({ pr, code: { mergeBase }, version: { range } }: FilesTabProps) {
-  const { pool } = useRepoContext().git;
-  if (!pr.tip.commitId) return <TabNotice>This item does not include a tip commit ID.</TabNotice>;
+  const { git } = useRepoContext();
+  const { pool } = git;
+  if (!pr.tip.commitId) return <NoTip />;
+  if (!hasGitServers(git)) return <NoGitServers />;
   if (!range) return <BaseCommitUnknown mergeBase={mergeBase} />;
   if (!pool) return <TabNotice isBusy>Connecting to git server...</TabNotice>;
   return <CommitRangeDiff pool={pool} {...range} />;
+}
+
+export function NoTip() {
+  return <TabNotice>This item does not include a tip commit ID.</TabNotice>;
+}
+
+export function NoGitServers() {
+  return <TabNotice>This repository has no git server that its commits could be read from.</TabNotice>;
 }
 
 /** In place of what can't be told without the commit that a pull request was branched off from. */

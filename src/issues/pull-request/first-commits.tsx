@@ -5,7 +5,7 @@ import type { PrItem } from "@/patches/model/pull-request-model";
 import { useMergeSourceBranches } from "@/patches/model/use-merge-source-branches";
 import { useRepoContext, useRepoRelays } from "@/repo/repo-context";
 import { ItemCommits } from "../item-page/item-commits";
-import type { PrCode } from "./use-pr-code";
+import { areCommitsAwaited, type PrCode } from "./use-pr-code";
 import { type PrCommitRange, usePrCommits } from "./use-pr-commits";
 
 interface FirstCommitsProps {
@@ -43,10 +43,11 @@ function firstRange({ event, revisions }: PrItem, { newest, mergeBase }: PrCode)
 }
 
 function FirstVersion({ pr, code, latestCommitIds, prBasePath }: FirstCommitsProps) {
-  const { pool } = useRepoContext().git;
+  const { git } = useRepoContext();
   const hasUpdates = pr.revisions.length > 0;
-  const first = usePrCommits(pool, firstRange(pr, code)).state;
-  const state = hasUpdates ? first : code.commits.state;
+  const ownRange = firstRange(pr, code);
+  const own = usePrCommits(git.pool, ownRange).state;
+  const [range, state] = hasUpdates ? [ownRange, own] : [code.newest.range, code.commits.state];
   const read = state.status === "read" ? state.value : [];
   const mergeSourceNames = useMergeSourceBranches(read, code.target.targetBranchName);
 
@@ -58,7 +59,9 @@ function FirstVersion({ pr, code, latestCommitIds, prBasePath }: FirstCommitsPro
     href: `${prBasePath}/commit/${hash}`,
     superseded: isReplaced(hash),
   });
-  const placeholder = state.status === "reading" ? "Loading commits…" : "(commits not available)";
+  const placeholder = areCommitsAwaited(git, code, range, state)
+    ? "Loading commits…"
+    : "(commits not available)";
   const unread = tip && state.status !== "read" ? [commitOf(tip, placeholder)] : [];
   return (
     <ItemCommits

@@ -21,6 +21,7 @@ import { CommitSubPage } from "./commit-sub-page";
 import { CommitsTab } from "./commits-tab";
 import { ConversationTab } from "./conversation-tab";
 import { FilesTab } from "./files-tab";
+import { MissingPatchesNotice } from "./missing-patches-notice";
 import { NewVersionNotice } from "./new-version-notice";
 import { PrHeader } from "./pr-header";
 import { laterPatchPath, prTabFromPath } from "./pr-location";
@@ -101,6 +102,7 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
       <PrHeader {...controls} />
       <PrTabs {...shared} tab={tab} />
       {targetBranch && <TargetBranchNotice branch={targetBranch} target={code.target} />}
+      {isPatch && <MissingPatchesNotice series={code.newest.series} />}
       {stacks && <PrStackBanner stacks={stacks} prId={id} />}
       {!coordinatesBelongToRepo(ownCoords, repo) && (
         <RepoMismatchBanner

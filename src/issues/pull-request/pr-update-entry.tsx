@@ -16,7 +16,7 @@ import { mergeClassNames } from "@/ui/class-names";
 import { useAnchorHighlight } from "@/ui/use-anchor-highlight";
 import { OutdatedBadge } from "../item-page/outdated-badge";
 import { pushedCommits } from "./pushed-commits";
-import type { PrCode } from "./use-pr-code";
+import { areCommitsAwaited, type PrCode } from "./use-pr-code";
 import { type PrCommitRange, usePrCommits } from "./use-pr-commits";
 
 interface PrUpdateEntryProps {
@@ -48,8 +48,9 @@ const HIGHLIGHTS = { strong: "ring-2 ring-accent", subtle: "ring-1 ring-accent/4
 export function PrUpdateEntry(props: PrUpdateEntryProps) {
   const { update, revisionNumber, code, previousTipCommitId, repoCoords, prBasePath } = props;
   const { updateEvent: event, pubkey, superseded, tipCommitId } = update;
-  const { pool } = useRepoContext().git;
-  const { state } = usePrCommits(pool, rangeOf(update, code));
+  const { git } = useRepoContext();
+  const range = rangeOf(update, code);
+  const { state } = usePrCommits(git.pool, range);
   const pushed = useMemo(
     () => (state.status === "read" ? pushedCommits(state.value, previousTipCommitId) : undefined),
     [state, previousTipCommitId],
@@ -82,7 +83,9 @@ export function PrUpdateEntry(props: PrUpdateEntryProps) {
                   {...props}
                   tip={tipCommitId}
                   subject={
-                    state.status === "reading" && pool ? "Loading commits…" : "(commits not available)"
+                    areCommitsAwaited(git, code, range, state)
+                      ? "Loading commits…"
+                      : "(commits not available)"
                   }
                 />
               )

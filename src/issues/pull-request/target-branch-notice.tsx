@@ -1,7 +1,8 @@
-import { GitBranch, TriangleAlert } from "lucide-react";
+import { GitBranch } from "lucide-react";
 import { usePoolState } from "@/git/pool/use-repository-git-pool";
 import type { TargetBranchInfo } from "@/patches/model/use-target-branch";
 import { useRepoContext, useRepoState } from "@/repo/repo-context";
+import { PrWarning } from "./pr-warning";
 import { targetBranchText } from "./target-branch-text";
 
 /** For pull requests that name the branch that they are for. */
@@ -21,12 +22,5 @@ export function TargetBranchNotice({ branch, target }: { branch: string; target:
       </p>
     );
   }
-  return (
-    <p
-      role="alert"
-      className="flex items-start gap-2 rounded-lg border border-warning/30 bg-warning-soft px-3 py-2.5 text-sm"
-    >
-      <TriangleAlert className="mt-0.5 size-4 shrink-0 text-warning" aria-hidden /> {text}
-    </p>
-  );
+  return <PrWarning>{text}</PrWarning>;
 }

@@ -1,6 +1,8 @@
 import { useMemo } from "react";
 import type { PatchEvent } from "@/events/items/patch-event";
 import type { StackItem } from "@/events/threads/pull-request-stacks";
+import type { GitRead } from "@/git/pool/use-git-read";
+import { hasGitServers, type RepositoryGitPool } from "@/git/pool/use-repository-git-pool";
 import { usePatchChangedFiles } from "@/patches/commits/use-patch-changed-files";
 import type { PrItem, PrRevision } from "@/patches/model/pull-request-model";
 import { type MergeBase, useMergeBase } from "@/patches/model/use-merge-base";
@@ -29,6 +31,16 @@ export interface PrCode {
   /** Undefined while it isn't known, like the number of files. */
   readonly commitCount: number | undefined;
   readonly fileCount: number | undefined;
+}
+
+/** Whether the commits of a version may still come, rather than being out of reach. */
+export function areCommitsAwaited(
+  git: RepositoryGitPool,
+  { mergeBase }: PrCode,
+  range: PrCommitRange | undefined,
+  { status }: GitRead<unknown>,
+): boolean {
+  return status === "reading" && hasGitServers(git) && (range !== undefined || mergeBase.computing);
 }
 
 /** The patches of a version, without its cover letter; none for a pull request. */

@@ -5,6 +5,7 @@ import { ChangedFilesDiff } from "@/diff/files/changed-files-diff";
 import type { PatchEvent } from "@/events/items/patch-event";
 import type { GitRead } from "@/git/pool/use-git-read";
 import { useReadRecovery } from "@/git/pool/use-read-recovery";
+import { hasGitServers } from "@/git/pool/use-repository-git-pool";
 import { UserLink } from "@/identity/people/user-link";
 import { formatUnixTime } from "@/lib/time-text";
 import { EventJsonButton } from "@/repo/event-action-bar";
@@ -43,13 +44,14 @@ type PatchCommitViewProps = PatchesOnBranch & {
 /** A patch as the commit that it was made from. */
 export function PatchCommitView({ patch, prBasePath, isSuperseded, ...series }: PatchCommitViewProps) {
   const { patches, base } = series;
-  const { pool, pendingState } = useRepoContext().git;
+  const { git } = useRepoContext();
+  const { pool } = git;
   const index = patches.indexOf(patch);
   // It shows what this patch changes after those before it.
   const shown = { ...series, patches: patches.slice(0, index + 1), skipped: index };
   const application = usePatchApplication(shown);
   const verification = usePatchVerification(patch, patches, series.fallbackUrls ?? []);
-  const canBeChecked = patch.commitId !== undefined && (pool !== undefined || pendingState.loading);
+  const canBeChecked = patch.commitId !== undefined && hasGitServers(git);
   const verdict = canBeChecked ? verdictOf(verification.state) : undefined;
   const isUnverified = verdict !== undefined && verdict !== "computing" && verdict.status === "unavailable";
 

@@ -1,6 +1,7 @@
 import { useMemo } from "react";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { type GitReading, useGitReadState } from "@/git/pool/use-git-read";
+import { hasGitServers } from "@/git/pool/use-repository-git-pool";
 import { RecentMap } from "@/lib/recent-map";
 import { useRepoContext } from "@/repo/repo-context";
 import {
@@ -57,7 +58,7 @@ export function usePatchApplication(request: PatchesOnBranch) {
     place: `${request.patches[0]?.id} ${request.skipped}`,
   };
   const { state, reload } = useGitReadState(git.pool, base.computing ? undefined : key, reading);
-  const hasServers = git.pool !== undefined || git.pendingState.loading;
+  const hasServers = hasGitServers(git);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the key names the patches
   const asWritten = useMemo(() => (hasServers ? undefined : showAsWritten(request)), [key, hasServers]);
   return { state: asWritten ? ({ status: "read", value: asWritten } as const) : state, reload };

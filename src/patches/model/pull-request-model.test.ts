@@ -63,6 +63,13 @@ it("follows a pull request through the updates of those who may push to it", () 
     explicitMergeBase: "newer base",
     cloneUrls: ["https://a.example", "https://b.example"],
   });
+  const withoutCommit = update(C, NOW + 30, ["merge-base", "newest base"]);
+  expect(read(pr, [moved, mended, withoutCommit]).tip).toMatchObject({
+    commitId: "three",
+    explicitMergeBase: "newest base",
+  });
+  const datedAhead = update(C, 4_000_000_000, ["c", "for good"]);
+  expect(read(pr, [mended, datedAhead]).tip.commitId).toBe("three");
   expect(item.participants).toEqual([C, B]);
   expect(item.timelineNodes.map(({ type }) => type)).toEqual(["revision", "revision"]);
 });

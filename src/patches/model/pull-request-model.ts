@@ -149,12 +149,14 @@ function prVersions(root: NostrEvent, updates: readonly NostrEvent[], authority:
     .filter((update) => mayReviseItem(update, root.pubkey, authority))
     .sort(compareEventsByTime)
     .map((update, i, { length }) => prUpdateRevision(update, i < length - 1));
-  const first = tipOf(prUpdateRevision(root, false));
-  const last = tipOf(revisions.at(-1));
+  // An update may leave out what has stayed the same.
+  const first = prUpdateRevision(root, false);
+  const versions = [first, ...revisions];
+  const newest = versions.findLast(({ tipCommitId }) => tipCommitId);
   const tip = {
-    commitId: last.commitId ?? first.commitId,
-    explicitMergeBase: last.explicitMergeBase ?? first.explicitMergeBase,
-    cloneUrls: unique([...first.cloneUrls, ...last.cloneUrls]),
+    commitId: newest?.tipCommitId,
+    explicitMergeBase: versions.findLast(({ mergeBase }) => mergeBase)?.mergeBase,
+    cloneUrls: unique([first, newest, revisions.at(-1)].flatMap((version) => version?.cloneUrls ?? [])),
   };
   return { revisions, tip };
 }
@@ -164,8 +166,8 @@ function prUpdateRevision(event: NostrEvent, superseded: boolean): PrUpdateRevis
     type: "pr-update",
     createdAt: event.created_at,
     pubkey: event.pubkey,
-    tipCommitId: tagValue(event, "c") || undefined,
-    mergeBase: tagValue(event, "merge-base") || undefined,
+    tipCommitId: tagValue(event, "c")?.toLowerCase() || undefined,
+    mergeBase: tagValue(event, "merge-base")?.toLowerCase() || undefined,
     cloneUrls: unique(listedTagValues(event, "clone")),
     superseded,
     updateEvent: event,

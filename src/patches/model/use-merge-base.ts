@@ -1,7 +1,7 @@
 import type { StackItem } from "@/events/threads/pull-request-stacks";
 import { isConcluded } from "@/git/pool/pool-state";
 import { useGitRead } from "@/git/pool/use-git-read";
-import { usePoolStatePart } from "@/git/pool/use-repository-git-pool";
+import { hasGitServers, usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 import { useRepoContext } from "@/repo/repo-context";
 import type { RecoveryState } from "@/ui/feedback/use-auto-retry";
 import { findMergeBase } from "./find-merge-base";
@@ -43,5 +43,6 @@ export function useMergeBase(
   );
   const found = isWanted && state.status === "read" ? state.value.found : undefined;
   const mergeBase = found ?? explicitMergeBase;
-  return { mergeBase, computing: isWanted && !mergeBase && state.status === "reading", recovery };
+  const isReading = state.status === "reading" && hasGitServers(git);
+  return { mergeBase, computing: isWanted && !mergeBase && isReading, recovery };
 }

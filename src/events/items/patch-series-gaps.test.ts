@@ -1,0 +1,20 @@
+import { expect, test } from "vitest";
+import { PATCH_KIND } from "@/events/event-kinds";
+import { sampleEvent } from "@/events/sample-event";
+import { patchEvent } from "./patch-event";
+import { missingPatches } from "./patch-series-gaps";
+
+test.each([
+  ["a patch alone", ["[PATCH]"], undefined],
+  ["a whole series", ["[PATCH v2 0/2]", "[PATCH v2 1/2]", "[PATCH v2 2/2]"], undefined],
+  ["a series without its middle", ["[PATCH 01/12]", "[PATCH 12/12]"], { missing: 10, total: 12 }],
+  ["only a cover letter", ["[PATCH 0/3]"], { missing: 3, total: 3 }],
+  ["a whole series with another patch", ["[PATCH 1/2]", "[PATCH 2/2]", "[PATCH 1/1]"], undefined],
+])("%s", (_, prefixes, expected) => {
+  const series = prefixes.map((prefix) =>
+    patchEvent(
+      sampleEvent({ kind: PATCH_KIND, content: `From: Elif <e@x>\nSubject: ${prefix} Plant oaks\n` }),
+    ),
+  );
+  expect(missingPatches(series)).toEqual(expected);
+});
