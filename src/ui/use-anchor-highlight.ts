@@ -5,14 +5,17 @@ export type AnchorHighlight = "strong" | "subtle" | "none";
 
 const SEEN_MS = 3000;
 
+/** The entries that the address leads to, and those that it calls unread. */
+export function useAddressedAnchors(): { focused: readonly string[]; unread: readonly string[] } {
+  const { hash, search } = useLocation();
+  const unread = new URLSearchParams(search).get("unread")?.split(",").filter(Boolean) ?? [];
+  return { focused: [hash.slice(1), ...unread.slice(0, 1)], unread };
+}
+
 /** What the address says of an entry: whether it leads there, and whether it calls it unread. */
 export function useAddressedEntry(anchorId: string): { focused: boolean; unread: boolean } {
-  const { hash, search } = useLocation();
-  const unreadAnchors = new URLSearchParams(search).get("unread")?.split(",").filter(Boolean) ?? [];
-  return {
-    focused: hash === `#${anchorId}` || unreadAnchors[0] === anchorId,
-    unread: unreadAnchors.includes(anchorId),
-  };
+  const { focused, unread } = useAddressedAnchors();
+  return { focused: focused.includes(anchorId), unread: unread.includes(anchorId) };
 }
 
 /**

@@ -12,6 +12,7 @@ import { sampleEvent } from "@/events/sample-event";
 import { buildThreadFor } from "@/events/threads/reply-tree";
 import { accounts } from "@/identity/accounts/accounts";
 import { AuthModalProvider } from "@/identity/sign-in/auth-modal-context";
+import { eventAnchorId } from "@/links/event-reference";
 import { playWorker } from "@/markdown/test-worker";
 import { TooltipProvider } from "@/ui/controls/tooltip";
 import { CommentThreadContext } from "./comment-thread-context";
@@ -37,6 +38,15 @@ beforeEach(() => {
   accounts.addAccount(reader);
   accounts.setActive(reader);
   vi.stubGlobal("matchMedia", () => ({ addEventListener: () => {}, removeEventListener: () => {} }));
+  Element.prototype.scrollIntoView = () => {};
+  vi.stubGlobal(
+    "IntersectionObserver",
+    class {
+      observe() {}
+      unobserve() {}
+      disconnect() {}
+    },
+  );
   vi.spyOn(Element.prototype, "getBoundingClientRect").mockReturnValue(new DOMRect(0, 0, 10, 10));
 });
 afterEach(() => {
@@ -44,13 +54,13 @@ afterEach(() => {
   accounts.clearActive();
 });
 
-function show(comments: readonly NostrEvent[]) {
+function show(comments: readonly NostrEvent[], address = "/") {
   const [node] = buildThreadFor(issue, comments)?.children ?? [];
   if (!node) throw new Error("No thread");
   const authorizedPubkeys = new Set([maintainer]);
   render(
     <AccountsProvider manager={accounts}>
-      <MemoryRouter>
+      <MemoryRouter initialEntries={[address]}>
         <AuthModalProvider>
           <TooltipProvider>
             <CommentThreadContext value={{ rootEvent: issue, repoCoords: [], authorizedPubkeys }}>
@@ -66,7 +76,7 @@ const pressFirst = (name: string) =>
   act(async () => void fireEvent.click(screen.getAllByRole("button", { name })[0] ?? document));
 const isShown = (text: string) => screen.queryByText(text) !== null;
 
-it("only a maintainer's word folds a thread, and none that the reader is answering", async () => {
+it("only a maintainer's word folds a thread, and none that the reader is answering or was led to", async () => {
   const question = answer(issue, "Is the gate oiled?");
   const reply = answer(question, "It is.");
 
@@ -87,6 +97,10 @@ it("only a maintainer's word folds a thread, and none that the reader is answeri
   show(all);
   expect([isShown("It is."), isShown("But it still")]).toEqual([true, true]);
   writeDraft(key, EMPTY_DRAFT);
+  cleanup();
+
+  show(all, `/#${eventAnchorId(reply.id)}`);
+  expect(isShown("It is.")).toBe(true);
 });
 
 it("folds answers away and says how many", async () => {

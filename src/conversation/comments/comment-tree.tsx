@@ -5,8 +5,10 @@ import { useHasAnyDraft } from "@/conversation/drafts/use-draft";
 import { ThreadResolutionItem } from "@/conversation/timeline/thread-resolution-item";
 import { isInlineCodeComment, isResolutionComment } from "@/events/discussion/inline-comment-event";
 import { countThreadReplies, type ReplyTreeNode } from "@/events/threads/reply-tree";
+import { eventAnchorId } from "@/links/event-reference";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
+import { useAddressedAnchors } from "@/ui/use-anchor-highlight";
 import { useGrowingCount } from "@/ui/use-growing-count";
 import { CommentCard } from "./comment-card";
 import { useCommentThread } from "./comment-thread-context";
@@ -32,17 +34,19 @@ export const CommentTree = memo(function CommentTree({
     context?.authorizedPubkeys,
   );
 
-  // Whoever is writing in a thread keeps it before their eyes.
-  const draftScopes = useMemo(
-    () => (markers.length > 0 ? draftScopesWithin(node) : NO_SCOPES),
+  // Whoever is writing in a thread keeps it before their eyes, and a link to a comment leads there.
+  const foldedIds = useMemo(
+    () => (markers.length > 0 ? withAnswers([node]).map(({ event }) => event.id) : NO_IDS),
     [node, markers.length],
   );
-  const hasDraft = useHasAnyDraft(draftScopes);
+  const hasDraft = useHasAnyDraft(useMemo(() => foldedIds.map(replyDraftScope), [foldedIds]));
+  const { focused } = useAddressedAnchors();
+  const isAddressed = foldedIds.some((id) => focused.includes(eventAnchorId(id)));
   const [choice, setChoice] = useState<{ resolutionId: string; isOpen: boolean }>();
   const isOpen =
     resolution === undefined ||
     hasDraft ||
-    (choice?.resolutionId === resolution.event.id ? choice.isOpen : !resolution.authorised);
+    (choice?.resolutionId === resolution.event.id ? choice.isOpen : isAddressed || !resolution.authorised);
 
   const thread = (
     <>
@@ -88,11 +92,7 @@ export const CommentTree = memo(function CommentTree({
   );
 });
 
-const NO_SCOPES: readonly string[] = [];
-
-function draftScopesWithin(node: ReplyTreeNode): string[] {
-  return withAnswers([node]).map(({ event }) => replyDraftScope(event.id));
-}
+const NO_IDS: readonly string[] = [];
 
 /** Each node followed by all its answers. */
 function withAnswers(nodes: readonly ReplyTreeNode[]): ReplyTreeNode[] {

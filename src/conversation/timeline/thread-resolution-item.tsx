@@ -4,9 +4,11 @@ import { DeletionRequestDialog } from "@/conversation/comments/deletion-dialog";
 import { parseInlineCommentLocation } from "@/events/discussion/inline-comment-event";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { UserLink } from "@/identity/people/user-link";
+import { eventAnchorId } from "@/links/event-reference";
 import { RawEventButton } from "@/repo/event-action-bar";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
+import { useAnchorHighlight } from "@/ui/use-anchor-highlight";
 import { EventTime } from "./timeline-row";
 
 /** The file and lines that a comment is about, in few words. */
@@ -39,8 +41,14 @@ export function ThreadResolutionItem({
 }) {
   const isOwn = useActivePubkey() === event.pubkey;
   const place = shortLocation(rootCommentEvent);
+  const anchorId = eventAnchorId(event.id);
+  const { ref } = useAnchorHighlight(anchorId); // links from the inbox lead here
   return (
-    <div className="flex min-w-0 flex-wrap items-center gap-x-1.5 border-t px-4 py-1 text-sm text-muted first:border-t-0">
+    <div
+      ref={ref}
+      id={anchorId}
+      className="flex min-w-0 scroll-mt-20 flex-wrap items-center gap-x-1.5 border-t px-4 py-1 text-sm text-muted first:border-t-0"
+    >
       <CircleCheck
         className={mergeClassNames("size-4 shrink-0", authorised && "text-resolved")}
         aria-hidden
