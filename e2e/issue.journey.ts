@@ -89,6 +89,9 @@ export const journeys: Journeys = {
       const received = comment(bens, "Look,");
       await received.getByRole("img").first().waitFor();
       await received.getByRole("link", { name: "Dates are off by one day west of Greenwich" }).waitFor();
+      await button(received, "Add reaction").click();
+      await button(received, "React with 🚀").click();
+      await comment(page, "Look,").getByRole("button", { name: "🚀 1" }).waitFor();
       await button(received, "Reply to comment").click();
       await bens.keyboard.type("So it is");
       await bens.keyboard.press("Control+Enter");

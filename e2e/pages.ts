@@ -72,6 +72,11 @@ export const pages: Record<
   "pull request files": {
     path: (world) => `${hedgerow}/prs/${eventId(world, 1618, "Write an Atom feed")}/files`,
   },
+  "comments on lines": {
+    path: (world) =>
+      `${hedgerow}/prs/${eventId(world, 1618, "Write an Atom feed")}/files#diff-src_feed_ts_L9`,
+    as: "ada",
+  },
   patch: { path: (world) => `${hedgerow}/prs/${eventId(world, 1617, "[PATCH 1/2]")}` },
   "patch files": {
     path: (world) => `${hedgerow}/prs/${eventId(world, 1617, "[PATCH 1/2]")}/files`,

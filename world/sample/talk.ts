@@ -5,7 +5,7 @@ import { fileURLToPath } from "node:url";
 //
 //   # issue 14 hiro [bug, search]: Title        "pr" and "patch" name their branch after the author
 //   The text, in Markdown. {ada} mentions Ada.
-//   @ben 13: A comment                          "@ben 13 src/cli.ts:7: …" stands at a line of the code
+//   @ben 13: A comment                          "@ben 13 src/cli.ts:7: …" stands at a line of the code, or at 7-9
 //   @@hiro 12.5: A reply to the comment above
 //   +ada elif                                   liked what stands above
 //   !resolved 12 hiro                           also !closed, !merged, !update (a pull request's new commits)
@@ -43,7 +43,7 @@ export interface Topic {
 }
 
 const topicLine = /^# (issue|pr|patch) ([\d.]+) (\w+)(?: ([\w/-]+))? \[(.*?)\]: (.*)$/;
-const remarkLine = /^(@+)(\w+) ([\d.]+)(?: ([^\s:]+):(\d+))?: (.*)$/;
+const remarkLine = /^(@+)(\w+) ([\d.]+)(?: ([^\s:]+):(\d+(?:-\d+)?))?: (.*)$/;
 const stepLine = /^!(resolved|closed|merged|update|labelled|renamed|noted) ([\d.]+) (\w+)(?:: (.*))?$/;
 const likesLine = /^\+([a-z ]+)$/;
 

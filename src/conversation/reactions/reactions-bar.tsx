@@ -29,16 +29,8 @@ const REMOVAL_TEXTS: DeletionTexts = {
 };
 const REMOVAL_FAILURE = { title: "Could not remove reaction", review: "Review removal" };
 
-/** What people feel about an item or a comment, and the reader's own word on it. */
-export function ReactionsBar({
-  event,
-  repoCoords,
-  className,
-}: {
-  event: NostrEvent;
-  repoCoords: readonly string[];
-  className?: string;
-}) {
+/** What people feel about an item or a comment, and the reader's own word on it: part of a row that wraps. */
+export function ReactionsBar({ event, repoCoords }: { event: NostrEvent; repoCoords: readonly string[] }) {
   const reactions = useEventsAbout(event.id, REACTION_KIND);
   const groups = useMemo(() => groupReactions(reactions), [reactions]);
   const self = useActivePubkey();
@@ -81,7 +73,7 @@ export function ReactionsBar({
 
   const isOpen = expanded && isSignedIn && !isReadOnly;
   return (
-    <div className={mergeClassNames("flex min-w-0 flex-wrap items-center gap-1.5", className)}>
+    <>
       {groups.map((group) =>
         isOpen ? (
           <ReactionToggle
@@ -158,7 +150,7 @@ export function ReactionsBar({
         </span>
       )}
       {removal.question && <DeletionDialog deletion={removal} texts={REMOVAL_TEXTS} />}
-    </div>
+    </>
   );
 }
 
