@@ -64,11 +64,13 @@ export const journeys: Journeys = {
     await page.reload();
     await page.getByRole("heading", { name: "New Issue" }).waitFor();
     await page.getByRole("button", { name: /^Cannot remove label menu/ }).waitFor();
-    await page.getByLabel("Labels").fill("bug");
-    await page.getByLabel("Labels").press("Enter");
     await expectAccessible(page);
-    await page.getByRole("button", { name: "Submit issue" }).click();
-    await page.getByRole("link", { name: "The menu forgets its place" }).waitFor();
+    await page.getByLabel("Labels").fill("bug");
+    await page.getByLabel("Labels").press("Control+Enter"); // takes the label along
+    const row = page.getByRole("region", { name: "Issues" }).getByRole("listitem").first();
+    await eventually(async () =>
+      assert.match(await row.innerText(), /^The menu forgets its place\s+bug\s+menu/),
+    );
     await reader.getByRole("link", { name: "The menu forgets its place" }).waitFor();
   },
 };

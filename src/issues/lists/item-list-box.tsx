@@ -68,6 +68,7 @@ export function ItemListBox<Item extends ItemSummary>(props: ItemListBoxProps<It
           <StatusFilterChips
             variant={variant}
             counts={choices.counts}
+            isCounted={shown !== undefined}
             secondaryCounts={choices.unconfirmedCounts}
             selected={statuses}
             onChange={onStatuses}

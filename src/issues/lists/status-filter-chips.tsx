@@ -6,6 +6,8 @@ import type { StatusCounts } from "./filter-items";
 
 interface StatusFilterChipsProps {
   counts: StatusCounts;
+  /** Until the items are read, nobody knows how many there are. */
+  isCounted: boolean;
   /** Of items that were sent to other copies of the repository only. */
   secondaryCounts: StatusCounts;
   selected: readonly ItemStatus[];
@@ -16,7 +18,7 @@ interface StatusFilterChipsProps {
 const STATUSES = Object.keys(ITEM_STATUS_STYLES) as ItemStatus[];
 
 export function StatusFilterChips(props: StatusFilterChipsProps) {
-  const { counts, secondaryCounts, selected, onChange, variant } = props;
+  const { counts, isCounted, secondaryCounts, selected, onChange, variant } = props;
   const shown = STATUSES.filter(
     (status) => counts[status] > 0 || secondaryCounts[status] > 0 || selected.includes(status),
   );
@@ -51,7 +53,7 @@ export function StatusFilterChips(props: StatusFilterChipsProps) {
               <Icon aria-hidden className="size-3.5" />
             )}
             {label}
-            <span className="text-xs tabular-nums">{counts[status]}</span>
+            {isCounted && <span className="text-xs tabular-nums">{counts[status]}</span>}
             {elsewhere > 0 && (
               <span title={elsewhereText} className="inline-flex items-center gap-0.5 text-xs text-warning">
                 <TriangleAlert aria-hidden className="size-3" />

@@ -59,6 +59,7 @@ export function IssueLabelsField({ hashtags, labels, onChange, disabled }: Issue
             setInvalid(false);
           }}
           onKeyDown={addOnKey}
+          onBlur={() => isSingleWordLabel(text.trim()) && add()} // whoever goes on to "Submit" means it
         />
         <Button
           variant="outline"

@@ -18,6 +18,7 @@ export function NewIssueButton() {
   const { key, hasDraft } = useDraft(scope);
   const [openKey, setOpenKey] = useState<string>();
   const [closedKey, setClosedKey] = useState<string>();
+  const [isSubmitting, setSubmitting] = useState(false);
   const priorityPubkeys = useMemo(() => [...repo.confirmedMembers], [repo]);
   if (hasDraft && key !== openKey && key !== closedKey) setOpenKey(key);
 
@@ -38,7 +39,7 @@ export function NewIssueButton() {
       <Dialog open={openKey === key} onOpenChange={(isOpen) => !isOpen && close()}>
         <DialogContent className="max-w-2xl">
           <DialogHeader>
-            <DialogTitle className="flex items-center gap-2">
+            <DialogTitle className="flex items-center gap-2 max-sm:justify-center">
               <CircleDot aria-hidden className="size-5 text-open" />
               New Issue
             </DialogTitle>
@@ -51,6 +52,8 @@ export function NewIssueButton() {
             repoCoords={repo.confirmedMemberCoordinates}
             draftScope={scope}
             priorityPubkeys={priorityPubkeys}
+            isSubmitting={isSubmitting}
+            onSubmitting={setSubmitting}
             onClose={close}
           />
         </DialogContent>

@@ -5,7 +5,13 @@ import { createIssueAction } from "@/conversation/actions/item-actions";
 import { type ComposerMode, ComposerModeTabs } from "@/conversation/composer/composer-mode-tabs";
 import { MarkdownComposer, type MarkdownComposerHandle } from "@/conversation/composer/markdown-composer";
 import { DraftSaveWarning } from "@/conversation/drafts/draft-save-warning";
-import { clearDraft, type DraftRecord, draftKey, moveDraft } from "@/conversation/drafts/draft-store";
+import {
+  clearDraft,
+  type DraftRecord,
+  draftKey,
+  moveDraft,
+  readDraftEntry,
+} from "@/conversation/drafts/draft-store";
 import { useDraft } from "@/conversation/drafts/use-draft";
 import {
   extractMarkdownHashtags,
@@ -30,6 +36,9 @@ interface NewIssueFormProps {
   repoCoords: readonly string[];
   draftScope: string;
   priorityPubkeys: readonly string[];
+  /** Signing in to send gives a fresh form: it has to know that the issue is on its way. */
+  isSubmitting: boolean;
+  onSubmitting: (isSubmitting: boolean) => void;
   onClose: () => void;
 }
 
@@ -48,7 +57,8 @@ async function submitIssue(
   clearDraft(draft);
 }
 
-export function NewIssueForm({ repoCoords, draftScope, priorityPubkeys, onClose }: NewIssueFormProps) {
+export function NewIssueForm(props: NewIssueFormProps) {
+  const { repoCoords, draftScope, priorityPubkeys, isSubmitting, onSubmitting, onClose } = props;
   const id = useId();
   const pubkey = useActivePubkey();
   const { key, draft, update, clear, hasDraft, saved } = useDraft(draftScope);
@@ -57,13 +67,12 @@ export function NewIssueForm({ repoCoords, draftScope, priorityPubkeys, onClose 
   const composer = useRef<MarkdownComposerHandle>(null);
   const [mode, setMode] = useState<ComposerMode>("write");
   const [isUploading, setUploading] = useState(false);
-  const [isSubmitting, setSubmitting] = useState(false);
   const [isAnonymous, setAnonymous] = useState(false);
   const isBusy = isUploading || isSubmitting;
   const hasSecret = containsSecretKey(draft.body) || containsSecretKey(draft.subject);
 
   const submit = async (runner: ActionRunner, sent: DraftRecord) => {
-    setSubmitting(true);
+    onSubmitting(true);
     try {
       await submitIssue(runner, repoCoords, sent);
       toast({ title: "Issue created", description: `"${sent.subject.trim()}" has been published.` });
@@ -76,20 +85,21 @@ export function NewIssueForm({ repoCoords, draftScope, priorityPubkeys, onClose 
         recovery: { action: () => submit(runner, sent) },
       });
     } finally {
-      setSubmitting(false);
+      onSubmitting(false);
     }
   };
   const send = () => {
-    if (isBusy || hasSecret || draft.subject.trim() === "") return;
+    const { draft: written } = readDraftEntry(key); // a label may have come with the same key press
+    if (isBusy || hasSecret || written.subject.trim() === "") return;
     if (pubkey !== undefined || isAnonymous) {
-      void submit(pubkey === undefined ? createAnonymousActionHub() : actionRunner, draft);
+      void submit(pubkey === undefined ? createAnonymousActionHub() : actionRunner, written);
       return;
     }
     // As soon as they are signed in, the text is theirs: it may still be refused.
     accounts.active$
       .pipe(first((account) => account !== undefined))
       .subscribe((account) => moveDraft(key, draftKey(account.pubkey, draftScope)));
-    openAuthModal("landing", () => void submit(actionRunner, draft));
+    openAuthModal("landing", () => void submit(actionRunner, written));
   };
   return (
     <form
