@@ -33,9 +33,13 @@ export const journeys: Journeys = {
   "a new repository, which others can clone": async ({ world, visitor }) => {
     const page = await visitor({ extension: new ExtensionSigner(ada) });
     await signIn(page);
-    await fillIn(page, "reed bed");
-    await page.getByText("reed-bed").waitFor();
+    await fillIn(page, "hedgerow");
     await expectAccessible(page);
+    await page.getByRole("button", { name: "Create Repository" }).click();
+    await page.getByText("already belongs to a different repository").waitFor();
+    await page.getByRole("button", { name: "Back" }).click(); // to what was typed
+    await page.getByLabel("Repository name").fill("reed bed");
+    await page.getByText("reed-bed").waitFor();
     await page.getByRole("button", { name: "Create Repository" }).click();
     await page.getByRole("link", { name: "View Repository" }).click();
     await page.waitForURL("**/reed-bed");

@@ -139,7 +139,10 @@ export class GraspServer implements Host {
         ([name, ...urls]) =>
           name === tagName &&
           urls.some(
-            (url) => URL.canParse(url) && new URL(url).hostname === this.relay.name && url.endsWith(ending),
+            (url) =>
+              URL.canParse(url) &&
+              new URL(url).hostname === this.relay.name &&
+              decodeURIComponent(url).endsWith(ending),
           ),
       );
     if (!names("clone", `/${path}`) || !names("relays", "")) {

@@ -63,11 +63,16 @@ export function CreateRepositoryDialog({ isOpen, onClose }: CreateRepositoryDial
             <DialogDescription>Create a git repository hosted using Grasp.</DialogDescription>
           )}
         </DialogHeader>
-        {state.step === "idle" ? (
-          <NewRepositoryForm onCancel={close} onCreate={start} />
-        ) : (
+        <NewRepositoryForm isShown={state.step === "idle"} onCancel={close} onCreate={start} />
+        {state.step !== "idle" && (
           <>
-            <CreationProgress state={state} servers={servers} onRetryPush={retryPush} onClose={close} />
+            <CreationProgress
+              state={state}
+              servers={servers}
+              onRetryPush={retryPush}
+              onBack={reset}
+              onClose={close}
+            />
             {state.step === "done" && <ViewRepositoryButton identifier={state.identifier} onClose={close} />}
           </>
         )}
@@ -88,11 +93,13 @@ function ViewRepositoryButton({ identifier, onClose }: { identifier: string; onC
 }
 
 interface NewRepositoryFormProps {
+  /** It keeps what was typed while the repository is being made: that may fail. */
+  isShown: boolean;
   onCancel: () => void;
   onCreate: (options: RepositoryCreationOptions) => void;
 }
 
-function NewRepositoryForm({ onCancel, onCreate }: NewRepositoryFormProps) {
+function NewRepositoryForm({ isShown, onCancel, onCreate }: NewRepositoryFormProps) {
   const id = useId();
   const user = useActivePubkey();
   const list = useGraspServerList(user);
@@ -122,23 +129,28 @@ function NewRepositoryForm({ onCancel, onCreate }: NewRepositoryFormProps) {
   const identifier = repositoryIdentifierFromName(name);
   const problem = name.trim() === "" ? undefined : validateRepositoryIdentifier(identifier);
   const mayCreate = name.trim() !== "" && !problem && graspServers.length > 0;
-  const submit = async (event: FormEvent) => {
+  const saveDefaults = async () => {
+    const relays = graspServers.map(({ wsUrl }) => wsUrl);
+    await execute(
+      GRASP_SERVER_LIST_KIND,
+      (current) => actionRunner.run(graspServerListWrite, current, relays),
+      { expectedEventId: list.sourceEvent?.id ?? null },
+    );
+  };
+  const submit = (event: FormEvent) => {
     event.preventDefault();
     if (!mayCreate) return;
-    if (savesDefaults && !isPrivate) {
-      const relays = graspServers.map(({ wsUrl }) => wsUrl);
-      const save = execute(
-        GRASP_SERVER_LIST_KIND,
-        (current) => actionRunner.run(graspServerListWrite, current, relays),
-        { expectedEventId: list.sourceEvent?.id ?? null },
-      );
-      // The repository is what was asked for; the list can be saved in the settings at any time.
-      await save.catch((error: unknown) => console.warn("[admin] GRASP defaults not saved:", error));
-    }
-    onCreate({ name: name.trim(), description: description.trim(), identifier, graspServers, isPrivate });
+    onCreate({
+      name: name.trim(),
+      description: description.trim(),
+      identifier,
+      graspServers,
+      isPrivate,
+      saveDefaults: savesDefaults && !isPrivate ? saveDefaults : undefined,
+    });
   };
   return (
-    <form className="space-y-4" onSubmit={submit}>
+    <form className="space-y-4" hidden={!isShown} onSubmit={submit}>
       <div className="space-y-1.5">
         <Label htmlFor={`${id}-name`}>Repository name</Label>
         <Input
@@ -203,7 +215,12 @@ function NewRepositoryForm({ onCancel, onCreate }: NewRepositoryFormProps) {
         isPrivate={isPrivate}
         isLoading={isPrivate ? privateList.status === "loading" : list.isLoading}
         selected={selected}
-        isCustom={!sameStringSet(selected, defaults)}
+        isCustom={
+          !sameStringSet(
+            selected,
+            list.servers.map(({ serviceAddress }) => serviceAddress),
+          )
+        }
         isOpen={isChoosing}
         onOpenChange={(isOpen) => {
           setIsChoosing(isOpen);

@@ -6,6 +6,8 @@ interface CreationProgressProps {
   state: Exclude<RepositoryCreationState, { step: "idle" }>;
   servers: readonly string[];
   onRetryPush: () => void;
+  /** To the form, where a name that is taken can be changed. */
+  onBack: () => void;
   onClose: () => void;
 }
 
@@ -21,23 +23,27 @@ function lookOf(step: CreationStep, state: CreationProgressProps["state"]): Look
 }
 
 const ICONS: Record<Look, React.ReactNode> = {
-  done: <CircleCheck aria-label="Done" className="size-4 text-open" />,
-  running: <LoaderCircle aria-label="Under way" className="size-4 animate-spin text-accent" />,
-  failed: <CircleX aria-label="Failed" className="size-4 text-danger" />,
-  waiting: <CircleDashed aria-label="Still to come" className="size-4 text-muted opacity-60" />,
+  done: <CircleCheck aria-label="Done" className="mt-0.5 size-4 shrink-0 text-open" />,
+  running: (
+    <LoaderCircle aria-label="Under way" className="mt-0.5 size-4 shrink-0 animate-spin text-accent" />
+  ),
+  failed: <CircleX aria-label="Failed" className="mt-0.5 size-4 shrink-0 text-danger" />,
+  waiting: (
+    <CircleDashed aria-label="Still to come" className="mt-0.5 size-4 shrink-0 text-muted opacity-60" />
+  ),
 };
 
 /** How far a new repository has come, and what can be done where it stopped. */
-export function CreationProgress({ state, servers, onRetryPush, onClose }: CreationProgressProps) {
+export function CreationProgress({ state, servers, onRetryPush, onBack, onClose }: CreationProgressProps) {
   return (
     <div className="space-y-4">
       <ol className="space-y-2.5">
         {REPOSITORY_CREATION_STEPS.map(({ key, label }) => {
           const look = lookOf(key, state);
           return (
-            <li key={key} className={`flex items-center gap-2.5 ${look === "waiting" ? "text-muted" : ""}`}>
+            <li key={key} className={`flex items-start gap-2.5 ${look === "waiting" ? "text-muted" : ""}`}>
               {ICONS[look]}
-              <span className="min-w-0 truncate">
+              <span className="min-w-0 wrap-anywhere">
                 {label}
                 {key === "pushing" && servers.length > 0 && ` to ${servers.join(", ")}`}
               </span>
@@ -64,7 +70,11 @@ export function CreationProgress({ state, servers, onRetryPush, onClose }: Creat
             <Button variant="outline" onClick={onClose}>
               Cancel
             </Button>
-            {state.mayRetryPush && <Button onClick={onRetryPush}>Retry Push</Button>}
+            {state.mayRetryPush ? (
+              <Button onClick={onRetryPush}>Retry Push</Button>
+            ) : (
+              <Button onClick={onBack}>Back</Button>
+            )}
           </div>
         </>
       ) : (

@@ -91,7 +91,9 @@ export async function publishAndPushPrivateRepository(
   const publish = async (event: NostrEvent) => {
     await publishToGraspRelays(event, [relayUrl], signal);
     throwIfAborted(signal);
-    markEventPrivate(event); // before the store could write it to the device
+    // Before the store could write it to the device, or a list that shows it ask other relays about it.
+    setPrivateCoordinateRelays([repoCoordinate(account.pubkey, creation.identifier)], [relayUrl]);
+    markEventPrivate(event);
     eventStore.add(event);
   };
   onStep("publishing-announcement");
@@ -100,5 +102,4 @@ export async function publishAndPushPrivateRepository(
   await publish(creation.state);
   onStep("pushing");
   await pushInitialCommit(cloneUrl, creation, signal, provider);
-  setPrivateCoordinateRelays([repoCoordinate(account.pubkey, creation.identifier)], [relayUrl]);
 }

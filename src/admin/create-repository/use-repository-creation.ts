@@ -31,6 +31,8 @@ export interface RepositoryCreationOptions {
   readonly identifier: string;
   readonly graspServers: readonly GraspServiceEndpoint[];
   readonly isPrivate: boolean;
+  /** Keeps the servers for the next repositories. */
+  readonly saveDefaults?: (() => Promise<void>) | undefined;
 }
 
 /** What is signed and may have to be sent again. */
@@ -50,13 +52,16 @@ async function prepare(
   authorName: string,
   run: Run,
 ): Promise<SignedCreation> {
-  const { name, description, identifier, graspServers, isPrivate } = options;
+  const { name, description, identifier, graspServers, isPrivate, saveDefaults } = options;
   const { account, signal, onStep } = run;
   const { pubkey } = account;
   const path = [npubEncode(pubkey), encodeURIComponent(identifier)] as const;
   const cloneUrls = graspServers.map(({ serviceAddress }) => graspCloneUrl(serviceAddress, ...path));
   const relayUrls = graspServers.map(({ wsUrl }) => wsUrl);
   onStep("checking-relays");
+  // The repository is what was asked for; the list can be saved in the settings at any time.
+  await saveDefaults?.().catch((error: unknown) => console.warn("[admin] GRASP defaults not saved:", error));
+  throwIfAborted(signal);
   if (!isPrivate) {
     const pending = findPendingRepositoryCreation(pubkey, identifier);
     const isResumable =
@@ -121,6 +126,7 @@ async function publish(signed: SignedCreation, { account, signal, onStep }: Run)
 
 export interface RepositoryCreation {
   readonly state: RepositoryCreationState;
+  /** A public one that was interrupted goes on where it stopped. */
   readonly create: (options: RepositoryCreationOptions) => Promise<void>;
   /** Sends the same signed events and the same commit again. */
   readonly retryPush: () => Promise<void>;

@@ -107,14 +107,13 @@ export function useZapPayment(target: NostrEvent, onDone: () => void): ZapPaymen
   const pay: ZapPayment["pay"] = async (way) => {
     if (!("invoice" in state)) return;
     const { invoice } = state;
+    const closed = running.current?.signal;
     setState({ step: way === "webln" ? "paying-webln" : "paying-nwc", invoice });
     try {
-      await (way === "webln"
-        ? payWithExtension(invoice.text)
-        : payWithWallet(invoice.text, running.current?.signal));
+      await (way === "webln" ? payWithExtension(invoice.text) : payWithWallet(invoice.text, closed));
       finish(invoice.sats);
     } catch (failure) {
-      if (isPaid.current) return;
+      if (isPaid.current || failure === closed?.reason) return;
       const error = describeWalletError(failure);
       setState({ step: "awaiting-payment", invoice, error });
       const title = way === "webln" ? "WebLN payment failed" : "Wallet payment failed";

@@ -128,6 +128,7 @@ function AmountForm({ payInfo: { info, error }, payment, onCancel }: AmountFormP
   return (
     <form
       className="space-y-4"
+      noValidate // fractions of a sat are dropped, not refused
       onSubmit={(event) => {
         event.preventDefault();
         if (account && info && isValid) void payment.request(account, info, sats, message);

@@ -73,10 +73,11 @@ test("a connection lost while publishing is tried again", async () => {
 });
 
 test("one GRASP relay is enough, and none is a failure that names each reason", async () => {
-  const [a, b] = [await startRelay(), await startRelay()];
+  const [a, b, silent] = [await startRelay(), await startRelay(), await startRelay()];
+  silent.relay.conduct.answerEvent = () => "silence";
   a.relay.conduct.answerEvent = () => ({ accepted: false, message: "invalid: no such owner" });
   const event = ada.sign({ kind: 30618 });
-  await publishToGraspRelays(event, [a.url, b.url]);
+  await publishToGraspRelays(event, [a.url, silent.url, b.url]); // which doesn't wait for the silent one for ever
   b.relay.conduct.answerEvent = () => ({ accepted: false, message: "" });
   await expect(publishToGraspRelays(event, [a.url, b.url])).rejects.toThrow(
     `All Grasp relays rejected the event: ${a.url}: invalid: no such owner; ${b.url}: rejected`,

@@ -94,6 +94,9 @@ export async function publishStateToGraspRelays(
   return publishToEachRelay(stateEvent, relayUrls);
 }
 
+/** How much longer the others may take once one relay has the event. */
+const STRAGGLERS_MS = 2000;
+
 /** Fails when not one relay takes the event. */
 export async function publishToGraspRelays(
   event: NostrEvent,
@@ -101,9 +104,19 @@ export async function publishToGraspRelays(
   signal?: AbortSignal,
 ): Promise<void> {
   if (relayUrls.length === 0) throw new Error("No Grasp relay URLs provided");
-  const answers = await publishToEachRelay(event, relayUrls);
-  if (signal?.aborted || answers.some(({ ok, message }) => isRelayAcceptance(ok, message))) return;
-  const reasons = answers.map(({ from, message }) => `${from}: ${message || "rejected"}`);
+  const sending = relayUrls.map((url) => publishToEachRelay(event, [url]));
+  const all = Promise.all(sending);
+  const isTaken = Promise.any(
+    sending.map(async (sent) => {
+      if (!(await sent).some(({ ok, message }) => isRelayAcceptance(ok, message))) throw new Error("refused");
+    }),
+  ).then(
+    () => true,
+    () => false,
+  );
+  if (await isTaken) await Promise.race([all, firstValueFrom(timer(STRAGGLERS_MS))]);
+  if (signal?.aborted || (await isTaken)) return;
+  const reasons = (await all).flat().map(({ from, message }) => `${from}: ${message || "rejected"}`);
   throw new Error(`All Grasp relays rejected the event: ${reasons.join("; ")}`);
 }
 

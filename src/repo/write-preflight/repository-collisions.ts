@@ -39,7 +39,9 @@ export function checkRepositoryCollisions(filters: Filter[], sets: readonly Name
       const names = [...unfinished.keys()].join(" and ");
       end(`Repository collision checks did not settle on ${names}. Please check those relays and try again.`);
     }, COLLISION_CHECK_TIMEOUT_MS);
-    const request = resilientRequest(relayPool, [...unfinished.values()].flat(), filters, {
+    const relays = [...unfinished.values()].flat();
+    for (const relay of relays) relayPool.relay(relay).connectNow(); // somebody is waiting
+    const request = resilientRequest(relayPool, relays, filters, {
       settle: false,
       retryCount: 1,
       onRelayEose: (url) => {
