@@ -123,4 +123,23 @@ export const journeys: Journeys = {
     await leave.click({ timeout: 60_000 }); // the acceptance is delivered first
     await eventually(() => assert.equal(roleOf(newest(world, 30617, elif))?.length, 4));
   },
+
+  "an invitation that no relay answered is on its way again after a reload": async ({ world, visitor }) => {
+    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    await openSettings(page);
+    for (const relay of world.relays)
+      relay.conduct.answerEvent = ({ kind }) => (kind === 30617 ? "silence" : undefined);
+    await page.getByLabel("Add maintainers").fill(elif.npub);
+    await page.getByTitle("Stage maintainer invitation").click();
+    await page.getByRole("button", { name: "Save changes" }).click();
+    await page.getByText("publication_pending").waitFor({ timeout: 60_000 });
+    const isInvited = () =>
+      newest(world, 30617, ada).tags.some(([role, subject]) => role === "m" && subject === elif.pubkey);
+    assert(!isInvited());
+
+    for (const relay of world.relays) relay.conduct.answerEvent = undefined;
+    await page.reload();
+    await eventually(() => assert(isInvited()), 20_000);
+    await page.getByText("Membership delivery in progress").waitFor();
+  },
 };

@@ -33,10 +33,6 @@ export function latestEventByPubkey<T extends Dated & { pubkey: string }>(
   return latest;
 }
 
-export function latestEventIdByPubkey(events: Iterable<Dated & { pubkey: string }>): Map<string, string> {
-  return new Map(Array.from(latestEventByPubkey(events), ([pubkey, event]) => [pubkey, event.id]));
-}
-
 /**
  * The newest record of each author, for records that wrap an event. Unlike `latestEventByPubkey` it keeps the
  * first one met of two equally new events, so a record on screen isn't swapped for its equal.

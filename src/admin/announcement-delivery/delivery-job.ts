@@ -1,5 +1,6 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import type { CloneUrlState } from "@/git/pool/clone-url-tracker";
+import { classifyPublishFailure } from "@/nostr/outbox/publish-failure";
 import { isRelayAcceptance, type RelayAck } from "@/nostr/outbox/publish-to-each-relay";
 
 /**
@@ -50,6 +51,8 @@ export interface SignedRefName {
 
 export const DELIVERY_JOB_MAX_AGE_MS = 7 * 24 * 60 * 60 * 1000;
 export const COMPLETED_JOB_RETENTION_MS = 60_000;
+/** By then whoever signed the change has seen its effect, or nobody waits for it any more. */
+export const VERIFICATION_LIMIT_MS = 60_000;
 const FIRST_RETRY_MS = 5000;
 const LONGEST_RETRY_MS = 300_000;
 
@@ -70,12 +73,17 @@ export function undeliveredRelays(job: MaintainerAnnouncementDeliveryJob): strin
   return job.relayUrls.filter((url) => !job.deliveredRelayUrls.includes(url));
 }
 
-export function isDelivered(job: MaintainerAnnouncementDeliveryJob): boolean {
+/**
+ * Whether the members may be changed again. A relay that refuses for good (it wants to be paid, say) is not waited for:
+ * it would hold up the repository for a week.
+ */
+export function isDelivered(job: MaintainerAnnouncementDeliveryJob, now = Date.now()): boolean {
+  const isAwaited = (url: string) => classifyPublishFailure(job.relayErrors[url] ?? "").kind !== "permanent";
   return (
-    undeliveredRelays(job).length === 0 &&
+    !undeliveredRelays(job).some(isAwaited) &&
     job.cloneUrls.every((url) => job.syncedCloneUrls.includes(url)) &&
     job.broadcastReceived &&
-    job.initialVerificationAt !== undefined
+    (job.initialVerificationAt !== undefined || now - job.createdAt >= VERIFICATION_LIMIT_MS)
   );
 }
 

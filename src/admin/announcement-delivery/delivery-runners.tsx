@@ -2,9 +2,12 @@ import { useEffect, useEffectEvent, useMemo } from "react";
 import { repoCoordinate } from "@/events/coordinates";
 import { usePoolState, useRepositoryGitPool } from "@/git/pool/use-repository-git-pool";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
-import { eventStore } from "@/nostr/event-store";
+import { isNewerEvent } from "@/lib/newest-first";
+import { deletionTombstones, eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
 import { resilientSubscription } from "@/nostr/subscriptions/many-relays-subscription";
+import { useStoredEventByAddress } from "@/nostr/use-event";
+import { toast } from "@/ui/feedback/toast-store";
 import { deliverAnnouncementNow } from "./deliver-announcement";
 import {
   COMPLETED_JOB_RETENTION_MS,
@@ -13,6 +16,7 @@ import {
   isDeliveryJobExpired,
   type MaintainerAnnouncementDeliveryJob,
   undeliveredRelays,
+  VERIFICATION_LIMIT_MS,
 } from "./delivery-job";
 import {
   completeDeliveryJobIfDone,
@@ -21,6 +25,7 @@ import {
   markCloneUrlSynced,
   useDeliveryJobs,
 } from "./delivery-job-store";
+import { keepsRoles } from "./kept-roles";
 
 /** Brings signed announcements to their relays, whatever page is open. */
 export function AnnouncementDeliveryRunners() {
@@ -45,6 +50,8 @@ function AnnouncementDeliveryRunner({ job }: { job: MaintainerAnnouncementDelive
   useEffect(() => {
     if (isActive) completeDeliveryJobIfDone(job.key);
   });
+  useAt(job.createdAt + VERIFICATION_LIMIT_MS, () => completeDeliveryJobIfDone(job.key));
+  useReplacementWatch(job, isActive);
 
   const hasArrived = job.deliveredRelayUrls.length > 0;
   const isWatched = isActive && job.cloneUrls.length > 0 && hasArrived && !isDeliveryJobExpired(job);
@@ -61,12 +68,12 @@ function useAt(time: number | undefined, run: () => void): void {
   }, [time]);
 }
 
-/** The announcement counts as known once a relay sends it to whoever asks. */
+/** The announcement counts as known once a relay sends it to whoever asks; a newer one may come from another device. */
 function useBroadcastWatch(job: MaintainerAnnouncementDeliveryJob, isActive: boolean): void {
-  const { key, accountPubkey, dTag, announcement, broadcastReceived } = job;
+  const { key, accountPubkey, dTag, announcement } = job;
   const relays = job.relayUrls.join("\n");
   useEffect(() => {
-    if (!isActive || broadcastReceived || relays === "") return;
+    if (!isActive || relays === "") return;
     const filter = { kinds: [announcement.kind], authors: [accountPubkey], "#d": [dTag] };
     const events = resilientSubscription(relayPool, relays.split("\n"), [filter]).subscribe((event) => {
       if (event === "EOSE") return;
@@ -74,7 +81,30 @@ function useBroadcastWatch(job: MaintainerAnnouncementDeliveryJob, isActive: boo
       markAnnouncementBroadcastReceived(key, event);
     });
     return () => events.unsubscribe();
-  }, [isActive, broadcastReceived, relays, key, accountPubkey, dTag, announcement.kind]);
+  }, [isActive, relays, key, accountPubkey, dTag, announcement.kind]);
+}
+
+/** No relay takes an announcement that was replaced or deleted since: its delivery would never end. */
+function useReplacementWatch(job: MaintainerAnnouncementDeliveryJob, isActive: boolean): void {
+  const { key, accountPubkey, dTag, announcement } = job;
+  const current = useStoredEventByAddress({
+    kind: announcement.kind,
+    pubkey: accountPubkey,
+    identifier: dTag,
+  });
+  useEffect(() => {
+    const isReplaced = current !== undefined && isNewerEvent(current, announcement);
+    if (!isActive || !(isReplaced || deletionTombstones.check(announcement))) return;
+    deliveryJobs.remove(key);
+    if (!isReplaced || keepsRoles(announcement, current)) return;
+    toast({
+      variant: "destructive",
+      duration: Number.POSITIVE_INFINITY,
+      title: `Your change to the maintainers of ${dTag} was undone`,
+      description:
+        "A newer version of your announcement, saved elsewhere, doesn’t contain it. Check the maintainers in the repository’s settings.",
+    });
+  }, [isActive, current, announcement, key, dTag]);
 }
 
 /** Waits until the new maintainer's git servers serve what the repository's state names. */

@@ -57,10 +57,13 @@ export async function changeMembership(
   const { repo, account } = page;
   const { selectedMaintainer, dTag, isPrivate } = repo;
   const key = deliveryJobKey(account.pubkey, selectedMaintainer, dTag);
-  if (isDeliveryOpen(deliveryJobs.get(key)))
-    throw publicationPendingRefusal(
-      `A signed membership replacement for ${repo.selectedCoordinate} is already pending or quarantined.`,
-    );
+  const refuseWhileDelivering = () => {
+    if (isDeliveryOpen(deliveryJobs.get(key)))
+      throw publicationPendingRefusal(
+        `A signed membership replacement for ${repo.selectedCoordinate} is already pending or quarantined.`,
+      );
+  };
+  refuseWhileDelivering();
 
   const { known, plan } = await planChange(page, intent, options);
   await probeStateCommitsAvailable(page.repoState, (signal) =>
@@ -69,6 +72,13 @@ export async function changeMembership(
   const delivery = deliveryRelays(known, plan, isPrivate);
 
   const signed = await signMembershipChange(account, plan.template);
+  // Approving may take a minute, in which another window or device changed the same announcement.
+  refuseWhileDelivering();
+  if (eventStore.versionToReplace(signed)?.id !== plan.replacedId)
+    refuseMembershipMutation(
+      "concurrent_change",
+      "Your repository announcement changed while this change waited for your signature. Review the latest membership before retrying. No repository update was published.",
+    );
   if (isPrivate) markEventPrivate(signed); // before anything could write it to the device
   const now = Date.now();
   const accepted = intent.type === "accept" ? page.repoState : undefined;

@@ -15,7 +15,7 @@ import {
 } from "@/events/repository/announcement-builder";
 import { listedTagValues, tagValues } from "@/events/tag-values";
 import type { GraspServiceEndpoint } from "@/lib/grasp-service-address";
-import { latestEventByPubkey, latestEventIdByPubkey } from "@/lib/newest-first";
+import { latestEventByPubkey } from "@/lib/newest-first";
 import { sortedUnique, unique } from "@/lib/sets";
 import { buildAcceptanceAnnouncement } from "./acceptance-announcement";
 import type { MembershipIntent } from "./membership-intent";
@@ -52,9 +52,8 @@ export interface PlannedChange {
 export interface MembershipPlan {
   readonly template: EventTemplate;
   readonly expectation: MembershipExpectation;
-  /** The newest announcement and state of each person: another one means that something changed meanwhile. */
-  readonly beforeAnnouncementIds: ReadonlyMap<string, string>;
-  readonly beforeStateIds: ReadonlyMap<string, string>;
+  /** The announcement that it replaces: another one means that something changed meanwhile. */
+  readonly replacedId: string | undefined;
   readonly expectedCloneUrls: readonly string[];
   readonly expectedRelayUrls: readonly string[];
 }
@@ -72,7 +71,7 @@ export function preflightMembershipIntent(
   situation: MembershipSituation,
   change: PlannedChange,
 ): MembershipPlan {
-  const { view, announcements, states, deletions } = situation;
+  const { view, announcements, deletions } = situation;
   const { actor, intent } = change;
   const roster = rosterChangeOf(intent);
   const current = latestEventByPubkey(announcements);
@@ -115,8 +114,7 @@ export function preflightMembershipIntent(
 
   return {
     template,
-    beforeAnnouncementIds: latestEventIdByPubkey(announcements),
-    beforeStateIds: latestEventIdByPubkey(states),
+    replacedId: preflight.own?.id,
     expectedCloneUrls: sortedUnique(resolved.cloneUrls),
     expectedRelayUrls: sortedUnique(resolved.relays),
     expectation: {

@@ -13,22 +13,21 @@ import {
 } from "../announcement-delivery/delivery-job";
 import { useDeliveryJob } from "../announcement-delivery/delivery-job-store";
 import type { MembershipChangeOptions, MembershipIntent, MembershipMutation } from "./membership-intent";
+import { useMaintainerRelays } from "./use-maintainer-relays";
 
 interface MembershipMutationInput {
   readonly resolved: ResolvedRepository | undefined;
   readonly repoState: RepositoryState | null | undefined;
-  /** Where the page reads the repository. */
-  readonly relayUrls: readonly string[];
 }
 
 /** How the screens change who belongs to a repository. Undefined until the repository is known. */
 export function useRepositoryMembershipMutation({
   resolved,
   repoState,
-  relayUrls,
 }: MembershipMutationInput): MembershipMutation | undefined {
   const account = useSignerAccount();
   const { execute } = useRepositoryReplaceablePreflight(resolved);
+  const relayUrls = useMaintainerRelays(resolved);
   const { selectedMaintainer = "", dTag = "" } = resolved?.repo ?? {};
   const job = useDeliveryJob(account?.pubkey, selectedMaintainer, dTag);
   const [pendingIntent, setPendingIntent] = useState<MembershipIntent>();

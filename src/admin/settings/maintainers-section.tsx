@@ -24,6 +24,7 @@ export interface StagedRoster {
 
 interface MaintainersSectionProps {
   repo: RepositoryView;
+  basePath: string;
   staged: StagedRoster;
   onStage: (staged: StagedRoster) => void;
   membership: MembershipMutation;
@@ -47,7 +48,8 @@ const counted = (count: number, word: string) =>
   count === 0 ? [] : [`${count} ${word}${count === 1 ? "" : "s"}`];
 
 /** Who maintains the repository, whom to ask, and the way out. */
-export function MaintainersSection({ repo, staged, onStage, membership }: MaintainersSectionProps) {
+export function MaintainersSection(props: MaintainersSectionProps) {
+  const { repo, basePath, staged, onStage, membership } = props;
   const { selectedMaintainer, confirmedMaintainers, discoveryPubkeys, leadResolution } = repo;
   const { leadMaintainer: lead } = leadResolution;
   const isTeam = confirmedMaintainers.length > 1;
@@ -87,6 +89,17 @@ export function MaintainersSection({ repo, staged, onStage, membership }: Mainta
           <p className="text-sm text-muted">
             Roster changes are routed through the resolved lead. You can leave this repository below; lead
             transfer and leadless changes remain unsupported in the browser.
+            {lead === undefined && (
+              <>
+                {" "}
+                This repository has no lead yet. To become its lead, add a record with the role M about
+                yourself, and one with m about each other maintainer, in{" "}
+                <Link to={`${basePath}/settings/advanced`} className="text-accent hover:underline">
+                  advanced repair
+                </Link>
+                .
+              </>
+            )}
           </p>
         )}
         {summary && (

@@ -2,14 +2,13 @@ import { CircleAlert } from "lucide-react";
 import type { NostrEvent } from "nostr-tools/pure";
 import { useMemo, useState } from "react";
 import { Link, useNavigate } from "react-router";
+import { useMaintainerRelays } from "@/admin/membership/use-maintainer-relays";
 import { useRepositoryMembershipMutation } from "@/admin/membership/use-membership-mutation";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { upstreamMatchesRepo } from "@/events/repository/upstreams";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
-import { unique } from "@/lib/sets";
 import type { RepoSubPageRoute } from "@/links/repository-sub-page";
-import { useRelayGroupUrls } from "@/nostr/use-relay-group-urls";
 import type { ResolvedRepository } from "@/repo/finding/repository-resolution";
 import { useRepoContext, useRepoState, useResolvedRepo } from "@/repo/repo-context";
 import { useRepositoryReplaceablePreflight } from "@/repo/write-preflight/use-repository-preflight";
@@ -84,10 +83,8 @@ function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
   const { basePath } = useRepoContext();
   const { repoState, repoRelayEose } = useRepoState();
   const navigate = useNavigate();
-  const relayUrls = useRelayGroupUrls(resolved.repoRelayGroup);
-  const mailboxRelays = useRelayGroupUrls(resolved.extraRelaysForMaintainerMailboxCoverage);
-  const pageRelays = useMemo(() => unique([...relayUrls, ...mailboxRelays]), [relayUrls, mailboxRelays]);
-  const membership = useRepositoryMembershipMutation({ resolved, repoState, relayUrls: pageRelays });
+  const relayUrls = useMaintainerRelays(resolved);
+  const membership = useRepositoryMembershipMutation({ resolved, repoState });
   const { execute } = useRepositoryReplaceablePreflight(resolved);
 
   const { form, upstream, conflicts, change, settle } = useSettingsEditing(announcement);
@@ -164,14 +161,20 @@ function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
           onChoose={setChosenBranch}
         />
         {membership && (
-          <MaintainersSection repo={repo} staged={staged} onStage={setStaged} membership={membership} />
+          <MaintainersSection
+            repo={repo}
+            basePath={basePath}
+            staged={staged}
+            onStage={setStaged}
+            membership={membership}
+          />
         )}
         <InfrastructureSection repo={repo} announcement={announcement} form={form} onChange={change} />
         <CustomTagsSection tags={form.customTags} onChange={(customTags) => change({ customTags })} />
         <DangerZone
           repo={repo}
           announcement={announcement}
-          relayUrls={pageRelays}
+          relayUrls={relayUrls}
           basePath={basePath}
           isBusy={isSaving || isMembershipBusy}
         />

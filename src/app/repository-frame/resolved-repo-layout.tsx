@@ -56,7 +56,7 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
     !isPrivate && visitor !== undefined && repo?.confirmedMaintainers.includes(visitor) === true;
   const isStateSettled = page.states.repoRelayEose;
   const { repoState } = page.states;
-  const membership = useRepositoryMembershipMutation({ resolved, repoState, relayUrls });
+  const membership = useRepositoryMembershipMutation({ resolved, repoState });
   if (page.leadPath) return <Navigate replace to={page.leadPath} state={location.state} />;
   // Who was just signed out, or switched accounts, is done here.
   if (resolution.privateProbe.status === "closed") return <Navigate replace to="/" />;
