@@ -93,14 +93,14 @@ export interface RepoActivityInput {
 
 /**
  * The same for all that repository pages show: stars, zaps, applications and CI runs come along unless `skipMeta` is
- * set, and the pull requests that others are stacked on. `onRelayAnswer` hears of each relay that has told which items
- * there are, or won't.
+ * set, and the pull requests that others are stacked on. `onRelayAnswer` hears of each relay whether it has told which
+ * items there are, or doesn't.
  */
 export function subscribeRepoActivity(
   input$: Observable<RepoActivityInput>,
   group: LiveRelayGroup,
   skipMeta = false,
-  onRelayAnswer?: () => void,
+  onRelayAnswer?: (told: boolean) => void,
 ): Observable<NostrEvent> {
   const queries = mergeMap(({ coords }: RepoActivityInput) => {
     const items = coords.toSorted().map(itemRootsChunk);
@@ -158,7 +158,7 @@ function followItems(
   chunks$: Observable<AdditiveFilterChunk>,
   kinds: number[],
   asksAuthors: boolean,
-  onRelayAnswer?: () => void,
+  onRelayAnswer?: (told: boolean) => void,
 ): Observable<NostrEvent> {
   return defer(() => {
     const feed$ = new Subject<ItemActivityFeed>();
@@ -204,7 +204,11 @@ function followItems(
         switchMap(() => relayUrls),
       ),
       { initial: [], additions$ },
-      { settle: false, onRelaySettle: onRelayAnswer, onRelayError: onRelayAnswer },
+      {
+        settle: false,
+        onRelaySettle: () => onRelayAnswer?.(true),
+        onRelayError: () => onRelayAnswer?.(false),
+      },
     ).pipe(filter((event): event is NostrEvent => event !== "EOSE"));
     const newItems = merge(fromRelays, fromDevice).pipe(
       filter((event) => {

@@ -55,7 +55,7 @@ function ZapForm({ event, lnurl, onClose }: { event: NostrEvent; lnurl: string; 
   return (
     <>
       <DialogHeader>
-        <DialogTitle className="flex items-center gap-2">
+        <DialogTitle className="flex items-center gap-2 max-sm:justify-center">
           <Zap aria-hidden className="size-5 text-warning" />
           Zap {name}
         </DialogTitle>
@@ -209,7 +209,7 @@ function InvoiceView({ invoice: { text, sats }, error, payment }: InvoiceViewPro
   return (
     <div className="flex flex-col items-center gap-3 text-center">
       <p>Pay {sats.toLocaleString()} sats to confirm your zap</p>
-      <a href={`lightning:${text}`} title="Open in lightning wallet" className="rounded-md">
+      <a href={`lightning:${text}`} title="Open in lightning wallet" className="rounded-md bg-white p-2">
         <QrCode value={text} size={224} />
       </a>
       {error && (

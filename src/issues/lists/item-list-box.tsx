@@ -3,6 +3,7 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import type { ItemStatus, ItemSummary } from "@/events/threads/current-item-state";
 import type { AttributionItem } from "@/repo/attribution/addressed-maintainers";
 import { RepoMismatchBanner } from "@/repo/attribution/attribution-warnings";
+import { Button } from "@/ui/controls/button";
 import { ListRowSkeleton } from "@/ui/controls/skeleton";
 import type { FilterChoices, ShownItems } from "./filter-items";
 import { ItemRows } from "./item-rows";
@@ -18,6 +19,8 @@ interface ItemListBoxProps<Item extends ItemSummary> {
   shown: ShownItems<Item> | undefined;
   isFiltered: boolean;
   empty: { readonly title: string; readonly hint: string };
+  /** Set when no relay could tell what there is. */
+  askAgain: (() => void) | undefined;
   /** At the end of the head. */
   action?: ReactNode;
   /** Draws one of them; the same function as long as nothing but the items changes. */
@@ -45,10 +48,23 @@ const PLACES = ["first", "second", "third", "fourth", "fifth"];
 
 /** The list itself, and below it what was sent to other maintainers' copies of the repository. */
 export function ItemListBox<Item extends ItemSummary>(props: ItemListBoxProps<Item>) {
-  const { variant, repo, choices, statuses, onStatuses, shown, isFiltered, empty, action, children } = props;
+  const {
+    variant,
+    repo,
+    choices,
+    statuses,
+    onStatuses,
+    shown,
+    isFiltered,
+    empty,
+    askAgain,
+    action,
+    children,
+  } = props;
   const words = WORDS[variant];
   const outside = shown?.outsideFilters ?? 0;
   const unconfirmed = shown?.unconfirmed ?? [];
+  const isUntold = shown?.accepted.length === 0 && !isFiltered && askAgain !== undefined;
   // Each letter that somebody types draws the box anew before there are other results.
   const accepted = shown?.accepted;
   const rows = useMemo(
@@ -68,7 +84,7 @@ export function ItemListBox<Item extends ItemSummary>(props: ItemListBoxProps<It
           <StatusFilterChips
             variant={variant}
             counts={choices.counts}
-            isCounted={shown !== undefined}
+            isCounted={shown !== undefined && !isUntold}
             secondaryCounts={choices.unconfirmedCounts}
             selected={statuses}
             onChange={onStatuses}
@@ -77,6 +93,13 @@ export function ItemListBox<Item extends ItemSummary>(props: ItemListBoxProps<It
         </div>
         {!shown ? (
           PLACES.map((place) => <ListRowSkeleton key={place} />)
+        ) : isUntold ? (
+          <div role="alert" className="space-y-3 px-4 py-14 text-center">
+            <p className="font-medium">None of the repository's relays answered</p>
+            <Button variant="outline" onClick={askAgain}>
+              Retry now
+            </Button>
+          </div>
         ) : shown.accepted.length === 0 ? (
           <div className="px-4 py-14 text-center">
             <p className="font-medium">{isFiltered ? words.none : empty.title}</p>

@@ -25,7 +25,7 @@ const PR_TYPE_FILTER_OPTIONS = [
 /** Pull requests and patches. */
 export function PrsPage() {
   const { repo, basePath } = useRepoContext();
-  const { prs } = useRepoItems();
+  const { prs, askAgain } = useRepoItems();
   const stacks = useInferredStacks();
   const { view, sorting, choices, shown, isFiltered } = useItemList("prs", prs);
   const showRow = useCallback(
@@ -65,6 +65,7 @@ export function PrsPage() {
         onStatuses={(statusFilter) => view.update({ statusFilter })}
         shown={shown}
         isFiltered={isFiltered}
+        askAgain={askAgain}
         empty={{ title: "No PRs yet", hint: "PRs and patches sent to this repository will appear here" }}
       >
         {showRow}

@@ -33,9 +33,21 @@ it("tells lists apart that are empty from those that are still loading", async (
   const items = open("empty", relay.url);
   await expect.poll(() => relay.requests().length).toBeGreaterThan(0);
   await new Promise((resolve) => setTimeout(resolve, 300));
-  expect(items()).toEqual({ issues: undefined, prs: undefined });
+  expect(items()).toMatchObject({ issues: undefined, prs: undefined });
   await expect.poll(items).toEqual({ issues: [], prs: [] });
 });
+
+it("calls no list empty that no relay could tell, and asks again", async () => {
+  const relay = await startRelay(ben.sign({ kind: 1621, tags: [["a", coordinate("cut off")]] }));
+  relay.relay.down = true;
+  const items = open("cut off", relay.url);
+  await expect.poll(() => items().issues, { timeout: 8000 }).toEqual([]);
+  expect(items().askAgain).toBeDefined();
+  relay.relay.down = false;
+  items().askAgain?.();
+  await expect.poll(() => items().issues?.length, { timeout: 8000 }).toBe(1);
+  await expect.poll(() => items().askAgain).toBeUndefined();
+}, 20_000);
 
 it("loads both lists with one run, and follows what happens to their items", async () => {
   const about = ["a", coordinate("garden")];

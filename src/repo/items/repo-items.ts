@@ -1,8 +1,10 @@
 import {
+  BehaviorSubject,
   combineLatest,
   delay,
   distinctUntilChanged,
   EMPTY,
+  filter,
   ignoreElements,
   map,
   merge,
@@ -21,6 +23,7 @@ import { type RoleHistory, roleHistoryKey } from "@/events/authority/role-histor
 import type { ItemSummary, PatchPrSummary } from "@/events/threads/current-item-state";
 import { sameStringList } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
+import { relayPool } from "@/nostr/relay-pool";
 import { type RepoActivityInput, subscribeRepoActivity } from "@/nostr/repository-activity";
 import type { LiveRelayGroup } from "@/nostr/repository-relay-group";
 import { IssueListModel, PrListModel } from "./item-models";
@@ -29,6 +32,8 @@ import { IssueListModel, PrListModel } from "./item-models";
 export interface RepoItems {
   readonly issues?: readonly ItemSummary[] | undefined;
   readonly prs?: readonly PatchPrSummary[] | undefined;
+  /** Set while no relay has told which items there are: an empty list then says nothing. Asks all of them again. */
+  readonly askAgain?: (() => void) | undefined;
 }
 
 /** Whoever leaves a repository and soon returns finds it as it was, without thousands of events being sent again. */
@@ -58,17 +63,37 @@ function sameHistory(a: RoleHistory | undefined, b: RoleHistory | undefined): bo
 function createRun(group: LiveRelayGroup, isPrivate: boolean): RepoItemsRun {
   const input$ = new ReplaySubject<RepoActivityInput>(1);
   const inputs$ = input$.pipe(distinctUntilChanged(sameInput));
-  const relayAnswers$ = new Subject<void>();
-  const loading = subscribeRepoActivity(inputs$, group, isPrivate, () => relayAnswers$.next()).pipe(
+  const relayAnswers$ = new Subject<boolean>();
+  const attempts$ = new BehaviorSubject(0);
+  const askAgain = () => {
+    for (const relay of group.value) relayPool.relay(relay).connectNow();
+    attempts$.next(attempts$.value + 1);
+  };
+  const loading = attempts$.pipe(
+    switchMap(() =>
+      subscribeRepoActivity(inputs$, group, isPrivate, (told) => relayAnswers$.next(told)).pipe(
+        onErrorResumeNextWith(EMPTY), // what the store holds is shown all the same
+      ),
+    ),
     ignoreElements(),
-    onErrorResumeNextWith(EMPTY), // what the store holds is shown all the same
   );
-  // What a relay sent before its answer ended still takes a moment to be listed.
-  const mayBeEmpty$ = merge(relayAnswers$.pipe(delay(LISTED_WITHIN_MS)), timer(LONGEST_LOADING_MS)).pipe(
-    take(1),
-    map(() => true),
-    startWith(false),
-    shareReplay(1),
+  const told$ = relayAnswers$.pipe(filter((told) => told));
+  const mayBeEmpty$ = attempts$.pipe(
+    switchMap(() =>
+      // What a relay sent before its answer ended still takes a moment to be listed.
+      merge(told$.pipe(delay(LISTED_WITHIN_MS)), timer(LONGEST_LOADING_MS)).pipe(
+        take(1),
+        map(() => true),
+        startWith(false),
+      ),
+    ),
+    shareReplay({ bufferSize: 1, refCount: true }),
+  );
+  const ifUntold$ = told$.pipe(
+    map(() => undefined),
+    startWith(askAgain),
+    distinctUntilChanged(),
+    shareReplay({ bufferSize: 1, refCount: true }),
   );
   const whenLoaded = <Item>(list$: Observable<Item[]>): Observable<Item[] | undefined> =>
     combineLatest([list$, mayBeEmpty$]).pipe(
@@ -80,6 +105,7 @@ function createRun(group: LiveRelayGroup, isPrivate: boolean): RepoItemsRun {
       combineLatest({
         issues: whenLoaded(eventStore.model(IssueListModel, coords, roleHistory)),
         prs: whenLoaded(eventStore.model(PrListModel, coords, roleHistory)),
+        askAgain: ifUntold$,
       }),
     ),
   );
