@@ -74,7 +74,13 @@ export const FileDiffCard = memo(function FileDiffCard({
   const [wasShown, setWasShown] = useState(false);
   if (shown && !wasShown) setWasShown(true);
 
-  const [composing, setComposing] = useState<ChosenLines>();
+  const commitId = useDiffComments()?.commitId;
+  const [begun, setBegun] = useState<{ lines: ChosenLines; commitId: string | undefined }>();
+  const composing = begun?.commitId === commitId ? begun?.lines : undefined; // its lines belong to that version
+  const setComposing = useCallback(
+    (lines: ChosenLines | undefined) => setBegun(lines && { lines, commitId }),
+    [commitId],
+  );
   const [wrap, setWrap] = useState(true);
   const wrappable = shown && diffRows(lines).hasLongLines;
   const onKeyDown = (event: KeyboardEvent) => {

@@ -26,6 +26,8 @@ export interface DiffComments {
   readonly draftLocations: readonly InlineDraftLocation[];
   /** The commit whose lines these are. */
   readonly commitId: string | undefined;
+  /** Those that were shown here before it: what the reader began to write about them stays here. */
+  readonly earlierCommitIds: readonly string[];
   readonly relayHint: string | undefined;
 }
 
@@ -37,6 +39,7 @@ export function useDiffComments(): DiffComments | undefined {
 }
 
 const NO_FILES: readonly string[] = [];
+const NO_COMMITS: readonly string[] = [];
 
 /** The files on whose lines the reader has begun to answer somebody. */
 export function useFilesBeingAnswered(): readonly string[] {
@@ -61,12 +64,15 @@ interface DiffCommentsProviderProps {
   comments: readonly NostrEvent[];
   parentEvent?: NostrEvent | undefined;
   commitId: string | undefined;
+  /** Where later versions take the place of earlier ones. */
+  earlierCommitIds?: readonly string[];
   children: ReactNode;
 }
 
 /** Lets people talk about the lines of the diffs inside it. */
 export function DiffCommentsProvider(props: DiffCommentsProviderProps) {
   const { thread, comments, parentEvent = thread.rootEvent, commitId, children } = props;
+  const { earlierCommitIds = NO_COMMITS } = props;
   const [relayHint] = useRepoRelays();
   const commentIds = comments.map(({ id }) => id).join();
   // biome-ignore lint/correctness/useExhaustiveDependencies: an item's list is made anew with each answer to it
@@ -79,9 +85,10 @@ export function DiffCommentsProvider(props: DiffCommentsProviderProps) {
       index,
       draftLocations: draftScopes.flatMap((scope) => parseInlineDraftKey(scope) ?? []),
       commitId,
+      earlierCommitIds,
       relayHint,
     }),
-    [thread, parentEvent, index, draftScopes, commitId, relayHint],
+    [thread, parentEvent, index, draftScopes, commitId, earlierCommitIds, relayHint],
   );
   return <DiffCommentsContext value={discussion}>{children}</DiffCommentsContext>;
 }

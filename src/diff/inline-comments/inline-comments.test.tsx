@@ -68,13 +68,18 @@ afterEach(() => {
   accounts.clearActive();
 });
 
-function page(comments: readonly NostrEvent[]) {
+function page(comments: readonly NostrEvent[], commitId = "c1") {
   return (
     <AccountsProvider manager={accounts}>
       <MemoryRouter initialEntries={[{ pathname: "/", key: crypto.randomUUID() }]}>
         <AuthModalProvider>
           <TooltipProvider>
-            <DiffCommentsProvider thread={thread} comments={comments} commitId="c1">
+            <DiffCommentsProvider
+              thread={thread}
+              comments={comments}
+              commitId={commitId}
+              earlierCommitIds={["c1"]}
+            >
               <DiffFileList files={files} />
             </DiffCommentsProvider>
           </TooltipProvider>
@@ -87,6 +92,12 @@ function page(comments: readonly NostrEvent[]) {
 const press = (name: string) => act(async () => void fireEvent.click(screen.getByRole("button", { name })));
 const field = () => screen.getByRole<HTMLTextAreaElement>("textbox");
 const write = (value: string) => act(async () => void fireEvent.change(field(), { target: { value } }));
+
+function choose(line: string) {
+  const number = document.querySelector(`[data-line-key="${line}"] [data-line-number]`);
+  if (!number) throw new Error(`No line ${line}`);
+  return act(async () => void fireEvent.mouseDown(number));
+}
 
 it("whoever is answering keeps their field when a maintainer settles the thread", async () => {
   const { rerender } = render(page([comment]));
@@ -101,17 +112,25 @@ it("whoever is answering keeps their field when a maintainer settles the thread"
 });
 
 it("whoever begins a thread keeps their field when somebody else comments on the same line first", async () => {
-  const { rerender, container } = render(page([]));
+  const { rerender } = render(page([]));
   await press("a.txt");
-  const number = container.querySelector("[data-line-key='add:2'] [data-line-number]");
-  if (!number) throw new Error("No second line");
-  await act(async () => void fireEvent.mouseDown(number));
+  await choose("add:2");
   await press("Add inline comment");
   const begun = field();
   await write("Why");
   await act(async () => rerender(page([comment])));
   screen.getByText("Why two?");
   expect(field()).toBe(begun);
+});
+
+it("what was begun on an earlier version is there when a later one is shown", async () => {
+  const { rerender } = render(page([]));
+  await press("a.txt");
+  await choose("add:2");
+  await press("Add inline comment");
+  await write("Why");
+  rerender(page([], "c2"));
+  expect(field().value).toBe("Why");
 });
 
 it("a file opens by itself when an unfinished answer stands in it", () => {

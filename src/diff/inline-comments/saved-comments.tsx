@@ -13,13 +13,12 @@ interface SavedCommentsProps {
 export function SavedComments({ filePath, composing }: SavedCommentsProps) {
   const discussion = useDiffComments();
   if (!discussion) return null;
-  const { draftLocations, commitId } = discussion;
-  const saved = draftLocations.filter(
-    (draft) =>
-      draft.filePath === filePath &&
-      draft.commitId === commitId &&
-      !(composing?.line === draft.line && composing?.lineSide === draft.lineSide),
-  );
+  const { draftLocations, commitId, earlierCommitIds } = discussion;
+  const saved = draftLocations.filter((draft) => {
+    if (draft.filePath !== filePath) return false;
+    if (draft.commitId !== commitId) return earlierCommitIds.includes(draft.commitId ?? "");
+    return composing?.line !== draft.line || composing?.lineSide !== draft.lineSide;
+  });
   if (saved.length === 0) return null;
   return (
     <div className="flex flex-col gap-2 border-t p-3">

@@ -1,8 +1,9 @@
 import { LoaderCircle, TriangleAlert } from "lucide-react";
-import type { ReactNode } from "react";
+import { type ReactNode, useMemo } from "react";
 import type { CommentThreadContextValue } from "@/conversation/comments/comment-thread-context";
 import { CommitRangeDiff } from "@/diff/commit-range-diff";
 import { DiffCommentsProvider } from "@/diff/inline-comments/diff-comments";
+import { tagValue } from "@/events/tag-values";
 import { hasGitServers } from "@/git/pool/use-repository-git-pool";
 import { PatchSetDiffView } from "@/patches/commits/patch-set-diff-view";
 import type { PrItem } from "@/patches/model/pull-request-model";
@@ -24,11 +25,15 @@ interface FilesTabProps {
 export function FilesTab(props: FilesTabProps) {
   const { pr, version, thread } = props;
   const isSeries = pr.itemType === "patch";
+  const { event, revisions } = pr;
+  const tips = [tagValue(event, "c"), ...revisions.map(({ tipCommitId }) => tipCommitId)].join();
+  const commitIds = useMemo(() => tips.split(","), [tips]); // not a new list with each answer
   return (
     <DiffCommentsProvider
       thread={thread}
       comments={pr.comments}
       commitId={isSeries ? version.series.at(-1)?.commitId : version.id}
+      earlierCommitIds={commitIds}
     >
       {isSeries ? <SeriesFiles {...props} /> : <PrFiles {...props} />}
     </DiffCommentsProvider>
