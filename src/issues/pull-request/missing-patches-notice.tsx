@@ -1,14 +1,11 @@
 import type { PatchEvent } from "@/events/items/patch-event";
-import { missingPatches } from "@/events/items/patch-series-gaps";
+import { missingPatches, PATCH_ARRIVAL_MS } from "@/events/items/patch-series-gaps";
 import { useIsLate } from "@/ui/use-is-late";
 import { PrWarning } from "./pr-warning";
 
-/** The patches of a series come one by one. */
-const ARRIVAL_MS = 3_000;
-
 /** For a series of which some patches never came. */
 export function MissingPatchesNotice({ series }: { series: readonly PatchEvent[] }) {
-  const isLate = useIsLate(ARRIVAL_MS);
+  const isLate = useIsLate(PATCH_ARRIVAL_MS);
   const gap = missingPatches(series);
   if (!isLate || !gap) return null;
   const { missing, total } = gap;

@@ -1,7 +1,9 @@
 import type { PatchEvent } from "@/events/items/patch-event";
+import { missingPatches } from "@/events/items/patch-series-gaps";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
-import { countCommitsBehind } from "@/git/pool/history-queries";
+import { compareCommits } from "@/git/pool/history-queries";
 import { applyPatchChainToTip } from "../merge/apply-patch-series";
+import { MOST_COMMITS_APART } from "../merge/merge-base-tree";
 import type { PatchApplyFailure } from "../merge/merge-failure";
 import { mergePatchChain } from "../merge/merge-patch-chain";
 import { committerNow } from "./committer-now";
@@ -23,8 +25,14 @@ export async function checkPatchSeries(
   series: PatchSeriesCheck,
   signal: AbortSignal,
 ): Promise<Mergeability> {
+  const gap = missingPatches(series.patches);
+  if (gap) {
+    const { missing, total } = gap;
+    const verb = missing === 1 ? "is" : "are";
+    return { status: "error", reason: `${missing} of the ${total} patches of this series ${verb} missing` };
+  }
   const merged = await mergeSeries(pool, series, signal);
-  if (merged && "merge" in merged) return merged;
+  if (merged && "status" in merged) return merged;
   const { patches, targetHead, cloneUrls, committer } = series;
   const onTip = { patches, targetHead, committer: committerNow(committer), fallbackUrls: cloneUrls };
   const replayed = await applyPatchChainToTip(pool, onTip, signal);
@@ -46,14 +54,18 @@ async function mergeSeries(
   pool: GitServerPool,
   { patches, base, targetHead, cloneUrls }: PatchSeriesCheck,
   signal: AbortSignal,
-): Promise<ReadyMerge | PatchApplyFailure | undefined> {
+): Promise<ReadyMerge | { status: "already-merged" } | PatchApplyFailure | undefined> {
   if (base === undefined) return undefined;
   const merged = await mergePatchChain(pool, { patches, base, targetHead, fallbackUrls: cloneUrls }, signal);
   if ("reason" in merged) return merged;
-  const behindCount = await countCommitsBehind(pool, base, signal, targetHead);
-  if (behindCount === "unread" || behindCount === "aborted")
+  const comparison = await compareCommits(pool, targetHead, base, {
+    signal,
+    fallbackUrls: cloneUrls,
+    limit: MOST_COMMITS_APART,
+  });
+  if (comparison === "unread" || comparison === "aborted")
     throw new Error("Could not read the history of the target branch from the git server");
-  if (typeof behindCount !== "number") {
+  if (typeof comparison === "string" || comparison.mergeBaseId !== base) {
     return {
       reason:
         "Patch base commit is not on the default branch — the patch was authored against a different codebase",
@@ -61,6 +73,8 @@ async function mergeSeries(
     };
   }
   const { tree, mergedTip, objects, allHashesVerified } = merged;
+  const since = comparison.baseOnlyCommits;
+  if (since.some(({ hash }) => hash === mergedTip)) return { status: "already-merged" };
   const merge = { targetHead, tree, mergedTip, objects };
-  return { status: "ready", merge, behindCount, allHashesVerified };
+  return { status: "ready", merge, behindCount: since.length, allHashesVerified };
 }

@@ -1,9 +1,11 @@
 import type { PatchEvent } from "@/events/items/patch-event";
+import { missingPatches, PATCH_ARRIVAL_MS } from "@/events/items/patch-series-gaps";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { useGitReadState } from "@/git/pool/use-git-read";
 import { usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { useRepoContext } from "@/repo/repo-context";
+import { useIsLate } from "@/ui/use-is-late";
 import type { PrItem } from "../model/pull-request-model";
 import { checkPatchSeries } from "./check-patch-series";
 import { checkPullRequest } from "./check-pull-request";
@@ -41,6 +43,8 @@ export function useMergeAnalysis(
   const viewer = useActivePubkey();
   const [rootPatch] = patches;
   const base = useGuessedPatchBase(rootPatch, git);
+  const isLate = useIsLate(PATCH_ARRIVAL_MS);
+  const isAwaited = base.computing || (!isLate && missingPatches(patches) !== undefined);
 
   const check = ((): MergeCheck | undefined => {
     const { commitId: tip, explicitMergeBase: claimedMergeBase, cloneUrls } = pr.tip;
@@ -53,7 +57,7 @@ export function useMergeAnalysis(
           checkPullRequest(pool, { tip, targetHead, claimedMergeBase, cloneUrls }, signal),
       };
     }
-    if (!rootPatch || base.computing) return undefined;
+    if (!rootPatch || isAwaited) return undefined;
     const series = { patches, base: base.baseCommitId, targetHead, cloneUrls, committer: viewer };
     return {
       // Commit ids are what the author wrote: another patch may claim the same.
@@ -68,7 +72,7 @@ export function useMergeAnalysis(
     if (state.status === "read") return state.value;
     if (state.status === "failed")
       return { status: "error", reason: state.reason ?? "Unknown error during merge check" };
-    return { status: check || isBranchAwaited || base.computing ? "loading" : "idle" };
+    return { status: check || isBranchAwaited || isAwaited ? "loading" : "idle" };
   })();
 
   const { status } = mergeability;

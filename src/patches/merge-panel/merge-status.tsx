@@ -124,8 +124,10 @@ function WhatTheBranchSays({
     case "already-merged":
       return (
         <>
-          <Sentence>PR tip is already reachable from {target}</Sentence>
-          <Note>The PR tip is in the branch history; checking for a missing merged status event.</Note>
+          <Sentence>
+            {kind === "PR" ? "PR" : "Patch"} tip is already reachable from {target}
+          </Sentence>
+          <Note>The {kind} tip is in the branch history; checking for a missing merged status event.</Note>
         </>
       );
     case "ready-apply-only":

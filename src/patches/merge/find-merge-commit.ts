@@ -33,18 +33,25 @@ function messageReferencesItemNevent(message: string, itemId: string): boolean {
   ).some((identifier) => identifier.startsWith("nevent1") && eventIdFromNoteOrNevent(identifier) === itemId);
 }
 
+/** A subject that names what is merged decides: the text below it may speak of other items. */
+function isMergeOf(itemId: string, message: string): boolean {
+  const subject = commitSubject(message);
+  return /^Merge #[0-9a-f]{8}:/.test(subject)
+    ? subject.startsWith(mergeSubjectPrefix(itemId))
+    : messageReferencesItemNevent(message, itemId);
+}
+
 /** The first merge that names the item; with its tip known, only a merge of that very commit. */
 export function findMergeCommitInBatch(
   commits: readonly GitCommit[],
   itemId: string,
   tipCommitId?: string,
 ): FoundMergeCommit | undefined {
-  const prefix = mergeSubjectPrefix(itemId);
   const found = commits.find(
     ({ parents, message }) =>
       parents.length >= 2 &&
       (tipCommitId === undefined || parents.includes(tipCommitId)) &&
-      (commitSubject(message).startsWith(prefix) || messageReferencesItemNevent(message, itemId)),
+      isMergeOf(itemId, message),
   );
   return found && { hash: found.hash, subject: commitSubject(found.message) };
 }

@@ -73,6 +73,12 @@ test.each([
     {},
     { commit: undefined, reachedHistoryRoot: true, scannedCount: 450 },
   ],
+  [
+    "not where the merge of another one speaks of it",
+    merged(["c301", "tip"], `Merge #99999999: Follow up\n\nAs promised in nostr:${nevent}`),
+    {},
+    { commit: undefined },
+  ],
   ["not of another tip", merged(["c301", "old"]), { tipCommitId: "tip" }, { commit: undefined }],
   [
     "not behind the stop",

@@ -1,0 +1,37 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { patchEvent } from "@/events/items/patch-event";
+import { GitServerPool } from "@/git/pool/git-server-pool";
+import { type BranchServer, serveBranches } from "../../../world/branch-server";
+import { patchMails, publishPatch } from "../../../world/patch-mails";
+import { checkPatchSeries } from "./check-patch-series";
+
+let server: BranchServer;
+let pool: GitServerPool;
+
+beforeAll(async () => {
+  server = await serveBranches({
+    main: { a: "1\n" },
+    "one<main": { b: "1\n" },
+    "two<one": { b: "2\n" },
+    "later<two": { a: "2\n" },
+    "apart<main": { a: "3\n" },
+  });
+  pool = new GitServerPool({ cloneUrls: [server.cloneUrl] });
+}, 60_000);
+afterAll(async () => {
+  pool.dispose();
+  await server.close();
+});
+
+test.each([
+  ["can be merged", "apart", 2, { status: "ready", behindCount: 1, allHashesVerified: true }],
+  ["is on the branch already", "later", 2, { status: "already-merged" }],
+  ["is not merged without its end", "apart", 1, { status: "error" }],
+])("a series %s", async (_, target, count, expected) => {
+  const mails = await patchMails(server.repository, "main..two");
+  const patches = mails.slice(0, count).map((mail) => patchEvent(publishPatch(mail)));
+  const [base, targetHead] = [await server.idOf("main"), await server.idOf(target)];
+  const series = { patches, base, targetHead, cloneUrls: [], committer: "ab".repeat(32) };
+  const { signal } = new AbortController();
+  expect(await checkPatchSeries(pool, series, signal)).toMatchObject(expected);
+});
