@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { neventEncode } from "nostr-tools/nip19";
 import type { Page } from "playwright-core";
+import { MENTION_SEARCH_RELAY } from "../src/device/built-in-services";
 import { person } from "../world/people";
 import type { World } from "../world/world";
 import { ExtensionSigner } from "./extension-signer";
@@ -93,6 +94,62 @@ export const journeys: Journeys = {
     await logOut(page);
     await says(page, "");
   },
+
+  "who chooses another account while their signer waits sends all of it under the first name": async ({
+    world,
+    visitor,
+  }) => {
+    const { path, issue, answers } = issueIn(world);
+    const [ada, ben] = [person("ada"), person("ben")];
+    const signer = new ExtensionSigner(ada);
+    const page = await visitor({ extension: signer });
+    const chooseFromMenu = async (active: RegExp, item: string) => {
+      await page.getByRole("button", { name: active }).first().click();
+      await page.getByRole("menuitem", { name: item }).click();
+    };
+    await signIn(page);
+    await chooseFromMenu(/Ada Quill/, "Add another account");
+    await page.getByRole("button", { name: "Secret Key" }).click();
+    await page.getByLabel("Your secret key").fill(ben.nsec);
+    await page.keyboard.press("Enter");
+    await page.getByRole("dialog").waitFor({ state: "hidden" });
+    await chooseFromMenu(/Ben Achterberg/, "Ada Quill");
+    await page.goto(path);
+
+    await fieldOf(page).fill("Mended in main");
+    signer.delay = 2000;
+    await page.getByRole("button", { name: "More comment actions" }).click();
+    await page.getByRole("menuitem", { name: "Comment and resolve" }).click();
+    await chooseFromMenu(/Ada Quill/, "Ben Achterberg");
+    await fieldOf(page).pressSequentially("Is it?");
+    const signersOf = (kind: number) =>
+      world.relays
+        .flatMap((relay) => relay.stored.query([{ kinds: [kind], "#e": [issue.id] }]))
+        .map(({ pubkey }) => pubkey);
+    await eventually(() => assert.deepEqual([...new Set(signersOf(1631))], [ada.pubkey]));
+    assert.equal(answers().find(({ content }) => content === "Mended in main")?.pubkey, ada.pubkey);
+    await says(page, "Is it?");
+  },
+
+  "who composes a word can't choose anybody by ending it, and a key in the wrong place isn't searched for":
+    async ({ world, visitor }) => {
+      const page = await visitor();
+      await page.goto(issueIn(world).path);
+      const field = fieldOf(page);
+      await field.pressSequentially("@");
+      const keyboard = await page.context().newCDPSession(page);
+      await keyboard.send("Input.imeSetComposition", { text: "ada", selectionStart: 3, selectionEnd: 3 });
+      await page.getByRole("option", { name: /Ada Quill/ }).waitFor();
+      await page.keyboard.press("Enter");
+      assert.match(await field.inputValue(), /^@ada/);
+
+      const directory = world.relay(MENTION_SEARCH_RELAY);
+      await field.fill(`@${person("ada").nsec.slice(0, 45)}`);
+      await page.waitForTimeout(500); // relays are asked once nobody has typed for a moment
+      await field.fill("@farid");
+      await eventually(() => assert(directory.heard("farid"), "nobody is searched for"));
+      assert(!directory.heard("nsec1"));
+    },
 
   "each anonymous comment comes from somebody else": async ({ world, visitor }) => {
     const { path, answers } = issueIn(world);

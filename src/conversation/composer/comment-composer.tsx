@@ -1,12 +1,10 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { ChevronDown, CircleCheck, CircleX } from "lucide-react";
 import { useId, useState } from "react";
-import { first } from "rxjs";
 import { accounts } from "@/identity/accounts/accounts";
-import { actionRunner } from "@/identity/accounts/action-runner";
+import { type ActionRunner, runnerOf } from "@/identity/accounts/action-runner";
 import { createAnonymousActionHub } from "@/identity/accounts/anonymous-action-runner";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
-import { useAuthModal } from "@/identity/sign-in/auth-modal-context";
 import { Button } from "@/ui/controls/button";
 import { Checkbox } from "@/ui/controls/checkbox";
 import {
@@ -18,7 +16,6 @@ import {
 import { Label } from "@/ui/controls/label";
 import { useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
 import { replyDraftScope } from "../drafts/draft-scopes";
-import { draftKey, moveDraft } from "../drafts/draft-store";
 import { useDraft } from "../drafts/use-draft";
 import {
   type CommentSubmission,
@@ -26,6 +23,7 @@ import {
   type SubmissionStep,
   submitComment,
 } from "./submit-comment";
+import { useSending } from "./use-sending";
 import { WritingForm } from "./writing-form";
 
 interface CommentComposerProps {
@@ -51,16 +49,13 @@ export function CommentComposer({
   const pubkey = useActivePubkey();
   const scope = replyDraftScope(parentEvent.id);
   const draft = useDraft(scope);
-  const { openAuthModal } = useAuthModal();
+  const { isSending, followSending, signInToSend } = useSending(scope);
   const { toast } = useRecoveryToast();
   const anonymousId = useId();
   const [isAnonymous, setAnonymous] = useState(false);
-  const [isSubmitting, setSubmitting] = useState(false);
 
   async function submit(submission: CommentSubmission, firstStep: SubmissionStep = "comment") {
-    setSubmitting(true);
-    const failure = await submitComment(submission, firstStep);
-    setSubmitting(false);
+    const failure = await followSending(submitComment(submission, firstStep));
     if (firstStep === "comment" && failure?.failedStep !== "comment") onSubmitted?.();
     if (!failure) {
       toast(successTexts(submission.change, statusActions?.variant));
@@ -76,22 +71,18 @@ export function CommentComposer({
   }
 
   function send(status?: StatusChange["status"]) {
-    const submission = {
-      runner: pubkey === undefined && isAnonymous ? createAnonymousActionHub() : actionRunner,
-      root: rootEvent,
-      parent: parentEvent,
-      draft: draft.draft,
-      change: status && statusActions && { status, repoCoords: statusActions.repoCoords },
-    };
-    if (pubkey !== undefined || isAnonymous) {
-      void submit(submission);
-      return;
-    }
-    // As soon as they are signed in, the text is theirs: it may still be refused.
-    accounts.active$
-      .pipe(first((account) => account !== undefined))
-      .subscribe((account) => moveDraft(draft.key, draftKey(account.pubkey, scope)));
-    openAuthModal("landing", () => void submit(submission));
+    const sendThrough = (runner: ActionRunner) =>
+      submit({
+        runner,
+        root: rootEvent,
+        parent: parentEvent,
+        draft: draft.draft,
+        change: status && statusActions && { status, repoCoords: statusActions.repoCoords },
+      });
+    const sendAsAccount = () => void sendThrough(runnerOf(accounts.active));
+    if (pubkey !== undefined) sendAsAccount();
+    else if (isAnonymous) void sendThrough(createAnonymousActionHub());
+    else signInToSend(sendAsAccount);
   }
 
   return (
@@ -99,7 +90,7 @@ export function CommentComposer({
       label="Comment"
       placeholder="Leave a comment..."
       draft={draft}
-      isSending={isSubmitting}
+      isSending={isSending}
       onSend={send}
       priorityPubkeys={priorityPubkeys}
       buttons={({ isReady, isBusy }) => (
@@ -109,7 +100,7 @@ export function CommentComposer({
               <Checkbox
                 id={anonymousId}
                 checked={isAnonymous}
-                disabled={isSubmitting}
+                disabled={isSending}
                 onCheckedChange={(checked) => setAnonymous(checked === true)}
               />
               <Label htmlFor={anonymousId}>Anonymous</Label>
@@ -123,11 +114,11 @@ export function CommentComposer({
           <span className="flex">
             <Button
               type="submit"
-              busy={isSubmitting}
+              busy={isSending}
               disabled={!isReady}
               className={statusActions && "rounded-r-none"}
             >
-              {isSubmitting ? "Signing..." : "Comment"}
+              {isSending ? "Signing..." : "Comment"}
             </Button>
             {statusActions && (
               <StatusMenu variant={statusActions.variant} disabled={!isReady} onChoose={send} />

@@ -142,7 +142,7 @@ export function MarkdownComposer({
         onPaste={(event) => {
           const image = [...event.clipboardData.items].find(({ type }) => type.startsWith("image/"));
           const file = image?.getAsFile();
-          if (!file) return;
+          if (!file || isClosed) return; // read-only fields are told of pasting as well
           event.preventDefault();
           void attach(file);
         }}

@@ -1,6 +1,7 @@
 import {
   type ComponentProps,
   type RefObject,
+  startTransition,
   useEffect,
   useEffectEvent,
   useId,
@@ -34,10 +35,10 @@ export function MentionTextarea({
     const { current } = field;
     const isWriting = current !== null && document.activeElement === current && !current.readOnly;
     const trigger = isWriting ? findMentionTrigger(current.value, current.selectionStart) : undefined;
-    if (!trigger || !current) setMention(undefined);
-    // The place of its sign is where it was: looking for it takes long in long texts.
-    else if (mention?.trigger.start === trigger.start) setMention({ ...mention, trigger });
-    else setMention({ trigger, place: placeOf(current, trigger.start) });
+    const next = trigger && current ? { trigger, place: placeOf(current, trigger.start) } : undefined;
+    if (mention || !next) setMention(next);
+    // Opening the list takes a while, for which the typed sign must not wait.
+    else startTransition(() => setMention(next));
   }
   const onText = useEffectEvent(lookAtCaret);
   // biome-ignore lint/correctness/useExhaustiveDependencies: whatever changes the text may begin or end a mention

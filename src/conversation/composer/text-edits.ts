@@ -47,9 +47,13 @@ export function insertOnOwnLine(text: string, at: number, piece: string): Replac
   return { start: at, end: at, text: before + piece + after };
 }
 
-/** Changes a field as if somebody typed: it tells of it by an "input" event, and it can be undone. */
+/**
+ * Changes a field as if somebody typed: it tells of it by an "input" event, and it can be undone. Whoever writes in
+ * another field goes on there.
+ */
 export function typeInto(field: HTMLTextAreaElement, { start, end, text }: Replacement): void {
-  field.focus();
+  const { activeElement } = document;
+  if (activeElement === field || !activeElement?.matches(":read-write")) field.focus();
   field.setSelectionRange(start, end);
   // Outdated, but nothing else gets into the browser's history. It writes wherever the focus is.
   if (document.activeElement === field && document.execCommand("insertText", false, text)) return;

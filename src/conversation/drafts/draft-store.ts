@@ -68,9 +68,19 @@ function listenToOtherWindows(): void {
     if (key === null) entries.clear();
     else if (key.startsWith(KEY_PREFIX)) entries.delete(key);
     else return;
-    writtenKeys = undefined;
-    for (const listener of [...draftListeners, ...writtenKeysListeners]) listener();
+    tellEverybody();
   });
+  // A page that the browser kept aside, for when its reader goes back to it, heard nothing of the others meanwhile.
+  window.addEventListener("pageshow", ({ persisted }) => {
+    if (!persisted) return;
+    for (const [key, { saved }] of [...entries]) if (saved) entries.delete(key);
+    tellEverybody();
+  });
+}
+
+function tellEverybody(): void {
+  writtenKeys = undefined;
+  for (const listener of [...draftListeners, ...writtenKeysListeners]) listener();
 }
 
 export function readDraftEntry(key: string): DraftEntry {
@@ -113,15 +123,17 @@ function store(key: string, draft: DraftRecord): boolean {
 
 /** Removes what was sent, wherever it went meanwhile. A draft that has changed since, in any window, stays. */
 export function clearDraft(sent: DraftRecord): void {
+  if (sent === EMPTY_DRAFT) return;
   for (const [key, { draft }] of [...entries]) if (draft === sent) writeDraft(key, EMPTY_DRAFT);
 }
 
 /** Takes along what somebody wrote before they signed in, unless their account has a draft in that place. */
 export function moveDraft(from: string, to: string): void {
-  const { draft } = readDraftEntry(from);
+  const { draft, saved } = readDraftEntry(from);
   if (isBlankDraft(draft) || !isBlankDraft(readDraftEntry(to).draft)) return;
   writeDraft(to, draft);
-  writeDraft(from, EMPTY_DRAFT);
+  // On a full device there may be no room for it in both places: then the only copy stays where it is.
+  if (!saved || readDraftEntry(to).saved) writeDraft(from, EMPTY_DRAFT);
 }
 
 /** The listener is called at every change of any draft. */

@@ -4,7 +4,7 @@ import { PrivateKeyAccount } from "applesauce-accounts/accounts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { accounts } from "@/identity/accounts/accounts";
 import { inlineDraftKey, inlineDraftPrefix, parseInlineDraftKey } from "./draft-scopes";
-import { EMPTY_DRAFT, parseDraftRecord } from "./draft-store";
+import { draftKey, EMPTY_DRAFT, moveDraft, parseDraftRecord } from "./draft-store";
 import { useDraft, useDraftScopes, useHasAnyDraft } from "./use-draft";
 
 const scope = "comment:1";
@@ -76,10 +76,23 @@ it("a secret key is never written to the device; what stood there before stays",
   expect(composer.current.saved).toBe(true);
 });
 
-it("typing goes on without storage", () => {
+it("a page that comes back after its reader went elsewhere doesn't write over what was written meanwhile", () => {
+  const composer = open();
+  write(composer, "Before");
+  localStorage.setItem(keyOf(ada), JSON.stringify({ body: "Before, and after" }));
+  act(() => {
+    window.dispatchEvent(new PageTransitionEvent("pageshow", { persisted: true }));
+  });
+  expect(composer.current.draft.body).toBe("Before, and after");
+});
+
+it("typing goes on without storage, and a stored text stays where it is while there is no room for another", () => {
+  localStorage.setItem(draftKey(undefined, scope), JSON.stringify({ body: "Saved" }));
   vi.spyOn(Storage.prototype, "setItem").mockImplementation(() => {
     throw new Error("full");
   });
+  moveDraft(draftKey(undefined, scope), keyOf(ada));
+  expect(storedBody(draftKey(undefined, scope))).toBe("Saved");
   const composer = open();
   write(composer, "Still here");
   expect(composer.current).toMatchObject({ draft: { body: "Still here" }, saved: false, hasDraft: true });

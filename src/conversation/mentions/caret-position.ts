@@ -17,7 +17,12 @@ const CARET_MIRROR_STYLE_PROPERTIES = [
   "word-break",
 ];
 
-/** Where a character stands in the box of a text field. Browsers only tell it of other elements, such as a copy. */
+const LONGEST_WORD = 100;
+
+/**
+ * Where the word that begins there stands in the box of a text field. Browsers only tell it of other elements, such as a
+ * copy. The whole word counts, since it goes to the next line once it gets too long for this one.
+ */
 export function createCaretMirror(field: HTMLTextAreaElement, index: number): { top: number; left: number } {
   const style = getComputedStyle(field);
   const mirror = document.createElement("div");
@@ -30,11 +35,12 @@ export function createCaretMirror(field: HTMLTextAreaElement, index: number): { 
   mirror.style.overflowWrap = "break-word";
   mirror.style.overflowY = field.scrollHeight > field.clientHeight ? "scroll" : "hidden"; // a scrollbar takes room
   mirror.textContent = field.value.slice(0, index);
-  const character = document.createElement("span");
-  character.textContent = "\u200b";
-  mirror.append(character);
+  const word = document.createElement("span");
+  word.textContent = /^\S*/.exec(field.value.slice(index, index + LONGEST_WORD))?.[0] || "\u200b";
+  mirror.append(word);
   document.body.append(mirror);
-  const [box, place] = [mirror.getBoundingClientRect(), character.getBoundingClientRect()];
+  const box = mirror.getBoundingClientRect();
+  const [place = box] = word.getClientRects(); // one for each line that it takes
   mirror.remove();
   return { top: place.top - box.top - field.scrollTop, left: place.left - box.left - field.scrollLeft };
 }

@@ -1,4 +1,4 @@
-import { plainTextRanges } from "./issue-shorthands";
+import { isPlainText } from "./plain-text";
 
 /** A word that is being typed and begins with a sign for which there are suggestions. */
 export interface MentionTrigger {
@@ -41,8 +41,7 @@ export function isHashtagPosition(text: string, index: number): boolean {
   // The word itself changes nothing: while it is typed, the text is parsed once.
   const around = `${text.slice(0, index + 1)}hashtag${text.slice(endOfWord(text, index + 1))}`;
   if (lastAnswer.index !== index || lastAnswer.around !== around) {
-    const isHashtag = plainTextRanges(around).some(({ start, end }) => start <= index && index < end);
-    lastAnswer = { around, index, isHashtag };
+    lastAnswer = { around, index, isHashtag: isPlainText(around, index, index + 1) };
   }
   return lastAnswer.isHashtag;
 }

@@ -27,7 +27,10 @@ it.each<[string, string?, string?]>([
   ["gate#3|", undefined],
   ["# Gate|", undefined],
   ["`code #gar|`", undefined],
-  ["```\n#include|\n```", undefined],
+  ["```\nint main;\n\n#include|\n```", undefined],
+  ["```\nint main;\n```\n\n#gar|\n\n`", "#", "gar"],
+  ["- A list\n\n    goes on #gar|", "#", "gar"],
+  ["See [the #gar|][1]\n\nAnd\n\n[1]: https://garden.example", undefined],
   ["[the #gar|](https://garden.example)", undefined],
   ["https://garden.example/ #gar|", "#", "gar"],
 ])("the caret in %o is behind %o", (marked, sign, query) => {

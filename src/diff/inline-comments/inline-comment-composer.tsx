@@ -1,19 +1,16 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { useState } from "react";
-import { first } from "rxjs";
 import { postCommentAction, postInlineReviewCommentAction } from "@/conversation/actions/comment-actions";
+import { useSending } from "@/conversation/composer/use-sending";
 import { WritingForm } from "@/conversation/composer/writing-form";
 import {
   type InlineDraftLocation,
   inlineDraftKey,
   replyDraftScope,
 } from "@/conversation/drafts/draft-scopes";
-import { clearDraft, type DraftRecord, draftKey, moveDraft } from "@/conversation/drafts/draft-store";
+import { clearDraft, type DraftRecord } from "@/conversation/drafts/draft-store";
 import { useDraft } from "@/conversation/drafts/use-draft";
-import { accounts } from "@/identity/accounts/accounts";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
-import { useAuthModal } from "@/identity/sign-in/auth-modal-context";
 import { Button } from "@/ui/controls/button";
 import { useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
 import type { DiffComments } from "./diff-comments";
@@ -37,21 +34,21 @@ export function InlineCommentComposer(props: InlineCommentComposerProps) {
     ? replyDraftScope(replyTo.id)
     : inlineDraftKey(rootEvent.id, parentEvent.id, location);
   const draft = useDraft(scope);
-  const { openAuthModal } = useAuthModal();
+  const { isSending, followSending, signInToSend } = useSending(scope);
   const { toast } = useRecoveryToast();
-  const [isPosting, setPosting] = useState(false);
 
   const post = async (sent: DraftRecord) => {
-    setPosting(true);
     const text = sent.body.trim();
     try {
-      await (replyTo
-        ? actionRunner.run(postCommentAction, replyTo, text, rootEvent)
-        : actionRunner.run(postInlineReviewCommentAction, rootEvent, parentEvent, text, {
-            ...location,
-            repoCoords,
-            relayHint,
-          }));
+      await followSending(
+        replyTo
+          ? actionRunner.run(postCommentAction, replyTo, text, rootEvent)
+          : actionRunner.run(postInlineReviewCommentAction, rootEvent, parentEvent, text, {
+              ...location,
+              repoCoords,
+              relayHint,
+            }),
+      );
       clearDraft(sent);
       toast({ title: "Comment posted" });
       onSubmitted(replyTo !== undefined);
@@ -62,17 +59,11 @@ export function InlineCommentComposer(props: InlineCommentComposerProps) {
         variant: "destructive",
         recovery: { action: () => post(sent) },
       });
-    } finally {
-      setPosting(false);
     }
   };
   const send = () => {
-    if (pubkey !== undefined) return void post(draft.draft);
-    // As soon as they are signed in, the text is theirs: it may still be refused.
-    accounts.active$
-      .pipe(first((account) => account !== undefined))
-      .subscribe((account) => moveDraft(draft.key, draftKey(account.pubkey, scope)));
-    openAuthModal("landing", () => void post(draft.draft));
+    if (pubkey !== undefined) void post(draft.draft);
+    else signInToSend(() => void post(draft.draft));
   };
   return (
     <WritingForm
@@ -80,7 +71,7 @@ export function InlineCommentComposer(props: InlineCommentComposerProps) {
       placeholder="Leave a comment..."
       draft={draft}
       autoFocus={autoFocus}
-      isSending={isPosting}
+      isSending={isSending}
       onSend={send}
       priorityPubkeys={priorityPubkeys}
       buttons={({ isReady, isBusy }) => (
@@ -95,8 +86,8 @@ export function InlineCommentComposer(props: InlineCommentComposerProps) {
           >
             {draft.hasDraft ? "Discard" : "Cancel"}
           </Button>
-          <Button type="submit" busy={isPosting} disabled={!isReady}>
-            {isPosting ? "Posting…" : "Comment"}
+          <Button type="submit" busy={isSending} disabled={!isReady}>
+            {isSending ? "Posting…" : "Comment"}
           </Button>
         </>
       )}

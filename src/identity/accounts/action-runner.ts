@@ -33,13 +33,20 @@ export const actionRunner: ActionRunner = {
    * Each run belongs to the account that is active as it begins, and that one signs to the end: the checks and lists it
    * starts from are that account's, whoever is chosen meanwhile.
    */
-  async run(action, ...args) {
-    if (accounts.active === undefined) throw new Error("No active account");
-    await runAs(accounts.active, action(...args));
-  },
+  run: (action, ...args) => runnerOf(accounts.active).run(action, ...args),
 };
 
-export async function runAs(account: IAccount, action: Action): Promise<void> {
+/** For several runs that belong together: all are this account's, whoever is chosen between them. */
+export function runnerOf(account: IAccount | undefined): ActionRunner {
+  return {
+    async run(action, ...args) {
+      if (account === undefined) throw new Error("No active account");
+      await runAs(account, action(...args));
+    },
+  };
+}
+
+async function runAs(account: IAccount, action: Action): Promise<void> {
   const unpublished = unpublishedEvents.get(account) ?? new Map<string, NostrEvent>();
   unpublishedEvents.set(account, unpublished);
   await action({

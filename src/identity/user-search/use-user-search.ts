@@ -19,6 +19,7 @@ import { type Profile, readProfile } from "@/events/profile";
 import { useFollows } from "@/identity/people/follow-checks";
 import { useProfilesBatch } from "@/identity/people/use-profile";
 import { handBackThread } from "@/lib/hand-back-thread";
+import { containsSecretKey } from "@/lib/identifier-patterns";
 import { unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
@@ -110,7 +111,8 @@ function useRelaySearch(
   const [found, setFound] = useState(NOBODY);
   const [isSearching, setSearching] = useState(false);
   useEffect(() => {
-    if (query === "") {
+    // Somebody who pastes the wrong key must not tell it to a relay.
+    if (query === "" || containsSecretKey(query)) {
       setFound(NOBODY);
       setSearching(false);
       return;
