@@ -18,9 +18,9 @@ interface ItemCoverNoteProps {
 export function ItemCoverNote({ item, canEdit, repoCoords, priorityPubkeys }: ItemCoverNoteProps) {
   const { event, coverNotes } = item;
   const hasDraft = useHasAnyDraft([coverNoteDraftScope(event.id)]);
-  const [editing, setEditing] = useState<"not yet" | "now" | "done">(
-    canEdit && hasDraft ? "now" : "not yet", // it was left in mid-sentence
-  );
+  const [editing, setEditing] = useState<"not yet" | "now" | "done">("not yet");
+  // It was left in mid-sentence. Who may edit is sometimes known only a moment after the page has opened.
+  if (editing === "not yet" && canEdit && hasDraft) setEditing("now");
   const edit = canEdit ? () => setEditing("now") : undefined;
   if (editing === "now") {
     return (
