@@ -4,11 +4,12 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { git } from "../world/git";
+import type { GraspServer } from "../world/grasp-server";
 import { person } from "../world/people";
-import type { World } from "../world/world";
 import { expectAccessible } from "./accessibility";
 import { ExtensionSigner } from "./extension-signer";
 import type { Journeys } from "./journey";
+import { assertNobodyElseHeard, storedText, watchRequests } from "./secrecy";
 import { signIn } from "./sign-in";
 
 const ada = person("ada");
@@ -20,8 +21,7 @@ async function fillIn(page: Page, name: string): Promise<void> {
 }
 
 /** Clones a repository from one of its servers, checks every object, and gives its README. */
-async function readClone(world: World, path: string): Promise<string> {
-  const [server] = world.graspServers;
+async function readClone(server: GraspServer | undefined, path: string): Promise<string> {
   assert(server);
   const clone = await mkdtemp(join(tmpdir(), "clone-"));
   await git(clone, ["clone", "-q", await server.git.repository(path), "."]);
@@ -45,7 +45,7 @@ export const journeys: Journeys = {
     await page.waitForURL("**/reed-bed");
     await page.getByRole("heading", { name: "reed bed" }).last().waitFor();
     assert.equal(
-      await readClone(world, `${ada.npub}/reed-bed.git`),
+      await readClone(world.graspServers[0], `${ada.npub}/reed-bed.git`),
       "# reed bed\n\nWhat grows at the water’s edge\n",
     );
   },
@@ -67,21 +67,30 @@ export const journeys: Journeys = {
     await fillIn(page, "marsh");
     await page.getByRole("button", { name: "Create Repository" }).click();
     await page.getByRole("heading", { name: "Repository created" }).waitFor({ timeout: 30_000 });
-    assert.match(await readClone(world, `${ada.npub}/marsh.git`), /^# marsh\n/);
+    assert.match(await readClone(world.graspServers[0], `${ada.npub}/marsh.git`), /^# marsh\n/);
   },
 
   "a private repository, of which only its own service knows": async ({ world, visitor }) => {
     const page = await visitor({ extension: new ExtensionSigner(ada) });
     await signIn(page);
+    const requests = watchRequests(page);
     await fillIn(page, "hidden spring");
     await page.getByRole("checkbox", { name: "Private repository" }).click();
     await page.getByRole("button", { name: "Create Repository" }).click();
     await page.getByRole("link", { name: "View Repository" }).click({ timeout: 30_000 });
     await page.getByRole("heading", { name: "hidden spring" }).last().waitFor();
-    for (const relay of world.relays)
-      if (relay !== world.privateGraspServer.relay)
-        assert(!relay.heard("hidden"), `${relay.name} heard of it`);
-    const stored = await page.evaluate(() => JSON.stringify({ ...localStorage }));
-    assert(!stored.includes("hidden"));
+    assert.match(
+      await readClone(world.privateGraspServer, `${ada.npub}/hidden-spring.git`),
+      /^# hidden spring/,
+    );
+    await page.goto("/"); // where new repositories are listed, and asked about
+    await page.getByRole("link", { name: "hedgerow" }).first().waitFor();
+    assertNobodyElseHeard(world, requests, "hidden-spring");
+    const stored = await storedText(page);
+    const events = world.privateGraspServer.relay.stored.query([
+      { authors: [ada.pubkey], "#d": ["hidden-spring"] },
+    ]);
+    assert.equal(events.length, 2);
+    for (const secret of ["hidden", ...events.map(({ id }) => id)]) assert(!stored.includes(secret), secret);
   },
 };

@@ -8,66 +8,12 @@ import type { World } from "../world/world";
 import { expectAccessible } from "./accessibility";
 import { ExtensionSigner } from "./extension-signer";
 import { eventually, type Journeys } from "./journey";
+import { assertNobodyElseHeard, storedText, watchRequests } from "./secrecy";
 import { signIn } from "./sign-in";
 
 const [ada, ben, chioma] = [person("ada"), person("ben"), person("chioma")];
 const fieldNotes = `/${ada.npub}/field-notes`;
 const firstWords = "For Ada and Ben. Not secret, just not finished.";
-
-/** Everything that scripts have stored in this browser, as one text. */
-function storedText(page: Page): Promise<string> {
-  return page.evaluate(async () => {
-    const finished = <T>(request: IDBRequest<T>) =>
-      new Promise<T>((resolve, reject) => {
-        request.onsuccess = () => resolve(request.result);
-        request.onerror = () => reject(request.error);
-      });
-    const asText = (_: string, value: unknown) =>
-      ArrayBuffer.isView(value) ? new TextDecoder().decode(value) : value;
-    const texts = [JSON.stringify(localStorage), JSON.stringify(sessionStorage)];
-    for (const { name = "" } of await indexedDB.databases()) {
-      const database = await finished(indexedDB.open(name));
-      for (const store of database.objectStoreNames) {
-        const objects = database.transaction(store).objectStore(store);
-        texts.push(JSON.stringify(await finished(objects.getAllKeys()), asText));
-        texts.push(JSON.stringify(await finished(objects.getAll()), asText));
-      }
-      database.close();
-    }
-    for (const name of await caches.keys()) {
-      for (const request of await (await caches.open(name)).keys()) texts.push(request.url);
-    }
-    return texts.join("\n");
-  });
-}
-
-/** Everything that this browser asks for over HTTP, from now on, except the client's own files. */
-function watchRequests(page: Page): string[] {
-  const requests: string[] = [];
-  page.context().on("request", (request) => {
-    if (!request.url().startsWith(new URL(page.url()).origin))
-      requests.push(`${request.url()} ${JSON.stringify(request.headers())} ${request.postData()}`);
-  });
-  return requests;
-}
-
-/** No other server was told the repository's name, or the id of anything that happened in it. */
-function assertNobodyElseHeard(world: World, requests: readonly string[] = []): void {
-  const { relay: service } = world.privateGraspServer;
-  const secrets = ["field-notes", ...service.stored.query([{}]).map(({ id }) => id)];
-  const told = [
-    ...world.relays
-      .filter((relay) => relay !== service)
-      .flatMap(({ name, frames }) =>
-        frames.map(({ from, text }) => (from === "client" ? `${name} ${text}` : "")),
-      ),
-    ...requests.filter((request) => !request.startsWith(`https://${service.name}/`)),
-  ];
-  assert.deepEqual(
-    told.filter((text) => secrets.some((secret) => text.includes(secret))),
-    [],
-  );
-}
 
 /** Has the README mention a comment that only the private service knows. */
 async function mentionComment({ privateGraspServer: { relay, git: host } }: World): Promise<void> {
