@@ -92,4 +92,5 @@ export const pages: Record<
   },
   "repository about": { path: `${hedgerow}/about` },
   "repository settings": { path: `${hedgerow}/settings`, as: "ada" },
+  "advanced repair": { path: `${hedgerow}/settings/advanced`, as: "ada" },
 };

@@ -27,6 +27,21 @@ async function openSettings(page: Page): Promise<void> {
   await page.getByRole("heading", { name: "Repository settings" }).waitFor();
 }
 
+/** Ada invites Elif while every relay takes announcements without a word, and loses them. */
+async function inviteUnanswered(page: Page, world: World): Promise<void> {
+  await openSettings(page);
+  for (const relay of world.relays)
+    relay.conduct.answerEvent = ({ kind }) => (kind === 30617 ? "silence" : undefined);
+  await page.getByLabel("Add maintainers").fill(elif.npub);
+  await page.getByTitle("Stage maintainer invitation").click();
+  await page.getByRole("button", { name: "Save changes" }).click();
+  await page.getByText("publication_pending").waitFor({ timeout: 60_000 });
+}
+
+function isInvited(world: World): boolean {
+  return newest(world, 30617, ada).tags.some(([role, subject]) => role === "m" && subject === elif.pubkey);
+}
+
 export const journeys: Journeys = {
   "a maintainer renames a repository and moves its default branch; all else of both stays": async ({
     world,
@@ -126,20 +141,23 @@ export const journeys: Journeys = {
 
   "an invitation that no relay answered is on its way again after a reload": async ({ world, visitor }) => {
     const page = await visitor({ extension: new ExtensionSigner(ada) });
-    await openSettings(page);
-    for (const relay of world.relays)
-      relay.conduct.answerEvent = ({ kind }) => (kind === 30617 ? "silence" : undefined);
-    await page.getByLabel("Add maintainers").fill(elif.npub);
-    await page.getByTitle("Stage maintainer invitation").click();
-    await page.getByRole("button", { name: "Save changes" }).click();
-    await page.getByText("publication_pending").waitFor({ timeout: 60_000 });
-    const isInvited = () =>
-      newest(world, 30617, ada).tags.some(([role, subject]) => role === "m" && subject === elif.pubkey);
-    assert(!isInvited());
-
+    await inviteUnanswered(page, world);
+    assert(!isInvited(world));
     for (const relay of world.relays) relay.conduct.answerEvent = undefined;
     await page.reload();
-    await eventually(() => assert(isInvited()), 20_000);
+    await eventually(() => assert(isInvited(world)), 20_000);
     await page.getByText("Membership delivery in progress").waitFor();
+  },
+
+  "a maintainer hears of a change that another device undid": async ({ world, visitor }) => {
+    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    await inviteUnanswered(page, world);
+    const current = newest(world, 30617, ada);
+    const elsewhere = ada.sign({ ...current, created_at: Math.floor(Date.now() / 1000) });
+    for (const relay of world.relays) relay.conduct.answerEvent = undefined;
+    for (const relay of world.relays)
+      if (relay.stored.query([{ ids: [current.id] }]).length > 0) relay.publish(elsewhere);
+    await page.getByText("Your change to the maintainers of hedgerow was undone", { exact: true }).waitFor();
+    assert(await page.getByLabel("Add maintainers").isEnabled());
   },
 };

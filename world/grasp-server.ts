@@ -151,8 +151,21 @@ export class GraspServer implements Host {
         message: "blocked: the announcement doesn't name this server for clone and relays",
       };
     }
-    await this.git.repository(path);
+    const repository = await this.git.repository(path);
+    if (!this.states.has(path)) await this.copyFromTeam(repository, path, event);
     return undefined;
+  }
+
+  /** A new maintainer's copy begins with what the others have here. */
+  private async copyFromTeam(repository: string, path: string, event: NostrEvent): Promise<void> {
+    for (const other of this.repositoriesOf(event.pubkey, tagValue(event, "d"))) {
+      const state = this.states.get(other);
+      if (!state || other === path) continue;
+      await git(repository, ["fetch", "--quiet", await this.git.repository(other), "+refs/*:refs/*"]);
+      this.states.set(path, state);
+      await this.applyState(path, state);
+      return;
+    }
   }
 
   /** The paths of the repositories here that the author maintains under this identifier. */

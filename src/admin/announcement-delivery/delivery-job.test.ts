@@ -1,6 +1,11 @@
 import { expect, test } from "vitest";
 import { A, announcement } from "@/events/authority/test-announcements";
-import { deliveryResultChanges, isDelivered, type MaintainerAnnouncementDeliveryJob } from "./delivery-job";
+import {
+  deliveryResultChanges,
+  isDelivered,
+  isDeliveryOpen,
+  type MaintainerAnnouncementDeliveryJob,
+} from "./delivery-job";
 import { keepsRoles } from "./kept-roles";
 
 const [home, paid] = ["wss://home.example/", "wss://paid.example/"];
@@ -36,15 +41,27 @@ test("a delivery ends although one relay never takes it, and although nobody wai
       ok: message === "",
       message,
     }));
-    return isDelivered({ ...sent, ...deliveryResultChanges(sent, answers, 0) }, 1000);
+    return isDelivered({ ...sent, ...deliveryResultChanges(sent, answers, 0) });
   };
   expect(after("", "")).toBe(true);
   expect(after("", "restricted: members only")).toBe(true);
   expect(after("", "timed out")).toBe(false);
 
   const unverified = job({ deliveredRelayUrls: [home, paid] });
-  expect(isDelivered(unverified, 20_000)).toBe(false); // the page may still find that it did something else
-  expect(isDelivered(unverified, 60_000)).toBe(true);
+  expect(isDelivered(unverified)).toBe(false); // the page may still find that it did something else
+  expect(isDelivered({ ...unverified, isLeftAlone: true })).toBe(true);
+});
+
+test("a new maintainer may leave again before every git server has their copy", () => {
+  const accepted = job({
+    cloneUrls: ["https://slow.example/docs.git"],
+    deliveredRelayUrls: [home, paid],
+    initialVerificationAt: 1,
+    createdAt: Date.now(),
+  });
+  expect([isDelivered(accepted), isDeliveryOpen(accepted)]).toEqual([false, false]);
+  expect(isDeliveryOpen({ ...accepted, phase: "quarantined" })).toBe(true);
+  expect(isDeliveryOpen({ ...accepted, deliveredRelayUrls: [home] })).toBe(true);
 });
 
 test.each([

@@ -30,6 +30,8 @@ export interface MaintainerAnnouncementDeliveryJob {
   /** When the change was seen to have the effect that was meant. */
   readonly initialVerificationAt?: number | undefined;
   readonly initialVerificationRelayUrl?: string | undefined;
+  /** Nobody will look for the effect any more: the page that signed the change was closed, or gave up. */
+  readonly isLeftAlone?: boolean | undefined;
   readonly phase: DeliveryPhase;
   /** The branches and tags that the clone URLs must come to serve. */
   readonly stateRefs: readonly SignedRefName[];
@@ -51,8 +53,8 @@ export interface SignedRefName {
 
 export const DELIVERY_JOB_MAX_AGE_MS = 7 * 24 * 60 * 60 * 1000;
 export const COMPLETED_JOB_RETENTION_MS = 60_000;
-/** By then whoever signed the change has seen its effect, or nobody waits for it any more. */
-export const VERIFICATION_LIMIT_MS = 60_000;
+/** By then the page that signed a change has seen its effect, or never will. */
+export const VERIFICATION_LIMIT_MS = 30_000;
 const FIRST_RETRY_MS = 5000;
 const LONGEST_RETRY_MS = 300_000;
 
@@ -64,27 +66,31 @@ export function isDeliveryJobExpired({ createdAt }: { createdAt: number }, now =
   return now - createdAt >= DELIVERY_JOB_MAX_AGE_MS;
 }
 
-/** Whether another change of the members has to wait for it. */
+/**
+ * Whether another change of the members has to wait for it. Git servers that still lack a new maintainer's copy are no
+ * reason: some only get it with the next push.
+ */
 export function isDeliveryOpen(job: MaintainerAnnouncementDeliveryJob | undefined): boolean {
-  return job !== undefined && job.completedAt === undefined && !isDeliveryJobExpired(job);
+  if (!job || job.completedAt !== undefined || isDeliveryJobExpired(job)) return false;
+  return job.phase === "quarantined" || !isAnnounced(job);
 }
 
 export function undeliveredRelays(job: MaintainerAnnouncementDeliveryJob): string[] {
   return job.relayUrls.filter((url) => !job.deliveredRelayUrls.includes(url));
 }
 
-/**
- * Whether the members may be changed again. A relay that refuses for good (it wants to be paid, say) is not waited for:
- * it would hold up the repository for a week.
- */
-export function isDelivered(job: MaintainerAnnouncementDeliveryJob, now = Date.now()): boolean {
+/** A relay that refuses for good (it wants to be paid, say) is not waited for: that would take the whole week. */
+function isAnnounced(job: MaintainerAnnouncementDeliveryJob): boolean {
   const isAwaited = (url: string) => classifyPublishFailure(job.relayErrors[url] ?? "").kind !== "permanent";
   return (
     !undeliveredRelays(job).some(isAwaited) &&
-    job.cloneUrls.every((url) => job.syncedCloneUrls.includes(url)) &&
     job.broadcastReceived &&
-    (job.initialVerificationAt !== undefined || now - job.createdAt >= VERIFICATION_LIMIT_MS)
+    (job.initialVerificationAt !== undefined || job.isLeftAlone === true)
   );
+}
+
+export function isDelivered(job: MaintainerAnnouncementDeliveryJob): boolean {
+  return isAnnounced(job) && job.cloneUrls.every((url) => job.syncedCloneUrls.includes(url));
 }
 
 type Changes = Partial<MaintainerAnnouncementDeliveryJob>;

@@ -50,7 +50,10 @@ function AnnouncementDeliveryRunner({ job }: { job: MaintainerAnnouncementDelive
   useEffect(() => {
     if (isActive) completeDeliveryJobIfDone(job.key);
   });
-  useAt(job.createdAt + VERIFICATION_LIMIT_MS, () => completeDeliveryJobIfDone(job.key));
+  const isAttended = isActive && job.initialVerificationAt === undefined && !job.isLeftAlone;
+  useAt(isAttended ? job.createdAt + VERIFICATION_LIMIT_MS : undefined, () => {
+    deliveryJobs.update(job.key, { isLeftAlone: true });
+  });
   useReplacementWatch(job, isActive);
 
   const hasArrived = job.deliveredRelayUrls.length > 0;

@@ -10,7 +10,7 @@ import type { RepositoryState } from "@/events/repository/state-event";
 import { openGitServers } from "@/git/access/open-git-servers";
 import type { SignerAccount } from "@/identity/accounts/use-signer-account";
 import { graspServiceEndpoint } from "@/lib/grasp-service-address";
-import { newestEventOf, unixNow } from "@/lib/newest-first";
+import { isNewerEvent, newestEventOf, unixNow } from "@/lib/newest-first";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
@@ -24,6 +24,7 @@ import type {
 import { deliverAnnouncementNow, recordDeliveryResults } from "../announcement-delivery/deliver-announcement";
 import { deliveryJobKey, isDeliveryOpen } from "../announcement-delivery/delivery-job";
 import { deliveryJobs, markAnnouncementBroadcastReceived } from "../announcement-delivery/delivery-job-store";
+import { keepsRoles } from "../announcement-delivery/kept-roles";
 import type { MembershipChangeOptions, MembershipIntent } from "./membership-intent";
 import { matchesMembershipExpectation } from "./membership-outcome";
 import { type MembershipPlan, preflightMembershipIntent } from "./membership-preflight";
@@ -103,7 +104,15 @@ export async function changeMembership(
     createdAt: now,
     updatedAt: now,
   });
-  return confirmChange(key, signed, known, plan, delivery.confirming);
+  return confirmChange(key, signed, known, plan, delivery.confirming).catch((error: unknown) => {
+    const latest = eventStore.versionToReplace(signed);
+    if (latest && isNewerEvent(latest, signed) && !keepsRoles(signed, latest))
+      refuseMembershipMutation(
+        "concurrent_change",
+        "Another device replaced your repository announcement while this change was being published, so the change has no effect. Review the latest membership before retrying.",
+      );
+    throw error;
+  });
 }
 
 async function planChange(

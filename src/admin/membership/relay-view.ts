@@ -52,13 +52,17 @@ function refuseIncomplete(reason: string): never {
 }
 
 /** Asks until enough relays have told all they have; a refusal says which question stayed open. */
-export function queryRelaysUntilDeadline(
+export async function queryRelaysUntilDeadline(
   relays: readonly string[],
   filters: Filter[],
   deadline: number,
   label: string,
   required = relays.length,
 ): Promise<RelayAnswers> {
+  if (Date.now() >= deadline)
+    refuseIncomplete(
+      `${label} exhausted its bounded deadline. Check the affected relay connections and try again. ${NOTHING_PUBLISHED}`,
+    );
   return new Promise((resolve, reject) => {
     const events = new Map<string, NostrEvent>();
     const eoseRelays = new Set<string>();
@@ -176,6 +180,7 @@ export async function loadMembershipRelayView(
       continue;
     }
     // Whoever an announcement names has a say in what the change means.
+    const { size } = authors;
     for (const pubkey of authors) {
       const announcement = known.has(pubkey) ? undefined : announcementOf(pubkey);
       if (!announcement) continue;
@@ -183,7 +188,7 @@ export async function loadMembershipRelayView(
       const { listedMembers, subjects } = analyzeAnnouncementRoles(announcement);
       for (const named of [...listedMembers, ...subjects]) authors.add(named);
     }
-    if ([...authors].every((pubkey) => lookedUp.has(pubkey) || announcementOf(pubkey))) break;
+    if (authors.size === size) break;
   }
 
   const { announcements, states, deletions } = storedEvents([...authors], dTag);

@@ -55,12 +55,15 @@ export function useRepositoryMembershipMutation({
       setPendingIntent(undefined);
     }
   };
+  // Once it has arrived, or was replaced, nothing is pending any more.
+  const isOver = failure?.code === "publication_pending" && !deliveryBlocked;
+  const lastFailure = isOver ? undefined : failure;
   return {
     enabled: !deliveryBlocked || pendingIntent !== undefined,
     deliveryBlocked,
     mutate,
     pendingIntent,
-    failure: failure ?? (deliveryBlocked && !pendingIntent ? unfinishedDelivery(job) : undefined),
+    failure: lastFailure ?? (deliveryBlocked && !pendingIntent ? unfinishedDelivery(job) : undefined),
     clearFailure: () => setFailure(undefined),
   };
 }
