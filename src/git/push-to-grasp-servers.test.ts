@@ -127,18 +127,23 @@ test("takes no commit away that somebody else has pushed meanwhile", async () =>
   await git(work, ["push", "-q", ahead ?? "", `${onTip}:refs/heads/main`]);
   await git(work, ["push", "-qf", aside ?? "", `${onRoot}:refs/heads/main`]);
   for (const { relay } of servers) await relay.take(state(merge.hash));
-  const progress = await pushRefUpdate(
-    pool,
-    [merge],
-    { refName: "refs/heads/main", oldHash: tip, newHash: merge.hash },
-    { targetCloneUrls: urls, currentStateEvent: state(tip) },
-  );
-  const { outcomes } = await progress.settled;
-  expect(outcomes.map(({ ok }) => ok)).toEqual([false, false, true]);
-  expect(outcomes[0]?.message).toBe(
-    `server's refs/heads/main is at ${onTip.slice(0, 8)}, which differs from the signed ${tip.slice(0, 8)} and would be lost`,
-  );
+  const push = (targetCloneUrls: string[]) =>
+    pushRefUpdate(
+      pool,
+      [merge],
+      { refName: "refs/heads/main", oldHash: tip, newHash: merge.hash },
+      { targetCloneUrls, currentStateEvent: state(tip) },
+    );
+  // Another maintainer was faster: the servers that don't know yet must not take this push either.
+  await expect(push(urls)).rejects.toMatchObject({ commitId: onTip });
   expect(await refsOn(servers[0])).toContain(onTip);
+  expect(await refsOn(servers[2])).toBe("");
+
+  const { outcomes } = await (await push(urls.slice(1))).settled;
+  expect(outcomes.map(({ ok }) => ok)).toEqual([false, true]);
+  expect(outcomes[0]?.message).toBe(
+    `server's refs/heads/main is at ${onRoot.slice(0, 8)}, which differs from the signed ${tip.slice(0, 8)} and would be lost`,
+  );
   expect(await refsOn(servers[1])).toContain(onRoot);
 });
 

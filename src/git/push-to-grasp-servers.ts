@@ -53,6 +53,8 @@ export interface GraspPush {
   onUpdate?: (progress: PushProgress) => void;
 }
 
+type ServerRefs = Promise<InfoRefs | undefined>;
+
 /** What the pushes of one call share. */
 interface PushContext extends GraspPush {
   packfile: Uint8Array;
@@ -60,6 +62,21 @@ interface PushContext extends GraspPush {
   desiredRefs: ReadonlyMap<string, string>;
 }
 
+/** Somebody else has moved the branch since the push was prepared, to a commit that the push would drop. */
+export class BranchMovedError extends Error {
+  constructor(
+    refName: string,
+    readonly commitId: string,
+  ) {
+    super(
+      `Somebody else has just moved ${refName.replace("refs/heads/", "")} to ${commitId.slice(0, 8)}. ` +
+        "Nothing was pushed. Check again to build on that.",
+    );
+  }
+}
+
+/** So long all servers are waited for to tell where their branch is. */
+const TELLING_REFS_MS = 3_000;
 /** An answer later than this is told as such. */
 const PROMPT_MS = 10_000;
 const QUOTED_LENGTH = 160;
@@ -80,7 +97,8 @@ function desiredRefsOf(state: NostrEvent | undefined, { refName, newHash }: RefU
 
 /**
  * Pushes a new branch tip to all servers at once and completes with the first that takes it; the others go on.
- * Fails when none does, and before anything is sent when the branch would lose commits.
+ * Fails when none does, and before anything is sent when the branch would lose commits, those included that somebody
+ * has pushed meanwhile.
  */
 export async function pushToGraspServers(push: GraspPush): Promise<PushProgress> {
   const { cloneUrls, refUpdate, signal, onUpdate } = push;
@@ -101,6 +119,9 @@ export async function pushToGraspServers(push: GraspPush): Promise<PushProgress>
     packfile,
     desiredRefs: desiredRefsOf(push.currentStateEvent, refUpdate),
   };
+  const refsOfServers = cloneUrls.map((cloneUrl) => readServerRefs(cloneUrl, context));
+  const rival = await findRival(refsOfServers, context);
+  if (rival) throw new BranchMovedError(refUpdate.refName, rival);
 
   const outcomes = cloneUrls.map(
     (cloneUrl): PushOutcome => ({ cloneUrl, ok: false, message: "still syncing", pending: true }),
@@ -113,7 +134,7 @@ export async function pushToGraspServers(push: GraspPush): Promise<PushProgress>
     settled,
   });
   const pushes = cloneUrls.map(async (cloneUrl, i) => {
-    const outcome = await pushToGraspServer(cloneUrl, context).catch((failure) =>
+    const outcome = await pushToGraspServer(cloneUrl, refsOfServers[i], context).catch((failure) =>
       describeFailure(cloneUrl, failure),
     );
     outcomes[i] = outcome;
@@ -131,23 +152,62 @@ export async function pushToGraspServers(push: GraspPush): Promise<PushProgress>
   }
 }
 
+/** Undefined when the server doesn't tell them. */
+function readServerRefs(cloneUrl: string, { signal, authorizationProvider }: PushContext): ServerRefs {
+  const headersFor = (url: string) => authorizationHeaders(authorizationProvider, url, signal);
+  return fetchReceivePackRefs(cloneUrl, signal, headersFor).catch(() => undefined);
+}
+
+/**
+ * The commit that another maintainer has pushed on top of the old one, to whichever server. Servers take what was signed
+ * last: if the others took this push now, both would be told that they have merged, and the work of one would be gone.
+ */
+async function findRival(
+  refsOfServers: readonly ServerRefs[],
+  context: PushContext,
+): Promise<string | undefined> {
+  const { refName, oldHash, newHash } = context.refUpdate;
+  const found = new Set<string>();
+  const all = refsOfServers.map(async (reading) => {
+    const current = (await reading)?.refs.get(refName);
+    if (current !== undefined && current !== oldHash && current !== newHash) found.add(current);
+  });
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const late = new Promise((resolve) => {
+    timer = setTimeout(resolve, TELLING_REFS_MS);
+  });
+  await Promise.race([Promise.all(all), late]);
+  clearTimeout(timer);
+  throwIfAborted(context.signal);
+  const rivals: string[] = [];
+  for (const commitId of found) {
+    const isRival =
+      (await context.isAncestor(oldHash, commitId)) && (await isBuiltOn(commitId, context)) === false;
+    if (isRival) rivals.push(commitId);
+  }
+  // Where servers went on in different directions, none of them says where the branch is.
+  return rivals.length === 1 ? rivals[0] : undefined;
+}
+
 /** Brings one server to the whole state, not only the updated branch. Fails with the server's failure. */
-async function pushToGraspServer(cloneUrl: string, context: PushContext): Promise<PushOutcome> {
+async function pushToGraspServer(
+  cloneUrl: string,
+  refsBefore: ServerRefs | undefined,
+  context: PushContext,
+): Promise<PushOutcome> {
   const { desiredRefs, signal, authorizationProvider } = context;
   const headersFor = (url: string) => authorizationHeaders(authorizationProvider, url, signal);
-  const readRefs = () =>
-    fetchReceivePackRefs(cloneUrl, signal, headersFor).catch(() => {
-      throwIfAborted(signal);
-      return undefined;
-    });
   const isInPlace = async () => {
-    const refs = (await readRefs())?.refs;
+    const refs = (await readServerRefs(cloneUrl, context))?.refs;
+    throwIfAborted(signal);
     return refs !== undefined && [...desiredRefs].every(([name, value]) => refs.get(name) === value);
   };
   const end = (ok: boolean, message: string): PushOutcome => ({ cloneUrl, ok, message, pending: false });
 
   try {
-    const plan = await planPush(await readRefs(), context);
+    const refs = await refsBefore;
+    throwIfAborted(signal);
+    const plan = await planPush(refs, context);
     if (plan.problem) return end(false, plan.problem);
     if (plan.updates.length === 0) return end(true, "already matches the state event");
     const packfile =

@@ -1,7 +1,7 @@
 import { REPO_STATE_KIND } from "@/events/event-kinds";
 import { isStatusEvent, MergedStatusFactory } from "@/events/items/status-event";
 import type { PackableObject } from "@/git/objects/git-objects";
-import { formatPushSummary, type PushProgress } from "@/git/push-to-grasp-servers";
+import { BranchMovedError, formatPushSummary, type PushProgress } from "@/git/push-to-grasp-servers";
 import { type Action, type ActionContext, actionRunner } from "@/identity/accounts/action-runner";
 import { useProfile } from "@/identity/people/use-profile";
 import { encodeItemNevent } from "@/links/event-reference";
@@ -80,10 +80,12 @@ export function useMergeOperations(
     };
     return execute(request, async ({ winner }) => {
       let progress: PushProgress | undefined;
+      let announced = "";
       const flow = await buildMergeFlow({ ...item, repo, pool, issues }, targetHead, winner, account, {
         onStep: (step) => report({ step }),
         onPublication: (publication) => {
-          setUnpushed({ stateId: publication.event.id, branchHead: targetHead });
+          announced = publication.event.id;
+          setUnpushed({ stateId: announced, branchHead: targetHead });
           report({ publication });
         },
         onProgress: (latest) => {
@@ -95,7 +97,11 @@ export function useMergeOperations(
           setWasPushed(true);
         },
       });
-      const { issueStatuses } = await move(flow);
+      const { issueStatuses } = await move(flow).catch((error) => {
+        if (error instanceof BranchMovedError)
+          setUnpushed({ stateId: announced, branchHead: error.commitId });
+        throw error;
+      });
       const servers = progress ? ` ${formatPushSummary(progress)}` : "";
       return servers + autoResolvedIssuesSuffix(issueStatuses.length);
     });
