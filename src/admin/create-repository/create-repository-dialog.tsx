@@ -189,8 +189,11 @@ function NewRepositoryForm({ isShown, onCancel, onCreate }: NewRepositoryFormPro
         />
       </div>
       <p className="flex flex-wrap items-center gap-2 rounded-md bg-raised px-3 py-2 text-sm text-muted">
-        <Badge variant="outline">main</Badge> Default branch <span aria-hidden>|</span> README.md will be
-        created
+        <Badge variant="outline">main</Badge> Default branch{" "}
+        <span aria-hidden className="max-sm:hidden">
+          |
+        </span>{" "}
+        README.md will be created
       </p>
       <div className="flex items-start gap-2 text-sm">
         <Checkbox

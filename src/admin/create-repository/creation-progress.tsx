@@ -56,7 +56,11 @@ export function CreationProgress({ state, servers, onRetryPush, onBack, onClose 
           <div role="alert" className="flex gap-2 rounded-md bg-closed-soft p-3 text-sm text-danger">
             <CircleAlert aria-hidden className="mt-0.5 size-4 shrink-0" />
             <div className="min-w-0 space-y-2">
-              <p className="whitespace-pre-line wrap-anywhere">{state.error}</p>
+              {/* One line for each server, in which the buttons must not drown. */}
+              {/* biome-ignore lint/a11y/noNoninteractiveTabindex: without a mouse it can only be scrolled when focused */}
+              <p tabIndex={0} className="max-h-48 overflow-y-auto whitespace-pre-line wrap-anywhere">
+                {state.error}
+              </p>
               {state.failedStep === "pushing" && (
                 <p className="text-ink">
                   The repository events were accepted before the Git push. Retry promptly: a purgatory-capable
