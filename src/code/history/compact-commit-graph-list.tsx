@@ -20,6 +20,7 @@ export function CompactCommitGraphList({
   mergeSourceNames,
 }: {
   rows: readonly CommitDisplayRow[];
+  /** Oldest first. */
   graphCommits: readonly GitCommit[];
   /** There are newer commits than these. */
   continuesAbove?: boolean;
@@ -34,13 +35,14 @@ export function CompactCommitGraphList({
     () => (collapseMergedCommits ? findMergedInGroups(graphCommits) : undefined),
     [graphCommits, collapseMergedCommits],
   );
+  const commits = merged?.spine ?? graphCommits;
   const graph = useMemo(
-    () => layoutCommitGraph(merged?.spine ?? graphCommits, { continuesAbove, continuesBelow }),
-    [merged, graphCommits, continuesAbove, continuesBelow],
+    () => layoutCommitGraph(commits.slice(-MOST_ROWS), { continuesAbove, continuesBelow }),
+    [commits, continuesAbove, continuesBelow],
   );
   const rowsByHash = useMemo(() => new Map(rows.map((row) => [row.hash, row])), [rows]);
   const { expanded, toggle } = useExpandedMerges();
-  const earlierCount = graph.rows.length - MOST_ROWS;
+  const earlierCount = commits.length - graph.rows.length;
   return (
     <ol
       aria-label="Commits"
@@ -52,44 +54,41 @@ export function CompactCommitGraphList({
           {earlierCount.toLocaleString()} earlier {earlierCount === 1 ? "commit" : "commits"}
         </li>
       )}
-      {graph.rows
-        .slice(0, MOST_ROWS)
-        .reverse()
-        .map((graphRow) => {
-          const { hash } = graphRow.commit;
-          const row = rowsByHash.get(hash);
-          if (!row) return null;
-          const members = merged?.groups
-            .get(hash)
-            ?.toReversed()
-            .flatMap((commit) => rowsByHash.get(commit.hash) ?? []);
-          return (
-            <Fragment key={row.key}>
-              {members && members.length > 0 && (
-                <li>
-                  <CompactMergedInGroup
-                    merge={graphRow}
-                    rows={members}
-                    sourceName={mergeSourceNames?.get(hash)}
-                    isOpen={expanded.has(hash)}
-                    onToggle={toggle}
-                  />
-                </li>
-              )}
+      {graph.rows.toReversed().map((graphRow) => {
+        const { hash } = graphRow.commit;
+        const row = rowsByHash.get(hash);
+        if (!row) return null;
+        const members = merged?.groups
+          .get(hash)
+          ?.toReversed()
+          .flatMap((commit) => rowsByHash.get(commit.hash) ?? []);
+        return (
+          <Fragment key={row.key}>
+            {members && members.length > 0 && (
               <li>
-                <CommitGraphRow
-                  graphRow={graphRow}
-                  flip
-                  compact
-                  subject={row.subject}
-                  href={row.href}
-                  shortHash={row.shortHash}
-                  superseded={row.superseded}
+                <CompactMergedInGroup
+                  merge={graphRow}
+                  rows={members}
+                  sourceName={mergeSourceNames?.get(hash)}
+                  isOpen={expanded.has(hash)}
+                  onToggle={toggle}
                 />
               </li>
-            </Fragment>
-          );
-        })}
+            )}
+            <li>
+              <CommitGraphRow
+                graphRow={graphRow}
+                flip
+                compact
+                subject={row.subject}
+                href={row.href}
+                shortHash={row.shortHash}
+                superseded={row.superseded}
+              />
+            </li>
+          </Fragment>
+        );
+      })}
     </ol>
   );
 }

@@ -22,7 +22,8 @@ interface GitCacheSchema extends DBSchema {
   trees: { key: string; value: { key: string; tree: GitTree } };
   /** By commit. */
   fullTrees: { key: string; value: { hash: string; tree: FullTree } };
-  commitHistory: { key: string; value: { key: string; commits: GitCommit[] } };
+  /** As JSON, some hundred commits at a time: the page would have to wait while a browser copies thousands. */
+  commitHistory: { key: string; value: { key: string; commits: readonly string[] } };
 }
 
 export type StoreName = "commits" | "blobs" | "tags" | "infoRefs" | "trees" | "fullTrees" | "commitHistory";
@@ -40,9 +41,9 @@ const STORES: readonly { name: StoreName; keyPath: string }[] = [
 
 export const getGitCacheDatabase = sharedObjectDatabase<GitCacheSchema>({
   name: "brambleport-git-cache",
-  version: 4,
+  version: 5,
   upgrade(database) {
-    // Earlier versions kept trees with missing directories, histories that ended early, and other objects as files.
+    // Earlier versions kept trees with missing directories, histories that ended early, and objects in other forms.
     for (const name of [...database.objectStoreNames]) database.deleteObjectStore(name);
     for (const { name, keyPath } of STORES) database.createObjectStore(name, { keyPath });
   },

@@ -24,7 +24,7 @@ import {
 
 const INFO_REFS_TTL_MS = 60_000;
 const PUBLIC_SCOPE = "public";
-/** Histories and comparisons bring thousands; so many are handed to the database before the page gets a turn. */
+/** Histories and comparisons bring thousands; so many are made ready for the database before the page gets a turn. */
 const RECORDS_PER_WRITE = 250;
 
 /**
@@ -210,16 +210,24 @@ export class GitObjectCache {
 
   async getCommitHistory(tip: string, count: number): Promise<GitCommit[] | undefined> {
     const key = commitHistoryKey(tip, count);
-    const known =
-      this.peekCommitHistory(tip, count) ??
-      (await this.read(() => gitCacheGet("commitHistory", key)))?.commits;
-    if (known) commitHistoryMemo.set(this.key(key), known);
-    return known;
+    const inMemory = this.peekCommitHistory(tip, count);
+    if (inMemory) return inMemory;
+    const stored = await this.read(() => gitCacheGet("commitHistory", key));
+    const commits = stored?.commits.flatMap((part): GitCommit[] => JSON.parse(part));
+    if (commits) commitHistoryMemo.set(this.key(key), commits);
+    return commits;
   }
 
   putCommitHistory(tip: string, count: number, commits: GitCommit[]): void {
     const key = commitHistoryKey(tip, count);
     commitHistoryMemo.set(this.key(key), commits);
-    this.write(() => gitCachePut("commitHistory", [{ key, commits }]));
+    this.write(async () => {
+      const parts: string[] = [];
+      for (let start = 0; start < commits.length; start += RECORDS_PER_WRITE) {
+        if (start > 0) await idleTime();
+        parts.push(JSON.stringify(commits.slice(start, start + RECORDS_PER_WRITE)));
+      }
+      await gitCachePut("commitHistory", [{ key, commits: parts }]);
+    });
   }
 }

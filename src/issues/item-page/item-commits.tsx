@@ -43,8 +43,8 @@ export function ItemCommits({
     shortHash: noCommitId ? "[unknown]" : hash.slice(0, 7),
     superseded: commit.superseded ?? superseded,
   }));
-  const chain = useMemo(() => displayCommitsFromSubjects(commits), [commits]);
   const isKnown = graphCommits !== undefined && graphCommits.length > 0;
+  const chain = useMemo(() => (isKnown ? [] : displayCommitsFromSubjects(commits)), [isKnown, commits]);
   if (commits.length === 0) return null;
   return (
     <section aria-label="Commits" className="space-y-2">

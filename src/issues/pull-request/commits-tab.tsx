@@ -1,4 +1,4 @@
-import { useMemo } from "react";
+import { useMemo, useState } from "react";
 import { CommitHistoryList } from "@/code/history/commit-history-list";
 import { CommitListError, CommitListSkeleton, NoCommitsCard } from "@/code/history/commit-list-states";
 import { hasGitServers } from "@/git/pool/use-repository-git-pool";
@@ -6,11 +6,13 @@ import { PatchCommitList } from "@/patches/commits/patch-commit-list";
 import type { PrItem } from "@/patches/model/pull-request-model";
 import { useMergeSourceBranches } from "@/patches/model/use-merge-source-branches";
 import { useRepoContext } from "@/repo/repo-context";
+import { Button } from "@/ui/controls/button";
 import { BaseCommitUnknown, NoGitServers, NoTip } from "./files-tab";
 import type { PrCode } from "./use-pr-code";
 import { useSeriesOnBranch } from "./use-series-on-branch";
 
-const MOST_LISTED = 200;
+/** So many are drawn at once. */
+const PAGE_SIZE = 100;
 
 interface CommitsTabProps {
   pr: PrItem;
@@ -31,7 +33,8 @@ function PrCommits({ pr, code: { target, newest, mergeBase, commits }, prBasePat
   const { git } = useRepoContext();
   const { state, recovery } = commits;
   const known = state.status === "read" ? state.value : undefined;
-  const listed = useMemo(() => known?.slice(-MOST_LISTED) ?? [], [known]);
+  const [mostListed, setMostListed] = useState(PAGE_SIZE);
+  const listed = useMemo(() => known?.slice(-mostListed) ?? [], [known, mostListed]);
   const mergeSourceNames = useMergeSourceBranches(known, target.targetBranchName);
   if (!pr.tip.commitId) return <NoTip />;
   if (!hasGitServers(git)) return <NoGitServers />;
@@ -46,10 +49,13 @@ function PrCommits({ pr, code: { target, newest, mergeBase, commits }, prBasePat
   if (count === 0) return <NoCommitsCard message="No commits found for this PR." />;
   return (
     <>
-      {count > MOST_LISTED && (
-        <p className="pb-3 text-sm text-muted">
-          Showing the newest {MOST_LISTED} of {count.toLocaleString()} commits in this pull request.
-        </p>
+      {count > mostListed && (
+        <div className="flex flex-wrap items-center justify-between gap-x-3 gap-y-2 pb-3 text-sm text-muted">
+          Showing the newest {mostListed.toLocaleString()} of {count.toLocaleString()} commits.
+          <Button size="sm" variant="outline" onClick={() => setMostListed(mostListed + PAGE_SIZE)}>
+            Show earlier commits
+          </Button>
+        </div>
       )}
       <CommitHistoryList
         commits={listed}
