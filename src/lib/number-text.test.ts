@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { formatByteSize } from "./number-text";
+import { formatByteSize, formatCount } from "./number-text";
 
 it.each([
   [1023, "1023 B"],
@@ -9,4 +9,8 @@ it.each([
   [2 ** 50, "1024 TB"],
 ])("writes %s bytes as %s", (bytes, text) => {
   expect(formatByteSize(bytes)).toBe(text);
+});
+
+it("sets thousands apart", () => {
+  expect([0, 999, 1000, 21_000_000].map(formatCount)).toEqual(["0", "999", "1,000", "21,000,000"]);
 });

@@ -1,3 +1,8 @@
+/** A whole number with its thousands apart: 1234 reads 1,234. The browser's own way holds the page up for a while. */
+export function formatCount(value: number): string {
+  return String(value).replace(/\B(?=(\d{3})+$)/g, ",");
+}
+
 let compact: Intl.NumberFormat | undefined;
 
 /** A number in few characters: 1234 reads 1.2k. */

@@ -2,6 +2,7 @@ import type { GitCommit } from "@/git/objects/commit-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { compareCommits, type NoAnswer } from "@/git/pool/history-queries";
 import { useGitReadState } from "@/git/pool/use-git-read";
+import { formatCount } from "@/lib/number-text";
 import { type CompareRefResolution, resolveCompareRef } from "../refs/ref-resolution";
 
 /** How many commits of each history may be read. */
@@ -68,7 +69,7 @@ export async function compareRefs(
 }
 
 function explain(reason: NoAnswer): CompareState {
-  const limit = COMPARE_DEPTH_LIMIT.toLocaleString();
+  const limit = formatCount(COMPARE_DEPTH_LIMIT);
   switch (reason) {
     case "aborted":
       return LOADING;

@@ -1,6 +1,7 @@
 import { File, Folder, LoaderCircle, Search } from "lucide-react";
 import { type KeyboardEvent, type ReactNode, useEffect, useId, useMemo, useRef, useState } from "react";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
+import { formatCount } from "@/lib/number-text";
 import { mergeClassNames } from "@/ui/class-names";
 import { FIELD_CLASSES } from "@/ui/controls/input";
 import { Popover, PopoverAnchor, PopoverContent } from "@/ui/controls/popover";
@@ -151,9 +152,7 @@ export function GoToFileFinder({
         )}
         {status === "failed" && <FinderNote>Could not load the full file tree.</FinderNote>}
         {listing.isCut && (
-          <FinderNote>
-            Only the first {listing.entries.length.toLocaleString()} entries are searched.
-          </FinderNote>
+          <FinderNote>Only the first {formatCount(listing.entries.length)} entries are searched.</FinderNote>
         )}
       </PopoverContent>
     </Popover>

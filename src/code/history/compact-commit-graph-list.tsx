@@ -1,5 +1,6 @@
 import { Fragment, useMemo } from "react";
 import type { GitCommit } from "@/git/objects/commit-objects";
+import { formatCount } from "@/lib/number-text";
 import { findMergedInGroups, layoutCommitGraph } from "./commit-graph-layout";
 import { CommitGraphRow, graphColumnStyle } from "./commit-graph-row";
 import { type CommitDisplayRow, CompactMergedInGroup, useExpandedMerges } from "./merged-in-group";
@@ -51,7 +52,7 @@ export function CompactCommitGraphList({
     >
       {earlierCount > 0 && (
         <li className="border-b px-2 py-1 text-sm text-muted">
-          {earlierCount.toLocaleString()} earlier {earlierCount === 1 ? "commit" : "commits"}
+          {formatCount(earlierCount)} earlier {earlierCount === 1 ? "commit" : "commits"}
         </li>
       )}
       {graph.rows.toReversed().map((graphRow) => {

@@ -11,6 +11,7 @@ import { tagValue } from "@/events/tag-values";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { UserLink, UserName } from "@/identity/people/user-link";
 import { isDatedAhead } from "@/lib/newest-first";
+import { formatCount } from "@/lib/number-text";
 import { toNevent } from "@/links/event-reference";
 import { CommitChip } from "@/markdown/commit-chip";
 import { CompactMarkdown } from "@/markdown/compact-markdown";
@@ -111,7 +112,7 @@ export function ZapReceiptItem({
     >
       {sender ? <UserLink pubkey={sender} /> : "Anonymous"} zapped
       <Badge variant="outline" className="border-warning/25 bg-warning-soft text-warning">
-        {amountSats.toLocaleString()} sats
+        {formatCount(amountSats)} sats
       </Badge>
       {message && <EventTime event={event} />}
     </TimelineRow>

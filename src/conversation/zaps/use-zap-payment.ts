@@ -7,6 +7,7 @@ import type { SignerAccount } from "@/identity/accounts/use-signer-account";
 import { walletConnection } from "@/identity/wallet/wallet-connection";
 import { enableWebLn } from "@/identity/wallet/web-ln";
 import { raceWithAbort, throwIfAborted } from "@/lib/abort-signals";
+import { formatCount } from "@/lib/number-text";
 import { outboxRelaysOf, waitForMailboxes } from "@/nostr/loaders/find-mailboxes";
 import { useRepoRelays } from "@/repo/repo-context";
 import { toast } from "@/ui/feedback/toast-store";
@@ -64,7 +65,7 @@ export function useZapPayment(target: NostrEvent, onDone: () => void): ZapPaymen
     if (isPaid.current) return;
     isPaid.current = true;
     receipts.current?.unsubscribe();
-    toast({ title: "Zap sent!", description: `${sats.toLocaleString()} sats delivered.` });
+    toast({ title: "Zap sent!", description: `${formatCount(sats)} sats delivered.` });
     if (!running.current?.signal.aborted) onDone();
   };
 

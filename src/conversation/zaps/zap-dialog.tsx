@@ -7,6 +7,7 @@ import { useDisplayName } from "@/identity/people/use-display-name";
 import { setNwcConnection, walletConnection } from "@/identity/wallet/wallet-connection";
 import { WalletPairingPanel } from "@/identity/wallet/wallet-pairing-panel";
 import { hasWebLnProvider } from "@/identity/wallet/web-ln";
+import { formatCount } from "@/lib/number-text";
 import { Button } from "@/ui/controls/button";
 import {
   Dialog,
@@ -154,7 +155,7 @@ function AmountForm({ payInfo: { info, error }, payment, onCancel }: AmountFormP
                   setCustom("");
                 }}
               >
-                {amount.toLocaleString()}
+                {formatCount(amount)}
               </Button>
             );
           })}
@@ -170,8 +171,8 @@ function AmountForm({ payInfo: { info, error }, payment, onCancel }: AmountFormP
         />
         {info && (
           <p className="text-sm text-muted">
-            Min {Math.ceil(info.minSendable / 1000).toLocaleString()} · Max{" "}
-            {Math.floor(info.maxSendable / 1000).toLocaleString()} sats
+            Min {formatCount(Math.ceil(info.minSendable / 1000))} · Max{" "}
+            {formatCount(Math.floor(info.maxSendable / 1000))} sats
           </p>
         )}
       </fieldset>
@@ -190,7 +191,7 @@ function AmountForm({ payInfo: { info, error }, payment, onCancel }: AmountFormP
           Cancel
         </Button>
         <Button type="submit" disabled={!isValid || !account}>
-          Zap {sats.toLocaleString()} sats
+          Zap {formatCount(sats)} sats
         </Button>
       </DialogFooter>
     </form>
@@ -208,7 +209,7 @@ function InvoiceView({ invoice: { text, sats }, error, payment }: InvoiceViewPro
   const copy = useCopyWithRecovery();
   return (
     <div className="flex flex-col items-center gap-3 text-center">
-      <p>Pay {sats.toLocaleString()} sats to confirm your zap</p>
+      <p>Pay {formatCount(sats)} sats to confirm your zap</p>
       <a href={`lightning:${text}`} title="Open in lightning wallet" className="rounded-md bg-white p-2">
         <QrCode value={text} size={224} />
       </a>

@@ -6,7 +6,7 @@ import { ZAP_RECEIPT_KIND } from "@/events/event-kinds";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { usePrefetchProfile, useProfile } from "@/identity/people/use-profile";
 import { UserLink } from "@/identity/people/user-link";
-import { formatCompactNumber } from "@/lib/number-text";
+import { formatCompactNumber, formatCount } from "@/lib/number-text";
 import { useEventsAbout } from "@/repo/items/use-events-about";
 import { useOptionalRepoContext } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
@@ -109,7 +109,7 @@ export function ZapSummary({ event }: { event: NostrEvent }) {
           type="button"
           aria-expanded={isExpanded}
           aria-label={
-            isExpanded ? "Collapse zap details" : `${total.toLocaleString()} sats in zaps — click to expand`
+            isExpanded ? "Collapse zap details" : `${formatCount(total)} sats in zaps — click to expand`
           }
           onClick={() => setExpanded(!isExpanded)}
           className="touch-target inline-flex h-6 items-center gap-1 rounded-full border border-warning/30 bg-warning-soft px-2 text-xs font-medium text-warning tabular-nums"
@@ -131,7 +131,7 @@ export function ZapSummary({ event }: { event: NostrEvent }) {
             <li key={receipt.id} className="flex min-w-0 flex-wrap items-center gap-x-2">
               <span className="inline-flex items-center gap-1 font-medium text-warning tabular-nums">
                 <Zap aria-hidden className="size-3.5" />
-                {amountSats.toLocaleString()}
+                {formatCount(amountSats)}
               </span>
               <UserLink pubkey={sender} avatarSize="xs" />
               {message && <span className="min-w-0 text-muted wrap-anywhere">{message}</span>}

@@ -1,6 +1,7 @@
 import { LoaderCircle } from "lucide-react";
 import { memo, useCallback, useEffect, useMemo, useState } from "react";
 import { useLocation } from "react-router";
+import { formatCount } from "@/lib/number-text";
 import { ListPart, useDrawnParts } from "@/ui/list-part";
 import {
   type DiffLineAnchor,
@@ -133,7 +134,7 @@ export const DiffFileList = memo(function DiffFileList({
   return (
     <div className="flex min-w-0 flex-col gap-2">
       <p className="flex min-h-8 flex-wrap items-center gap-x-3 text-sm text-muted tabular-nums">
-        Showing {entries.length.toLocaleString()} changed {entries.length === 1 ? "file" : "files"}
+        Showing {formatCount(entries.length)} changed {entries.length === 1 ? "file" : "files"}
         {loadingFiles.length > 0 ? (
           <LoaderCircle className="size-4 animate-spin" aria-label="Loading" />
         ) : (
@@ -164,12 +165,12 @@ function LineTotals({ files }: { files: readonly FileDiff[] }) {
   return (
     <span className="flex gap-2 font-medium">
       <span className="text-open">
-        <span aria-hidden>+{additions.toLocaleString()}</span>
-        <span className="sr-only">{additions.toLocaleString()} lines added</span>
+        <span aria-hidden>+{formatCount(additions)}</span>
+        <span className="sr-only">{formatCount(additions)} lines added</span>
       </span>
       <span className="text-danger">
-        <span aria-hidden>-{deletions.toLocaleString()}</span>
-        <span className="sr-only">{deletions.toLocaleString()} lines deleted</span>
+        <span aria-hidden>-{formatCount(deletions)}</span>
+        <span className="sr-only">{formatCount(deletions)} lines deleted</span>
       </span>
     </span>
   );

@@ -10,6 +10,7 @@ import {
   useState,
 } from "react";
 import { flushSync } from "react-dom";
+import { formatCount } from "@/lib/number-text";
 import { useIsBuzzRepo } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
@@ -122,7 +123,7 @@ export const FileDiffCard = memo(function FileDiffCard({
       <SavedComments filePath={path} composing={shown ? composing : undefined} />
       {open && !wanted && (
         <div className="flex flex-col items-center gap-3 px-4 py-8 text-muted">
-          <p>Large diff ({changeCount.toLocaleString()} lines) not rendered by default.</p>
+          <p>Large diff ({formatCount(changeCount)} lines) not rendered by default.</p>
           <Button variant="outline" onClick={() => startTransition(() => setWanted(true))}>
             Load diff
           </Button>

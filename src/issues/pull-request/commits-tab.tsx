@@ -2,6 +2,7 @@ import { useMemo, useState } from "react";
 import { CommitHistoryList } from "@/code/history/commit-history-list";
 import { CommitListError, CommitListSkeleton, NoCommitsCard } from "@/code/history/commit-list-states";
 import { hasGitServers } from "@/git/pool/use-repository-git-pool";
+import { formatCount } from "@/lib/number-text";
 import { PatchCommitList } from "@/patches/commits/patch-commit-list";
 import type { PrItem } from "@/patches/model/pull-request-model";
 import { useMergeSourceBranches } from "@/patches/model/use-merge-source-branches";
@@ -51,7 +52,7 @@ function PrCommits({ pr, code: { target, newest, mergeBase, commits }, prBasePat
     <>
       {count > mostListed && (
         <div className="flex flex-wrap items-center justify-between gap-x-3 gap-y-2 pb-3 text-sm text-muted">
-          Showing the newest {mostListed.toLocaleString()} of {count.toLocaleString()} commits.
+          Showing the newest {formatCount(mostListed)} of {formatCount(count)} commits.
           <Button size="sm" variant="outline" onClick={() => setMostListed(mostListed + PAGE_SIZE)}>
             Show earlier commits
           </Button>

@@ -1,5 +1,6 @@
 import type { PatchEvent } from "@/events/items/patch-event";
 import { missingPatches, PATCH_ARRIVAL_MS } from "@/events/items/patch-series-gaps";
+import { formatCount } from "@/lib/number-text";
 import { useIsLate } from "@/ui/use-is-late";
 import { PrWarning } from "./pr-warning";
 
@@ -11,8 +12,8 @@ export function MissingPatchesNotice({ series }: { series: readonly PatchEvent[]
   const { missing, total } = gap;
   return (
     <PrWarning>
-      This shows only {(total - missing).toLocaleString()} of the {total.toLocaleString()} patches that were
-      proposed: the others are missing, or follow one that is.
+      This shows only {formatCount(total - missing)} of the {formatCount(total)} patches that were proposed:
+      the others are missing, or follow one that is.
     </PrWarning>
   );
 }

@@ -1,6 +1,7 @@
 import { FileDiff, GitCommitHorizontal, type LucideIcon, MessageSquare } from "lucide-react";
 import type { ReactNode } from "react";
 import { Link } from "react-router";
+import { formatCount } from "@/lib/number-text";
 import type { PrItem } from "@/patches/model/pull-request-model";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
@@ -77,7 +78,7 @@ function PrTabLink({
       {children}
       {badge !== undefined && (
         <Badge variant="secondary" className="max-sm:hidden">
-          {badge.toLocaleString()}
+          {formatCount(badge)}
         </Badge>
       )}
     </Link>

@@ -3,6 +3,7 @@ import type { GitCommit } from "@/git/objects/commit-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { comparedCommit, compareHistories } from "@/git/pool/history-queries";
 import { type GitRead, useGitRead } from "@/git/pool/use-git-read";
+import { formatCount } from "@/lib/number-text";
 import type { RecoveryState } from "@/ui/feedback/use-auto-retry";
 
 /** One version of a pull request, as git sees it. */
@@ -42,7 +43,7 @@ export async function readPrCommits(
     case "unread":
       return undefined;
     case "too-far":
-      throw new Error(`This pull request has more than ${MOST_COMMITS.toLocaleString()} commits.`);
+      throw new Error(`This pull request has more than ${formatCount(MOST_COMMITS)} commits.`);
     case "missing":
       throw new Error("No Git server has all the commits of this pull request.");
     case "unrelated":
