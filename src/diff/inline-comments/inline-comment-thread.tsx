@@ -1,6 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { Check, ChevronRight, CircleCheck, MessageSquare, Reply, X } from "lucide-react";
-import { useMemo, useState } from "react";
+import { Fragment, useMemo, useState } from "react";
 import { markThreadResolvedAction } from "@/conversation/actions/comment-actions";
 import { CommentCard } from "@/conversation/comments/comment-card";
 import { CommentThreadContext } from "@/conversation/comments/comment-thread-context";
@@ -19,6 +19,7 @@ import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
 import type { DiffComments } from "./diff-comments";
+import { EarlierLines } from "./earlier-lines";
 import { InlineCommentComposer } from "./inline-comment-composer";
 import { InlineResolutionCard } from "./inline-resolution-card";
 
@@ -133,7 +134,10 @@ export function InlineCommentThread(props: InlineCommentThreadProps) {
       {isShown && (
         <CommentThreadContext value={threadOfCards}>
           {firsts.map((comment) => (
-            <CommentCard key={comment.id} event={comment} hideBanner />
+            <Fragment key={comment.id}>
+              <EarlierLines discussion={discussion} comment={comment} />
+              <CommentCard event={comment} hideBanner />
+            </Fragment>
           ))}
           {replies.length > 0 && (
             <div className="ml-4 border-l-2 border-accent/30">

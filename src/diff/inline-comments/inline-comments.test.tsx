@@ -20,7 +20,15 @@ import { DiffCommentsProvider } from "./diff-comments";
 let reader = PrivateKeyAccount.generateNew();
 const [maintainer, stranger] = ["a".repeat(64), "b".repeat(64)];
 const pr = sampleEvent({ kind: 1618, pubkey: stranger });
-const thread = { rootEvent: pr, repoCoords: [], authorizedPubkeys: new Set([maintainer]) };
+const thread = {
+  rootEvent: pr,
+  repoCoords: [],
+  authorizedPubkeys: new Set([maintainer]),
+  /** The second line read differently before the last push. */
+  getDiffSnippet: async (_path: string, _range: unknown, _side?: string, commitId?: string) => [
+    { prefix: "+", content: commitId === "c0" ? "too" : "two", lineNum: 2, isInRange: true } as const,
+  ],
+};
 const files = parseUnifiedDiff(
   ["diff --git a/a.txt b/a.txt", "--- a/a.txt", "+++ b/a.txt", "@@ -0,0 +1,2 @@", "+one", "+two", ""].join(
     "\n",
@@ -59,6 +67,13 @@ beforeEach(() => {
     class {
       observe() {}
       disconnect() {}
+    },
+  );
+  vi.stubGlobal(
+    "IntersectionObserver",
+    class {
+      observe() {}
+      unobserve() {}
     },
   );
   vi.spyOn(Element.prototype, "getBoundingClientRect").mockReturnValue(new DOMRect(0, 0, 10, 10));
@@ -137,4 +152,11 @@ it("a file opens by itself when an unfinished answer stands in it", () => {
   writeDraft(draftKey(reader.pubkey, replyDraftScope(comment.id)), { ...EMPTY_DRAFT, body: "Two are en" });
   render(page([comment]));
   expect(field().value).toBe("Two are en");
+});
+
+it("a comment shows the lines it was written about once they read differently", async () => {
+  const on = (commitId: string) => ({ ...comment, id: commitId, tags: [...comment.tags, ["c", commitId]] });
+  render(page([on("c0"), on("c00")]));
+  await press("a.txt");
+  expect(screen.getAllByText("These lines have changed since. The comment is about:")).toHaveLength(1);
 });

@@ -1,11 +1,11 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { useMemo } from "react";
+import type { CommentThreadContextValue } from "@/conversation/comments/comment-thread-context";
 import { CommentComposer } from "@/conversation/composer/comment-composer";
 import { replyDraftScope } from "@/conversation/drafts/draft-scopes";
 import { useDraftScopes } from "@/conversation/drafts/use-draft";
 import { tagValue } from "@/events/tag-values";
 import type { StackItem } from "@/events/threads/pull-request-stacks";
-import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import type { useMergeRun } from "@/patches/merge-panel/use-merge-run";
 import type { PrItem, PrRevision } from "@/patches/model/pull-request-model";
 import { useItemMentions } from "@/repo/items/use-item-mentions";
@@ -20,7 +20,6 @@ import { MergeSection } from "./merge-section";
 import { PatchRevisionEntry } from "./patch-revision-entry";
 import { PrUpdateEntry } from "./pr-update-entry";
 import type { PrCode } from "./use-pr-code";
-import { useSnippetSource } from "./use-snippet-source";
 
 interface ConversationTabProps {
   pr: PrItem;
@@ -28,23 +27,17 @@ interface ConversationTabProps {
   openStackParent: StackItem | null | undefined;
   mergeRun: ReturnType<typeof useMergeRun>;
   page: ReturnType<typeof useItemPage>;
+  thread: CommentThreadContextValue;
   prBasePath: string;
 }
 
 /** What was said about a pull request, what happened to it, and the way to merge it. */
 export function ConversationTab(props: ConversationTabProps) {
-  const { pr, code, page, prBasePath } = props;
+  const { pr, code, page, thread, prBasePath } = props;
   const { id, event, status, revisions } = pr;
-  const tipCommitId = pr.tip.commitId;
   const { rights, repoCoords, priorityPubkeys } = page;
   const { isBuzz } = useRepoContext().repo;
   const mentions = useItemMentions(id);
-  const canReply = useActivePubkey() !== undefined;
-  const getDiffSnippet = useSnippetSource(pr, code);
-  const thread = useMemo(
-    () => ({ ...page.thread, prBasePath, tipCommitId, canReply, getDiffSnippet }),
-    [page.thread, prBasePath, tipCommitId, canReply, getDiffSnippet],
-  );
   const latestCommitIds = useLatestCommitIds(pr, code);
 
   const answered = useAnsweredVersion(pr);

@@ -30,6 +30,7 @@ import { prStatusOptions } from "./pr-status-options";
 import { PrTabs } from "./pr-tabs";
 import { TargetBranchNotice } from "./target-branch-notice";
 import { usePrCode } from "./use-pr-code";
+import { usePrThread } from "./use-pr-thread";
 import { useReadVersion } from "./use-read-version";
 
 const DESCRIPTION_LENGTH = 160;
@@ -89,6 +90,7 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
   const reading = useReadVersion(code.newest, code.newest.id, tab === "files");
 
   const isPatch = itemType === "patch";
+  const thread = usePrThread(pr, code, page.thread, prBasePath);
   const shared = { pr, code, prBasePath };
   const controls = {
     item: pr,
@@ -113,9 +115,9 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
         />
       )}
       {tab === "commits" && commitId !== undefined ? (
-        <CommitSubPage {...shared} thread={page.thread} commitId={commitId} />
+        <CommitSubPage {...shared} thread={thread} commitId={commitId} />
       ) : tab === "files" ? (
-        <FilesTab {...shared} thread={page.thread} version={reading.version} />
+        <FilesTab {...shared} thread={thread} version={reading.version} />
       ) : (
         <div className="grid gap-6 lg:grid-cols-[minmax(0,1fr)_280px]">
           {tab === "commits" ? (
@@ -123,7 +125,13 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
               <CommitsTab {...shared} />
             </div>
           ) : (
-            <ConversationTab {...shared} openStackParent={openStackParent} mergeRun={mergeRun} page={page} />
+            <ConversationTab
+              {...shared}
+              openStackParent={openStackParent}
+              mergeRun={mergeRun}
+              page={page}
+              thread={thread}
+            />
           )}
           <PrSidebar {...controls} code={code} />
         </div>
