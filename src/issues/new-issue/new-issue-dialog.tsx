@@ -1,5 +1,6 @@
 import { CircleDot, Plus } from "lucide-react";
 import { useMemo, useState } from "react";
+import { useSending } from "@/conversation/composer/use-sending";
 import { newIssueDraftScope } from "@/conversation/drafts/draft-scopes";
 import { useDraft } from "@/conversation/drafts/use-draft";
 import { repoCoordinate } from "@/events/coordinates";
@@ -18,7 +19,7 @@ export function NewIssueButton() {
   const { key, hasDraft } = useDraft(scope);
   const [openKey, setOpenKey] = useState<string>();
   const [closedKey, setClosedKey] = useState<string>();
-  const [isSubmitting, setSubmitting] = useState(false);
+  const sending = useSending(scope);
   const priorityPubkeys = useMemo(() => [...repo.confirmedMembers], [repo]);
   if (hasDraft && key !== openKey && key !== closedKey) setOpenKey(key);
 
@@ -52,8 +53,7 @@ export function NewIssueButton() {
             repoCoords={repo.confirmedMemberCoordinates}
             draftScope={scope}
             priorityPubkeys={priorityPubkeys}
-            isSubmitting={isSubmitting}
-            onSubmitting={setSubmitting}
+            sending={sending}
             onClose={close}
           />
         </DialogContent>

@@ -1,28 +1,20 @@
 import { Paperclip } from "lucide-react";
 import { useId, useRef, useState } from "react";
-import { first } from "rxjs";
 import { createIssueAction } from "@/conversation/actions/item-actions";
 import { type ComposerMode, ComposerModeTabs } from "@/conversation/composer/composer-mode-tabs";
 import { MarkdownComposer, type MarkdownComposerHandle } from "@/conversation/composer/markdown-composer";
+import type { Sending } from "@/conversation/composer/use-sending";
 import { DraftSaveWarning } from "@/conversation/drafts/draft-save-warning";
-import {
-  clearDraft,
-  type DraftRecord,
-  draftKey,
-  moveDraft,
-  readDraftEntry,
-} from "@/conversation/drafts/draft-store";
+import { clearDraft, type DraftRecord, readDraftEntry } from "@/conversation/drafts/draft-store";
 import { useDraft } from "@/conversation/drafts/use-draft";
 import {
   extractMarkdownHashtags,
   imetaTagsForContent,
   referenceTagsFromContent,
 } from "@/events/discussion/content-tags";
-import { accounts } from "@/identity/accounts/accounts";
 import { type ActionRunner, actionRunner } from "@/identity/accounts/action-runner";
 import { createAnonymousActionHub } from "@/identity/accounts/anonymous-action-runner";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
-import { useAuthModal } from "@/identity/sign-in/auth-modal-context";
 import { containsSecretKey } from "@/lib/identifier-patterns";
 import { unique } from "@/lib/sets";
 import { Button } from "@/ui/controls/button";
@@ -31,14 +23,14 @@ import { Input } from "@/ui/controls/input";
 import { Label } from "@/ui/controls/label";
 import { useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
 import { IssueLabelsField } from "./issue-labels-field";
+import { useHashtags } from "./use-hashtags";
 
 interface NewIssueFormProps {
   repoCoords: readonly string[];
   draftScope: string;
   priorityPubkeys: readonly string[];
   /** Signing in to send gives a fresh form: it has to know that the issue is on its way. */
-  isSubmitting: boolean;
-  onSubmitting: (isSubmitting: boolean) => void;
+  sending: Sending;
   onClose: () => void;
 }
 
@@ -58,23 +50,23 @@ async function submitIssue(
 }
 
 export function NewIssueForm(props: NewIssueFormProps) {
-  const { repoCoords, draftScope, priorityPubkeys, isSubmitting, onSubmitting, onClose } = props;
+  const { repoCoords, draftScope, priorityPubkeys, onClose } = props;
+  const { isSending, followSending, signInToSend } = props.sending;
   const id = useId();
   const pubkey = useActivePubkey();
   const { key, draft, update, clear, hasDraft, saved } = useDraft(draftScope);
-  const { openAuthModal } = useAuthModal();
   const { toast } = useRecoveryToast();
   const composer = useRef<MarkdownComposerHandle>(null);
   const [mode, setMode] = useState<ComposerMode>("write");
   const [isUploading, setUploading] = useState(false);
   const [isAnonymous, setAnonymous] = useState(false);
-  const isBusy = isUploading || isSubmitting;
+  const hashtags = useHashtags(draft.body);
+  const isBusy = isUploading || isSending;
   const hasSecret = containsSecretKey(draft.body) || containsSecretKey(draft.subject);
 
   const submit = async (runner: ActionRunner, sent: DraftRecord) => {
-    onSubmitting(true);
     try {
-      await submitIssue(runner, repoCoords, sent);
+      await followSending(submitIssue(runner, repoCoords, sent));
       toast({ title: "Issue created", description: `"${sent.subject.trim()}" has been published.` });
       onClose();
     } catch (error) {
@@ -84,8 +76,6 @@ export function NewIssueForm(props: NewIssueFormProps) {
         variant: "destructive",
         recovery: { action: () => submit(runner, sent) },
       });
-    } finally {
-      onSubmitting(false);
     }
   };
   const send = () => {
@@ -95,11 +85,7 @@ export function NewIssueForm(props: NewIssueFormProps) {
       void submit(pubkey === undefined ? createAnonymousActionHub() : actionRunner, written);
       return;
     }
-    // As soon as they are signed in, the text is theirs: it may still be refused.
-    accounts.active$
-      .pipe(first((account) => account !== undefined))
-      .subscribe((account) => moveDraft(key, draftKey(account.pubkey, draftScope)));
-    openAuthModal("landing", () => void submit(actionRunner, written));
+    signInToSend(() => void submit(actionRunner, written));
   };
   return (
     <form
@@ -126,7 +112,7 @@ export function NewIssueForm(props: NewIssueFormProps) {
           required
           maxLength={200}
           placeholder="Short, descriptive title for the issue"
-          disabled={isSubmitting}
+          disabled={isSending}
           value={draft.subject}
           onChange={(event) => update("subject", event.target.value)}
         />
@@ -140,7 +126,7 @@ export function NewIssueForm(props: NewIssueFormProps) {
           placeholder="Describe the issue in detail. Markdown is supported."
           rows={8}
           maxHeight="40vh"
-          disabled={isSubmitting}
+          disabled={isSending}
           value={draft.body}
           onChange={(body) => update("body", body)}
           activeTab={mode}
@@ -165,10 +151,10 @@ export function NewIssueForm(props: NewIssueFormProps) {
         </div>
       </div>
       <IssueLabelsField
-        hashtags={extractMarkdownHashtags(draft.body)}
+        hashtags={hashtags}
         labels={draft.labels}
         onChange={(labels) => update("labels", labels)}
-        disabled={isSubmitting}
+        disabled={isSending}
       />
       <div className="flex flex-wrap items-center justify-end gap-2">
         {pubkey === undefined && (
@@ -176,7 +162,7 @@ export function NewIssueForm(props: NewIssueFormProps) {
             <Checkbox
               id={`${id}-anonymous`}
               checked={isAnonymous}
-              disabled={isSubmitting}
+              disabled={isSending}
               onCheckedChange={(checked) => setAnonymous(checked === true)}
             />
             <Label htmlFor={`${id}-anonymous`}>Anonymous</Label>
@@ -194,10 +180,10 @@ export function NewIssueForm(props: NewIssueFormProps) {
         </Button>
         <Button
           type="submit"
-          busy={isSubmitting}
+          busy={isSending}
           disabled={isUploading || hasSecret || draft.subject.trim() === ""}
         >
-          {isSubmitting ? "Signing..." : "Submit issue"}
+          {isSending ? "Signing..." : "Submit issue"}
         </Button>
       </div>
     </form>
