@@ -240,7 +240,7 @@ function RoleRecordRow({ draft, number, status, onChange, onRemove }: RoleRecord
             ))}
           </SelectContent>
         </Select>
-        <Badge className={STATUS[status].className}>{STATUS[status].text}</Badge>
+        <Badge className={`max-sm:order-last ${STATUS[status].className}`}>{STATUS[status].text}</Badge>
         <Button
           variant="ghost"
           size="icon"

@@ -146,7 +146,7 @@ function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
 
   return (
     <>
-      <div className="mx-auto flex max-w-3xl flex-col gap-4 px-4 pt-6 pb-28">
+      <div className="mx-auto flex max-w-3xl flex-col gap-4 px-4 py-6">
         <PageHead title={`Settings · ${repo.name}`} />
         <div className="space-y-2">
           <BackLink to={`${basePath}/about`} label="Back to About" />
@@ -179,7 +179,7 @@ function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
           isBusy={isSaving || isMembershipBusy}
         />
       </div>
-      <div className="fixed inset-x-0 bottom-0 z-30 border-t bg-surface/95 pb-[env(safe-area-inset-bottom)] backdrop-blur">
+      <div className="sticky bottom-0 z-30 border-t bg-surface/95 pb-[env(safe-area-inset-bottom)] backdrop-blur">
         <div className="mx-auto max-w-3xl space-y-2 px-4 py-2.5">
           {error && (
             <div
