@@ -1,11 +1,17 @@
-import { useState } from "react";
-import { first } from "rxjs";
+import { use$ } from "applesauce-react/hooks/use-$";
+import { BehaviorSubject, first } from "rxjs";
 import { accounts } from "@/identity/accounts/accounts";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { useAuthModal } from "@/identity/sign-in/auth-modal-context";
 import { draftKey, moveDraft } from "../drafts/draft-store";
 
-export interface Sending {
+/**
+ * The keys of the drafts that are on their way. A signer may wait for its owner for minutes: whoever comes back to the
+ * page meanwhile must not send the text twice.
+ */
+const sentKeys = new BehaviorSubject<readonly string[]>([]);
+
+interface Sending {
   /** Whether a text of the active account is on its way. Meanwhile other accounts can write in the same place. */
   isSending: boolean;
   followSending: <Result>(sending: Promise<Result>) => Promise<Result>;
@@ -16,16 +22,16 @@ export interface Sending {
 /** What is on its way from the place of these drafts. */
 export function useSending(draftScope: string): Sending {
   const { openAuthModal } = useAuthModal();
-  const [senders, setSenders] = useState<readonly (string | undefined)[]>([]);
+  const ownKey = draftKey(useActivePubkey(), draftScope);
   return {
-    isSending: senders.includes(useActivePubkey()),
+    isSending: use$(sentKeys).includes(ownKey),
     async followSending(sending) {
-      const sender = accounts.active?.pubkey;
-      setSenders((others) => [...others, sender]);
+      const key = draftKey(accounts.active?.pubkey, draftScope);
+      sentKeys.next([...sentKeys.value, key]);
       try {
         return await sending;
       } finally {
-        setSenders((all) => all.filter((other) => other !== sender));
+        sentKeys.next(sentKeys.value.filter((other) => other !== key));
       }
     },
     signInToSend(send) {

@@ -1,6 +1,5 @@
 import { CircleDot, Plus } from "lucide-react";
 import { useMemo, useState } from "react";
-import { useSending } from "@/conversation/composer/use-sending";
 import { newIssueDraftScope } from "@/conversation/drafts/draft-scopes";
 import { useDraft } from "@/conversation/drafts/use-draft";
 import { repoCoordinate } from "@/events/coordinates";
@@ -19,7 +18,6 @@ export function NewIssueButton() {
   const { key, hasDraft } = useDraft(scope);
   const [openKey, setOpenKey] = useState<string>();
   const [closedKey, setClosedKey] = useState<string>();
-  const sending = useSending(scope);
   const priorityPubkeys = useMemo(() => [...repo.confirmedMembers], [repo]);
   if (hasDraft && key !== openKey && key !== closedKey) setOpenKey(key);
 
@@ -53,7 +51,6 @@ export function NewIssueButton() {
             repoCoords={repo.confirmedMemberCoordinates}
             draftScope={scope}
             priorityPubkeys={priorityPubkeys}
-            sending={sending}
             onClose={close}
           />
         </DialogContent>

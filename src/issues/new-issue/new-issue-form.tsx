@@ -3,7 +3,7 @@ import { useId, useRef, useState } from "react";
 import { createIssueAction } from "@/conversation/actions/item-actions";
 import { type ComposerMode, ComposerModeTabs } from "@/conversation/composer/composer-mode-tabs";
 import { MarkdownComposer, type MarkdownComposerHandle } from "@/conversation/composer/markdown-composer";
-import type { Sending } from "@/conversation/composer/use-sending";
+import { useSending } from "@/conversation/composer/use-sending";
 import { DraftSaveWarning } from "@/conversation/drafts/draft-save-warning";
 import { clearDraft, type DraftRecord, readDraftEntry } from "@/conversation/drafts/draft-store";
 import { useDraft } from "@/conversation/drafts/use-draft";
@@ -29,8 +29,6 @@ interface NewIssueFormProps {
   repoCoords: readonly string[];
   draftScope: string;
   priorityPubkeys: readonly string[];
-  /** Signing in to send gives a fresh form: it has to know that the issue is on its way. */
-  sending: Sending;
   onClose: () => void;
 }
 
@@ -49,9 +47,8 @@ async function submitIssue(
   clearDraft(draft);
 }
 
-export function NewIssueForm(props: NewIssueFormProps) {
-  const { repoCoords, draftScope, priorityPubkeys, onClose } = props;
-  const { isSending, followSending, signInToSend } = props.sending;
+export function NewIssueForm({ repoCoords, draftScope, priorityPubkeys, onClose }: NewIssueFormProps) {
+  const { isSending, followSending, signInToSend } = useSending(draftScope);
   const id = useId();
   const pubkey = useActivePubkey();
   const { key, draft, update, clear, hasDraft, saved } = useDraft(draftScope);
