@@ -48,16 +48,17 @@ async function commit(
   return git(folder, ["rev-parse", ref]);
 }
 
-const pullRequest = (subject: string, tip: string, base: string, author = elif) =>
-  author.sign({
+const pullRequest = (subject: string, tip: string, base: string, { content = "", clone = "" } = {}) =>
+  elif.sign({
     kind: 1618,
-    content: "",
+    content,
     tags: [
       ["a", coordinate],
       ["p", ada.pubkey],
       ["subject", subject],
       ["c", tip],
       ["merge-base", base],
+      ...(clone ? [["clone", clone]] : []),
     ],
   });
 
@@ -165,6 +166,30 @@ export const journeys: Journeys = {
     await page.goto(`/${path}/prs/${pr.id}/files`);
     await page.getByRole("region", { name: "gate.txt" }).waitFor();
     await page.getByRole("region", { name: "typo.txt" }).waitFor();
+  },
+
+  "a commit that only its author's fork has can be read from wherever it is mentioned": async ({
+    world,
+    visitor,
+  }) => {
+    const { folder, relay } = await hedgerowOf(world);
+    const main = await git(folder, ["rev-parse", "main"]);
+    const fork = await world.gitHost.repository("elif/hedgerow.git");
+    await git(fork, ["fetch", "-q", folder, "main"]);
+    const first = await commit(fork, main, "Plant a hedge", ["hedge.txt", "hawthorn\n"]);
+    const last = await commit(fork, first, "Water it", ["water.txt", "daily\n"]);
+    const clone = `${world.origin("git")}/elif/hedgerow.git`;
+    const pr = pullRequest("A hedge", last, main, { content: `It begins with ${first}.`, clone });
+    relay.publish(pr);
+    const page = await visitor();
+    page.setDefaultTimeout(GIT_IS_BUSY_MS);
+    await page.goto(`/${path}/prs/${pr.id}`);
+    await page
+      .getByRole("paragraph")
+      .getByRole("link", { name: first.slice(0, 7) })
+      .click();
+    await page.getByRole("heading", { name: "Plant a hedge" }).waitFor();
+    await page.getByRole("region", { name: "hedge.txt" }).waitFor();
   },
 
   "pull requests that build on one another show where each stands, until the lowest has landed": async ({

@@ -18,8 +18,9 @@ const SHORT_HASH_LENGTH = 7;
 export function CommitChip({ hash, displayHash }: { hash: string; displayHash?: string }) {
   const repository = useRepoMarkdownContext();
   const insideLink = useContext(InsideLinkContext);
-  const commit = useSingleCommit(repository?.pool, hash);
-  if (!repository?.pool || !commit || insideLink) {
+  const ownPath = repository?.commitPath?.(hash);
+  const commit = useSingleCommit(repository?.pool, hash, ownPath !== undefined);
+  if (!repository?.pool || !(ownPath || commit) || insideLink) {
     return (
       <span className="font-mono text-[0.9em]" title={displayHash === undefined ? undefined : hash}>
         {displayHash ?? hash}
@@ -29,7 +30,7 @@ export function CommitChip({ hash, displayHash }: { hash: string; displayHash?: 
   return (
     <CommitHoverCard hash={hash} pool={repository.pool} asChild>
       <Link
-        to={`${repository.basePath}/commit/${hash}`}
+        to={ownPath ?? `${repository.basePath}/commit/${hash}`}
         className="inline-flex items-center gap-1 align-bottom font-mono text-[0.9em] text-accent hover:underline"
       >
         <GitCommitHorizontal className="size-3.5 shrink-0" aria-hidden />

@@ -7,6 +7,8 @@ export interface RepoMarkdown {
   readonly basePath: string;
   readonly pool: GitServerPool | undefined;
   readonly privateRepository: boolean;
+  /** The page of a commit that the repository's own servers may not have. */
+  readonly commitPath?: (id: string) => string | undefined;
 }
 
 export const RepoMarkdownContext = createContext<RepoMarkdown | undefined>(undefined);

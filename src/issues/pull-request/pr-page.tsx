@@ -23,6 +23,7 @@ import { ConversationTab } from "./conversation-tab";
 import { FilesTab } from "./files-tab";
 import { MissingPatchesNotice } from "./missing-patches-notice";
 import { NewVersionNotice } from "./new-version-notice";
+import { OwnCommitLinks } from "./own-commit-links";
 import { PrHeader } from "./pr-header";
 import { laterPatchPath, prTabFromPath } from "./pr-location";
 import { PrSidebar } from "./pr-sidebar";
@@ -114,28 +115,30 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
           pageSuffix={repositoryPageSuffix(pathname)}
         />
       )}
-      {tab === "commits" && commitId !== undefined ? (
-        <CommitSubPage {...shared} thread={thread} commitId={commitId} />
-      ) : tab === "files" ? (
-        <FilesTab {...shared} thread={thread} version={reading.version} />
-      ) : (
-        <div className="grid gap-6 lg:grid-cols-[minmax(0,1fr)_280px]">
-          {tab === "commits" ? (
-            <div className="min-w-0">
-              <CommitsTab {...shared} />
-            </div>
-          ) : (
-            <ConversationTab
-              {...shared}
-              openStackParent={openStackParent}
-              mergeRun={mergeRun}
-              page={page}
-              thread={thread}
-            />
-          )}
-          <PrSidebar {...controls} code={code} />
-        </div>
-      )}
+      <OwnCommitLinks code={code} prBasePath={prBasePath}>
+        {tab === "commits" && commitId !== undefined ? (
+          <CommitSubPage {...shared} thread={thread} commitId={commitId} />
+        ) : tab === "files" ? (
+          <FilesTab {...shared} thread={thread} version={reading.version} />
+        ) : (
+          <div className="grid gap-6 lg:grid-cols-[minmax(0,1fr)_280px]">
+            {tab === "commits" ? (
+              <div className="min-w-0">
+                <CommitsTab {...shared} />
+              </div>
+            ) : (
+              <ConversationTab
+                {...shared}
+                openStackParent={openStackParent}
+                mergeRun={mergeRun}
+                page={page}
+                thread={thread}
+              />
+            )}
+            <PrSidebar {...controls} code={code} />
+          </div>
+        )}
+      </OwnCommitLinks>
       {reading.isOld && (
         <NewVersionNotice
           pubkey={revisions.at(-1)?.pubkey ?? pr.pubkey}
