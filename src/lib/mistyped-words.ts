@@ -1,10 +1,18 @@
 /** For one letter in three may be wrong, missing, too many or in its neighbour's place. */
 const MISTYPED_SHARE = 0.35;
 
+/** One mistake leaves one of the first two letters near its place; this soon rules out nearly all words of a long list. */
+function beginsAlike(typed: string, word: string): boolean {
+  const [first, second] = typed;
+  return (
+    first === word[0] || first === word[1] || (second !== undefined && word.slice(0, 3).includes(second))
+  );
+}
+
 /** Whether somebody who typed this may have meant the word, or its beginning. */
 export function isNearlyWord(typed: string, word: string): boolean {
   const allowed = Math.floor(typed.length * MISTYPED_SHARE);
-  if (word.length < typed.length - allowed) return false;
+  if (word.length < typed.length - allowed || !beginsAlike(typed, word)) return false;
   // Each row tells how many mistakes lead from the letters typed so far to each beginning of the word.
   const longest = Math.min(word.length, typed.length + allowed);
   let beforeLast: number[] = [];

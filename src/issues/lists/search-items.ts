@@ -90,9 +90,12 @@ function forgivingRelevance(items: readonly Searched[], words: readonly string[]
   const meant = new Map(
     words.map((word) => [word, new Set(titleWords.filter((titleWord) => isNearlyWord(word, titleWord)))]),
   );
-  return (word, texts) =>
-    relevanceOf(word, texts) ||
-    (wordsOf(texts.subject).some((titleWord) => meant.get(word)?.has(titleWord)) ? 3 : 0);
+  return (word, texts) => {
+    const isMeant =
+      !texts.subject.includes(word) &&
+      wordsOf(texts.subject).some((titleWord) => meant.get(word)?.has(titleWord));
+    return isMeant ? 3 : relevanceOf(word, texts);
+  };
 }
 
 /**
