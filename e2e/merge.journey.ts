@@ -246,6 +246,25 @@ export const journeys: Journeys = {
     }
   },
 
+  "a merge whose only server died before it could say yes isn't made twice": async (fixture) => {
+    const [first, second] = fixture.world.graspServers;
+    assert(first && second);
+    const fork = await clone(fixture.world, kettle);
+    await commit(fork, "main", [["AUTHORS", "Chioma\n", "Say who made this"]]);
+    const pullRequest = await openPullRequest(fixture.world, kettle, elif, fork);
+    first.git.conduct.allowsPush = false;
+    second.git.afterPush = async () => {
+      second.git.conduct.status = 503;
+    };
+    const { page, panel } = await openAsMaintainer(fixture, kettle, pullRequest);
+    await confirm(page, "Merge", "Confirm merge");
+    await panel.getByText("Push failed on all 2 Grasp servers.").waitFor({ timeout: 30_000 });
+    delete second.git.conduct.status;
+    await panel.getByRole("button", { name: "Recheck" }).click();
+    await confirm(page, "Mark merged", "Publish merged status");
+    await page.getByText("Merged", { exact: true }).first().waitFor();
+  },
+
   "two maintainers who merge at the same moment lose nothing of one another": async (fixture) => {
     const { world } = fixture;
     const pullRequests = await Promise.all(

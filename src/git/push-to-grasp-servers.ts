@@ -62,15 +62,15 @@ interface PushContext extends GraspPush {
   desiredRefs: ReadonlyMap<string, string>;
 }
 
-/** Somebody else has moved the branch since the push was prepared, to a commit that the push would drop. */
+/** The branch has moved since the push was prepared, to a commit that the push would drop. */
 export class BranchMovedError extends Error {
   constructor(
     refName: string,
     readonly commitId: string,
   ) {
     super(
-      `Somebody else has just moved ${refName.replace("refs/heads/", "")} to ${commitId.slice(0, 8)}. ` +
-        "Nothing was pushed. Check again to build on that.",
+      `Nothing was pushed: ${refName.replace("refs/heads/", "")} has moved to ${commitId.slice(0, 8)} meanwhile. ` +
+        "Check again to build on that.",
     );
   }
 }

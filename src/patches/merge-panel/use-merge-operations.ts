@@ -1,6 +1,7 @@
 import { REPO_STATE_KIND } from "@/events/event-kinds";
 import { isStatusEvent, MergedStatusFactory } from "@/events/items/status-event";
 import type { PackableObject } from "@/git/objects/git-objects";
+import { usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 import { BranchMovedError, formatPushSummary, type PushProgress } from "@/git/push-to-grasp-servers";
 import { type Action, type ActionContext, actionRunner } from "@/identity/accounts/action-runner";
 import { useProfile } from "@/identity/people/use-profile";
@@ -178,7 +179,13 @@ export function useMergeOperations(
     setRun({ step: "idle" });
   };
 
-  const isUnpushedShown = unpushed !== undefined && unpushed.stateId === repoState?.event.id;
+  const ref = `refs/heads/${branch}`;
+  const signedTip = repoState?.refs.find(({ name }) => name === ref)?.commitId;
+  // A server may have taken a push and died before it could say so.
+  const hasArrived = usePoolStatePart(git, ({ urls }) =>
+    [...urls.values()].some(({ refCommits }) => signedTip && refCommits.get(ref) === signedTip),
+  );
+  const isUnpushedShown = !hasArrived && unpushed !== undefined && unpushed.stateId === repoState?.event.id;
   return {
     /** Where the branch still is after a push that failed, while its signed state says otherwise. */
     unmovedHead: isUnpushedShown ? unpushed.branchHead : undefined,
