@@ -138,24 +138,29 @@ export function CommitGraphRow({
       className={mergeClassNames("flex items-center gap-2 px-2 hover:bg-raised", compact && "text-sm")}
     >
       {graphRow && <CommitGraphCell row={graphRow} flip={flip} height={height} superseded={superseded} />}
-      <TextOrLink
-        href={href}
-        title={subjectTitle}
-        className={mergeClassNames("min-w-0 flex-1 truncate", superseded && SUPERSEDED_CLASSES)}
-      >
-        {subject}
-      </TextOrLink>
-      {authorName && (
-        <span className="max-w-36 shrink-0 truncate text-sm text-muted max-md:hidden">{authorName}</span>
-      )}
-      {time && (
-        <span
-          className="shrink-0 text-xs text-muted"
-          title={formatUnixTime(timestamp ?? 0, "PPpp") ?? undefined}
+      <div className="flex min-w-0 flex-1 items-center gap-2 max-md:flex-col max-md:items-start max-md:gap-0">
+        <TextOrLink
+          href={href}
+          title={subjectTitle}
+          className={mergeClassNames(
+            "min-w-0 truncate max-md:w-full md:flex-1",
+            superseded && SUPERSEDED_CLASSES,
+          )}
         >
-          {time}
-        </span>
-      )}
+          {subject}
+        </TextOrLink>
+        {authorName && (
+          <span className="max-w-36 shrink-0 truncate text-sm text-muted max-md:hidden">{authorName}</span>
+        )}
+        {time && (
+          <span
+            className="shrink-0 text-xs text-muted"
+            title={formatUnixTime(timestamp ?? 0, "PPpp") ?? undefined}
+          >
+            {time}
+          </span>
+        )}
+      </div>
       {badge}
       <TextOrLink
         href={hashHref}

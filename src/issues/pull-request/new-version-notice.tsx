@@ -8,11 +8,14 @@ export function NewVersionNotice({
   pubkey,
   filesPath,
   onShow,
+  onDismiss,
 }: {
   /** Who pushed. */
   pubkey: string;
   filesPath: string;
   onShow: () => void;
+  /** Left out where an earlier version is still shown: that mustn't go unsaid. */
+  onDismiss?: (() => void) | undefined;
 }) {
   return (
     <div
@@ -20,24 +23,26 @@ export function NewVersionNotice({
       className="sticky bottom-4 z-30 flex flex-wrap items-center gap-x-3 gap-y-2 rounded-lg border border-info/30 bg-info-soft px-3 py-2 shadow-float"
     >
       <GitCommitHorizontal className="size-4 shrink-0 text-info" aria-hidden />
-      <p className="flex min-w-0 flex-1 flex-wrap items-center gap-x-1.5">
-        <UserLink pubkey={pubkey} /> pushed new commits while you were reading.
+      <p className="min-w-0 flex-1 basis-56">
+        <UserLink pubkey={pubkey} variant="inline" /> pushed new commits while you were reading.
       </p>
       <Button asChild size="sm" variant="outline">
         <Link to={filesPath} onClick={onShow}>
           Show the new changes
         </Link>
       </Button>
-      <Button
-        size="icon"
-        variant="ghost"
-        aria-label="Dismiss"
-        title="Dismiss"
-        onClick={onShow}
-        className="-mx-1.5 size-7"
-      >
-        <X aria-hidden />
-      </Button>
+      {onDismiss && (
+        <Button
+          size="icon"
+          variant="ghost"
+          aria-label="Dismiss"
+          title="Dismiss"
+          onClick={onDismiss}
+          className="-mx-1.5 size-7"
+        >
+          <X aria-hidden />
+        </Button>
+      )}
     </div>
   );
 }

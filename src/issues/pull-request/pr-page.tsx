@@ -144,6 +144,7 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
           pubkey={revisions.at(-1)?.pubkey ?? pr.pubkey}
           filesPath={`${prBasePath}/files`}
           onShow={reading.showNewest}
+          onDismiss={tab === "files" ? undefined : reading.showNewest}
         />
       )}
     </div>
