@@ -47,7 +47,7 @@ it.each([
   ["the owner on somebody's issue", author, owner, [author]],
   ["somebody else", author, "c".repeat(64), [author, owner]],
 ])("a status set by %s notifies the others", async (_, rootAuthor, signer, notified) => {
-  const root = { id: "1".repeat(64), pubkey: rootAuthor };
+  const root = { id: "1".repeat(64), pubkey: rootAuthor, created_at: 1 };
   const status = await StatusEventFactory.create(1632, root.id, [repository], rootAuthor, signer);
   expect(status.tags.filter(([name]) => name === "p").map((tag) => tag[1])).toEqual(notified);
   expect(isValidStatusEvent(sampleEvent({ ...status, pubkey: signer }), root, new Set([signer]))).toBe(true);

@@ -1,6 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { RoleHistory } from "@/events/authority/role-history";
-import { isMaintainerForItem } from "@/events/threads/who-may-change-items";
+import { isMaintainerForItem, type RootItem } from "@/events/threads/who-may-change-items";
 import { groupBy } from "@/lib/group-by";
 import type { PatchEvent } from "./patch-event";
 
@@ -27,11 +27,11 @@ const MAX_SERIES_LENGTH = 500;
  */
 export function mayReviseItem(
   event: NostrEvent,
-  rootAuthor: string,
+  root: RootItem,
   { maintainers, roleHistory }: PatchAuthority,
 ): boolean {
-  if (event.pubkey !== rootAuthor && !roleHistory && maintainers.size === 0) return false;
-  return isMaintainerForItem(event, rootAuthor, maintainers, roleHistory);
+  if (event.pubkey !== root.pubkey && !roleHistory && maintainers.size === 0) return false;
+  return isMaintainerForItem(event, root, maintainers, roleHistory);
 }
 
 /** The versions of a series, oldest first; none while its root is missing. Each patch belongs to one of them at most. */
@@ -42,7 +42,7 @@ export function buildPatchRevisions(
 ): PatchRevisionChain[] {
   const rootPatch = patches.find(({ id }) => id === rootPatchId);
   if (!rootPatch) return [];
-  const counted = patches.filter(({ event }) => mayReviseItem(event, rootPatch.pubkey, authority));
+  const counted = patches.filter(({ event }) => mayReviseItem(event, rootPatch.event, authority));
   const children = groupBy(counted, ({ replyToId }) => replyToId);
   const visited = new Set<string>();
 

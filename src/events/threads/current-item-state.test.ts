@@ -80,6 +80,11 @@ describe("status", () => {
     expect(summary([on(1632, 400, maintainer)], [], { roleHistory }).status).toBe("closed");
   });
 
+  it("takes nothing from former members that they date back to before the item", () => {
+    const { roleHistory } = repositoryOf(A, announcement(A, "M A | m B 20 90"), announcement(B, "m B | m A"));
+    expect(summary([on(1631, 50, maintainer)], [], { roleHistory }).status).toBe("open");
+  });
+
   it("forgets a status that its own author took back", () => {
     const status = on(1632, 200);
     const takeBack = (pubkey: string) => ({
@@ -156,6 +161,6 @@ it("lets anybody's update count on an item's page, not in lists, while nobody is
 
 it("orders cover notes newest first, then by the larger id", () => {
   const notes = ["d", "f", "e"].map((c, i) => on(1624, i === 0 ? 300 : 200, author, [], c.repeat(64)));
-  const found = getCoverNotes(issue.id, author, [...notes, on(1624, 400, stranger)], new Set([maintainer]));
+  const found = getCoverNotes(issue, [...notes, on(1624, 400, stranger)], new Set([maintainer]));
   expect(found.map((note) => note.id[0])).toEqual(["d", "f", "e"]);
 });

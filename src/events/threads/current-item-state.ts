@@ -140,7 +140,7 @@ function countEvents(
   const tallies = new Map(items.map((tally) => [tally.root.id, tally]));
   const tallyOf = (id: string | undefined) => (id === undefined ? undefined : tallies.get(id));
   const isCounted = (event: NostrEvent, root: NostrEvent, emptySetAllowsAll = false) =>
-    isAuthorisedForItem(event, root.pubkey, authorised, roleHistory, emptySetAllowsAll);
+    isAuthorisedForItem(event, root, authorised, roleHistory, emptySetAllowsAll);
 
   const deletedIds = selfDeletedEssentialIds(essentials, essentialDeletionEvents);
   for (const event of essentials) {
@@ -254,8 +254,7 @@ export function summarizeItem(
 
 /** The notes that count for the item, newest first. */
 export function getCoverNotes(
-  rootId: string,
-  rootAuthor: string,
+  root: NostrEvent,
   events: readonly NostrEvent[],
   authorised: ReadonlySet<string>,
   roleHistory?: RoleHistory,
@@ -264,8 +263,8 @@ export function getCoverNotes(
     .filter(
       (event) =>
         event.kind === COVER_NOTE_KIND &&
-        tagValues(event, "e").includes(rootId) &&
-        isAuthorisedForItem(event, rootAuthor, authorised, roleHistory),
+        tagValues(event, "e").includes(root.id) &&
+        isAuthorisedForItem(event, root, authorised, roleHistory),
     )
     .sort((a, b) => b.created_at - a.created_at || (a.id > b.id ? -1 : 1));
 }

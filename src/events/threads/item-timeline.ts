@@ -64,8 +64,7 @@ function rankOf({ type }: ItemTimelineEntry): number {
 function changeEntries(input: ItemTimelineInput<TimelineRevision>): ItemTimelineEntry<never>[] {
   const { rootEvent: root, authorisedUsers, roleHistory, deletedEssentialEventIds } = input;
   const essentials = input.essentials.filter((event) => !deletedEssentialEventIds?.has(event.id));
-  const isAuthorised = (event: NostrEvent) =>
-    isAuthorisedForItem(event, root.pubkey, authorisedUsers, roleHistory);
+  const isAuthorised = (event: NostrEvent) => isAuthorisedForItem(event, root, authorisedUsers, roleHistory);
 
   const statuses = essentials.filter(
     (event) => STATUS_KIND_SET.has(event.kind) && getNip10Root(event) === root.id,

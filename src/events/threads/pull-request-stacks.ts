@@ -52,8 +52,7 @@ class RepositoryPrs {
   prOf(event: NostrEvent): NostrEvent | undefined {
     if (event.kind === PR_KIND) return this.byId.get(event.id);
     const pr = event.kind === PR_UPDATE_KIND ? this.byId.get(tagValue(event, "E") ?? "") : undefined;
-    const counts =
-      pr && this.holds(event) && isAuthorisedForItem(event, pr.pubkey, this.owners, this.roleHistory);
+    const counts = pr && this.holds(event) && isAuthorisedForItem(event, pr, this.owners, this.roleHistory);
     return counts ? pr : undefined;
   }
 }

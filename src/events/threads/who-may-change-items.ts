@@ -10,6 +10,17 @@ import { getNip10Root } from "./reply-tree";
 
 type Pubkeys = ReadonlySet<string>;
 
+/** The issue, patch or pull request that an event is about. */
+export type RootItem = Pick<NostrEvent, "pubkey" | "created_at">;
+
+/**
+ * When the event was written. Nobody speaks of an item before it is there: former members who date an event back to
+ * their time would otherwise decide about items that were opened long after it.
+ */
+function timeOfWriting(event: NostrEvent, root: RootItem): number {
+  return Math.max(event.created_at, root.created_at);
+}
+
 /**
  * Whether what the event says about an item counts. The item's author always counts; others do when they were
  * members of the repository at the time they wrote, or, without a role history, when they are now. A time that no clock
@@ -17,32 +28,32 @@ type Pubkeys = ReadonlySet<string>;
  */
 export function isAuthorisedForItem(
   event: NostrEvent,
-  rootAuthor: string,
+  root: RootItem,
   authorised: Pubkeys,
   roleHistory?: RoleHistory,
   emptySetAllowsAll = true,
 ): boolean {
   if (isDatedAhead(event)) return false;
-  if (event.pubkey === rootAuthor) return true;
-  if (roleHistory) return isAuthorisedAt(roleHistory, event.pubkey, event.created_at);
+  if (event.pubkey === root.pubkey) return true;
+  if (roleHistory) return isAuthorisedAt(roleHistory, event.pubkey, timeOfWriting(event, root));
   return (emptySetAllowsAll && authorised.size === 0) || authorised.has(event.pubkey);
 }
 
 export function isMaintainerForItem(
   event: NostrEvent,
-  rootAuthor: string,
+  root: RootItem,
   maintainers: Pubkeys,
   roleHistory?: RoleHistory,
 ): boolean {
   if (isDatedAhead(event)) return false;
-  if (event.pubkey === rootAuthor) return true;
-  if (roleHistory) return isMaintainerAt(roleHistory, event.pubkey, event.created_at);
+  if (event.pubkey === root.pubkey) return true;
+  if (roleHistory) return isMaintainerAt(roleHistory, event.pubkey, timeOfWriting(event, root));
   return maintainers.size === 0 || maintainers.has(event.pubkey);
 }
 
 export function isValidStatusEvent(
   event: NostrEvent,
-  root: { id: string; pubkey: string },
+  root: RootItem & { id: string },
   authorised: Pubkeys,
   roleHistory?: RoleHistory,
   deletedIds?: ReadonlySet<string>,
@@ -51,7 +62,7 @@ export function isValidStatusEvent(
     STATUS_KIND_SET.has(event.kind) &&
     getNip10Root(event) === root.id &&
     !deletedIds?.has(event.id) &&
-    isAuthorisedForItem(event, root.pubkey, authorised, roleHistory, false)
+    isAuthorisedForItem(event, root, authorised, roleHistory, false)
   );
 }
 

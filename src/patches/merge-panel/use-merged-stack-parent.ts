@@ -69,7 +69,7 @@ export function useMergedStackParent(
   if (!statuses) return undefined;
   const members = new Set(repo.confirmedMembers);
   const mergedAt = statuses
-    .filter((status) => isAuthorisedForItem(status, parent.pubkey, members, repo.roleHistory))
+    .filter((status) => isAuthorisedForItem(status, parent.event, members, repo.roleHistory))
     .map(({ created_at }) => created_at);
   if (pr.createdAt >= Math.max(...mergedAt)) return null;
   return { rootId: parent.id, subject: parent.currentSubject || parent.originalSubject };

@@ -146,7 +146,7 @@ function tipOf(revision: PrRevision | undefined): PrTip {
 
 function prVersions(root: NostrEvent, updates: readonly NostrEvent[], authority: PatchAuthority): Versions {
   const revisions = updates
-    .filter((update) => mayReviseItem(update, root.pubkey, authority))
+    .filter((update) => mayReviseItem(update, root, authority))
     .sort(compareEventsByTime)
     .map((update, i, { length }) => prUpdateRevision(update, i < length - 1));
   // An update may leave out what has stayed the same.

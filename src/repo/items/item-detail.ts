@@ -49,7 +49,7 @@ export function buildItemDetail<Revision extends TimelineRevision>(
     participantCount: participants.length,
     participants,
     comments,
-    coverNotes: getCoverNotes(root.id, root.pubkey, coverNotes, authorisedUsers, roleHistory),
+    coverNotes: getCoverNotes(root, coverNotes, authorisedUsers, roleHistory),
     timelineNodes: buildItemTimeline({
       ...versions,
       rootEvent: root,
