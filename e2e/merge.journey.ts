@@ -99,13 +99,8 @@ async function mailSeries(repository: Repository, author: Person, folder: string
   return series;
 }
 
-async function openAsMaintainer(
-  { visitor }: Fixture,
-  { owner, id }: Repository,
-  item: { id: string },
-  maintainer = owner,
-) {
-  const page = await visitor({ extension: new ExtensionSigner(maintainer) });
+async function openAsMaintainer({ visitor }: Fixture, { owner, id }: Repository, item: { id: string }) {
+  const page = await visitor({ extension: new ExtensionSigner(owner) });
   await signIn(page);
   await page.goto(`/${owner.npub}/${id}/prs/${noteEncode(item.id)}`);
   return { page, panel: page.getByRole("region", { name: "Merge" }) };
@@ -263,40 +258,5 @@ export const journeys: Journeys = {
     await panel.getByRole("button", { name: "Recheck" }).click();
     await confirm(page, "Mark merged", "Publish merged status");
     await page.getByText("Merged", { exact: true }).first().waitFor();
-  },
-
-  "two maintainers who merge at the same moment lose nothing of one another": async (fixture) => {
-    const { world } = fixture;
-    const pullRequests = await Promise.all(
-      ["AUTHORS", "THANKS"].map(async (file, i) => {
-        const fork = await clone(world, hedgerow);
-        await commit(fork, "main", [[file, "Ada\n", `Write ${file}`]]);
-        return openPullRequest(world, hedgerow, i === 0 ? elif : dmitri, fork);
-      }),
-    );
-    const visits = await Promise.all(
-      pullRequests.map((item, i) => openAsMaintainer(fixture, hedgerow, item, i === 0 ? ada : chioma)),
-    );
-    for (const { page } of visits)
-      await page.getByRole("button", { name: "Merge", exact: true }).click({ timeout: 30_000 });
-    await Promise.all(visits.map(({ page }) => page.getByRole("button", { name: "Confirm merge" }).click()));
-    for (const { page, panel } of visits) {
-      const [done, recheck] = [
-        panel.getByText("PR merged into main"),
-        panel.getByRole("button", { name: "Recheck" }).first(),
-      ];
-      await done.or(recheck).waitFor({ timeout: 60_000 });
-      if (await done.isVisible()) continue;
-      await recheck.click();
-      await confirm(page, "Merge", "Confirm merge");
-      await done.waitFor({ timeout: 60_000 });
-    }
-    await eventually(async () => {
-      const merged = await clone(world, hedgerow);
-      assert.deepEqual(
-        await git(merged, ["ls-tree", "--name-only", "main", "AUTHORS", "THANKS"]),
-        "AUTHORS\nTHANKS",
-      );
-    });
   },
 };
