@@ -195,7 +195,7 @@ function Part({ title, children }: { title: string; children: ReactNode }) {
 
 function TagLines({ tags, empty }: { tags: readonly (readonly string[])[]; empty: string }) {
   return (
-    <pre className="max-h-48 overflow-auto rounded-md border bg-raised p-3 font-mono text-xs">
+    <pre className="rounded-md border bg-raised p-3 font-mono text-xs wrap-anywhere whitespace-pre-wrap">
       {tags.length === 0 ? empty : tags.map((tag) => tag.join(" ")).join("\n")}
     </pre>
   );
@@ -359,23 +359,29 @@ function ReplacementPreview({ repo, preview, changes }: ReplacementPreviewProps)
             before={repo.confirmedMembers}
             after={resolvedRepository.confirmedMembers}
           />
-          <p className="text-muted">
-            Re-resolved by substituting the edited announcement for your current one against the announcements
-            already loaded on this page. Signed deletions are not re-applied in this preview, and other relays
-            may hold announcements this page has not seen.
-          </p>
+          <div>
+            <dt>How this was worked out</dt>
+            <dd className="text-muted">
+              Re-resolved by substituting the edited announcement for your current one against the
+              announcements already loaded on this page. Signed deletions are not re-applied in this preview,
+              and other relays may hold announcements this page has not seen.
+            </dd>
+          </div>
         </>
       ) : (
-        <p className="text-muted">
-          The edited announcement no longer resolves to a repository component from this route's coordinate,
-          so no confirmed maintainer preview is available.
-        </p>
+        <div>
+          <dt>Confirmed maintainers after re-resolution</dt>
+          <dd className="text-muted">
+            The edited announcement no longer resolves to a repository component from this route's coordinate,
+            so no confirmed maintainer preview is available.
+          </dd>
+        </div>
       )}
       <div>
         <dt>Tag changes vs your current announcement</dt>
         <dd>
           {changes ? (
-            <pre className="max-h-64 overflow-auto rounded-md border p-3 font-mono text-xs">
+            <pre className="rounded-md border p-3 font-mono text-xs wrap-anywhere whitespace-pre-wrap">
               {changes.removed.map((tag) => `− ${tag.join(" ")}\n`)}
               {changes.added.map((tag) => `+ ${tag.join(" ")}\n`)}
               {changes.unchangedRecords > 0 &&
