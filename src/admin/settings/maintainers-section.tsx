@@ -8,7 +8,7 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import { ROLE_TAG_NAMES } from "@/events/authority/role-record";
 import { UserLink, UserName } from "@/identity/people/user-link";
 import { pubkeyFromIdentifier } from "@/links/person-identifier";
-import { openInvitations } from "@/repo/about/invited-maintainers";
+import { ExistingCopy, openInvitations } from "@/repo/about/invited-maintainers";
 import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
 import { Label } from "@/ui/controls/label";
@@ -366,15 +366,7 @@ function OpenInvitations({ repo }: { repo: RepositoryView }) {
         {invitations.map(({ recipient, requesters, path }) => (
           <li key={recipient} className="flex min-w-0 flex-wrap items-center gap-x-3 gap-y-1">
             <UserLink pubkey={recipient} />
-            {path && (
-              <span className="text-sm text-muted">
-                (has{" "}
-                <Link to={path} className="text-accent hover:underline">
-                  existing repository
-                </Link>
-                )
-              </span>
-            )}
+            {path && <ExistingCopy path={path} />}
             {requesters.length > 0 && requesters.length < repo.confirmedMaintainers.length && (
               <ListedBy label="Invited by" pubkeys={requesters} />
             )}

@@ -50,15 +50,7 @@ function InvitedMaintainersList({
         {invitations.map(({ recipient, requesters, path }) => (
           <li key={recipient} className="flex min-w-0 flex-wrap items-center gap-x-1.5">
             <UserLink pubkey={recipient} avatarSize={compact ? "xs" : "sm"} />
-            {path && (
-              <span className="text-muted">
-                (has{" "}
-                <Link to={path} className="text-accent hover:underline">
-                  existing repository
-                </Link>
-                )
-              </span>
-            )}
+            {path && <ExistingCopy path={path} />}
             {requesters.length > 0 && requesters.length < repo.confirmedMaintainers.length && (
               <span className="inline-flex min-w-0 flex-wrap items-center gap-1.5 text-muted">
                 invited by
@@ -114,5 +106,18 @@ export function MaintainersSection({ repo, compact = false }: { repo: Repository
       </ul>
       <InvitedMaintainersList repo={repo} pageSuffix={compact ? "" : "/about"} compact={compact} />
     </AboutSection>
+  );
+}
+
+/** Who is invited may have a repository of the same name already. */
+export function ExistingCopy({ path }: { path: string }) {
+  return (
+    <span className="text-sm text-muted">
+      (has{" "}
+      <Link to={path} className="text-accent hover:underline">
+        existing repository
+      </Link>
+      )
+    </span>
   );
 }
