@@ -9,6 +9,7 @@ import {
 } from "@/identity/wallet/wallet-connection";
 import { WalletPairingPanel } from "@/identity/wallet/wallet-pairing-panel";
 import { hasWebLnProvider } from "@/identity/wallet/web-ln";
+import { messageOf } from "@/lib/error-message";
 import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
 import { Textarea } from "@/ui/controls/textarea";
@@ -115,7 +116,7 @@ function ConnectionStringForm({ onSaved }: { onSaved: () => void }) {
       await setNwcConnection(text.trim());
       onSaved();
     } catch (error) {
-      setError((error instanceof Error && error.message) || "Invalid connection string");
+      setError(messageOf(error, "Invalid connection string"));
     }
   };
   return (

@@ -17,6 +17,7 @@ import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { MEMBERSHIP_TAG_NAMES } from "@/events/repository/announcement-builder";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import { UserName } from "@/identity/people/user-link";
+import { messageOf } from "@/lib/error-message";
 import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
 import { publicationGroups } from "@/nostr/outbox/publish-groups";
 import type { ResolvedRepository } from "@/repo/finding/repository-resolution";
@@ -95,7 +96,7 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
         });
       });
     } catch (failure) {
-      setError((failure instanceof Error && failure.message) || "Failed to publish the replacement");
+      setError(messageOf(failure, "Failed to publish the replacement"));
     } finally {
       setIsPublishing(false);
     }

@@ -6,6 +6,7 @@ import { RepositoryStateFactory } from "@/events/repository/state-event";
 import { type SignerAccount, useSignerAccount } from "@/identity/accounts/use-signer-account";
 import { useActiveProfile } from "@/identity/people/use-profile";
 import { throwIfAborted } from "@/lib/abort-signals";
+import { messageOf } from "@/lib/error-message";
 import { type GraspServiceEndpoint, graspCloneUrl } from "@/lib/grasp-service-address";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { sameStringSet } from "@/lib/sets";
@@ -168,7 +169,7 @@ export function useRepositoryCreation(): RepositoryCreation {
       if (!signal.aborted) setState({ step: "done", identifier: signed.current.creation.identifier });
     } catch (failure) {
       if (signal.aborted) return;
-      const error = (failure instanceof Error && failure.message) || "An unknown error occurred";
+      const error = messageOf(failure, "An unknown error occurred");
       // What a private service has half taken can't be begun anew; a public creation goes on where it stopped.
       const mayRetryPush = reached.step === "pushing" || signed.current?.isPrivate === true;
       setState({ step: "error", failedStep: reached.step, error, mayRetryPush });

@@ -6,6 +6,7 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import { getRepoRelays } from "@/events/repository/announcement";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import { deleteRepoAnnouncementAction } from "@/identity/actions/react-and-delete-actions";
+import { messageOf } from "@/lib/error-message";
 import { fixedRelayGroupId } from "@/nostr/outbox/relay-group-id";
 import {
   AlertDialog,
@@ -90,7 +91,7 @@ function DeletionDialog({ repo, announcement, relayUrls, isOpen, onOpenChange }:
       await actionRunner.run(deleteRepoAnnouncementAction, announcement, "repo", groups);
       navigate("/");
     } catch (failure) {
-      setError((failure instanceof Error && failure.message) || "Could not delete repository");
+      setError(messageOf(failure, "Could not delete repository"));
     } finally {
       setIsDeleting(false);
     }

@@ -8,6 +8,7 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { upstreamMatchesRepo } from "@/events/repository/upstreams";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { messageOf } from "@/lib/error-message";
 import type { RepoSubPageRoute } from "@/links/repository-sub-page";
 import type { ResolvedRepository } from "@/repo/finding/repository-resolution";
 import { useRepoContext, useRepoState, useResolvedRepo } from "@/repo/repo-context";
@@ -138,7 +139,7 @@ function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
       );
       navigate(`${basePath}/about`);
     } catch (failure) {
-      setError((failure instanceof Error && failure.message) || "Failed to save changes");
+      setError(messageOf(failure, "Failed to save changes"));
     } finally {
       setIsSaving(false);
     }

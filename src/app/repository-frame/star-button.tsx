@@ -6,6 +6,7 @@ import { actionRunner } from "@/identity/accounts/action-runner";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { deleteEventsAction, reactAction } from "@/identity/actions/react-and-delete-actions";
 import { useAuthModal } from "@/identity/sign-in/auth-modal-context";
+import { messageOf } from "@/lib/error-message";
 import { useRepoStars } from "@/repo/social/social-counts";
 import { useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
 import { SocialButton } from "./social-button";
@@ -57,7 +58,7 @@ export function RepoStarButton({ targetAnnouncement, allAnnouncements, repoCoord
     change().catch((error: unknown) =>
       toast({
         title: "Could not update repository star",
-        description: (error instanceof Error && error.message) || "Request failed",
+        description: messageOf(error, "Request failed"),
         variant: "destructive",
         recovery: { action: change },
       }),

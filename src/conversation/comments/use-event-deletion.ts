@@ -2,6 +2,7 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { useState } from "react";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import { deleteEventsAction } from "@/identity/actions/react-and-delete-actions";
+import { messageOf } from "@/lib/error-message";
 import { trimToOptional } from "@/lib/text-lists";
 import { useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
 
@@ -43,7 +44,7 @@ export function useEventDeletion(
     } catch (error) {
       toast({
         title: failure.title,
-        description: (error instanceof Error && error.message) || "Request failed",
+        description: messageOf(error, "Request failed"),
         variant: "destructive",
         recovery: { label: failure.review, action: () => setQuestion(question) },
       });

@@ -5,6 +5,7 @@ import { accounts } from "@/identity/accounts/accounts";
 import { type ActionRunner, runnerOf } from "@/identity/accounts/action-runner";
 import { createAnonymousActionHub } from "@/identity/accounts/anonymous-action-runner";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { messageOf } from "@/lib/error-message";
 import { Button } from "@/ui/controls/button";
 import { Checkbox } from "@/ui/controls/checkbox";
 import {
@@ -64,7 +65,7 @@ export function CommentComposer({
     const { failedStep, error } = failure;
     toast({
       title: failedStep === "comment" ? "Failed to post comment" : "Comment posted, but status unchanged",
-      description: (error instanceof Error && error.message) || "Failed to post comment",
+      description: messageOf(error, "Failed to post comment"),
       variant: "destructive",
       recovery: { action: () => submit(submission, failedStep) },
     });

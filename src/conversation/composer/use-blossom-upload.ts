@@ -2,6 +2,7 @@ import { useCallback, useState } from "react";
 import { flushSync } from "react-dom";
 import type { UploadTags } from "@/events/discussion/content-tags";
 import { useSignerAccount } from "@/identity/accounts/use-signer-account";
+import { messageOf } from "@/lib/error-message";
 import { useBlossomServers } from "@/nostr/blossom/blossom-servers";
 import { type BlossomUploadOptions, uploadToBlossom } from "@/nostr/blossom/upload";
 import { toast } from "@/ui/feedback/toast-store";
@@ -38,7 +39,7 @@ export function useBlossomUpload(): BlossomUpload {
         return await uploadToBlossom(file, servers, signer, options);
       } catch (failure) {
         if (options.signal?.aborted) return undefined;
-        const message = (failure instanceof Error && failure.message) || "Upload failed";
+        const message = messageOf(failure, "Upload failed");
         setError(message);
         toast({ title: "Upload failed", description: message, variant: "destructive" });
         return undefined;

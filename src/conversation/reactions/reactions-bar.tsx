@@ -8,6 +8,7 @@ import { actionRunner } from "@/identity/accounts/action-runner";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { reactAction } from "@/identity/actions/react-and-delete-actions";
 import { UserLink } from "@/identity/people/user-link";
+import { messageOf } from "@/lib/error-message";
 import { useEventsAbout } from "@/repo/items/use-events-about";
 import { useOptionalRepoContext } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
@@ -55,7 +56,7 @@ export function ReactionsBar({ event, repoCoords }: { event: NostrEvent; repoCoo
     } catch (error) {
       toast({
         title: "Could not send reaction",
-        description: (error instanceof Error && error.message) || "Request failed",
+        description: messageOf(error, "Request failed"),
         variant: "destructive",
         recovery: { action: () => send(reaction) },
       });

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useState } from "react";
+import { messageOf } from "@/lib/error-message";
 import { type RecoveryState, useAutoRetry } from "@/ui/feedback/use-auto-retry";
 import { fetchLnurlPayInfo, type LnurlPayInfo } from "./lnurl-pay";
 
@@ -22,8 +23,7 @@ export function useLnurlPayInfo(address: string): PayInfoState {
     };
     fetchLnurlPayInfo(request.address, controller.signal).then(
       (info) => settle({ info }),
-      (error: unknown) =>
-        settle({ error: (error instanceof Error && error.message) || "Failed to load lightning address" }),
+      (error: unknown) => settle({ error: messageOf(error, "Failed to load lightning address") }),
     );
     return () => controller.abort();
   }, [request]);

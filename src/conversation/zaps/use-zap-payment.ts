@@ -7,6 +7,7 @@ import type { SignerAccount } from "@/identity/accounts/use-signer-account";
 import { walletConnection } from "@/identity/wallet/wallet-connection";
 import { enableWebLn } from "@/identity/wallet/web-ln";
 import { raceWithAbort, throwIfAborted } from "@/lib/abort-signals";
+import { messageOf } from "@/lib/error-message";
 import { formatCount } from "@/lib/number-text";
 import { outboxRelaysOf, waitForMailboxes } from "@/nostr/loaders/find-mailboxes";
 import { useRepoRelays } from "@/repo/repo-context";
@@ -99,7 +100,7 @@ export function useZapPayment(target: NostrEvent, onDone: () => void): ZapPaymen
       if (signal.aborted) return;
       setState({
         step: "error",
-        error: (error instanceof Error && error.message) || "Could not fetch invoice.",
+        error: messageOf(error, "Could not fetch invoice."),
       });
     }
   };

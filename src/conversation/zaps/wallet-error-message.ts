@@ -1,4 +1,5 @@
 import { WalletBaseError } from "applesauce-wallet-connect/helpers/error";
+import { messageOf } from "@/lib/error-message";
 
 const MESSAGES: ReadonlyMap<string, string> = new Map([
   ["INSUFFICIENT_BALANCE", "Wallet has insufficient balance for this zap."],
@@ -15,5 +16,5 @@ export function describeWalletError(error: unknown): string {
       MESSAGES.get(code) ?? (message || (code === "PAYMENT_FAILED" ? "Payment failed. Try again." : code))
     );
   }
-  return (error instanceof Error && error.message) || "Payment failed.";
+  return messageOf(error, "Payment failed.");
 }

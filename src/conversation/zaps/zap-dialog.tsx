@@ -7,6 +7,7 @@ import { useDisplayName } from "@/identity/people/use-display-name";
 import { setNwcConnection, walletConnection } from "@/identity/wallet/wallet-connection";
 import { WalletPairingPanel } from "@/identity/wallet/wallet-pairing-panel";
 import { hasWebLnProvider } from "@/identity/wallet/web-ln";
+import { messageOf } from "@/lib/error-message";
 import { formatCount } from "@/lib/number-text";
 import { Button } from "@/ui/controls/button";
 import {
@@ -251,7 +252,7 @@ function WalletConnector({ onDone }: { onDone: () => void }) {
   const [error, setError] = useState("");
   const connect = () =>
     setNwcConnection(text.trim()).then(onDone, (failure: unknown) =>
-      setError((failure instanceof Error && failure.message) || "Invalid connection string"),
+      setError(messageOf(failure, "Invalid connection string")),
     );
   return (
     <div className="space-y-4">

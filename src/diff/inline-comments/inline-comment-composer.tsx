@@ -11,6 +11,7 @@ import { clearDraft, type DraftRecord } from "@/conversation/drafts/draft-store"
 import { useDraft } from "@/conversation/drafts/use-draft";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { messageOf } from "@/lib/error-message";
 import { Button } from "@/ui/controls/button";
 import { useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
 import type { DiffComments } from "./diff-comments";
@@ -55,7 +56,7 @@ export function InlineCommentComposer(props: InlineCommentComposerProps) {
     } catch (error) {
       toast({
         title: "Failed to post comment",
-        description: (error instanceof Error && error.message) || "Unknown error",
+        description: messageOf(error, "Unknown error"),
         variant: "destructive",
         recovery: { action: () => post(sent) },
       });

@@ -14,6 +14,7 @@ import { useHasAnyDraft } from "@/conversation/drafts/use-draft";
 import { isInlineCodeComment, parseInlineCommentLocation } from "@/events/discussion/inline-comment-event";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { messageOf } from "@/lib/error-message";
 import { useIsBuzzRepo } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
@@ -189,7 +190,7 @@ function ResolveButton({ discussion, head }: { discussion: DiffComments; head: N
     } catch (error) {
       toast({
         title: "Failed to resolve thread",
-        description: (error instanceof Error && error.message) || "Unknown error",
+        description: messageOf(error, "Unknown error"),
         variant: "destructive",
         recovery: { action: resolve },
       });

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from "react";
 import { anyAbortSignal } from "@/lib/abort-signals";
+import { messageOf } from "@/lib/error-message";
 import { type RecoveryState, type RetryPolicy, useAutoRetry } from "@/ui/feedback/use-auto-retry";
 import { fetchRelayInformation, type RelayInformation } from "./grasp-server-information";
 
@@ -42,6 +43,6 @@ async function ask(domain: string, left: AbortSignal): Promise<Answer> {
     return { status: "found", document: await fetchRelayInformation(domain, anyAbortSignal([left, limit])) };
   } catch (error) {
     if (limit.aborted) return { status: "error", message: "Server did not respond" };
-    return { status: "error", message: (error instanceof Error && error.message) || "Request failed" };
+    return { status: "error", message: messageOf(error, "Request failed") };
   }
 }

@@ -1,3 +1,4 @@
+import { messageOf } from "@/lib/error-message";
 import { useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
 
 /** Runs what a button does; a failure is shown with a way to try again. */
@@ -11,7 +12,7 @@ export function useRecoverableAction(): Attempt {
     } catch (error) {
       toast({
         title: failureTitle,
-        description: (error instanceof Error && error.message) || "An unexpected error occurred.",
+        description: messageOf(error, "An unexpected error occurred."),
         variant: "destructive",
         recovery: { action },
       });

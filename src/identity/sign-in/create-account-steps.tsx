@@ -2,6 +2,7 @@ import { Check, Copy, Download, Eye, EyeOff, LoaderCircle, TriangleAlert, UserRo
 import { npubEncode, nsecEncode } from "nostr-tools/nip19";
 import { generateSecretKey, getPublicKey } from "nostr-tools/pure";
 import { type FormEvent, useId, useState } from "react";
+import { messageOf } from "@/lib/error-message";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { Checkbox } from "@/ui/controls/checkbox";
@@ -15,7 +16,6 @@ import { actionRunner } from "../accounts/action-runner";
 import { loginActions } from "../accounts/login-actions";
 import { CreateAccount } from "./create-account-action";
 import { DialogHeading, DialogSymbol } from "./dialog-parts";
-import { messageOf } from "./use-login";
 
 /** The key exists only here until the account is made. */
 interface NewKey {

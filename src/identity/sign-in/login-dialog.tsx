@@ -1,6 +1,7 @@
 import { KeyRound, Puzzle, Smartphone, TabletSmartphone } from "lucide-react";
 import { useState } from "react";
 import { isAndroid } from "@/device/device-kind";
+import { messageOf } from "@/lib/error-message";
 import { Alert, AlertDescription } from "@/ui/controls/alert";
 import { Button } from "@/ui/controls/button";
 import { Dialog, DialogContent } from "@/ui/controls/dialog";
@@ -9,7 +10,7 @@ import { hasSignerExtension, loginActions } from "../accounts/login-actions";
 import { DialogHeading, DialogSymbol } from "./dialog-parts";
 import { RemoteSignerLogin } from "./remote-signer-login";
 import { SecretKeyLogin } from "./secret-key-login";
-import { messageOf, useLogin } from "./use-login";
+import { useLogin } from "./use-login";
 
 type LoginView = "landing" | "secret-key" | "remote-signer";
 

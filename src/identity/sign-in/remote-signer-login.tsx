@@ -1,6 +1,7 @@
 import { Check, ChevronRight, Copy, ExternalLink, LoaderCircle, X } from "lucide-react";
 import { type FormEvent, useEffect, useEffectEvent, useState } from "react";
 import { isMobileDevice } from "@/device/device-kind";
+import { messageOf } from "@/lib/error-message";
 import { Button } from "@/ui/controls/button";
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from "@/ui/controls/collapsible";
 import { Input } from "@/ui/controls/input";
@@ -12,7 +13,7 @@ import { useIsMobile } from "@/ui/mobile-layout";
 import { QrCode } from "@/ui/pictures/qr-code";
 import { APP_CLIENT_NAME, createNostrConnectSigner, loginActions } from "../accounts/login-actions";
 import { isBunkerUri, nostrConnectUriRelays } from "./login-input-checks";
-import { messageOf, useLogin } from "./use-login";
+import { useLogin } from "./use-login";
 
 export function RemoteSignerLogin({ onSignedIn }: { onSignedIn: () => void }) {
   return (

@@ -32,7 +32,3 @@ export function useLogin<Args extends unknown[]>(
   };
   return { busy, error, setError, run };
 }
-
-export function messageOf(error: unknown, fallback: string): string {
-  return (error instanceof Error && error.message) || fallback;
-}

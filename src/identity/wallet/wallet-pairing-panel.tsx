@@ -2,6 +2,7 @@ import { ExternalLink, LoaderCircle } from "lucide-react";
 import { generateSecretKey } from "nostr-tools/pure";
 import { useEffect, useId, useMemo, useRef, useState } from "react";
 import { DEFAULT_WALLET_AUTH_RELAY } from "@/device/built-in-services";
+import { messageOf } from "@/lib/error-message";
 import { unixNow } from "@/lib/newest-first";
 import { Input } from "@/ui/controls/input";
 import { Label } from "@/ui/controls/label";
@@ -43,7 +44,7 @@ export function WalletPairingPanel({
       pair(offer.wallet, leaving.signal).then(
         (paired) => paired && tellPaired.current(),
         (error: unknown) => {
-          const message = (error instanceof Error && error.message) || "Pairing failed";
+          const message = messageOf(error, "Pairing failed");
           if (!leaving.signal.aborted) setFailure({ offer, message });
         },
       );

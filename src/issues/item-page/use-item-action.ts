@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { messageOf } from "@/lib/error-message";
 import { useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
 
 /** How a failure can be mended, when not by doing the same again. */
@@ -35,7 +36,7 @@ export function useItemAction() {
     } catch (error) {
       toast({
         title: failureTitle,
-        description: (error instanceof Error && error.message) || failureTitle,
+        description: messageOf(error, failureTitle),
         variant: "destructive",
         recovery: recovery ?? { action: () => attempt(action) },
       });

@@ -8,6 +8,7 @@ import {
 import { PREFERENCES_KIND } from "@/events/event-kinds";
 import { accounts } from "@/identity/accounts/accounts";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { messageOf } from "@/lib/error-message";
 import { useReplaceableEvent } from "@/nostr/use-replaceable-event";
 import type { RepoListView } from "./list-view-state";
 import { saveDefaultSort } from "./save-default-sort";
@@ -39,7 +40,7 @@ function readDefaultSort(event: ReturnType<typeof useReplaceableEvent>): {
   try {
     return { sort: new AppPreferencesEvent(event).listSort };
   } catch (error) {
-    const message = (error instanceof Error && error.message) || "Could not read saved sorting.";
+    const message = messageOf(error, "Could not read saved sorting.");
     return { sort: DEFAULT_LIST_SORT, error: message };
   }
 }
@@ -62,7 +63,7 @@ export function useListSorting({ state, update }: RepoListView): ListSorting {
       await saveDefaultSort(account, wanted);
       setLastSave(undefined);
     } catch (failure) {
-      const error = (failure instanceof Error && failure.message) || "Could not save sorting.";
+      const error = messageOf(failure, "Could not save sorting.");
       setLastSave({ pubkey: account.pubkey, sort: wanted, error });
     } finally {
       running.current = undefined;

@@ -15,6 +15,7 @@ import {
 import { type ActionRunner, actionRunner } from "@/identity/accounts/action-runner";
 import { createAnonymousActionHub } from "@/identity/accounts/anonymous-action-runner";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { messageOf } from "@/lib/error-message";
 import { containsSecretKey } from "@/lib/identifier-patterns";
 import { unique } from "@/lib/sets";
 import { Button } from "@/ui/controls/button";
@@ -69,7 +70,7 @@ export function NewIssueForm({ repoCoords, draftScope, priorityPubkeys, onClose 
     } catch (error) {
       toast({
         title: "Failed to create issue",
-        description: (error instanceof Error && error.message) || "Failed to create issue",
+        description: messageOf(error, "Failed to create issue"),
         variant: "destructive",
         recovery: { action: () => submit(runner, sent) },
       });

@@ -5,6 +5,7 @@ import { usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 import { BranchMovedError, formatPushSummary, type PushProgress } from "@/git/push-to-grasp-servers";
 import { type Action, type ActionContext, actionRunner } from "@/identity/accounts/action-runner";
 import { useProfile } from "@/identity/people/use-profile";
+import { messageOf } from "@/lib/error-message";
 import { encodeItemNevent } from "@/links/event-reference";
 import { buildPublishGroups } from "@/nostr/outbox/publish-groups";
 import { useRepoItems } from "@/repo/items/repo-items-context";
@@ -59,7 +60,7 @@ export function useMergeOperations(
       );
       report({ step: "done" });
     } catch (error) {
-      const description = (error instanceof Error && error.message) || failure.description;
+      const description = messageOf(error, failure.description);
       report({ step: "failed", error: description });
       toast({ ...failure, description, variant: "destructive" });
     }

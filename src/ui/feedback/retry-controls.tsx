@@ -1,5 +1,6 @@
 import { RotateCw } from "lucide-react";
 import { type MouseEvent, useEffect, useRef, useState } from "react";
+import { messageOf } from "@/lib/error-message";
 import { Button } from "../controls/button";
 import type { RecoveryState } from "./use-auto-retry";
 
@@ -76,7 +77,7 @@ export function RetryButton({
     try {
       await onRetry();
     } catch (error) {
-      problem = (error instanceof Error && error.message) || "Retry failed. Please try again.";
+      problem = messageOf(error, "Retry failed. Please try again.");
     }
     inFlight.current = false;
     if (!mounted.current) return;

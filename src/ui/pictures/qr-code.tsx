@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { encode, type QrCodeGenerateOptions } from "uqr";
+import { messageOf } from "@/lib/error-message";
 import { mergeClassNames } from "../class-names";
 import { RetryButton } from "../feedback/retry-controls";
 
@@ -42,7 +43,7 @@ export function QrCode({
     try {
       if (canvas.current) drawQrCode(canvas.current, value, size, level);
     } catch (error) {
-      setFailure((error instanceof Error && error.message) || "Could not render QR code.");
+      setFailure(messageOf(error, "Could not render QR code."));
     }
   }, [value, size, level]);
   useEffect(draw, [draw]);
