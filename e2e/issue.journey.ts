@@ -6,7 +6,7 @@ import { person } from "../world/people";
 import type { World } from "../world/world";
 import { expectAccessible } from "./accessibility";
 import { ExtensionSigner } from "./extension-signer";
-import { eventually, type Fixture, type Journeys } from "./journey";
+import { eventually, type Fixture, type Journeys, notice } from "./journey";
 import { signIn } from "./sign-in";
 
 const [ada, ben, farid, jonas] = ["ada", "ben", "farid", "jonas"].map(person) as [
@@ -142,7 +142,7 @@ export const journeys: Journeys = {
       await composer(page).fill("Done, see the guide.");
       await button(page, "More comment actions").click();
       await page.getByRole("menuitem", { name: "Comment and resolve" }).click();
-      await page.getByText("Your comment was published and the issue was resolved.").waitFor();
+      await notice(page, "Your comment was published and the issue was resolved.").waitFor();
       await status.waitFor({ state: "hidden" });
       await reader.getByText("Done, see the guide.").waitFor();
       await expectAccessible(reader);
@@ -191,7 +191,7 @@ export const journeys: Journeys = {
     await page.getByText("Zaps are read-only for private repositories").first().waitFor();
     relay.conduct.answerEvent = () => ({ accepted: false, message: "error: disk full" });
     await button(page, "Comment").click();
-    await page.getByText("Failed to post comment", { exact: true }).waitFor();
+    await notice(page, "Failed to post comment").waitFor();
     assert.equal(await composer(page).inputValue(), "The owl is back");
     assert.equal(await page.getByRole("article").filter({ hasText: "The owl is back" }).count(), 0);
 

@@ -1,4 +1,4 @@
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import type { World } from "../world/world";
 import type { ExtensionSigner } from "./extension-signer";
 
@@ -31,4 +31,12 @@ export async function eventually<T>(check: () => T | Promise<T>, timeout = 10_00
       await new Promise((resolve) => setTimeout(resolve, 50));
     }
   }
+}
+
+/**
+ * The notice that pops up with just this text. For a second each one stands in the page twice: as people see it, and
+ * as it is read out, with its other words around it.
+ */
+export function notice(page: Page, text: string): Locator {
+  return page.getByText(text, { exact: true });
 }

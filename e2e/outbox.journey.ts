@@ -3,7 +3,7 @@ import type { Page } from "playwright-core";
 import { ACCOUNT_BOOTSTRAP_RELAYS } from "../src/device/built-in-services";
 import type { Relay } from "../world/relay";
 import { expectAccessible } from "./accessibility";
-import { eventually, type Journeys } from "./journey";
+import { eventually, type Journeys, notice } from "./journey";
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 
@@ -15,7 +15,7 @@ async function signUp(page: Page): Promise<void> {
   await page.getByLabel("Copy key").click();
   for (const box of await page.getByRole("checkbox").all()) await box.check();
   await button(page, "Create account").click();
-  await page.getByText("Account created", { exact: true }).waitFor();
+  await notice(page, "Account created").waitFor();
 }
 
 /** The profiles by that name which the relay took, one for each time it said yes. */

@@ -5,7 +5,7 @@ import { type Person, person } from "../world/people";
 import type { World } from "../world/world";
 import { expectAccessible } from "./accessibility";
 import { ExtensionSigner } from "./extension-signer";
-import { eventually, type Journeys } from "./journey";
+import { eventually, type Journeys, notice } from "./journey";
 import { signIn } from "./sign-in";
 
 const ada = person("ada");
@@ -157,7 +157,7 @@ export const journeys: Journeys = {
     for (const relay of world.relays) relay.conduct.answerEvent = undefined;
     for (const relay of world.relays)
       if (relay.stored.query([{ ids: [current.id] }]).length > 0) relay.publish(elsewhere);
-    await page.getByText("Your change to the maintainers of hedgerow was undone", { exact: true }).waitFor();
+    await notice(page, "Your change to the maintainers of hedgerow was undone").waitFor();
     assert(await page.getByLabel("Add maintainers").isEnabled());
   },
 };

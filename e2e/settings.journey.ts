@@ -3,7 +3,7 @@ import { person } from "../world/people";
 import { Wallet } from "../world/wallet";
 import { expectAccessible } from "./accessibility";
 import { ExtensionSigner } from "./extension-signer";
-import { eventually, type Journeys } from "./journey";
+import { eventually, type Journeys, notice } from "./journey";
 import { signIn } from "./sign-in";
 
 const walletRelay = "wss://relay.getalby.com/v1";
@@ -90,7 +90,7 @@ export const journeys: Journeys = {
     await services.getByRole("textbox").fill("https://members-only.example");
     await services.getByRole("button", { name: "Add private Git service" }).click();
     await services.getByRole("button", { name: "Save encrypted list" }).click();
-    await page.getByText("Private Git service list updated").first().waitFor();
+    await notice(page, "Private Git service list updated").waitFor();
     await page.reload();
     await services.getByText("wss://members-only.example").waitFor();
     await expectAccessible(page);

@@ -11,7 +11,7 @@ import { person } from "../world/people";
 import { RemoteSigner } from "../world/remote-signer";
 import { expectAccessible } from "./accessibility";
 import { ExtensionSigner } from "./extension-signer";
-import { eventually, type Journeys } from "./journey";
+import { eventually, type Journeys, notice } from "./journey";
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 
@@ -104,7 +104,7 @@ export const journeys: Journeys = {
     assert.equal(await page.getByLabel("Your secret key").inputValue(), secretKey);
     await tabTo(page, "Create account");
     await page.keyboard.press("Enter");
-    await page.getByText("Account created", { exact: true }).waitFor();
+    await notice(page, "Account created").waitFor();
     await isSignedIn(page);
 
     const { data } = decode(secretKey);

@@ -5,7 +5,7 @@ import { MENTION_SEARCH_RELAY } from "../src/device/built-in-services";
 import { person } from "../world/people";
 import type { World } from "../world/world";
 import { ExtensionSigner } from "./extension-signer";
-import { eventually, type Journeys } from "./journey";
+import { eventually, type Journeys, notice } from "./journey";
 import { signIn } from "./sign-in";
 
 const hedgerow = `/${person("ada").npub}/hedgerow`;
@@ -78,7 +78,7 @@ export const journeys: Journeys = {
     signer.refuses = true;
     await page.getByRole("button", { name: "Sign in with Nostr" }).click();
     await page.getByRole("button", { name: "Log in with Extension" }).click();
-    await page.getByText("Failed to post comment", { exact: true }).waitFor();
+    await notice(page, "Failed to post comment").waitFor();
     await says(page, "Also with tabs");
 
     signer.refuses = false;

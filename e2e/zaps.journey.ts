@@ -6,7 +6,7 @@ import { Wallet } from "../world/wallet";
 import type { World } from "../world/world";
 import { expectAccessible } from "./accessibility";
 import { ExtensionSigner } from "./extension-signer";
-import { eventually, type Journeys } from "./journey";
+import { eventually, type Journeys, notice } from "./journey";
 import { signIn } from "./sign-in";
 
 const [ada, elif, hiro] = [person("ada"), person("elif"), person("hiro")];
@@ -44,7 +44,7 @@ export const journeys: Journeys = {
     await page.getByPlaceholder("nostr+walletconnect://...").fill(wallet.connectionString);
     await page.getByRole("button", { name: "Connect", exact: true }).click();
     await page.getByRole("button", { name: "Pay with connected wallet" }).click();
-    await page.getByText("500 sats delivered.").waitFor();
+    await notice(page, "500 sats delivered.").waitFor();
     assert.deepEqual(wallet.paid, server.invoices);
 
     const { receipt, relays } = server.receiptFor(wallet.paid[0] ?? "");
