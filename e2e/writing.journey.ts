@@ -192,7 +192,9 @@ export const journeys: Journeys = {
 
     await field.fill("");
     const reference = `nostr:${neventEncode({ id: issue.id, author: issue.pubkey, kind: issue.kind })}`;
-    await field.pressSequentially(`As in #${issue.id.slice(0, 11)}:`);
+    await field.pressSequentially(`As in #${issue.id.slice(0, 9)}`);
+    await page.waitForTimeout(700); // somebody copies the digits from another screen
+    await field.pressSequentially(`${issue.id.slice(9, 11)}:`);
     await says(page, `As in ${reference}:`);
 
     for (const server of world.blossomServers.values()) server.conduct.refuses = "Full";

@@ -84,15 +84,15 @@ export function MarkdownComposer({
   /** The text after an automatic change was undone: it is wanted as it is. */
   const undone = useRef<string>(undefined);
 
-  useIssueShorthands(value, !isClosed && !isComposing, (references, isResting) => {
+  const findReferences = useIssueShorthands(value, !isClosed && !isComposing, (references, isComplete) => {
     if (value === undone.current) return;
     const { current } = field;
     if (!current || document.activeElement !== current) {
       onChange(replaceInText(value, references).value);
       return;
     }
-    // More digits may follow where somebody is typing.
-    const isTyped = ({ end }: Replacement) => !isResting && end === current.selectionEnd;
+    // More digits may follow where somebody is typing, however slowly.
+    const isTyped = ({ end }: Replacement) => !isComplete && end === current.selectionEnd;
     rewriteField(
       current,
       references.filter((reference) => !isTyped(reference)),
@@ -138,6 +138,11 @@ export function MarkdownComposer({
         onCompositionEnd={({ currentTarget }) => {
           setComposing(false);
           rewriteField(currentTarget, prefixBareReferences(currentTarget.value));
+        }}
+        onBlur={findReferences}
+        onKeyDown={({ key }) => {
+          // Whoever sends the text with Ctrl+Enter doesn't leave the field first.
+          if (key === "Control" || key === "Meta") findReferences();
         }}
         onPaste={(event) => {
           const image = [...event.clipboardData.items].find(({ type }) => type.startsWith("image/"));
