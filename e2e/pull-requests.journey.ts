@@ -362,6 +362,34 @@ export const journeys: Journeys = {
     assert.equal(await page.getByText("Why not five?").count(), 0);
   },
 
+  "who uses no mouse comments on lines of a change, and goes on from there": async ({ world, visitor }) => {
+    const { relay } = await hedgerowOf(world);
+    const [pr] = relay.stored.query([{ kinds: [1618], authors: [elif.pubkey] }]);
+    assert(pr);
+    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    page.setDefaultTimeout(GIT_IS_BUSY_MS);
+    await signIn(page);
+    await page.goto(`/${path}/prs/${pr.id}/files`);
+    const press = async (...keys: string[]) => {
+      for (const key of keys) await page.keyboard.press(key);
+    };
+    const focused = (line: number) => page.locator(`[data-line-key="add:${line}"]:focus`).waitFor();
+    const file = page.getByRole("region", { name: "src/feed.ts" });
+    await file.getByRole("button", { name: "src/feed.ts" }).focus();
+    await press("Enter");
+    await file.locator("[data-line-key]").first().waitFor();
+    await press("Tab", "ArrowDown", "ArrowDown", "Shift+ArrowDown", "Enter");
+    await file.getByText("New comment on lines 2-3").waitFor();
+    await page.locator("textarea:focus").waitFor();
+    await page.keyboard.type("Only one of these is needed");
+    await press("Control+Enter");
+    await file.getByRole("button", { name: "1 comment on lines 2-3" }).waitFor();
+    await focused(3);
+    await press("ArrowDown");
+    await focused(4);
+    await expectAccessible(page);
+  },
+
   "a comment on code shows its lines, and leads to them among all that changes": async ({
     world,
     visitor,

@@ -110,6 +110,7 @@ function DrawnDiffLines({
             {key === selectionEnds[1] && children}
             {(ending || isComposing) && (
               <CommentsBelowLine
+                lineId={lineAnchorOfKey(fileId, key)}
                 filePath={filePath}
                 comments={ending ?? []}
                 composing={isComposing ? composing : undefined}
@@ -181,7 +182,8 @@ const DiffLineRow = memo(function DiffLineRow({
       id={lineAnchorOfKey(fileId, lineKey)}
       data-line-key={lineKey}
       data-selected={selected || undefined}
-      className={`relative flex ${ROW_CLASSES[type]}`}
+      tabIndex={-1}
+      className={`relative flex scroll-my-28 outline-none -outline-offset-2 in-data-by-keyboard:focus-visible:outline-solid ${ROW_CLASSES[type]}`}
     >
       <span
         data-line-number

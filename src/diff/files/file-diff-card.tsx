@@ -5,6 +5,7 @@ import {
   startTransition,
   useCallback,
   useEffect,
+  useId,
   useMemo,
   useRef,
   useState,
@@ -193,12 +194,8 @@ function FileDiffLines({
   const tokens = useDiffTokens(rows.blocks, language);
   const stopWriting = useCallback(() => onCompose(undefined), [onCompose]);
   const writing = { isOpen: composing !== undefined, close: stopWriting };
-  const { selected, followsText, handlers, select, clear } = useDiffSelection(
-    card,
-    rows.lineOrder,
-    linked,
-    writing,
-  );
+  const selection = useDiffSelection(card, rows.lineOrder, linked, writing);
+  const { selected, followsText, select, clear } = selection;
 
   const selectedLines = () => linesOf(difference, selected);
   const selectedText = () =>
@@ -213,7 +210,6 @@ function FileDiffLines({
     () => index && commentedLines(index, path, rows.lineOrder),
     [index, path, rows.lineOrder],
   );
-  const commentOnSelection = () => onCompose(chosenLines(selectedLines()));
   const composer = useMemo(
     () => ({
       openOn: (key: DiffLineKey) => {
@@ -227,12 +223,22 @@ function FileDiffLines({
     }),
     [difference, select, clear, onCompose],
   );
+  const commentOnSelection = () => onCompose(chosenLines(selectedLines()));
+  const commentOn = (key: DiffLineKey) => (selected.has(key) ? commentOnSelection() : composer.openOn(key));
   const lines = useRef<HTMLDivElement>(null);
+  const hintId = useId();
   const copy = useCopyWithRecovery();
-  const onKeyDown = (event: KeyboardEvent) => {
-    if (!(event.ctrlKey || event.metaKey) || event.key !== "c" || selected.size === 0 || followsText) return;
-    event.preventDefault();
-    copy(selectedText());
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    if ((event.ctrlKey || event.metaKey) && event.key === "c" && selected.size > 0 && !followsText) {
+      event.preventDefault();
+      copy(selectedText());
+      return;
+    }
+    const focused = event.key === "Enter" && canComment ? selection.focusedLine(event.target) : undefined;
+    if (focused) {
+      event.preventDefault();
+      commentOn(focused);
+    } else selection.moveByKey(event);
   };
 
   const linkedLine = linked && linkedSelection(linked, rows.lineOrder)?.anchor;
@@ -247,8 +253,25 @@ function FileDiffLines({
 
   if (!shown) return null;
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: lines are selected by mouse; the keyboard copies them
-    <div ref={lines} tabIndex={-1} className="relative outline-none" onKeyDown={onKeyDown} {...handlers}>
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset would be part of a form
+    <div
+      ref={lines}
+      role="group"
+      aria-label="Changed lines"
+      aria-describedby={hintId}
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: from here arrow keys lead to the lines
+      tabIndex={0}
+      data-by-keyboard={selection.isReachedByKeyboard || undefined}
+      className="group/lines relative scroll-mt-25 outline-none"
+      onKeyDown={onKeyDown}
+      {...selection.handlers}
+    >
+      <p
+        id={hintId}
+        className="pointer-events-none absolute top-1 right-2 z-10 hidden rounded-md border bg-surface px-2 py-1 text-xs text-muted shadow-float group-data-by-keyboard/lines:group-focus-visible/lines:block"
+      >
+        {canComment ? "↑ ↓ select lines, Enter comments on them" : "↑ ↓ select lines"}
+      </p>
       <DiffTable
         fileId={id}
         rows={rows}
@@ -265,13 +288,7 @@ function FileDiffLines({
         <CopyLinesButton getText={selectedText} />
         <DiffPermalinkButton fileId={id} selected={selected} />
       </DiffTable>
-      {canComment && (
-        <AddCommentMark
-          lines={lines}
-          lineOrder={rows.lineOrder}
-          onAdd={(key) => (selected.has(key) ? commentOnSelection() : composer.openOn(key))}
-        />
-      )}
+      {canComment && <AddCommentMark lines={lines} lineOrder={rows.lineOrder} onAdd={commentOn} />}
     </div>
   );
 }

@@ -1,6 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { MessageSquare } from "lucide-react";
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { findThreadResolution } from "@/conversation/comments/thread-resolution";
 import { parseInlineCommentLocation } from "@/events/discussion/inline-comment-event";
 import { flattenCommentThread } from "@/events/discussion/inline-comment-index";
@@ -9,6 +9,8 @@ import { useDiffComments } from "./diff-comments";
 import { InlineCommentThread } from "./inline-comment-thread";
 
 interface CommentsBelowLineProps {
+  /** The id of the line's row. */
+  lineId: string;
   filePath: string;
   /** Those whose last line it is. */
   comments: readonly NostrEvent[];
@@ -20,10 +22,18 @@ interface CommentsBelowLineProps {
 }
 
 /** What was said about the lines that end here, and what is being written. */
-export function CommentsBelowLine({ filePath, comments, composing, onAdd, onClose }: CommentsBelowLineProps) {
+export function CommentsBelowLine({
+  lineId,
+  filePath,
+  comments,
+  composing,
+  onAdd,
+  onClose,
+}: CommentsBelowLineProps) {
   const discussion = useDiffComments();
   /** The lines on which the reader began a thread. */
   const [begun, setBegun] = useState<ChosenLines>();
+  const box = useRef<HTMLDivElement>(null);
   if (!discussion) return null;
   const { index, thread, commitId } = discussion;
   const count = flattenCommentThread(comments, index).length;
@@ -38,9 +48,19 @@ export function CommentsBelowLine({ filePath, comments, composing, onAdd, onClos
   // They go on in the same field when somebody else is faster.
   if (composing && !isOnOpenThread && composing !== begun) setBegun(composing);
   const addsToThread = isOnOpenThread && composing !== begun;
+  const close = () => {
+    const { activeElement, body } = document;
+    // Arrow keys go on from the line, unless its author is busy elsewhere by now.
+    if (activeElement === body || box.current?.contains(activeElement))
+      document.getElementById(lineId)?.focus({ preventScroll: true });
+    onClose();
+  };
   return (
     // Stays in view while long lines are moved aside.
-    <div className="sticky left-0 flex w-[100cqw] flex-col gap-2 px-3 py-2 *:max-w-4xl md:pl-[calc(var(--gutter-width)+0.5rem)]">
+    <div
+      ref={box}
+      className="sticky left-0 flex w-[100cqw] flex-col gap-2 px-3 py-2 *:max-w-4xl md:pl-[calc(var(--gutter-width)+0.5rem)]"
+    >
       {count > 0 && (
         <button
           type="button"
@@ -65,7 +85,7 @@ export function CommentsBelowLine({ filePath, comments, composing, onAdd, onClos
             location={{ filePath, commitId, line, lineSide }}
             resolution={resolutionOf(head)}
             isWriting={isWriting}
-            onClose={isWriting ? onClose : undefined}
+            onClose={isWriting ? close : undefined}
           />
         );
       })}
@@ -76,7 +96,7 @@ export function CommentsBelowLine({ filePath, comments, composing, onAdd, onClos
           comments={[]}
           location={{ filePath, commitId, line: composing.line, lineSide: composing.lineSide }}
           isWriting
-          onClose={onClose}
+          onClose={close}
         />
       )}
     </div>

@@ -1,6 +1,12 @@
 import { expect, test } from "vitest";
 import { parseDiffLineAnchor } from "@/ui/source-text/line-anchors";
-import { type DiffLineKey, linkedSelection, selectedDiffLineKeys, selectionHash } from "./diff-selection";
+import {
+  type DiffLineKey,
+  linkedSelection,
+  nextDiffLineKey,
+  selectedDiffLineKeys,
+  selectionHash,
+} from "./diff-selection";
 
 /** Three lines went away and two came, so that old and new numbers overlap. */
 const lineOrder: DiffLineKey[] = [
@@ -36,6 +42,13 @@ test.each<[anchor: DiffLineKey, head: DiffLineKey, selected: DiffLineKey[], hash
     expect([...selectedDiffLineKeys(ends?.anchor, ends?.head, lineOrder)]).toEqual(keys);
   },
 );
+
+test("arrow keys reach every line, but a selection grows within one text", () => {
+  expect(nextDiffLineKey("normal:1", 1, lineOrder)).toBe("del:2");
+  expect(nextDiffLineKey("normal:1", 1, lineOrder, "normal:1")).toBe("add:2");
+  expect(nextDiffLineKey("normal:4", -1, lineOrder, "del:3")).toBe("del:4");
+  expect(nextDiffLineKey("normal:1", -1, lineOrder, "normal:1")).toBeUndefined();
+});
 
 test("links that others made name all lines of a selection by one side", () => {
   const linked = parseDiffLineAnchor("#diff-a_DL4-DL5");

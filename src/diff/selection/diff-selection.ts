@@ -44,6 +44,19 @@ export function selectedDiffLineKeys(
   return new Set(between.filter((key) => lineSideMatches(type, diffLineKeyType(key))));
 }
 
+/** Where an arrow key leads from a line. A selection that grows passes over the lines of the other text. */
+export function nextDiffLineKey(
+  from: DiffLineKey,
+  step: 1 | -1,
+  lineOrder: readonly DiffLineKey[],
+  growsFrom?: DiffLineKey,
+): DiffLineKey | undefined {
+  for (let index = lineOrder.indexOf(from) + step; ; index += step) {
+    const key = lineOrder[index];
+    if (!key || !growsFrom || lineSideMatches(diffLineKeyType(growsFrom), diffLineKeyType(key))) return key;
+  }
+}
+
 const sideOf = (key: DiffLineKey): DiffSide => (diffLineKeyType(key) === "del" ? "del" : "new");
 
 /** The id of the row that shows the line. */

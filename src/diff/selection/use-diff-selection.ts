@@ -1,4 +1,13 @@
-import { type MouseEvent, type RefObject, useCallback, useEffect, useMemo, useState } from "react";
+import {
+  type FocusEvent,
+  type KeyboardEvent,
+  type MouseEvent,
+  type RefObject,
+  useCallback,
+  useEffect,
+  useMemo,
+  useState,
+} from "react";
 import type { DiffLineAnchor } from "@/ui/source-text/line-anchors";
 import { useDragging, useSelectionEnd } from "@/ui/source-text/use-selection-end";
 import {
@@ -6,6 +15,7 @@ import {
   diffLineKeyType,
   lineSideMatches,
   linkedSelection,
+  nextDiffLineKey,
   selectedDiffLineKeys,
 } from "./diff-selection";
 
@@ -32,12 +42,21 @@ function markedRows(within: HTMLElement): HTMLElement[] {
   const marked = document.getSelection();
   const range = marked?.isCollapsed === false ? marked.getRangeAt(0) : undefined;
   if (!range?.intersectsNode(within)) return [];
-  const rows = within.querySelectorAll<HTMLElement>("[data-line-key]");
-  return [...rows].filter((row) => range.intersectsNode(row));
+  return rowsOf(within).filter((row) => range.intersectsNode(row));
+}
+
+const rowsOf = (within: HTMLElement) => [...within.querySelectorAll<HTMLElement>("[data-line-key]")];
+
+/** The first line that nothing covers; its scroll margin says what may. */
+function firstRowInView(within: HTMLElement): HTMLElement | undefined {
+  const rows = rowsOf(within);
+  const covered = Number.parseFloat(rows[0] ? getComputedStyle(rows[0]).scrollMarginTop : "") || 0;
+  return rows.find((row) => row.getBoundingClientRect().top >= covered) ?? rows[0];
 }
 
 /**
- * The lines selected in one file's diff: by their numbers, by marking text, or by the link that led here. Rows carry
+ * The lines selected in one file's diff: by their numbers, by arrow keys, by marking text, or by the link that led here.
+ * Rows carry
  * their key as `data-line-key`, what selects them is marked with `data-line-number`.
  */
 export function useDiffSelection(
@@ -111,12 +130,42 @@ export function useDiffSelection(
     if (key) extendTo(key);
   };
 
+  /** Whoever clicked into the text scrolls by arrow keys. Later on the browser no longer tells how it was reached. */
+  const [isReachedByKeyboard, setReachedByKeyboard] = useState(false);
+  const onFocus = ({ target }: FocusEvent) => setReachedByKeyboard(target.matches(":focus-visible"));
+  const focusedLine = (target: EventTarget) =>
+    isReachedByKeyboard && target instanceof HTMLElement ? keyOfRow(target, lineOrder) : undefined;
+
+  /** Arrow keys go from line to line; with Shift they take lines in. */
+  const moveByKey = (event: KeyboardEvent<HTMLElement>) => {
+    const step = event.key === "ArrowDown" ? 1 : event.key === "ArrowUp" ? -1 : undefined;
+    const { target, currentTarget } = event;
+    const focused = focusedLine(target);
+    if (!step || !isReachedByKeyboard || !(focused || target === currentTarget)) return;
+    event.preventDefault();
+    const grown = event.shiftKey && focused && selected.has(focused) ? selection?.anchor : undefined;
+    const next = focused
+      ? nextDiffLineKey(focused, step, lineOrder, grown)
+      : keyOfRow(firstRowInView(currentTarget), lineOrder);
+    if (!next) return;
+    if (grown) extendTo(next);
+    else {
+      select(next);
+      stopWriting();
+    }
+    rowsOf(currentTarget)
+      .find((row) => row.dataset.lineKey === next)
+      ?.focus();
+  };
+
   return {
-    anchor: selection?.anchor,
     selected,
     /** Copying is left to the browser. */
     followsText: selection?.ofText === true,
-    handlers: { onMouseDown, onMouseOver },
+    handlers: { onMouseDown, onMouseOver, onFocus },
+    isReachedByKeyboard,
+    focusedLine,
+    moveByKey,
     select,
     clear,
   };
