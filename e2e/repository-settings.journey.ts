@@ -139,6 +139,30 @@ export const journeys: Journeys = {
     await eventually(() => assert.equal(roleOf(newest(world, 30617, elif))?.length, 4));
   },
 
+  "a maintainer who names keys that nobody holds can't keep the lead from inviting others": async ({
+    world,
+    visitor,
+  }) => {
+    const current = newest(world, 30617, person("ben"));
+    const now = Math.floor(Date.now() / 1000);
+    const crowded = person("ben").sign({
+      ...current,
+      created_at: now,
+      tags: [...current.tags, ["m", person("nobody").pubkey, `${now}`]].map((tag) =>
+        tag[0] === "maintainers" ? [...tag, person("nobody").pubkey] : tag,
+      ),
+    });
+    for (const relay of world.relays)
+      if (relay.stored.query([{ ids: [current.id] }]).length > 0) relay.publish(crowded);
+    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    await openSettings(page);
+    await page.getByLabel("Add maintainers").fill(elif.npub);
+    await page.getByTitle("Stage maintainer invitation").click();
+    await page.getByRole("button", { name: "Save changes" }).click();
+    await page.waitForURL(`**${path}/about`, { timeout: 40_000 });
+    assert(isInvited(world));
+  },
+
   "an invitation that no relay answered is on its way again after a reload": async ({ world, visitor }) => {
     const page = await visitor({ extension: new ExtensionSigner(ada) });
     await inviteUnanswered(page, world);

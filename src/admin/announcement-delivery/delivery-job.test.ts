@@ -64,6 +64,13 @@ test("a new maintainer may leave again before every git server has their copy", 
   expect(isDeliveryOpen({ ...accepted, deliveredRelayUrls: [home] })).toBe(true);
 });
 
+test("a relay that is gone doesn't keep members from being changed again", () => {
+  const sent = job({ deliveredRelayUrls: [home], initialVerificationAt: 1, createdAt: Date.now() });
+  expect(isDeliveryOpen({ ...sent, deliveryAttempt: 2 })).toBe(true);
+  expect(isDeliveryOpen({ ...sent, deliveryAttempt: 3 })).toBe(false);
+  expect(isDelivered({ ...sent, deliveryAttempt: 3 })).toBe(false);
+});
+
 test.each([
   ["M A | m B 10", "M A | m B 10 | m C 20", true],
   ["M A | m B 10", "M A | m B 10 20", true],

@@ -55,6 +55,8 @@ export const DELIVERY_JOB_MAX_AGE_MS = 7 * 24 * 60 * 60 * 1000;
 export const COMPLETED_JOB_RETENTION_MS = 60_000;
 /** By then the page that signed a change has seen its effect, or never will. */
 export const VERIFICATION_LIMIT_MS = 30_000;
+/** Some half a minute. */
+const ATTEMPTS_WAITED_FOR = 3;
 const FIRST_RETRY_MS = 5000;
 const LONGEST_RETRY_MS = 300_000;
 
@@ -68,11 +70,14 @@ export function isDeliveryJobExpired({ createdAt }: { createdAt: number }, now =
 
 /**
  * Whether another change of the members has to wait for it. Git servers that still lack a new maintainer's copy are no
- * reason: some only get it with the next push.
+ * reason: some only get it with the next push. Nor are relays that several attempts didn't reach: they may be gone for
+ * good, and get the next announcement in place of this one.
  */
 export function isDeliveryOpen(job: MaintainerAnnouncementDeliveryJob | undefined): boolean {
   if (!job || job.completedAt !== undefined || isDeliveryJobExpired(job)) return false;
-  return job.phase === "quarantined" || !isAnnounced(job);
+  if (job.phase === "quarantined") return true;
+  const isTriedEnough = job.deliveredRelayUrls.length > 0 && job.deliveryAttempt >= ATTEMPTS_WAITED_FOR;
+  return !isKnown(job) || !(isTriedEnough || isTakenWhereAwaited(job));
 }
 
 export function undeliveredRelays(job: MaintainerAnnouncementDeliveryJob): string[] {
@@ -80,17 +85,19 @@ export function undeliveredRelays(job: MaintainerAnnouncementDeliveryJob): strin
 }
 
 /** A relay that refuses for good (it wants to be paid, say) is not waited for: that would take the whole week. */
-function isAnnounced(job: MaintainerAnnouncementDeliveryJob): boolean {
+function isTakenWhereAwaited(job: MaintainerAnnouncementDeliveryJob): boolean {
   const isAwaited = (url: string) => classifyPublishFailure(job.relayErrors[url] ?? "").kind !== "permanent";
-  return (
-    !undeliveredRelays(job).some(isAwaited) &&
-    job.broadcastReceived &&
-    (job.initialVerificationAt !== undefined || job.isLeftAlone === true)
-  );
+  return !undeliveredRelays(job).some(isAwaited);
+}
+
+/** A relay has sent it back, and its effect was checked as far as it will be. */
+function isKnown(job: MaintainerAnnouncementDeliveryJob): boolean {
+  return job.broadcastReceived && (job.initialVerificationAt !== undefined || job.isLeftAlone === true);
 }
 
 export function isDelivered(job: MaintainerAnnouncementDeliveryJob): boolean {
-  return isAnnounced(job) && job.cloneUrls.every((url) => job.syncedCloneUrls.includes(url));
+  const isSynced = job.cloneUrls.every((url) => job.syncedCloneUrls.includes(url));
+  return isKnown(job) && isTakenWhereAwaited(job) && isSynced;
 }
 
 type Changes = Partial<MaintainerAnnouncementDeliveryJob>;

@@ -127,6 +127,33 @@ describe("what each change writes", () => {
   });
 });
 
+describe("the lead can remove whoever", () => {
+  const lead = announcement(A, "M A | m B");
+  const ofRoot = (event: NostrEvent, commit: string) => {
+    event.tags.push(["r", commit, "euc"]);
+    return event;
+  };
+  it.each<[string, NostrEvent[], states?: NostrEvent[]]>([
+    ["has records that can't be read", [lead, announcement(B, "M A | m B | m C 1 2 x")]],
+    ["has another repository of that name", [lead, announcement(B, "M B")]],
+    [
+      "names another first commit",
+      [ofRoot(announcement(A, "M A | m B"), "1"), ofRoot(announcement(B, "M A | m B"), "2")],
+    ],
+    [
+      "signs branches without having accepted",
+      [lead],
+      [sampleEvent({ kind: 30618, pubkey: B, tags: [["d", "docs"]] })],
+    ],
+  ])("%s", (_name, announcements, states = []) => {
+    const { expectation } = preflightMembershipIntent(
+      { view: repositoryOf(A, ...announcements), announcements, states, deletions: [] },
+      { actor: A, intent: { type: "remove", targetPubkey: B }, now: 5000, graspServers: [] },
+    );
+    expect(expectation).toMatchObject({ expectedMaintainers: [A], expectedInvitations: [] });
+  });
+});
+
 describe("refusals, before anything is signed", () => {
   const lead = announcement(A, "M A | m B | m C 10");
   const member = announcement(B, "M A | m B");

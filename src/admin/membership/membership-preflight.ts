@@ -60,7 +60,6 @@ export interface MembershipPlan {
 
 interface Preflight extends MembershipSituation, PlannedChange {
   readonly roster: RosterChange | undefined;
-  readonly targets: readonly string[];
   readonly own: NostrEvent | undefined;
   readonly lead: string | undefined;
   readonly isMaintainer: boolean;
@@ -79,7 +78,6 @@ export function preflightMembershipIntent(
     ...situation,
     ...change,
     roster,
-    targets: roster ? sortedUnique([...roster.addPubkeys, ...roster.removePubkeys]) : [actor],
     own: current.get(actor),
     lead: view.leadResolution.leadMaintainer,
     isMaintainer: view.confirmedMaintainers.includes(actor),
@@ -135,11 +133,15 @@ function simulate(template: EventTemplate, pubkey: string): NostrEvent {
   return { ...template, pubkey, id: "0".repeat(64), sig: "0".repeat(128) };
 }
 
-function refuseFaultyRecords({ view, actor, intent, targets, own, now }: Preflight): void {
+function refuseFaultyRecords({ view, actor, intent, roster, own, now }: Preflight): void {
   const mends = intent.type === "accept" || intent.type === "repair-self-defer";
-  const concerned = new Set([...relevantWarnings(view, actor).map(({ author }) => author), ...targets]);
+  const concerned = new Set([
+    ...relevantWarnings(view, actor).map(({ author }) => author),
+    ...(roster?.addPubkeys ?? []),
+  ]);
   const blocking = view.repositoryHealth.filter((warning) => {
-    if (!concerned.has(warning.author)) return false;
+    // Nobody makes themselves irremovable by the faults of their own records.
+    if (!concerned.has(warning.author) || roster?.removePubkeys.includes(warning.author)) return false;
     if (warning.code === "invalid-self-defer")
       return warning.author === actor && !warning.selfDefer.superseded && !mends;
     if (warning.code === "duplicate-role-record")
@@ -182,7 +184,7 @@ function refuseEarlierRole(invitee: string): never {
 
 /** Who joins must not bring along branches, another repository, or the members of one. */
 function refuseJoiningOfOthers(preflight: Preflight, current: ReadonlyMap<string, NostrEvent>): void {
-  const { view, announcements, deletions, states, actor, intent, roster, targets, fields } = preflight;
+  const { view, announcements, deletions, states, actor, intent, roster, fields } = preflight;
   const continues = intent.type === "repair-self-defer" && intent.repair.action === "continue";
   const joining = roster?.addPubkeys ?? (intent.type === "accept" || continues ? [actor] : []);
   for (const pubkey of joining)
@@ -195,7 +197,7 @@ function refuseJoiningOfOthers(preflight: Preflight, current: ReadonlyMap<string
   const knownRoots = new Set(
     view.confirmedAnnouncements.flatMap((event) => earliestUniqueCommitOf(event) ?? []),
   );
-  for (const target of targets) {
+  for (const target of joining) {
     const announcement = current.get(target);
     if (!announcement) continue;
     const root = earliestUniqueCommitOf(announcement);
@@ -265,7 +267,8 @@ function buildRosterReplacement(
   for (const pubkey of removePubkeys) {
     if (!view.maintainerEdges.some(({ from, to }) => from === actor && to === pubkey))
       refuse(`Announcement ${actor} does not directly assign ${pubkey}.`);
-    if (states.some((state) => state.pubkey === pubkey))
+    // Branches that somebody signed who never accepted the role count for nothing.
+    if (view.confirmedMaintainers.includes(pubkey) && states.some((state) => state.pubkey === pubkey))
       refuseMembershipMutation(
         "state_conflict",
         `Removing ${pubkey} would change the authoritative state candidate set.`,

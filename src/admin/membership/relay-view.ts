@@ -2,12 +2,12 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { Filter } from "applesauce-core/helpers/filter";
 import { firstValueFrom, toArray } from "rxjs";
 import { extraRelaysSetting, gitIndexRelaysSetting } from "@/device/settings";
-import { analyzeAnnouncementRoles } from "@/events/authority/announcement-roles";
 import { isDeletedByAuthor } from "@/events/authority/author-deletions";
 import {
   RepositoryMembershipMutationRefusal,
   refuseMembershipMutation,
 } from "@/events/authority/membership-refusal";
+import { peopleOfRepository } from "@/events/authority/people-of-repository";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import {
@@ -32,6 +32,9 @@ import { rosterChangeOf } from "./roster-role-tags";
 const QUERY_DEADLINE_MS = 20_000;
 const MOST_AUTHORS = 64;
 const MOST_RELAYS = 64;
+/** For each of the people whom others merely name. */
+const NAMED_LOOK_UP_LIMIT_MS = 5000;
+const MOST_RELAYS_OF_NAMED = 4;
 const NOTHING_PUBLISHED = "No repository update was published.";
 
 /** What the relays say of everybody whom a change could concern. */
@@ -132,27 +135,32 @@ export async function loadMembershipRelayView(
   const { dTag, isPrivate, selectedMaintainer } = view;
   const deadline = Date.now() + QUERY_DEADLINE_MS;
   const roster = rosterChangeOf(intent);
+  const joining = new Set([actor, ...(roster?.addPubkeys ?? [])]);
+  const removed = roster?.removePubkeys ?? [];
   const authors = new Set([
     ...view.discoveryPubkeys,
     ...view.historyPubkeys,
     ...view.confirmedMaintainers,
-    actor,
-    ...(roster ? [...roster.addPubkeys, ...roster.removePubkeys] : []),
+    ...joining,
+    ...removed,
   ]);
   const indexRelayUrls = isPrivate ? [] : sortedUnique(normalizeRelayUrlList(gitIndexRelaysSetting.value));
   const relays = new Set(
     normalizeRelayUrlList(
       isPrivate
         ? options.repositoryRelays
-        : [
-            ...options.pageRelays,
-            ...view.relays,
-            ...options.focusedOutboxRelays,
-            ...indexRelayUrls,
-            ...extraRelaysSetting.value,
-          ],
+        : [...view.relays, ...options.focusedOutboxRelays, ...indexRelayUrls, ...extraRelaysSetting.value],
     ),
   );
+  if (relays.size > MOST_RELAYS)
+    refuseIncomplete(
+      `The delivery set exceeds the browser safety limit of ${MOST_RELAYS} relays. Reduce the announced relay set before retrying. ${NOTHING_PUBLISHED}`,
+    );
+  // However many relays somebody else publishes to, the change goes on.
+  const addOthersRelays = (urls: readonly string[]) => {
+    for (const url of normalizeRelayUrlList(urls)) if (relays.size < MOST_RELAYS) relays.add(url);
+  };
+  if (!isPrivate) addOthersRelays(options.pageRelays);
   if (relays.size === 0)
     refuseIncomplete(
       `No repository, mailbox, Git index, or fallback relay is available. Configure an applicable relay before retrying. ${NOTHING_PUBLISHED}`,
@@ -160,34 +168,25 @@ export async function loadMembershipRelayView(
 
   const lookedUp = new Set(options.absentAuthors);
   const announcementOf = (pubkey: string) => eventStore.getReplaceable(REPO_ANNOUNCEMENT_KIND, pubkey, dTag);
-  const known = new Set<string>();
   for (;;) {
     if (authors.size > MOST_AUTHORS)
       refuseIncomplete(
         `The affected membership graph exceeds the browser safety limit of ${MOST_AUTHORS} authors. ${NOTHING_PUBLISHED}`,
       );
-    if (relays.size > MOST_RELAYS)
-      refuseIncomplete(
-        `The delivery set exceeds the browser safety limit of ${MOST_RELAYS} relays. Reduce the announced relay set before retrying. ${NOTHING_PUBLISHED}`,
-      );
     const missing = sortedUnique(authors).filter(
       (pubkey) => !lookedUp.has(pubkey) && !announcementOf(pubkey),
     );
     if (missing.length > 0) {
-      for (const relay of await lookUpAuthors(missing, dTag, isPrivate, options.repositoryRelays, deadline))
-        relays.add(relay);
+      const label = "Private repository coordinate lookup";
+      if (isPrivate) await lookUp(missing, dTag, options.repositoryRelays, deadline, label);
+      else addOthersRelays(await lookUpAuthors(missing, dTag, joining, deadline));
       for (const pubkey of missing) lookedUp.add(pubkey);
       continue;
     }
-    // Whoever an announcement names has a say in what the change means.
+    // Whoever belongs to the repository, or to that of somebody who joins, has a say in what the change means.
     const { size } = authors;
-    for (const pubkey of authors) {
-      const announcement = known.has(pubkey) ? undefined : announcementOf(pubkey);
-      if (!announcement) continue;
-      known.add(pubkey);
-      const { listedMembers, subjects } = analyzeAnnouncementRoles(announcement);
-      for (const named of [...listedMembers, ...subjects]) authors.add(named);
-    }
+    for (const start of [selectedMaintainer, ...joining])
+      for (const pubkey of peopleOfRepository(start, announcementOf)) authors.add(pubkey);
     if (authors.size === size) break;
   }
 
@@ -206,8 +205,10 @@ export async function loadMembershipRelayView(
       `The selected component ${view.selectedCoordinate} changed and no longer resolves. Reload repository settings and review the latest membership before retrying. ${NOTHING_PUBLISHED}`,
     );
   if (!isPrivate)
-    for (const relay of normalizeRelayUrlList([...resolved.relays, ...mailboxRelaysOf([...authors])]))
-      relays.add(relay);
+    addOthersRelays([
+      ...resolved.relays,
+      ...mailboxRelaysOf([...joining, ...removed, ...resolved.confirmedMembers]),
+    ]);
   return {
     view: resolved,
     announcements,
@@ -218,36 +219,46 @@ export async function loadMembershipRelayView(
   };
 }
 
-/** Brings into the store what these people announced for the repository; returns the relays that were asked besides. */
+/** Brings into the store what these people announced for the repository. */
+async function lookUp(
+  pubkeys: readonly string[],
+  dTag: string,
+  relays: readonly string[],
+  deadline: number,
+  label: string,
+): Promise<void> {
+  const filters: Filter[] = [
+    { kinds: [REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND], authors: [...pubkeys], "#d": [dTag] },
+    { kinds: [DELETION_KIND], authors: [...pubkeys], "#a": addressesOf(pubkeys, dTag) },
+  ];
+  const { events } = await queryRelaysUntilDeadline(relays, filters, deadline, label, 1);
+  for (const event of events) eventStore.add(event);
+}
+
+/** Asks where each of them publishes; returns the relays of those who join. */
 async function lookUpAuthors(
   pubkeys: readonly string[],
   dTag: string,
-  isPrivate: boolean,
-  repositoryRelays: readonly string[],
+  joining: ReadonlySet<string>,
   deadline: number,
 ): Promise<readonly string[]> {
-  const filtersFor = (authors: readonly string[]): Filter[] => [
-    { kinds: [REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND], authors: [...authors], "#d": [dTag] },
-    { kinds: [DELETION_KIND], authors: [...authors], "#a": addressesOf(authors, dTag) },
-  ];
-  const keep = ({ events }: RelayAnswers) => {
-    for (const event of events) eventStore.add(event);
-  };
-  if (isPrivate) {
-    const label = "Private repository coordinate lookup";
-    keep(await queryRelaysUntilDeadline(repositoryRelays, filtersFor(pubkeys), deadline, label, 1));
-    return [];
-  }
   await loadMailboxRelayLists(pubkeys, deadline);
   const asked = await Promise.all(
     pubkeys.map(async (pubkey) => {
       const outboxes = normalizeRelayUrlList(outboxRelaysOf(pubkey));
+      const label = `Repository coordinate lookup for ${pubkey}`;
+      if (!joining.has(pubkey)) {
+        // Any maintainer can name keys that nobody holds, which must not keep others from changing the members.
+        const limit = Math.min(deadline, Date.now() + NAMED_LOOK_UP_LIMIT_MS);
+        const relays = outboxes.slice(0, MOST_RELAYS_OF_NAMED);
+        if (relays.length > 0) await lookUp([pubkey], dTag, relays, limit, label).catch(() => {});
+        return [];
+      }
       if (outboxes.length === 0)
         refuseIncomplete(
           `No NIP-65 outbox relay is available to confirm the absent repository announcement for ${pubkey}. Ask that user to publish a mailbox relay list, then retry. ${NOTHING_PUBLISHED}`,
         );
-      const label = `Repository coordinate lookup for ${pubkey}`;
-      keep(await queryRelaysUntilDeadline(outboxes, filtersFor([pubkey]), deadline, label, 1));
+      await lookUp([pubkey], dTag, outboxes, deadline, label);
       return outboxes;
     }),
   );
