@@ -14,13 +14,15 @@ export const SUBJECT_LABEL_NAMESPACE = "#subject";
 export function getHashtagLabels(label: NostrEvent): string[] {
   const labels: string[] = [];
   for (const [name, value, namespace] of label.tags)
-    if (name === "l" && value && namespace === HASHTAG_LABEL_NAMESPACE) labels.push(value);
+    if (name === "l" && value?.trim() && namespace === HASHTAG_LABEL_NAMESPACE) labels.push(value);
   return labels;
 }
 
 /** The title this event gives to the item, if it gives one. */
 export function getNewSubject(label: NostrEvent): string | undefined {
-  return label.tags.find((tag) => tag[0] === "l" && tag[1] && tag[2] === SUBJECT_LABEL_NAMESPACE)?.[1];
+  return label.tags.find(
+    (tag) => tag[0] === "l" && tag[1]?.trim() && tag[2] === SUBJECT_LABEL_NAMESPACE,
+  )?.[1];
 }
 
 function labelTemplate(target: EventPointer, namespace: string, labels: readonly string[]) {

@@ -15,6 +15,7 @@ describe("subject and body", () => {
   it.each([
     ["subject tag", { kind: 1621, tags: [["subject", "Title"]], content: "Text" }, "Title", "Text"],
     ["empty subject tag", { kind: 1621, tags: [["subject", ""]], content: "Text" }, "(untitled)", "Text"],
+    ["blank subject tag", { kind: 1621, tags: [["subject", " \t"]], content: "Text" }, "(untitled)", "Text"],
     ["no subject tag", { kind: 1621, content: "  First \nsecond" }, "First", "  First \nsecond"],
     ["patch mail", { kind: 1617, content: mail }, "Add parser", "It reads."],
     [

@@ -57,7 +57,7 @@ export function repositoryAnnouncementFilters(coordinates: readonly string[]): F
 /** The title of an issue, patch or pull request as its author first wrote it. */
 export function getItemSubject(event: NostrEvent): string {
   if (event.kind === PATCH_KIND) return getPatchTitle(event);
-  return (tagValue(event, "subject") ?? firstLine(event.content).trim()) || UNTITLED;
+  return (tagValue(event, "subject") ?? firstLine(event.content)).trim() || UNTITLED;
 }
 
 export function getItemBody(event: NostrEvent): string {

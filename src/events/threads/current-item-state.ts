@@ -178,7 +178,9 @@ function summaryOf(
   const { root, status } = tally;
   const originalSubject = getItemSubject(root);
   const subjectRenames = tally.renames.sort((a, b) => a.createdAt - b.createdAt || (a.id < b.id ? -1 : 1));
-  const ownHashtags = tagValues(root, "t").filter((value) => !PATCH_STRUCTURE_TAGS.has(value));
+  const ownHashtags = tagValues(root, "t").filter(
+    (value) => value.trim() && !PATCH_STRUCTURE_TAGS.has(value),
+  );
   return {
     id: root.id,
     pubkey: root.pubkey,

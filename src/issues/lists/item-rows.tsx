@@ -7,12 +7,12 @@ import { coordinatesBelongToRepo } from "@/events/threads/who-may-change-items";
 import { UserAvatar } from "@/identity/people/user-avatar";
 import { UserName } from "@/identity/people/user-link";
 import { formatCompactNumber } from "@/lib/number-text";
-import { formatRelativeTime } from "@/lib/time-text";
 import { toNevent } from "@/links/event-reference";
 import type { AttributionItem } from "@/repo/attribution/addressed-maintainers";
 import { AttributionCheckPopover } from "@/repo/attribution/attribution-warnings";
 import { LabelBadge } from "@/ui/label-badge";
 import { RestingPart } from "@/ui/resting-part";
+import { useRelativeTime } from "@/ui/ticking-time";
 
 export function itemPath(basePath: string, page: "issues" | "prs", id: string, repo: RepositoryView): string {
   return `${basePath}/${page}/${toNevent(id, repo.relays.slice(0, 1))}`;
@@ -51,10 +51,7 @@ export function ItemRow({ item, path, repo, itemLabel, icon, badges }: ItemRowPr
         </div>
         <div className="flex flex-wrap items-center gap-x-1.5 text-sm text-muted">
           <span className="font-mono text-xs whitespace-nowrap">#{id.slice(0, 8)}</span>
-          <span aria-hidden>·</span>
-          <span className="whitespace-nowrap">
-            active {formatRelativeTime(lastActivityAt, { addSuffix: true })}
-          </span>
+          <LastActivity at={lastActivityAt} />
           <span aria-hidden className="max-sm:hidden">
             ·
           </span>
@@ -76,6 +73,18 @@ export function ItemRow({ item, path, repo, itemLabel, icon, badges }: ItemRowPr
         </span>
       )}
     </li>
+  );
+}
+
+/** Nothing for what is dated so far ahead that its time says nothing. */
+function LastActivity({ at }: { at: number }) {
+  const time = useRelativeTime(at, 60_000);
+  if (!time) return null;
+  return (
+    <>
+      <span aria-hidden>·</span>
+      <span className="whitespace-nowrap">active {time}</span>
+    </>
   );
 }
 
