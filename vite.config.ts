@@ -76,6 +76,7 @@ export default defineConfig(({ mode }) => ({
     include: ["src/**/*.test.{ts,tsx}", "world/**/*.test.ts", "tools/**/*.test.ts"],
     environment: "node",
     restoreMocks: true,
+    setupFiles: "tools/patient-tests.ts",
     // A busy machine may take seconds for what is otherwise done at once.
     testTimeout: 15_000,
     expect: { poll: { timeout: 8000 } },

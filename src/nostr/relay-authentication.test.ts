@@ -61,7 +61,7 @@ test("a challenge that came too early is answered once account and relay list ar
   lone.relay.dropConnections();
   await vi.waitFor(() => expect(state).toBe("pending"));
   running.add(relay.req({ kinds: [1] }).subscribe({ error: () => {} }));
-  await vi.waitFor(() => expect(state).toBe("accepted"), 3000);
+  await vi.waitFor(() => expect(state).toBe("accepted"));
 });
 
 test("only the account's own relays learn who is there", async () => {

@@ -83,7 +83,7 @@ test("a private relay's events are marked before anyone else sees them, also aft
   const openlyAnnounced = ada.sign({ kind: 30617, tags: [["d", "open"]] });
   lone.relay.publish(second);
   lone.relay.publish(openlyAnnounced);
-  await vi.waitFor(() => expect(markedWhenSeen.size).toBe(3), 5000);
+  await vi.waitFor(() => expect(markedWhenSeen.size).toBe(3));
   expect(markedWhenSeen.get(second.id)).toBe(true);
   expect(markedWhenSeen.get(openlyAnnounced.id)).toBe(false);
   holder.unsubscribe();

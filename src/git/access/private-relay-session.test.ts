@@ -49,7 +49,7 @@ const publishList = async (relays: string[], previous = 0) => {
   eventStore.add(event);
   return event;
 };
-const becomes = (expected: object) => vi.waitFor(() => expect(state()).toMatchObject(expected), 5000);
+const becomes = (expected: object) => vi.waitFor(() => expect(state()).toMatchObject(expected));
 
 beforeEach(() => {
   ada = PrivateKeyAccount.generateNew();
@@ -157,7 +157,7 @@ test("logging out takes everything private along, even what arrives late", async
 
   decrypt.mockReturnValue(new Promise<string>((resolve) => (answer = resolve)));
   await publishList([two], state().sourceEvent?.created_at);
-  await vi.waitFor(() => expect(decrypt).toHaveBeenCalledTimes(2), 5000);
+  await vi.waitFor(() => expect(decrypt).toHaveBeenCalledTimes(2));
   stop();
   accounts.removeAccount(ada);
   answer(JSON.stringify([["g", two]]));

@@ -43,7 +43,7 @@ test("the first server that takes the file gives its address, and the others cop
     ["size", String(text.length)],
   ]);
   expect([seen[0], seen.at(-1)]).toEqual([0, 100]);
-  await vi.waitFor(() => expect(server(2).blobs.has(hash) && server(0).blobs.has(hash)).toBe(true), 5000);
+  await vi.waitFor(() => expect(server(2).blobs.has(hash) && server(0).blobs.has(hash)).toBe(true));
 });
 
 test("a server that names another file than the one it was sent doesn't count", async () => {

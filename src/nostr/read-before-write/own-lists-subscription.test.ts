@@ -25,11 +25,11 @@ it("keeps one's own lists current, and looks for the deletion of the versions at
   await expect.poll(() => eventStore.hasEvent(preferences.id)).toBe(true);
 
   const candidate = () => deletionCoverage.get(ada.pubkey)?.candidateIds.get(10018);
-  await vi.waitFor(() => expect(candidate()).toBe(older.id), 3000);
+  await vi.waitFor(() => expect(candidate()).toBe(older.id));
   const first = deletionCoverage.get(ada.pubkey)?.coverage;
   await expect.poll(() => first?.isCovered(outbox.url)).toBe(true);
   outbox.relay.publish(newer); // from another device
-  await vi.waitFor(() => expect(candidate()).toBe(newer.id), 3000);
+  await vi.waitFor(() => expect(candidate()).toBe(newer.id));
   expect(first?.get(outbox.url)?.phase).toBe("stopped");
 
   outbox.relay.publish(ada.sign({ kind: 5, tags: [["e", newer.id]] }));
