@@ -7,11 +7,11 @@ import { actionRunner } from "@/identity/accounts/action-runner";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { graspServerListWrite } from "@/identity/own-lists/grasp-server-list-actions";
 import { useGraspServerList } from "@/identity/own-lists/use-grasp-server-list";
-import { useRecoverableAction } from "@/identity/people/use-recoverable-action";
 import { graspServiceWsUrl } from "@/lib/grasp-service-address";
 import { sameStringList } from "@/lib/sets";
 import { usePersonalReplaceablePreflight } from "@/nostr/read-before-write/use-personal-list-preflight";
 import { Button } from "@/ui/controls/button";
+import { useAction } from "@/ui/feedback/use-action";
 import { SettingsSection } from "@/ui/settings-section";
 import { ServerList } from "./server-list";
 
@@ -31,7 +31,7 @@ export function GraspServersSection() {
   const pubkey = useActivePubkey();
   const { servers, isFromUserList, isLoading, sourceEvent } = useGraspServerList(pubkey);
   const { execute, pending: isSaving } = usePersonalReplaceablePreflight();
-  const attempt = useRecoverableAction();
+  const { run } = useAction("An unexpected error occurred.");
   const [staged, setStaged] = useState<StagedServers>();
 
   if (isLoading)
@@ -51,7 +51,7 @@ export function GraspServersSection() {
   const stage = (addresses: readonly string[]) =>
     setStaged({ addresses, baseId: staged ? staged.baseId : currentId });
   const save = (addresses: readonly string[], expectedEventId: string | null) =>
-    attempt("Failed to update grasp server list", async () => {
+    run("Failed to update grasp server list", async () => {
       await execute(
         GRASP_SERVER_LIST_KIND,
         (list) => actionRunner.run(graspServerListWrite, list, addresses.map(graspServiceWsUrl)),

@@ -9,9 +9,9 @@ import {
   removeInboxRelaysAction,
   removeOutboxRelaysAction,
 } from "@/identity/own-lists/relay-list-actions";
-import { useRecoverableAction } from "@/identity/people/use-recoverable-action";
 import { usePersonalReplaceablePreflight } from "@/nostr/read-before-write/use-personal-list-preflight";
 import { useReplaceableEvent } from "@/nostr/use-replaceable-event";
+import { useAction } from "@/ui/feedback/use-action";
 import { SettingsSection } from "@/ui/settings-section";
 import { RelayListEditor } from "./relay-list-editor";
 
@@ -57,13 +57,14 @@ function PersonalRelaysSection({ use, add, remove, ...heading }: PersonalRelaysS
   const account = useSignerAccount();
   const relayList = useReplaceableEvent(RELAY_LIST_KIND, account?.pubkey);
   const { execute } = usePersonalReplaceablePreflight();
-  const attempt = useRecoverableAction();
+  const { run } = useAction("An unexpected error occurred.");
   if (!account) return null;
 
-  const change = (action: RelayListAction) => (relay: string) =>
-    attempt("Failed to update relay list", () =>
+  const change = (action: RelayListAction) => async (relay: string) => {
+    await run("Failed to update relay list", () =>
       execute(RELAY_LIST_KIND, (current) => actionRunner.run(action, current, relay)),
     );
+  };
   return (
     <SettingsSection {...heading}>
       <RelayListEditor

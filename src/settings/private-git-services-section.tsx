@@ -3,12 +3,12 @@ import { type FormEvent, useState } from "react";
 import { normalizePrivateGitServiceAddress } from "@/events/lists/private-git-relay-list";
 import type { PrivateGitRelayListState } from "@/git/access/private-relay-session";
 import { usePrivateGitServiceList } from "@/git/access/use-private-git-service-list";
-import { useRecoverableAction } from "@/identity/people/use-recoverable-action";
 import { sameStringList, sortedUnique } from "@/lib/sets";
 import { Alert, AlertDescription, AlertTitle } from "@/ui/controls/alert";
 import { Button } from "@/ui/controls/button";
 import { Input } from "@/ui/controls/input";
 import { toast } from "@/ui/feedback/toast-store";
+import { useAction } from "@/ui/feedback/use-action";
 import { SettingsSection } from "@/ui/settings-section";
 import { ServerList } from "./server-list";
 
@@ -82,20 +82,16 @@ interface PrivateServicesEditorProps {
 
 function PrivateServicesEditor({ relayUrls, sourceId, onSave }: PrivateServicesEditorProps) {
   const [staged, setStaged] = useState<readonly string[]>();
-  const [isSaving, setSaving] = useState(false);
-  const attempt = useRecoverableAction();
+  const { busy: isSaving, run } = useAction("An unexpected error occurred.");
   const shown = staged ?? relayUrls;
   const isDirty = staged !== undefined && (!sourceId || !sameStringList(staged, relayUrls));
 
-  const save = async () => {
-    setSaving(true);
-    await attempt("Failed to update private Git services", async () => {
+  const save = () =>
+    run("Failed to update private Git services", async () => {
       await onSave(shown, sourceId);
       setStaged(undefined);
       toast({ title: "Private Git service list updated", variant: "success" });
     });
-    setSaving(false);
-  };
   return (
     <>
       {shown.length > 0 ? (

@@ -2,9 +2,9 @@ import { Heart } from "lucide-react";
 import { useMemo } from "react";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { useFollowRepo, useIsFollowingRepo } from "@/identity/own-lists/use-follow-repo";
-import { useRecoverableAction } from "@/identity/people/use-recoverable-action";
 import { useAuthModal } from "@/identity/sign-in/auth-modal-context";
 import { useRepoFollowers } from "@/repo/social/social-counts";
+import { useAction } from "@/ui/feedback/use-action";
 import { SocialButton } from "./social-button";
 
 export function RepoFollowButton({ repoCoord }: { repoCoord: string }) {
@@ -14,11 +14,11 @@ export function RepoFollowButton({ repoCoord }: { repoCoord: string }) {
   const { followRepo, unfollowRepo, pending } = useFollowRepo();
   const isSignedIn = useActivePubkey() !== undefined;
   const { openAuthModal } = useAuthModal();
-  const attempt = useRecoverableAction();
+  const { run } = useAction("An unexpected error occurred.");
   const press = () => {
     if (!isSignedIn) openAuthModal();
-    else if (isFollowing) void attempt("Failed to unfollow repository", () => unfollowRepo(repoCoord));
-    else void attempt("Failed to follow repository", () => followRepo(repoCoord));
+    else if (isFollowing) void run("Failed to unfollow repository", () => unfollowRepo(repoCoord));
+    else void run("Failed to follow repository", () => followRepo(repoCoord));
   };
   return (
     <SocialButton

@@ -6,9 +6,8 @@ import { actionRunner } from "@/identity/accounts/action-runner";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { deleteEventsAction, reactAction } from "@/identity/actions/react-and-delete-actions";
 import { useAuthModal } from "@/identity/sign-in/auth-modal-context";
-import { messageOf } from "@/lib/error-message";
 import { useRepoStars } from "@/repo/social/social-counts";
-import { useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
+import { useAction } from "@/ui/feedback/use-action";
 import { SocialButton } from "./social-button";
 
 /** Whom a link to the stargazers points out. It is taken from the address, so that going back doesn't open them again. */
@@ -38,31 +37,17 @@ export function RepoStarButton({ targetAnnouncement, allAnnouncements, repoCoord
   const { count, isStarred, myStarEvents, stargazers } = useRepoStars(allAnnouncements);
   const isSignedIn = useActivePubkey() !== undefined;
   const { openAuthModal } = useAuthModal();
-  const { toast } = useRecoveryToast();
-  const [busy, setBusy] = useState(false);
+  const { busy, run } = useAction("Request failed");
   const stargazer = useStargazerOfLink();
   const [open, setOpen] = useState(stargazer !== undefined);
 
   const change = async () => {
-    if (!targetAnnouncement) return;
-    setBusy(true);
-    try {
-      if (isStarred) await actionRunner.run(deleteEventsAction, myStarEvents, repoCoords);
-      else await actionRunner.run(reactAction, targetAnnouncement, "+", repoCoords);
-    } finally {
-      setBusy(false);
-    }
+    if (isStarred) await actionRunner.run(deleteEventsAction, myStarEvents, repoCoords);
+    else if (targetAnnouncement) await actionRunner.run(reactAction, targetAnnouncement, "+", repoCoords);
   };
   const press = () => {
-    if (!isSignedIn) return openAuthModal();
-    change().catch((error: unknown) =>
-      toast({
-        title: "Could not update repository star",
-        description: messageOf(error, "Request failed"),
-        variant: "destructive",
-        recovery: { action: change },
-      }),
-    );
+    if (!isSignedIn) openAuthModal();
+    else void run("Could not update repository star", change);
   };
   return (
     <SocialButton

@@ -2,9 +2,8 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { useState } from "react";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import { deleteEventsAction } from "@/identity/actions/react-and-delete-actions";
-import { messageOf } from "@/lib/error-message";
 import { trimToOptional } from "@/lib/text-lists";
-import { useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
+import { useAction } from "@/ui/feedback/use-action";
 
 /** What is about to be taken back, once its author has confirmed it. */
 interface DeletionQuestion {
@@ -28,28 +27,16 @@ export function useEventDeletion(
   failure = { title: "Could not delete event", review: "Review deletion" },
 ): EventDeletion {
   const [question, setQuestion] = useState<DeletionQuestion>();
-  const [busy, setBusy] = useState(false);
-  const { toast } = useRecoveryToast();
+  const { busy, run } = useAction("Request failed");
 
   async function confirm() {
     if (!question || busy) return;
-    setBusy(true);
-    try {
-      await actionRunner.run(
-        deleteEventsAction,
-        question.events,
-        repoCoords,
-        trimToOptional(question.reason),
-      );
-    } catch (error) {
-      toast({
-        title: failure.title,
-        description: messageOf(error, "Request failed"),
-        variant: "destructive",
-        recovery: { label: failure.review, action: () => setQuestion(question) },
-      });
-    }
-    setBusy(false);
+    const { events, reason } = question;
+    await run(
+      failure.title,
+      () => actionRunner.run(deleteEventsAction, events, repoCoords, trimToOptional(reason)),
+      { label: failure.review, action: () => setQuestion(question) },
+    );
     setQuestion(undefined);
   }
 

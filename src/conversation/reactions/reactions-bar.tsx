@@ -8,12 +8,11 @@ import { actionRunner } from "@/identity/accounts/action-runner";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { reactAction } from "@/identity/actions/react-and-delete-actions";
 import { UserLink } from "@/identity/people/user-link";
-import { messageOf } from "@/lib/error-message";
 import { useEventsAbout } from "@/repo/items/use-events-about";
 import { useOptionalRepoContext } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
-import { useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
+import { useAction } from "@/ui/feedback/use-action";
 import { EmojiReactionPicker } from "./emoji-reaction-picker";
 import {
   groupReactions,
@@ -37,9 +36,8 @@ export function ReactionsBar({ event, repoCoords }: { event: NostrEvent; repoCoo
   const self = useActivePubkey();
   const isReadOnly = useOptionalRepoContext()?.repo.isPrivate ?? false;
   const [expanded, setExpanded] = useState(false);
-  const [sending, setSending] = useState(false);
   const removal = useEventDeletion(repoCoords, REMOVAL_FAILURE);
-  const { toast } = useRecoveryToast();
+  const { busy: sending, run } = useAction("Request failed");
 
   const isSignedIn = self !== undefined;
   const mayReact = isSignedIn && self !== event.pubkey && !isReadOnly;
@@ -50,18 +48,7 @@ export function ReactionsBar({ event, repoCoords }: { event: NostrEvent; repoCoo
 
   async function send(reaction: string) {
     if (sending) return;
-    setSending(true);
-    try {
-      await actionRunner.run(reactAction, event, reaction, repoCoords);
-    } catch (error) {
-      toast({
-        title: "Could not send reaction",
-        description: messageOf(error, "Request failed"),
-        variant: "destructive",
-        recovery: { action: () => send(reaction) },
-      });
-    }
-    setSending(false);
+    await run("Could not send reaction", () => actionRunner.run(reactAction, event, reaction, repoCoords));
     setExpanded(false);
   }
 

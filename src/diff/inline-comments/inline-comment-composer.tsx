@@ -11,9 +11,9 @@ import { clearDraft, type DraftRecord } from "@/conversation/drafts/draft-store"
 import { useDraft } from "@/conversation/drafts/use-draft";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
-import { messageOf } from "@/lib/error-message";
 import { Button } from "@/ui/controls/button";
-import { useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
+import { toast } from "@/ui/feedback/toast-store";
+import { useAction } from "@/ui/feedback/use-action";
 import type { DiffComments } from "./diff-comments";
 
 interface InlineCommentComposerProps {
@@ -36,11 +36,11 @@ export function InlineCommentComposer(props: InlineCommentComposerProps) {
     : inlineDraftKey(rootEvent.id, parentEvent.id, location);
   const draft = useDraft(scope);
   const { isSending, followSending, signInToSend } = useSending(scope);
-  const { toast } = useRecoveryToast();
+  const { run } = useAction("Unknown error");
 
-  const post = async (sent: DraftRecord) => {
-    const text = sent.body.trim();
-    try {
+  const post = (sent: DraftRecord) =>
+    run("Failed to post comment", async () => {
+      const text = sent.body.trim();
       await followSending(
         replyTo
           ? actionRunner.run(postCommentAction, replyTo, text, rootEvent)
@@ -53,15 +53,7 @@ export function InlineCommentComposer(props: InlineCommentComposerProps) {
       clearDraft(sent);
       toast({ title: "Comment posted" });
       onSubmitted(replyTo !== undefined);
-    } catch (error) {
-      toast({
-        title: "Failed to post comment",
-        description: messageOf(error, "Unknown error"),
-        variant: "destructive",
-        recovery: { action: () => post(sent) },
-      });
-    }
-  };
+    });
   const send = () => {
     if (pubkey !== undefined) void post(draft.draft);
     else signInToSend(() => void post(draft.draft));

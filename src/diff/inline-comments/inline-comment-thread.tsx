@@ -14,11 +14,11 @@ import { useHasAnyDraft } from "@/conversation/drafts/use-draft";
 import { isInlineCodeComment, parseInlineCommentLocation } from "@/events/discussion/inline-comment-event";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
-import { messageOf } from "@/lib/error-message";
 import { useIsBuzzRepo } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
-import { useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
+import { toast } from "@/ui/feedback/toast-store";
+import { useAction } from "@/ui/feedback/use-action";
 import type { DiffComments } from "./diff-comments";
 import { EarlierLines } from "./earlier-lines";
 import { InlineCommentComposer } from "./inline-comment-composer";
@@ -179,27 +179,15 @@ export function InlineCommentThread(props: InlineCommentThreadProps) {
 function ResolveButton({ discussion, head }: { discussion: DiffComments; head: NostrEvent }) {
   const { rootEvent, repoCoords, authorizedPubkeys } = discussion.thread;
   const visitor = useActivePubkey();
-  const { toast } = useRecoveryToast();
-  const [isResolving, setResolving] = useState(false);
+  const { busy, run } = useAction("Unknown error");
   if (visitor === undefined || !authorizedPubkeys?.has(visitor)) return null;
-  const resolve = async () => {
-    setResolving(true);
-    try {
+  const resolve = () =>
+    run("Failed to resolve thread", async () => {
       await actionRunner.run(markThreadResolvedAction, rootEvent, head, repoCoords);
       toast({ title: "Thread resolved" });
-    } catch (error) {
-      toast({
-        title: "Failed to resolve thread",
-        description: messageOf(error, "Unknown error"),
-        variant: "destructive",
-        recovery: { action: resolve },
-      });
-    } finally {
-      setResolving(false);
-    }
-  };
+    });
   return (
-    <Button variant="ghost" size="sm" className="ml-auto" busy={isResolving} onClick={resolve}>
+    <Button variant="ghost" size="sm" className="ml-auto" busy={busy} onClick={resolve}>
       <Check aria-hidden />
       Resolve
     </Button>

@@ -11,8 +11,8 @@ import {
   AlertDialogTitle,
 } from "@/ui/controls/alert-dialog";
 import { Button } from "@/ui/controls/button";
+import type { RunAction } from "@/ui/feedback/use-action";
 import { useFollowActions, useGitAuthorActions } from "../own-lists/use-follow-actions";
-import type { Attempt } from "./use-recoverable-action";
 
 /** The card may stand in a link. */
 function pressOnly(action: () => void) {
@@ -28,19 +28,14 @@ export interface CardFollowButtonsProps {
   /** Undefined while the signed-in person's list isn't known. */
   followsSocially: boolean | undefined;
   followsForGit: boolean | undefined;
-  attempt: Attempt;
+  run: RunAction;
 }
 
-export function CardFollowButtons({
-  pubkey,
-  followsSocially,
-  followsForGit,
-  attempt,
-}: CardFollowButtonsProps) {
+export function CardFollowButtons({ pubkey, followsSocially, followsForGit, run }: CardFollowButtonsProps) {
   return (
     <div className="flex gap-2 *:flex-1">
-      <SocialFollowButton pubkey={pubkey} follows={followsSocially} attempt={attempt} />
-      <GitFollowButton pubkey={pubkey} follows={followsForGit ?? false} attempt={attempt} />
+      <SocialFollowButton pubkey={pubkey} follows={followsSocially} run={run} />
+      <GitFollowButton pubkey={pubkey} follows={followsForGit ?? false} run={run} />
     </div>
   );
 }
@@ -48,17 +43,17 @@ export function CardFollowButtons({
 function SocialFollowButton({
   pubkey,
   follows,
-  attempt,
+  run,
 }: {
   pubkey: string;
   follows: boolean | undefined;
-  attempt: Attempt;
+  run: RunAction;
 }) {
   const { follow, unfollow, pending } = useFollowActions();
   const [asking, setAsking] = useState(false);
-  const startFollowing = () => void attempt("Failed to follow", () => follow(pubkey));
+  const startFollowing = () => void run("Failed to follow", () => follow(pubkey));
   const press = () => {
-    if (follows) void attempt("Failed to unfollow", () => unfollow(pubkey));
+    if (follows) void run("Failed to unfollow", () => unfollow(pubkey));
     else if (follows === undefined) setAsking(true);
     else startFollowing();
   };
@@ -96,20 +91,12 @@ function SocialFollowButton({
   );
 }
 
-function GitFollowButton({
-  pubkey,
-  follows,
-  attempt,
-}: {
-  pubkey: string;
-  follows: boolean;
-  attempt: Attempt;
-}) {
+function GitFollowButton({ pubkey, follows, run }: { pubkey: string; follows: boolean; run: RunAction }) {
   const { addGitAuthor, removeGitAuthor, pending } = useGitAuthorActions();
   const press = () =>
     void (follows
-      ? attempt("Failed to remove git author", () => removeGitAuthor(pubkey))
-      : attempt("Failed to add git author", () => addGitAuthor(pubkey)));
+      ? run("Failed to remove git author", () => removeGitAuthor(pubkey))
+      : run("Failed to add git author", () => addGitAuthor(pubkey)));
   return (
     <Button variant="outline" size="sm" disabled={pending} onClick={pressOnly(press)}>
       <GitBranch aria-hidden />

@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import { Link } from "react-router";
 import { HoverCard, HoverCardContent, HoverCardTrigger } from "@/ui/controls/hover-card";
+import { type RunAction, useAction } from "@/ui/feedback/use-action";
 import { LazyPart, useLazyPart } from "@/ui/lazy-part";
 import { useActivePubkey } from "../accounts/use-signer-account";
 import { useUserPath } from "../names/use-verified-nip05";
@@ -9,7 +10,6 @@ import { useIsFollowing, useIsGitAuthorFollowed } from "./follow-checks";
 import { AvatarFollowBadges, ProfilePicture } from "./profile-picture";
 import { useDisplayName } from "./use-display-name";
 import { usePrefetchProfile, useProfile } from "./use-profile";
-import { type Attempt, useRecoverableAction } from "./use-recoverable-action";
 
 const OPEN_DELAY_MS = 300;
 const CLOSE_DELAY_MS = 150;
@@ -24,7 +24,7 @@ interface ProfileHoverCardProps {
 
 export function ProfileHoverCard({ pubkey, children, asChild = false, profilePath }: ProfileHoverCardProps) {
   // Kept out here: a failure's toast goes with the screen that raised it, and the card closes on the way there.
-  const attempt = useRecoverableAction();
+  const { run } = useAction("An unexpected error occurred.");
   return (
     <HoverCard openDelay={OPEN_DELAY_MS} closeDelay={CLOSE_DELAY_MS}>
       <HoverCardTrigger asChild>
@@ -38,7 +38,7 @@ export function ProfileHoverCard({ pubkey, children, asChild = false, profilePat
         // Portals pass clicks on to where they stand in the code, which may be a link or a row.
         onClick={(event) => event.stopPropagation()}
       >
-        <ProfileHoverCardContent pubkey={pubkey} profilePath={profilePath} attempt={attempt} />
+        <ProfileHoverCardContent pubkey={pubkey} profilePath={profilePath} run={run} />
       </HoverCardContent>
     </HoverCard>
   );
@@ -47,8 +47,8 @@ export function ProfileHoverCard({ pubkey, children, asChild = false, profilePat
 function ProfileHoverCardContent({
   pubkey,
   profilePath,
-  attempt,
-}: Pick<ProfileHoverCardProps, "pubkey" | "profilePath"> & { attempt: Attempt }) {
+  run,
+}: Pick<ProfileHoverCardProps, "pubkey" | "profilePath"> & { run: RunAction }) {
   usePrefetchProfile(pubkey);
   const profile = useProfile(pubkey);
   const { name } = useDisplayName(pubkey);
@@ -85,7 +85,7 @@ function ProfileHoverCardContent({
               pubkey={pubkey}
               followsSocially={followsSocially}
               followsForGit={followsForGit}
-              attempt={attempt}
+              run={run}
             />
           </div>
         )}

@@ -2,7 +2,6 @@ import { Check, Copy, Download, Eye, EyeOff, LoaderCircle, TriangleAlert, UserRo
 import { npubEncode, nsecEncode } from "nostr-tools/nip19";
 import { generateSecretKey, getPublicKey } from "nostr-tools/pure";
 import { type FormEvent, useId, useState } from "react";
-import { messageOf } from "@/lib/error-message";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { Checkbox } from "@/ui/controls/checkbox";
@@ -10,6 +9,7 @@ import { Input } from "@/ui/controls/input";
 import { Label } from "@/ui/controls/label";
 import { downloadFile } from "@/ui/download-file";
 import { toast } from "@/ui/feedback/toast-store";
+import { useAction } from "@/ui/feedback/use-action";
 import { useCopiedMark } from "@/ui/feedback/use-copied-mark";
 import { useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
 import { actionRunner } from "../accounts/action-runner";
@@ -52,27 +52,15 @@ interface CreateAccountStepsProps {
 /** A name, then a key that is sure to be kept, then the account. */
 export function CreateAccountSteps({ draft, onDraft, onBack, onSignIn, onCreated }: CreateAccountStepsProps) {
   const { name, key, backup } = draft;
-  const [publishing, setPublishing] = useState(false);
-  const recoveryToast = useRecoveryToast();
+  const { busy: publishing, run } = useAction("Failed to create account");
 
-  const createAccount = async (nsec: string) => {
-    setPublishing(true);
-    try {
+  const createAccount = (nsec: string) =>
+    run("Account creation failed", async () => {
       await loginActions.nsec(nsec);
       await actionRunner.run(CreateAccount, name.trim());
       toast({ title: "Account created", description: "Your profile and relay list have been published." });
       onCreated();
-    } catch (error) {
-      recoveryToast.toast({
-        title: "Account creation failed",
-        description: messageOf(error, "Failed to create account"),
-        variant: "destructive",
-        recovery: { action: () => createAccount(nsec) },
-      });
-    } finally {
-      setPublishing(false);
-    }
-  };
+    });
 
   if (publishing) {
     return (

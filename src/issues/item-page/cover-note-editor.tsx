@@ -8,7 +8,7 @@ import { imetaTagsForContent } from "@/events/discussion/content-tags";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import { Button } from "@/ui/controls/button";
 import { toast } from "@/ui/feedback/toast-store";
-import { useItemAction } from "./use-item-action";
+import { useAction } from "@/ui/feedback/use-action";
 
 interface CoverNoteEditorProps {
   rootEvent: NostrEvent;
@@ -34,7 +34,7 @@ export function CoverNoteEditor({
   // What an older draft set out from, nobody knows any more.
   const [firstContent] = useState(draft.hasDraft ? undefined : currentContent);
   const replacesOther = currentContent !== "" && currentContent !== firstContent && currentContent !== text;
-  const { busy, run } = useItemAction();
+  const { busy, run } = useAction();
 
   // Whoever tries again means what the field says by then.
   const written = useRef({ text, uploads: draft.draft.uploadedTagGroups, clear });

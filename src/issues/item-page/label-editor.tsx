@@ -10,10 +10,10 @@ import { badgeVariants } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
 import { Input } from "@/ui/controls/input";
 import { toast } from "@/ui/feedback/toast-store";
+import { useAction } from "@/ui/feedback/use-action";
 import { LabelBadge, labelColorClass } from "@/ui/label-badge";
 import type { LabelOrigin } from "./item-facts";
 import { type LabelRemoval, RemoveLabelDialog } from "./remove-label-dialog";
-import { useItemAction } from "./use-item-action";
 
 function RemovableLabelChip({ label, onDelete }: { label: string; onDelete: () => void }) {
   return (
@@ -110,7 +110,7 @@ function NewLabelField({
 }: Pick<LabelEditorProps, "item" | "repoCoords"> & { onClose: () => void }) {
   const field = useRef<HTMLInputElement>(null);
   const [text, setText] = useState("");
-  const { busy, run } = useItemAction();
+  const { busy, run } = useAction();
   useEffect(() => {
     if (!busy) field.current?.focus(); // when it opens, and for the next label
   }, [busy]);

@@ -12,9 +12,9 @@ import {
   AlertDialogTitle,
 } from "@/ui/controls/alert-dialog";
 import { Button } from "@/ui/controls/button";
+import { useAction } from "@/ui/feedback/use-action";
 import { LabelBadge } from "@/ui/label-badge";
 import type { LabelOrigin } from "./item-facts";
-import { useItemAction } from "./use-item-action";
 
 /** The label to take back, and where it came from. */
 export interface LabelRemoval {
@@ -32,7 +32,7 @@ interface RemoveLabelDialogProps {
 
 /** Asks before a label is taken back. Only whole events can be deleted: labels given together are given again. */
 export function RemoveLabelDialog({ item, repoCoords, removal, onChange }: RemoveLabelDialogProps) {
-  const { busy, run } = useItemAction();
+  const { busy, run } = useAction();
   if (!removal) return null;
   const { label, origin } = removal;
   const others = origin.eventLabels.filter((other) => other !== label);

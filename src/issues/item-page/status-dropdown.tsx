@@ -14,7 +14,7 @@ import {
   DropdownMenuTrigger,
 } from "@/ui/controls/dropdown-menu";
 import { toast } from "@/ui/feedback/toast-store";
-import { useItemAction } from "./use-item-action";
+import { useAction } from "@/ui/feedback/use-action";
 
 export interface StatusOption {
   readonly value: StatusName;
@@ -40,7 +40,7 @@ export function ItemStatusDropdown({
   className,
 }: StatusDropdownProps) {
   const { status } = item;
-  const { busy, run } = useItemAction();
+  const { busy, run } = useAction();
   // Changed by somebody else, it closes: nobody shall press a choice that has just moved to another place.
   const [openFor, setOpenFor] = useState<ItemStatus>();
   const choices = options.filter(({ value }) => value !== status);

@@ -6,7 +6,7 @@ import { actionRunner } from "@/identity/accounts/action-runner";
 import { Button } from "@/ui/controls/button";
 import { Input } from "@/ui/controls/input";
 import { toast } from "@/ui/feedback/toast-store";
-import { useItemAction } from "./use-item-action";
+import { useAction } from "@/ui/feedback/use-action";
 
 const MOST_CHARACTERS = 200;
 
@@ -50,7 +50,7 @@ function TitleField({
   const field = useRef<HTMLInputElement>(null);
   const [text, setText] = useState(currentSubject);
   const [replacedSubject] = useState(currentSubject);
-  const { busy, run } = useItemAction();
+  const { busy, run } = useAction();
   useEffect(() => field.current?.select(), []);
 
   async function save() {

@@ -15,14 +15,14 @@ import {
 import { type ActionRunner, actionRunner } from "@/identity/accounts/action-runner";
 import { createAnonymousActionHub } from "@/identity/accounts/anonymous-action-runner";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
-import { messageOf } from "@/lib/error-message";
 import { containsSecretKey } from "@/lib/identifier-patterns";
 import { unique } from "@/lib/sets";
 import { Button } from "@/ui/controls/button";
 import { Checkbox } from "@/ui/controls/checkbox";
 import { Input } from "@/ui/controls/input";
 import { Label } from "@/ui/controls/label";
-import { useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
+import { toast } from "@/ui/feedback/toast-store";
+import { useAction } from "@/ui/feedback/use-action";
 import { IssueLabelsField } from "./issue-labels-field";
 import { useHashtags } from "./use-hashtags";
 
@@ -53,7 +53,7 @@ export function NewIssueForm({ repoCoords, draftScope, priorityPubkeys, onClose 
   const id = useId();
   const pubkey = useActivePubkey();
   const { key, draft, update, clear, hasDraft, saved } = useDraft(draftScope);
-  const { toast } = useRecoveryToast();
+  const { run } = useAction();
   const composer = useRef<MarkdownComposerHandle>(null);
   const [mode, setMode] = useState<ComposerMode>("write");
   const [isUploading, setUploading] = useState(false);
@@ -62,20 +62,12 @@ export function NewIssueForm({ repoCoords, draftScope, priorityPubkeys, onClose 
   const isBusy = isUploading || isSending;
   const hasSecret = containsSecretKey(draft.body) || containsSecretKey(draft.subject);
 
-  const submit = async (runner: ActionRunner, sent: DraftRecord) => {
-    try {
+  const submit = (runner: ActionRunner, sent: DraftRecord) =>
+    run("Failed to create issue", async () => {
       await followSending(submitIssue(runner, repoCoords, sent));
       toast({ title: "Issue created", description: `"${sent.subject.trim()}" has been published.` });
       onClose();
-    } catch (error) {
-      toast({
-        title: "Failed to create issue",
-        description: messageOf(error, "Failed to create issue"),
-        variant: "destructive",
-        recovery: { action: () => submit(runner, sent) },
-      });
-    }
-  };
+    });
   const send = () => {
     const { draft: written } = readDraftEntry(key); // a label may have come with the same key press
     if (isBusy || hasSecret || written.subject.trim() === "") return;
