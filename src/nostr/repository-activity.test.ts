@@ -1,6 +1,7 @@
 import "fake-indexeddb/auto";
 import { BehaviorSubject, merge, of } from "rxjs";
-import { afterEach, beforeAll, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import type * as LocalEventCache from "@/device/local-event-cache";
 import { relayCurationModeSetting } from "@/device/settings";
 import { repoCoordinate } from "@/events/coordinates";
 import { person } from "../../world/people";
@@ -9,6 +10,16 @@ import { eventStore } from "./event-store";
 import { subscribeRepoActivity, subscribeRepoItems } from "./repository-activity";
 import { addRelayUrlsToGroup, createRelayGroup } from "./repository-relay-group";
 import { startRelay } from "./test-relays";
+
+const device = vi.hoisted(() => ({ delay: 0 }));
+vi.mock("@/device/local-event-cache", async (importOriginal) => {
+  const original = await importOriginal<typeof LocalEventCache>();
+  const localCacheRequest: typeof original.localCacheRequest = async (filters) => {
+    await new Promise((resolve) => setTimeout(resolve, device.delay));
+    return original.localCacheRequest(filters);
+  };
+  return { ...original, localCacheRequest };
+});
 
 const [ada, ben, cleo] = [person("ada"), person("ben"), person("cleo")];
 const garden = repoCoordinate(ada.pubkey, "garden");
@@ -132,4 +143,20 @@ it("asks for all that repository pages show, and for the pull requests that othe
   await expect.poll(asked).toContainEqual({ kinds: [1618, 1619], "#a": both, "#c": ["base"] });
   expect(asked()).toContainEqual({ kinds: [7, 10018, 9735, 39842], "#a": both });
   expect(asked()).toContainEqual({ kinds: [32267], authors: [ada.pubkey, ben.pubkey].sort(), "#a": both });
+});
+
+it("takes no relay to have told the items before it was asked for them, however slow the device is", async () => {
+  device.delay = 200;
+  const relay = await startRelay(issue(garden));
+  const askedWhenTold: boolean[] = [];
+  const following = subscribeRepoActivity(
+    of({ coords: [garden] }),
+    createRelayGroup([relay.url]),
+    false,
+    () => askedWhenTold.push(relay.relay.heard("1621")),
+  ).subscribe();
+  stop = () => following.unsubscribe();
+  await expect.poll(() => askedWhenTold.length).toBeGreaterThan(0);
+  device.delay = 0;
+  expect(askedWhenTold[0]).toBe(true);
 });

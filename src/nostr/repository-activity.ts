@@ -175,6 +175,13 @@ function followItems(
       }),
     );
     const additions$ = new Subject<AdditiveFilterChunk>();
+    let deviceReads = 0;
+    // What else there is to ask waits for the items: a relay that answered before would seem to have none.
+    const afterItems: AdditiveFilterChunk[] = [];
+    const sendAfterItems = () => {
+      if (deviceReads > 0) return;
+      for (const chunk of afterItems.splice(0)) additions$.next(chunk);
+    };
     // The device's copies come first: they show at once, and the relays' need no second check of their signatures.
     const fromDevice = chunks$.pipe(
       mergeMap((chunk) => {
@@ -186,12 +193,18 @@ function followItems(
           feed = activityFeedOf(joining[0]);
           feed$.next(feed);
         }
+        if (joining.length === 0) {
+          afterItems.push(chunk);
+          sendAfterItems();
+          return EMPTY;
+        }
+        deviceReads += 1;
         return concat(
-          joining.length > 0
-            ? readDevice(joining.map((coordinate) => ({ kinds, "#a": [coordinate] })))
-            : EMPTY,
+          readDevice(joining.map((coordinate) => ({ kinds, "#a": [coordinate] }))),
           defer(() => {
+            deviceReads -= 1;
             additions$.next(chunk);
+            sendAfterItems();
             return EMPTY;
           }),
         );
