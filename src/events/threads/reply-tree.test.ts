@@ -122,6 +122,15 @@ describe("reply trees", () => {
     expect(outline(tree)).toBe("r(early(deep) orphan? late) elsewhere?");
   });
 
+  it("misses nobody whom a comment on a later patch might answer", () => {
+    const review = event("review", [
+      ["E", "r"],
+      ["e", "patch2"],
+    ]);
+    review.tags.push(["k", "1617"]);
+    expect(outline(buildReplyTree([event("r"), review]))).toBe("r(review)");
+  });
+
   it("shows a quoting event under each event it quotes, and its answers once", () => {
     const tree = buildReplyTree([
       event("a"),

@@ -1,5 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { COMMENT_KIND, LEGACY_REPLY_KINDS } from "@/events/event-kinds";
+import { COMMENT_KIND, LEGACY_REPLY_KINDS, PATCH_KIND, PR_KIND, PR_UPDATE_KIND } from "@/events/event-kinds";
 import { tagValue } from "@/events/tag-values";
 
 export interface ReplyTreeNode {
@@ -75,6 +75,13 @@ export function isInItemThread(event: NostrEvent, itemId: string): boolean {
   );
 }
 
+const VERSION_KINDS = [PATCH_KIND, PR_KIND, PR_UPDATE_KIND].map(String);
+
+/** Said of a later patch or push, and not in answer to anybody. */
+function isAboutVersion(event: NostrEvent): boolean {
+  return VERSION_KINDS.includes(tagValue(event, "k") ?? "");
+}
+
 /**
  * Hangs each event under the one it answers. An event that only mentions others shows under each of them, but its
  * own answers only under the first: were they repeated too, a few dozen events that quote one another would make a
@@ -93,7 +100,7 @@ export function buildReplyTree(events: Iterable<NostrEvent>): ReplyTreeNode[] {
       continue;
     }
     const mentioned = new Set(getMentionedEventIds(node.event).flatMap((id) => nodes.get(id) ?? []));
-    if (parentId && mentioned.size === 0) node.missingParent = true;
+    if (parentId && mentioned.size === 0 && !isAboutVersion(node.event)) node.missingParent = true;
     const root = nodes.get(getThreadRootId(node.event) ?? "");
     if (root) {
       root.children.push(node);
