@@ -113,6 +113,25 @@ export const journeys: Journeys = {
     });
   },
 
+  "what the device couldn't keep to send it stays in the form": async ({ visitor }) => {
+    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    await openSettings(page);
+    await page.getByLabel("Name", { exact: true }).fill("Hedgerow 2");
+    await page.evaluate(() => {
+      const { put } = IDBObjectStore.prototype;
+      IDBObjectStore.prototype.put = () => {
+        IDBObjectStore.prototype.put = put;
+        throw new DOMException("The disk is full", "QuotaExceededError");
+      };
+    });
+    const save = page.getByRole("button", { name: "Save changes" });
+    await save.click();
+    await page.getByText("The disk is full").waitFor();
+    assert.equal(await page.getByLabel("Name", { exact: true }).inputValue(), "Hedgerow 2");
+    await save.click();
+    await page.waitForURL(`**${path}/about`);
+  },
+
   "the lead invites somebody, who accepts and leaves again": async ({ world, visitor }) => {
     const page = await visitor({ extension: new ExtensionSigner(ada) });
     await openSettings(page);

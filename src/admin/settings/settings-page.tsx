@@ -80,6 +80,13 @@ interface SettingsFormProps {
 
 const NOBODY: StagedRoster = { invited: [], removed: [] };
 
+/** Without what an earlier save, whose end nobody saw, or another device has done since. */
+function stillToDo({ invited, removed }: StagedRoster, repo: RepositoryView): StagedRoster {
+  const isListed = (pubkey: string) =>
+    repo.maintainerEdges.some(({ from, to }) => from === repo.selectedMaintainer && to === pubkey);
+  return { invited: invited.filter((pubkey) => !isListed(pubkey)), removed: removed.filter(isListed) };
+}
+
 function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
   const { basePath } = useRepoContext();
   const { repoState, repoRelayEose } = useRepoState();
@@ -89,7 +96,8 @@ function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
   const { execute } = useRepositoryReplaceablePreflight(resolved);
 
   const { form, upstream, conflicts, change, settle } = useSettingsEditing(announcement);
-  const [staged, setStaged] = useState(NOBODY);
+  const [chosenRoster, setStaged] = useState(NOBODY);
+  const staged = stillToDo(chosenRoster, repo);
   const [chosenBranch, setChosenBranch] = useState<string>();
   const [isSaving, setIsSaving] = useState(false);
   const [error, setError] = useState<string>();
@@ -188,7 +196,7 @@ function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
               className="flex flex-wrap items-center gap-3 rounded-md bg-closed-soft px-3 py-2 text-sm text-danger"
             >
               <span className="min-w-0 flex-1 wrap-anywhere">{error}</span>
-              <RetryButton onRetry={save} busy={!maySave} />
+              {maySave && <RetryButton onRetry={save} />}
             </div>
           )}
           <div className="flex justify-end gap-2">

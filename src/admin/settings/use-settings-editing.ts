@@ -1,6 +1,7 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { useState } from "react";
 import { type UpstreamField, useUpstreamField } from "@/admin/upstream/use-upstream-field";
+import { isNewerEvent } from "@/lib/newest-first";
 import { mergeSettings, type SettingsField, type SettingsForm, settingsFormOf } from "./settings-form";
 
 export interface SettingsEditing {
@@ -25,7 +26,10 @@ export function useSettingsEditing(announcement: NostrEvent): SettingsEditing {
     if (next.upstream !== form.upstream) upstream.fill(next.upstream);
     return next;
   };
-  if (announcement.id !== state.basis.id) {
+  if (isNewerEvent(state.basis, announcement)) {
+    // What was saved here couldn't be sent, and is taken back: it is still to be saved.
+    setState({ ...state, basis: announcement, form });
+  } else if (announcement.id !== state.basis.id) {
     const merged = mergeSettings(settingsFormOf(state.basis), form, settingsFormOf(announcement));
     setState({
       basis: announcement,
