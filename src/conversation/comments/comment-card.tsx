@@ -145,12 +145,15 @@ function useReply(event: NostrEvent, thread: CommentThreadContextValue | undefin
   const [composer, setComposer] = useState<"closed" | "open" | "opened by press">("closed");
   const onReply = thread?.onReply;
   const mayReply = thread !== undefined && (thread.canReply !== false || onReply !== undefined);
-  // It stays once it is there: whoever empties the field is about to write anew.
-  if (hasDraft && mayReply && composer === "closed") setComposer("open");
+  if (thread?.activeReplyId === event.id) {
+    if (composer !== "closed") setComposer("closed"); // the thread's own has the draft
+  } else if (hasDraft && mayReply && composer === "closed") {
+    setComposer("open"); // and stays: whoever empties the field is about to write anew
+  }
   const toggle = () => setComposer(composer === "closed" ? "opened by press" : "closed");
   return {
     press: mayReply ? () => (onReply ? onReply(event) : toggle()) : undefined,
-    isComposing: composer !== "closed" && thread?.activeReplyId !== event.id,
+    isComposing: composer !== "closed",
     takeFocus: composer === "opened by press" ? focusField : undefined,
     finish: () => setComposer("closed"),
   };

@@ -126,6 +126,15 @@ it("whoever is answering keeps their field when a maintainer settles the thread"
   expect(answer.value).toBe("Two are en");
 });
 
+it("an answer that was sent or dropped leaves no empty field behind", async () => {
+  render(page([comment]));
+  await press("a.txt");
+  await press("Reply");
+  await write("Two are en");
+  await press("Discard");
+  expect(screen.queryByRole("textbox")).toBeNull();
+});
+
 it("whoever begins a thread keeps their field when somebody else comments on the same line first", async () => {
   const { rerender } = render(page([]));
   await press("a.txt");
