@@ -145,8 +145,7 @@ export const journeys: Journeys = {
     await signIn(invited);
     await invited.goto(path);
     await invited.getByRole("button", { name: "Accept invitation" }).click();
-    const banner = invited.getByText("You’re invited to maintain hedgerow");
-    await banner.waitFor({ state: "detached", timeout: 40_000 });
+    await notice(invited, "Acceptance published").waitFor({ timeout: 40_000 });
     const roleOf = (event: NostrEvent) =>
       event.tags.find(([role, subject]) => role === "m" && subject === elif.pubkey);
     assert.equal(roleOf(newest(world, 30617, ada))?.length, 3);
@@ -155,7 +154,9 @@ export const journeys: Journeys = {
     await invited.goto(`${path}/settings`);
     const leave = invited.getByRole("button", { name: "Leave repository" });
     await leave.click({ timeout: 60_000 }); // the acceptance is delivered first
-    await eventually(() => assert.equal(roleOf(newest(world, 30617, elif))?.length, 4));
+    await notice(invited, "Leave announcement published").waitFor({ timeout: 40_000 });
+    assert.equal(roleOf(newest(world, 30617, elif))?.length, 4);
+    await invited.waitForURL(`**${path}/about`);
   },
 
   "a maintainer who names keys that nobody holds can't keep the lead from inviting others": async ({

@@ -12,6 +12,7 @@ import { ExistingCopy, openInvitations } from "@/repo/about/invited-maintainers"
 import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
 import { Label } from "@/ui/controls/label";
+import { toast } from "@/ui/feedback/toast-store";
 import { SettingsSection } from "@/ui/settings-section";
 import { LeadMaintainerRow, LeadPill } from "./lead-maintainer-help";
 import { UserSearchInput } from "./user-search-input";
@@ -257,13 +258,11 @@ function DirectRelationships({ repo, staged, onStage, isBusy }: RosterEditorProp
 }
 
 function LeaveRepository({ membership, isBusy }: { membership: MembershipMutation; isBusy: boolean }) {
-  const [hasLeft, setHasLeft] = useState(false);
   const leave = async () => {
-    setHasLeft(false);
     membership.clearFailure();
     try {
       await membership.mutate({ type: "leave" });
-      setHasLeft(true);
+      toast({ title: "Leave announcement published" }); // the settings are gone by now
     } catch {
       // `failure` tells it
     }
@@ -273,11 +272,7 @@ function LeaveRepository({ membership, isBusy }: { membership: MembershipMutatio
       <div className="min-w-0 flex-1 basis-60">
         <p className="text-sm font-medium">Leave repository</p>
         <p className="text-sm text-muted">
-          {hasLeft ? (
-            <span role="status">Leave announcement published</span>
-          ) : (
-            "End your self-role while retaining the signed redirect to the lead."
-          )}
+          End your self-role while retaining the signed redirect to the lead.
         </p>
       </div>
       <Button

@@ -1,7 +1,7 @@
 import { CircleAlert } from "lucide-react";
 import type { NostrEvent } from "nostr-tools/pure";
 import { useMemo, useState } from "react";
-import { Link, useNavigate } from "react-router";
+import { Link, Navigate, useNavigate } from "react-router";
 import { useMaintainerRelays } from "@/admin/membership/use-maintainer-relays";
 import { useRepositoryMembershipMutation } from "@/admin/membership/use-membership-mutation";
 import type { RepositoryView } from "@/events/authority/repository-view";
@@ -41,8 +41,13 @@ function MaintainersSettings() {
   const resolved = useResolvedRepo();
   const user = useActivePubkey();
   const repo = useMemo(() => viewOf(resolved, user), [resolved, user]);
+  const [hasBegun, setHasBegun] = useState(false);
+  if (repo && !hasBegun) setHasBegun(true);
   if (!resolved) return <LoadingMessage message="Loading…" />;
   const announcement = repo?.confirmedAnnouncements.find(({ pubkey }) => pubkey === user);
+  // Whoever has just left here isn't told that they may not be here.
+  if (!repo && hasBegun && user && resolved.repo.departedMaintainers.includes(user))
+    return <Navigate to={`${basePath}/about`} replace />;
   if (!repo || !announcement)
     return (
       <StatusPage

@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from "react";
 import type { MembershipIntent, MembershipMutation } from "@/admin/membership/membership-intent";
 import { Button } from "@/ui/controls/button";
+import { toast } from "@/ui/feedback/toast-store";
 
 interface MembershipButtonProps {
   /** Undefined as long as membership can't be changed here at all. */
@@ -27,6 +28,7 @@ export function MembershipButton(props: MembershipButtonProps) {
       return; // `failure` tells it
     }
     setIsDone(true);
+    toast({ title: doneText }); // the banner around the button may be gone by now
     onDone?.();
   };
   return (
