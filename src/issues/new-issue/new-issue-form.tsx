@@ -7,16 +7,11 @@ import { useSending } from "@/conversation/composer/use-sending";
 import { DraftSaveWarning } from "@/conversation/drafts/draft-save-warning";
 import { clearDraft, type DraftRecord, readDraftEntry } from "@/conversation/drafts/draft-store";
 import { useDraft } from "@/conversation/drafts/use-draft";
-import {
-  extractMarkdownHashtags,
-  imetaTagsForContent,
-  referenceTagsFromContent,
-} from "@/events/discussion/content-tags";
+import { imetaTagsForContent, referenceTagsFromContent } from "@/events/discussion/content-tags";
 import { type ActionRunner, actionRunner } from "@/identity/accounts/action-runner";
 import { createAnonymousActionHub } from "@/identity/accounts/anonymous-action-runner";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { containsSecretKey } from "@/lib/identifier-patterns";
-import { unique } from "@/lib/sets";
 import { Button } from "@/ui/controls/button";
 import { Checkbox } from "@/ui/controls/checkbox";
 import { Input } from "@/ui/controls/input";
@@ -41,7 +36,7 @@ async function submitIssue(
 ): Promise<void> {
   const body = draft.body.trim();
   await runner.run(createIssueAction, repoCoords, draft.subject.trim(), body, {
-    labels: unique([...extractMarkdownHashtags(body), ...draft.labels]),
+    labels: draft.labels,
     contentTags: referenceTagsFromContent(body),
     extraTags: imetaTagsForContent(draft.uploadedTagGroups, body),
   });
