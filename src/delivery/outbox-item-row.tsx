@@ -65,7 +65,7 @@ export const OutboxItemRow = memo(function OutboxItemRow({
               className="mt-0.5 flex max-w-full items-center gap-1.5 text-sm hover:text-accent hover:underline"
               onClick={onClose}
             >
-              <span className="truncate">{summary.label}</span>
+              <span className="max-sm:line-clamp-2 sm:truncate">{summary.label}</span>
               <Link2 aria-hidden className="size-3.5 shrink-0 text-muted" />
             </Link>
           )}

@@ -189,7 +189,9 @@ function NewRepositoryForm({ isShown, onCancel, onCreate }: NewRepositoryFormPro
         />
       </div>
       <p className="flex flex-wrap items-center gap-2 rounded-md bg-raised px-3 py-2 text-sm text-muted">
-        <Badge variant="outline">main</Badge> Default branch{" "}
+        <span className="flex items-center gap-2">
+          <Badge variant="outline">main</Badge> Default branch
+        </span>{" "}
         <span aria-hidden className="max-sm:hidden">
           |
         </span>{" "}

@@ -45,11 +45,11 @@ export function GraspServerSelector({ selected, onChange, offered, current = [] 
                 className="flex min-w-0 flex-1 items-center gap-2 py-1 text-sm"
               >
                 <Server aria-hidden className="size-4 shrink-0 text-muted" />
-                <code title={address} className="truncate font-mono">
-                  {address}
-                </code>
+                <span className="flex min-w-0 flex-1 flex-wrap items-center gap-x-2">
+                  <code className="mr-auto min-w-0 font-mono wrap-anywhere">{address}</code>
+                  {badge && <Badge variant={badge === "current" ? "default" : "secondary"}>{badge}</Badge>}
+                </span>
               </label>
-              {badge && <Badge variant={badge === "current" ? "default" : "secondary"}>{badge}</Badge>}
             </li>
           );
         })}

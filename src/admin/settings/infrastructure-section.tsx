@@ -121,15 +121,15 @@ function CoMaintainerEntries({ entries }: { entries: readonly ProvenanceValue[] 
   if (entries.length === 0) return null;
   return (
     <Collapsible className="group/entries text-sm">
-      <CollapsibleTrigger className="flex min-h-8 items-center gap-1.5 text-muted hover:text-ink">
+      <CollapsibleTrigger className="flex min-h-9 items-center gap-2 text-left text-muted hover:text-ink">
         <ChevronRight
           aria-hidden
-          className="size-4 transition-transform group-data-[state=open]/entries:rotate-90"
+          className="size-4 shrink-0 transition-transform group-data-[state=open]/entries:rotate-90"
         />
-        <Users aria-hidden className="size-4" />
+        <Users aria-hidden className="size-4 shrink-0" />
         Covered by co-maintainers (read-only)
       </CollapsibleTrigger>
-      <CollapsibleContent className="space-y-1 pl-5.5 text-muted">
+      <CollapsibleContent className="space-y-1 pl-6 text-muted">
         <p>
           These are contributed by co-maintainers' announcements and are included via union. They are not in
           your announcement.

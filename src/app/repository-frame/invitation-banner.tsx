@@ -23,9 +23,9 @@ export function MaintainerInvitationBanner(props: MaintainerInvitationBannerProp
   return (
     <section aria-label="Your role" className="border-b bg-accent-soft text-sm">
       <div className="mx-auto flex max-w-[1280px] flex-wrap items-start gap-x-3 gap-y-2 px-4 py-2.5">
-        <UserPlus className="mt-0.5 size-4 shrink-0 text-accent" aria-hidden />
+        <UserPlus className="mt-1.5 size-4 shrink-0 text-accent" aria-hidden />
         <div className="min-w-0 flex-1 basis-64 space-y-1">
-          <p className="flex flex-wrap items-center gap-x-3 gap-y-1">
+          <p className="flex min-h-7 flex-wrap items-center gap-x-3 gap-y-1">
             <strong className="font-medium">
               {isInvited ? `You’re invited to maintain ${repo.name}` : `You moderate ${repo.name}`}
             </strong>

@@ -5,7 +5,7 @@ import { CommentComposer } from "@/conversation/composer/comment-composer";
 import { replyDraftScope } from "@/conversation/drafts/draft-scopes";
 import { useHasAnyDraft } from "@/conversation/drafts/use-draft";
 import { ReactionsBar } from "@/conversation/reactions/reactions-bar";
-import { ENTRY_ACTIONS_CLASSES, EventTime } from "@/conversation/timeline/timeline-row";
+import { ENTRY_ACTIONS_CLASSES, ENTRY_AUTHOR_CLASSES, EventTime } from "@/conversation/timeline/timeline-row";
 import { ZapSummary } from "@/conversation/zaps/zap-summary";
 import { DeliveryStatusBadge } from "@/delivery/delivery-status-badge";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
@@ -84,7 +84,7 @@ function DrawnComment({ event, hideBanner }: Required<CommentCardProps>) {
     >
       {!hideBanner && <InlineCommentContext event={event} />}
       <header className="flex min-w-0 items-center gap-x-2">
-        <span className="flex min-w-0 flex-1 flex-wrap items-center gap-x-2 text-sm">
+        <span className={ENTRY_AUTHOR_CLASSES}>
           <UserLink pubkey={event.pubkey} avatarSize="md" nameClassName="font-medium" />
           <EventTime event={event} />
           <DeliveryStatusBadge event={event} />
@@ -112,7 +112,7 @@ function DrawnComment({ event, hideBanner }: Required<CommentCardProps>) {
           <EventActionBar event={event} />
         </span>
       </header>
-      <div className="space-y-1.5 md:pl-10">
+      <div className="space-y-1.5 md:pl-9.5">
         <CompactMarkdown content={event.content} />
         {answerable && (
           <div className="flex flex-wrap items-center gap-1.5 empty:hidden">

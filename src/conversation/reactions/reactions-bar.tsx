@@ -87,7 +87,7 @@ export function ReactionsBar({ event, repoCoords }: { event: NostrEvent; repoCoo
           size="sm"
           title="Add reaction"
           aria-label="Add reaction"
-          className="text-muted"
+          className="text-muted first:-ml-2 max-md:first:-ml-3"
           disabled={sending}
           onClick={() => setExpanded(true)}
         >

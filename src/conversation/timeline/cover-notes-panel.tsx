@@ -23,7 +23,7 @@ import {
 } from "@/ui/controls/dropdown-menu";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { useRelativeTime } from "@/ui/ticking-time";
-import { EventTime } from "./timeline-row";
+import { ENTRY_ACTIONS_CLASSES, EventTime } from "./timeline-row";
 
 /** The newest version has no number, the oldest is the first. */
 function versionLabel(index: number, count: number): string {
@@ -46,12 +46,14 @@ export function CoverNotesPanel({
   if (!shown) return null;
   return (
     <section aria-label="Cover note" className="rounded-lg border border-accent/30 bg-accent-soft/50">
-      <header className="flex flex-wrap items-center gap-x-1.5 gap-y-1 px-4 pt-2 text-sm text-muted">
-        <StickyNote className="size-4 shrink-0 text-accent" aria-hidden />
-        <span className="font-medium text-ink">Cover note</span>
-        {shownIndex > 0 && "(older version)"} by <UserLink pubkey={shown.pubkey} /> ·{" "}
-        <EventTime event={shown} />
-        <span className="ml-auto flex shrink-0">
+      <header className="flex items-start gap-x-2 px-4 pt-2 text-sm text-muted">
+        <span className="flex min-h-8 min-w-0 flex-1 flex-wrap items-center gap-x-1.5">
+          <StickyNote className="size-4 shrink-0 text-accent" aria-hidden />
+          <span className="font-medium text-ink">Cover note</span>
+          {shownIndex > 0 && "(older version)"} by <UserLink pubkey={shown.pubkey} />
+          <EventTime event={shown} />
+        </span>
+        <span className={ENTRY_ACTIONS_CLASSES}>
           {onEdit && (
             <Button
               variant="ghost"

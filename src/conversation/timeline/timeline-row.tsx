@@ -9,13 +9,17 @@ export function EventTime({ event: { created_at } }: { event: Pick<NostrEvent, "
   return (
     <time
       title={formatUnixTime(created_at, "PPpp") ?? undefined}
-      className="inline-flex items-center gap-1 whitespace-nowrap text-muted"
+      className="inline-flex min-w-0 items-center gap-1 text-muted"
     >
       <Clock className="size-3 shrink-0" aria-hidden />
       {useRelativeTime(created_at)}
     </time>
   );
 }
+
+/** For who wrote an entry, with a picture of size "md", and when: what doesn't fit beside the name stands below it. */
+export const ENTRY_AUTHOR_CLASSES =
+  "flex min-w-0 flex-1 flex-wrap items-center gap-x-2 pl-9.5 text-sm max-sm:[&_time]:text-xs [&>:first-child]:-ml-9.5";
 
 /** For the actions beside an entry, which leave a phone's width to what it says. */
 export const ENTRY_ACTIONS_CLASSES = "flex shrink-0 items-center text-muted max-md:[&_button]:w-8";

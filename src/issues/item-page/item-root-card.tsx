@@ -2,7 +2,7 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { type ReactNode, Suspense } from "react";
 import { DeletionRequestDialog, type DeletionTexts } from "@/conversation/comments/deletion-dialog";
 import { ReactionsBar } from "@/conversation/reactions/reactions-bar";
-import { ENTRY_ACTIONS_CLASSES } from "@/conversation/timeline/timeline-row";
+import { ENTRY_ACTIONS_CLASSES, ENTRY_AUTHOR_CLASSES } from "@/conversation/timeline/timeline-row";
 import { ZapSummary } from "@/conversation/zaps/zap-summary";
 import { DeliveryStatusBadge } from "@/delivery/delivery-status-badge";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
@@ -42,8 +42,8 @@ export function ItemRootCard({
   const isOwn = useActivePubkey() === event.pubkey;
   return (
     <article className="rounded-lg border bg-surface">
-      <header className="flex min-w-0 items-center gap-x-2 border-b py-1 pr-2 pl-4">
-        <span className="flex min-w-0 flex-1 flex-wrap items-center gap-x-2 py-1 text-sm">
+      <header className="flex min-w-0 items-center gap-x-2 border-b py-2 pr-2 pl-4">
+        <span className={ENTRY_AUTHOR_CLASSES}>
           <UserLink pubkey={event.pubkey} avatarSize="md" nameClassName="font-medium" />
           <span className="text-muted">{formatUnixTime(event.created_at, "MMM d, yyyy 'at' h:mm a")}</span>
           <DeliveryStatusBadge event={event} />

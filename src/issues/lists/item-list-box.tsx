@@ -80,7 +80,7 @@ export function ItemListBox<Item extends ItemSummary>(props: ItemListBoxProps<It
         </p>
       )}
       <div className="overflow-clip rounded-lg border bg-surface">
-        <div className="flex min-h-12 flex-wrap items-center gap-2 border-b bg-raised/50 px-3 py-2">
+        <div className="flex min-h-12 flex-wrap items-center gap-1.5 border-b bg-raised/50 px-3 py-2">
           <StatusFilterChips
             variant={variant}
             counts={choices.counts}

@@ -82,7 +82,9 @@ function LastActivity({ at }: { at: number }) {
   if (!time) return null;
   return (
     <>
-      <span aria-hidden>·</span>
+      <span aria-hidden className="max-sm:hidden">
+        ·
+      </span>
       <span className="whitespace-nowrap">active {time}</span>
     </>
   );

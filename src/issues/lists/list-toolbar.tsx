@@ -108,7 +108,11 @@ function AuthorFilter({ authors, chosen, onChoose }: AuthorFilterProps) {
     >
       <SelectTrigger aria-label="Filter by author" className={FILTER_SELECT_CLASSES}>
         <SelectValue placeholder="Author">
-          {chosen === undefined ? "All Authors" : <ListAuthorOption pubkey={chosen} />}
+          {chosen === undefined ? (
+            <span className="text-muted">All Authors</span>
+          ) : (
+            <ListAuthorOption pubkey={chosen} />
+          )}
         </SelectValue>
       </SelectTrigger>
       <SelectContent>

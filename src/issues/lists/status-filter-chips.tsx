@@ -24,7 +24,7 @@ export function StatusFilterChips(props: StatusFilterChipsProps) {
   );
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset brings a border and a legend of its own
-    <div role="group" aria-label="Filter by status" className="flex flex-wrap gap-1.5">
+    <div role="group" aria-label="Filter by status" className="contents">
       {shown.map((status) => {
         const { icon: Icon, label, badge } = itemStatusStyle(status, variant);
         const isSelected = selected.includes(status);

@@ -132,7 +132,9 @@ export function NewIssueForm({ repoCoords, draftScope, priorityPubkeys, onClose 
             <Paperclip aria-hidden />
           </Button>
           <ComposerModeTabs value={draft.body} activeTab={mode} onTabChange={setMode} />
-          <span className="text-sm text-muted">Markdown supported — code blocks, links, lists, etc.</span>
+          <span className="min-w-0 flex-1 basis-44 text-sm text-muted">
+            Markdown supported — code blocks, links, lists, etc.
+          </span>
         </div>
       </div>
       <IssueLabelsField

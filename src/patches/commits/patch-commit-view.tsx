@@ -185,7 +185,7 @@ function PatchDiff({
           </span>
         )}
         {applied && (
-          <Button variant="ghost" size="sm" onClick={() => setWantsOriginal(!wantsOriginal)}>
+          <Button variant="outline" size="sm" onClick={() => setWantsOriginal(!wantsOriginal)}>
             {wantsOriginal ? "Show applied diff" : "Show original patch diff"}
           </Button>
         )}

@@ -181,7 +181,7 @@ export function BrowserMergePanel({
           />
         </div>
         {controls.length > 0 && (
-          <div className="flex flex-wrap items-center gap-2">
+          <div className="flex min-h-8 flex-wrap items-center gap-2">
             {controls.map((control) => (
               <Fragment key={control}>{offers[control]}</Fragment>
             ))}

@@ -1,7 +1,9 @@
 import { CircleCheck, LoaderCircle, TriangleAlert } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { formatPushSummary, type PushOutcome, type PushProgress } from "@/git/push-to-grasp-servers";
-import { cloneUrlLabel } from "@/links/clone-url-text";
+import { UserName } from "@/identity/people/user-link";
+import { getGraspCloneUrlNpub } from "@/lib/grasp-clone-url";
+import { cloneUrlLabel, npubToPubkey } from "@/links/clone-url-text";
 import type { RelayAnswer } from "@/nostr/outbox/publish-to-each-relay";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
@@ -40,19 +42,35 @@ export function PushResultList({ progress, publication }: PushResultListProps) {
       </p>
       <ul className="mt-1 space-y-1">
         {outcomes.map((outcome) => (
-          <PushResultRow key={outcome.cloneUrl} outcome={outcome} publication={publication} />
+          <PushResultRow
+            key={outcome.cloneUrl}
+            outcome={outcome}
+            publication={publication}
+            owner={
+              outcomes.some((other) => other !== outcome && isOnSameServer(other, outcome))
+                ? npubToPubkey(getGraspCloneUrlNpub(outcome.cloneUrl) ?? "")
+                : undefined
+            }
+          />
         ))}
       </ul>
     </div>
   );
 }
 
+function isOnSameServer(a: PushOutcome, b: PushOutcome): boolean {
+  return cloneUrlLabel(a.cloneUrl) === cloneUrlLabel(b.cloneUrl);
+}
+
 function PushResultRow({
   outcome,
   publication,
+  owner,
 }: {
   outcome: PushOutcome;
   publication: StatePublication | undefined;
+  /** Whose copy it is, where the server keeps those of several maintainers. */
+  owner: string | undefined;
 }) {
   const { cloneUrl, ok, pending, message } = outcome;
   const icon = pending ? (
@@ -69,6 +87,12 @@ function PushResultRow({
         <span className="font-semibold" title={cloneUrl}>
           {cloneUrlLabel(cloneUrl)}
         </span>
+        {owner && (
+          <>
+            {" "}
+            (<UserName pubkey={owner} />)
+          </>
+        )}
         {pending ? ": still syncing" : ok ? `: ${message}` : ": did not update"}
         {!ok && !pending && <PushServerDetails outcome={outcome} publication={publication} />}
       </span>

@@ -1,4 +1,4 @@
-import { X } from "lucide-react";
+import { Plus, X } from "lucide-react";
 import { type KeyboardEvent, useId, useRef, useState } from "react";
 import { mergeClassNames } from "../class-names";
 import { Badge } from "./badge";
@@ -98,8 +98,14 @@ export function ChipListInput({
           onChange={(event) => setDraft(event.target.value)}
           onKeyDown={addOnKey}
         />
-        <Button variant="outline" disabled={disabled || draft.trim() === ""} onClick={add}>
-          Add
+        <Button
+          variant="outline"
+          size="icon"
+          aria-label="Add"
+          disabled={disabled || draft.trim() === ""}
+          onClick={add}
+        >
+          <Plus aria-hidden />
         </Button>
       </div>
       <datalist id={`${id}-suggestions`}>

@@ -6,7 +6,7 @@ export function Label({ className, ...rest }: ComponentProps<typeof Kit.Root>) {
   return (
     <Kit.Root
       className={mergeClassNames(
-        "text-sm font-medium peer-disabled:cursor-not-allowed peer-disabled:opacity-60",
+        "block text-sm font-medium peer-disabled:cursor-not-allowed peer-disabled:opacity-60",
         className,
       )}
       {...rest}
