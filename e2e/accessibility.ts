@@ -39,7 +39,7 @@ export async function expectAccessible(page: Page): Promise<void> {
     await eventually(async () => {
       const problems = await findProblems(page);
       if (problems.length > 0) throw new Error(problems.join(`\n${theme}: `));
-    }, 2_000).catch((error: Error) => findings.push(`${theme}: ${error.message}`));
+    }).catch((error: Error) => findings.push(`${theme}: ${error.message}`));
   }
   if (findings.length > 0) throw new Error(`Not accessible: ${page.url()}\n${findings.join("\n")}`);
 }

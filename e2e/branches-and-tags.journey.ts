@@ -39,7 +39,7 @@ export const journeys: Journeys = {
     assert(repository);
     const page = await visitor();
     await page.goto(`/${thicket}`);
-    await page.getByRole("list", { name: "Files" }).waitFor({ timeout: 30_000 });
+    await page.getByRole("list", { name: "Files" }).waitFor();
     for (const { git } of world.graspServers) git.conduct.status = 503;
     await page.getByRole("link", { name: "Branches" }).click();
     await page.getByText("Some branches could not be compared.").waitFor();
@@ -64,7 +64,7 @@ export const journeys: Journeys = {
 
     await page.goto(`/${thicket}/tags`);
     const tags = await git(repository, ["for-each-ref", "--format=%(refname:lstrip=2)", "refs/tags"]);
-    await page.getByRole("link", { name: "v1.0" }).waitFor({ timeout: 30_000 });
+    await page.getByRole("link", { name: "v1.0" }).waitFor();
     const names = await page.getByRole("list", { name: "Tags" }).getByRole("link").allInnerTexts();
     assert.deepEqual(names.toSorted(), tags.split("\n").toSorted());
 

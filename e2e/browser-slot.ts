@@ -6,7 +6,7 @@ import { type Door, openDoor } from "../world/doors";
 import { addSample } from "../world/sample/sample";
 import { StaticSite } from "../world/static-site";
 import { World } from "../world/world";
-import type { VisitorOptions } from "./journey";
+import { patience, type VisitorOptions } from "./journey";
 
 const at = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 export const builtClient = at("../dist");
@@ -110,7 +110,7 @@ export class BrowserSlot {
       colorScheme: dark ? "dark" : "light",
       permissions: ["clipboard-read", "clipboard-write"],
     });
-    context.setDefaultTimeout(10_000);
+    context.setDefaultTimeout(patience);
     const log: string[] = [];
     context.on("console", (message) => log.push(`${message.type()}: ${message.text()}`));
     context.on("weberror", (error) => {

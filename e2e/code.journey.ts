@@ -12,10 +12,9 @@ const fileRows = (page: Page) => page.getByRole("list", { name: "Files" }).getBy
 const openRow = (page: Page, name: string) =>
   page.getByRole("list", { name: "Files" }).getByRole("link", { name, exact: true }).click();
 
-/** The first look at a repository waits for git, which may have much to do on a busy machine. */
 async function openFiles(page: Page, path: string): Promise<void> {
   await page.goto(path);
-  await fileRows(page).first().waitFor({ timeout: 30_000 });
+  await fileRows(page).first().waitFor();
 }
 
 /** The names as people see them: bytes that are no UTF-8 have no letters. */
@@ -73,7 +72,7 @@ export const journeys: Journeys = {
     const reader = await visitor({ phone: true });
     await reader.goto(link);
     const marked = reader.locator("[data-line][data-selected]");
-    await marked.first().waitFor({ timeout: 30_000 });
+    await marked.first().waitFor();
     const texts = await marked.evaluateAll((lines) => lines.map((line) => line.lastChild?.textContent));
     assert.deepEqual(
       texts,
@@ -142,15 +141,13 @@ export const journeys: Journeys = {
     const page = await visitor();
     await page.goto(`/${person("ada").npub}/hedgerow`);
     // Servers that are only busy get a few chances first.
-    await page
-      .getByRole("heading", { name: "No git server is serving this repository" })
-      .waitFor({ timeout: 30_000 });
+    await page.getByRole("heading", { name: "No git server is serving this repository" }).waitFor();
     await page.getByText("no git repository served at this URL (404)").first().waitFor();
     await page.getByText("temporarily unreachable").first().waitFor();
     await page.getByText("blocked by CORS — direct and proxy both failed").first().waitFor();
     await expectAccessible(page);
     first.git.conduct.status = undefined;
-    await fileRows(page).getByText("package.json").waitFor({ timeout: 30_000 });
+    await fileRows(page).getByText("package.json").waitFor();
   },
 
   "a file that no server supplies is told, and read again on request": async ({ world, visitor }) => {

@@ -59,14 +59,14 @@ export const journeys: Journeys = {
     refuse(500);
     await fillIn(page, "marsh");
     await page.getByRole("button", { name: "Create Repository" }).click();
-    await page.getByText("Git push failed on all servers:").waitFor({ timeout: 30_000 });
+    await page.getByText("Git push failed on all servers:").waitFor();
     await page.getByRole("button", { name: "Retry Push" }).waitFor();
 
     await page.reload();
     refuse(undefined);
     await fillIn(page, "marsh");
     await page.getByRole("button", { name: "Create Repository" }).click();
-    await page.getByRole("heading", { name: "Repository created" }).waitFor({ timeout: 30_000 });
+    await page.getByRole("heading", { name: "Repository created" }).waitFor();
     assert.match(await readClone(world.graspServers[0], `${ada.npub}/marsh.git`), /^# marsh\n/);
   },
 
@@ -77,7 +77,7 @@ export const journeys: Journeys = {
     await fillIn(page, "hidden spring");
     await page.getByRole("checkbox", { name: "Private repository" }).click();
     await page.getByRole("button", { name: "Create Repository" }).click();
-    await page.getByRole("link", { name: "View Repository" }).click({ timeout: 30_000 });
+    await page.getByRole("link", { name: "View Repository" }).click();
     await page.getByRole("heading", { name: "hidden spring" }).last().waitFor();
     assert.match(
       await readClone(world.privateGraspServer, `${ada.npub}/hidden-spring.git`),

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import * as nip04 from "nostr-tools/nip04";
 import * as nip44 from "nostr-tools/nip44";
 import type { EventTemplate } from "nostr-tools/pure";
@@ -6,8 +7,8 @@ import type { Person } from "../world/people";
 
 /** A signer extension as the page sees it (`window.nostr`), held by one person. */
 export class ExtensionSigner {
-  /** Milliseconds the person takes to approve a request. */
-  delay = 0;
+  /** While true, requests wait for the person to approve them. */
+  isAway = false;
   /** While true, the person says no to everything but the public key. */
   refuses = false;
 
@@ -39,7 +40,7 @@ export class ExtensionSigner {
   private async answer(method: string, args: unknown[]): Promise<unknown> {
     const { pubkey, secretKey } = this.holder;
     if (method === "getPublicKey") return pubkey;
-    if (this.delay > 0) await new Promise((resolve) => setTimeout(resolve, this.delay));
+    while (this.isAway) await sleep(20);
     if (this.refuses) throw new Error("User rejected");
     if (method === "signEvent") return this.holder.sign(args[0] as EventTemplate);
     const [peer, text] = args as [string, string];

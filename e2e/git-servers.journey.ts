@@ -16,10 +16,9 @@ const fileRow = (page: Page, name: string) =>
   page.getByRole("list", { name: "Files" }).getByRole("link", { name, exact: true });
 const headCommit = (page: Page, id: string) => page.getByRole("link", { name: `Commit ${id.slice(0, 8)}` });
 
-/** The first look at a repository waits for git, which may have much to do on a busy machine. */
 async function open(page: Page, path: string, firstSight: string): Promise<void> {
   await page.goto(path);
-  await page.getByText(firstSight).first().waitFor({ timeout: 30_000 });
+  await page.getByText(firstSight).first().waitFor();
 }
 
 function twoServers({ graspServers: [first, second] }: World) {
@@ -198,7 +197,7 @@ export const journeys: Journeys = {
     }
     await eventually(() => assert(first.git.requests.length > asked)); // the page looks for it too early
     for (const server of [first, second]) await push(server, work, kettle);
-    await headCommit(page, pushed).waitFor({ timeout: 30_000 });
+    await headCommit(page, pushed).waitFor();
     await fileRow(page, "pushed.txt").waitFor();
   },
 
@@ -225,6 +224,6 @@ export const journeys: Journeys = {
     const main = await commitBehindRelays(work, undefined, "lamp.txt", unixNow());
     await first.relay.take(stateOf("lighthouse", main, { author: person("ada") }));
     await push(first, work, path);
-    await fileRow(page, "lamp.txt").waitFor({ timeout: 30_000 });
+    await fileRow(page, "lamp.txt").waitFor();
   },
 };

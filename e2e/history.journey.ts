@@ -63,7 +63,7 @@ export const journeys: Journeys = {
     await eventually(async () => {
       await page.mouse.wheel(0, 5_000);
       assert.deepEqual([...(await listedCommits(page))].sort(), [...expected].sort());
-    }, 20_000);
+    });
 
     // The way back leads to the same place of the list.
     const first = page.getByRole("link", { name: "Plant the first thorns" });

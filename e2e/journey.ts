@@ -20,8 +20,14 @@ export interface VisitorOptions {
 /** What a `*.journey.ts` file exports as `journeys`: each by a sentence that says what it shows. */
 export type Journeys = Record<string, (fixture: Fixture) => Promise<void>>;
 
-/** Tries the check again and again until it no longer throws; after 10 s its last error stands. */
-export async function eventually<T>(check: () => T | Promise<T>, timeout = 10_000): Promise<T> {
+/**
+ * Milliseconds that a journey waits for each thing it expects. Where many journeys share few processors, pages take
+ * several times as long as on a desk.
+ */
+export const patience = 30_000;
+
+/** Tries the check again and again until it no longer throws; when patience ends, its last error stands. */
+export async function eventually<T>(check: () => T | Promise<T>, timeout = patience): Promise<T> {
   const end = Date.now() + timeout;
   for (;;) {
     try {

@@ -49,7 +49,7 @@ export const journeys: Journeys = {
     const page = await visitor();
     await page.goto(`/${hedgerow}/tree/manual`);
     const text = page.getByRole("region", { name: "README.md" });
-    await text.getByRole("link", { name: "Ben Achterberg" }).waitFor({ timeout: 30_000 });
+    await text.getByRole("link", { name: "Ben Achterberg" }).waitFor();
     await page.getByText("More about it").click();
     await page.getByText("words", { exact: true }).waitFor();
     await expectAccessible(page);

@@ -54,7 +54,7 @@ export const journeys: Journeys = {
     await page.getByRole("button", { name: "Accept invitation" }).click();
     await page
       .getByText("You’re invited to maintain hedgerow")
-      .waitFor({ state: "detached", timeout: 40_000 });
+      .waitFor({ state: "detached", timeout: 60_000 });
 
     const accepted = announcementOf(world, elif);
     assert(accepted);

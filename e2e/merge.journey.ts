@@ -107,7 +107,7 @@ async function openAsMaintainer({ visitor }: Fixture, { owner, id }: Repository,
 }
 
 async function confirm(page: Page, button: string, answer: string): Promise<void> {
-  await page.getByRole("button", { name: button, exact: true }).click({ timeout: 30_000 });
+  await page.getByRole("button", { name: button, exact: true }).click();
   await page.getByRole("button", { name: answer }).click();
 }
 
@@ -124,7 +124,7 @@ export const journeys: Journeys = {
 
     const { page, panel } = await openAsMaintainer(fixture, hedgerow, pullRequest);
     await confirm(page, "Merge", "Confirm merge");
-    await panel.getByText("PR merged into main").waitFor({ timeout: 30_000 });
+    await panel.getByText("PR merged into main").waitFor();
     await page.getByText("Auto-resolved 1 issue from commit keywords.").first().waitFor();
     await page.getByText("Merged", { exact: true }).first().waitFor();
     await panel.getByText("Pushed to 5/5 Grasp servers.").waitFor();
@@ -165,7 +165,7 @@ export const journeys: Journeys = {
 
     const { page, panel } = await openAsMaintainer(fixture, hedgerow, root);
     await confirm(page, "Merge", "Confirm merge");
-    await panel.getByText("Patch merged into main").waitFor({ timeout: 30_000 });
+    await panel.getByText("Patch merged into main").waitFor();
     const merged = await clone(world, hedgerow);
     await git(merged, ["fsck", "--strict", "--no-dangling"]);
     assert.equal(await git(merged, ["rev-parse", "main^2"]), await git(work, ["rev-parse", "HEAD"]));
@@ -186,7 +186,7 @@ export const journeys: Journeys = {
     publish(world, root, second);
     const { page, panel } = await openAsMaintainer(fixture, hedgerow, root);
     await confirm(page, "Apply to Tip", "Confirm apply");
-    await panel.getByText("Patch merged into main").waitFor({ timeout: 30_000 });
+    await panel.getByText("Patch merged into main").waitFor();
     const applied = await clone(world, hedgerow);
     await git(applied, ["fsck", "--strict", "--no-dangling"]);
     assert.equal(await git(applied, ["rev-parse", "main~2"]), await git(work, ["rev-parse", "main"]));
@@ -206,7 +206,7 @@ export const journeys: Journeys = {
     ]);
     const pullRequest = await openPullRequest(world, hedgerow, elif, fork);
     const { panel } = await openAsMaintainer(fixture, hedgerow, pullRequest);
-    await panel.getByText("README.md").waitFor({ timeout: 30_000 });
+    await panel.getByText("README.md").waitFor();
     assert.deepEqual(await panel.getByRole("button").allInnerTexts(), ["Recheck"]);
   },
 
@@ -221,7 +221,7 @@ export const journeys: Journeys = {
     second.holdsStatesBack = false; // from now on its relay announces commits that nobody has
     const { page, panel } = await openAsMaintainer(fixture, kettle, pullRequest);
     await confirm(page, "Merge", "Confirm merge");
-    await panel.getByText("Push failed on all 2 Grasp servers.").waitFor({ timeout: 30_000 });
+    await panel.getByText("Push failed on all 2 Grasp servers.").waitFor();
     await panel.getByRole("button", { name: `Show push details for ${first.relay.name}` }).click();
     await page.getByText("Accepted into purgatory.").waitFor();
     await page.getByText("which is expected while it remains in purgatory").waitFor();
@@ -230,11 +230,12 @@ export const journeys: Journeys = {
 
     first.git.conduct.allowsPush = true;
     second.git.conduct.allowsPush = true;
-    second.git.conduct.delay = 3000;
+    second.git.conduct.holdsPushes = true;
     await panel.getByRole("button", { name: "Recheck" }).click();
     await confirm(page, "Merge", "Confirm merge");
-    await panel.getByText("Pushed to 1/2 Grasp servers (1 still syncing).").waitFor({ timeout: 30_000 });
-    await panel.getByText("Pushed to 2/2 Grasp servers.").waitFor({ timeout: 30_000 });
+    await panel.getByText("Pushed to 1/2 Grasp servers (1 still syncing).").waitFor();
+    second.git.conduct.holdsPushes = false;
+    await panel.getByText("Pushed to 2/2 Grasp servers.").waitFor();
     for (const server of [first, second]) {
       const repository = await server.git.repository(pathOf(kettle));
       await eventually(async () => assert.match(await git(repository, ["log", "-1", "main"]), /Merge #/));
@@ -253,7 +254,7 @@ export const journeys: Journeys = {
     };
     const { page, panel } = await openAsMaintainer(fixture, kettle, pullRequest);
     await confirm(page, "Merge", "Confirm merge");
-    await panel.getByText("Push failed on all 2 Grasp servers.").waitFor({ timeout: 30_000 });
+    await panel.getByText("Push failed on all 2 Grasp servers.").waitFor();
     delete second.git.conduct.status;
     await panel.getByRole("button", { name: "Recheck" }).click();
     await confirm(page, "Mark merged", "Publish merged status");

@@ -65,13 +65,13 @@ export const journeys: Journeys = {
     relay.publish(issueFor(ada, "The fog horn is silent"));
     relay.publish(announcementBy(ben));
     relay.down = false;
-    await issuesTab(page, 3).waitFor({ timeout: 30_000 });
+    await issuesTab(page, 3).waitFor();
 
     relay.loseConnections(); // the lid is closed for an hour
     relay.publish(issueFor(ada, "The door is stuck"));
     await page.clock.fastForward("01:00:00");
     await page.clock.fastForward(10_000); // the relay says nothing to what it is asked
-    await issuesTab(page, 4).waitFor({ timeout: 30_000 });
+    await issuesTab(page, 4).waitFor();
   },
 
   "a deleted issue stays gone, though the relay that is left still serves it": async ({ world, visitor }) => {
@@ -115,7 +115,7 @@ export const journeys: Journeys = {
   "a repository that was read before opens without a network": async ({ world, visitor }) => {
     const page = await visitor();
     const isComplete = async () => {
-      await page.getByRole("link", { name: "LICENSE", exact: true }).waitFor({ timeout: 30_000 });
+      await page.getByRole("link", { name: "LICENSE", exact: true }).waitFor();
       await issuesTab(page, 11).waitFor();
       await page.getByRole("button", { name: "Stargazers: 6" }).waitFor();
     };

@@ -9,14 +9,12 @@ import { signIn, signInRemotely } from "./sign-in";
 
 /** Where everybody in the sample publishes. */
 const outboxes = DEFAULT_EXTRA_RELAYS.slice(0, 2);
-/** Before a list is rewritten, its relays have several seconds to tell their version; pages take theirs, too. */
-const patience = 20_000;
 const [ada, grace, jonas] = [person("ada"), person("grace"), person("jonas")];
 
 /** The card that shows while the pointer rests on somebody's name. */
 async function cardOf(page: Page, fullName: string): Promise<Locator> {
   const maintainers = page.getByRole("complementary").getByText(fullName, { exact: true });
-  await maintainers.hover({ timeout: patience });
+  await maintainers.hover();
   const card = page.locator("[data-radix-popper-content-wrapper]").filter({ hasText: fullName });
   await card.getByRole("button", { name: "Follow", exact: true }).waitFor();
   return card;
@@ -46,9 +44,9 @@ export const journeys: Journeys = {
     const later = await open();
     await follow(later, "Grace Pentland");
     const all = (...people: Person[]) => relays.map(() => people);
-    await eventually(() => assert.deepEqual(followed(), all(grace)), patience);
+    await eventually(() => assert.deepEqual(followed(), all(grace)));
     await follow(earlier, "Jonas Lindqvist");
-    await eventually(() => assert.deepEqual(followed(), all(grace, jonas)), patience);
+    await eventually(() => assert.deepEqual(followed(), all(grace, jonas)));
   },
 
   "a list is not rewritten while nobody can tell its latest version": async ({ world, visitor }) => {
@@ -58,9 +56,7 @@ export const journeys: Journeys = {
     await page.goto(`/${grace.npub}/tidewater`);
     await follow(page, "Grace Pentland");
     const notice = page.getByRole("region", { name: /^Notifications/ }).getByRole("listitem");
-    await notice
-      .filter({ hasText: /^Failed to follow.*None of your 2 outbox relay/ })
-      .waitFor({ timeout: patience });
+    await notice.filter({ hasText: /^Failed to follow.*None of your 2 outbox relay/ }).waitFor();
     assert(!outboxes.some((url) => world.relay(url).heard('"kind":3,')));
   },
 
@@ -77,16 +73,16 @@ export const journeys: Journeys = {
     await signInRemotely(page, signer);
 
     await page.goto(`/${grace.npub}/tidewater`);
-    signer.delay = 6000;
+    signer.isAway = true;
     await follow(page, "Grace Pentland");
-    await page.getByText("Approve contact list update", { exact: true }).waitFor({ timeout: patience });
-    await eventually(() => assert.deepEqual(followed(), [...before, grace.pubkey]), patience);
+    await page.getByText("Approve contact list update", { exact: true }).waitFor();
+    signer.isAway = false;
+    await eventually(() => assert.deepEqual(followed(), [...before, grace.pubkey]));
 
     await page.reload();
-    signer.delay = 0;
     signer.asked.length = 0;
     await follow(page, "Jonas Lindqvist");
-    await eventually(() => assert.deepEqual(followed(), [...before, grace.pubkey, jonas.pubkey]), patience);
+    await eventually(() => assert.deepEqual(followed(), [...before, grace.pubkey, jonas.pubkey]));
     assert(!signer.asked.includes("connect"));
   },
 };

@@ -227,9 +227,9 @@ export const journeys: Journeys = {
     await signIn(page);
     const requests = watchRequests(page);
     await page.goto(`${fieldNotes}/prs/${noteEncode(pullRequest.id)}`);
-    await page.getByRole("button", { name: "Merge", exact: true }).click({ timeout: 30_000 });
+    await page.getByRole("button", { name: "Merge", exact: true }).click();
     await page.getByRole("button", { name: "Confirm merge" }).click();
-    await page.getByText("PR merged into main").waitFor({ timeout: 30_000 });
+    await page.getByText("PR merged into main").waitFor();
     await page.getByText("Pushed to 2/2 Grasp servers.").first().waitFor();
     const repository = await host.repository(`${fieldNotes.slice(1)}.git`);
     const merged = await git(repository, ["rev-parse", "main"]);

@@ -13,9 +13,6 @@ const path = `${ada.npub}/hedgerow`;
 const coordinate = `30617:${ada.pubkey}:hedgerow`;
 const now = () => Math.floor(Date.now() / 1000);
 
-/** Every journey has git servers of its own, which may have much to do on a busy machine. */
-const GIT_IS_BUSY_MS = 30_000;
-
 /** The repository as one of its servers has it, and the relay beside it. */
 async function hedgerowOf(world: World) {
   const [server] = world.graspServers;
@@ -119,7 +116,6 @@ export const journeys: Journeys = {
     relay.publish(pr);
 
     const page = await visitor();
-    page.setDefaultTimeout(GIT_IS_BUSY_MS);
     await page.clock.install();
     await page.goto(`/${path}/prs/${pr.id}/files`);
     const fileOf = (name: string) => page.getByRole("region", { name });
@@ -162,7 +158,6 @@ export const journeys: Journeys = {
     const pr = pullRequest("Mend a typo", shown, hidden);
     relay.publish(pr);
     const page = await visitor();
-    page.setDefaultTimeout(GIT_IS_BUSY_MS);
     await page.goto(`/${path}/prs/${pr.id}/files`);
     await page.getByRole("region", { name: "gate.txt" }).waitFor();
     await page.getByRole("region", { name: "typo.txt" }).waitFor();
@@ -182,7 +177,6 @@ export const journeys: Journeys = {
     const pr = pullRequest("A hedge", last, main, { content: `It begins with ${first}.`, clone });
     relay.publish(pr);
     const page = await visitor();
-    page.setDefaultTimeout(GIT_IS_BUSY_MS);
     await page.goto(`/${path}/prs/${pr.id}`);
     await page
       .getByRole("paragraph")
@@ -210,7 +204,6 @@ export const journeys: Journeys = {
     assert(lowest && middle);
 
     const page = await visitor({ extension: new ExtensionSigner(ada) });
-    page.setDefaultTimeout(GIT_IS_BUSY_MS);
     await signIn(page);
     await page.goto(`/${path}/prs`);
     const row = page.getByRole("listitem").filter({ hasText: "Fill it" });
@@ -262,7 +255,6 @@ export const journeys: Journeys = {
       for (const patch of series) relay.publish(patch);
 
       const page = await visitor();
-      page.setDefaultTimeout(GIT_IS_BUSY_MS);
       await page.goto(`/${path}/prs/${third.id}`);
       await page.getByRole("heading", { name: "Plant oaks", exact: true }).waitFor();
       await page.getByRole("heading", { name: "Plant roses", exact: true }).waitFor(); // what the series is called
@@ -296,7 +288,6 @@ export const journeys: Journeys = {
     relay.publish(pr);
 
     const page = await visitor({ extension: new ExtensionSigner(ada) });
-    page.setDefaultTimeout(GIT_IS_BUSY_MS);
     await signIn(page);
     await page.goto(`/${path}/prs/${pr.id}/files`);
     const file = page.getByRole("region", { name: "gates.txt" });
@@ -367,7 +358,6 @@ export const journeys: Journeys = {
     const [pr] = relay.stored.query([{ kinds: [1618], authors: [elif.pubkey] }]);
     assert(pr);
     const page = await visitor({ extension: new ExtensionSigner(ada) });
-    page.setDefaultTimeout(GIT_IS_BUSY_MS);
     await signIn(page);
     await page.goto(`/${path}/prs/${pr.id}/files`);
     const press = async (...keys: string[]) => {
@@ -398,7 +388,6 @@ export const journeys: Journeys = {
     const [pr] = relay.stored.query([{ kinds: [1618], authors: [elif.pubkey] }]);
     assert(pr);
     const page = await visitor();
-    page.setDefaultTimeout(GIT_IS_BUSY_MS);
     await page.goto(`/${path}/prs/${pr.id}`);
     const comment = page.getByRole("listitem").filter({ hasText: "The validator is right" });
     await comment.getByText("page.address}</id>").waitFor();

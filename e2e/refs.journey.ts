@@ -89,7 +89,7 @@ export const journeys: Journeys = {
       ["main", "2/2"],
     ] as const) {
       await page.goto(`/${thicket}/tree/${name}`);
-      await page.getByRole("button", { name: `Git server status: ${agreeing}` }).waitFor({ timeout: 30_000 });
+      await page.getByRole("button", { name: `Git server status: ${agreeing}` }).waitFor();
       await shownCommit(page, signed[name]).waitFor();
     }
     await page.getByRole("link", { name: "docs", exact: true }).click();
@@ -118,9 +118,9 @@ export const journeys: Journeys = {
     const { before, signed, unannounced } = await letServersDisagree(world);
     const page = await visitor();
     await page.goto(`/${grace.npub}/tidewater`);
-    await shownCommit(page, unannounced).waitFor({ timeout: 30_000 });
+    await shownCommit(page, unannounced).waitFor();
     const notice = page.getByText("has commits not yet announced on Nostr", { exact: false });
-    await notice.waitFor({ timeout: 30_000 });
+    await notice.waitFor();
 
     const selector = page.getByRole("button", { name: /^Branch or tag/ });
     const source = page.getByRole("button", { name: /^Source/ });

@@ -139,13 +139,13 @@ export const journeys: Journeys = {
     await page.getByTitle("Stage maintainer invitation").click();
     await page.getByText("Save changes will publish 1 invitation together.").waitFor();
     await page.getByRole("button", { name: "Save changes" }).click();
-    await page.waitForURL(`**${path}/about`, { timeout: 40_000 });
+    await page.waitForURL(`**${path}/about`, { timeout: 60_000 });
 
     const invited = await visitor({ extension: new ExtensionSigner(elif) });
     await signIn(invited);
     await invited.goto(path);
     await invited.getByRole("button", { name: "Accept invitation" }).click();
-    await notice(invited, "Acceptance published").waitFor({ timeout: 40_000 });
+    await notice(invited, "Acceptance published").waitFor();
     const roleOf = (event: NostrEvent) =>
       event.tags.find(([role, subject]) => role === "m" && subject === elif.pubkey);
     assert.equal(roleOf(newest(world, 30617, ada))?.length, 3);
@@ -179,7 +179,7 @@ export const journeys: Journeys = {
     await page.getByLabel("Add maintainers").fill(elif.npub);
     await page.getByTitle("Stage maintainer invitation").click();
     await page.getByRole("button", { name: "Save changes" }).click();
-    await page.waitForURL(`**${path}/about`, { timeout: 40_000 });
+    await page.waitForURL(`**${path}/about`, { timeout: 60_000 });
     assert(isInvited(world));
   },
 
@@ -189,7 +189,7 @@ export const journeys: Journeys = {
     assert(!isInvited(world));
     for (const relay of world.relays) relay.conduct.answerEvent = undefined;
     await page.reload();
-    await eventually(() => assert(isInvited(world)), 20_000);
+    await eventually(() => assert(isInvited(world)));
     await page.getByText("Membership delivery in progress").waitFor();
   },
 

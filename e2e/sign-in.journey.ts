@@ -155,7 +155,7 @@ export const journeys: Journeys = {
     await chooseRemoteSigner(page);
     await button(page, "Copy URI").click();
     await button(page, "Copied!").waitFor();
-    signer.delay = 60_000;
+    signer.isAway = true;
     signer.answerInvitation(await page.evaluate(() => navigator.clipboard.readText()));
     await isSignedIn(page);
     await page.getByText("Approve private relay authentication", { exact: true }).waitFor();

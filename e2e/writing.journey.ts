@@ -117,11 +117,10 @@ export const journeys: Journeys = {
     await page.goto(path);
 
     await fieldOf(page).fill("Mended in main");
-    signer.delay = 8000;
+    signer.isAway = true;
     await page.getByRole("button", { name: "More comment actions" }).click();
     await page.getByRole("menuitem", { name: "Comment and resolve" }).click();
     await chooseFromMenu(/Ada Quill/, "Ben Achterberg");
-    signer.delay = 0; // for what comes after the comment
     await fieldOf(page).pressSequentially("Is it?");
     const signersOf = (kind: number) =>
       world.relays
@@ -132,6 +131,7 @@ export const journeys: Journeys = {
     await chooseFromMenu(/Ben Achterberg/, "Ada Quill");
     await page.getByRole("button", { name: "Signing..." }).waitFor(); // it can't be sent twice
     await chooseFromMenu(/Ada Quill/, "Ben Achterberg");
+    signer.isAway = false;
     await eventually(() => assert.deepEqual([...new Set(signersOf(1631))], [ada.pubkey]));
     assert.equal(answers().find(({ content }) => content === "Mended in main")?.pubkey, ada.pubkey);
     await says(page, "Is it?");

@@ -3,6 +3,7 @@ import { existsSync } from "node:fs";
 import { lstat, mkdir, realpath, rename, rm, symlink } from "node:fs/promises";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { dirname, join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { git, plainGitEnvironment } from "./git";
 import { answer, type Host, readBody } from "./host";
 
@@ -25,6 +26,8 @@ export interface GitConduct {
   /** Ids of objects that it says it doesn't have. */
   missingObjects: Set<string>;
   allowsPush: boolean;
+  /** While true, pushes wait. */
+  holdsPushes?: boolean;
 }
 
 export interface GitRequest {
@@ -136,7 +139,7 @@ export class GitHost implements Host {
     }
     if (method === "OPTIONS") return answer(response, 204);
     this.requests.push({ method, url, authorization: headers.authorization });
-    if (conduct.delay > 0) await new Promise((resolve) => setTimeout(resolve, conduct.delay));
+    if (conduct.delay > 0) await sleep(conduct.delay);
     if (conduct.status !== undefined) return answer(response, conduct.status);
 
     const { pathname, search } = new URL(url, "http://git");
@@ -156,6 +159,7 @@ export class GitHost implements Host {
     if (conduct.onlyTalks && path.endsWith("/git-upload-pack")) return talk(response);
     const isPush = path.endsWith("/git-receive-pack");
     if (isPush) {
+      while (conduct.holdsPushes) await sleep(20);
       await this.repository(repository);
       await this.beforePush?.(repository);
     }

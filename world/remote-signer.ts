@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import * as nip04 from "nostr-tools/nip04";
 import * as nip44 from "nostr-tools/nip44";
 import type { EventTemplate, NostrEvent } from "nostr-tools/pure";
@@ -14,8 +15,8 @@ interface Request {
 
 /** A signer app on another device of one person (NIP-46). It has a key of its own, and signs with its holder's. */
 export class RemoteSigner {
-  /** Milliseconds the person takes to approve a request; connecting and telling the public key need no approval. */
-  delay = 0;
+  /** While true, requests wait for the person to approve them; connecting and telling the public key need no approval. */
+  isAway = false;
   /** While true, the person says no. */
   refuses = false;
   /** The methods asked for, in their order. */
@@ -90,7 +91,7 @@ export class RemoteSigner {
     if (!this.clients.has(client)) throw new Error("not connected");
     if (method === "get_public_key") return holder.pubkey;
     if (method === "ping") return "pong";
-    if (this.delay > 0) await new Promise((resolve) => setTimeout(resolve, this.delay));
+    while (this.isAway) await sleep(20);
     if (this.refuses) throw new Error("rejected by its holder");
     if (method === "sign_event") {
       return JSON.stringify(holder.sign(JSON.parse(first) as EventTemplate));
