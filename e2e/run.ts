@@ -2,9 +2,9 @@
 // file name or sentence holds one of them.
 import { existsSync } from "node:fs";
 import { mkdir, readdir, rm, writeFile } from "node:fs/promises";
-import { availableParallelism } from "node:os";
 import { fileURLToPath } from "node:url";
 import { BrowserSlot, builtClient } from "./browser-slot";
+import { freeProcessors } from "./free-processors";
 import type { Journeys } from "./journey";
 
 const at = (path: string) => fileURLToPath(new URL(path, import.meta.url));
@@ -65,7 +65,8 @@ if (!existsSync(`${builtClient}/index.html`))
   throw new Error("There is no built client: run `npm run build` first.");
 await rm(findingsFolder, { recursive: true, force: true });
 const queue = await findJourneys(process.argv.slice(2));
-const slotCount = Math.max(1, Math.min(queue.length, 6, availableParallelism() - 1));
+// Pages spend much of their time waiting, so two browsers get on even where there is room for one.
+const slotCount = Math.min(queue.length, 6, Math.max(2, Math.round(await freeProcessors()) - 1));
 let passed = 0;
 let failed = 0;
 
