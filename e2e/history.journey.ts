@@ -105,7 +105,9 @@ export const journeys: Journeys = {
     await expectAccessible(page);
     await page.getByRole("tab", { name: "Commits" }).click();
     const commits = await git(repository, ["rev-list", "refs/tags/stable..main"]);
-    assert.deepEqual([...(await listedCommits(page))].sort(), commits.split("\n").sort());
+    await eventually(async () =>
+      assert.deepEqual([...(await listedCommits(page))].sort(), commits.split("\n").sort()),
+    );
 
     const phone = await visitor({ phone: true, dark: true });
     await phone.goto(`/${thicket}/compare/main...no-such-branch`);

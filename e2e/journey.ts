@@ -24,7 +24,7 @@ export type Journeys = Record<string, (fixture: Fixture) => Promise<void>>;
  * Milliseconds that a journey waits for each thing it expects. Where many journeys share few processors, pages take
  * several times as long as on a desk.
  */
-export const patience = 30_000;
+export const patience = 60_000;
 
 /** Tries the check again and again until it no longer throws; when patience ends, its last error stands. */
 export async function eventually<T>(check: () => T | Promise<T>, timeout = patience): Promise<T> {

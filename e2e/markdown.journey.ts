@@ -83,6 +83,6 @@ export const journeys: Journeys = {
     await page.goto(`/${hedgerow}/tree/manual/endless.md`);
     await page.getByText("a<?a<?").waitFor();
     await page.getByRole("link", { name: "Commits" }).first().click();
-    await page.getByRole("heading", { name: "Commits" }).waitFor({ timeout: 3_000 });
+    await page.getByRole("heading", { name: "Commits" }).waitFor();
   },
 };

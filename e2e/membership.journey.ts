@@ -52,9 +52,7 @@ export const journeys: Journeys = {
     await page.goto(path);
     await page.getByText("You’re invited to maintain hedgerow").waitFor();
     await page.getByRole("button", { name: "Accept invitation" }).click();
-    await page
-      .getByText("You’re invited to maintain hedgerow")
-      .waitFor({ state: "detached", timeout: 60_000 });
+    await page.getByText("You’re invited to maintain hedgerow").waitFor({ state: "detached" });
 
     const accepted = announcementOf(world, elif);
     assert(accepted);

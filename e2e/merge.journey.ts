@@ -124,8 +124,8 @@ export const journeys: Journeys = {
 
     const { page, panel } = await openAsMaintainer(fixture, hedgerow, pullRequest);
     await confirm(page, "Merge", "Confirm merge");
+    await page.getByText("Auto-resolved 1 issue from commit keywords.").first().waitFor(); // goes after a moment
     await panel.getByText("PR merged into main").waitFor();
-    await page.getByText("Auto-resolved 1 issue from commit keywords.").first().waitFor();
     await page.getByText("Merged", { exact: true }).first().waitFor();
     await panel.getByText("Pushed to 5/5 Grasp servers.").waitFor();
     const parts = page.getByRole("navigation", { name: "Parts of this page" });

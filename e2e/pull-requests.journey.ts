@@ -300,7 +300,7 @@ export const journeys: Journeys = {
     const field = file.getByRole("textbox", { name: "Comment on these lines" });
     await field.pressSequentially("Why not fi");
     await page.reload();
-    assert.equal(await field.inputValue(), "Why not fi");
+    await eventually(async () => assert.equal(await field.inputValue(), "Why not fi"));
     await expectAccessible(page);
     await field.press("Control+End");
     await field.pressSequentially("ve?");

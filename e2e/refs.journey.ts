@@ -5,7 +5,7 @@ import { git } from "../world/git";
 import { person } from "../world/people";
 import type { World } from "../world/world";
 import { expectAccessible } from "./accessibility";
-import type { Journeys } from "./journey";
+import { eventually, type Journeys } from "./journey";
 
 const grace = person("grace");
 const thicket = `${person("hiro").npub}/thicket`;
@@ -128,7 +128,7 @@ export const journeys: Journeys = {
     await servers.click();
     await page.getByText(`has unannounced commit ${unannounced.slice(0, 8)}`).waitFor();
     await page.getByText("behind signed").waitFor();
-    assert.equal(await page.getByText("signed, behind").count(), 2);
+    await eventually(async () => assert.equal(await page.getByText("signed, behind").count(), 2));
     await expectAccessible(page);
     await page.keyboard.press("Escape");
 
@@ -141,11 +141,11 @@ export const journeys: Journeys = {
 
     await source.click();
     const late = page.getByRole("button", { name: /git\.example\/grace\/tidewater\.git/ }).last();
-    assert.match(await late.innerText(), /serving older Nostr state/);
+    await late.getByText("serving older Nostr state").waitFor();
     await expectAccessible(page);
     await late.click();
     await shownCommit(page, before).waitFor();
-    assert.equal(await notice.count(), 0);
+    await notice.waitFor({ state: "hidden" });
 
     // The branch isn't on this server: source and branch change in one step, which going back undoes.
     await page.getByRole("button", { name: /^wind/ }).click();

@@ -35,7 +35,7 @@ async function inviteUnanswered(page: Page, world: World): Promise<void> {
   await page.getByLabel("Add maintainers").fill(elif.npub);
   await page.getByTitle("Stage maintainer invitation").click();
   await page.getByRole("button", { name: "Save changes" }).click();
-  await page.getByText("publication_pending").waitFor({ timeout: 60_000 });
+  await page.getByText("publication_pending").waitFor();
 }
 
 function isInvited(world: World): boolean {
@@ -139,7 +139,7 @@ export const journeys: Journeys = {
     await page.getByTitle("Stage maintainer invitation").click();
     await page.getByText("Save changes will publish 1 invitation together.").waitFor();
     await page.getByRole("button", { name: "Save changes" }).click();
-    await page.waitForURL(`**${path}/about`, { timeout: 60_000 });
+    await page.waitForURL(`**${path}/about`);
 
     const invited = await visitor({ extension: new ExtensionSigner(elif) });
     await signIn(invited);
@@ -153,8 +153,8 @@ export const journeys: Journeys = {
 
     await invited.goto(`${path}/settings`);
     const leave = invited.getByRole("button", { name: "Leave repository" });
-    await leave.click({ timeout: 60_000 }); // the acceptance is delivered first
-    await notice(invited, "Leave announcement published").waitFor({ timeout: 40_000 });
+    await leave.click(); // the acceptance is delivered first
+    await notice(invited, "Leave announcement published").waitFor();
     assert.equal(roleOf(newest(world, 30617, elif))?.length, 4);
     await invited.waitForURL(`**${path}/about`);
   },
@@ -179,7 +179,7 @@ export const journeys: Journeys = {
     await page.getByLabel("Add maintainers").fill(elif.npub);
     await page.getByTitle("Stage maintainer invitation").click();
     await page.getByRole("button", { name: "Save changes" }).click();
-    await page.waitForURL(`**${path}/about`, { timeout: 60_000 });
+    await page.waitForURL(`**${path}/about`);
     assert(isInvited(world));
   },
 

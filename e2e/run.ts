@@ -9,7 +9,7 @@ import type { Journeys } from "./journey";
 
 const at = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 const findingsFolder = at("../.cache/journeys");
-const timeLimit = 300_000;
+const timeLimit = 600_000;
 
 interface Named {
   title: string;

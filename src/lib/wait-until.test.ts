@@ -1,5 +1,5 @@
 import { EMPTY, Subject } from "rxjs";
-import { expect, it, vi } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { waitUntil } from "./wait-until";
 
 function waitForThree(options: { changes: () => Subject<void> | typeof EMPTY; count: () => number }) {
@@ -26,11 +26,15 @@ it("looks again at every change, also at one that comes in the very turn of the 
 });
 
 it("fails with the last verdict, at once when the condition can no longer hold, else in time", async () => {
-  const started = Date.now();
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
   await expect(waitForThree({ changes: () => new Subject(), count: () => 4 })).rejects.toThrow("4 of 3");
-  expect(Date.now() - started).toBeLessThan(100);
-  await expect(waitForThree({ changes: () => new Subject(), count: () => 1 })).rejects.toThrow("1 of 3");
-  expect(Date.now() - started).toBeGreaterThanOrEqual(290);
+  const failed = vi.fn();
+  waitForThree({ changes: () => new Subject(), count: () => 1 }).catch(failed);
+  await vi.advanceTimersByTimeAsync(299);
+  expect(failed).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(failed).toHaveBeenCalledWith(new Error("1 of 3"));
 });
 
 it("neither spins nor stops looking when the stream of changes has ended", async () => {

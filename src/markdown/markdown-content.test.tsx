@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { cleanup, configure, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { AccountsProvider } from "applesauce-react/providers";
 import { MemoryRouter } from "react-router";
 import { afterEach, expect, test, vi } from "vitest";
@@ -9,6 +9,8 @@ import { MarkdownContent, type MarkdownContentProps } from "./markdown-content";
 import { readMarkdown } from "./markdown-tree";
 import { type RepoMarkdown, RepoMarkdownContext } from "./repository-markdown-context";
 import { playWorker } from "./test-worker";
+
+configure({ asyncUtilTimeout: 10_000 });
 
 afterEach(cleanup);
 playWorker(readMarkdown);

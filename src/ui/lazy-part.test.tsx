@@ -1,8 +1,10 @@
 // @vitest-environment jsdom
-import { render, screen } from "@testing-library/react";
+import { configure, render, screen } from "@testing-library/react";
 import { useLayoutEffect } from "react";
 import { expect, it } from "vitest";
 import { LazyPart, useLazyPart } from "./lazy-part";
+
+configure({ asyncUtilTimeout: 10_000 });
 
 const part = new LazyPart<object>(async () => () => "here");
 

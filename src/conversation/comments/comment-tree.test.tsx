@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import "fake-indexeddb/auto";
-import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { act, cleanup, configure, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { PrivateKeyAccount } from "applesauce-accounts/accounts";
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { AccountsProvider } from "applesauce-react/providers";
@@ -17,6 +17,8 @@ import { playWorker } from "@/markdown/test-worker";
 import { TooltipProvider } from "@/ui/controls/tooltip";
 import { CommentThreadContext } from "./comment-thread-context";
 import { CommentTree } from "./comment-tree";
+
+configure({ asyncUtilTimeout: 10_000 });
 
 const reader = PrivateKeyAccount.generateNew();
 const [maintainer, stranger] = ["a".repeat(64), "b".repeat(64)];

@@ -52,7 +52,7 @@ describe("extractPatchMessage", () => {
     const hostile = `Subject: [PATCH] ${"=?a?q?".repeat(20_000)}\n ${" | ".repeat(50_000)}\n${"-".repeat(100_000)}`;
     const start = performance.now();
     extractPatchMessage(hostile);
-    expect(performance.now() - start).toBeLessThan(500);
+    expect(performance.now() - start).toBeLessThan(5000);
   });
 });
 

@@ -1,9 +1,11 @@
 // @vitest-environment jsdom
-import { act, renderHook, waitFor } from "@testing-library/react";
+import { act, configure, renderHook, waitFor } from "@testing-library/react";
 import { StrictMode } from "react";
 import { expect, test } from "vitest";
 import { GitServerPool } from "./git-server-pool";
 import { useGitRead } from "./use-git-read";
+
+configure({ asyncUtilTimeout: 10_000 });
 
 test("shows what is in memory at once, drops late answers, and reads again after a failure", async () => {
   const pool = new GitServerPool({ cloneUrls: [] });

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import "fake-indexeddb/auto";
-import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { act, cleanup, configure, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { PrivateKeyAccount } from "applesauce-accounts/accounts";
 import { AccountsProvider } from "applesauce-react/providers";
 import type { NostrEvent } from "nostr-tools/pure";
@@ -18,6 +18,8 @@ import type { LabelOrigin } from "./item-facts";
 import { LabelEditor } from "./label-editor";
 import { ItemStatusDropdown } from "./status-dropdown";
 import { IssueTitleEditor } from "./title-editor";
+
+configure({ asyncUtilTimeout: 10_000 });
 
 const visitor = PrivateKeyAccount.generateNew();
 accounts.addAccount(visitor);

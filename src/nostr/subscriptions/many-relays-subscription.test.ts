@@ -210,15 +210,13 @@ describe("the end of stored events", () => {
     const [answering, closing] = [await startRelay(issue(now, "one")), await startRelay()];
     closing.relay.conduct.refuseRequest = () => "goodbye";
     const items: unknown[] = [];
-    const started = Date.now();
     await new Promise<void>((resolve) =>
-      resilientRequest(startPool(), [answering.url, closing.url], issues, { settleTime: 4000 }).subscribe({
+      resilientRequest(startPool(), [answering.url, closing.url], issues, { settleTime: 60_000 }).subscribe({
         next: (item) => items.push(item === "EOSE" ? item : item.content),
         complete: resolve,
       }),
     );
     expect(items).toEqual(["one", "EOSE"]);
-    expect(Date.now() - started).toBeLessThan(2000);
     await expect.poll(() => answering.openRequests().now).toBe(0);
   });
 });

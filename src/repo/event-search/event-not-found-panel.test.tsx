@@ -1,9 +1,11 @@
 // @vitest-environment jsdom
-import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { cleanup, configure, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { MemoryRouter } from "react-router";
 import { afterEach, expect, it, vi } from "vitest";
 import { EventNotFoundPanel, groupRelayStatusesByGroup } from "./event-not-found-panel";
 import { EVENT_FINDER_INITIAL_STATE, type EventSearch } from "./event-search-state";
+
+configure({ asyncUtilTimeout: 10_000 });
 
 afterEach(cleanup);
 

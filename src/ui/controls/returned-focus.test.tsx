@@ -1,8 +1,10 @@
 // @vitest-environment jsdom
-import { fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { configure, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { useState } from "react";
 import { expect, test } from "vitest";
 import { Dialog, DialogContent, DialogTitle } from "./dialog";
+
+configure({ asyncUtilTimeout: 10_000 });
 
 function TwoSteps() {
   const [step, setStep] = useState(0);

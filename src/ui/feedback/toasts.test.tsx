@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { act, cleanup, configure, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { StrictMode, useState } from "react";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { Dialog, DialogContent, DialogTitle } from "../controls/dialog";
@@ -7,6 +7,8 @@ import { toast, useToast } from "./toast-store";
 import { Toaster } from "./toaster";
 import { useCopyWithRecovery } from "./use-copy-with-recovery";
 import { RecoveryScopeProvider, useRecoveryToast } from "./use-recovery-toast";
+
+configure({ asyncUtilTimeout: 10_000 });
 
 beforeEach(() => {
   Element.prototype.scrollIntoView = () => {};
