@@ -6,7 +6,7 @@ export async function signIn(page: Page): Promise<void> {
   await page.goto("/");
   await page.getByRole("button", { name: "Log in", exact: true }).click();
   await page.getByRole("button", { name: "Log in with Extension" }).click();
-  await isSaved(page);
+  await isSignedIn(page);
 }
 
 /** The same with a signer app on another device, whose address the visitor pastes. */
@@ -17,13 +17,10 @@ export async function signInRemotely(page: Page, signer: RemoteSigner): Promise<
   await page.getByRole("button", { name: "Enter bunker URI manually" }).click();
   await page.getByLabel("Bunker URI").fill(signer.bunkerUri);
   await page.getByRole("button", { name: "Connect", exact: true }).click();
-  await isSaved(page);
+  await isSignedIn(page);
 }
 
-async function isSaved(page: Page): Promise<void> {
-  // Saving the account takes a moment; a page left before that would forget it.
-  await page.waitForFunction(
-    () => localStorage.getItem("accounts") && localStorage.getItem("active-account"),
-  );
+/** The dialog stays until the account is saved, and the page may be left. */
+async function isSignedIn(page: Page): Promise<void> {
   await page.getByRole("dialog").waitFor({ state: "hidden" });
 }

@@ -15,10 +15,11 @@ import { decode } from "nostr-tools/nip19";
 import { nativeShell } from "@/device/native-shell";
 import { defaultNostrConnectRelaysSetting } from "@/device/settings";
 import { raceWithAbort } from "@/lib/abort-signals";
+import { isDoneWithin } from "@/lib/done-within";
 import { accounts } from "./accounts";
 import { AndroidNativeAccount, AndroidNativeSigner } from "./android-signer";
 import { NewRemoteSigner } from "./remote-signer";
-import { accountsRestored } from "./saved-accounts";
+import { accountChangesSaved, accountsRestored } from "./saved-accounts";
 import { attachSignerNudges, SIGNER_TIMEOUT_MS } from "./signer-prompts";
 
 export const AMBER_PACKAGE_NAME = "com.greenart7c3.nostrsigner";
@@ -62,11 +63,19 @@ export function createNostrConnectSigner(
   return { signer, uri };
 }
 
+/** Who is told that they are signed in may leave the page at once. Some browsers never finish what they store. */
+const LONGEST_SAVING_MS = 3_000;
+
 export function createLoginActions(manager: AccountManager, restored: Promise<void>): LoginActions {
   /** The saved accounts come first, or somebody already known would be added a second time. */
   async function activate(found: IAccount, abortSignal?: AbortSignal): Promise<void> {
     await restored;
     abortSignal?.throwIfAborted();
+    makeActive(found);
+    await isDoneWithin(LONGEST_SAVING_MS, accountChangesSaved());
+  }
+
+  function makeActive(found: IAccount): void {
     const known = manager
       .getAccountsForPubkey(found.pubkey)
       .find((account) => account.type === found.type && packageOf(account) === packageOf(found));

@@ -19,6 +19,13 @@ export const accountsRestored = new Promise<void>((resolve) => {
   settleRestoration = resolve;
 });
 
+const CHANGES_IN_TURN = "brambleport:accounts";
+
+/** Settles once every change of the accounts up to now is saved, or couldn't be. */
+export function accountChangesSaved(): Promise<void> {
+  return inOrderAcrossWindows(CHANGES_IN_TURN, async () => {}).catch(() => {});
+}
+
 /**
  * Lists the accounts saved on this device, then keeps the saved list and the app's other windows in step with every
  * later change. Never fails: what cannot be read stays stored as it is.
@@ -138,7 +145,7 @@ class SavedAccounts {
 
   private save(): void {
     // Windows read, merge and write the list one after another.
-    inOrderAcrossWindows("brambleport:accounts", () => this.writeChanges()).catch((error: unknown) => {
+    inOrderAcrossWindows(CHANGES_IN_TURN, () => this.writeChanges()).catch((error: unknown) => {
       console.warn("Failed to persist accounts:", error);
       if ([...this.wishes.values()].some(({ wish }) => wish === "saved")) tellNotKept();
     });
