@@ -229,11 +229,12 @@ function FileDiffLines({
   const hintId = useId();
   const copy = useCopyWithRecovery();
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
-    if ((event.ctrlKey || event.metaKey) && event.key === "c" && selected.size > 0 && !followsText) {
+    const isCommand = event.ctrlKey || event.metaKey;
+    if (isCommand && event.key === "c" && selected.size > 0 && !followsText) {
       event.preventDefault();
       copy(selectedText());
-      return;
     }
+    if (isCommand || event.altKey) return;
     const focused = event.key === "Enter" && canComment ? selection.focusedLine(event.target) : undefined;
     if (focused) {
       event.preventDefault();

@@ -1,6 +1,6 @@
 import type { ReadDiffSnippet } from "@/conversation/comments/comment-thread-context";
 import { readChangedFiles, readFileDiff } from "@/diff/commit-diff";
-import { type FileDiff, filePath } from "@/diff/file-diff";
+import { type ChangedFile, type FileDiff, filePath } from "@/diff/file-diff";
 import { cutInlineSnippet } from "@/diff/inline-diff-snippet";
 import { parseUnifiedDiff } from "@/diff/text/unified-diff-parser";
 import type { PatchEvent } from "@/events/items/patch-event";
@@ -8,11 +8,22 @@ import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { unique } from "@/lib/sets";
 import type { PrCommitRange } from "./use-pr-commits";
 
-/** For a series: the patch of that commit, or the first patch. */
+const standsAt = (path: string) => (file: ChangedFile) =>
+  filePath(file) === path || file.before?.path === path;
+
+/**
+ * For a series: the patch of that commit, or the first patch. Who comments on all that a series changes names its last
+ * commit, which may have left the file alone: new lines then stand as the patch before it left them, old ones as the
+ * first patch found them.
+ */
 export function patchSnippetSource(series: readonly PatchEvent[], rootPatch: PatchEvent): ReadDiffSnippet {
   return async (path, lineRange, side, commitId) => {
-    const patch = series.find((patch) => commitId !== undefined && patch.commitId === commitId) ?? rootPatch;
-    return cutInlineSnippet(parseUnifiedDiff(patch.patchDiff), path, lineRange, side);
+    const index = series.findIndex((patch) => commitId !== undefined && patch.commitId === commitId);
+    const earlier = series.slice(0, Math.max(index, 0));
+    const patches = [series[index] ?? rootPatch, ...(side === "del" ? earlier : earlier.reverse())];
+    const diffs = patches.map(({ patchDiff }) => parseUnifiedDiff(patchDiff));
+    const files = diffs.find((files) => files.some(standsAt(path)));
+    return files && cutInlineSnippet(files, path, lineRange, side);
   };
 }
 
@@ -27,7 +38,7 @@ export function commitSnippetSource(
   const readFile = async (tip: string, base: string, path: string): Promise<FileDiff[]> => {
     const range = { tipCommitId: tip, baseCommitId: base, fallbackUrls };
     const changes = await readChangedFiles(range, pool, signal);
-    const change = changes?.find((change) => filePath(change) === path || change.before?.path === path);
+    const change = changes?.find(standsAt(path));
     return change ? [await readFileDiff(change, pool, signal, fallbackUrls)] : [];
   };
   return async (path, lineRange, side, commitId = tipCommitId) => {
