@@ -9,7 +9,11 @@ const maintainer = "b".repeat(64);
 const stranger = "c".repeat(64);
 
 /** A patch that replies to the one before it, by default a second later. */
-function patch(id: string, replyTo?: string, fields: { by?: string; at?: number; mark?: string } = {}) {
+function patch(
+  id: string,
+  replyTo?: string,
+  fields: { by?: string; at?: number; mark?: string; number?: string } = {},
+) {
   const tags = replyTo ? [["e", replyTo, "", "reply"]] : [["t", "root"]];
   if (fields.mark) tags.push(["t", fields.mark]);
   return patchEvent(
@@ -18,6 +22,7 @@ function patch(id: string, replyTo?: string, fields: { by?: string; at?: number;
       id,
       pubkey: fields.by ?? author,
       tags,
+      content: fields.number ? `Subject: [PATCH ${fields.number}] Plant oaks\n` : "",
       ...(fields.at !== undefined && { created_at: fields.at }),
     }),
   );
@@ -54,6 +59,18 @@ test("a series is what its author and the maintainers sent", () => {
       [patch("1", "3"), patch("2", "1"), patch("3", "2")],
       {},
       ["1 2 3"],
+    ],
+    [
+      "patches that all answer the cover letter, one of them sent again",
+      [
+        patch("1", undefined, { number: "0/3" }),
+        patch("a", "1", { number: "1/3", at: 3 }),
+        patch("b", "1", { number: "2/3", at: 1 }),
+        patch("b2", "1", { number: "2/3", at: 5 }),
+        patch("c", "1", { number: "3/3", at: 4 }),
+      ],
+      {},
+      ["1 a b2 c"],
     ],
     ["a series without its root", [patch("2", "1")], {}, []],
   ];

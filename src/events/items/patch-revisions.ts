@@ -54,7 +54,7 @@ export function buildPatchRevisions(
   return revisions;
 }
 
-/** A patch may have been sent again, in reply to the same one: the newest is followed. */
+/** Each patch answers the one before it or, as git sends them unless told otherwise, all answer the first. */
 function followPatchChain(
   start: PatchEvent,
   children: ReadonlyMap<string | undefined, readonly PatchEvent[]>,
@@ -62,16 +62,28 @@ function followPatchChain(
 ): PatchEvent[] {
   const chain = [start];
   visited.add(start.id);
+  const repliesTo = ({ id }: PatchEvent) =>
+    (children.get(id) ?? []).filter((patch) => !patch.isRootRevision && !visited.has(patch.id));
   for (let last = start; chain.length < MAX_SERIES_LENGTH; ) {
-    const [next] = (children.get(last.id) ?? [])
-      .filter(({ id, isRootRevision }) => !isRootRevision && !visited.has(id))
-      .sort(newestFirst);
+    const next =
+      nextInSeries(repliesTo(last)) ?? nextInSeries(repliesTo(start).filter((patch) => isLater(patch, last)));
     if (!next) break;
     visited.add(next.id);
     chain.push(next);
     last = next;
   }
   return chain;
+}
+
+/** A patch may have been sent again: the newest counts, unless its number says that others come before it. */
+function nextInSeries(replies: readonly PatchEvent[]): PatchEvent | undefined {
+  const [newest, ...others] = [...replies].sort(newestFirst);
+  return others.reduce((next, patch) => (next && isLater(next, patch) ? patch : next), newest);
+}
+
+/** Whether the numbers in their subjects put a patch after another one of the same series. */
+function isLater({ patchNumber: a }: PatchEvent, { patchNumber: b }: PatchEvent): boolean {
+  return a !== undefined && b !== undefined && a.total === b.total && a.number > b.number;
 }
 
 /** Two of the same second stand in the same order for everybody, whichever arrived first. */
