@@ -7,6 +7,7 @@ import { COMMIT_ROW_HEIGHT, findMergedInGroups, layoutCommitGraph } from "./comm
 import { graphColumnStyle } from "./commit-graph-row";
 import { CommitHistoryRow } from "./commit-history-row";
 import { FullMergedInGroup, useExpandedMerges } from "./merged-in-group";
+import { useDrawnRows } from "./use-drawn-rows";
 
 /** Two lines, and large enough for a finger. */
 const PHONE_ROW_HEIGHT = 48;
@@ -40,15 +41,16 @@ export function CommitHistoryList({
   const openLink = useLinkClicks();
   const height = useIsMobile() ? PHONE_ROW_HEIGHT : COMMIT_ROW_HEIGHT;
   const oldestFirst = direction === "oldest-first";
+  const { drawn, style } = useDrawnRows(rows.length, height);
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: links turn keys into clicks
     <ol
       aria-label="Commits"
-      style={graphColumnStyle(laneCount)}
+      style={{ ...graphColumnStyle(laneCount), ...style }}
       className="overflow-hidden rounded-lg border bg-surface"
       onClick={openLink}
     >
-      {(oldestFirst ? rows.toReversed() : rows).map((row) => {
+      {(oldestFirst ? rows.toReversed() : rows).slice(0, drawn).map((row) => {
         const { hash } = row.commit;
         const item = (
           <CommitHistoryRow

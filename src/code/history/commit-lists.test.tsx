@@ -87,7 +87,8 @@ test("a small list leaves out commits without a row, in merged groups too", () =
   expect(shownTexts()).toEqual(["Go on", "Mend", "1 commit merged in from fork", "Merge branch 'topic'"]);
 });
 
-test("a small list stays small, whatever somebody proposes", () => {
+test("a small list stays small, whatever somebody proposes", async () => {
+  vi.useRealTimers(); // it draws its rows a few at a time
   const many = displayCommitsFromSubjects(
     Array.from({ length: 3_000 }, (_, i) => ({ hash: `m${i}`, subject: `Step ${i}` })),
   );
@@ -96,13 +97,9 @@ test("a small list stays small, whatever somebody proposes", () => {
     subject: message,
   }));
   show(<CompactCommitGraphList rows={rows} graphCommits={many} />);
+  await screen.findByText("Step 2999");
   const texts = screen.getAllByRole("listitem").map(({ textContent }) => textContent);
-  expect([texts.length, texts[0], texts[1], texts.at(-1)]).toEqual([
-    101,
-    "2,900 earlier commits",
-    "Step 2900m2900",
-    "Step 2999m2999",
-  ]);
+  expect([texts.length, texts[0], texts[1]]).toEqual([101, "2,900 earlier commits", "Step 2900m2900"]);
 });
 
 test("the next page is asked for once the end is near, and after a failure only by those who read it", () => {

@@ -1,9 +1,10 @@
 import { Fragment, useMemo } from "react";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import { formatCount } from "@/lib/number-text";
-import { findMergedInGroups, layoutCommitGraph } from "./commit-graph-layout";
+import { COMPACT_COMMIT_ROW_HEIGHT, findMergedInGroups, layoutCommitGraph } from "./commit-graph-layout";
 import { CommitGraphRow, graphColumnStyle } from "./commit-graph-row";
 import { type CommitDisplayRow, CompactMergedInGroup, useExpandedMerges } from "./merged-in-group";
+import { useDrawnRows } from "./use-drawn-rows";
 
 /** Whoever wants to see more opens the full list. */
 const MOST_ROWS = 100;
@@ -44,10 +45,14 @@ export function CompactCommitGraphList({
   const rowsByHash = useMemo(() => new Map(rows.map((row) => [row.hash, row])), [rows]);
   const { expanded, toggle } = useExpandedMerges();
   const earlierCount = commits.length - graph.rows.length;
+  const { drawn, style } = useDrawnRows(graph.rows.length, COMPACT_COMMIT_ROW_HEIGHT);
   return (
     <ol
       aria-label="Commits"
-      style={graphColumnStyle(graph.laneCount)}
+      style={{
+        ...graphColumnStyle(graph.laneCount),
+        ...style,
+      }}
       className="overflow-hidden rounded-md border"
     >
       {earlierCount > 0 && (
@@ -55,41 +60,44 @@ export function CompactCommitGraphList({
           {formatCount(earlierCount)} earlier {earlierCount === 1 ? "commit" : "commits"}
         </li>
       )}
-      {graph.rows.toReversed().map((graphRow) => {
-        const { hash } = graphRow.commit;
-        const row = rowsByHash.get(hash);
-        if (!row) return null;
-        const members = merged?.groups
-          .get(hash)
-          ?.toReversed()
-          .flatMap((commit) => rowsByHash.get(commit.hash) ?? []);
-        return (
-          <Fragment key={row.key}>
-            {members && members.length > 0 && (
+      {graph.rows
+        .toReversed()
+        .slice(0, drawn)
+        .map((graphRow) => {
+          const { hash } = graphRow.commit;
+          const row = rowsByHash.get(hash);
+          if (!row) return null;
+          const members = merged?.groups
+            .get(hash)
+            ?.toReversed()
+            .flatMap((commit) => rowsByHash.get(commit.hash) ?? []);
+          return (
+            <Fragment key={row.key}>
+              {members && members.length > 0 && (
+                <li>
+                  <CompactMergedInGroup
+                    merge={graphRow}
+                    rows={members}
+                    sourceName={mergeSourceNames?.get(hash)}
+                    isOpen={expanded.has(hash)}
+                    onToggle={toggle}
+                  />
+                </li>
+              )}
               <li>
-                <CompactMergedInGroup
-                  merge={graphRow}
-                  rows={members}
-                  sourceName={mergeSourceNames?.get(hash)}
-                  isOpen={expanded.has(hash)}
-                  onToggle={toggle}
+                <CommitGraphRow
+                  graphRow={graphRow}
+                  flip
+                  compact
+                  subject={row.subject}
+                  href={row.href}
+                  shortHash={row.shortHash}
+                  superseded={row.superseded}
                 />
               </li>
-            )}
-            <li>
-              <CommitGraphRow
-                graphRow={graphRow}
-                flip
-                compact
-                subject={row.subject}
-                href={row.href}
-                shortHash={row.shortHash}
-                superseded={row.superseded}
-              />
-            </li>
-          </Fragment>
-        );
-      })}
+            </Fragment>
+          );
+        })}
     </ol>
   );
 }
