@@ -338,10 +338,14 @@ export const journeys: Journeys = {
       person("passer-by").sign({ kind: 1111, content: "marked as resolved", tags: [...about, resolution] }),
     );
     await file.getByText("proposed resolving (not a maintainer)").waitFor();
+    const another = comment.tags.filter(([name]) => name !== "alt");
+    relay.publish(person("ben").sign({ kind: 1111, content: "I'd close one", tags: another }));
+    await file.getByRole("button", { name: "3 comments on lines 2-3" }).waitFor();
     await expectAccessible(page);
     await file.getByRole("button", { name: "Resolve", exact: true }).click();
     await file.getByRole("button", { name: "2 comments on lines 2-3 · resolved" }).waitFor();
-    await file.getByText("Why not five?").waitFor({ state: "hidden" });
+    for (const text of ["Why not five?", "I'd close one"])
+      await file.getByText(text).waitFor({ state: "hidden" });
     await eventually(() =>
       assert(
         comments().some(({ pubkey, tags }) => pubkey === ada.pubkey && tags.some(([name]) => name === "l")),
@@ -349,7 +353,7 @@ export const journeys: Journeys = {
     );
     const parts = page.getByRole("navigation", { name: "Parts of this page" });
     await parts.getByRole("link", { name: "Conversation" }).click();
-    await page.getByText("Resolved discussion on").waitFor();
+    await page.getByText("Resolved discussion on").nth(1).waitFor();
     assert.equal(await page.getByText("Why not five?").count(), 0);
   },
 

@@ -166,7 +166,7 @@ export function InlineCommentThread(props: InlineCommentThreadProps) {
                 <Reply aria-hidden />
                 Reply
               </Button>
-              {head && <ResolveButton discussion={discussion} head={head} />}
+              {firsts.length > 0 && <ResolveButton discussion={discussion} heads={firsts} />}
             </div>
           )}
         </CommentThreadContext>
@@ -176,14 +176,15 @@ export function InlineCommentThread(props: InlineCommentThreadProps) {
 }
 
 /** For those whose word closes the thread. */
-function ResolveButton({ discussion, head }: { discussion: DiffComments; head: NostrEvent }) {
+function ResolveButton({ discussion, heads }: { discussion: DiffComments; heads: readonly NostrEvent[] }) {
   const { rootEvent, repoCoords, authorizedPubkeys } = discussion.thread;
   const visitor = useActivePubkey();
   const { busy, run } = useAction("Unknown error");
   if (visitor === undefined || !authorizedPubkeys?.has(visitor)) return null;
   const resolve = () =>
     run("Failed to resolve thread", async () => {
-      await actionRunner.run(markThreadResolvedAction, rootEvent, head, repoCoords);
+      // Several people may have begun on the same lines, which makes one thread here and several elsewhere.
+      for (const head of heads) await actionRunner.run(markThreadResolvedAction, rootEvent, head, repoCoords);
       toast({ title: "Thread resolved" });
     });
   return (
