@@ -1,7 +1,7 @@
 import type { Filter } from "applesauce-core/helpers/filter";
 import { DELETION_KIND, REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import { fetchReplaceableIfMissing } from "@/nostr/loaders/current-replaceable";
-import { outboxRelaysOf } from "@/nostr/loaders/find-mailboxes";
+import { waitForMailboxes } from "@/nostr/loaders/find-mailboxes";
 import {
   assertRepositoryIdentifierFree,
   checkRepositoryCollisions,
@@ -30,7 +30,11 @@ export async function checkRepositoryIdentifierAvailable(
   pending?: PendingCreation,
 ): Promise<void> {
   const kinds = [REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND];
-  await Promise.all(kinds.map((kind) => fetchReplaceableIfMissing(kind, pubkey, identifier)));
+  // Somebody who has just signed in may be quicker than their own relay list.
+  const [mailboxes] = await Promise.all([
+    waitForMailboxes(pubkey),
+    ...kinds.map((kind) => fetchReplaceableIfMissing(kind, pubkey, identifier)),
+  ]);
   const assertFree = () => assertRepositoryIdentifierFree(pubkey, identifier, cloneUrls, relayUrls, pending);
   assertFree();
   const filters: Filter[] = [
@@ -42,7 +46,7 @@ export async function checkRepositoryIdentifierAvailable(
     },
   ];
   await checkRepositoryCollisions(filters, [
-    { name: "current NIP-65 outbox relays", relays: outboxRelaysOf(pubkey) },
+    { name: "current NIP-65 outbox relays", relays: mailboxes?.outboxes ?? [] },
     { name: "proposed repository relays", relays: relayUrls },
   ]);
   assertFree();

@@ -25,7 +25,11 @@ export function checkRepositoryCollisions(filters: Filter[], sets: readonly Name
     const unfinished = new Map(sets.map(({ name, relays }) => [name, uniqueWebSocketRelayUrls(relays)]));
     for (const [name, relays] of unfinished) {
       if (relays.length > 0) continue;
-      reject(new Error(`No ${name} are available to check this new repository coordinate.`));
+      reject(
+        new Error(
+          `No ${name} are available to check this new repository coordinate. Add your relays in the settings, then try again.`,
+        ),
+      );
       return;
     }
     const end = (failure?: string) => {

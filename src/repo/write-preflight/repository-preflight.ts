@@ -5,7 +5,7 @@ import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { type Assessment, waitUntil } from "@/lib/wait-until";
 import { eventStore } from "@/nostr/event-store";
 import { currentReplaceableEvent, fetchReplaceableIfMissing } from "@/nostr/loaders/current-replaceable";
-import { outboxRelaysOf } from "@/nostr/loaders/find-mailboxes";
+import { waitForMailboxes } from "@/nostr/loaders/find-mailboxes";
 import type { RelayCoverageTracker } from "@/nostr/read-before-write/read-progress";
 import { summarizeRelayCoverage } from "@/nostr/read-before-write/relay-readiness";
 import type { ResolvedRepository } from "../finding/repository-resolution";
@@ -129,7 +129,7 @@ export async function runRepositoryPreflight<Result>(
   await fetchReplaceableIfMissing(kind, actorPubkey, dTag);
   let focusedOutboxRelays: string[] = [];
   if (!isPrivate && !actorEvent() && !(kind === REPO_STATE_KIND && winner())) {
-    focusedOutboxRelays = outboxRelaysOf(actorPubkey);
+    focusedOutboxRelays = (await waitForMailboxes(actorPubkey))?.outboxes ?? [];
     await checkRepositoryCollisions(
       [{ kinds: [kind], authors: [actorPubkey], "#d": [dTag] }],
       [{ name: "current NIP-65 outbox relays", relays: focusedOutboxRelays }],
