@@ -113,6 +113,31 @@ export const journeys: Journeys = {
     });
   },
 
+  "whoever goes elsewhere while their signer waits stays there, and hears if a save failed": async ({
+    world,
+    visitor,
+  }) => {
+    const signer = new ExtensionSigner(ada);
+    const page = await visitor({ extension: signer });
+    await openSettings(page);
+    signer.delay = 3000;
+    const rename = async (name: string) => {
+      await page.getByLabel("Name", { exact: true }).fill(name);
+      await page.getByRole("button", { name: "Save changes" }).click();
+      await page.getByRole("link", { name: /^Issues/ }).click();
+    };
+    await rename("Hedgerow 2");
+    await eventually(() =>
+      assert(newest(world, 30617, ada).tags.some(([, value]) => value === "Hedgerow 2")),
+    );
+    assert(page.url().endsWith("/issues"));
+    signer.refuses = true;
+    await page.getByRole("link", { name: "Settings" }).click();
+    await rename("Hedgerow 3");
+    await notice(page, "The settings of Hedgerow 2 were not saved").waitFor();
+    assert(page.url().endsWith("/issues"));
+  },
+
   "what the device couldn't keep to send it stays in the form": async ({ visitor }) => {
     const page = await visitor({ extension: new ExtensionSigner(ada) });
     await openSettings(page);

@@ -20,6 +20,7 @@ import {
 import { Button } from "@/ui/controls/button";
 import { RetryButton } from "@/ui/feedback/retry-controls";
 import { SettingsSection } from "@/ui/settings-section";
+import { rememberPage } from "@/ui/still-here";
 
 interface DangerZoneProps {
   repo: RepositoryView;
@@ -83,13 +84,14 @@ function DeletionDialog({ repo, announcement, relayUrls, isOpen, onOpenChange }:
   const [error, setError] = useState<string>();
   const navigate = useNavigate();
   const remove = async () => {
+    const isStillHere = rememberPage();
     setIsDeleting(true);
     setError(undefined);
     const relays = fixedRelayGroupId([...relayUrls, ...getRepoRelays(announcement)]);
     const groups = [...repo.confirmedMaintainerCoordinates, ...(relays ? [relays] : [])];
     try {
       await actionRunner.run(deleteRepoAnnouncementAction, announcement, "repo", groups);
-      navigate("/");
+      if (isStillHere()) navigate("/");
     } catch (failure) {
       setError(messageOf(failure, "Could not delete repository"));
     } finally {

@@ -16,9 +16,11 @@ import { useRepositoryReplaceablePreflight } from "@/repo/write-preflight/use-re
 import { BackLink } from "@/ui/back-link";
 import { Button } from "@/ui/controls/button";
 import { RetryButton } from "@/ui/feedback/retry-controls";
+import { toast } from "@/ui/feedback/toast-store";
 import { LoadingMessage } from "@/ui/loading-message";
 import { PageHead } from "@/ui/page-head";
 import { StatusPage } from "@/ui/status-page";
+import { rememberPage } from "@/ui/still-here";
 import { AdvancedRepairPage } from "../advanced-repair/advanced-repair-page";
 import { CustomTagsSection } from "./custom-tags-section";
 import { DangerZone } from "./danger-zone";
@@ -137,6 +139,7 @@ function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
 
   const save = async () => {
     if (!membership) return;
+    const isStillHere = rememberPage();
     setIsSaving(true);
     setError(undefined);
     try {
@@ -150,9 +153,16 @@ function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
           stateId: repoState?.event.id,
         },
       );
-      navigate(`${basePath}/about`);
+      if (isStillHere()) navigate(`${basePath}/about`);
     } catch (failure) {
-      setError(messageOf(failure, "Failed to save changes"));
+      const reason = messageOf(failure, "Failed to save changes");
+      setError(reason);
+      if (!isStillHere())
+        toast({
+          variant: "destructive",
+          title: `The settings of ${repo.name} were not saved`,
+          description: reason,
+        });
     } finally {
       setIsSaving(false);
     }

@@ -23,6 +23,7 @@ import { RadioGroup, RadioGroupItem } from "@/ui/controls/radio-group";
 import { Textarea } from "@/ui/controls/textarea";
 import { toast } from "@/ui/feedback/toast-store";
 import { useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
+import { rememberPage } from "@/ui/still-here";
 import { announcementTime } from "./about-text";
 
 const DELETED: Record<AnnouncementDeletion, { title: string; description: string }> = {
@@ -71,6 +72,7 @@ function DeletionForm({
   const reasonId = useId();
 
   const remove = async () => {
+    const isStillHere = rememberPage();
     setBusy(true);
     try {
       const sentReason = trimToOptional(reason);
@@ -80,7 +82,7 @@ function DeletionForm({
     }
     toast(DELETED[mode]);
     onOpenChange(false);
-    navigate(`${authorPath}?tab=repositories`);
+    if (isStillHere()) navigate(`${authorPath}?tab=repositories`);
   };
   const confirm = () =>
     remove().catch((error: unknown) => {
