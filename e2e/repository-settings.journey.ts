@@ -120,19 +120,21 @@ export const journeys: Journeys = {
     const signer = new ExtensionSigner(ada);
     const page = await visitor({ extension: signer });
     await openSettings(page);
-    signer.delay = 3000;
     const rename = async (name: string) => {
+      signer.isAway = true;
       await page.getByLabel("Name", { exact: true }).fill(name);
       await page.getByRole("button", { name: "Save changes" }).click();
       await page.getByRole("link", { name: /^Issues/ }).click();
+      await page.waitForURL("**/issues");
+      signer.isAway = false;
     };
     await rename("Hedgerow 2");
     await eventually(() =>
       assert(newest(world, 30617, ada).tags.some(([, value]) => value === "Hedgerow 2")),
     );
     assert(page.url().endsWith("/issues"));
-    signer.refuses = true;
     await page.getByRole("link", { name: "Settings" }).click();
+    signer.refuses = true;
     await rename("Hedgerow 3");
     await notice(page, "The settings of Hedgerow 2 were not saved").waitFor();
     assert(page.url().endsWith("/issues"));
