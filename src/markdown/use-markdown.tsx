@@ -45,6 +45,11 @@ function useReading(text: string, source: MarkdownText["source"]): MarkdownReadi
 
 const NO_PARTS: readonly Root[] = [];
 
+/** The place that is kept is that of the names which will stand there. */
+function withShortIds(text: string): string {
+  return text.replace(/(nostr:n[a-z]+1[a-z0-9]{6})[a-z0-9]+/g, "$1…");
+}
+
 /** The text as elements, and whether all of them are there: a long one is drawn part by part. */
 export function useMarkdown(
   text: string,
@@ -54,7 +59,8 @@ export function useMarkdown(
   const reading = useReading(text, source);
   const parts = reading && "parts" in reading ? reading.parts : NO_PARTS;
   const shown = useGrowingCount(parts.length, parts, { first: 1, step: 1 });
-  if (reading === undefined) return { drawn: <p className="unread-text">{text}</p>, complete: false };
+  if (reading === undefined)
+    return { drawn: <p className="unread-text">{withShortIds(text)}</p>, complete: false };
   if ("problem" in reading) return { drawn: <p className="whitespace-pre-wrap">{text}</p>, complete: true };
   const drawn = parts.slice(0, shown).map((part, index) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: a part is its place in the text

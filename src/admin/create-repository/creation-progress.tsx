@@ -1,4 +1,5 @@
 import { CircleAlert, CircleCheck, CircleDashed, CircleX, LoaderCircle } from "lucide-react";
+import { shortenNpub } from "@/links/clone-url-text";
 import { Button } from "@/ui/controls/button";
 import { type CreationStep, REPOSITORY_CREATION_STEPS, type RepositoryCreationState } from "./creation-steps";
 
@@ -59,7 +60,7 @@ export function CreationProgress({ state, servers, onRetryPush, onBack, onClose 
               {/* One line for each server, in which the buttons must not drown. */}
               {/* biome-ignore lint/a11y/noNoninteractiveTabindex: without a mouse it can only be scrolled when focused */}
               <p tabIndex={0} className="max-h-48 overflow-y-auto whitespace-pre-line wrap-anywhere">
-                {state.error}
+                {state.error.replace(/npub1\w{58}/g, shortenNpub)}
               </p>
               {state.failedStep === "pushing" && (
                 <p className="text-ink">

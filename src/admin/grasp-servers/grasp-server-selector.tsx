@@ -44,7 +44,7 @@ export function GraspServerSelector({ selected, onChange, offered, current = [] 
                 htmlFor={`${id}-${position}`}
                 className="flex min-w-0 flex-1 items-center gap-2 py-1 text-sm"
               >
-                <Server aria-hidden className="size-4 shrink-0 text-muted" />
+                <Server aria-hidden className="size-4 shrink-0 text-muted max-sm:hidden" />
                 <span className="flex min-w-0 flex-1 flex-wrap items-center gap-x-2">
                   <code className="mr-auto min-w-0 font-mono wrap-anywhere">{address}</code>
                   {badge && <Badge variant={badge === "current" ? "default" : "secondary"}>{badge}</Badge>}

@@ -300,8 +300,8 @@ function PeopleList({ label, pubkeys, dimmed = [], children }: PeopleListProps) 
   return (
     <ul aria-label={label} className="divide-y rounded-md border">
       {pubkeys.map((pubkey) => (
-        <li key={pubkey} className="flex min-h-11 items-center gap-2 py-1 pr-1 pl-3">
-          <span className={`mr-auto flex min-w-0 ${dimmed.includes(pubkey) ? "opacity-60" : ""}`}>
+        <li key={pubkey} className="flex min-h-11 flex-wrap items-center justify-end gap-x-2 py-1 pr-1 pl-3">
+          <span className={`flex min-w-0 flex-1 basis-32 ${dimmed.includes(pubkey) ? "opacity-60" : ""}`}>
             <UserLink pubkey={pubkey} />
           </span>
           {children(pubkey)}

@@ -46,7 +46,7 @@ export function ListToolbar({ list, view, sorting, choices, beforeFilters, child
   return (
     <div className="space-y-2">
       <div className="flex flex-wrap items-center gap-2">
-        <div className="relative min-w-72 flex-1">
+        <div className="relative min-w-[min(18rem,100%)] flex-1">
           <Search aria-hidden className="absolute top-1/2 left-2.5 size-4 -translate-y-1/2 text-muted" />
           <Input
             type="search"
@@ -144,8 +144,9 @@ function ListSortMenu({ sorting, label }: { sorting: ListSorting; label: string 
       <DropdownMenuTrigger asChild>
         <Button variant="outline" aria-label={`${label}: ${LIST_SORT_LABELS[sort]}`}>
           <ArrowDownWideNarrow aria-hidden />
-          {LIST_SORT_LABELS[sort]}
-          <ChevronDown aria-hidden className="opacity-50" />
+          {/* On a phone the filters beside it need the room. */}
+          <span className="max-sm:hidden">{LIST_SORT_LABELS[sort]}</span>
+          <ChevronDown aria-hidden className="opacity-50 max-sm:hidden" />
         </Button>
       </DropdownMenuTrigger>
       <DropdownMenuContent align="end">
