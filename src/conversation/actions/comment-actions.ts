@@ -15,10 +15,10 @@ export function postCommentAction(
   parent: NostrEvent,
   content: string,
   root: NostrEvent,
-  { extraTags }: { extraTags?: string[][] } = {},
+  options: { extraTags?: string[][] } = {},
 ): Action {
   return async ({ self, sign, publish }) => {
-    const comment = await sign(await CommentFactory.create(parent, content, extraTags));
+    const comment = await sign(await CommentFactory.create(parent, content, { ...options, root }));
     const repository = getItemRepoCoordinates(root).slice(0, 1);
     const concerned = [root.pubkey, parent.pubkey, ...tagValues(comment, "p")];
     await publish(comment, buildPublishGroups(self, repository, concerned));

@@ -12,9 +12,8 @@ const scope = [
 
 it("answers an item, names whom it mentions and links bare references", async () => {
   const reader = "b".repeat(64);
-  const comment = await CommentFactory.create(issue, `Ask ${npubEncode(reader)} about #Docs \`#code\``, [
-    ["imeta", "x"],
-  ]);
+  const text = `Ask ${npubEncode(reader)} about #Docs \`#code\``;
+  const comment = await CommentFactory.create(issue, text, { extraTags: [["imeta", "x"]] });
   expect(comment.content).toBe(`Ask nostr:${npubEncode(reader)} about #Docs \`#code\``);
   expect(comment.tags).toEqual([
     ...scope,
@@ -38,6 +37,12 @@ it("answers a comment within the same item, with the relay it names", async () =
     ["k", "1111"],
     ["p", comment.pubkey],
   ]);
+});
+
+it("answers a reply of an earlier kind within the item, where others look for it", async () => {
+  const note = sampleEvent({ kind: 1622, pubkey: "b".repeat(64), tags: [["e", issue.id, "", "root"]] });
+  const reply = await CommentFactory.create(note, "Yes", { root: issue });
+  expect(reply.tags).toEqual([...scope, ["e", note.id, "", note.pubkey], ["k", "1622"], ["p", note.pubkey]]);
 });
 
 it("refuses to answer a comment that belongs to nothing", async () => {

@@ -26,10 +26,10 @@ function pointersTo(event: NostrEvent): string[][] {
   return [["a", `${event.kind}:${event.pubkey}:${identifier}`], ...pointers];
 }
 
-/** A reply belongs to whatever the comment it answers belongs to. */
-function rootScopeOf(parent: NostrEvent): string[][] {
+/** A reply belongs to whatever the comment it answers belongs to; replies of earlier kinds don't tell that in this form. */
+function rootScopeOf(parent: NostrEvent, root: NostrEvent): string[][] {
   if (parent.kind !== COMMENT_KIND)
-    return pointersTo(parent).map(([name = "", ...rest]) => [name.toUpperCase(), ...rest]);
+    return pointersTo(root).map(([name = "", ...rest]) => [name.toUpperCase(), ...rest]);
   const scope = ["A", "E", "I", "K", "P"].flatMap((name) => {
     const tag = parent.tags.find((tag) => tag[0] === name && tag[1]);
     return tag ? [tag] : [];
@@ -46,8 +46,8 @@ function withoutHintSlash([name = "", value = "", relay, ...rest]: string[]): st
 }
 
 /** The tags and content of a comment, before what makes it a special one. */
-export async function commentTemplate(parent: NostrEvent, content: string) {
-  const scope = [...rootScopeOf(parent), ...pointersTo(parent)];
+export async function commentTemplate(parent: NostrEvent, content: string, root = parent) {
+  const scope = [...rootScopeOf(parent, root), ...pointersTo(parent)];
   const draft = await eventPipe(
     setContent(content),
     repairNostrLinks(),
@@ -62,10 +62,14 @@ export async function commentTemplate(parent: NostrEvent, content: string) {
 }
 
 export const CommentFactory = {
-  /** An answer to an item, a comment or any other event; bare references in the text become links. */
-  create(parent: NostrEvent, content: string, extraTags: string[][] = []): EventFactory<typeof COMMENT_KIND> {
+  /** An answer to an item, or to anything said about the item `root`; bare references in the text become links. */
+  create(
+    parent: NostrEvent,
+    content: string,
+    { root, extraTags = [] }: { root?: NostrEvent; extraTags?: string[][] | undefined } = {},
+  ): EventFactory<typeof COMMENT_KIND> {
     return eventTemplate(
-      commentTemplate(parent, content).then((comment) => ({
+      commentTemplate(parent, content, root).then((comment) => ({
         ...comment,
         tags: [...comment.tags, ...extraTags],
       })),
