@@ -32,13 +32,15 @@ export function CopyField({ label, value }: { label: string; value: string }) {
       type="button"
       onClick={copy}
       className={mergeClassNames(
-        "grid min-h-9 w-full grid-cols-[7rem_minmax(0,1fr)_auto] items-center gap-3 rounded-md border bg-surface px-3 text-left text-sm transition-colors hover:bg-raised max-md:min-h-11",
+        "flex min-h-9 w-full items-center gap-3 rounded-md border bg-surface px-3 py-1.5 text-left text-sm transition-colors hover:bg-raised max-md:min-h-11",
         copied && "border-open text-open",
       )}
     >
-      <span className={mergeClassNames("truncate", !copied && "text-muted")}>{label}</span>
-      <span className="truncate font-mono text-xs">{value}</span>
-      <Icon className={mergeClassNames("size-4", !copied && "text-muted")} aria-hidden />
+      <span className="grid min-w-0 flex-1 items-center gap-x-3 sm:grid-cols-[9rem_minmax(0,1fr)]">
+        <span className={mergeClassNames("truncate", !copied && "text-muted")}>{label}</span>
+        <span className="truncate font-mono text-xs">{value}</span>
+      </span>
+      <Icon className={mergeClassNames("size-4 shrink-0", !copied && "text-muted")} aria-hidden />
     </button>
   );
 }
