@@ -166,11 +166,15 @@ function LineTotals({ files }: { files: readonly FileDiff[] }) {
     <span className="flex gap-2 font-medium">
       <span className="text-open">
         <span aria-hidden>+{formatCount(additions)}</span>
-        <span className="sr-only">{formatCount(additions)} lines added</span>
+        <span className="sr-only">
+          {formatCount(additions)} {additions === 1 ? "line" : "lines"} added
+        </span>
       </span>
       <span className="text-danger">
         <span aria-hidden>-{formatCount(deletions)}</span>
-        <span className="sr-only">{formatCount(deletions)} lines deleted</span>
+        <span className="sr-only">
+          {formatCount(deletions)} {deletions === 1 ? "line" : "lines"} deleted
+        </span>
       </span>
     </span>
   );
