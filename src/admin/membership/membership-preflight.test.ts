@@ -208,3 +208,9 @@ describe("refusals, before anything is signed", () => {
     expect(refusal).toMatchObject({ code });
   });
 });
+
+test("somebody whose clock runs behind accepts at the time of the invitation", () => {
+  const repository = new Announcements([announcement(A, "")]);
+  repository.change(A, { type: "add", targetPubkey: B }, 5000);
+  expect(repository.change(B, { type: "accept" }, 4900)).toBe("M A 5000 | m B 5000 | maintainers A B");
+});

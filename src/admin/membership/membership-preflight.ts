@@ -15,7 +15,7 @@ import {
 } from "@/events/repository/announcement-builder";
 import { listedTagValues, tagValues } from "@/events/tag-values";
 import type { GraspServiceEndpoint } from "@/lib/grasp-service-address";
-import { latestEventByPubkey } from "@/lib/newest-first";
+import { isDatedAhead, latestEventByPubkey } from "@/lib/newest-first";
 import { sortedUnique, unique } from "@/lib/sets";
 import { buildAcceptanceAnnouncement } from "./acceptance-announcement";
 import type { MembershipIntent } from "./membership-intent";
@@ -296,7 +296,16 @@ function buildAcceptance({ view, actor, own, lead, graspServers, now }: Prefligh
       "The invitation has no distinct resolved lead to acknowledge.",
     );
   if (hasPriorRoleIntervals(view, actor, now)) refuseEarlierRole(actor);
-  return buildAcceptanceAnnouncement({ view, own, invitee: actor, lead, graspServers }, now);
+  const time = Math.max(now, invitedAt(view, actor, now));
+  return buildAcceptanceAnnouncement({ view, own, invitee: actor, lead, graspServers }, time);
+}
+
+/** When the role starts that was offered. The clock of whoever offered it may run some minutes ahead. */
+function invitedAt({ roleHistory }: RepositoryView, invitee: string, now: number): number {
+  const starts = roleHistory.resolvedRecords
+    .filter(({ subject, isOpenEnded }) => subject === invitee && isOpenEnded)
+    .map(({ boundaries }) => Number(boundaries.at(-1) ?? 0));
+  return Math.max(0, ...starts.filter((start) => !isDatedAhead({ created_at: start }, now)));
 }
 
 function buildRepair(
