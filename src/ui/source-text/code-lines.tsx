@@ -51,7 +51,7 @@ export const CodeLines = memo(function CodeLines({
     ? {}
     : { contentVisibility: "auto", containIntrinsicSize: `auto none auto ${height}` };
   return (
-    <div style={style} className={mergeClassNames(!tokens && pending && "opacity-80")}>
+    <div style={style} className={mergeClassNames(!tokens && pending && "opacity-90")}>
       {lines.slice(first - 1, last).map((line, index) => {
         const number = first + index;
         return (
