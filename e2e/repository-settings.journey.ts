@@ -146,7 +146,8 @@ export const journeys: Journeys = {
     await page.getByLabel("Name", { exact: true }).fill("Hedgerow 2");
     await page.evaluate(() => {
       const { put } = IDBObjectStore.prototype;
-      IDBObjectStore.prototype.put = () => {
+      IDBObjectStore.prototype.put = function (...record) {
+        if (this.name !== "outbox") return put.apply(this, record); // the page also stores what it reads
         IDBObjectStore.prototype.put = put;
         throw new DOMException("The disk is full", "QuotaExceededError");
       };
