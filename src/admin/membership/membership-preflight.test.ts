@@ -214,3 +214,17 @@ test("somebody whose clock runs behind accepts at the time of the invitation", (
   repository.change(A, { type: "add", targetPubkey: B }, 5000);
   expect(repository.change(B, { type: "accept" }, 4900)).toBe("M A 5000 | m B 5000 | maintainers A B");
 });
+
+test("an invitation that was taken back before it was answered can be given again", () => {
+  const repository = new Announcements([announcement(A, "")]);
+  repository.change(A, { type: "add", targetPubkey: B }, 5000);
+  repository.change(A, { type: "remove", targetPubkey: B }, 6000);
+  repository.change(A, { type: "add", targetPubkey: B }, 7000);
+  repository.change(B, { type: "accept" }, 8000);
+  expect(maintainersOf(repository.events)).toBe("AB");
+  repository.change(B, { type: "leave" }, 9000);
+  expect(repositoryOf(A, ...repository.events)).toMatchObject({
+    confirmedMaintainers: [A],
+    invitedMaintainers: [],
+  });
+});

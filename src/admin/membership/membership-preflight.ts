@@ -296,14 +296,17 @@ function buildAcceptance({ view, actor, own, lead, graspServers, now }: Prefligh
       "The invitation has no distinct resolved lead to acknowledge.",
     );
   if (hasPriorRoleIntervals(view, actor, now)) refuseEarlierRole(actor);
-  const time = Math.max(now, invitedAt(view, actor, now));
+  const time = Math.max(now, offeredAt(view, actor, now));
   return buildAcceptanceAnnouncement({ view, own, invitee: actor, lead, graspServers }, time);
 }
 
-/** When the role starts that was offered. The clock of whoever offered it may run some minutes ahead. */
-function invitedAt({ roleHistory }: RepositoryView, invitee: string, now: number): number {
+/**
+ * When the role starts that others gave somebody, whose answer can't come before it. The clock of whoever gave it may run
+ * some minutes ahead.
+ */
+function offeredAt({ roleHistory }: RepositoryView, holder: string, now: number): number {
   const starts = roleHistory.resolvedRecords
-    .filter(({ subject, isOpenEnded }) => subject === invitee && isOpenEnded)
+    .filter(({ subject, isOpenEnded }) => subject === holder && isOpenEnded)
     .map(({ boundaries }) => Number(boundaries.at(-1) ?? 0));
   return Math.max(0, ...starts.filter((start) => !isDatedAhead({ created_at: start }, now)));
 }
@@ -346,9 +349,10 @@ function buildLeaving({ view, states, actor, own, lead, isMaintainer, now }: Pre
       "state_conflict",
       `Maintainer ${actor} has repository state that would leave the authority set.`,
     );
-  const roleTags = buildRosterRoleTags(own, [lead], lead, now).map((tag) => {
+  const time = Math.max(now, offeredAt(view, actor, now));
+  const roleTags = buildRosterRoleTags(own, [lead], lead, time).map((tag) => {
     const record = tag[0] === "o" ? parseValidRoleRecord(actor, tag) : undefined;
-    return record?.subject === actor ? closeRoleRecordTag(record, now) : tag;
+    return record?.subject === actor ? closeRoleRecordTag(record, time) : tag;
   });
-  return replacementAnnouncementTemplate(own, roleTags, now);
+  return replacementAnnouncementTemplate(own, roleTags, time);
 }

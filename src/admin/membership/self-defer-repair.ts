@@ -27,15 +27,17 @@ export function onlyMaintainerSelfDefer(
 /** Earlier role intervals that accepting or repairing a role would bring into force without anybody's wish. */
 export function hasPriorRoleIntervals(view: HealthView, pubkey: string, time: number): boolean {
   const repairable = onlyMaintainerSelfDefer(view, pubkey);
+  const { authorHistories, resolvedRecords } = view.roleHistory;
+  // An offer that was taken back before it was answered never was a role.
+  const hasAnswered = authorHistories.some(({ author }) => author === pubkey);
   return (
     invalidSelfDefersOf(view, pubkey).some(
       (warning) =>
         !warning.selfDefer.superseded && warning !== repairable && warning.selfDefer.lastValidStart >= time,
     ) ||
     view.departedMaintainers.includes(pubkey) ||
-    view.roleHistory.resolvedRecords.some(
-      ({ subject, boundaries }) => subject === pubkey && boundaries.length >= 2,
-    )
+    (hasAnswered &&
+      resolvedRecords.some(({ subject, boundaries }) => subject === pubkey && boundaries.length >= 2))
   );
 }
 

@@ -87,6 +87,14 @@ export function buildMaintainerGraph(
     unique([...discovered.filter(declines).map(({ event }) => event.pubkey), ...deletedAt.keys()]);
   const departedMaintainers = departed((analysis) => analysis.authorDeclinesMaintainership);
   const departedModerators = departed((analysis) => analysis.authorDeclinesModeratorship);
+  const endsOwnRoleAt = (pubkey: string) => {
+    const own = rolesOf(pubkey)?.roleRecords.filter(({ subject }) => subject === pubkey) ?? [];
+    return Math.max(0, ...own.map(({ boundaries }) => Number(boundaries.at(-1) ?? 0)));
+  };
+  const startsAt = ({ from, to, role }: MembershipEdge) => {
+    const record = rolesOf(from)?.roleRecords.find((each) => each.subject === to && each.role === role);
+    return Number(record?.boundaries.at(-1) ?? 0);
+  };
   /** Whom maintainers list who doesn't hold the role. Somebody who left is invited again only by a later role. */
   const invited = (
     edges: readonly MembershipEdge[],
@@ -94,9 +102,13 @@ export function buildMaintainerGraph(
     left: readonly string[],
   ) => {
     const others = new Set(discoveryPubkeys.filter((pubkey) => !holders.has(pubkey)));
+    const isOfferedAgain = (edge: MembershipEdge) =>
+      edge.requiresFreshAcceptance && startsAt(edge) > endsOwnRoleAt(edge.to);
     const invitations = edges.filter(
-      ({ from, to, requiresFreshAcceptance }) =>
-        others.has(to) && maintainers.has(from) && (requiresFreshAcceptance || !left.includes(to)),
+      (edge) =>
+        others.has(edge.to) &&
+        maintainers.has(edge.from) &&
+        (!left.includes(edge.to) || isOfferedAgain(edge)),
     );
     return sortedUnique(invitations.map(({ to }) => to));
   };
