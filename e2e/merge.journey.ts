@@ -99,8 +99,13 @@ async function mailSeries(repository: Repository, author: Person, folder: string
   return series;
 }
 
-async function openAsMaintainer({ visitor }: Fixture, { owner, id }: Repository, item: { id: string }) {
-  const page = await visitor({ extension: new ExtensionSigner(owner) });
+async function openAsMaintainer(
+  { visitor }: Fixture,
+  { owner, id }: Repository,
+  item: { id: string },
+  maintainer = owner,
+) {
+  const page = await visitor({ extension: new ExtensionSigner(maintainer) });
   await signIn(page);
   await page.goto(`/${owner.npub}/${id}/prs/${noteEncode(item.id)}`);
   return { page, panel: page.getByRole("region", { name: "Merge" }) };
@@ -260,4 +265,55 @@ export const journeys: Journeys = {
     await confirm(page, "Mark merged", "Publish merged status");
     await page.getByText("Merged", { exact: true }).first().waitFor();
   },
+
+  "of two maintainers who merge at the same moment, one is told that it doesn't count, and merges again":
+    async (fixture) => {
+      const { graspServers } = fixture.world;
+      const [first] = graspServers;
+      assert(first);
+      const [early, late] = await Promise.all(
+        [ada, chioma].map(async (maintainer) => {
+          const fork = await clone(fixture.world, hedgerow);
+          await commit(fork, "main", [[maintainer.name, "Was here\n", `Name ${maintainer.name}`]]);
+          const pullRequest = await openPullRequest(fixture.world, hedgerow, maintainer, fork);
+          return openAsMaintainer(fixture, hedgerow, pullRequest, maintainer);
+        }),
+      );
+      assert(early && late);
+      // The first server hears of the later state only when it has taken the earlier push.
+      const { houseRule } = first.relay;
+      const { afterPush } = first.git;
+      let heldBack: NostrEvent | undefined;
+      first.relay.houseRule = async (event) => {
+        if (event.kind !== 30618 || event.pubkey !== chioma.pubkey) return houseRule?.(event);
+        heldBack = event;
+        return { accepted: true, message: "purgatory: waiting for the push", heldBack: true };
+      };
+      first.git.afterPush = async (path) => {
+        await afterPush?.(path);
+        first.relay.houseRule = houseRule;
+        if (heldBack) await houseRule?.(heldBack);
+      };
+      const pushes = () =>
+        graspServers.flatMap(({ git: { requests } }) =>
+          requests.filter(({ method, url }) => method === "POST" && url.endsWith("/git-receive-pack")),
+        ).length;
+      for (const server of graspServers) server.git.conduct.holdsPushes = true;
+      await confirm(early.page, "Merge", "Confirm merge");
+      await eventually(() => assert.equal(pushes(), 5));
+      await early.page.waitForTimeout(1000); // of two states of one second, chance decides which one counts
+      await confirm(late.page, "Merge", "Confirm merge");
+      await eventually(() => assert.equal(pushes(), 10));
+      for (const server of graspServers) server.git.conduct.holdsPushes = false;
+
+      await late.panel.getByText("PR merged into main").waitFor({ timeout: 60_000 });
+      await early.panel
+        .getByText("Somebody else changed main at the same moment")
+        .waitFor({ timeout: 60_000 });
+      await early.panel.getByRole("button", { name: "Recheck" }).click();
+      await confirm(early.page, "Merge", "Confirm merge");
+      await early.panel.getByText("Pushed to 5/5 Grasp servers.").waitFor({ timeout: 60_000 });
+      const merged = await clone(fixture.world, hedgerow);
+      assert.equal(await git(merged, ["ls-tree", "--name-only", "main", "ada", "chioma"]), "ada\nchioma");
+    },
 };

@@ -181,3 +181,30 @@ test("tells what each server refused, and refuses by itself what would drop comm
   await expect(pushRefUpdate(pool, [merge], refUpdate, { ...options, signal })).rejects.toThrow(/abort/i);
   expect(servers[0]?.git.requests.length).toBe(requests);
 });
+
+test("finds what somebody else pushed to other servers at the same moment, and can give way to it", async () => {
+  const [ours, theirs] = [
+    await childOf(tip),
+    await git(work, ["commit-tree", "-p", tip, "-m", "Else", `${tip}^{tree}`]),
+  ];
+  const [first, , third] = servers;
+  await first?.relay.take(state(ours.hash));
+  const takes = first?.git.afterPush;
+  if (first)
+    first.git.afterPush = async (repository) => {
+      await git(work, ["push", "-q", (await third?.git.repository(path)) ?? "", `${theirs}:refs/heads/main`]);
+      await takes?.(repository);
+    };
+  const taken = await pushRefUpdate(
+    pool,
+    [ours],
+    { refName: "refs/heads/main", oldHash: tip, newHash: ours.hash },
+    { targetCloneUrls: [urls[0] ?? "", urls[2] ?? ""], currentStateEvent: state(tip) },
+  );
+  expect(taken.successCount).toBe(1);
+  expect(await taken.findRival()).toBe(theirs);
+
+  await first?.relay.take(state(theirs));
+  await taken.giveWayTo(theirs);
+  expect(await refsOn(first)).toContain(`refs/heads/main ${theirs}`);
+});

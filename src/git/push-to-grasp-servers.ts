@@ -1,12 +1,23 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { throwIfAborted } from "@/lib/abort-signals";
-import { authorizationHeaders, type GitAuthorizationProvider } from "./access/git-authorization";
-import { assertFastForward, commitDistances, commitsAmong } from "./commit-graph";
+import { isDoneWithin } from "@/lib/done-within";
+import { authorizationHeaders } from "./access/git-authorization";
+import { assertFastForward } from "./commit-graph";
 import { type PackableObject, ZERO_OBJECT_ID } from "./objects/git-objects";
 import { writePackfile } from "./objects/packfile-writer";
+import {
+  BranchMovedError,
+  type BranchPush,
+  findLateRival,
+  findRival,
+  isBuiltOn,
+  readServerRefs,
+  type ServerRefs,
+  TELLING_REFS_MS,
+} from "./push-rivals";
 import { GitHttpError } from "./wire/git-errors";
 import { type ReceivePackReport, type RefUpdate, sendReceivePack } from "./wire/receive-pack";
-import { fetchReceivePackRefs, type InfoRefs, PEELED } from "./wire/ref-advertisement";
+import { type InfoRefs, PEELED } from "./wire/ref-advertisement";
 
 /** How the push to one server went. */
 export interface PushOutcome {
@@ -39,21 +50,24 @@ export type FetchCatchUpObjects = (
   have: readonly string[],
 ) => Promise<readonly PackableObject[] | undefined>;
 
-export interface GraspPush {
+export interface GraspPush extends BranchPush {
   cloneUrls: readonly string[];
-  objects: readonly PackableObject[];
-  refUpdate: RefUpdate;
   /** The state before the update: the other refs of every server are brought to it as well. */
   currentStateEvent: NostrEvent | undefined;
   fetchCatchUpObjects: FetchCatchUpObjects;
-  /** Whether the tip stands on the commit; undefined when that can't be read. */
-  isAncestor: (commitId: string, tip: string) => Promise<boolean | undefined>;
-  authorizationProvider?: GitAuthorizationProvider;
-  signal?: AbortSignal;
   onUpdate?: (progress: PushProgress) => void;
 }
 
-type ServerRefs = Promise<InfoRefs | undefined>;
+/** A push that one server has taken. */
+export interface TakenPush extends PushProgress {
+  /**
+   * The commit to which somebody else has moved the branch on other servers at the same moment. Waits for the answers
+   * of all servers that were there before the push.
+   */
+  findRival: () => Promise<string | undefined>;
+  /** Brings the servers that took this push to a rival's commit, as far as they let it happen. Never fails. */
+  giveWayTo: (rival: string) => Promise<void>;
+}
 
 /** What the pushes of one call share. */
 interface PushContext extends GraspPush {
@@ -62,21 +76,6 @@ interface PushContext extends GraspPush {
   desiredRefs: ReadonlyMap<string, string>;
 }
 
-/** The branch has moved since the push was prepared, to a commit that the push would drop. */
-export class BranchMovedError extends Error {
-  constructor(
-    refName: string,
-    readonly commitId: string,
-  ) {
-    super(
-      `Nothing was pushed: ${refName.replace("refs/heads/", "")} has moved to ${commitId.slice(0, 8)} meanwhile. ` +
-        "Check again to build on that.",
-    );
-  }
-}
-
-/** So long all servers are waited for to tell where their branch is. */
-const TELLING_REFS_MS = 3_000;
 /** An answer later than this is told as such. */
 const PROMPT_MS = 10_000;
 const QUOTED_LENGTH = 160;
@@ -100,7 +99,7 @@ function desiredRefsOf(state: NostrEvent | undefined, { refName, newHash }: RefU
  * Fails when none does, and before anything is sent when the branch would lose commits, those included that somebody
  * has pushed meanwhile.
  */
-export async function pushToGraspServers(push: GraspPush): Promise<PushProgress> {
+export async function pushToGraspServers(push: GraspPush): Promise<TakenPush> {
   const { cloneUrls, refUpdate, signal, onUpdate } = push;
   throwIfAborted(signal);
   assertFastForward(push.objects, refUpdate.oldHash, refUpdate.newHash);
@@ -120,6 +119,11 @@ export async function pushToGraspServers(push: GraspPush): Promise<PushProgress>
     desiredRefs: desiredRefsOf(push.currentStateEvent, refUpdate),
   };
   const refsOfServers = cloneUrls.map((cloneUrl) => readServerRefs(cloneUrl, context));
+  const present = new Set<string>();
+  refsOfServers.forEach(async (refs, i) => {
+    const cloneUrl = cloneUrls[i];
+    if (cloneUrl !== undefined && (await refs)) present.add(cloneUrl);
+  });
   const rival = await findRival(refsOfServers, context);
   if (rival) throw new BranchMovedError(refUpdate.refName, rival);
 
@@ -144,49 +148,24 @@ export async function pushToGraspServers(push: GraspPush): Promise<PushProgress>
     return current;
   });
   const settled: Promise<PushProgress> = Promise.allSettled(pushes).then(progress);
+  const waitedFor = pushes.filter((_, i) => present.has(cloneUrls[i] ?? ""));
+  const withoutIt = () => outcomes.filter(({ cloneUrl, ok }) => !ok && present.has(cloneUrl));
   try {
-    return await Promise.any(pushes);
+    return {
+      ...(await Promise.any(pushes)),
+      findRival: async () => {
+        await isDoneWithin(TELLING_REFS_MS, Promise.allSettled(waitedFor));
+        return findLateRival(() => withoutIt().map(({ cloneUrl }) => cloneUrl), context);
+      },
+      giveWayTo: async (rival) => {
+        const taken = outcomes.filter(({ ok }) => ok);
+        await Promise.allSettled(taken.map(({ cloneUrl }) => replacePushed(cloneUrl, rival, context)));
+      },
+    };
   } catch {
     throwIfAborted(signal);
     throw new Error("Push failed to all Grasp servers.");
   }
-}
-
-/** Undefined when the server doesn't tell them. */
-function readServerRefs(cloneUrl: string, { signal, authorizationProvider }: PushContext): ServerRefs {
-  const headersFor = (url: string) => authorizationHeaders(authorizationProvider, url, signal);
-  return fetchReceivePackRefs(cloneUrl, signal, headersFor).catch(() => undefined);
-}
-
-/**
- * The commit that another maintainer has pushed on top of the old one, to whichever server. Servers take what was signed
- * last: if the others took this push now, both would be told that they have merged, and the work of one would be gone.
- */
-async function findRival(
-  refsOfServers: readonly ServerRefs[],
-  context: PushContext,
-): Promise<string | undefined> {
-  const { refName, oldHash, newHash } = context.refUpdate;
-  const found = new Set<string>();
-  const all = refsOfServers.map(async (reading) => {
-    const current = (await reading)?.refs.get(refName);
-    if (current !== undefined && current !== oldHash && current !== newHash) found.add(current);
-  });
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const late = new Promise((resolve) => {
-    timer = setTimeout(resolve, TELLING_REFS_MS);
-  });
-  await Promise.race([Promise.all(all), late]);
-  clearTimeout(timer);
-  throwIfAborted(context.signal);
-  const rivals: string[] = [];
-  for (const commitId of found) {
-    const isRival =
-      (await context.isAncestor(oldHash, commitId)) && (await isBuiltOn(commitId, context)) === false;
-    if (isRival) rivals.push(commitId);
-  }
-  // Where servers went on in different directions, none of them says where the branch is.
-  return rivals.length === 1 ? rivals[0] : undefined;
 }
 
 /** Brings one server to the whole state, not only the updated branch. Fails with the server's failure. */
@@ -229,26 +208,25 @@ async function pushToGraspServer(
   }
 }
 
+/** Takes the pushed commit back from a server, in favour of another one. */
+async function replacePushed(cloneUrl: string, commitId: string, context: PushContext): Promise<void> {
+  const { refName, newHash } = context.refUpdate;
+  const { signal, authorizationProvider } = context;
+  const refs = (await readServerRefs(cloneUrl, context))?.refs;
+  if (refs?.get(refName) !== newHash) return;
+  const objects = await context.fetchCatchUpObjects(commitId, [...refs.values()]);
+  if (!objects) return;
+  const update = { refName, oldHash: newHash, newHash: commitId };
+  const headersFor = (url: string) => authorizationHeaders(authorizationProvider, url, signal);
+  await sendReceivePack(cloneUrl, [update], await writePackfile(uniqueObjects(objects)), signal, headersFor);
+}
+
 interface PushPlan {
   updates: RefUpdate[];
   /** What the server lacks beside the pushed objects. */
   objects: PackableObject[];
   /** Why the server can't be brought to the state. */
   problem?: string;
-}
-
-/** Whether the pushed branch keeps a commit that a server has for it: somebody may have pushed since. */
-async function isBuiltOn(
-  commitId: string,
-  { objects, refUpdate: { newHash }, isAncestor }: PushContext,
-): Promise<boolean | undefined> {
-  const pushed = commitsAmong(objects);
-  const tips = [...commitDistances(newHash, pushed).keys()];
-  if (tips.includes(commitId)) return true;
-  const answers = await Promise.all(
-    tips.filter((tip) => !pushed.has(tip)).map((tip) => isAncestor(commitId, tip)),
-  );
-  return answers.includes(true) || (answers.includes(undefined) ? undefined : false);
 }
 
 async function planPush(server: InfoRefs | undefined, context: PushContext): Promise<PushPlan> {

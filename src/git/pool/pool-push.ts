@@ -1,7 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { throwIfAborted } from "@/lib/abort-signals";
 import type { PackableObject } from "../objects/git-objects";
-import { type PushProgress, pushToGraspServers } from "../push-to-grasp-servers";
+import { type PushProgress, pushToGraspServers, type TakenPush } from "../push-to-grasp-servers";
 import { readPackableObjects } from "../wire/commit-reads";
 import type { RefUpdate } from "../wire/receive-pack";
 import type { GitServerPool } from "./git-server-pool";
@@ -44,7 +44,7 @@ export async function pushRefUpdate(
   objects: readonly PackableObject[],
   refUpdate: RefUpdate,
   { targetCloneUrls, currentStateEvent, fallbackUrls, signal, onUpdate }: PushOptions,
-): Promise<PushProgress> {
+): Promise<TakenPush> {
   const pushSignal = pool.access.operationSignal(signal);
   throwIfAborted(pushSignal);
 

@@ -7,7 +7,8 @@ import type { ItemSummary } from "@/events/threads/current-item-state";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { pushRefUpdate } from "@/git/pool/pool-push";
-import type { PushProgress } from "@/git/push-to-grasp-servers";
+import { BranchMovedError } from "@/git/push-rivals";
+import type { PushProgress, TakenPush } from "@/git/push-to-grasp-servers";
 import type { ActionContext } from "@/identity/accounts/action-runner";
 import { graspServiceListIncludes } from "@/lib/grasp-service-address";
 import { eventStore } from "@/nostr/event-store";
@@ -15,7 +16,7 @@ import { buildPublishGroups } from "@/nostr/outbox/publish-groups";
 import { publishStateToGraspRelays } from "@/nostr/outbox/publish-to-each-relay";
 import type { MergeFlow, MergeStep } from "../merge/merge-flow";
 import type { PrItem } from "../model/pull-request-model";
-import type { StatePublication } from "./state-relay-check";
+import { prevailsOver, type StatePublication } from "./state-relay-check";
 
 /** The item that lands, and the branch it lands on. */
 export interface MergeScene {
@@ -68,9 +69,14 @@ export async function buildMergeFlow(
   const publishAbout = (event: NostrEvent, author?: string) =>
     account.publish(event, buildPublishGroups(account.self, repo.confirmedMemberCoordinates, [author]));
   const closable = issues.filter(({ status }) => status === "open" || status === "draft");
+  const refName = `refs/heads/${branch}`;
   const signedHead =
-    currentStateEvent &&
-    getStateRefs(currentStateEvent).find(({ name }) => name === `refs/heads/${branch}`)?.commitId;
+    currentStateEvent && getStateRefs(currentStateEvent).find(({ name }) => name === refName)?.commitId;
+
+  const graspRelays = repo.relays.filter((url) => graspServiceListIncludes(url, repo.graspServerAddresses));
+  let push: TakenPush | undefined;
+  // Whoever leaves the page now still wants all servers to get the merge, and to know that it counts.
+  let letGo = () => {};
 
   return {
     dTag: repo.dTag,
@@ -90,29 +96,38 @@ export async function buildMergeFlow(
       eventStore.add(event);
     },
     publishStateToGrasp: async (state) => {
-      const relays = repo.relays.filter((url) => graspServiceListIncludes(url, repo.graspServerAddresses));
-      const answers = await publishStateToGraspRelays(state, relays);
+      const answers = await publishStateToGraspRelays(state, graspRelays);
       onPublication({ event: state, answers });
       if (!answers.some(({ ok }) => ok)) {
         throw new Error("No Grasp relay acknowledged the state event. Git objects have not been pushed.");
       }
     },
     pushObjects: async (objects, refUpdate) => {
-      // Whoever leaves the page now still wants the slower servers to get it.
-      const letGo = pool.subscribe(() => {});
+      letGo = pool.subscribe(() => {});
       try {
-        const { settled } = await pushRefUpdate(pool, objects, refUpdate, {
+        push = await pushRefUpdate(pool, objects, refUpdate, {
           targetCloneUrls: repo.graspCloneUrls,
           currentStateEvent,
           fallbackUrls: pr.tip.cloneUrls,
           onUpdate: onProgress,
         });
-        void settled.then(letGo);
       } catch (error) {
         letGo();
         throw error;
       }
       onPushed();
+    },
+    outlastRivals: async (state) => {
+      if (!push) return;
+      try {
+        const commitId = await push.findRival();
+        if (!commitId) return;
+        if (await prevailsOver(state, { refName, commitId }, graspRelays, repo.confirmedMaintainers)) return;
+        await push.giveWayTo(commitId);
+        throw new BranchMovedError(refName, commitId, true);
+      } finally {
+        void push.settled.then(letGo);
+      }
     },
     publishStatusBroadly: (status) => publishAbout(status, pr.pubkey),
     broadcastStateBroadly: (state) =>

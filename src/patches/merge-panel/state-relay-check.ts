@@ -1,8 +1,11 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { REPO_STATE_KIND } from "@/events/event-kinds";
+import { getStateRefs } from "@/events/repository/state-event";
 import { tagValue } from "@/events/tag-values";
 import { getGraspServiceAddress } from "@/lib/grasp-clone-url";
 import { graspServiceListIncludes, graspServiceWsUrl } from "@/lib/grasp-service-address";
+import { isNewerEvent } from "@/lib/newest-first";
+import { isValidEvent } from "@/nostr/event-store";
 import type { RelayAnswer } from "@/nostr/outbox/publish-to-each-relay";
 import { relayPool } from "@/nostr/relay-pool";
 import { queryRelayToCompletion } from "@/nostr/subscriptions/query-to-completion";
@@ -94,4 +97,36 @@ export function describeServedState(
   if (!answer?.ok) return { text: "The state event is not being broadcast by this relay.", isWarning: false };
   const ending = currentId === undefined ? "." : `; its current state is ${currentId.slice(0, 8)}.`;
   return { text: `The relay accepted the event but is not broadcasting it${ending}`, isWarning: true };
+}
+
+const LOOKS_FOR_RIVAL = 3;
+const BETWEEN_LOOKS_MS = 500;
+
+/**
+ * Whether everybody follows the state, not one that another maintainer signed for a commit which a server has for the
+ * branch. Relays show that one a moment after its push.
+ */
+export async function prevailsOver(
+  state: NostrEvent,
+  rival: { refName: string; commitId: string },
+  relays: readonly string[],
+  maintainers: readonly string[],
+): Promise<boolean> {
+  const states = {
+    kinds: [REPO_STATE_KIND],
+    authors: [...maintainers],
+    "#d": [tagValue(state, "d") ?? ""],
+  };
+  const leadsToRival = (event: NostrEvent) =>
+    isValidEvent(event) &&
+    getStateRefs(event).some(({ name, commitId }) => name === rival.refName && commitId === rival.commitId);
+  for (let look = 1; ; look++) {
+    const answers = await Promise.all(
+      relays.map((relay) => queryRelayToCompletion(relayPool, relay, [states], PATIENCE_MS)),
+    );
+    const rivals = answers.flatMap(({ events }) => events.filter(leadsToRival));
+    if (rivals.length > 0) return rivals.every((event) => isNewerEvent(state, event));
+    if (look === LOOKS_FOR_RIVAL) return answers.every(({ complete }) => complete);
+    await new Promise((resolve) => setTimeout(resolve, BETWEEN_LOOKS_MS));
+  }
 }

@@ -2,7 +2,8 @@ import { REPO_STATE_KIND } from "@/events/event-kinds";
 import { isStatusEvent, MergedStatusFactory } from "@/events/items/status-event";
 import type { PackableObject } from "@/git/objects/git-objects";
 import { usePoolStatePart } from "@/git/pool/use-repository-git-pool";
-import { BranchMovedError, formatPushSummary, type PushProgress } from "@/git/push-to-grasp-servers";
+import { BranchMovedError } from "@/git/push-rivals";
+import { formatPushSummary, type PushProgress } from "@/git/push-to-grasp-servers";
 import { type Action, type ActionContext, actionRunner } from "@/identity/accounts/action-runner";
 import { useProfile } from "@/identity/people/use-profile";
 import { messageOf } from "@/lib/error-message";
@@ -100,8 +101,10 @@ export function useMergeOperations(
         },
       });
       const { issueStatuses } = await move(flow).catch((error) => {
-        if (error instanceof BranchMovedError)
+        if (error instanceof BranchMovedError) {
           setUnpushed({ stateId: announced, branchHead: error.commitId });
+          setRun(({ progress: _, ...current }) => current); // what servers took of it no longer counts
+        }
         throw error;
       });
       const servers = progress ? ` ${formatPushSummary(progress)}` : "";

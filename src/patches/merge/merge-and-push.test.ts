@@ -65,6 +65,7 @@ const flow = (changes: Partial<MergeFlow> = {}): MergeFlow => {
     publishStateToGrasp: tell("grasp"),
     pushObjects: async (objects, { refName, oldHash }) =>
       void log.push(`push ${objects.length} ${refName} ${oldHash === head}`),
+    outlastRivals: async () => {},
     publishStatusBroadly: tell("status"),
     broadcastStateBroadly: tell("broadcast"),
     onEvent: (event) => void log.push(`show ${event.kind}`),
@@ -130,6 +131,10 @@ test("nothing is signed for a merge that must not be, and nothing shows that no 
   const pushObjects = vi.fn().mockRejectedValue(new Error("Push failed to all Grasp servers."));
   await expect(merge({ pushObjects })).rejects.toThrow("Push failed");
   expect(log.some((line) => line.startsWith("show") || line.startsWith("status"))).toBe(false);
+
+  const outlastRivals = vi.fn().mockRejectedValue(new Error("Somebody else changed main"));
+  await expect(merge({ outlastRivals })).rejects.toThrow("Somebody else");
+  expect(log.some((line) => /^(status|issue|broadcast|show 1631)/.test(line))).toBe(false);
 });
 
 test("an issue that can't be closed doesn't undo the merge", async () => {

@@ -53,7 +53,9 @@ export async function publishDefaultBranchUpdate(
   onStep?.("publishing-status");
   const item = { id: flow.rootEventId, pubkey: flow.rootAuthorPubkey };
   const merged = MergedStatusFactory.create(item, repoCoords, account.self, newTip, flow.patchEventIds);
-  const status = await account.sign(await merged.created(timeToOverrule(item, repoCoords, isStatusEvent)));
+  const draft = await merged.created(timeToOverrule(item, repoCoords, isStatusEvent));
+  // Servers are asked while the maintainer signs, so that nobody waits for both.
+  const [status] = await Promise.all([account.sign(draft), flow.outlastRivals(state)]);
   await flow.publishStatusBroadly(status);
   onEvent?.(status);
   const issueStatuses = await autoResolveIssuesFromCommits(flow, newTip, objects);

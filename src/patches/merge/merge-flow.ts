@@ -39,6 +39,8 @@ export interface MergeFlow {
   publishStateToGrasp: (state: NostrEvent) => Promise<unknown>;
   /** Done when one GRASP server has taken the push. */
   pushObjects: (objects: readonly PackableObject[], refUpdate: RefUpdate) => Promise<unknown>;
+  /** Fails when somebody else has moved the branch at the same moment and theirs counts, as then nothing is merged. */
+  outlastRivals: (state: NostrEvent) => Promise<void>;
   publishStatusBroadly: (status: NostrEvent) => Promise<unknown>;
   broadcastStateBroadly: (state: NostrEvent) => Promise<unknown>;
   /** Told of each event once it may be shown: of the new state when its commits can be read. */

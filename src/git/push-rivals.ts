@@ -1,0 +1,115 @@
+import { throwIfAborted } from "@/lib/abort-signals";
+import { isDoneWithin } from "@/lib/done-within";
+import { authorizationHeaders, type GitAuthorizationProvider } from "./access/git-authorization";
+import { commitDistances, commitsAmong } from "./commit-graph";
+import type { PackableObject } from "./objects/git-objects";
+import type { RefUpdate } from "./wire/receive-pack";
+import { fetchReceivePackRefs, type InfoRefs } from "./wire/ref-advertisement";
+
+// Several maintainers may push at the same moment. Each server takes one of the pushes, and not all take the same.
+
+/** A branch on its way to a new tip. */
+export interface BranchPush {
+  objects: readonly PackableObject[];
+  refUpdate: RefUpdate;
+  /** Whether the tip stands on the commit; undefined when that can't be read. */
+  isAncestor: (commitId: string, tip: string) => Promise<boolean | undefined>;
+  authorizationProvider?: GitAuthorizationProvider;
+  signal?: AbortSignal;
+}
+
+/** The branch has moved since the push was prepared, to a commit that the push would drop. */
+export class BranchMovedError extends Error {
+  constructor(
+    refName: string,
+    readonly commitId: string,
+    wasPushed = false,
+  ) {
+    const branch = refName.replace("refs/heads/", "");
+    const place = commitId.slice(0, 8);
+    super(
+      wasPushed
+        ? `Somebody else changed ${branch} at the same moment, and their change counts: it is at ${place} now. ` +
+            "Check again to build on that."
+        : `Nothing was pushed: ${branch} has moved to ${place} meanwhile. Check again to build on that.`,
+    );
+  }
+}
+
+/** So long all servers are waited for to tell where their branch is. */
+export const TELLING_REFS_MS = 3_000;
+
+export type ServerRefs = Promise<InfoRefs | undefined>;
+
+/** Undefined when the server doesn't tell them. */
+export function readServerRefs(
+  cloneUrl: string,
+  { signal, authorizationProvider }: Pick<BranchPush, "signal" | "authorizationProvider">,
+): ServerRefs {
+  const headersFor = (url: string) => authorizationHeaders(authorizationProvider, url, signal);
+  return fetchReceivePackRefs(cloneUrl, signal, headersFor).catch(() => undefined);
+}
+
+/**
+ * The commit that another maintainer has pushed on top of the old one, to whichever server. Servers take what was signed
+ * last: if the others took this push now, both would be told that they have merged, and the work of one would be gone.
+ */
+export async function findRival(
+  refsOfServers: readonly ServerRefs[],
+  push: BranchPush,
+): Promise<string | undefined> {
+  const { refName, oldHash, newHash } = push.refUpdate;
+  const found = new Set<string>();
+  const all = refsOfServers.map(async (reading) => {
+    const current = (await reading)?.refs.get(refName);
+    if (current !== undefined && current !== oldHash && current !== newHash) found.add(current);
+  });
+  await isDoneWithin(TELLING_REFS_MS, Promise.all(all));
+  throwIfAborted(push.signal);
+  const rivals: string[] = [];
+  for (const commitId of found) {
+    const isRival = (await push.isAncestor(oldHash, commitId)) && (await isBuiltOn(commitId, push)) === false;
+    if (isRival) rivals.push(commitId);
+  }
+  // Where servers went on in different directions, none of them says where the branch is.
+  return rivals.length === 1 ? rivals[0] : undefined;
+}
+
+const LOOKS = 3;
+const BETWEEN_LOOKS_MS = 500;
+
+/**
+ * Looks for a rival on the servers that didn't take this push. One that refused it and stands where it stood may be about
+ * to take another one: it is asked more than once.
+ */
+export async function findLateRival(
+  serversWithoutIt: () => readonly string[],
+  push: BranchPush,
+): Promise<string | undefined> {
+  const { refName, oldHash } = push.refUpdate;
+  for (let look = 1; ; look++) {
+    let mayStillMove = false;
+    const refsOfServers = serversWithoutIt().map(async (cloneUrl) => {
+      const refs = await readServerRefs(cloneUrl, push);
+      if (refs?.refs.get(refName) === oldHash) mayStillMove = true;
+      return refs;
+    });
+    const rival = await findRival(refsOfServers, push);
+    if (rival || !mayStillMove || look === LOOKS) return rival;
+    await new Promise((resolve) => setTimeout(resolve, BETWEEN_LOOKS_MS));
+  }
+}
+
+/** Whether the pushed branch keeps a commit that a server has for it: somebody may have pushed since. */
+export async function isBuiltOn(
+  commitId: string,
+  { objects, refUpdate: { newHash }, isAncestor }: BranchPush,
+): Promise<boolean | undefined> {
+  const pushed = commitsAmong(objects);
+  const tips = [...commitDistances(newHash, pushed).keys()];
+  if (tips.includes(commitId)) return true;
+  const answers = await Promise.all(
+    tips.filter((tip) => !pushed.has(tip)).map((tip) => isAncestor(commitId, tip)),
+  );
+  return answers.includes(true) || (answers.includes(undefined) ? undefined : false);
+}
