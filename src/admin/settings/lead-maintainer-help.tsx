@@ -26,7 +26,7 @@ function LeadHelp({ className, children }: { className: string; children: ReactN
 }
 
 export function LeadPill() {
-  return <LeadHelp className={badgeVariants()}>lead</LeadHelp>;
+  return <LeadHelp className={badgeVariants({ className: "touch-target" })}>lead</LeadHelp>;
 }
 
 /** The lead's name, or that there is none. */
