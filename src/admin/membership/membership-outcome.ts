@@ -143,6 +143,8 @@ export function assertAcceptanceKeepsRights(
   after: RepositoryView,
   invitee: string,
   acceptedAt: number,
+  /** The acceptance also ends an earlier interval of the invited person's, which counts from then on. */
+  mendsOwnInterval: boolean,
 ): void {
   const histories = [before.roleHistory, after.roleHistory];
   const boundaries = histories.flatMap(({ authorHistories }) =>
@@ -155,6 +157,7 @@ export function assertAcceptanceKeepsRights(
       const expected = new Set(authorityAt(before.roleHistory, time));
       if (time >= acceptedAt) expected.add(invitee);
       const actual = authorityAt(after.roleHistory, time);
+      if (mendsOwnInterval && time < acceptedAt && actual.has(invitee)) expected.add(invitee);
       for (const pubkey of [...expected, ...actual])
         if (expected.has(pubkey) !== actual.has(pubkey)) differing.add(pubkey);
     }

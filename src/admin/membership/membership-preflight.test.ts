@@ -109,6 +109,13 @@ describe("what each change writes", () => {
       "m C 20 defer | M A 5000 | m B 5000 | maintainers A B",
     ],
     [
+      "an acceptance that ends an own role left in defer",
+      [announcement(A, "M A | m B 10"), announcement(B, "M A 10 | m B 10 defer")],
+      B,
+      { type: "accept" },
+      "M A 10 | m B 10 5000 5000 | maintainers A B",
+    ],
+    [
       "a departure",
       [announcement(A, "M A | m B"), announcement(B, "M A 10 | m B 10")],
       B,

@@ -107,7 +107,9 @@ export function preflightMembershipIntent(
   if (intent.type === "accept" && preflight.lead !== undefined) {
     const before = resolveFor(preflight.lead, announcements);
     const later = resolveFor(preflight.lead, after);
-    if (before && later) assertAcceptanceKeepsRights(before, later, actor, template.created_at);
+    const mendsOwnInterval = onlyMaintainerSelfDefer(view, actor) !== undefined;
+    if (before && later)
+      assertAcceptanceKeepsRights(before, later, actor, template.created_at, mendsOwnInterval);
   }
 
   return {
