@@ -4,7 +4,7 @@ import { git } from "../world/git";
 import { person } from "../world/people";
 import type { World } from "../world/world";
 import { expectAccessible } from "./accessibility";
-import { eventually, type Journeys } from "./journey";
+import { copied, eventually, type Journeys } from "./journey";
 
 const thicket = `${person("hiro").npub}/thicket`;
 
@@ -67,7 +67,7 @@ export const journeys: Journeys = {
     await page.getByText("5", { exact: true }).click();
     await page.getByText("9", { exact: true }).click({ modifiers: ["Shift"] });
     await page.getByRole("button", { name: "Copy permalink" }).click();
-    const link = await page.evaluate(() => navigator.clipboard.readText());
+    const link = await copied(page, /L5-L9$/);
 
     const reader = await visitor({ phone: true });
     await reader.goto(link);

@@ -4,7 +4,7 @@ import { git } from "../world/git";
 import { person } from "../world/people";
 import type { World } from "../world/world";
 import { expectAccessible } from "./accessibility";
-import { eventually, type Journeys } from "./journey";
+import { copied, eventually, type Journeys } from "./journey";
 
 const thicket = `${person("hiro").npub}/thicket`;
 
@@ -53,7 +53,7 @@ export const journeys: Journeys = {
     await lineOf("// line 22").click();
     await lineOf("// line 25").click({ modifiers: ["Shift"] }); // the last one that the card shows
     await card.getByRole("button", { name: "Copy permalink" }).click();
-    const link = await page.evaluate(() => navigator.clipboard.readText());
+    const link = await copied(page, /#diff-/);
     await expectAccessible(page);
     // The way back leads to the open file.
     await page.getByText("Parents:").getByRole("link").click();

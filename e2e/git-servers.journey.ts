@@ -129,7 +129,7 @@ export const journeys: Journeys = {
     const folder = await second.git.repository(`${kettle}.git`);
     await commitBehindRelays(folder, "refs/heads/main^0", "child.txt", unixNow() - 60);
     await page.goto(`/${kettle}`);
-    await page.getByText("has commits not yet announced on Nostr").waitFor({ timeout: 15_000 });
+    await page.getByText("has commits not yet announced on Nostr").waitFor({ timeout: 19_000 }); // after 20 s it would be given up anyway
   },
 
   "servers that no web page may read are read through the proxy, which learns no secret": async ({

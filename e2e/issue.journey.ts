@@ -157,8 +157,10 @@ export const journeys: Journeys = {
     const page = await visitor();
     await page.goto("/settings");
     await page.getByRole("radio", { name: /^Curated/ }).click();
-    await page.goto(`${hedgerow}/issues/${issue.id}`);
-    await page.getByText("Fetching issue…").waitFor();
+    await Promise.all([
+      page.getByText("Fetching issue…").waitFor(),
+      page.goto(`${hedgerow}/issues/${issue.id}`),
+    ]);
     await page.getByRole("heading", { name: "Issue not found on repository relays" }).waitFor();
     await expectAccessible(page);
     world.relay(index).publish(issue);

@@ -1,3 +1,4 @@
+import assert from "node:assert/strict";
 import type { Locator, Page } from "playwright-core";
 import type { World } from "../world/world";
 import type { ExtensionSigner } from "./extension-signer";
@@ -37,6 +38,15 @@ export async function eventually<T>(check: () => T | Promise<T>, timeout = patie
       await new Promise((resolve) => setTimeout(resolve, 50));
     }
   }
+}
+
+/** What the page has put on the clipboard, once it is what the pattern says. */
+export function copied(page: Page, pattern: RegExp): Promise<string> {
+  return eventually(async () => {
+    const text = await page.evaluate(() => navigator.clipboard.readText());
+    assert.match(text, pattern);
+    return text;
+  });
 }
 
 /**

@@ -11,7 +11,7 @@ import { person } from "../world/people";
 import { RemoteSigner } from "../world/remote-signer";
 import { expectAccessible } from "./accessibility";
 import { ExtensionSigner } from "./extension-signer";
-import { eventually, type Journeys, notice } from "./journey";
+import { copied, eventually, type Journeys, notice } from "./journey";
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 
@@ -133,10 +133,11 @@ export const journeys: Journeys = {
     const page = await visitor();
     await chooseRemoteSigner(page);
     await button(page, "Copy URI").click();
-    await button(page, "Copied!").waitFor();
+    const invitation = await copied(page, /^nostrconnect:/);
     await expectAccessible(page);
-    signer.answerInvitation(await page.evaluate(() => navigator.clipboard.readText()));
-    await page.getByText("You're all set and ready to go.").waitFor();
+    signer.answerInvitation(invitation);
+    // It goes after two seconds, so the page itself has to watch for it.
+    await page.waitForFunction(() => document.body.textContent.includes("You're all set and ready to go."));
     await isSignedIn(page);
     const asked = ["get_public_key", "nip44_decrypt"]; // the second for the list of her private git services
     await eventually(() => assert.deepEqual(signer.asked, asked));
@@ -154,9 +155,9 @@ export const journeys: Journeys = {
     const page = await visitor();
     await chooseRemoteSigner(page);
     await button(page, "Copy URI").click();
-    await button(page, "Copied!").waitFor();
+    const invitation = await copied(page, /^nostrconnect:/);
     signer.isAway = true;
-    signer.answerInvitation(await page.evaluate(() => navigator.clipboard.readText()));
+    signer.answerInvitation(invitation);
     await isSignedIn(page);
     await page.getByText("Approve private relay authentication", { exact: true }).waitFor();
     await expectAccessible(page);
