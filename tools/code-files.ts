@@ -4,6 +4,11 @@ import type { Plugin, Rolldown } from "vite";
 // server, and on the device to its store.
 
 const landingPage = "src/discovery/home/landing-page.tsx";
+const readingPages = [
+  "src/app/repository-frame/repo-layout.tsx",
+  "src/markdown/markdown-content.tsx",
+  "src/code/files/code-page.tsx",
+];
 
 /** The code that an address shows first, by the modules that begin it; of all patterns that fit. */
 const firstShown: readonly [address: RegExp, modules: readonly string[]][] = [
@@ -14,44 +19,30 @@ const firstShown: readonly [address: RegExp, modules: readonly string[]][] = [
   [/\/commit\//, ["src/code/history/commit-page.tsx"]],
 ];
 
-const neededByLandingPage = new Map<string, boolean>();
+/** Which modules a page can't start without, by the module that begins it. */
+const neededBy = new Map<string, Map<string, boolean>>();
 
-function isNeededByLandingPage(module: string, context: Rolldown.ChunkingContext): boolean {
-  const known = neededByLandingPage.get(module);
+function isNeededBy(page: string, module: string, context: Rolldown.ChunkingContext): boolean {
+  const verdicts = neededBy.get(page) ?? new Map<string, boolean>();
+  neededBy.set(page, verdicts);
+  const known = verdicts.get(module);
   if (known !== undefined) return known;
   const users = new Set([module]);
   for (const user of users) for (const next of context.getModuleInfo(user)?.importers ?? []) users.add(next);
-  const isNeeded = [...users].some((user) => user.endsWith(`/${landingPage}`));
-  neededByLandingPage.set(module, isNeeded);
+  const isNeeded = [...users].some((user) => user.endsWith(`/${page}`));
+  verdicts.set(module, isNeeded);
   return isNeeded;
 }
-
-/**
- * Browsers compile a function when it is first called, each time holding up the page. This tells them to compile whole
- * files beside it, as they arrive.
- */
-const COMPILE_AHEAD = "//# allFunctionsCalledOnLoad";
 
 /** Whether the file holds the code that every page starts with. */
 function isStart({ moduleIds }: Pick<Rolldown.RenderedChunk, "moduleIds">): boolean {
   return moduleIds.some((module) => module.endsWith("/src/app/start.ts"));
 }
 
-function isShownFirst(chunk: Rolldown.RenderedChunk): boolean {
-  const { name, facadeModuleId } = chunk;
-  const modules = firstShown.flatMap(([, modules]) => modules);
-  return (
-    isStart(chunk) ||
-    /^(react|nostr|common|shared)\b/.test(name) ||
-    modules.some((module) => facadeModuleId?.endsWith(`/${module}`))
-  );
-}
-
 const atStart: Partial<Rolldown.CodeSplittingGroup> = { tags: ["$initial"], minShareCount: 1 };
 
 /** What several pages share lies in a few large files; strangers at the front page fetch nothing of other pages. */
 export const codeFiles: Rolldown.OutputOptions = {
-  postBanner: (chunk) => (isShownFirst(chunk) ? COMPILE_AHEAD : ""),
   chunkFileNames: (chunk) => `assets/${isStart(chunk) ? "start" : chunk.name.replace(/~.*/, "")}-[hash].js`,
   // Shared files may need each other: classes must stand before others extend them, whichever file comes first.
   strictExecutionOrder: true,
@@ -74,8 +65,13 @@ export const codeFiles: Rolldown.OutputOptions = {
       { ...atStart, name: "start", priority: 2 },
       {
         debugName: "common",
-        name: (module, context) => (isNeededByLandingPage(module, context) ? "common" : null),
+        name: (module, context) => (isNeededBy(landingPage, module, context) ? "common" : null),
         priority: 1,
+      },
+      {
+        debugName: "reading",
+        name: (module, context) =>
+          readingPages.some((page) => isNeededBy(page, module, context)) ? "reading" : null,
       },
       {
         name: "shared",
@@ -95,17 +91,6 @@ export function preloadByAddress(): Plugin {
   return {
     name: "preload-by-address",
     apply: "build",
-    /** The comment only counts in the first line, where the bundler has put a list of files. */
-    generateBundle: {
-      order: "post",
-      handler(_, bundle) {
-        for (const chunk of Object.values(bundle)) {
-          if (chunk.type !== "chunk") continue;
-          const [first = "", second, ...rest] = chunk.code.split("\n");
-          if (second === COMPILE_AHEAD) chunk.code = [second, first, ...rest].join("\n");
-        }
-      },
-    },
     transformIndexHtml: {
       order: "post",
       handler(_, { bundle = {}, chunk: start }) {
