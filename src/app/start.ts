@@ -20,13 +20,11 @@ import { preloadPage } from "./routes/route-table";
 
 /** Reading the saved accounts takes a moment; should it hang, the page comes without them. */
 const ACCOUNTS_WAIT_MS = 1_000;
-/** In some browsers the databases never answer: then deleted events may show, but something does. */
-const DELETIONS_WAIT_MS = 3_000;
 
 startTheme();
 preloadPage(window.location.pathname);
 
-const deletionsKnown = startEventStore();
+startEventStore();
 startLoadingMissingEvents();
 startRelayLiveness();
 authenticateRelays(relayPool, eventStore, accounts.active$);
@@ -44,20 +42,11 @@ if (!nativeShell() && "serviceWorker" in navigator) {
 
 void startApp();
 
-/**
- * The first picture waits for what it must not get wrong: deleted events must not show, and nobody who is signed in
- * should see the page of those who aren't.
- */
+/** Nobody who is signed in should see the page of those who aren't. */
 async function startApp(): Promise<void> {
-  await Promise.all([
-    doneOrLate(deletionsKnown, DELETIONS_WAIT_MS, "The stored deletions are still not read."),
-    doneOrLate(accountsListed, ACCOUNTS_WAIT_MS, "The saved accounts are still not read."),
-  ]);
+  if (!(await isDoneWithin(ACCOUNTS_WAIT_MS, accountsListed)))
+    console.warn("The saved accounts are still not read.");
   const container = document.getElementById("root");
   if (container === null) throw new Error("The page has no element to render into.");
   createRoot(container).render(createElement(ErrorBoundary, null, createElement(App)));
-}
-
-async function doneOrLate(task: Promise<unknown>, limit: number, warning: string): Promise<void> {
-  if (!(await isDoneWithin(limit, task))) console.warn(warning);
 }

@@ -51,6 +51,9 @@ interface EventCacheSchema extends DBSchema {
   deletions: { key: number; value: string };
 }
 
+/** Holds for certain until the first event is written: on a first visit nobody waits for its answer. */
+let isEmpty = false;
+
 const openEventCache = sharedObjectDatabase<EventCacheSchema>({
   name: "brambleport-events",
   version: 1,
@@ -63,6 +66,7 @@ const openEventCache = sharedObjectDatabase<EventCacheSchema>({
     events.createIndex("age", "age");
     events.createIndex("storedAt", "storedAt");
     database.createObjectStore("deletions", { autoIncrement: true });
+    isEmpty = true;
   },
 });
 
@@ -102,6 +106,7 @@ async function writeBatch(batch: readonly StoredEvent[]): Promise<void> {
     if (!met || isNewerEvent(entry.event, met.event)) newest.set(entry.key, entry);
   }
   const database = await openEventCache();
+  isEmpty = false;
   const transaction = database.transaction(["events", "deletions"], "readwrite");
   const [events, deletions] = [transaction.objectStore("events"), transaction.objectStore("deletions")];
   const writes = Array.from(newest.values(), async (entry) => {
@@ -126,11 +131,15 @@ export async function addEventsToLocalCache(events: readonly NostrEvent[]): Prom
 // Reading
 
 const MANY = 500;
+/** Nothing that was deleted may come back from here, so the deletions are read first. */
+let deletionsRead: Promise<unknown> = Promise.resolve();
 
 /** What the device holds for these filters, newest first; never what has become known as private. */
 export async function localCacheRequest(filters: readonly Filter[]): Promise<NostrEvent[]> {
-  await writing.catch(() => {});
-  const { store } = (await openEventCache()).transaction("events");
+  await Promise.all([writing.catch(() => {}), deletionsRead]);
+  const database = await openEventCache();
+  if (isEmpty) return [];
+  const { store } = database.transaction("events");
   const answers = await Promise.all(
     filters.map(async (filter) => {
       const entries = await readIndex(store, filter);
@@ -220,7 +229,9 @@ const MAX_DELETION_TEXTS = 50;
 
 /** Every deletion that this device has checked: read now, and taken apart when somebody asks for them. */
 export async function loadStoredDeletions(): Promise<() => NostrEvent[]> {
-  const texts = await (await openEventCache()).getAll("deletions");
+  const reading = openEventCache().then((database) => database.getAll("deletions"));
+  deletionsRead = reading.catch(() => {});
+  const texts = await reading;
   if (texts.length > MAX_DELETION_TEXTS) joinDeletionTexts().catch(() => {}); // the next start tries again
   return () => {
     const deletions: NostrEvent[] = JSON.parse(`[${texts.join()}]`);

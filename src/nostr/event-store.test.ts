@@ -9,7 +9,7 @@ import {
 } from "@/device/private-repository-registry";
 import { relaysToName } from "@/events/relay-hints";
 import { person } from "../../world/people";
-import { eventStore, startEventStore } from "./event-store";
+import { eventStore, startEventStore, storedDeletionsAwaited } from "./event-store";
 
 const ada = person("ada");
 const received = (event: NostrEvent): NostrEvent => JSON.parse(JSON.stringify(event));
@@ -40,7 +40,8 @@ test.each([
 });
 
 test("no link to a public event names the private relay that has a copy of it", async () => {
-  await startEventStore();
+  startEventStore();
+  await storedDeletionsAwaited();
   const { pubkey } = ada;
   setPrivateListRelays("account", pubkey, 1, ["wss://members.example"]);
   const [issue, secret] = ["open", "secret"].map((content) => received(ada.sign({ kind: 1621, content })));

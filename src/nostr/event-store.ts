@@ -19,6 +19,7 @@ import {
 import { isPrivateEvent, isPrivateRelay } from "@/device/private-repository-registry";
 import { setRelayHintEventStore } from "@/events/relay-hints";
 import { tagValue } from "@/events/tag-values";
+import { isDoneWithin } from "@/lib/done-within";
 import { isNewerEvent } from "@/lib/newest-first";
 import { sameTagLists } from "@/lib/sets";
 import { hasProvenSignature } from "./compiled-signature-check";
@@ -96,16 +97,29 @@ export const eventStore = new ClientEventStore({
   verifyEvent: isValidEvent,
 });
 
+/** In some browsers the databases never answer: then deleted events may show, but something does. */
+const DELETIONS_WAIT_MS = 3_000;
+
+let readingDeletions: Promise<unknown> | undefined;
+
 /**
- * Starts writing what arrives to the device. Done when the deletions of earlier visits are known again: nothing
- * may be shown before.
+ * While the deletions of earlier visits are being read, what ends with that. No relay is asked before: what was deleted
+ * must not show again.
  */
-export function startEventStore(): Promise<void> {
+export function storedDeletionsAwaited(): Promise<unknown> | undefined {
+  return readingDeletions;
+}
+
+/** Starts writing what arrives to the device, and reading what was deleted. */
+export function startEventStore(): void {
   // A private service may hold copies of public events, and links to these go to people who don't know of it.
   setRelayHintEventStore(eventStore, (relay, event) => !isPrivateRelay(relay) || isPrivateEvent(event));
   eventStore.insert$.subscribe((event) => {
     if (!isFromCache(event)) addEventsToLocalCache([event]);
   });
   setTimeout(() => pruneLocalCache().catch(() => {}), 60_000);
-  return deletionTombstones.hydrate();
+  readingDeletions = isDoneWithin(DELETIONS_WAIT_MS, deletionTombstones.hydrate()).then((isDone) => {
+    if (!isDone) console.warn("The stored deletions are still not read.");
+    readingDeletions = undefined;
+  });
 }

@@ -9,7 +9,7 @@ import {
 } from "@/device/private-repository-registry";
 import { extraRelaysSetting } from "@/device/settings";
 import { person } from "../../world/people";
-import { eventStore, startEventStore } from "./event-store";
+import { eventStore, startEventStore, storedDeletionsAwaited } from "./event-store";
 import { publishEvent } from "./publish-event";
 import { relayPool } from "./relay-pool";
 import { startRelay } from "./test-relays";
@@ -41,7 +41,8 @@ test("a private event shows once its relays have confirmed it, and fails with th
 test("a public event shows at once, and what the device can't keep for the relays leaves everything as it was", async () => {
   const [follows, repository] = [ada.sign({ kind: 3 }), ada.sign({ kind: 30617, tags: [["d", "docs"]] })];
   extraRelaysSetting.next([]);
-  await startEventStore();
+  startEventStore();
+  await storedDeletionsAwaited();
   for (const event of [follows, repository]) eventStore.add(event);
   const open = indexedDB.open.bind(indexedDB);
   vi.spyOn(indexedDB, "open").mockImplementation((name, version) => {

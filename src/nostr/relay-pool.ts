@@ -23,6 +23,7 @@ import {
 } from "rxjs";
 import { isPrivateRelay } from "@/device/private-repository-registry";
 import { isWebSocketUrl, normalizeRelayUrl } from "@/lib/relay-url";
+import { storedDeletionsAwaited } from "./event-store";
 import { markIfPrivate } from "./private-event-marking";
 import { appResumeSignal } from "./subscriptions/app-resume-signal";
 
@@ -107,7 +108,7 @@ export class ClientRelay extends Relay {
    */
   override req(...args: Parameters<Relay["req"]>): ReturnType<Relay["req"]> {
     let asked: Filter[] = [];
-    return super.req(...args).pipe(
+    const answers = super.req(...args).pipe(
       filter((message) => {
         if (message.type === "OPEN") asked = message.filters;
         if (message.type !== "EVENT") return true;
@@ -118,6 +119,8 @@ export class ClientRelay extends Relay {
         if (message.type === "EVENT") markIfPrivate(message.event, this.url);
       }),
     );
+    const awaited = storedDeletionsAwaited();
+    return awaited ? from(awaited).pipe(switchMap(() => answers)) : answers;
   }
 }
 
