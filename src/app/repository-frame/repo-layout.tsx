@@ -1,5 +1,6 @@
-import { useMemo, useState } from "react";
+import { useLayoutEffect, useMemo, useState } from "react";
 import { useLocation } from "react-router";
+import { openGitCache } from "@/git/cache/object-cache-storage";
 import { useNip05Identity } from "@/identity/names/use-nip05-identity";
 import { parseRepositoryPath, repositoryRootPath } from "@/links/repository-path";
 import { ResolvedRepoLayout } from "./resolved-repo-layout";
@@ -15,6 +16,7 @@ const NO_RELAYS: readonly string[] = [];
 
 /** The page of every path that names a repository. */
 export default function RepoLayout() {
+  useLayoutEffect(openGitCache, []); // which takes a while, like finding the repository
   const { pathname } = useLocation();
   const root = repositoryRootPath(pathname);
   const route = useMemo(() => parseRepositoryPath(root), [root]);

@@ -39,13 +39,19 @@ const STORES: readonly { name: StoreName; keyPath: string }[] = [
   { name: "commitHistory", keyPath: "key" },
 ];
 
+/** Stores that hold nothing for certain: on a first visit nobody waits for their answer. */
+const emptyStores = new Set<StoreName>();
+
 export const getGitCacheDatabase = sharedObjectDatabase<GitCacheSchema>({
   name: "brambleport-git-cache",
   version: 5,
   upgrade(database) {
     // Earlier versions kept trees with missing directories, histories that ended early, and objects in other forms.
     for (const name of [...database.objectStoreNames]) database.deleteObjectStore(name);
-    for (const { name, keyPath } of STORES) database.createObjectStore(name, { keyPath });
+    for (const { name, keyPath } of STORES) {
+      database.createObjectStore(name, { keyPath });
+      emptyStores.add(name);
+    }
   },
 });
 
@@ -54,11 +60,18 @@ function isAvailable(): boolean {
   return "indexedDB" in globalThis;
 }
 
+/** For whoever is about to read from it. */
+export function openGitCache(): void {
+  if (isAvailable()) getGitCacheDatabase().catch(() => {});
+}
+
 export async function gitCacheGet<Store extends StoreName>(
   store: Store,
   key: string,
 ): Promise<StoredRecord<Store> | undefined> {
-  return isAvailable() ? (await getGitCacheDatabase()).get(store, key) : undefined;
+  if (!isAvailable()) return undefined;
+  const database = await getGitCacheDatabase();
+  return emptyStores.has(store) ? undefined : database.get(store, key);
 }
 
 /** Writes all records in one transaction: a history brings thousands of commits at once. */
@@ -68,6 +81,7 @@ export async function gitCachePut<Store extends StoreName>(
 ): Promise<void> {
   if (!isAvailable()) return;
   const transaction = (await getGitCacheDatabase()).transaction(store, "readwrite");
+  emptyStores.delete(store);
   await Promise.all([...records.map((record) => transaction.store.put(record)), transaction.done]);
 }
 

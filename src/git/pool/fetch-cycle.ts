@@ -99,13 +99,15 @@ export class FetchCycle {
 
   /** Completes once the servers are being asked. */
   async start(): Promise<void> {
-    const { servers, live } = this.tools;
+    const { access, servers, live } = this.tools;
     const usable = servers.getUsable();
     if (usable.length === 0) {
       this.isFinished = true;
       live.publish({ loading: false, pulling: false, error: UNREACHABLE, health: "all-failed" });
       return;
     }
+    // Asked at once: the device may take longer to look than a server to answer.
+    for (const { url } of usable) if (!isNonHttpCloneUrl(url)) access.fetchInfoRefs(url).catch(() => {});
     await this.offerCachedHeads(usable);
     if (this.isCancelled) return;
     const head = this.chooseHead();

@@ -1,5 +1,5 @@
-import { anyAbortSignal } from "@/lib/abort-signals";
-import { idleTime } from "@/lib/hand-back-thread";
+import { anyAbortSignal, raceWithAbort } from "@/lib/abort-signals";
+import { pageDrawn } from "@/lib/page-drawn";
 import { isNonHttpCloneUrl } from "@/links/clone-url-text";
 import { UnverifiedPrivateGitRootError } from "../access/git-authorization";
 import type { GitObjectCache } from "../cache/object-cache";
@@ -158,7 +158,7 @@ export class PoolReads {
   }
 
   /**
-   * A commit's tree down to that depth: 0 is the root's own entries. The rest is read while the page is idle. What each
+   * A commit's tree down to that depth: 0 is the root's own entries. The rest is read once the page stands. What each
    * server said is kept, for the page that explains a failure.
    */
   async getTree(
@@ -190,7 +190,7 @@ export class PoolReads {
       }
     };
     const tree = await this.withFallback(signal, read, fallbackUrls);
-    if (tree) idleTime().then(() => this.getFullTrees([commitHash], undefined, fallbackUrls));
+    if (tree) pageDrawn().then(() => this.getFullTrees([commitHash], undefined, fallbackUrls));
     return tree;
   }
 
@@ -390,10 +390,14 @@ export class PoolReads {
     return this.collect(ids, readCommits, signal, fallbackUrls);
   }
 
-  /** One commit from one server, unless it is here already. */
+  /** One commit from one server, unless it is here already, or comes with a tree that the page needs. */
   async getCommitFrom(url: string, commitId: string, signal: AbortSignal): Promise<GitCommit | undefined> {
     const cached = await this.cache.getCommit(commitId);
     if (cached) return cached;
+    const tree = [...this.readAhead].find(([key]) => key.startsWith(`${commitId}:`))?.[1];
+    if (tree) await raceWithAbort(tree, signal);
+    const read = this.cache.peekCommit(commitId);
+    if (read) return read;
     const server = await this.access.reach(url, signal);
     const found = await readCommits(server, [commitId], this.access.operationSignal(signal));
     return found.get(commitId);
