@@ -71,6 +71,7 @@ it("hands over the newest state of all maintainers, and refuses what began with 
   const [older, newer] = [state(ada, 100), state(ben, 200)];
   relay.relay.publish(older);
   relay.relay.publish(newer);
+  await expect.poll(() => eventStore.hasEvent(newer.id)).toBe(true);
   const { written, done } = write({ expectedEventId: newer.id });
   await done;
   expect(written).toHaveBeenCalledWith({
