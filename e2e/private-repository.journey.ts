@@ -103,12 +103,17 @@ export const journeys: Journeys = {
       [],
     );
 
+    await issues.click();
+    await page.getByRole("button", { name: "New Issue" }).click();
+    await page.getByRole("textbox", { name: /Title/ }).fill("Ask the farmer first");
+    await page.keyboard.press("Escape");
+
     await page.getByRole("button", { name: "Account menu" }).click();
     await page.getByRole("menuitem", { name: "Log out" }).click();
     await page.waitForURL((url) => url.pathname === "/");
     await eventually(async () => {
       const left = await storedText(page);
-      assert(![...trail, "private_git_relay_list"].some((trace) => left.includes(trace)));
+      assert(![...trail, "private_git_relay_list", "farmer"].some((trace) => left.includes(trace)));
     });
 
     const requestCount = privateGraspServer.git.requests.length;

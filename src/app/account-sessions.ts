@@ -1,6 +1,7 @@
 import type { IAccount } from "applesauce-accounts";
 import { distinctUntilChanged, EMPTY, map, Observable, of, pairwise, switchMap } from "rxjs";
 import { deliveryJobs } from "@/admin/announcement-delivery/delivery-job-store";
+import { forgetPrivateDrafts } from "@/conversation/drafts/draft-store";
 import { forgetCachedPrivateGitRelayList } from "@/git/access/private-relay-list";
 import { startPrivateGitRelayListSession } from "@/git/access/private-relay-session";
 import { accounts } from "@/identity/accounts/accounts";
@@ -47,7 +48,9 @@ export function followActiveAccount(): void {
 
   accounts.accounts$.pipe(pairwise()).subscribe(([before]) => {
     for (const { pubkey } of before) {
-      if (!accounts.getAccountForPubkey(pubkey)) void forgetCachedPrivateGitRelayList(pubkey);
+      if (accounts.getAccountForPubkey(pubkey)) continue;
+      void forgetCachedPrivateGitRelayList(pubkey);
+      forgetPrivateDrafts(pubkey);
     }
   });
 }

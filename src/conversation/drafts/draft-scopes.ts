@@ -1,3 +1,5 @@
+import { isPrivateCoordinate, isPrivateEventId } from "@/device/private-repository-registry";
+
 // The places where people write, as keys of their drafts.
 
 /** A new issue of the repository with this coordinate. */
@@ -51,4 +53,12 @@ export function parseInlineDraftKey(key: string): InlineDraftLocation | undefine
   } catch {
     return undefined;
   }
+}
+
+/** Whether the place is known to lie in a private repository. */
+export function isPrivateScope(scope: string): boolean {
+  const place = scope.slice(scope.indexOf(":") + 1);
+  return scope.startsWith("issue:")
+    ? isPrivateCoordinate(place)
+    : isPrivateEventId(place.split(":")[0] ?? "");
 }

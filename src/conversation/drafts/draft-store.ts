@@ -1,5 +1,6 @@
 import type { UploadTags } from "@/events/discussion/content-tags";
 import { containsSecretKey } from "@/lib/identifier-patterns";
+import { isPrivateScope } from "./draft-scopes";
 
 // What people have typed and not sent yet. It stays on this device, for the account that typed it.
 
@@ -25,6 +26,11 @@ const KEY_PREFIX = "brambleport:draft:v1:";
 export function draftKey(pubkey: string | undefined, scope: string): string {
   return `${KEY_PREFIX}${pubkey ?? "anonymous"}:${scope}`;
 }
+
+const scopeOf = (key: string) => key.slice(key.indexOf(":", KEY_PREFIX.length) + 1);
+
+/** The mark of what was written in a private repository, which the device may have forgotten by the time it matters. */
+const PRIVATE = "private";
 
 /** Labels and uploads alone are nothing that anybody would miss. */
 export function isBlankDraft({ subject, body }: DraftRecord): boolean {
@@ -114,7 +120,11 @@ function store(key: string, draft: DraftRecord): boolean {
   if (containsSecretKey(draft.subject) || containsSecretKey(draft.body)) return false;
   try {
     if (isBlankDraft(draft)) localStorage.removeItem(key);
-    else localStorage.setItem(key, JSON.stringify(draft));
+    else
+      localStorage.setItem(
+        key,
+        JSON.stringify(isPrivateScope(scopeOf(key)) ? { ...draft, [PRIVATE]: true } : draft),
+      );
     return true;
   } catch {
     return false;
@@ -162,4 +172,15 @@ function storedKeys(): string[] {
 export function subscribeWrittenDraftKeys(listener: () => void): () => void {
   writtenKeysListeners.add(listener);
   return () => writtenKeysListeners.delete(listener);
+}
+
+/** Nothing of a private repository stays behind on the device of somebody who has logged out. */
+export function forgetPrivateDrafts(pubkey: string): void {
+  for (const key of storedKeys()) {
+    if (!key.startsWith(draftKey(pubkey, "")) || !localStorage.getItem(key)?.includes(`"${PRIVATE}":true`))
+      continue;
+    localStorage.removeItem(key);
+    entries.delete(key);
+  }
+  tellEverybody();
 }
