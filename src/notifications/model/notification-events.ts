@@ -1,0 +1,144 @@
+import { getZapRequest } from "applesauce-common/helpers/zap";
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import type { Filter } from "applesauce-core/helpers/filter";
+import { getZapEntry } from "@/events/discussion/zap-events";
+import {
+  COMMENT_KIND,
+  COVER_NOTE_KIND,
+  GIT_REPLY_KIND,
+  ISSUE_KIND,
+  PATCH_KIND,
+  PR_KIND,
+  PR_UPDATE_KIND,
+  REACTION_KIND,
+  REPO_ANNOUNCEMENT_KIND,
+  STATUS_KINDS,
+  ZAP_RECEIPT_KIND,
+} from "@/events/event-kinds";
+import { tagValue } from "@/events/tag-values";
+import { getNip10Root, getReplyParentId } from "@/events/threads/reply-tree";
+
+// Which events tell somebody of something, who did it, and to which thread it belongs.
+
+const ROOT_KINDS = [PATCH_KIND, PR_KIND, ISSUE_KIND].map(String);
+const ADDRESSED_KINDS = [
+  ISSUE_KIND,
+  PR_KIND,
+  PATCH_KIND,
+  PR_UPDATE_KIND,
+  COVER_NOTE_KIND,
+  ...STATUS_KINDS,
+  GIT_REPLY_KIND,
+];
+
+function filtersFor(pubkey: string, limit: number): Filter[] {
+  return [
+    { kinds: [COMMENT_KIND], "#P": [pubkey], "#K": ROOT_KINDS, limit },
+    { kinds: ADDRESSED_KINDS, "#p": [pubkey], limit },
+    { kinds: [ZAP_RECEIPT_KIND], "#p": [pubkey], limit },
+  ];
+}
+
+/** What is newest of everything that addresses the person. */
+export function notificationPollFilters(pubkey: string): Filter[] {
+  return filtersFor(pubkey, 10);
+}
+
+export function notificationHistoryFilters(pubkey: string): Filter[] {
+  return filtersFor(pubkey, 50);
+}
+
+export function repoStarFilter(coordinates: readonly string[]): Filter {
+  return {
+    kinds: [REACTION_KIND],
+    "#k": [String(REPO_ANNOUNCEMENT_KIND)],
+    "#a": [...coordinates],
+    limit: 50,
+  };
+}
+
+export function repoZapFilter(coordinates: readonly string[]): Filter {
+  return { kinds: [ZAP_RECEIPT_KIND], "#a": [...coordinates], limit: 50 };
+}
+
+/** Who did it. Of a zap only the request is signed by the sender: what its receipt says beside that proves nothing. */
+export function notificationActor(event: NostrEvent): string {
+  return getZapEntry(event)?.sender ?? event.pubkey;
+}
+
+export function isOwnNotificationEvent(event: NostrEvent, pubkey: string): boolean {
+  return notificationActor(event) === pubkey;
+}
+
+/** A receipt without the request that it answers; anybody can write one in anybody's name. */
+export function isUnprovenZap(event: NostrEvent): boolean {
+  return event.kind === ZAP_RECEIPT_KIND && getZapEntry(event) === undefined;
+}
+
+type KnownEvents = ReadonlyMap<string, NostrEvent>;
+
+/** Follows an answer up to the issue, pull request or first patch that it belongs to, as far as the events are known. */
+export function resolveThreadRoot(id: string, known?: KnownEvents): string {
+  const visited = new Set<string>();
+  for (let current = id; ; ) {
+    if (visited.has(current)) return id;
+    visited.add(current);
+    const event = known?.get(current);
+    if (!event || event.kind === ISSUE_KIND || event.kind === PR_KIND) return current;
+    const parent = getReplyParentId(event);
+    if (!parent) return current;
+    current = parent;
+  }
+}
+
+/** The events with everything they answer, directly or not, as far as the look-up knows it. */
+export function expandAncestors(
+  events: Iterable<NostrEvent>,
+  lookUp: (id: string) => NostrEvent | undefined,
+): Map<string, NostrEvent> {
+  const known = new Map<string, NostrEvent>();
+  for (const event of events) known.set(event.id, event);
+  const open = [...known.values()];
+  for (let event = open.pop(); event; event = open.pop()) {
+    const parentId = getReplyParentId(event);
+    const parent = parentId && !known.has(parentId) ? lookUp(parentId) : undefined;
+    if (!parent) continue;
+    known.set(parent.id, parent);
+    open.push(parent);
+  }
+  return known;
+}
+
+/** The kind of what was zapped, as the sender or else the wallet service wrote it. */
+export function zappedKind(receipt: NostrEvent): string | undefined {
+  const request = getZapRequest(receipt);
+  return (request && tagValue(request, "k")) ?? tagValue(receipt, "k");
+}
+
+function zapThreadKey(receipt: NostrEvent, known?: KnownEvents): string | undefined {
+  const zapped = tagValue(receipt, "e");
+  if (!zapped || tagValue(receipt, "a") !== undefined) return undefined;
+  const kind = zappedKind(receipt);
+  if (kind === undefined || ROOT_KINDS.includes(kind)) return zapped;
+  return kind === String(COMMENT_KIND) ? resolveThreadRoot(zapped, known) : undefined;
+}
+
+/** The id of the issue, pull request or first patch whose thread the event belongs to; none for what has no thread. */
+export function notificationThreadKey(event: NostrEvent, known?: KnownEvents): string | undefined {
+  const rootOf = (id: string | undefined) => (id ? resolveThreadRoot(id, known) : undefined);
+  switch (event.kind) {
+    case ISSUE_KIND:
+    case PR_KIND:
+      return event.id;
+    case PATCH_KIND:
+      return rootOf(tagValue(event, "e")) ?? event.id;
+    case COMMENT_KIND:
+      return tagValue(event, "K") ? rootOf(tagValue(event, "E")) : undefined;
+    case PR_UPDATE_KIND:
+      return rootOf(tagValue(event, "E"));
+    case ZAP_RECEIPT_KIND:
+      return zapThreadKey(event, known);
+    default:
+      return rootOf(getNip10Root(event));
+  }
+}
