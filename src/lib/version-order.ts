@@ -7,6 +7,11 @@ export function parseVersionParts(name: string): number[] | undefined {
   return version.split(".").map((part) => Number.parseInt(part, 10) || 0);
 }
 
+/** How people write a version. */
+export function withVersionPrefix(version: string): string {
+  return /^v/i.test(version) ? version : `v${version}`;
+}
+
 /** Sorts higher versions first, and names that are no versions backwards. */
 export function compareVersions(a: string, b: string): number {
   const [partsOfA, partsOfB] = [parseVersionParts(a), parseVersionParts(b)];

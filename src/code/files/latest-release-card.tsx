@@ -1,6 +1,7 @@
 import { Package, Tag } from "lucide-react";
 import { Link } from "react-router";
 import { formatRelativeTime, unixToIsoTimestamp } from "@/lib/time-text";
+import { withVersionPrefix } from "@/lib/version-order";
 import { useReleaseSummary, useRepoContext } from "@/repo/repo-context";
 import { Badge } from "@/ui/controls/badge";
 
@@ -11,7 +12,7 @@ export function LatestReleaseCard() {
   const { latestRelease: release, latestApplication: application } = releaseSummary;
   if (!release) return null;
 
-  const label = /^v/i.test(release.version) ? release.version : `v${release.version}`;
+  const label = withVersionPrefix(release.version);
   const time = unixToIsoTimestamp(release.event.created_at);
   const relativeTime = formatRelativeTime(release.event.created_at, { addSuffix: true });
   return (

@@ -3,13 +3,20 @@ import type { NostrEvent } from "nostr-tools/pure";
 import { SOFTWARE_RELEASE_KIND } from "@/events/event-kinds";
 import {
   isValidSoftwareApplication,
+  isValidSoftwareAsset,
   isValidSoftwareRelease,
   SoftwareApplication,
+  SoftwareAsset,
   SoftwareRelease,
 } from "./software-records";
 
 export function toSoftwareApplications(events: readonly NostrEvent[]): SoftwareApplication[] {
   return events.filter(isValidSoftwareApplication).map((event) => new SoftwareApplication(event));
+}
+
+/** The same by name, as people choose from them. */
+export function softwareApplicationsOf(events: readonly NostrEvent[]): SoftwareApplication[] {
+  return toSoftwareApplications(events).sort((a, b) => a.name.localeCompare(b.name));
 }
 
 /** Asks for the releases of each application by its own publisher; `limit` counts for each application. */
@@ -36,4 +43,23 @@ export function toSoftwareReleases(
     .map((event) => new SoftwareRelease(event))
     .filter((release) => publishers.get(release.applicationCoordinate) === release.pubkey)
     .sort(({ event: a }, { event: b }) => b.created_at - a.created_at || (a.id < b.id ? 1 : -1));
+}
+
+/** Each file that the releases name, with the people who released it. */
+export function releasedFiles(releases: readonly SoftwareRelease[]): Map<string, Set<string>> {
+  const releasedBy = new Map<string, Set<string>>();
+  for (const { pubkey, assets } of releases) {
+    for (const { id } of assets) releasedBy.set(id, (releasedBy.get(id) ?? new Set()).add(pubkey));
+  }
+  return releasedBy;
+}
+
+/** Those files of the releases that are known. A release brings files of its own author only. */
+export function toSoftwareAssets(
+  events: readonly NostrEvent[],
+  releasedBy: ReadonlyMap<string, ReadonlySet<string>>,
+): SoftwareAsset[] {
+  return events
+    .filter((event) => isValidSoftwareAsset(event) && releasedBy.get(event.id)?.has(event.pubkey))
+    .map((event) => new SoftwareAsset(event));
 }

@@ -1,0 +1,37 @@
+import type { SoftwareApplication, SoftwareRelease } from "@/events/software/software-records";
+import { withVersionPrefix } from "@/lib/version-order";
+
+/** Tags are often named "v1.2.0" where the version is 1.2.0. */
+export function normaliseVersion(version: string): string {
+  return version.trim().replace(/^v(?=\d)/i, "");
+}
+
+export function releaseTitle(
+  release: Pick<SoftwareRelease, "version" | "appId">,
+  application: Pick<SoftwareApplication, "name"> | undefined,
+  showApplication: boolean,
+): string {
+  const version = withVersionPrefix(release.version);
+  return showApplication ? `${application?.name ?? release.appId} ${version}` : version;
+}
+
+export interface ReleaseGitTag {
+  readonly name: string;
+  readonly commitId: string;
+}
+
+export type ReleaseGitTagMatch =
+  { readonly status: "missing-tag" } | { readonly status: "match" | "mismatch"; readonly tag: ReleaseGitTag };
+
+/** Whether the repository's tag for this version is on the commit that the release says it was built from. */
+export function matchReleaseGitTag(
+  version: string,
+  commit: string,
+  tags: readonly ReleaseGitTag[],
+): ReleaseGitTagMatch {
+  const bare = normaliseVersion(version);
+  const candidates = tags.filter(({ name }) => normaliseVersion(name) === bare);
+  const tag = candidates.find(({ name }) => name === version) ?? candidates[0];
+  if (!tag) return { status: "missing-tag" };
+  return { status: tag.commitId.toLowerCase() === commit.toLowerCase() ? "match" : "mismatch", tag };
+}

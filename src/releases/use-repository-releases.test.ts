@@ -1,0 +1,98 @@
+import "fake-indexeddb/auto";
+import { Subject } from "rxjs";
+import { expect, it } from "vitest";
+import { relayPool } from "@/nostr/relay-pool";
+import { createRelayGroup } from "@/nostr/repository-relay-group";
+import { startRelay } from "@/nostr/test-relays";
+import { type Person, person } from "../../world/people";
+import { assetFilters, type RepositoryReleases, watchRepositoryReleases } from "./use-repository-releases";
+
+const [ada, ben, mallory] = [person("ada"), person("ben"), person("mallory")];
+const repository = `30617:${ada.pubkey}:hedgerow`;
+
+function application(by: Person, appId: string) {
+  const tags = [
+    ["d", appId],
+    ["name", appId],
+    ["a", repository],
+  ];
+  return by.sign({ kind: 32267, tags });
+}
+function asset(by: Person, filename: string) {
+  const tags = [
+    ["i", "hedge"],
+    ["version", "1"],
+    ["m", "text/plain"],
+    ["x", "f".repeat(64)],
+    ["filename", filename],
+  ];
+  return by.sign({ kind: 3063, tags });
+}
+function release(by: Person, version: string, ofWhom: Person, ...assets: { id: string }[]) {
+  const tags = [
+    ["d", `hedge@${version}`],
+    ["i", "hedge"],
+    ["a", `32267:${ofWhom.pubkey}:hedge`],
+    ["version", version],
+    ["c", "main"],
+    ...assets.map(({ id }) => ["e", id]),
+  ];
+  return by.sign({ kind: 30063, tags, created_at: Number(version) });
+}
+
+it("only the publisher of an application brings releases and files to the page", async () => {
+  const [own, foreign] = [asset(ada, "own.txt"), asset(mallory, "foreign.txt")];
+  const relay = await startRelay(
+    application(ada, "hedge"),
+    application(mallory, "hedge"),
+    release(ada, "1", ada, own, foreign),
+    release(ben, "2", ada, foreign),
+    release(mallory, "3", mallory, foreign),
+    own,
+    foreign,
+  );
+  const retries$ = new Subject<void>();
+  const told: RepositoryReleases[] = [];
+  const watching = watchRepositoryReleases(
+    {
+      coordinates: [repository],
+      maintainers: [ada.pubkey, ben.pubkey],
+      relays: createRelayGroup([relay.url]),
+      isPrivate: true,
+    },
+    retries$,
+  ).subscribe((found) => told.push(found));
+  const summary = () => {
+    const { applications, releases, assetsById, ...settled } = told.at(-1) ?? {};
+    return {
+      applications: applications?.map(({ pubkey }) => pubkey),
+      versions: releases?.map(({ version }) => version),
+      files: Array.from(assetsById?.values() ?? [], ({ filename }) => filename),
+      settled: Object.values(settled).every(Boolean),
+    };
+  };
+  const all = { applications: [ada.pubkey], versions: ["1"], files: ["own.txt"], settled: true };
+  await expect.poll(summary).toEqual(all);
+  const isEmptyThere = ({
+    applicationsSettled,
+    applications,
+    releasesSettled,
+    releases,
+  }: RepositoryReleases) =>
+    (applicationsSettled && applications.length === 0) || (releasesSettled && releases.length === 0);
+  expect(told.some(isEmptyThere)).toBe(false); // at no moment the page says that there is nothing
+  expect([...relayPool.relays.keys()].map((url) => url.replace(/\/$/, ""))).toEqual([relay.url]);
+
+  relay.relay.publish(release(ada, "4", ada, own));
+  await expect.poll(summary).toEqual({ ...all, versions: ["4", "1"] });
+  const asked = relay.requests().length;
+  retries$.next();
+  await expect.poll(() => relay.requests().length).toBeGreaterThan(asked);
+  await expect.poll(summary).toEqual({ ...all, versions: ["4", "1"] });
+  watching.unsubscribe();
+});
+
+it("asks for at most a hundred files in a filter", () => {
+  const ids = Array.from({ length: 250 }, (_, n) => String(n));
+  expect(assetFilters(ids).map((filter) => filter.ids?.length)).toEqual([100, 100, 50]);
+});

@@ -1,0 +1,225 @@
+import type { Filter } from "applesauce-core/helpers/filter";
+import { use$ } from "applesauce-react/hooks/use-$";
+import { useCallback, useMemo, useState } from "react";
+import {
+  catchError,
+  combineLatest,
+  distinctUntilChanged,
+  EMPTY,
+  endWith,
+  ignoreElements,
+  map,
+  type Observable,
+  of,
+  Subject,
+  shareReplay,
+  startWith,
+  switchMap,
+  timer,
+} from "rxjs";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import { RELAY_LIST_KIND, SOFTWARE_ASSET_KIND } from "@/events/event-kinds";
+import {
+  releasedFiles,
+  releaseFiltersForApplications,
+  toSoftwareAssets,
+  toSoftwareReleases,
+} from "@/events/software/release-selection";
+import type { SoftwareApplication, SoftwareAsset, SoftwareRelease } from "@/events/software/software-records";
+import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
+import { sameStringList, sortedSetKey, unique } from "@/lib/sets";
+import { eventStore } from "@/nostr/event-store";
+import { addressLoader } from "@/nostr/loaders/event-loaders";
+import { relayPool } from "@/nostr/relay-pool";
+import type { LiveRelayGroup } from "@/nostr/repository-relay-group";
+import { settledEventQuery } from "@/nostr/subscriptions/relay-settlement";
+import {
+  applicationFilter,
+  CALM_MS,
+  calmly,
+  type SoftwareOwners,
+  watchApplications,
+  watchReleaseRelays,
+} from "@/repo/software-sources";
+
+/** The software of a repository, as far as it is known. What has not settled may still grow from nothing. */
+export interface RepositoryReleases {
+  readonly applications: readonly SoftwareApplication[];
+  /** The newest first. */
+  readonly releases: readonly SoftwareRelease[];
+  readonly assetsById: ReadonlyMap<string, SoftwareAsset>;
+  readonly applicationsSettled: boolean;
+  readonly releasesSettled: boolean;
+  readonly assetsSettled: boolean;
+}
+
+export interface ReleasesSource extends SoftwareOwners {
+  readonly relays: LiveRelayGroup;
+  /** Nobody but the repository's own relays may hear of its software. */
+  readonly isPrivate: boolean;
+}
+
+interface RelayQuery {
+  readonly relays: readonly string[];
+  readonly filters: Filter[];
+}
+
+const RELEASE_QUERY_LIMIT = 30;
+const ASSET_ID_BATCH_SIZE = 100;
+
+const UNKNOWN: RepositoryReleases = {
+  applications: [],
+  releases: [],
+  assetsById: new Map(),
+  applicationsSettled: false,
+  releasesSettled: false,
+  assetsSettled: false,
+};
+const NONE: RepositoryReleases = {
+  ...UNKNOWN,
+  applicationsSettled: true,
+  releasesSettled: true,
+  assetsSettled: true,
+};
+
+export function assetFilters(ids: readonly string[]): Filter[] {
+  return Array.from({ length: Math.ceil(ids.length / ASSET_ID_BATCH_SIZE) }, (_, batch) => ({
+    kinds: [SOFTWARE_ASSET_KIND],
+    ids: ids.slice(batch * ASSET_ID_BATCH_SIZE, (batch + 1) * ASSET_ID_BATCH_SIZE),
+  }));
+}
+
+/** Whether everybody's relay list was looked for. */
+function mailboxesAreSearched(people: readonly string[]): Observable<boolean> {
+  const searches = people.map((pubkey) =>
+    addressLoader({ kind: RELAY_LIST_KIND, pubkey }).pipe(
+      ignoreElements(),
+      catchError(() => EMPTY),
+      startWith(false),
+      endWith(true),
+    ),
+  );
+  return combineLatest(searches).pipe(map((ended) => ended.every(Boolean)));
+}
+
+export function watchRepositoryReleases(
+  source: ReleasesSource,
+  retries$: Observable<void>,
+): Observable<RepositoryReleases> {
+  const { coordinates, maintainers, relays, isPrivate } = source;
+  if (coordinates.length === 0 || maintainers.length === 0) return of(NONE);
+
+  /**
+   * Whether the device and the relays have answered the newest of the queries, and the lists show what they answered.
+   * Queries that change in quick succession are asked once.
+   */
+  const isAnswered = (queries$: Observable<RelayQuery>) =>
+    combineLatest([queries$, retries$.pipe(startWith(undefined))]).pipe(
+      switchMap(([query]) =>
+        timer(CALM_MS / 2).pipe(
+          switchMap(() => settledEventQuery(relayPool, query.relays, query.filters, eventStore)),
+          switchMap((settled) => (settled ? timer(CALM_MS).pipe(map(() => true)) : of(false))),
+          startWith(false),
+        ),
+      ),
+      distinctUntilChanged(),
+    );
+  const shared = <T>() => shareReplay<T>({ bufferSize: 1, refCount: true });
+
+  const applications$ = watchApplications(source).pipe(shared());
+  const applicationsSettled$ = isAnswered(
+    relays.pipe(map((urls) => ({ relays: urls, filters: [applicationFilter(source)] }))),
+  ).pipe(shared());
+
+  const publishers$ = applications$.pipe(
+    map((applications) => unique(applications.map(({ pubkey }) => pubkey)).sort()),
+    distinctUntilChanged(sameStringList),
+  );
+  const releaseRelays$ = publishers$.pipe(
+    switchMap((publishers) => (isPrivate ? relays : watchReleaseRelays(relays, publishers))),
+    shared(),
+  );
+  const mailboxesSearched$ = publishers$.pipe(
+    switchMap((publishers) =>
+      isPrivate || publishers.length === 0 ? of(true) : mailboxesAreSearched(publishers),
+    ),
+  );
+  const releases$ = applications$.pipe(
+    switchMap((applications) =>
+      applications.length === 0
+        ? of([])
+        : eventStore.timeline(releaseFiltersForApplications(applications)).pipe(
+            calmly(),
+            map((events) => toSoftwareReleases(events, applications)),
+          ),
+    ),
+    shared(),
+  );
+  const releasesSettled$ = applications$.pipe(
+    switchMap((applications) => {
+      if (applications.length === 0) return applicationsSettled$;
+      const filters = releaseFiltersForApplications(applications, RELEASE_QUERY_LIMIT);
+      const answered$ = isAnswered(releaseRelays$.pipe(map((urls) => ({ relays: urls, filters }))));
+      return combineLatest([answered$, mailboxesSearched$]).pipe(map((steps) => steps.every(Boolean)));
+    }),
+    shared(),
+  );
+
+  const files$ = releases$.pipe(
+    map((releases) => ({
+      releasedBy: releasedFiles(releases),
+      hintedRelays: releases.flatMap(({ assets }) => assets.flatMap(({ relayHint }) => relayHint ?? [])),
+    })),
+    distinctUntilChanged((a, b) => sortedSetKey(a.releasedBy.keys()) === sortedSetKey(b.releasedBy.keys())),
+    shared(),
+  );
+  const assetsById$ = files$.pipe(
+    switchMap(({ releasedBy }) =>
+      releasedBy.size === 0
+        ? of([])
+        : eventStore.timeline(assetFilters([...releasedBy.keys()])).pipe(
+            calmly(),
+            map((events) => toSoftwareAssets(events, releasedBy)),
+          ),
+    ),
+    map((assets) => new Map(assets.map((asset) => [asset.event.id, asset]))),
+  );
+  const assetsSettled$ = files$.pipe(
+    switchMap(({ releasedBy, hintedRelays }) => {
+      if (releasedBy.size === 0) return releasesSettled$;
+      const filters = assetFilters([...releasedBy.keys()]);
+      const assetRelays$ = releaseRelays$.pipe(
+        map((urls) => (isPrivate ? urls : uniqueWebSocketRelayUrls([...urls, ...hintedRelays]))),
+        distinctUntilChanged(sameStringList),
+      );
+      return isAnswered(assetRelays$.pipe(map((urls) => ({ relays: urls, filters }))));
+    }),
+  );
+
+  // First whether a list is complete, then the list: a new entry must not count as the last for a moment.
+  return combineLatest({
+    assetsSettled: assetsSettled$,
+    releasesSettled: releasesSettled$,
+    applicationsSettled: applicationsSettled$,
+    assetsById: assetsById$,
+    releases: releases$,
+    applications: applications$,
+  });
+}
+
+/** The applications, releases and release files that the maintainers of a repository publish for it. */
+export function useRepositoryReleases(
+  repo: Pick<RepositoryView, "confirmedMaintainers" | "confirmedMaintainerCoordinates"> | undefined,
+  relays: LiveRelayGroup | undefined,
+  isPrivate: boolean,
+): RepositoryReleases & { readonly retry: () => void } {
+  const maintainers = repo?.confirmedMaintainers ?? [];
+  const coordinates = repo?.confirmedMaintainerCoordinates ?? [];
+  const [retries$] = useState(() => new Subject<void>());
+  const found = use$(
+    () => relays && watchRepositoryReleases({ coordinates, maintainers, relays, isPrivate }, retries$),
+    [sortedSetKey(coordinates), sortedSetKey(maintainers), relays, isPrivate, retries$],
+  );
+  const retry = useCallback(() => retries$.next(), [retries$]);
+  return useMemo(() => ({ ...(found ?? UNKNOWN), retry }), [found, retry]);
+}
