@@ -10,7 +10,6 @@ import {
   merge,
   type Observable,
   of,
-  type Subscription,
   startWith,
   timeout,
 } from "rxjs";
@@ -26,34 +25,9 @@ import {
 import { normalizeRelayUrlList, sortedRelayUrlSet } from "@/lib/relay-url";
 import { sameStringList } from "@/lib/sets";
 import { eventStore } from "../event-store";
-import { relayPool } from "../relay-pool";
-import { resilientSubscription } from "../subscriptions/many-relays-subscription";
+import { followIntoStore } from "./follow-into-store";
 import { deletionCoverage, identityCoverage } from "./own-lists-read-progress";
-import {
-  COVERAGE_SETTLEMENT_MS,
-  createRelayCoverageTracker,
-  type RelayCoverageTracker,
-} from "./read-progress";
-
-/** Follows the filters into the event store for good, and lets the tracker know how far each relay is. */
-function followIntoStore(
-  relays: Observable<readonly string[]>,
-  filters: Filter[],
-  coverage: RelayCoverageTracker,
-  onError: (error: unknown) => void,
-): Subscription {
-  return resilientSubscription(relayPool, relays, filters, {
-    settle: false,
-    reconnect: false, // a list may have been signed long before it reached the relay
-    retryCount: Number.POSITIVE_INFINITY,
-    onRelayLifecycle: coverage.onLifecycle,
-  }).subscribe({
-    next: (item) => {
-      if (item !== "EOSE") eventStore.add(item);
-    },
-    error: onError,
-  });
-}
+import { COVERAGE_SETTLEMENT_MS, createRelayCoverageTracker } from "./read-progress";
 
 const CACHE_READ_MS = 1000;
 

@@ -1,0 +1,26 @@
+import type { Filter } from "applesauce-core/helpers/filter";
+import type { Observable, Subscription } from "rxjs";
+import { eventStore } from "../event-store";
+import { relayPool } from "../relay-pool";
+import { resilientSubscription } from "../subscriptions/many-relays-subscription";
+import type { RelayCoverageTracker } from "./read-progress";
+
+/** Follows the filters into the event store for good, and lets the tracker know how far each relay is. */
+export function followIntoStore(
+  relays: Observable<readonly string[]>,
+  filters: Filter[],
+  coverage: RelayCoverageTracker,
+  onError: (error: unknown) => void,
+): Subscription {
+  return resilientSubscription(relayPool, relays, filters, {
+    settle: false,
+    reconnect: false, // what is rewritten here may have been signed long before it reached the relay
+    retryCount: Number.POSITIVE_INFINITY,
+    onRelayLifecycle: coverage.onLifecycle,
+  }).subscribe({
+    next: (item) => {
+      if (item !== "EOSE") eventStore.add(item);
+    },
+    error: onError,
+  });
+}

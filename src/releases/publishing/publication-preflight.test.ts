@@ -1,0 +1,107 @@
+import "fake-indexeddb/auto";
+import { firstValueFrom, type Subscription } from "rxjs";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { extraRelaysSetting, lookupRelaysSetting } from "@/device/settings";
+import { eventStore } from "@/nostr/event-store";
+import { startRelay, type TestRelay } from "@/nostr/test-relays";
+import { type Person, person } from "../../../world/people";
+import {
+  type SoftwarePublicationPreflight,
+  watchPreflightSettled,
+  watchPublicationPreflight,
+} from "./publication-preflight";
+import { watchReleaseVersion } from "./release-version-check";
+
+let ada: Person;
+let outboxes: TestRelay[];
+let preflight: SoftwarePublicationPreflight;
+let screen: Subscription;
+
+beforeEach(async (test) => {
+  ada = person(`ada of ${test.task.id}`);
+  lookupRelaysSetting.next([]);
+  extraRelaysSetting.next([]);
+  outboxes = [await startRelay(), await startRelay()];
+});
+afterEach(() => screen.unsubscribe());
+
+function open() {
+  screen = watchPublicationPreflight(ada.pubkey, undefined).subscribe((opened) => {
+    preflight = opened;
+  });
+}
+const listRelays = () =>
+  eventStore.add(ada.sign({ kind: 10002, tags: outboxes.map(({ url }) => ["r", url]) }));
+const application = (created_at: number) =>
+  ada.sign({
+    kind: 32267,
+    created_at,
+    tags: [
+      ["d", "app"],
+      ["name", "App"],
+    ],
+  });
+
+it("lets an application be written over the version that the person saw, and no other", async () => {
+  listRelays();
+  const [seen, newer] = [application(100), application(200)];
+  outboxes[0]?.relay.stored.load([seen]);
+  open();
+  const write = vi.fn(async () => "done");
+  await expect(preflight.executeApplication("app", null, write)).rejects.toThrow(
+    "This account already has a software application with that ID.",
+  );
+  expect(await preflight.executeApplication("app", seen.id, write)).toBe("done");
+  expect(write).toHaveBeenLastCalledWith(expect.objectContaining({ id: seen.id }));
+
+  outboxes[1]?.relay.publish(newer);
+  await expect.poll(() => eventStore.hasEvent(newer.id)).toBe(true);
+  await expect(preflight.executeApplication("app", seen.id, write)).rejects.toThrow(
+    "changed after you began",
+  );
+  expect(write).toHaveBeenCalledOnce();
+});
+
+it("says at once that nothing can be checked when the relays don't answer", async () => {
+  listRelays();
+  for (const { relay } of outboxes) relay.down = true;
+  open();
+  await expect(preflight.executeApplication("app", null, vi.fn())).rejects.toThrow(
+    /^Software publication checks are not ready \(outboxes: .*1 disconnected.*; distribution relays: .*\)\. Please check/,
+  );
+  expect(await firstValueFrom(watchPreflightSettled(preflight))).toBe(true);
+});
+
+it("waits for the publisher's relay list, and follows it", async () => {
+  open();
+  const written = preflight.executeApplication("app", null, async () => "done");
+  expect(preflight.scope$.value.mailboxDiscovery).toBe("checking");
+  expect(await firstValueFrom(watchPreflightSettled(preflight))).toBe(false);
+  listRelays();
+  expect(await written).toBe("done");
+  expect(preflight.scope$.value.outboxes).toEqual(outboxes.map(({ url }) => url).sort());
+});
+
+it("finds a release that another device has published meanwhile", async () => {
+  listRelays();
+  open();
+  let assertAvailable = async () => {};
+  screen.add(
+    watchReleaseVersion(preflight, "app@1.0").subscribe((check) => {
+      assertAvailable = check;
+    }),
+  );
+  await assertAvailable();
+  outboxes[0]?.relay.publish(
+    ada.sign({
+      kind: 30063,
+      tags: [
+        ["d", "app@1.0"],
+        ["i", "app"],
+      ],
+    }),
+  );
+  await expect
+    .poll(() => assertAvailable().catch(({ message }: Error) => message))
+    .toContain("already has that release");
+});

@@ -1,0 +1,42 @@
+import { map, Observable } from "rxjs";
+import { SOFTWARE_RELEASE_KIND } from "@/events/event-kinds";
+import { eventStore } from "@/nostr/event-store";
+import { fetchReplaceableIfMissing } from "@/nostr/loaders/current-replaceable";
+import { followIntoStore } from "@/nostr/read-before-write/follow-into-store";
+import { COVERAGE_SETTLEMENT_MS, createRelayCoverageTracker } from "@/nostr/read-before-write/read-progress";
+import type { SoftwarePublicationPreflight } from "./publication-preflight";
+import { waitForPublicationReadiness } from "./publication-readiness";
+
+/** Fails when the release exists, or when too few relays have told whether it does. */
+export type AssertVersionAvailable = () => Promise<void>;
+
+/**
+ * Looks for a release, named "<application ID>@<version>", for as long as it is subscribed. To publish it again would
+ * silently replace it.
+ */
+export function watchReleaseVersion(
+  { pubkey, scope$, coverage: applicationCoverage }: SoftwarePublicationPreflight,
+  release: string,
+): Observable<AssertVersionAvailable> {
+  return new Observable((subscriber) => {
+    const coverage = createRelayCoverageTracker({ settlementTimeoutMs: COVERAGE_SETTLEMENT_MS });
+    subscriber.add(coverage.stop);
+    subscriber.add(
+      followIntoStore(
+        scope$.pipe(map(({ relays }) => relays)),
+        [{ kinds: [SOFTWARE_RELEASE_KIND], authors: [pubkey], "#d": [release] }],
+        coverage,
+        (error) => console.error("[releases] no longer looking for the release:", error),
+      ),
+    );
+    subscriber.next(async () => {
+      await Promise.all([
+        waitForPublicationReadiness(scope$, applicationCoverage),
+        waitForPublicationReadiness(scope$, coverage),
+      ]);
+      await fetchReplaceableIfMissing(SOFTWARE_RELEASE_KIND, pubkey, release);
+      if (eventStore.hasReplaceable(SOFTWARE_RELEASE_KIND, pubkey, release))
+        throw new Error("This application already has that release version.");
+    });
+  });
+}
