@@ -2,6 +2,7 @@ import { mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import type * as shippedServices from "../src/device/built-in-services";
 import { BlossomServer } from "./blossom-server";
+import { CiCoordinator } from "./ci-coordinator";
 import { CorsProxy } from "./cors-proxy";
 import type { Door } from "./doors";
 import { ElectrumxServer } from "./electrumx-server";
@@ -36,6 +37,8 @@ export class World {
   /** What every server that the client asks for ".bit" names says. */
   readonly namecoin = new ElectrumxServer();
   readonly corsProxy: CorsProxy;
+  /** Runs workflows for the repositories that ask it to. */
+  readonly ciCoordinator: CiCoordinator;
   private readonly reach: Reach;
 
   constructor(
@@ -66,6 +69,7 @@ export class World {
       [services.MENTION_SEARCH_RELAY, services.ZAPSTORE_RELAY, services.DEFAULT_WALLET_AUTH_RELAY],
     ];
     for (const address of relays.flat()) this.relay(address);
+    this.ciCoordinator = new CiCoordinator(this);
   }
 
   /** The web address of a host that the client doesn't know from the start, such as "git". */

@@ -16,6 +16,8 @@ export interface RepositoryPlan {
   announced: number;
   /** Where its code lives: on GRASP servers, there and on a plain git host, or on the private GRASP server. */
   hosting: "grasp" | "grasp and git" | "private";
+  /** Whether the lead has asked the CI service to run its workflows. */
+  usesCi?: boolean;
   /** The bare repository to serve; nothing when it can't be had here. */
   build(now: number): Promise<string | undefined>;
   talk(): Topic[];
@@ -101,6 +103,7 @@ export const repositoryPlans: readonly RepositoryPlan[] = [
     moderators: ["dmitri"],
     announced: 410,
     hosting: "grasp",
+    usesCi: true,
   },
   {
     id: "brambleport",

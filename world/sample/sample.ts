@@ -2,6 +2,7 @@ import { encrypt, getConversationKey } from "nostr-tools/nip44";
 import type { NostrEvent } from "nostr-tools/pure";
 import {
   BLOSSOM_SERVER_LIST_KIND,
+  CI_SERVICE_REQUEST_KIND,
   FOLLOW_LIST_KIND,
   FOLLOWED_REPOSITORIES_KIND,
   GRASP_SERVER_LIST_KIND,
@@ -13,6 +14,7 @@ import {
   REPO_STATE_KIND,
 } from "../../src/events/event-kinds";
 import { graspCloneUrl, graspServiceWsUrl } from "../../src/lib/grasp-service-address";
+import { ciCoordinator } from "../ci-coordinator";
 import { git } from "../git";
 import { GitHost } from "../git-host";
 import { GraspServer } from "../grasp-server";
@@ -37,6 +39,9 @@ interface Sample {
 }
 
 const day = 86_400;
+
+const leadCoordinate = ({ lead, id }: RepositoryPlan) =>
+  `${REPO_ANNOUNCEMENT_KIND}:${person(lead).pubkey}:${id}`;
 
 const relaysOf = ({ services }: World) => [...services.DEFAULT_EXTRA_RELAYS.slice(0, 2)];
 
@@ -188,6 +193,14 @@ class Composer {
     this.repositories.push({ plan, folder, state, cloneUrls: hosts.flatMap((host) => host.cloneUrls) });
 
     const coordinates = maintainers.map((one) => `${REPO_ANNOUNCEMENT_KIND}:${one.pubkey}:${plan.id}`);
+    if (plan.usesCi) {
+      const tags = [
+        ["a", coordinates[0] ?? ""],
+        ["p", ciCoordinator.pubkey],
+      ];
+      const created_at = announcedAt + 20 * day;
+      this.publish(repositoryRelays, [lead.sign({ kind: CI_SERVICE_REQUEST_KIND, created_at, tags })]);
+    }
     const setting = { now: this.now, folder, rootCommit, cloneUrls, coordinates, relay: leadRelays[0] ?? "" };
     for (const topic of plan.talk()) this.publish(itemRelays, await topicEvents(topic, setting));
     if (!isPrivate) this.addStars(plan, announcements[0], itemRelays);
@@ -208,7 +221,7 @@ class Composer {
       .filter(({ plan }) => plan.hosting !== "private")
       .map(({ plan }) => ({
         plan,
-        tag: ["a", `${REPO_ANNOUNCEMENT_KIND}:${person(plan.lead).pubkey}:${plan.id}`],
+        tag: ["a", leadCoordinate(plan)],
       }));
     for (const [i, { person: self }] of inhabitants.entries()) {
       const own = coordinates.filter(({ plan }) => [plan.lead, ...plan.maintainers].includes(self.name));
@@ -251,4 +264,7 @@ export async function addSample(world: World): Promise<void> {
       else if (host instanceof GitHost) await host.offer(pathname.slice(1), folder);
     }
   }
+  const announced = repositories.filter(({ plan }) => plan.hosting !== "private").map(({ plan }) => plan);
+  world.ciCoordinator.open(announced.map(leadCoordinate));
+  for (const plan of announced) if (plan.usesCi) world.ciCoordinator.watch(leadCoordinate(plan));
 }
