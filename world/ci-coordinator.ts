@@ -37,6 +37,8 @@ const workflow = ".github/workflows/ci.yml";
 /** What a run takes over from the event that asked for it. */
 const subjectTags = new Set("a c w r E K P e k".split(" "));
 
+const now = () => Math.floor(Date.now() / 1000);
+
 interface HeldSecret {
   /** None once it was removed: an older update can't bring it back. */
   value?: string;
@@ -86,7 +88,8 @@ export class CiCoordinator {
   /** The secrets of each repository that it watches, by its coordinate and their names. */
   private readonly watched = new Map<string, Map<string, HeldSecret>>();
   private readonly seen = new Set<string>();
-  private time = 0;
+  /** When each of its replaceable events was last written, by kind and "d" tag. */
+  private readonly writtenAt = new Map<string, number>();
 
   constructor(private readonly world: World) {
     const webSocketUrl = (name: string) => world.origin(name).replace(/^http/, "ws");
@@ -140,14 +143,8 @@ export class CiCoordinator {
     return [...this.world.services.DEFAULT_GIT_INDEX_RELAYS, this.relayUrl];
   }
 
-  /** Every event is later than the one before, since relays keep only the latest of most. */
-  private nextTime(): number {
-    this.time = Math.max(Math.floor(Date.now() / 1000), this.time + 1);
-    return this.time;
-  }
-
   private expiresIn(seconds: number): string[] {
-    return ["expiration", String(Math.max(Math.floor(Date.now() / 1000), this.time + 1) + seconds)];
+    return ["expiration", String(now() + seconds)];
   }
 
   private publish(
@@ -157,7 +154,11 @@ export class CiCoordinator {
     tags: string[][],
     content = "",
   ): NostrEvent {
-    const event = author.sign({ kind, tags, content, created_at: this.nextTime() });
+    // Of most of these, relays keep only the latest.
+    const address = `${kind} ${tags.find(([name]) => name === "d")?.[1]}`;
+    const created_at = Math.max(now(), (this.writtenAt.get(address) ?? 0) + 1);
+    this.writtenAt.set(address, created_at);
+    const event = author.sign({ kind, tags, content, created_at });
     for (const relay of new Set(relays)) this.world.relay(relay).publish(event);
     return event;
   }
@@ -229,7 +230,7 @@ export class CiCoordinator {
   private async run(request: NostrEvent, coordinate: string): Promise<void> {
     const relays = this.relaysOf(coordinate);
     const id = request.id.slice(0, 16);
-    const queuedAt = String(this.nextTime());
+    const queuedAt = String(now());
     const subject = request.tags.filter(([name = ""]) => subjectTags.has(name));
     const trigger = ["q", request.id, this.relayUrl, request.pubkey, "manual-trigger"];
     const about = [...subject, ["o", "manual"], ["queued_at", queuedAt], trigger];
@@ -237,7 +238,7 @@ export class CiCoordinator {
       this.publish(relays, ciCoordinator, CI_RUN_KIND, [["d", id], ...about, ...tags, this.expiresIn(3600)]);
     progress(["status", "queued"]);
     await sleep(this.pace);
-    const startedAt = ["started_at", String(this.nextTime())];
+    const startedAt = ["started_at", String(now())];
     progress(["status", "in_progress"], startedAt, ["in-progress", "test"]);
     await sleep(this.pace);
     const outcome = [["r", id], ["conclusion", this.conclusion], startedAt];

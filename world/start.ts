@@ -29,6 +29,8 @@ console.log(
 );
 world = new World(services, door, at(`../.cache/worlds/start-${door.port}`));
 await addSample(world);
+const { ciCoordinator } = world;
+setInterval(() => ciCoordinator.advertise(), 600_000);
 world.add(services.DOCUMENTATION_SITE_URL, {
   request: (_, response) => answer(response, 200, "The documentation is not part of the sample world.\n"),
 });
