@@ -2,6 +2,19 @@ import type { EventFactory } from "applesauce-core/factories";
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { CI_REQUEST_KIND, type CI_SERVICE_CONTROL_KIND, CI_SERVICE_REQUEST_KIND } from "@/events/event-kinds";
 import { newTemplate } from "@/events/event-template";
+import { tagValues } from "@/events/tag-values";
+import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
+import { REPOSITORY_COORDINATE_PATTERN } from "./coordinator-records";
+
+/** Whether somebody asks a coordinator to run a workflow of a repository now. */
+export function isCiWorkflowTrigger(event: NostrEvent): boolean {
+  return (
+    event.kind === CI_REQUEST_KIND &&
+    event.content === "" &&
+    tagValues(event, "p").some((pubkey) => LOWER_HEX64_PATTERN.test(pubkey)) &&
+    tagValues(event, "a").some((coordinate) => REPOSITORY_COORDINATE_PATTERN.test(coordinate))
+  );
+}
 
 /** Tags of a result that say what was run, so that the same can be run again. */
 const RUN_TAGS: ReadonlySet<string> = new Set("a c w r E K P e k".split(" "));

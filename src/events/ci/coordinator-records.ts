@@ -20,7 +20,8 @@ import { unique } from "@/lib/sets";
 const ADVERTISEMENT_HOLDS = 1800;
 const CLAIM_HOLDS = 86_400;
 
-const REPOSITORY_COORDINATE_PATTERN = /^30617:[0-9a-f]{64}:./s;
+/** As it has to be written in CI events. */
+export const REPOSITORY_COORDINATE_PATTERN = /^30617:[0-9a-f]{64}:./s;
 const SECRET_NAME_PATTERN = /^[A-Z_][A-Z0-9_]*$/;
 
 /** Digits alone, and no more than a number can hold exactly. Outcome events are read more leniently. */

@@ -1,0 +1,59 @@
+import { expect, it } from "vitest";
+import { buildCiRuns } from "@/events/ci/ci-run-groups";
+import { sampleEvent } from "@/events/sample-event";
+import { buildCoordinatorRelationships, coordinatorRelationshipEvidence } from "./coordinator-relationships";
+import { matchRepositoryDomain, repositoryDomainEvidence } from "./repository-domains";
+
+it("remembers what maintainers had a coordinator do", () => {
+  const [maintainer, coordinator] = ["a".repeat(64), "c".repeat(64)];
+  const trigger = sampleEvent({ kind: 9840, pubkey: maintainer, tags: [["p", coordinator]] });
+  const named = ["q", trigger.id, "", maintainer, "manual-trigger"];
+  const results = [1, 2].map(() => sampleEvent({ kind: 9842, pubkey: coordinator, tags: [named] }));
+  const sources = {
+    runs: buildCiRuns(results, [], []),
+    maintainers: [maintainer],
+    requests: new Map([[trigger.id, trigger]]),
+    serviceControls: [],
+    currentlyRequested: [],
+    previouslyRequested: [],
+  };
+  const earlier = buildCoordinatorRelationships(sources).get(coordinator);
+  expect(coordinatorRelationshipEvidence(earlier)).toMatchObject([
+    {
+      classification: "operationally-associated",
+      authors: [maintainer],
+      detail:
+        "A confirmed repository maintainer manually requested 2 runs from this coordinator. This does not establish a standing service request.",
+    },
+  ]);
+  const current = buildCoordinatorRelationships({ ...sources, currentlyRequested: [coordinator] });
+  expect(coordinatorRelationshipEvidence(current.get(coordinator))).toMatchObject([
+    { classification: "maintainer-directed", scope: "current" },
+  ]);
+  const unproven = buildCoordinatorRelationships({ ...sources, requests: new Map() });
+  expect(coordinatorRelationshipEvidence(unproven.get(coordinator))).toEqual([]);
+});
+
+it.each([
+  ["git.example", ["GIT.example.:443"], "exact"],
+  ["git.example", ["example"], "subdomain"],
+  ["example", ["other", "git.example"], "subdomain"],
+  ["digit.example", ["git.example"], undefined],
+  ["git.example", [""], undefined],
+])("compares %s with %j", (domain, listed, expected) => {
+  expect(matchRepositoryDomain(domain, listed).relationship).toBe(expected);
+});
+
+it("counts a domain once, and only when it is proven to be the signer's", () => {
+  const own = {
+    nip05: "_@git.example",
+    localPart: "_",
+    domain: "git.example",
+    verified: true,
+    failed: false,
+  };
+  const others = [own, { ...own, domain: "ci.git.example", verified: false }];
+  expect(repositoryDomainEvidence([own, ...others], ["git.example"]).map(({ detail }) => detail)).toEqual([
+    "git.example resolves to this signer and is a GRASP domain listed by the resolved repository graph.",
+  ]);
+});

@@ -1,0 +1,109 @@
+import type { CiRunGroup } from "@/events/ci/ci-run-groups";
+import type { CiServiceControl } from "@/events/ci/coordinator-records";
+import { type MaintainerRequests, requestBehindRun } from "./maintainer-requests";
+import type { CiTrustEvidence } from "./trust-classification";
+
+/** What the maintainers of a repository have had to do with one coordinator. */
+export interface CoordinatorRelationship {
+  readonly level: "unassociated" | "previously-requested" | "requested";
+  /** Runs that a maintainer asked for by hand. */
+  readonly manualRunCount: number;
+  /** Runs under a maintainer's request for the coordinator's service. */
+  readonly serviceRunCount: number;
+  readonly requesterPubkeys: readonly string[];
+}
+
+export type CoordinatorRelationships = ReadonlyMap<string, CoordinatorRelationship>;
+
+const UNASSOCIATED: CoordinatorRelationship = {
+  level: "unassociated",
+  manualRunCount: 0,
+  serviceRunCount: 0,
+  requesterPubkeys: [],
+};
+
+export function coordinatorRelationshipOf(
+  relationships: CoordinatorRelationships | undefined,
+  pubkey: string,
+): CoordinatorRelationship {
+  return relationships?.get(pubkey) ?? UNASSOCIATED;
+}
+
+export interface RelationshipSources {
+  readonly runs: readonly CiRunGroup[];
+  readonly maintainers: readonly string[];
+  readonly requests: MaintainerRequests;
+  readonly serviceControls: readonly CiServiceControl[];
+  readonly currentlyRequested: Iterable<string>;
+  readonly previouslyRequested: Iterable<string>;
+}
+
+/** By the coordinator's pubkey. */
+export function buildCoordinatorRelationships(sources: RelationshipSources): CoordinatorRelationships {
+  const { runs, maintainers, requests } = sources;
+  const relationships = new Map<string, CoordinatorRelationship>();
+  const change = (pubkey: string, changes: Partial<CoordinatorRelationship>, requester?: string) => {
+    const known = coordinatorRelationshipOf(relationships, pubkey);
+    const isNew = requester !== undefined && !known.requesterPubkeys.includes(requester);
+    const requesterPubkeys = isNew ? [...known.requesterPubkeys, requester] : known.requesterPubkeys;
+    relationships.set(pubkey, { ...known, ...changes, requesterPubkeys });
+  };
+
+  for (const run of runs) {
+    const request = requestBehindRun(run, maintainers, requests);
+    const { manualRunCount, serviceRunCount } = coordinatorRelationshipOf(relationships, run.pubkey);
+    const changes = request && {
+      level: "previously-requested" as const,
+      manualRunCount: manualRunCount + (request.source === "manual" ? 1 : 0),
+      serviceRunCount: serviceRunCount + (request.source === "service" ? 1 : 0),
+    };
+    change(run.pubkey, changes ?? {}, request?.event.pubkey);
+  }
+  for (const { isRequest, pubkey, coordinatorPubkey } of sources.serviceControls)
+    if (isRequest && maintainers.includes(pubkey)) change(coordinatorPubkey, {}, pubkey);
+  for (const pubkey of sources.previouslyRequested) change(pubkey, { level: "previously-requested" });
+  for (const pubkey of sources.currentlyRequested) change(pubkey, { level: "requested" });
+  return relationships;
+}
+
+export function coordinatorRelationshipEvidence(
+  relationship: CoordinatorRelationship | undefined,
+): CiTrustEvidence[] {
+  if (!relationship || relationship.level === "unassociated") return [];
+  const authors = relationship.requesterPubkeys;
+  if (relationship.level === "requested")
+    return [
+      {
+        kind: "maintainer-request",
+        classification: "maintainer-directed",
+        summary: "Requested by repository maintainers",
+        detail:
+          "A confirmed repository maintainer currently asks this coordinator to run CI for this repository.",
+        authors,
+        scope: "current",
+      },
+    ];
+  return [
+    {
+      kind: "historical-maintainer-request",
+      classification: "operationally-associated",
+      summary: "Earlier maintainer direction",
+      detail: earlierDirection(relationship),
+      authors,
+      scope: "historical",
+    },
+  ];
+}
+
+function earlierDirection({ manualRunCount, serviceRunCount }: CoordinatorRelationship): string {
+  if (manualRunCount > 0) {
+    const runs = manualRunCount === 1 ? "run" : "runs";
+    const requested = `A confirmed repository maintainer manually requested ${manualRunCount} ${runs} from this coordinator.`;
+    return serviceRunCount > 0
+      ? `${requested} Earlier runs also cite a maintainer service request.`
+      : `${requested} This does not establish a standing service request.`;
+  }
+  return serviceRunCount > 0
+    ? "Earlier runs cite a maintainer service request, but there is no active standing request now."
+    : "A confirmed repository maintainer previously signed a service request for this coordinator, but there is no active standing request now.";
+}

@@ -1,0 +1,96 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import { isCiWorkflowTrigger } from "@/events/ci/ci-request-events";
+import type { CiRunGroup } from "@/events/ci/ci-run-groups";
+import { isCiServiceControl } from "@/events/ci/coordinator-records";
+import type { CiEventReference } from "@/events/ci/workflow-records";
+import { CI_REQUEST_KIND, CI_SERVICE_REQUEST_KIND } from "@/events/event-kinds";
+import { tagValue, tagValues } from "@/events/tag-values";
+
+/**
+ * What a repository's maintainers asked of CI services, by event id. A run names the request that it rests on, but only
+ * its coordinator signed that: it counts when the request itself has been found, with the maintainer's signature.
+ */
+export type MaintainerRequests = ReadonlyMap<string, NostrEvent>;
+
+export const NO_REQUESTS: MaintainerRequests = new Map();
+
+type Authority = Pick<RepositoryView, "confirmedMaintainers" | "confirmedMaintainerCoordinates">;
+
+/** The requests that the runs say they rest on, where one of the maintainers is said to have written them. */
+export function requestsNamedByRuns(
+  runs: readonly CiRunGroup[],
+  maintainers: readonly string[],
+): CiEventReference[] {
+  const named = new Map<string, CiEventReference>();
+  for (const run of runs) {
+    const { manualTriggerRef, serviceRequestRef } = outcomeOf(run) ?? {};
+    for (const reference of [manualTriggerRef, serviceRequestRef])
+      if (reference?.pubkey && maintainers.includes(reference.pubkey))
+        named.set(reference.eventId, reference);
+  }
+  return [...named.values()];
+}
+
+/** Whether a maintainer asks a CI service for something about this repository. The event's signature is proven. */
+function isMaintainerRequest(event: NostrEvent, repo: Authority): boolean {
+  const isRequest =
+    event.kind === CI_SERVICE_REQUEST_KIND ? isCiServiceControl(event) : isCiWorkflowTrigger(event);
+  return (
+    isRequest &&
+    repo.confirmedMaintainers.includes(event.pubkey) &&
+    tagValues(event, "a").some((coordinate) => repo.confirmedMaintainerCoordinates.includes(coordinate))
+  );
+}
+
+/** Those of the named requests that have been found and are what the runs say. */
+export function findMaintainerRequests(
+  named: readonly CiEventReference[],
+  repo: Authority,
+  findEvent: (id: string) => NostrEvent | undefined,
+): MaintainerRequests {
+  const found = new Map<string, NostrEvent>();
+  for (const { eventId } of named) {
+    const event = findEvent(eventId);
+    if (event && isMaintainerRequest(event, repo)) found.set(eventId, event);
+  }
+  return found;
+}
+
+export interface RunRequest {
+  /** Asked for by hand, or run under a standing request for the coordinator's service. */
+  readonly source: "manual" | "service";
+  readonly event: NostrEvent;
+}
+
+/** What a maintainer asked for that the run rests on. */
+export function requestBehindRun(
+  run: CiRunGroup,
+  maintainers: readonly string[],
+  requests: MaintainerRequests,
+): RunRequest | undefined {
+  const outcome = outcomeOf(run);
+  const find = (reference: CiEventReference | undefined, kind: number): NostrEvent | undefined => {
+    const event = reference && requests.get(reference.eventId);
+    const isProven =
+      event?.kind === kind &&
+      event.pubkey === reference?.pubkey &&
+      maintainers.includes(event.pubkey) &&
+      tagValues(event, "p").includes(run.pubkey);
+    return isProven ? event : undefined;
+  };
+  const manual = find(outcome?.manualTriggerRef, CI_REQUEST_KIND);
+  if (manual && isForCommitOf(run, manual)) return { source: "manual", event: manual };
+  const service = find(outcome?.serviceRequestRef, CI_SERVICE_REQUEST_KIND);
+  return service && { source: "service", event: service };
+}
+
+function outcomeOf({ workflowResult, pendingRun }: CiRunGroup) {
+  return workflowResult ?? pendingRun;
+}
+
+/** Whoever was asked for one run must not rest all later ones on that. */
+function isForCommitOf(run: CiRunGroup, trigger: NostrEvent): boolean {
+  const commit = tagValue(trigger, "c");
+  return !commit || commit === run.commitId;
+}

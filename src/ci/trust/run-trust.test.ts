@@ -1,0 +1,173 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { describe, expect, it } from "vitest";
+import { buildCiRuns, type CiRunGroup } from "@/events/ci/ci-run-groups";
+import { readServiceControls } from "@/events/ci/coordinator-records";
+import { sampleEvent } from "@/events/sample-event";
+import { findMaintainerRequests, requestsNamedByRuns } from "./maintainer-requests";
+import { resolveJobTrust, resolveRunTrust } from "./run-trust";
+import {
+  type CiTrustClassification,
+  type CiTrustEvidence,
+  type CiTrustResolutionSet,
+  ciTrustResolutionLabel,
+  ciTrustResolutionTone,
+  combineCiTrustResolutions,
+  settleCiTrustResolution,
+} from "./trust-classification";
+
+const [maintainer, coordinator, provider, stranger] = ["a", "c", "d", "e"].map((digit) =>
+  digit.repeat(64),
+) as [string, string, string, string];
+const repo = {
+  confirmedMaintainers: [maintainer],
+  confirmedMaintainerCoordinates: [`30617:${maintainer}:tools`],
+};
+const tools = ["a", `30617:${maintainer}:tools`];
+const byMaintainer = (kind: number, created_at: number, ...tags: string[][]) =>
+  sampleEvent({ kind, created_at, pubkey: maintainer, tags: [tools, ["p", coordinator], ...tags] });
+const ask = (at: number) => byMaintainer(9843, at);
+const stop = (at: number) => byMaintainer(9844, at);
+const trigger = (...tags: string[][]) => byMaintainer(9840, 50, ...tags);
+
+const names = (event: NostrEvent, purpose: string, pubkey = event.pubkey) => [
+  "q",
+  event.id,
+  "",
+  pubkey,
+  purpose,
+];
+const manual = (event: NostrEvent) => names(event, "manual-trigger");
+const service = (event: NostrEvent) => names(event, "service-request");
+
+function runWith(...tags: string[][]): CiRunGroup {
+  const result = sampleEvent({
+    kind: 9842,
+    pubkey: coordinator,
+    tags: [tools, ["c", "abc"], ["conclusion", "success"], ...tags],
+  });
+  const [run] = buildCiRuns([result], [], []);
+  if (!run) throw new Error("no run");
+  return run;
+}
+
+function trustSet(
+  run: CiRunGroup,
+  events: NostrEvent[],
+  evidence: CiTrustEvidence[] = [],
+): CiTrustResolutionSet {
+  const named = requestsNamedByRuns([run], repo.confirmedMaintainers);
+  return {
+    phase: "settled",
+    coverage: "complete",
+    resolutions: new Map([[coordinator, settleCiTrustResolution(evidence, "complete")]]),
+    requests: findMaintainerRequests(named, repo, (id) => events.find((event) => event.id === id)),
+  };
+}
+
+const evidence = (classification: CiTrustClassification, kind: CiTrustEvidence["kind"]): CiTrustEvidence => ({
+  kind,
+  classification,
+  summary: kind,
+  detail: "",
+  scope: "current",
+});
+const standing = evidence("maintainer-directed", "maintainer-request");
+const domain = evidence("operationally-associated", "repository-domain");
+
+const began = ["started_at", "100"];
+const foreign = {
+  ...ask(50),
+  tags: [
+    ["a", `30617:${maintainer}:other`],
+    ["p", coordinator],
+  ],
+};
+
+describe("a run counts as asked for", () => {
+  it.each<[string, string[][], NostrEvent[], CiTrustClassification]>([
+    ["nobody asked", [began], [], "no-known-context"],
+    ["by hand", [manual(trigger())], [], "no-known-context"],
+    ["under a standing request", [began], [ask(50)], "maintainer-directed"],
+    ["before the request", [began], [ask(101)], "no-known-context"],
+    ["after the stop", [began], [ask(50), stop(60)], "no-known-context"],
+    ["at an unknown time", [], [ask(50)], "no-known-context"],
+  ])("%s", (_, tags, controls, expected) => {
+    const run = runWith(...tags);
+    const set = trustSet(run, [], [standing]);
+    const trust = resolveRunTrust(set, run, repo.confirmedMaintainers, readServiceControls(controls));
+    expect(trust).toMatchObject({ phase: "settled", classification: expected });
+  });
+
+  const [byHand, forCommit, forOther, request] = [
+    trigger(),
+    trigger(["c", "abc"]),
+    trigger(["c", "def"]),
+    ask(50),
+  ];
+  const forged = { ...trigger(), pubkey: stranger };
+  const forSomebodyElse = { ...ask(50), tags: [tools, ["p", provider]] };
+  it.each<[string, string[][], NostrEvent[], string | undefined]>([
+    ["by hand", [manual(byHand)], [byHand], "Requested by a maintainer"],
+    ["by hand for its commit", [manual(forCommit)], [forCommit], "Requested by a maintainer"],
+    ["by hand for another commit", [manual(forOther)], [forOther], undefined],
+    ["by a request of another kind", [manual(request)], [request], undefined],
+    [
+      "by somebody in a maintainer's name",
+      [names(forged, "manual-trigger", maintainer)],
+      [forged],
+      undefined,
+    ],
+    ["in another repository", [service(foreign)], [foreign], undefined],
+    ["of another coordinator", [service(forSomebodyElse)], [forSomebodyElse], undefined],
+    ["under a request it names", [service(request)], [request], "Covered by a maintainer request"],
+    ["under a request not found", [service(request)], [], undefined],
+    ["under a request from later on", [["started_at", "49"], service(request)], [request], undefined],
+  ])("%s", (_, tags, events, expected) => {
+    const run = runWith(...tags);
+    const trust = resolveRunTrust(trustSet(run, events, [domain]), run, repo.confirmedMaintainers, []);
+    const [first] = trust.phase === "settled" ? trust.evidence : [];
+    expect(first?.summary).toBe(expected ?? "repository-domain");
+  });
+
+  it("not under a request that was taken back before, whatever it names", () => {
+    const run = runWith(began, service(request));
+    const controls = readServiceControls([stop(60)]);
+    const trust = resolveRunTrust(trustSet(run, [request]), run, repo.confirmedMaintainers, controls);
+    expect(ciTrustResolutionLabel(trust)).toBe("No known context");
+  });
+});
+
+it("lets a coordinator vouch for the jobs it accepted, never as a maintainer would", () => {
+  const job = sampleEvent({ kind: 9841, pubkey: provider, tags: [["job", "test"]] });
+  const result = sampleEvent({ kind: 9842, pubkey: coordinator, tags: [["q", job.id]] });
+  const [run] = buildCiRuns([result], [], [job]);
+  const [accepted] = run?.jobs ?? [];
+  if (!run || !accepted) throw new Error("no job");
+  const trustWith = (coordinatorEvidence: CiTrustEvidence[]) =>
+    ciTrustResolutionLabel(resolveJobTrust(trustSet(run, [], coordinatorEvidence), run, accepted));
+  expect(trustWith([standing])).toBe("Operationally associated");
+  expect(trustWith([evidence("seen-in-your-network", "network-activity")])).toBe("Seen in your network");
+  expect(trustWith([])).toBe("No known context");
+  const { workflowResult, ...unfinished } = run;
+  expect(resolveJobTrust(trustSet(run, [], [standing]), unfinished, accepted)).toMatchObject({
+    evidence: [],
+  });
+});
+
+it("takes the weakest of several signers, and no missing answer for a verdict", () => {
+  const strong = settleCiTrustResolution([standing], "complete");
+  const unknown = settleCiTrustResolution([], "complete");
+  const unclear = settleCiTrustResolution([], "partial");
+  expect(combineCiTrustResolutions([strong, unknown])).toEqual(unknown);
+  expect(combineCiTrustResolutions([])).toEqual(unknown);
+  expect(combineCiTrustResolutions([strong, { phase: "loading" }])).toEqual({ phase: "loading" });
+  const shown = [strong, unknown, unclear].map((trust) => [
+    ciTrustResolutionLabel(trust),
+    ciTrustResolutionTone(trust),
+  ]);
+  expect(shown).toEqual([
+    ["Maintainer-directed", undefined],
+    ["No known context", "danger"],
+    ["Context incomplete", undefined],
+  ]);
+});
