@@ -11,7 +11,7 @@ export function sampleInvoice(millisats: number): string {
 
 interface SampleZap {
   sender: Uint8Array;
-  target: { id: string; pubkey: string };
+  target: { id: string; pubkey: string; coordinate?: string };
   millisats: number;
   message?: string;
 }
@@ -21,6 +21,7 @@ export function sampleZapReceipt({ sender, target, millisats, message = "" }: Sa
   const pointers = [
     ["e", target.id],
     ["p", target.pubkey],
+    ...(target.coordinate ? [["a", target.coordinate]] : []),
   ];
   const tags = [...pointers, ["amount", String(millisats)], ["relays", "wss://relay.example"]];
   const request = finalizeEvent({ kind: ZAP_REQUEST_KIND, created_at: 1, tags, content: message }, sender);

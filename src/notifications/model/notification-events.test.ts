@@ -3,12 +3,7 @@ import { generateSecretKey, getPublicKey } from "nostr-tools/pure";
 import { expect, it } from "vitest";
 import { sampleZapReceipt } from "@/events/discussion/sample-zap";
 import { sampleEvent } from "@/events/sample-event";
-import {
-  expandAncestors,
-  isUnprovenZap,
-  notificationActor,
-  notificationThreadKey,
-} from "./notification-events";
+import { isUnprovenZap, notificationActor, notificationThreadKey } from "./notification-events";
 
 const ADA = "a".repeat(64);
 const BEN = "b".repeat(64);
@@ -48,14 +43,9 @@ it.each<[string, NostrEvent, string | undefined]>([
   ["a zap of a repository", zap(["e", unknownId], ["a", `30617:${ADA}:garden`]), undefined],
 ])("finds the thread of %s", (_, event, thread) => {
   const events = new Map(
-    [comment, patch, secondPatch, issue, oneOfTwo, otherOfTwo].map((each) => [each.id, each]),
+    [issue, comment, patch, secondPatch, thirdPatch, oneOfTwo, otherOfTwo].map((each) => [each.id, each]),
   );
-  expect(
-    notificationThreadKey(
-      event,
-      expandAncestors([event, thirdPatch, comment], (id) => events.get(id)),
-    ),
-  ).toBe(thread);
+  expect(notificationThreadKey(event, (id) => events.get(id))).toBe(thread);
 });
 
 it("takes the sender of a zap only from the request that they signed", () => {

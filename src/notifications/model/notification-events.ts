@@ -75,38 +75,21 @@ export function isUnprovenZap(event: NostrEvent): boolean {
   return event.kind === ZAP_RECEIPT_KIND && getZapEntry(event) === undefined;
 }
 
-type KnownEvents = ReadonlyMap<string, NostrEvent>;
+/** Finds an event among those at hand. Whoever sorts events into threads passes the event store's, so that all agree. */
+export type EventLookUp = (id: string) => NostrEvent | undefined;
 
 /** Follows an answer up to the issue, pull request or first patch that it belongs to, as far as the events are known. */
-export function resolveThreadRoot(id: string, known?: KnownEvents): string {
+export function resolveThreadRoot(id: string, lookUp: EventLookUp): string {
   const visited = new Set<string>();
   for (let current = id; ; ) {
     if (visited.has(current)) return id;
     visited.add(current);
-    const event = known?.get(current);
+    const event = lookUp(current);
     if (!event || event.kind === ISSUE_KIND || event.kind === PR_KIND) return current;
     const parent = getReplyParentId(event);
     if (!parent) return current;
     current = parent;
   }
-}
-
-/** The events with everything they answer, directly or not, as far as the look-up knows it. */
-export function expandAncestors(
-  events: Iterable<NostrEvent>,
-  lookUp: (id: string) => NostrEvent | undefined,
-): Map<string, NostrEvent> {
-  const known = new Map<string, NostrEvent>();
-  for (const event of events) known.set(event.id, event);
-  const open = [...known.values()];
-  for (let event = open.pop(); event; event = open.pop()) {
-    const parentId = getReplyParentId(event);
-    const parent = parentId && !known.has(parentId) ? lookUp(parentId) : undefined;
-    if (!parent) continue;
-    known.set(parent.id, parent);
-    open.push(parent);
-  }
-  return known;
 }
 
 /** The kind of what was zapped, as the sender or else the wallet service wrote it. */
@@ -115,17 +98,17 @@ export function zappedKind(receipt: NostrEvent): string | undefined {
   return (request && tagValue(request, "k")) ?? tagValue(receipt, "k");
 }
 
-function zapThreadKey(receipt: NostrEvent, known?: KnownEvents): string | undefined {
+function zapThreadKey(receipt: NostrEvent, lookUp: EventLookUp): string | undefined {
   const zapped = tagValue(receipt, "e");
   if (!zapped || tagValue(receipt, "a") !== undefined) return undefined;
   const kind = zappedKind(receipt);
   if (kind === undefined || ROOT_KINDS.includes(kind)) return zapped;
-  return kind === String(COMMENT_KIND) ? resolveThreadRoot(zapped, known) : undefined;
+  return kind === String(COMMENT_KIND) ? resolveThreadRoot(zapped, lookUp) : undefined;
 }
 
 /** The id of the issue, pull request or first patch whose thread the event belongs to; none for what has no thread. */
-export function notificationThreadKey(event: NostrEvent, known?: KnownEvents): string | undefined {
-  const rootOf = (id: string | undefined) => (id ? resolveThreadRoot(id, known) : undefined);
+export function notificationThreadKey(event: NostrEvent, lookUp: EventLookUp): string | undefined {
+  const rootOf = (id: string | undefined) => (id ? resolveThreadRoot(id, lookUp) : undefined);
   switch (event.kind) {
     case ISSUE_KIND:
     case PR_KIND:
@@ -137,7 +120,7 @@ export function notificationThreadKey(event: NostrEvent, known?: KnownEvents): s
     case PR_UPDATE_KIND:
       return rootOf(tagValue(event, "E"));
     case ZAP_RECEIPT_KIND:
-      return zapThreadKey(event, known);
+      return zapThreadKey(event, lookUp);
     default:
       return rootOf(getNip10Root(event));
   }

@@ -1,0 +1,189 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { getZapEntry } from "@/events/discussion/zap-events";
+import { REACTION_KIND, STATUS_KIND_SET } from "@/events/event-kinds";
+import { compareEventsByTime } from "@/lib/newest-first";
+import {
+  isNotificationArchived,
+  isNotificationRead,
+  type NotificationReadState,
+} from "../read-state/read-state";
+import {
+  type EventLookUp,
+  isOwnNotificationEvent,
+  isUnprovenZap,
+  notificationThreadKey,
+} from "./notification-events";
+
+/** What belongs together in the inbox, and how much of it is read and archived. Times are unix seconds. */
+interface ItemOfEvents {
+  /** The id of the thread's root; of stars and zaps, what they are followed by the repository's coordinate. */
+  rootId: string;
+  /** Newest first. */
+  events: readonly NostrEvent[];
+  /** At least one event is. */
+  unread: boolean;
+  /** All events are. */
+  archived: boolean;
+  /** Newest first. */
+  archivedEventIds: readonly string[];
+  latestActivity: number;
+  /** Oldest first. */
+  unreadEventIds: readonly string[];
+}
+
+export interface ThreadNotification extends ItemOfEvents {
+  kind: "thread";
+}
+export interface RepoStarNotification extends ItemOfEvents {
+  kind: "repo-star";
+  repoCoord: string;
+}
+export interface RepoZapNotification extends ItemOfEvents {
+  kind: "repo-zap";
+  repoCoord: string;
+  totalSats: number;
+}
+export type NotificationItem = ThreadNotification | RepoStarNotification | RepoZapNotification;
+
+export const STAR_KEY_PREFIX = "stars:";
+export const ZAP_KEY_PREFIX = "zaps:";
+
+/** Those that still ask for attention: what is archived doesn't. */
+export function unreadVisibleEventIds({
+  unreadEventIds,
+  archivedEventIds,
+}: Pick<NotificationItem, "unreadEventIds" | "archivedEventIds">): string[] {
+  if (archivedEventIds.length === 0) return [...unreadEventIds];
+  const archived = new Set(archivedEventIds);
+  return unreadEventIds.filter((id) => !archived.has(id));
+}
+
+export function totalSatsOf(receipts: readonly NostrEvent[]): number {
+  return receipts.reduce((sum, receipt) => sum + (getZapEntry(receipt)?.amountSats ?? 0), 0);
+}
+
+/** The read state, with its lists made ready for questions about thousands of events. */
+export interface ReadMarks {
+  isRead(event: NostrEvent): boolean;
+  isArchived(event: NostrEvent): boolean;
+}
+
+export function readMarksOf(state: NotificationReadState): ReadMarks {
+  const readIds = new Set(state.ri);
+  const archivedIds = new Set(state.ai);
+  return {
+    isRead: (event) => isNotificationRead(event, state, readIds),
+    isArchived: (event) => isNotificationArchived(event, state, archivedIds),
+  };
+}
+
+function itemOfEvents(rootId: string, group: Iterable<NostrEvent>, marks: ReadMarks): ItemOfEvents {
+  const events = [...group].sort((a, b) => compareEventsByTime(b, a));
+  const unreadEventIds = events.flatMap((event) => (marks.isRead(event) ? [] : event.id)).reverse();
+  const archivedEventIds = events.flatMap((event) => (marks.isArchived(event) ? event.id : []));
+  return {
+    rootId,
+    events,
+    unread: unreadEventIds.length > 0,
+    archived: archivedEventIds.length === events.length,
+    archivedEventIds,
+    latestActivity: events[0]?.created_at ?? 0,
+    unreadEventIds,
+  };
+}
+
+/** Most recently active first; of equals the one that came first. */
+export function byLatestActivity<Item extends { latestActivity: number }>(items: Item[]): Item[] {
+  return items.sort((a, b) => b.latestActivity - a.latestActivity);
+}
+
+// There may be thousands of events, on any page. What goes through all of them yields wherever the page may have its
+// turn.
+
+function* groupEvents(
+  events: Iterable<NostrEvent>,
+  keyOf: (event: NostrEvent) => string | undefined,
+): Generator<void, Map<string, NostrEvent[]>> {
+  const groups = new Map<string, NostrEvent[]>();
+  for (const event of events) {
+    const key = keyOf(event);
+    const group = key && groups.get(key);
+    if (group) group.push(event);
+    else if (key) groups.set(key, [event]);
+    yield;
+  }
+  return groups;
+}
+
+export interface ThreadCircumstances {
+  lookUp: EventLookUp;
+  /** Zaps of which it isn't known yet whether they are about an issue, patch or pull request. */
+  unconfirmedZapIds: ReadonlySet<string>;
+  /** Those statuses that were set by somebody who may. */
+  validStatusEventIds: ReadonlySet<string>;
+}
+
+/** One item for each thread in which others addressed the person. */
+export function* buildThreadNotifications(
+  events: Iterable<NostrEvent>,
+  marks: ReadMarks,
+  pubkey: string,
+  { lookUp, unconfirmedZapIds, validStatusEventIds }: ThreadCircumstances,
+): Generator<void, ThreadNotification[]> {
+  const threads = yield* groupEvents(events, (event) => {
+    if (STATUS_KIND_SET.has(event.kind) && !validStatusEventIds.has(event.id)) return undefined;
+    if (unconfirmedZapIds.has(event.id) || isUnprovenZap(event)) return undefined;
+    return isOwnNotificationEvent(event, pubkey) ? undefined : notificationThreadKey(event, lookUp);
+  });
+  const items: ThreadNotification[] = [];
+  for (const [rootId, group] of threads) {
+    items.push({ kind: "thread", ...itemOfEvents(rootId, group, marks) });
+    yield;
+  }
+  return byLatestActivity(items);
+}
+
+function groupByRepository(events: Iterable<NostrEvent>, coordinates: readonly string[], pubkey: string) {
+  const wanted = new Set(coordinates);
+  return groupEvents(events, (event) => {
+    // "-" is the reaction of somebody who dislikes it.
+    const isLeftOut = event.kind === REACTION_KIND ? event.content === "-" : isUnprovenZap(event);
+    if (isLeftOut || isOwnNotificationEvent(event, pubkey)) return undefined;
+    return event.tags.find(([name, value = ""]) => name === "a" && wanted.has(value))?.[1];
+  });
+}
+
+/** One item for each of the person's repositories that others starred. */
+export function* buildRepoStarNotifications(
+  reactions: Iterable<NostrEvent>,
+  coordinates: readonly string[],
+  marks: ReadMarks,
+  pubkey: string,
+): Generator<void, RepoStarNotification[]> {
+  const repositories = yield* groupByRepository(reactions, coordinates, pubkey);
+  return byLatestActivity(
+    Array.from(repositories, ([repoCoord, group]) => ({
+      kind: "repo-star",
+      repoCoord,
+      ...itemOfEvents(STAR_KEY_PREFIX + repoCoord, group, marks),
+    })),
+  );
+}
+
+/** One item for each of the person's repositories that others zapped. */
+export function* buildRepoZapNotifications(
+  receipts: Iterable<NostrEvent>,
+  coordinates: readonly string[],
+  marks: ReadMarks,
+  pubkey: string,
+): Generator<void, RepoZapNotification[]> {
+  const repositories = yield* groupByRepository(receipts, coordinates, pubkey);
+  return byLatestActivity(
+    Array.from(repositories, ([repoCoord, group]) => ({
+      kind: "repo-zap",
+      repoCoord,
+      totalSats: totalSatsOf(group),
+      ...itemOfEvents(ZAP_KEY_PREFIX + repoCoord, group, marks),
+    })),
+  );
+}
