@@ -1,10 +1,10 @@
-import { bytesToHex } from "@noble/hashes/utils.js";
 import type { EventTemplate, NostrEvent } from "applesauce-core/helpers/event";
 import { authorizationHeader, blossomAuthorization } from "@/events/server-authorization";
 import { linkAbortSignal } from "@/lib/abort-signals";
 import { fileExtensionOf, withFileExtension } from "@/lib/file-kind";
 import { webUrl } from "@/lib/safe-url";
 import { unique } from "@/lib/sets";
+import { hashFile } from "./hash-file";
 import { downscaleImageForUpload, imageMetadataTags } from "./image-preparation";
 
 // Blossom servers keep files under their hash, so the same file may lie on many of them.
@@ -71,10 +71,7 @@ export async function uploadToBlossom(
   refuseWhenCancelled();
   const file = preserveOriginal ? original : await downscaleImageForUpload(original);
   refuseWhenCancelled();
-  const bytes = await file.arrayBuffer();
-  refuseWhenCancelled();
-  const sha256 = bytesToHex(new Uint8Array(await crypto.subtle.digest("SHA-256", bytes)));
-  refuseWhenCancelled();
+  const sha256 = await hashFile(file, signal).finally(refuseWhenCancelled);
   const event = await signer.signEvent(blossomAuthorization(`Upload ${file.name}`, sha256, file.size));
   refuseWhenCancelled();
 
