@@ -7,3 +7,17 @@ export function trimToOptional(text: string | undefined): string | undefined {
 export function uniqueTrimmedList(texts: readonly string[] | undefined): string[] {
   return [...new Set(texts?.map((text) => text.trim()))].filter((text) => text !== "");
 }
+
+/** The texts between commas, without the empty ones. */
+export function splitCommaList(text: string): string[] {
+  return trimmedTexts(text.split(","));
+}
+
+/** The lines, without the empty ones. */
+export function splitLineList(text: string): string[] {
+  return trimmedTexts(text.split(/\r?\n/));
+}
+
+function trimmedTexts(texts: readonly string[]): string[] {
+  return texts.map((text) => text.trim()).filter((text) => text !== "");
+}
