@@ -92,6 +92,26 @@ function itemOfEvents(rootId: string, group: Iterable<NostrEvent>, marks: ReadMa
   };
 }
 
+/** The item as if it were only about some of its events. */
+export function narrowNotificationItem<Item extends NotificationItem>(
+  item: Item,
+  events: readonly NostrEvent[],
+): Item {
+  const kept = new Set(events.map(({ id }) => id));
+  const unreadEventIds = item.unreadEventIds.filter((id) => kept.has(id));
+  const archivedEventIds = item.archivedEventIds.filter((id) => kept.has(id));
+  return {
+    ...item,
+    events,
+    unread: unreadEventIds.length > 0,
+    archived: archivedEventIds.length === events.length,
+    archivedEventIds,
+    latestActivity: events.reduce((latest, { created_at }) => Math.max(latest, created_at), 0),
+    unreadEventIds,
+    ...(item.kind === "repo-zap" && { totalSats: totalSatsOf(events) }),
+  };
+}
+
 /** Most recently active first; of equals the one that came first. */
 export function byLatestActivity<Item extends { latestActivity: number }>(items: Item[]): Item[] {
   return items.sort((a, b) => b.latestActivity - a.latestActivity);
