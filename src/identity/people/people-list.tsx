@@ -1,4 +1,5 @@
 import { Fragment, type ReactNode } from "react";
+import { UserAvatar } from "./user-avatar";
 import { UserLink } from "./user-link";
 
 /** What stands before an entry of a list within a sentence. */
@@ -15,4 +16,30 @@ export function UserLinkList({ pubkeys }: { pubkeys: readonly string[] }) {
       <UserLink pubkey={pubkey} variant="inline" />
     </Fragment>
   ));
+}
+
+const NAMES_SHOWN = 2;
+const AVATARS_SHOWN = 4;
+
+/** People in a sentence that has no room for all of them, within something that is a link itself. */
+export function ActorList({ pubkeys }: { pubkeys: readonly string[] }) {
+  const namedUpTo = pubkeys.length > NAMES_SHOWN + 1 ? NAMES_SHOWN : pubkeys.length;
+  const named = pubkeys.slice(0, namedUpTo);
+  const pictured = pubkeys.slice(namedUpTo, namedUpTo + AVATARS_SHOWN);
+  const others = pubkeys.length - named.length - pictured.length;
+  return (
+    <>
+      {named.map((pubkey, position) => (
+        <Fragment key={pubkey}>
+          {listSeparator(position, namedUpTo === pubkeys.length ? namedUpTo : namedUpTo + 1)}
+          <UserLink pubkey={pubkey} variant="inline" noLink />
+        </Fragment>
+      ))}
+      {pictured.length > 0 && " and "}
+      {pictured.map((pubkey) => (
+        <UserAvatar key={pubkey} pubkey={pubkey} size="xs" noHoverCard />
+      ))}
+      {others > 0 && ` +${others}`}
+    </>
+  );
 }
