@@ -9,6 +9,7 @@ import { ElectrumxServer } from "./electrumx-server";
 import { GitHost } from "./git-host";
 import { GraspServer } from "./grasp-server";
 import type { Host } from "./host";
+import { LogHost } from "./log-host";
 import { NameServer } from "./name-server";
 import { type Reach, reachThrough } from "./outside-request";
 import { person } from "./people";
@@ -39,6 +40,8 @@ export class World {
   readonly corsProxy: CorsProxy;
   /** Runs workflows for the repositories that ask it to. */
   readonly ciCoordinator: CiCoordinator;
+  /** Keeps the full logs of its jobs. */
+  readonly ciLogs: LogHost;
   private readonly reach: Reach;
 
   constructor(
@@ -70,6 +73,7 @@ export class World {
     ];
     for (const address of relays.flat()) this.relay(address);
     this.ciCoordinator = new CiCoordinator(this);
+    this.ciLogs = this.add(this.origin("windrow-logs"), new LogHost());
   }
 
   /** The web address of a host that the client doesn't know from the start, such as "git". */

@@ -20,6 +20,7 @@ import { GitHost } from "../git-host";
 import { GraspServer } from "../grasp-server";
 import { type Person, person } from "../people";
 import type { BuiltInServices, World } from "../world";
+import { ciRunEvents, FULL_LOG, FULL_LOG_PATH } from "./ci-runs";
 import { inhabitants } from "./inhabitants";
 import { type RepositoryPlan, repositoryPlans } from "./repositories";
 import { likeEvent, topicEvents } from "./topic-events";
@@ -193,16 +194,24 @@ class Composer {
     this.repositories.push({ plan, folder, state, cloneUrls: hosts.flatMap((host) => host.cloneUrls) });
 
     const coordinates = maintainers.map((one) => `${REPO_ANNOUNCEMENT_KIND}:${one.pubkey}:${plan.id}`);
+    const items: NostrEvent[] = [];
     if (plan.usesCi) {
       const tags = [
         ["a", coordinates[0] ?? ""],
         ["p", ciCoordinator.pubkey],
       ];
       const created_at = announcedAt + 20 * day;
-      this.publish(repositoryRelays, [lead.sign({ kind: CI_SERVICE_REQUEST_KIND, created_at, tags })]);
+      items.push(lead.sign({ kind: CI_SERVICE_REQUEST_KIND, created_at, tags }));
+      this.publish(repositoryRelays, items);
     }
     const setting = { now: this.now, folder, rootCommit, cloneUrls, coordinates, relay: leadRelays[0] ?? "" };
-    for (const topic of plan.talk()) this.publish(itemRelays, await topicEvents(topic, setting));
+    for (const topic of plan.talk()) {
+      const events = await topicEvents(topic, setting);
+      items.push(...events);
+      this.publish(itemRelays, events);
+    }
+    if (plan.usesCi)
+      this.publish(itemRelays, await ciRunEvents(setting, items, this.world.origin("windrow-logs")));
     if (!isPrivate) this.addStars(plan, announcements[0], itemRelays);
   }
 
@@ -264,6 +273,7 @@ export async function addSample(world: World): Promise<void> {
       else if (host instanceof GitHost) await host.offer(pathname.slice(1), folder);
     }
   }
+  world.ciLogs.logs.set(FULL_LOG_PATH, FULL_LOG);
   const announced = repositories.filter(({ plan }) => plan.hosting !== "private").map(({ plan }) => plan);
   world.ciCoordinator.open(announced.map(leadCoordinate));
   for (const plan of announced) if (plan.usesCi) world.ciCoordinator.watch(leadCoordinate(plan));

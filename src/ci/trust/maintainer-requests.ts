@@ -33,7 +33,7 @@ export function requestsNamedByRuns(
 }
 
 /** Whether a maintainer asks a CI service for something about this repository. The event's signature is proven. */
-function isMaintainerRequest(event: NostrEvent, repo: Authority): boolean {
+export function isMaintainerRequest(event: NostrEvent, repo: Authority): boolean {
   const isRequest =
     event.kind === CI_SERVICE_REQUEST_KIND ? isCiServiceControl(event) : isCiWorkflowTrigger(event);
   return (
@@ -85,7 +85,7 @@ export function requestBehindRun(
   return service && { source: "service", event: service };
 }
 
-function outcomeOf({ workflowResult, pendingRun }: CiRunGroup) {
+export function outcomeOf({ workflowResult, pendingRun }: CiRunGroup) {
   return workflowResult ?? pendingRun;
 }
 

@@ -1,0 +1,30 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { RotateCw } from "lucide-react";
+import { actionRunner } from "@/identity/accounts/action-runner";
+import { Button } from "@/ui/controls/button";
+import { toast } from "@/ui/feedback/toast-store";
+import { useAction } from "@/ui/feedback/use-action";
+import { triggerCiWorkflowAction } from "./trigger-workflow";
+
+/** The new run is listed once the coordinator has taken it on. */
+export function RetryWorkflowButton({ workflowResult }: { workflowResult: NostrEvent }) {
+  const { busy, run } = useAction("An unexpected error occurred.");
+  const request = async () => {
+    await actionRunner.run(triggerCiWorkflowAction, workflowResult);
+    toast({
+      title: "Workflow retry requested",
+      description: "The CI coordinator has been asked to run this workflow again.",
+    });
+  };
+  return (
+    <Button
+      variant="outline"
+      size="sm"
+      busy={busy}
+      onClick={() => run("Failed to request workflow retry", request)}
+    >
+      <RotateCw aria-hidden />
+      Retry workflow
+    </Button>
+  );
+}
