@@ -1,6 +1,17 @@
-import type { NostrEvent } from "applesauce-core/helpers/event";
 import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
-import { sameStringSet } from "@/lib/sets";
+import type { Dated } from "@/lib/newest-first";
+import {
+  addedMarks,
+  isMarked,
+  joinMarks,
+  type Marks,
+  sameMarks,
+  sayMore,
+  type TimeOf,
+  type Turn,
+  type Turns,
+  withoutPassedIds,
+} from "./marks";
 
 /**
  * Which notifications a person has read and archived. Everything up to a moment is; after it, only what the lists name.
@@ -15,6 +26,12 @@ export interface NotificationReadState {
   ab: number;
   /** Ids of later events that are archived. */
   ai: string[];
+  /** Events that were marked unread again, or are unread although older than `rb`. */
+  rt?: Turns;
+  /** The same for the archive. */
+  at?: Turns;
+  /** When somebody last brought back an earlier version (unix seconds). What was said before that no longer counts. */
+  v?: number;
 }
 
 export const DEFAULT_NOTIFICATION_READ_STATE: Readonly<NotificationReadState> = {
@@ -24,47 +41,159 @@ export const DEFAULT_NOTIFICATION_READ_STATE: Readonly<NotificationReadState> = 
   ai: [],
 };
 
-type Judged = Pick<NostrEvent, "id" | "created_at">;
+export function readMarks({ rb, ri, rt = {} }: NotificationReadState): Marks {
+  return { before: rb, ids: ri, turns: rt };
+}
+
+export function archiveMarks({ ab, ai, at = {} }: NotificationReadState): Marks {
+  return { before: ab, ids: ai, turns: at };
+}
+
+function stateOf(read: Marks, archived: Marks, v = 0): NotificationReadState {
+  return {
+    rb: read.before,
+    ri: [...read.ids],
+    ab: archived.before,
+    ai: [...archived.ids],
+    ...(Object.keys(read.turns).length > 0 && { rt: read.turns }),
+    ...(Object.keys(archived.turns).length > 0 && { at: archived.turns }),
+    ...(v > 0 && { v }),
+  };
+}
+
+/** The state with other marks; the same object when they are the same. */
+export function withChangedMarks(
+  state: NotificationReadState,
+  changeRead: (marks: Marks) => Marks,
+  changeArchived: (marks: Marks) => Marks = (marks) => marks,
+): NotificationReadState {
+  const [read, archived] = [readMarks(state), archiveMarks(state)];
+  const [nextRead, nextArchived] = [changeRead(read), changeArchived(archived)];
+  return nextRead === read && nextArchived === archived ? state : stateOf(nextRead, nextArchived, state.v);
+}
 
 /** `readIds` holds what the state's `ri` lists: made once for all events that are asked about. */
 export function isNotificationRead(
-  event: Judged,
-  { rb }: Pick<NotificationReadState, "rb">,
+  event: Dated,
+  state: NotificationReadState,
   readIds: ReadonlySet<string>,
 ): boolean {
-  return event.created_at <= rb || readIds.has(event.id);
+  return isMarked(event, readMarks(state), readIds);
 }
 
 /** `archivedIds` holds what the state's `ai` lists. */
 export function isNotificationArchived(
-  event: Judged,
-  { ab }: Pick<NotificationReadState, "ab">,
+  event: Dated,
+  state: NotificationReadState,
   archivedIds: ReadonlySet<string>,
 ): boolean {
-  return event.created_at <= ab || archivedIds.has(event.id);
+  return isMarked(event, archiveMarks(state), archivedIds);
 }
+
+// Two versions
+
+/** Whether both say the same, however their lists are ordered. */
+export function readStatesEqual(a: NotificationReadState, b: NotificationReadState): boolean {
+  return (
+    (a.v ?? 0) === (b.v ?? 0) &&
+    sameMarks(readMarks(a), readMarks(b)) &&
+    sameMarks(archiveMarks(a), archiveMarks(b))
+  );
+}
+
+/** Makes the change from `before` to `after` on any other state. */
+export function readStatePatch(
+  before: NotificationReadState,
+  after: NotificationReadState,
+): (state: NotificationReadState) => NotificationReadState {
+  const read = addedMarks(readMarks(before), readMarks(after));
+  const archived = addedMarks(archiveMarks(before), archiveMarks(after));
+  return (state) =>
+    stateOf(joinMarks(readMarks(state), read), joinMarks(archiveMarks(state), archived), state.v);
+}
+
+/** The least that still gives the same patch: queued changes would fill the storage with copies of whole states. */
+export function shortestPatchStates(
+  before: NotificationReadState,
+  after: NotificationReadState,
+): { before: NotificationReadState; after: NotificationReadState } {
+  const read = addedMarks(readMarks(before), readMarks(after));
+  const archived = addedMarks(archiveMarks(before), archiveMarks(after));
+  const none = { ids: [], turns: {} };
+  return {
+    before: stateOf({ ...none, before: before.rb }, { ...none, before: before.ab }),
+    after: stateOf({ ...read, before: after.rb }, { ...archived, before: after.ab }),
+  };
+}
+
+/**
+ * What this device knows, together with what another published. Either may not have seen the other: a relay keeps the
+ * latest version only, whoever it comes from.
+ */
+export function mergeReadStates(
+  own: NotificationReadState,
+  published: NotificationReadState,
+  timeOf: TimeOf,
+): NotificationReadState {
+  const [ownV, publishedV] = [own.v ?? 0, published.v ?? 0];
+  if (ownV !== publishedV) return ownV > publishedV ? own : published;
+  const merge = (marks: Marks, other: Marks) => joinMarks(withoutPassedIds(marks, other, timeOf), other);
+  return stateOf(
+    merge(readMarks(own), readMarks(published)),
+    merge(archiveMarks(own), archiveMarks(published)),
+    ownV,
+  );
+}
+
+/** Whether there is something to publish. */
+export function saysMoreThan(
+  own: NotificationReadState,
+  published: NotificationReadState,
+  timeOf: TimeOf,
+): boolean {
+  const [ownV, publishedV] = [own.v ?? 0, published.v ?? 0];
+  if (ownV !== publishedV) return ownV > publishedV;
+  return (
+    sayMore(readMarks(own), readMarks(published), timeOf) ||
+    sayMore(archiveMarks(own), archiveMarks(published), timeOf)
+  );
+}
+
+// Reading what was stored or received
 
 function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
-/** Makes the best of what was stored or received; what has not all four fields counts as nothing read. */
+const isWholeNumber = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 0;
+const isId = (value: unknown): value is string =>
+  typeof value === "string" && LOWER_HEX64_PATTERN.test(value);
+const isTurn = (value: unknown): value is Turn =>
+  Array.isArray(value) && value.length === 2 && value.every(isWholeNumber);
+const isTurns = (value: unknown): value is Turns =>
+  isRecord(value) && Object.keys(value).every(isId) && Object.values(value).every(isTurn);
+
+/** Makes the best of it; what has not all of the first four fields counts as nothing read. */
 export function parseNotificationReadState(value: unknown): NotificationReadState {
   const fields = isRecord(value) && ["rb", "ri", "ab", "ai"].every((name) => name in value) ? value : {};
-  const time = (field: unknown) => (typeof field === "number" ? field : 0);
-  const ids = (field: unknown) =>
-    Array.isArray(field) ? field.filter((id): id is string => typeof id === "string") : [];
-  return { rb: time(fields.rb), ri: ids(fields.ri), ab: time(fields.ab), ai: ids(fields.ai) };
+  const marks = (before: unknown, ids: unknown, turns: unknown): Marks => ({
+    before: typeof before === "number" ? before : 0,
+    ids: Array.isArray(ids) ? ids.filter((id): id is string => typeof id === "string") : [],
+    turns: isTurns(turns) ? turns : {},
+  });
+  return stateOf(
+    marks(fields.rb, fields.ri, fields.rt),
+    marks(fields.ab, fields.ai, fields.at),
+    isWholeNumber(fields.v) ? fields.v : 0,
+  );
 }
 
 export function isValidNotificationReadState(value: unknown): value is NotificationReadState {
-  const isTime = (field: unknown) => Number.isSafeInteger(field) && Number(field) >= 0;
-  const isIdList = (field: unknown) =>
-    Array.isArray(field) && field.every((id) => typeof id === "string" && LOWER_HEX64_PATTERN.test(id));
-  return isRecord(value) && isTime(value.rb) && isTime(value.ab) && isIdList(value.ri) && isIdList(value.ai);
-}
-
-/** Whether both say the same, however their lists are ordered. */
-export function readStatesEqual(a: NotificationReadState, b: NotificationReadState): boolean {
-  return a.rb === b.rb && a.ab === b.ab && sameStringSet(a.ri, b.ri) && sameStringSet(a.ai, b.ai);
+  return (
+    isRecord(value) &&
+    [value.rb, value.ab].every(isWholeNumber) &&
+    [value.ri, value.ai].every((ids) => Array.isArray(ids) && ids.every(isId)) &&
+    [value.rt, value.at].every((turns) => turns === undefined || isTurns(turns)) &&
+    (value.v === undefined || isWholeNumber(value.v))
+  );
 }

@@ -1,0 +1,59 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { type Dated, unixNow } from "@/lib/newest-first";
+import { isOwnNotificationEvent } from "../model/notification-events";
+import { isMarked, type Marks, type TimeOf, type Turn } from "./marks";
+import { type NotificationReadState, withChangedMarks } from "./read-state";
+
+/** What is signed without a network reaches people late. Younger events are named one by one. */
+const LATE_EVENTS_S = 3 * 86_400;
+/** A state has to fit into one encrypted event, which holds some 900 ids. */
+const MOST_NAMED_IDS = 350;
+const NAMED_IDS_LEFT = 200;
+/** No device that is still in use was away for longer, with an older level of an event in mind. */
+const TURNS_REMEMBERED_S = 30 * 86_400;
+
+/** Moves the time before which everything is marked forward, and no longer names what it has passed. */
+function compactMarks(marks: Marks, events: readonly Dated[], timeOf: TimeOf, now: number): Marks {
+  const listed = new Set(marks.ids);
+  const open = events.filter((event) => event.created_at > marks.before && !isMarked(event, marks, listed));
+  const oldestOpen = open.reduce((oldest, { created_at }) => Math.min(oldest, created_at), Infinity);
+  const namedAfter = (time: number) => marks.ids.filter((id) => (timeOf(id) ?? Infinity) > time);
+
+  let before = Math.max(marks.before, Math.min(oldestOpen - 1, now - LATE_EVENTS_S));
+  let passed: readonly Dated[] = [];
+  let ids = namedAfter(before);
+  if (ids.length > MOST_NAMED_IDS) {
+    // Somebody leaves one open for weeks, or gets very many. Then the few that are open are named instead.
+    const times = ids.flatMap((id) => timeOf(id) ?? []).sort((a, b) => b - a);
+    const later = times[NAMED_IDS_LEFT] ?? before;
+    const openBefore = open.filter(({ created_at }) => created_at <= later);
+    const left = namedAfter(later);
+    if (openBefore.length < ids.length - left.length) [before, passed, ids] = [later, openBefore, left];
+  }
+  // Other devices take the later time as the reason why ids are gone.
+  if (before === marks.before) return marks;
+
+  const turns = Object.entries(marks.turns).filter(
+    ([, [level, created_at]]) => level % 2 === 0 || created_at > Math.min(before, now - TURNS_REMEMBERED_S),
+  );
+  const leftOpen = passed
+    .filter(({ id }) => !(id in marks.turns))
+    .map(({ id, created_at }): [string, Turn] => [id, [0, created_at]]);
+  return { before, ids, turns: Object.fromEntries([...turns, ...leftOpen]) };
+}
+
+/**
+ * Says the same in fewer words. `events` must be everything that the person was told of since the state's times: what is
+ * missing would count as read and archived.
+ */
+export function compactReadState(
+  events: readonly NostrEvent[],
+  state: NotificationReadState,
+  pubkey: string,
+  timeOf: TimeOf,
+  now = unixNow(),
+): NotificationReadState {
+  const others = events.filter((event) => !isOwnNotificationEvent(event, pubkey));
+  const compact = (marks: Marks) => compactMarks(marks, others, timeOf, now);
+  return withChangedMarks(state, compact, compact);
+}
