@@ -39,6 +39,7 @@ import {
 } from "./application-form";
 import { SubmissionFailure } from "./submission-failure";
 import { useSubmission } from "./use-submission";
+import { useUnsavedWork } from "./use-unsaved-work";
 
 interface ApplicationEditorDialogProps {
   open: boolean;
@@ -127,14 +128,11 @@ function OpenEditor({
   const isChanged = Object.entries(applicationForm(application)).some(
     ([field, saved]) => form[field as keyof ApplicationForm] !== saved,
   );
+  const unsavedWork = useUnsavedWork(isChanged);
   const publisher = application?.pubkey ?? pubkey;
   return (
     <Dialog open onOpenChange={() => !busy && onOpenChange(false)}>
-      <DialogContent
-        className="max-w-2xl"
-        onInteractOutside={(event) => isChanged && event.preventDefault()}
-        onEscapeKeyDown={(event) => isChanged && event.preventDefault()}
-      >
+      <DialogContent className="max-w-2xl" {...unsavedWork}>
         <DialogHeader>
           <DialogTitle>
             {application ? "Edit software application" : "Add a software application"}

@@ -1,0 +1,327 @@
+import { ChevronRight, CircleCheck, File as FileIcon, LoaderCircle, RotateCw, Trash2, X } from "lucide-react";
+import { useState } from "react";
+import { formatByteSize } from "@/lib/number-text";
+import { Button } from "@/ui/controls/button";
+import { ChipListInput } from "@/ui/controls/chip-list-input";
+import { Collapsible, CollapsibleContent, CollapsibleTrigger } from "@/ui/controls/collapsible";
+import { Field } from "@/ui/controls/field";
+import { Input } from "@/ui/controls/input";
+import { ProgressBar } from "@/ui/controls/progress-bar";
+import {
+  Select,
+  SelectContent,
+  SelectItem,
+  SelectSeparator,
+  SelectTrigger,
+  SelectValue,
+} from "@/ui/controls/select";
+import {
+  ANDROID_PACKAGE_TYPE,
+  APPLICATION_NIP_SUGGESTIONS,
+  CUSTOM_CHOICE,
+  RELEASE_ASSET_MIME_TYPES,
+  RELEASE_ASSET_VARIANTS,
+  RELEASE_PLATFORMS,
+} from "./asset-choices";
+import type { AssetUploadState, ReleaseAssetDetails, ReleaseAssetDraft } from "./asset-draft";
+import { isWrongCommitId } from "./release-form";
+
+interface ReleaseAssetEditorRowProps {
+  asset: ReleaseAssetDraft;
+  onChange: (changes: Partial<ReleaseAssetDetails>) => void;
+  onRemove: () => void;
+  onRetry: () => void;
+  onCancelUpload: () => void;
+  disabled: boolean;
+  /** Whether files may be built from another commit than the release says. */
+  showCommitInput: boolean;
+  commitDisabled: boolean;
+  focusPlatforms: boolean;
+}
+
+type TextDetail = {
+  [Name in keyof ReleaseAssetDetails]: ReleaseAssetDetails[Name] extends string ? Name : never;
+}[keyof ReleaseAssetDetails];
+
+/** A file of a release in the making: how its upload is getting on, and what people should know of it. */
+export function ReleaseAssetEditorRow(props: ReleaseAssetEditorRowProps) {
+  const { asset, onChange, disabled, focusPlatforms } = props;
+  const text = (name: TextDetail) => ({
+    value: asset[name],
+    disabled,
+    onChange: (event: { target: { value: string } }) => onChange({ [name]: event.target.value }),
+  });
+  return (
+    <li className="space-y-4 rounded-md border p-3">
+      <FileHeader {...props} />
+      <div className="grid gap-4 sm:grid-cols-2">
+        <Field label="Download filename">
+          {(field) => <Input {...field} {...text("filename")} placeholder="Optional" />}
+        </Field>
+        <MimeTypeField
+          value={asset.mimeType}
+          onChange={(mimeType) => onChange({ mimeType })}
+          disabled={disabled}
+        />
+      </div>
+      <ChipListInput
+        label="Platforms"
+        recommended
+        values={asset.platforms}
+        onChange={(platforms) => onChange({ platforms })}
+        suggestions={RELEASE_PLATFORMS}
+        placeholder="Select or enter a platform"
+        disabled={disabled}
+        autoFocus={focusPlatforms}
+      />
+      <Field label="Variant">
+        {(field) => (
+          <>
+            <Input
+              {...field}
+              {...text("variant")}
+              list={`${field.id}-variants`}
+              placeholder="Optional, e.g. portable"
+            />
+            <datalist id={`${field.id}-variants`}>
+              {RELEASE_ASSET_VARIANTS.map((variant) => (
+                <option key={variant} value={variant} />
+              ))}
+            </datalist>
+          </>
+        )}
+      </Field>
+      <OtherDetails {...props} text={text} />
+    </li>
+  );
+}
+
+function FileHeader({
+  asset: { file, upload },
+  onRemove,
+  onRetry,
+  onCancelUpload,
+  disabled,
+}: ReleaseAssetEditorRowProps) {
+  return (
+    <div className="space-y-2">
+      <div className="flex items-center gap-2">
+        <UploadIcon status={upload.status} />
+        <p className="min-w-0 flex-1 text-sm">
+          <span className="font-medium wrap-anywhere">{file.name}</span>{" "}
+          <span className="whitespace-nowrap text-muted">{formatByteSize(file.size)}</span>
+        </p>
+        {upload.status === "error" && (
+          <Button variant="outline" size="sm" disabled={disabled} onClick={onRetry}>
+            <RotateCw aria-hidden />
+            Retry
+          </Button>
+        )}
+        {upload.status === "uploading" && upload.stalled && (
+          <Button variant="outline" size="sm" disabled={disabled} onClick={onCancelUpload}>
+            <X aria-hidden />
+            Cancel upload
+          </Button>
+        )}
+        <Button
+          variant="ghost"
+          size="icon"
+          aria-label={`Remove ${file.name}`}
+          disabled={disabled}
+          onClick={onRemove}
+        >
+          <Trash2 aria-hidden />
+        </Button>
+      </div>
+      <UploadProgress upload={upload} />
+    </div>
+  );
+}
+
+function UploadIcon({ status }: { status: AssetUploadState["status"] }) {
+  if (status === "uploaded") return <CircleCheck aria-hidden className="size-4 shrink-0 text-open" />;
+  if (status === "uploading")
+    return <LoaderCircle aria-hidden className="size-4 shrink-0 animate-spin text-accent" />;
+  return <FileIcon aria-hidden className="size-4 shrink-0 text-muted" />;
+}
+
+function uploadText(upload: AssetUploadState): string {
+  if (upload.status === "uploaded") return "Uploaded to Blossom";
+  if (upload.status === "error") return upload.error;
+  if (upload.status === "queued") return "Waiting to upload to Blossom";
+  return upload.stalled ? "Upload appears stalled" : "Uploading to Blossom";
+}
+
+function UploadProgress({ upload }: { upload: AssetUploadState }) {
+  const percent = upload.status === "uploaded" ? 100 : upload.status === "uploading" ? upload.percent : 0;
+  return (
+    <div className="space-y-1 text-xs text-muted">
+      <div className="flex gap-3">
+        <p
+          role="status"
+          className={`min-w-0 flex-1 wrap-anywhere ${upload.status === "error" ? "text-danger" : ""}`}
+        >
+          {uploadText(upload)}
+        </p>
+        <span className="tabular-nums">{percent}%</span>
+      </div>
+      <ProgressBar value={percent} aria-label="Upload" />
+    </div>
+  );
+}
+
+function MimeTypeField({
+  value,
+  onChange,
+  disabled,
+}: {
+  value: string;
+  onChange: (mimeType: string) => void;
+  disabled: boolean;
+}) {
+  const isCustom = !RELEASE_ASSET_MIME_TYPES.includes(value);
+  return (
+    <div className="min-w-0 space-y-2">
+      <Field label="MIME type" required>
+        {(field) => (
+          <Select
+            value={isCustom ? CUSTOM_CHOICE : value}
+            onValueChange={(choice) => onChange(choice === CUSTOM_CHOICE ? "" : choice)}
+            disabled={disabled}
+          >
+            <SelectTrigger {...field}>
+              <SelectValue />
+            </SelectTrigger>
+            <SelectContent>
+              {RELEASE_ASSET_MIME_TYPES.map((type) => (
+                <SelectItem key={type} value={type}>
+                  {type}
+                </SelectItem>
+              ))}
+              <SelectSeparator />
+              <SelectItem value={CUSTOM_CHOICE}>Custom MIME type…</SelectItem>
+            </SelectContent>
+          </Select>
+        )}
+      </Field>
+      {isCustom && (
+        <Input
+          aria-label="Custom MIME type"
+          placeholder="Enter a MIME type, e.g. image/png"
+          value={value}
+          disabled={disabled}
+          onChange={(event) => onChange(event.target.value)}
+        />
+      )}
+    </div>
+  );
+}
+
+type TextAttributes = (name: TextDetail) => {
+  value: string;
+  disabled: boolean;
+  onChange: (event: { target: { value: string } }) => void;
+};
+
+function AndroidDetails({
+  asset,
+  onChange,
+  disabled,
+  text,
+}: Pick<ReleaseAssetEditorRowProps, "asset" | "onChange" | "disabled"> & { text: TextAttributes }) {
+  return (
+    <>
+      <Field label="Android version code" required>
+        {(field) => <Input {...field} {...text("versionCode")} inputMode="numeric" />}
+      </Field>
+      <Field label="Minimum allowed version code">
+        {(field) => (
+          <Input {...field} {...text("minAllowedVersionCode")} inputMode="numeric" placeholder="Optional" />
+        )}
+      </Field>
+      <div className="sm:col-span-2">
+        <ChipListInput
+          label="APK certificate hashes"
+          required
+          values={asset.apkCertificateHashes}
+          onChange={(apkCertificateHashes) => onChange({ apkCertificateHashes })}
+          placeholder="Required SHA-256 certificate hash"
+          disabled={disabled}
+        />
+      </div>
+    </>
+  );
+}
+
+function OtherDetails({
+  asset,
+  onChange,
+  disabled,
+  showCommitInput,
+  commitDisabled,
+  text,
+}: ReleaseAssetEditorRowProps & { text: TextAttributes }) {
+  const isAndroidPackage = asset.mimeType.trim() === ANDROID_PACKAGE_TYPE;
+  /** Until somebody opens or closes it, it is open where something in it is required. */
+  const [isOpen, setIsOpen] = useState<boolean>();
+  return (
+    <Collapsible open={isOpen ?? isAndroidPackage} onOpenChange={setIsOpen}>
+      <CollapsibleTrigger className="group touch-target flex items-center gap-1.5 text-sm font-medium text-muted hover:text-ink">
+        <ChevronRight aria-hidden className="size-4 transition-transform group-data-[state=open]:rotate-90" />
+        Optional compatibility and provenance
+      </CollapsibleTrigger>
+      <CollapsibleContent className="grid gap-4 pt-3 sm:grid-cols-2">
+        {isAndroidPackage && (
+          <AndroidDetails asset={asset} onChange={onChange} disabled={disabled} text={text} />
+        )}
+        {showCommitInput && (
+          <Field
+            label="Build commit override"
+            className="sm:col-span-2"
+            problem={isWrongCommitId(asset.commit) ? "Enter a full 40-character Git commit ID." : undefined}
+          >
+            {(field) => (
+              <Input
+                {...field}
+                {...text("commit")}
+                disabled={disabled || commitDisabled}
+                className="font-mono"
+                spellCheck={false}
+                placeholder="Use the release build commit"
+              />
+            )}
+          </Field>
+        )}
+        <Field label="Minimum platform version">
+          {(field) => <Input {...field} {...text("minPlatformVersion")} placeholder="Optional" />}
+        </Field>
+        <Field label="Target platform version">
+          {(field) => <Input {...field} {...text("targetPlatformVersion")} placeholder="Optional" />}
+        </Field>
+        <Field label="Minimum allowed asset version">
+          {(field) => <Input {...field} {...text("minAllowedVersion")} placeholder="Optional" />}
+        </Field>
+        <Field label="Original web content URL">
+          {(field) => (
+            <Input
+              {...field}
+              {...text("originalWebUrl")}
+              type="url"
+              placeholder="Optional PWA or web content URL"
+            />
+          )}
+        </Field>
+        <div className="sm:col-span-2">
+          <ChipListInput
+            label="Supported NIPs"
+            values={asset.supportedNips}
+            onChange={(supportedNips) => onChange({ supportedNips })}
+            suggestions={APPLICATION_NIP_SUGGESTIONS}
+            placeholder="Select or enter a NIP number"
+            disabled={disabled}
+          />
+        </div>
+      </CollapsibleContent>
+    </Collapsible>
+  );
+}

@@ -1,0 +1,73 @@
+import { expect, it, vi } from "vitest";
+import { inferAssetMimeType } from "./asset-draft";
+import { AssetUploads, type UploadFile } from "./asset-uploads";
+
+const file = (name: string) => new File(["text"], name, { lastModified: 1 });
+const uploaded = { url: "https://media.example/x", sha256: "a".repeat(64), size: 4 };
+
+/** Uploads that end when the test says so. */
+function controlled() {
+  const running: { file: File; done: () => void; fail: (error: Error) => void; stall: () => void }[] = [];
+  const upload: UploadFile = (sent, { signal, onStalled }) =>
+    new Promise((resolve, reject) => {
+      signal?.addEventListener("abort", () => reject(signal.reason));
+      running.push({
+        file: sent,
+        done: () => resolve(uploaded),
+        fail: reject,
+        stall: () => onStalled?.(true),
+      });
+    });
+  const uploads = new AssetUploads(upload);
+  const states = () =>
+    uploads.drafts$.value.map(
+      ({ file, upload }) => `${file.name} ${"error" in upload ? upload.error : upload.status}`,
+    );
+  const started = (count: number) => vi.waitFor(() => expect(running.length).toBe(count));
+  return { uploads, running, states, started };
+}
+
+it("uploads one file after another, whatever becomes of each", async () => {
+  const { uploads, running, states, started } = controlled();
+  const [first, second] = uploads.add([file("a.apk"), file("b"), file("a.apk")]);
+  if (!first || !second) return expect.unreachable();
+  uploads.change(first.id, { mimeType: "text/plain" }); // too late for this upload
+  await started(1);
+  expect(running[0]?.file.type).toBe("application/vnd.android.package-archive");
+  running[0]?.fail(new Error("No space left"));
+  await started(2);
+  uploads.add([file("c")]);
+  uploads.retry(first.id);
+  running[1]?.stall();
+  uploads.cancel(second.id);
+  await started(3);
+  expect(states()).toEqual(["a.apk queued", "b Upload cancelled", "c uploading"]);
+  running[2]?.done();
+  await started(4);
+  expect(running[3]?.file.type).toBe("text/plain");
+  running[3]?.done();
+  await vi.waitFor(() => expect(states()).toEqual(["a.apk uploaded", "b Upload cancelled", "c uploaded"]));
+});
+
+it("forgets a removed file, and takes it again", async () => {
+  const { uploads, running, states, started } = controlled();
+  const [, waiting] = uploads.add([file("a"), file("b")]);
+  await started(1);
+  uploads.remove(waiting?.id ?? "");
+  uploads.add([file("b")]);
+  running[0]?.done();
+  await started(2);
+  running[1]?.done();
+  await vi.waitFor(() => expect(states()).toEqual(["a uploaded", "b uploaded"]));
+  uploads.clear();
+  expect([states(), running.length]).toEqual([[], 2]);
+});
+
+it.each([
+  ["app.TAR.GZ", "", "application/gzip"],
+  ["App.AppImage", "", "application/vnd.appimage"],
+  ["README", "", "application/octet-stream"],
+  ["app.zip", "text/x-own", "text/x-own"],
+])("%s of the type %j is %s", (name, type, expected) => {
+  expect(inferAssetMimeType({ name, type })).toBe(expected);
+});

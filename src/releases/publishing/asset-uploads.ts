@@ -1,0 +1,117 @@
+import { BehaviorSubject } from "rxjs";
+import { messageOf } from "@/lib/error-message";
+import { InOrder } from "@/lib/in-order";
+import type { BlossomUploadOptions } from "@/nostr/blossom/upload";
+import {
+  type AssetUploadState,
+  newReleaseAssetDraft,
+  type ReleaseAssetDetails,
+  type ReleaseAssetDraft,
+  releaseFileKey,
+  type UploadedFile,
+} from "./asset-draft";
+
+export type UploadFile = (file: File, options: BlossomUploadOptions) => Promise<UploadedFile>;
+
+/** The files of a release in the making. They are uploaded from when they are chosen, one after another. */
+export class AssetUploads {
+  readonly drafts$ = new BehaviorSubject<readonly ReleaseAssetDraft[]>([]);
+  readonly #line = new InOrder();
+  readonly #running = new Map<string, AbortController>();
+
+  constructor(private readonly uploadFile: UploadFile) {}
+
+  /** Gives the drafts of the files that weren't chosen before. */
+  add(files: Iterable<File>): ReleaseAssetDraft[] {
+    const known = new Set(this.drafts$.value.map(({ file }) => releaseFileKey(file)));
+    const added: ReleaseAssetDraft[] = [];
+    for (const file of files) {
+      const key = releaseFileKey(file);
+      if (!known.has(key)) added.push(newReleaseAssetDraft(file));
+      known.add(key);
+    }
+    this.drafts$.next([...this.drafts$.value, ...added]);
+    for (const draft of added) this.#enqueue(draft);
+    return added;
+  }
+
+  change(id: string, changes: Partial<ReleaseAssetDetails>): void {
+    this.#update(id, changes);
+  }
+
+  /** Tries a failed upload again, after those that wait already. */
+  retry(id: string): void {
+    const draft = this.#find(id);
+    if (draft?.upload.status !== "error") return;
+    this.#setState(id, { status: "queued" });
+    this.#enqueue(draft);
+  }
+
+  cancel(id: string): void {
+    this.#running.get(id)?.abort();
+  }
+
+  remove(id: string): void {
+    this.drafts$.next(this.drafts$.value.filter((draft) => draft.id !== id));
+    this.cancel(id);
+  }
+
+  clear(): void {
+    for (const { id } of this.drafts$.value) this.remove(id);
+  }
+
+  #enqueue({ id, file, mimeType }: ReleaseAssetDraft): void {
+    // Media servers keep the type a file is sent with. The file itself is not copied for this.
+    const sent =
+      file.type === mimeType
+        ? file
+        : new File([file], file.name, { type: mimeType, lastModified: file.lastModified });
+    void this.#line.run("uploads", () => this.#upload(id, sent));
+  }
+
+  async #upload(id: string, file: File): Promise<void> {
+    if (!this.#find(id)) return;
+    const controller = new AbortController();
+    const { signal } = controller;
+    this.#running.set(id, controller);
+    let [percent, stalled] = [0, false];
+    const tell = () => this.#setState(id, { status: "uploading", percent, stalled });
+    tell();
+    try {
+      const uploaded = await this.uploadFile(file, {
+        signal,
+        preserveOriginal: true,
+        onProgress(sent) {
+          if (Math.floor(sent) === percent) return;
+          percent = Math.floor(sent);
+          tell();
+        },
+        onStalled(isStalled) {
+          stalled = isStalled;
+          tell();
+        },
+      });
+      this.#setState(id, { status: "uploaded", uploaded });
+    } catch (failure) {
+      const error = signal.aborted ? "Upload cancelled" : messageOf(failure, "Upload failed");
+      this.#setState(id, { status: "error", error });
+    } finally {
+      this.#running.delete(id);
+    }
+  }
+
+  #find(id: string): ReleaseAssetDraft | undefined {
+    return this.drafts$.value.find((draft) => draft.id === id);
+  }
+
+  #setState(id: string, upload: AssetUploadState): void {
+    this.#update(id, { upload });
+  }
+
+  #update(id: string, changes: Partial<ReleaseAssetDraft>): void {
+    if (!this.#find(id)) return;
+    this.drafts$.next(
+      this.drafts$.value.map((draft) => (draft.id === id ? { ...draft, ...changes } : draft)),
+    );
+  }
+}

@@ -1,0 +1,100 @@
+import type { SoftwareApplication, SoftwareRelease } from "@/events/software/software-records";
+import { COMMIT_ID_PATTERN } from "@/git/objects/commit-ids";
+import { normaliseVersion, type ReleaseGitTag } from "../release-versions";
+import { ANDROID_PACKAGE_TYPE } from "./asset-choices";
+import type { ReleaseAssetDraft } from "./asset-draft";
+
+/** A version that the repository has a git tag for. */
+export interface VersionChoice extends ReleaseGitTag {
+  readonly version: string;
+}
+
+/** One choice for each version; of several tags the one named exactly like it, or else the first. */
+export function versionChoices(tags: readonly ReleaseGitTag[]): VersionChoice[] {
+  const choices = new Map<string, VersionChoice>();
+  for (const tag of tags) {
+    const version = normaliseVersion(tag.name);
+    if (!choices.has(version) || tag.name === version) choices.set(version, { ...tag, version });
+  }
+  return [...choices.values()];
+}
+
+/** The versions of an application that exist already. */
+export function releasedVersions(
+  releases: readonly SoftwareRelease[],
+  application: SoftwareApplication | undefined,
+): string[] {
+  return releases
+    .filter(
+      (release) =>
+        release.pubkey === application?.pubkey && release.applicationCoordinate === application.coordinate,
+    )
+    .map(({ version }) => normaliseVersion(version));
+}
+
+/** What a release is of: a tag of the repository, or whatever people type. */
+export type ChosenVersion =
+  | { readonly from: "tag"; readonly tag: VersionChoice }
+  | { readonly from: "text"; readonly text: string; readonly commit: string };
+
+export interface ReleaseBuild {
+  readonly version: string;
+  /** Empty when it isn't known. */
+  readonly commit: string;
+}
+
+/** The tag may be moved while the release is written. */
+export function chosenBuild(
+  chosen: ChosenVersion | undefined,
+  choices: readonly VersionChoice[],
+): ReleaseBuild {
+  if (!chosen) return { version: "", commit: "" };
+  if (chosen.from === "text") return { version: normaliseVersion(chosen.text), commit: chosen.commit.trim() };
+  const { version, commitId } = choices.find(({ name }) => name === chosen.tag.name) ?? chosen.tag;
+  return { version, commit: commitId };
+}
+
+export function isWrongCommitId(text: string): boolean {
+  return text.trim() !== "" && !COMMIT_ID_PATTERN.test(text.trim());
+}
+
+export interface ReleaseForm extends ReleaseBuild {
+  /** Who is signed in. */
+  readonly pubkey: string | undefined;
+  readonly application: SoftwareApplication | undefined;
+  readonly existingVersions: readonly string[];
+  /** The tag that stands for a version that was typed all the same. */
+  readonly tagOfTypedVersion: VersionChoice | undefined;
+  readonly channel: string;
+  readonly drafts: readonly ReleaseAssetDraft[];
+}
+
+/** Why the release can't be published like this, if there is a reason. */
+export function releaseProblem(form: ReleaseForm): string | undefined {
+  const { pubkey, application, version, drafts } = form;
+  if (pubkey === undefined) return "Log in to publish a release.";
+  if (application?.pubkey !== pubkey) return "Select an application you publish.";
+  if (version === "") return "Enter a release version.";
+  if (form.existingVersions.includes(version)) return `${application.name} already has a ${version} release.`;
+  if (form.tagOfTypedVersion) return `Use the ${form.tagOfTypedVersion.name} Git tag for this version.`;
+  if (form.channel.trim() === "") return "Enter a release channel.";
+  if (isWrongCommitId(form.commit)) return "The build commit must be a full 40-character Git commit ID.";
+  if (drafts.length === 0) return "Add at least one release file.";
+  if (drafts.some(({ upload }) => upload.status !== "uploaded"))
+    return "Wait for every release file to finish uploading to Blossom.";
+  for (const draft of drafts) {
+    const problem = assetProblem(draft);
+    if (problem !== undefined) return `${draft.file.name} ${problem}`;
+  }
+  return undefined;
+}
+
+function assetProblem(draft: ReleaseAssetDraft): string | undefined {
+  if (isWrongCommitId(draft.commit)) return "has an invalid build commit ID.";
+  const mimeType = draft.mimeType.trim();
+  if (mimeType === "") return "needs a MIME type.";
+  const isIncompletePackage =
+    mimeType === ANDROID_PACKAGE_TYPE &&
+    (draft.versionCode.trim() === "" || draft.apkCertificateHashes.length === 0);
+  return isIncompletePackage ? "needs an Android version code and APK certificate hash." : undefined;
+}

@@ -1,0 +1,350 @@
+import { LoaderCircle } from "lucide-react";
+import { type FormEvent, type ReactNode, useState } from "react";
+import type { SoftwareApplication, SoftwareRelease } from "@/events/software/software-records";
+import { accounts } from "@/identity/accounts/accounts";
+import { runnerOf } from "@/identity/accounts/action-runner";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { Button } from "@/ui/controls/button";
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from "@/ui/controls/dialog";
+import { Field } from "@/ui/controls/field";
+import { ProgressBar } from "@/ui/controls/progress-bar";
+import {
+  Select,
+  SelectContent,
+  SelectItem,
+  SelectSeparator,
+  SelectTrigger,
+  SelectValue,
+} from "@/ui/controls/select";
+import { Textarea } from "@/ui/controls/textarea";
+import { toast } from "@/ui/feedback/toast-store";
+import { ApplicationEditorDialog } from "../applications/application-editor-dialog";
+import { LinkApplicationDialog } from "../applications/link-application-dialog";
+import { SubmissionFailure } from "../applications/submission-failure";
+import { useSubmission } from "../applications/use-submission";
+import { useUnsavedWork } from "../applications/use-unsaved-work";
+import type { ReleaseGitTag } from "../release-versions";
+import type { SoftwarePublicationPreflight } from "./publication-preflight";
+import { createReleasePublisher, type ReleaseStep, releaseStepLabel } from "./publish-release";
+import { ReleaseFiles } from "./release-files";
+import {
+  type ChosenVersion,
+  chosenBuild,
+  isWrongCommitId,
+  releasedVersions,
+  releaseProblem,
+  versionChoices,
+} from "./release-form";
+import { useAssetUploads } from "./use-asset-uploads";
+import { useReleaseVersionAvailability } from "./use-release-version-availability";
+import { ChannelField, VersionFields } from "./version-fields";
+
+interface ReleasePublishDialogProps {
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+  /** Those of the repository. */
+  applications: readonly SoftwareApplication[];
+  /** All that the signed-in person publishes, and whether that list is complete. */
+  accountApplications: readonly SoftwareApplication[];
+  accountApplicationsSettled: boolean;
+  existingReleases: readonly SoftwareRelease[];
+  /** The newest first. */
+  gitTags: readonly ReleaseGitTag[];
+  /** Those of the confirmed maintainers. */
+  repoCoordinates: readonly string[];
+  maintainerPubkeys: readonly string[];
+  relayHint: string | undefined;
+  publisherPreflight: SoftwarePublicationPreflight | undefined;
+}
+
+/** Publishes a new version of software, with its files. */
+export function ReleasePublishDialog(props: ReleasePublishDialogProps) {
+  /** The coordinate of an application. It is still chosen when the dialog opens again. */
+  const [selected, setSelected] = useState<string>();
+  if (!props.open) return null;
+  // One that was just created or linked may not have reached the repository's list yet.
+  const added = props.accountApplications.filter(
+    ({ coordinate }) =>
+      coordinate === selected && !props.applications.some((listed) => listed.coordinate === coordinate),
+  );
+  return (
+    <OpenPublisher
+      {...props}
+      applications={[...props.applications, ...added]}
+      selected={selected}
+      onSelect={setSelected}
+    />
+  );
+}
+
+interface OpenPublisherProps extends ReleasePublishDialogProps {
+  selected: string | undefined;
+  onSelect: (coordinate: string) => void;
+}
+
+function OpenPublisher(props: OpenPublisherProps) {
+  const { onOpenChange, applications, repoCoordinates, relayHint, publisherPreflight } = props;
+  const pubkey = useActivePubkey();
+  const own = applications.filter((application) => application.pubkey === pubkey);
+  const application = own.find(({ coordinate }) => coordinate === props.selected) ?? own[0];
+
+  const [chosen, setChosen] = useState<ChosenVersion>();
+  const [channel, setChannel] = useState("main");
+  const [notes, setNotes] = useState("");
+  const { uploads, drafts } = useAssetUploads();
+  const [publish] = useState(createReleasePublisher);
+  const [step, setStep] = useState<ReleaseStep>();
+  const { busy, error, submit } = useSubmission("Failed to publish release");
+  const [nested, setNested] = useState<"editor" | "link">();
+
+  const choices = versionChoices(props.gitTags);
+  const build = chosenBuild(chosen, choices);
+  const { version, commit } = build;
+  const existingVersions = releasedVersions(props.existingReleases, application);
+  const { candidateReady, assertAvailable } = useReleaseVersionAvailability(
+    publisherPreflight,
+    application?.appId,
+    version,
+  );
+
+  const publishRelease = () =>
+    submit(async () => {
+      const runner = runnerOf(accounts.active);
+      const problem = releaseProblem({
+        pubkey,
+        application,
+        existingVersions,
+        tagOfTypedVersion:
+          chosen?.from === "text" ? choices.find((choice) => choice.version === version) : undefined,
+        version,
+        commit,
+        channel,
+        drafts,
+      });
+      if (problem !== undefined) throw new Error(problem);
+      if (!application) return;
+      if (!publisherPreflight) throw new Error("Software publication checks are not ready yet.");
+      const files = drafts.flatMap(({ upload, file, id, ...details }) =>
+        upload.status === "uploaded" ? { ...details, ...upload.uploaded } : [],
+      );
+      await publish(
+        { application, version, channel, commit, notes, files, repoCoordinates, relayHint },
+        runner,
+        () => publisherPreflight.executeApplication(application.appId, application.event.id, assertAvailable),
+        setStep,
+      );
+      toast({
+        title: "Release published",
+        description: `${application.name} ${version} is now available.`,
+      });
+      onOpenChange(false);
+    });
+
+  const isWritten = chosen !== undefined || notes !== "" || drafts.length > 0;
+  const unsavedWork = useUnsavedWork(isWritten);
+  const mayPublish =
+    application !== undefined &&
+    candidateReady &&
+    !existingVersions.includes(version) &&
+    !isWrongCommitId(commit) &&
+    drafts.every((draft) => draft.upload.status === "uploaded" && !isWrongCommitId(draft.commit));
+  return (
+    <Dialog open onOpenChange={() => !busy && onOpenChange(false)}>
+      <DialogContent className="max-w-3xl" {...unsavedWork}>
+        <DialogHeader>
+          <DialogTitle>Publish a software release</DialogTitle>
+          <DialogDescription>
+            Each release belongs to an application—the product this repository builds. This keeps releases
+            separate when a repository contains more than one product. Files upload to Blossom as soon as you
+            select them.
+          </DialogDescription>
+        </DialogHeader>
+        <form
+          className="space-y-5"
+          noValidate
+          onSubmit={(event: FormEvent) => {
+            event.preventDefault();
+            if (mayPublish && !busy) void publishRelease();
+          }}
+        >
+          {application ? (
+            <>
+              <div className="grid gap-4 sm:grid-cols-2">
+                <ApplicationField
+                  applications={applications}
+                  selected={application}
+                  pubkey={pubkey}
+                  onSelect={props.onSelect}
+                  onAdd={() => setNested("editor")}
+                  disabled={busy}
+                />
+                <ChannelField channel={channel} onChange={setChannel} disabled={busy} />
+                <VersionFields
+                  chosen={chosen}
+                  onChoose={(next) => {
+                    if (next.from === "tag") for (const { id } of drafts) uploads.change(id, { commit: "" });
+                    setChosen(next);
+                  }}
+                  build={build}
+                  choices={choices}
+                  existingVersions={existingVersions}
+                  disabled={busy}
+                />
+              </div>
+              <Field label="Release notes">
+                {(field) => (
+                  <Textarea
+                    {...field}
+                    rows={5}
+                    value={notes}
+                    disabled={busy}
+                    placeholder="What changed? Markdown is supported."
+                    onChange={(event) => setNotes(event.target.value)}
+                  />
+                )}
+              </Field>
+              <ReleaseFiles
+                uploads={uploads}
+                drafts={drafts}
+                disabled={busy}
+                showCommitInput={chosen?.from === "text"}
+                commitDisabled={version === ""}
+              />
+            </>
+          ) : (
+            <NoOwnApplication
+              settled={props.accountApplicationsSettled}
+              onAdd={() => setNested("editor")}
+              onLink={() => setNested("link")}
+            />
+          )}
+          {busy && step && (
+            <div role="status" className="space-y-2 rounded-md border bg-raised px-3 py-2.5 text-sm">
+              <p className="flex items-center gap-2">
+                <LoaderCircle aria-hidden className="size-4 animate-spin text-accent" />
+                {releaseStepLabel(step)}
+              </p>
+              <ProgressBar value={100} aria-label={releaseStepLabel(step)} />
+            </div>
+          )}
+          <SubmissionFailure error={error} onRetry={publishRelease} busy={busy || !mayPublish} />
+          <DialogFooter>
+            <Button variant="outline" disabled={busy} onClick={() => onOpenChange(false)}>
+              Cancel
+            </Button>
+            <Button type="submit" busy={busy} disabled={!mayPublish}>
+              Publish release
+            </Button>
+          </DialogFooter>
+        </form>
+        <ApplicationEditorDialog
+          open={nested === "editor"}
+          onOpenChange={() => setNested(undefined)}
+          existingApplications={applications}
+          repoCoordinates={repoCoordinates}
+          maintainerPubkeys={props.maintainerPubkeys}
+          relayHint={relayHint}
+          publisherPreflight={publisherPreflight}
+          onPublished={({ coordinate }) => props.onSelect(coordinate)}
+        />
+        <LinkApplicationDialog
+          open={nested === "link"}
+          onOpenChange={() => setNested(undefined)}
+          applications={props.accountApplications}
+          settled={props.accountApplicationsSettled}
+          repoCoordinates={repoCoordinates}
+          relayHint={relayHint}
+          publisherPreflight={publisherPreflight}
+          onLinked={({ coordinate }) => props.onSelect(coordinate)}
+        />
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+const ADD_APPLICATION_CHOICE = "add-application";
+
+function ApplicationField({
+  applications,
+  selected,
+  pubkey,
+  onSelect,
+  onAdd,
+  disabled,
+}: {
+  applications: readonly SoftwareApplication[];
+  selected: SoftwareApplication;
+  pubkey: string | undefined;
+  onSelect: (coordinate: string) => void;
+  onAdd: () => void;
+  disabled: boolean;
+}) {
+  return (
+    <Field
+      label="Application"
+      required
+      hint="Only the application publisher can sign its releases and software assets."
+    >
+      {(field) => (
+        <Select
+          value={selected.coordinate}
+          onValueChange={(choice) => (choice === ADD_APPLICATION_CHOICE ? onAdd() : onSelect(choice))}
+          disabled={disabled}
+        >
+          <SelectTrigger {...field}>
+            <SelectValue placeholder="Select an application" />
+          </SelectTrigger>
+          <SelectContent>
+            {applications.map((application) => (
+              <SelectItem
+                key={application.coordinate}
+                value={application.coordinate}
+                disabled={application.pubkey !== pubkey}
+              >
+                {application.name} ({application.appId})
+                {application.pubkey !== pubkey && " — another publisher"}
+              </SelectItem>
+            ))}
+            <SelectSeparator />
+            <SelectItem value={ADD_APPLICATION_CHOICE}>Add another application…</SelectItem>
+          </SelectContent>
+        </Select>
+      )}
+    </Field>
+  );
+}
+
+function NoOwnApplication({
+  settled,
+  onAdd,
+  onLink,
+}: {
+  settled: boolean;
+  onAdd: () => void;
+  onLink: () => void;
+}): ReactNode {
+  return (
+    <div className="space-y-4 rounded-md border border-dashed px-4 py-6 text-center">
+      <div className="space-y-1">
+        <p className="font-medium">No applications controlled by this account</p>
+        <p className="text-sm text-muted">
+          Only the pubkey that created an application can publish its releases and software assets. Add an
+          application, link one you already publish on Zapstore, or go back and switch accounts.
+        </p>
+      </div>
+      <div className="flex flex-wrap justify-center gap-2">
+        <Button onClick={onAdd}>Add application</Button>
+        <Button variant="outline" busy={!settled} onClick={onLink}>
+          Link existing Zapstore application
+        </Button>
+      </div>
+    </div>
+  );
+}

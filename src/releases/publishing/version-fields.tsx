@@ -1,0 +1,203 @@
+import { useState } from "react";
+import { Field } from "@/ui/controls/field";
+import { Input } from "@/ui/controls/input";
+import {
+  Select,
+  SelectContent,
+  SelectItem,
+  SelectSeparator,
+  SelectTrigger,
+  SelectValue,
+} from "@/ui/controls/select";
+import { normaliseVersion } from "../release-versions";
+import { CUSTOM_CHOICE, RELEASE_CHANNELS } from "./asset-choices";
+import { type ChosenVersion, isWrongCommitId, type ReleaseBuild, type VersionChoice } from "./release-form";
+
+interface VersionFieldsProps {
+  chosen: ChosenVersion | undefined;
+  onChoose: (chosen: ChosenVersion) => void;
+  /** What the choice comes to. */
+  build: ReleaseBuild;
+  choices: readonly VersionChoice[];
+  existingVersions: readonly string[];
+  disabled: boolean;
+}
+
+const choiceValue = ({ name }: VersionChoice) => `tag:${name}`;
+
+/** Picks the version of a release among the repository's tags, or takes one that is typed. */
+export function VersionFields(props: VersionFieldsProps) {
+  const { chosen, onChoose, build, choices, existingVersions, disabled } = props;
+  const [isOpen, setIsOpen] = useState(false);
+  const withoutTag = existingVersions.filter(
+    (version) => !choices.some((choice) => choice.version === version),
+  );
+  const isTaken = existingVersions.includes(build.version);
+  const choose = (value: string) => {
+    const tag = choices.find((choice) => choiceValue(choice) === value);
+    onChoose(tag ? { from: "tag", tag } : { from: "text", text: "", commit: "" });
+  };
+  return (
+    <>
+      <Field
+        label="Version / Git tag"
+        required
+        problem={isTaken ? `This application already has a ${build.version} release.` : undefined}
+        hint={
+          chosen?.from === "tag" && (
+            <span title={build.commit}>
+              commit <code>{build.commit.slice(0, 7)}</code>
+            </span>
+          )
+        }
+      >
+        {(field) => (
+          <Select
+            open={isOpen}
+            onOpenChange={setIsOpen}
+            value={chosen ? (chosen.from === "tag" ? choiceValue(chosen.tag) : CUSTOM_CHOICE) : ""}
+            onValueChange={choose}
+            disabled={disabled}
+          >
+            <SelectTrigger {...field}>
+              <SelectValue placeholder="Select version">
+                {chosen?.from === "tag" ? build.version : "Custom version…"}
+              </SelectValue>
+            </SelectTrigger>
+            <SelectContent>
+              {/* There may be hundreds, which would be drawn anew with every letter typed elsewhere. */}
+              {(isOpen ? choices : []).map((choice) => (
+                <SelectItem
+                  key={choice.name}
+                  value={choiceValue(choice)}
+                  disabled={existingVersions.includes(choice.version)}
+                >
+                  {choice.version}
+                  {existingVersions.includes(choice.version) && " (release exists)"}
+                </SelectItem>
+              ))}
+              {withoutTag.map((version) => (
+                <SelectItem key={version} value={`release:${version}`} disabled>
+                  {version} (release exists)
+                </SelectItem>
+              ))}
+              {choices.length + withoutTag.length > 0 && <SelectSeparator />}
+              <SelectItem value={CUSTOM_CHOICE}>Custom version…</SelectItem>
+            </SelectContent>
+          </Select>
+        )}
+      </Field>
+      {chosen?.from === "text" && (
+        <CustomVersion
+          chosen={chosen}
+          onChoose={onChoose}
+          choices={choices}
+          disabled={disabled}
+          hasVersion={build.version !== ""}
+        />
+      )}
+    </>
+  );
+}
+
+function CustomVersion({
+  chosen,
+  onChoose,
+  choices,
+  disabled,
+  hasVersion,
+}: Pick<VersionFieldsProps, "onChoose" | "choices" | "disabled"> & {
+  chosen: Extract<ChosenVersion, { from: "text" }>;
+  hasVersion: boolean;
+}) {
+  /** A version that has a tag is that tag. */
+  const settle = () => {
+    const text = normaliseVersion(chosen.text);
+    const tag = choices.find(({ version }) => version === text);
+    onChoose(tag ? { from: "tag", tag } : { ...chosen, text });
+  };
+  return (
+    <>
+      <Field label="Custom version" required>
+        {(field) => (
+          <Input
+            {...field}
+            autoFocus
+            value={chosen.text}
+            disabled={disabled}
+            placeholder="Enter a version"
+            onChange={(event) => onChoose({ ...chosen, text: event.target.value })}
+            onBlur={settle}
+          />
+        )}
+      </Field>
+      <Field
+        label="Build commit"
+        problem={isWrongCommitId(chosen.commit) ? "Enter a full 40-character Git commit ID." : undefined}
+      >
+        {(field) => (
+          <Input
+            {...field}
+            className="font-mono"
+            spellCheck={false}
+            value={chosen.commit}
+            disabled={disabled || !hasVersion}
+            placeholder="Optional commit used to build these files"
+            onChange={(event) => onChoose({ ...chosen, commit: event.target.value })}
+          />
+        )}
+      </Field>
+    </>
+  );
+}
+
+/** Who gets the release: everybody, or those who follow a channel of their own. */
+export function ChannelField({
+  channel,
+  onChange,
+  disabled,
+}: {
+  channel: string;
+  onChange: (channel: string) => void;
+  disabled: boolean;
+}) {
+  const [isCustom, setIsCustom] = useState(false);
+  return (
+    <div className="min-w-0 space-y-2">
+      <Field label="Channel" required>
+        {(field) => (
+          <Select
+            value={isCustom ? CUSTOM_CHOICE : channel}
+            onValueChange={(choice) => {
+              setIsCustom(choice === CUSTOM_CHOICE);
+              onChange(choice === CUSTOM_CHOICE ? "" : choice);
+            }}
+            disabled={disabled}
+          >
+            <SelectTrigger {...field}>
+              <SelectValue />
+            </SelectTrigger>
+            <SelectContent>
+              {RELEASE_CHANNELS.map((name) => (
+                <SelectItem key={name} value={name}>
+                  {name}
+                </SelectItem>
+              ))}
+              <SelectSeparator />
+              <SelectItem value={CUSTOM_CHOICE}>Custom channel…</SelectItem>
+            </SelectContent>
+          </Select>
+        )}
+      </Field>
+      {isCustom && (
+        <Input
+          aria-label="Custom channel"
+          placeholder="Enter a channel"
+          value={channel}
+          disabled={disabled}
+          onChange={(event) => onChange(event.target.value)}
+        />
+      )}
+    </div>
+  );
+}
