@@ -66,7 +66,8 @@ function isExactCopy(a: NostrEvent, b: NostrEvent): boolean {
   );
 }
 
-class ClientEventStore extends EventStore {
+/** Refuses forged events, and takes the copies that several relays send for one event. */
+export class ClientEventStore extends EventStore {
   /** The version at hand of the same profile, list or announcement; none for events that replace nothing. */
   versionToReplace({ kind, pubkey, tags }: Pick<NostrEvent, "kind" | "pubkey" | "tags">) {
     return isReplaceable(kind) ? this.getReplaceable(kind, pubkey, tagValue({ tags }, "d")) : undefined;

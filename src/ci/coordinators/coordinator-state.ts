@@ -1,9 +1,118 @@
-import type { CiServiceControl } from "@/events/ci/coordinator-records";
-import { isNewerEvent } from "@/lib/newest-first";
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import {
+  type CiCoordinatorAdvertisement,
+  type CiRepositoryStatus,
+  type CiRequestReadinessList,
+  type CiServiceControl,
+  readCoordinatorAdvertisements,
+  readRepositoryStatuses,
+  readRequestReadinessLists,
+  readServiceControls,
+} from "@/events/ci/coordinator-records";
+import { coordinatePubkey } from "@/events/coordinates";
+import { groupBy } from "@/lib/group-by";
+import { compareEventsByTime, isNewerEvent, latestEventPerPubkey } from "@/lib/newest-first";
+
+/** A coordinator that serves a repository, or would. */
+export interface RepositoryCoordinatorEntry {
+  readonly pubkey: string;
+  readonly advertisement: CiCoordinatorAdvertisement;
+  readonly readiness?: CiRequestReadinessList | undefined;
+  readonly repositoryStatus?: CiRepositoryStatus | undefined;
+  /** What maintainers last asked of it. */
+  readonly serviceControl?: { readonly requested: boolean; readonly event: CiServiceControl } | undefined;
+  readonly availability: "watching" | "ready";
+}
+
+/** The live coordinators of a repository, and what its maintainers asked of any. */
+export interface RepositoryCoordinators {
+  /** Those that act for it first. */
+  readonly coordinators: readonly RepositoryCoordinatorEntry[];
+  /** Newest first. */
+  readonly serviceControls: readonly CiServiceControl[];
+  readonly currentlyRequestedCoordinatorPubkeys: ReadonlySet<string>;
+  /** Asked at some time, and told to stop since. */
+  readonly previouslyRequestedCoordinatorPubkeys: ReadonlySet<string>;
+}
 
 /** The one that holds, of what maintainers asked of a coordinator for one repository. */
 export function newestControl(controls: Iterable<CiServiceControl>): CiServiceControl | undefined {
   let newest: CiServiceControl | undefined;
   for (const control of controls) if (!newest || isNewerEvent(control.event, newest.event)) newest = control;
   return newest;
+}
+
+/** A repository as CI events name it. */
+export interface RepositoryKeys {
+  /** Those of all its maintainers' copies. */
+  readonly coordinates: readonly string[];
+  /** The copy that the page was opened under. */
+  readonly selectedCoordinate: string | undefined;
+  readonly maintainers: readonly string[];
+}
+
+/**
+ * Reads the events of all formats, whoever sent them. Of several maintainers the last word counts: one may end what
+ * another one asked for.
+ */
+export function findRepositoryCoordinators(
+  events: readonly NostrEvent[],
+  { coordinates, selectedCoordinate, maintainers }: RepositoryKeys,
+  now: number,
+): RepositoryCoordinators {
+  const isLive = ({ expiration }: { expiration: number }) => expiration > now;
+  const selected = selectedCoordinate === undefined ? [] : [selectedCoordinate];
+  const owners = selected.flatMap((coordinate) => coordinatePubkey(coordinate) ?? []);
+  const advertisements = latestEventPerPubkey(readCoordinatorAdvertisements(events).filter(isLive));
+  const readiness = latestEventPerPubkey(
+    readRequestReadinessLists(events).filter(
+      (list) => isLive(list) && list.supportsRepository(selected, owners),
+    ),
+  );
+  const statuses = latestEventPerPubkey(
+    readRepositoryStatuses(events).filter(
+      (status) => isLive(status) && status.matchesRepository(coordinates),
+    ),
+  );
+
+  const serviceControls = readServiceControls(events)
+    .filter(
+      (control) =>
+        maintainers.includes(control.pubkey) && control.repositoryCoordinate === selectedCoordinate,
+    )
+    .sort((a, b) => compareEventsByTime(b.event, a.event));
+  const current = new Map<string, CiServiceControl>();
+  const previouslyRequested = new Set<string>();
+  for (const [pubkey, controls] of groupBy(serviceControls, (control) => control.coordinatorPubkey)) {
+    current.set(pubkey, controls[0]);
+    if (!controls[0].isRequest && controls.some(({ isRequest }) => isRequest))
+      previouslyRequested.add(pubkey);
+  }
+
+  const coordinators = Array.from(advertisements, ([pubkey, advertisement]): RepositoryCoordinatorEntry => {
+    const control = current.get(pubkey);
+    const repositoryStatus = statuses.get(pubkey);
+    return {
+      pubkey,
+      advertisement,
+      readiness: readiness.get(pubkey),
+      repositoryStatus,
+      serviceControl: control && { requested: control.isRequest, event: control },
+      availability: repositoryStatus ? "watching" : "ready",
+    };
+  });
+  return {
+    coordinators: coordinators
+      .filter((entry) => entry.repositoryStatus || entry.readiness)
+      .sort(
+        (a, b) =>
+          Number(b.availability === "watching") - Number(a.availability === "watching") ||
+          b.advertisement.event.created_at - a.advertisement.event.created_at,
+      ),
+    serviceControls,
+    currentlyRequestedCoordinatorPubkeys: new Set(
+      [...current.values()].filter(({ isRequest }) => isRequest).map((control) => control.coordinatorPubkey),
+    ),
+    previouslyRequestedCoordinatorPubkeys: previouslyRequested,
+  };
 }

@@ -1,8 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { isCiWorkflowTrigger } from "@/events/ci/ci-request-events";
+import { isCiRequest } from "@/events/ci/ci-request-events";
 import type { CiRunGroup } from "@/events/ci/ci-run-groups";
-import { isCiServiceControl } from "@/events/ci/coordinator-records";
 import type { CiEventReference } from "@/events/ci/workflow-records";
 import { CI_REQUEST_KIND, CI_SERVICE_REQUEST_KIND } from "@/events/event-kinds";
 import { tagValue, tagValues } from "@/events/tag-values";
@@ -34,10 +33,8 @@ export function requestsNamedByRuns(
 
 /** Whether a maintainer asks a CI service for something about this repository. The event's signature is proven. */
 export function isMaintainerRequest(event: NostrEvent, repo: Authority): boolean {
-  const isRequest =
-    event.kind === CI_SERVICE_REQUEST_KIND ? isCiServiceControl(event) : isCiWorkflowTrigger(event);
   return (
-    isRequest &&
+    isCiRequest(event) &&
     repo.confirmedMaintainers.includes(event.pubkey) &&
     tagValues(event, "a").some((coordinate) => repo.confirmedMaintainerCoordinates.includes(coordinate))
   );

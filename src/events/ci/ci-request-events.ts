@@ -4,16 +4,21 @@ import { CI_REQUEST_KIND, type CI_SERVICE_CONTROL_KIND, CI_SERVICE_REQUEST_KIND 
 import { newTemplate } from "@/events/event-template";
 import { tagValues } from "@/events/tag-values";
 import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
-import { REPOSITORY_COORDINATE_PATTERN } from "./coordinator-records";
+import { isCiServiceControl, REPOSITORY_COORDINATE_PATTERN } from "./coordinator-records";
 
 /** Whether somebody asks a coordinator to run a workflow of a repository now. */
-export function isCiWorkflowTrigger(event: NostrEvent): boolean {
+function isCiWorkflowTrigger(event: NostrEvent): boolean {
   return (
     event.kind === CI_REQUEST_KIND &&
     event.content === "" &&
     tagValues(event, "p").some((pubkey) => LOWER_HEX64_PATTERN.test(pubkey)) &&
     tagValues(event, "a").some((coordinate) => REPOSITORY_COORDINATE_PATTERN.test(coordinate))
   );
+}
+
+/** Whether somebody asks a CI service to run something for a repository, now or from now on. */
+export function isCiRequest(event: NostrEvent): boolean {
+  return event.kind === CI_SERVICE_REQUEST_KIND ? isCiServiceControl(event) : isCiWorkflowTrigger(event);
 }
 
 /** Tags of a result that say what was run, so that the same can be run again. */

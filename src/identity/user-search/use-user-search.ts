@@ -21,6 +21,7 @@ import { useProfilesBatch } from "@/identity/people/use-profile";
 import { handBackThread } from "@/lib/hand-back-thread";
 import { containsSecretKey } from "@/lib/identifier-patterns";
 import { unique } from "@/lib/sets";
+import { slicesOf } from "@/lib/slices";
 import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
 import { resilientRequest } from "@/nostr/subscriptions/many-relays-subscription";
@@ -95,12 +96,6 @@ async function readSavedProfiles(pubkeys: string[]): Promise<void> {
   for (const pubkey of pubkeys) savedProfiles.set(pubkey, undefined);
   for (const event of events) savedProfiles.set(event.pubkey, readProfile(event));
   await handBackThread();
-}
-
-function slicesOf(pubkeys: readonly string[], length: number): string[][] {
-  return Array.from({ length: Math.ceil(pubkeys.length / length) }, (_, i) =>
-    pubkeys.slice(i * length, (i + 1) * length),
-  );
 }
 
 /** Asks the relay once nobody has typed for a moment. */

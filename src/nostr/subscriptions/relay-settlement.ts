@@ -30,6 +30,9 @@ export interface RelaySettlement {
   failedRelayCount: number;
 }
 
+/** Where events go: an event store, or several. */
+export type EventSink = Pick<EventStore, "add">;
+
 interface RelayState {
   settled: boolean;
   failed: boolean;
@@ -67,7 +70,7 @@ export function queryRelaySettlement(
   pool: RelayPool,
   relays: readonly string[],
   filters: Filter[],
-  store: EventStore,
+  store: EventSink,
   options: SettlementOptions = {},
 ): Observable<RelaySettlement> {
   const states = uniqueWebSocketRelayUrls(relays).map((relay) =>
@@ -81,7 +84,7 @@ function answerOf(
   pool: RelayPool,
   relay: string,
   filters: Filter[],
-  store: EventStore,
+  store: EventSink,
   { paginate = false }: SettlementOptions,
 ): Observable<RelayState> {
   return new Observable<RelayState>((subscriber) => {
@@ -107,7 +110,7 @@ export function watchRelaySettlement(
   pool: RelayPool,
   relays$: Observable<readonly string[]>,
   chunks: AdditiveQuery,
-  store: EventStore,
+  store: EventSink,
 ): Observable<RelaySettlement> {
   return new Observable<RelaySettlement>((subscriber) => {
     const states = new Map<string, RelayState>();

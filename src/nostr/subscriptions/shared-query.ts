@@ -1,8 +1,7 @@
 import { defer, type Observable, ReplaySubject, Subject, share, timer } from "rxjs";
-import { eventStore } from "../event-store";
 import { relayPool } from "../relay-pool";
 import type { AdditiveFilterChunk } from "./filter-chunks";
-import { type RelaySettlement, watchRelaySettlement } from "./relay-settlement";
+import { type EventSink, type RelaySettlement, watchRelaySettlement } from "./relay-settlement";
 
 /** A query outlives its last reader by this long, so that going from page to page doesn't start it again. */
 const SHARED_QUERY_RESET_MS = 60_000;
@@ -41,8 +40,9 @@ export function getChunkedSettlementQuery(
   key: string,
   relaysFactory: () => Observable<readonly string[]>,
   chunks: readonly AdditiveFilterChunk[],
+  store: EventSink,
 ): Observable<RelaySettlement> {
-  const query = cache.get(key) ?? createChunkedQuery(relaysFactory);
+  const query = cache.get(key) ?? createChunkedQuery(relaysFactory, store);
   cache.set(key, query);
   for (const chunk of chunks) {
     if (query.chunks.has(chunk.key)) continue;
@@ -52,16 +52,14 @@ export function getChunkedSettlementQuery(
   return query.settlement$;
 }
 
-function createChunkedQuery(relaysFactory: () => Observable<readonly string[]>): ChunkedQuery {
+function createChunkedQuery(
+  relaysFactory: () => Observable<readonly string[]>,
+  store: EventSink,
+): ChunkedQuery {
   const chunks = new Map<string, AdditiveFilterChunk>();
   const additions$ = new Subject<AdditiveFilterChunk>();
   const settlement$ = shareWithReaders(() =>
-    watchRelaySettlement(
-      relayPool,
-      relaysFactory(),
-      { initial: [...chunks.values()], additions$ },
-      eventStore,
-    ),
+    watchRelaySettlement(relayPool, relaysFactory(), { initial: [...chunks.values()], additions$ }, store),
   );
   return { chunks, additions$, settlement$ };
 }

@@ -1,0 +1,235 @@
+import { sha256 } from "@noble/hashes/sha2.js";
+import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
+import type { Filter } from "applesauce-core/helpers/filter";
+import { combineLatest, distinctUntilChanged, from, map, type Observable, of, switchMap } from "rxjs";
+import { gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
+import { decodeRepoCoordinate } from "@/events/coordinates";
+import {
+  CI_COORDINATOR_ADVERTISEMENT_KIND,
+  CI_PROVIDER_ADVERTISEMENT_KIND,
+  CI_REPOSITORY_STATUS_KIND,
+  CI_REQUEST_KIND,
+  CI_REQUEST_READINESS_KIND,
+  CI_RESULT_KINDS,
+  CI_SERVICE_CONTROL_KIND,
+  CI_SERVICE_REQUEST_KIND,
+  PROFILE_KIND,
+  RELAY_LIST_KIND,
+} from "@/events/event-kinds";
+import { pageDrawn } from "@/lib/page-drawn";
+import { sameStringList, sortedUnique } from "@/lib/sets";
+import { slicesOf } from "@/lib/slices";
+import { eventStore } from "@/nostr/event-store";
+import { relayPool } from "@/nostr/relay-pool";
+import { observeRelayGroupUrls, RepoRelayGroupModel } from "@/nostr/repository-relay-group";
+import type { AdditiveFilterChunk } from "@/nostr/subscriptions/filter-chunks";
+import {
+  combineRelaySettlements,
+  queryRelaySettlement,
+  type RelaySettlement,
+  watchRelaySettlement,
+} from "@/nostr/subscriptions/relay-settlement";
+import {
+  type ChunkedQuery,
+  getChunkedSettlementQuery,
+  getSharedQuery,
+} from "@/nostr/subscriptions/shared-query";
+import { ciEventSink } from "./expired-ci-records";
+
+// The questions that several CI screens ask relays, each asked once for all of them. The answers go into the event
+// store; the streams tell how complete they are.
+
+type Relays = readonly string[];
+type Coordinates = readonly string[];
+type Pubkeys = readonly string[];
+type Settlement$ = Observable<RelaySettlement>;
+
+/** What tells who a CI service is and what it can do. */
+const CI_IDENTITY_EVENT_KINDS = [
+  PROFILE_KIND,
+  RELAY_LIST_KIND,
+  CI_COORDINATOR_ADVERTISEMENT_KIND,
+  CI_REQUEST_READINESS_KIND,
+  CI_PROVIDER_ADVERTISEMENT_KIND,
+];
+const SERVICE_CONTROL_KINDS = [CI_SERVICE_REQUEST_KIND, CI_SERVICE_CONTROL_KIND];
+
+function listed(relays$: Observable<Iterable<string>>): Observable<Relays> {
+  return relays$.pipe(map(sortedUnique), distinctUntilChanged(sameStringList));
+}
+
+export function watchIndexRelays(): Observable<Relays> {
+  return listed(gitIndexRelaysSetting);
+}
+
+export function watchLookupAndIndexRelays(): Observable<Relays> {
+  const both = combineLatest([lookupRelaysSetting, gitIndexRelaysSetting]);
+  return listed(both.pipe(map((lists) => lists.flat())));
+}
+
+/** The relays that the repository's owner announces; none for what is no repository. */
+export function watchRepositoryRelays(coordinate: string | undefined): Observable<Relays> {
+  const repository = decodeRepoCoordinate(coordinate);
+  if (!repository) return of([]);
+  const group$ = eventStore.model(RepoRelayGroupModel, repository.pubkey, repository.identifier);
+  return listed(group$.pipe(switchMap(observeRelayGroupUrls)));
+}
+
+const identityQueries = new Map<string, Settlement$>();
+
+/** Who a CI service says it is: profile, relays, advertisements. */
+export function watchCiIdentityEvents(pubkey: string): Settlement$ {
+  return getSharedQuery(identityQueries, pubkey, () => {
+    const initial = [chunk(pubkey, { kinds: CI_IDENTITY_EVENT_KINDS, authors: [pubkey] })];
+    return watchRelaySettlement(relayPool, watchLookupAndIndexRelays(), { initial }, ciEventSink);
+  });
+}
+
+function chunk(key: string, ...filters: Filter[]): AdditiveFilterChunk {
+  return { key, filters, deltaSafe: true };
+}
+
+const availabilityQueries = new Map<string, ChunkedQuery>();
+
+/** Which coordinators there are, and which of them would serve these repositories or those of these people. */
+export function loadCoordinatorAvailabilityEvents(coordinates: Coordinates, pubkeys: Pubkeys): Settlement$ {
+  const repositories = sortedUnique(coordinates);
+  const readiness = { kinds: [CI_REQUEST_READINESS_KIND] };
+  return getChunkedSettlementQuery(
+    availabilityQueries,
+    repositories[0] ?? "",
+    watchIndexRelays,
+    [
+      chunk("advertisements", { kinds: [CI_COORDINATOR_ADVERTISEMENT_KIND] }),
+      ...repositories.map((coordinate) => chunk(`a:${coordinate}`, { ...readiness, "#a": [coordinate] })),
+      ...sortedUnique(pubkeys).map((pubkey) => chunk(`p:${pubkey}`, { ...readiness, "#p": [pubkey] })),
+    ],
+    ciEventSink,
+  );
+}
+
+const statusQueries = new Map<string, ChunkedQuery>();
+
+/** Which coordinators act for the repository, and what its maintainers asked of them. */
+export function loadCoordinatorStatusAndControlEvents(
+  coordinates: Coordinates,
+  selectedCoordinate: string | undefined,
+  maintainers: Pubkeys,
+): Settlement$ {
+  const repositories = sortedUnique(coordinates);
+  const place = selectedCoordinate ?? repositories[0] ?? "";
+  const statuses = repositories.map((coordinate) =>
+    chunk(`status:${coordinate}`, { kinds: [CI_REPOSITORY_STATUS_KIND], "#a": [coordinate] }),
+  );
+  const controls = selectedCoordinate === undefined ? [] : sortedUnique(maintainers);
+  const controlChunks = controls.map((maintainer) => ({
+    ...chunk(`control:${maintainer}`, {
+      kinds: SERVICE_CONTROL_KINDS,
+      authors: [maintainer],
+      "#a": [place],
+    }),
+    allPages: true, // a request from long ago may still hold
+  }));
+  return getChunkedSettlementQuery(
+    statusQueries,
+    place,
+    () => watchRepositoryRelays(place),
+    [...statuses, ...controlChunks],
+    ciEventSink,
+  );
+}
+
+const outcomeQueries = new Map<string, ChunkedQuery>();
+
+/** The repository's runs, their jobs and results. */
+export function loadRepositoryCiEvents(
+  coordinates: Coordinates,
+  selectedCoordinate: string | undefined,
+): Settlement$ {
+  const repositories = sortedUnique(coordinates);
+  const place = selectedCoordinate ?? repositories[0] ?? "";
+  // A filter for each kind: relays cut long answers short, and jobs would leave no room for the runs.
+  const outcomes = repositories.map((coordinate) =>
+    chunk(`a:${coordinate}`, ...CI_RESULT_KINDS.map((kind) => ({ kinds: [kind], "#a": [coordinate] }))),
+  );
+  return getChunkedSettlementQuery(
+    outcomeQueries,
+    place,
+    () => watchRepositoryRelays(place),
+    outcomes,
+    ciEventSink,
+  );
+}
+
+/** Lists of a thousand people are too long to be kept as keys. */
+function keyOf(...lists: (readonly string[])[]): string {
+  return bytesToHex(sha256(utf8ToBytes(JSON.stringify(lists.map(sortedUnique)))));
+}
+
+const controlQueries = new Map<string, Settlement$>();
+
+/** Whom the maintainers asked to run CI for their repository, on all relays it names. */
+export function loadServiceControlSettlement(
+  coordinates: Coordinates,
+  maintainers: Pubkeys,
+  relays: Relays,
+): Settlement$ {
+  const filter = { kinds: SERVICE_CONTROL_KINDS, authors: [...maintainers], "#a": [...coordinates] };
+  return getSharedQuery(controlQueries, keyOf(coordinates, maintainers, relays), () =>
+    queryRelaySettlement(relayPool, relays, [filter], ciEventSink, { paginate: true }),
+  );
+}
+
+/** Relays refuse requests that are too long; so many pubkeys or coordinates make some 40 KB. */
+const LONGEST_LIST = 500;
+
+/** Asks with a list that may be too long for one request. Nothing is asked for an empty list. */
+export function queryWithLongList(
+  relays: Relays,
+  list: readonly string[],
+  filterOf: (part: string[]) => Filter,
+): Settlement$ {
+  if (list.length === 0) return of({ settled: true, relayCount: relays.length, failedRelayCount: 0 });
+  const queries = slicesOf(sortedUnique(list), LONGEST_LIST).map((part) =>
+    queryRelaySettlement(relayPool, relays, [filterOf(part)], ciEventSink, { paginate: true }),
+  );
+  return combineLatest(queries).pipe(map(combineRelaySettlements));
+}
+
+const networkQueries = new Map<string, Settlement$>();
+
+/** What CI services have done for these repositories, and which of these people asked them to. */
+export function loadIdentityNetworkSettlement(
+  identities: Pubkeys,
+  followedPubkeys: Pubkeys,
+  coordinates: Coordinates,
+  relays: Relays,
+): Settlement$ {
+  return getSharedQuery(networkQueries, keyOf(identities, followedPubkeys, coordinates, relays), () => {
+    const activity = queryWithLongList(relays, coordinates, (part) => ({
+      kinds: CI_RESULT_KINDS,
+      authors: [...identities],
+      "#a": part,
+    }));
+    // Whoever reads the requests looks for the repositories themselves: two long lists would make many queries.
+    const requests = queryWithLongList(relays, followedPubkeys, (part) => ({
+      kinds: [CI_REQUEST_KIND, ...SERVICE_CONTROL_KINDS],
+      authors: part,
+      "#p": [...identities],
+    }));
+    return combineLatest([activity, requests]).pipe(map(combineRelaySettlements));
+  });
+}
+
+const profileQueries = new Map<string, Settlement$>();
+
+/** What the signers of a page say of themselves; asked for once the page stands. */
+export function loadSignerProfiles(pubkeys: Pubkeys): Settlement$ {
+  const filter = { kinds: [PROFILE_KIND], authors: [...pubkeys] };
+  return getSharedQuery(profileQueries, keyOf(pubkeys), () =>
+    from(pageDrawn()).pipe(
+      switchMap(() => watchLookupAndIndexRelays()),
+      switchMap((relays) => queryRelaySettlement(relayPool, relays, [filter], ciEventSink)),
+    ),
+  );
+}

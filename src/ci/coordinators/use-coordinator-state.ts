@@ -1,0 +1,100 @@
+import { combineLatest, distinctUntilChanged, map, type Observable, of, startWith } from "rxjs";
+import { coordinatePubkey } from "@/events/coordinates";
+import {
+  CI_COORDINATOR_ADVERTISEMENT_KIND,
+  CI_REPOSITORY_STATUS_KIND,
+  CI_REQUEST_READINESS_KIND,
+  CI_SERVICE_CONTROL_KIND,
+  CI_SERVICE_REQUEST_KIND,
+} from "@/events/event-kinds";
+import { unixNow } from "@/lib/newest-first";
+import { sameStringList, sortedSetKey } from "@/lib/sets";
+import { eventStore } from "@/nostr/event-store";
+import type { RelaySettlement } from "@/nostr/subscriptions/relay-settlement";
+import {
+  loadCoordinatorAvailabilityEvents,
+  loadCoordinatorStatusAndControlEvents,
+} from "../ci-relay-queries";
+import { toldBy } from "../settled-answers";
+import { useStreamOf } from "../use-stream-of";
+import { watchExpiringEvents } from "../watch-stored-events";
+import {
+  findRepositoryCoordinators,
+  type RepositoryCoordinators,
+  type RepositoryKeys,
+} from "./coordinator-state";
+
+/** Advertisements expire without any event. */
+export const COORDINATOR_REFRESH_INTERVAL_MS = 30_000;
+
+export interface RepositoryCoordinatorState extends RepositoryCoordinators {
+  /** The relays have told all there is. */
+  readonly settled: boolean;
+  /** Some relay didn't answer, or none could be asked. */
+  readonly partial: boolean;
+}
+
+/** Which coordinators serve a repository or would, and what its maintainers asked of them. */
+export function useRepositoryCoordinatorState(
+  coordinates: readonly string[] | undefined,
+  selectedCoordinate: string | undefined,
+  maintainers: readonly string[] | undefined,
+): RepositoryCoordinatorState | undefined {
+  const key =
+    coordinates && maintainers
+      ? [sortedSetKey(coordinates), selectedCoordinate, sortedSetKey(maintainers)].join("|")
+      : undefined;
+  return useStreamOf(key, () =>
+    watchCoordinatorState({
+      coordinates: coordinates ?? [],
+      selectedCoordinate,
+      maintainers: maintainers ?? [],
+    }),
+  );
+}
+
+const NOT_SETTLED: RelaySettlement = { settled: false, relayCount: 0, failedRelayCount: 0 };
+const NOBODY_ASKED: RelaySettlement = { ...NOT_SETTLED, settled: true };
+
+function watchCoordinatorState(repository: RepositoryKeys): Observable<RepositoryCoordinatorState> {
+  const { coordinates, selectedCoordinate, maintainers } = repository;
+  const settlements = [
+    loadCoordinatorAvailabilityEvents(coordinates, maintainers),
+    coordinates.length > 0
+      ? loadCoordinatorStatusAndControlEvents(coordinates, selectedCoordinate, maintainers)
+      : of(NOBODY_ASKED),
+  ].map((settlement$) => settlement$.pipe(startWith(NOT_SETTLED)));
+  return combineLatest([combineLatest(settlements), watchCoordinators(repository)]).pipe(
+    map(([answers, coordinators]) => {
+      return { ...coordinators, ...toldBy(answers) };
+    }),
+    distinctUntilChanged(isSameState),
+  );
+}
+
+function watchCoordinators(repository: RepositoryKeys): Observable<RepositoryCoordinators> {
+  const { coordinates, selectedCoordinate: selected, maintainers } = repository;
+  const owner = selected === undefined ? undefined : coordinatePubkey(selected);
+  const readiness = { kinds: [CI_REQUEST_READINESS_KIND] };
+  const controls = { kinds: [CI_SERVICE_REQUEST_KIND, CI_SERVICE_CONTROL_KIND], authors: [...maintainers] };
+  const filters = [
+    { kinds: [CI_COORDINATOR_ADVERTISEMENT_KIND] },
+    ...(selected === undefined ? [] : [{ ...readiness, "#a": [selected] }]),
+    ...(owner === undefined ? [] : [{ ...readiness, "#p": [owner] }]),
+    ...(coordinates.length > 0 ? [{ kinds: [CI_REPOSITORY_STATUS_KIND], "#a": [...coordinates] }] : []),
+    ...(selected !== undefined && maintainers.length > 0 ? [{ ...controls, "#a": [selected] }] : []),
+  ];
+  return watchExpiringEvents(eventStore, filters, COORDINATOR_REFRESH_INTERVAL_MS).pipe(
+    map((events) => findRepositoryCoordinators(events, repository, unixNow())),
+  );
+}
+
+/** Records are the same objects as long as their events are. */
+function isSameState(a: RepositoryCoordinatorState, b: RepositoryCoordinatorState): boolean {
+  const partsOf = ({ coordinators, serviceControls }: RepositoryCoordinatorState) =>
+    [
+      ...coordinators.flatMap((entry) => [entry.advertisement, entry.readiness, entry.repositoryStatus]),
+      ...serviceControls,
+    ].map((record) => record?.event.id ?? "");
+  return a.settled === b.settled && a.partial === b.partial && sameStringList(partsOf(a), partsOf(b));
+}

@@ -1,0 +1,66 @@
+import { toIdentityLookupResult } from "@/identity/names/nip05-identity";
+import { dnsIdentitiesPreloaded, dnsIdentityLoader } from "@/identity/names/nip05-loader";
+import { raceWithAbort } from "@/lib/abort-signals";
+import { unique } from "@/lib/sets";
+import { normalizeNip05 } from "@/links/person-identifier";
+import { type IdentityVerification, matchRepositoryDomain } from "./repository-domains";
+
+const LOOKUP_TIMEOUT_MS = 5_000;
+
+/**
+ * A name at a host, perhaps with its port. Nothing else may stand there: the look-up puts it into a web address, and a
+ * path would let anybody who may put a file on that host speak for all of it.
+ */
+const ADDRESS_PATTERN = /^([a-z0-9._%+-]+)@([a-z0-9.-]+(?::\d+)?)$/;
+
+function readAddress(text: string): Pick<IdentityVerification, "nip05" | "localPart" | "domain"> | undefined {
+  const nip05 = normalizeNip05(text.trim().toLowerCase());
+  const [, localPart, domain] = ADDRESS_PATTERN.exec(nip05) ?? [];
+  return localPart && domain ? { nip05, localPart, domain } : undefined;
+}
+
+/**
+ * The addresses that may connect somebody with a repository's git services: the services' own, and the one in their
+ * profile if it lies near these.
+ */
+export function addressesToVerify(claimed: string | undefined, graspDomains: readonly string[]): string[] {
+  const claimedDomain = claimed === undefined ? undefined : readAddress(claimed)?.domain;
+  const isNear =
+    claimedDomain !== undefined &&
+    matchRepositoryDomain(claimedDomain, graspDomains).relationship !== undefined;
+  const addresses = [...(isNear && claimed ? [claimed] : []), ...graspDomains.map((domain) => `_@${domain}`)];
+  return unique(addresses.flatMap((address) => readAddress(address)?.nip05 ?? []));
+}
+
+/** Asks the domain whether the name is this person's. Undefined for what is no address. */
+export async function verifyNip05Identity(
+  address: string,
+  pubkey: string,
+): Promise<IdentityVerification | undefined> {
+  const parts = readAddress(address);
+  if (!parts) return undefined;
+  const answer = await lookUp(parts.localPart, parts.domain);
+  return {
+    ...parts,
+    verified: answer?.status === "found" && answer.pubkey === pubkey,
+    failed: answer === undefined || answer.status === "error",
+  };
+}
+
+/** Many signers may be compared with the answer: each name is asked for once. */
+async function lookUp(name: string, domain: string) {
+  await dnsIdentitiesPreloaded;
+  const address = `${name}@${domain}`;
+  const { identities } = dnsIdentityLoader;
+  if (identities.get(address)?.status === "error") identities.delete(address);
+  try {
+    const identity = await raceWithAbort(
+      dnsIdentityLoader.requestIdentity(name, domain),
+      AbortSignal.timeout(LOOKUP_TIMEOUT_MS),
+    );
+    identities.set(address, identity);
+    return toIdentityLookupResult(identity);
+  } catch {
+    return undefined;
+  }
+}

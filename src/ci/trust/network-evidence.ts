@@ -1,0 +1,95 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import { isCiRequest } from "@/events/ci/ci-request-events";
+import { strictInteger } from "@/events/ci/coordinator-records";
+import { CI_JOB_RESULT_KIND, CI_RUN_KIND, CI_WORKFLOW_RESULT_KIND } from "@/events/event-kinds";
+import { tagValue, tagValues } from "@/events/tag-values";
+import { unique } from "@/lib/sets";
+import type { CiTrustEvidence } from "./trust-classification";
+
+export type NetworkRepository = Pick<
+  RepositoryView,
+  "confirmedMaintainers" | "confirmedMaintainerCoordinates"
+>;
+
+/** Finds repositories by any of their coordinates: looking through all of them for each event takes too long. */
+export function indexRepositories<Repository extends NetworkRepository>(
+  repositories: readonly Repository[],
+): (event: NostrEvent) => Repository[] {
+  const byCoordinate = new Map<string, Repository[]>();
+  for (const repository of repositories) {
+    for (const coordinate of repository.confirmedMaintainerCoordinates) {
+      const known = byCoordinate.get(coordinate);
+      if (known) known.push(repository);
+      else byCoordinate.set(coordinate, [repository]);
+    }
+  }
+  return (event) => unique(tagValues(event, "a").flatMap((coordinate) => byCoordinate.get(coordinate) ?? []));
+}
+
+/** A CI service has begun to run something. */
+export function isStartedActivity(event: NostrEvent): boolean {
+  if (event.kind === CI_RUN_KIND) return strictInteger(tagValue(event, "started_at")) !== undefined;
+  return event.kind === CI_WORKFLOW_RESULT_KIND || event.kind === CI_JOB_RESULT_KIND;
+}
+
+/** What CI services have had to do with the repositories of people whom the viewer follows. */
+export function findNetworkEvidence(
+  events: readonly NostrEvent[],
+  identities: readonly string[],
+  repositories: readonly NetworkRepository[],
+  followed: ReadonlySet<string>,
+): Map<string, CiTrustEvidence[]> {
+  const repositoriesOf = indexRepositories(repositories);
+  const people = new Map(
+    identities.map((identity) => [
+      identity,
+      { requesters: new Set<string>(), maintainers: new Set<string>() },
+    ]),
+  );
+  for (const event of events) {
+    const maintainers = new Set(
+      repositoriesOf(event).flatMap((repository) => repository.confirmedMaintainers),
+    );
+    if (followed.has(event.pubkey) && maintainers.has(event.pubkey) && isCiRequest(event)) {
+      for (const identity of tagValues(event, "p")) people.get(identity)?.requesters.add(event.pubkey);
+    } else if (isStartedActivity(event)) {
+      for (const maintainer of maintainers)
+        if (followed.has(maintainer)) people.get(event.pubkey)?.maintainers.add(maintainer);
+    }
+  }
+  return new Map(
+    Array.from(people, ([identity, { requesters, maintainers }]) => [
+      identity,
+      [...requestEvidence(requesters.size), ...activityEvidence(maintainers.size)],
+    ]),
+  );
+}
+
+function requestEvidence(people: number): CiTrustEvidence[] {
+  if (people === 0) return [];
+  const who = people === 1 ? "1 person you follow has" : `${people} people you follow have`;
+  return [
+    {
+      kind: "contact-request",
+      classification: "seen-in-your-network",
+      summary: "Requested on another repository",
+      detail: `${who} signed a CI request addressed to this identity for a repository they maintain. This does not establish authority or endorsement for the repository you are viewing.`,
+      scope: "historical",
+    },
+  ];
+}
+
+function activityEvidence(people: number): CiTrustEvidence[] {
+  if (people === 0) return [];
+  const whose = people === 1 ? "1 person" : `${people} people`;
+  return [
+    {
+      kind: "network-activity",
+      classification: "seen-in-your-network",
+      summary: "CI activity in your network",
+      detail: `Started or completed CI activity was observed on repositories maintained by ${whose} you follow. This does not mean they requested or endorsed it, and it does not establish authority for the repository you are viewing.`,
+      scope: "historical",
+    },
+  ];
+}

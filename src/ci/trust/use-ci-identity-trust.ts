@@ -1,0 +1,84 @@
+import { useMemo } from "react";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import type { CiRunGroup } from "@/events/ci/ci-run-groups";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { sortedUnique } from "@/lib/sets";
+import { useLastKnown } from "@/ui/use-last-known";
+import type { RepositoryCoordinatorState } from "../coordinators/use-coordinator-state";
+import { type CoordinatorRelationships, coordinatorRelationshipEvidence } from "./coordinator-relationships";
+import { repositoryDomainEvidence } from "./repository-domains";
+import {
+  type CiTrustResolution,
+  type CiTrustResolutionSet,
+  settleCiTrustResolution,
+} from "./trust-classification";
+import { useIdentityVerifications } from "./use-identity-verifications";
+import { type FoundRequests, NOTHING_NAMED } from "./use-maintainer-requests";
+import { useNetworkCiEvidence } from "./use-network-evidence";
+import type { RepositoryRelationship } from "./use-repository-relationship";
+
+interface TrustSources {
+  /** The repository that the signers work for, where it is about one. */
+  repo?: RepositoryView | undefined;
+  runs?: readonly CiRunGroup[] | undefined;
+  coordinatorRelationships?: CoordinatorRelationships | undefined;
+  /** What the relationships rest on: of all coordinators, or of one. */
+  coordinatorState?: RepositoryCoordinatorState | undefined;
+  repositoryRelationshipState?: RepositoryRelationship | undefined;
+  /** What the relationships and the runs rest on as well. */
+  maintainerRequests?: FoundRequests | undefined;
+  extraIdentities?: readonly string[] | undefined;
+}
+
+const NO_DOMAINS: readonly string[] = [];
+
+/** How far the signers of CI events can be trusted: those of the runs, the coordinators, and any others named. */
+export function useCiIdentityTrust(sources: TrustSources): CiTrustResolutionSet {
+  const { repo, runs, coordinatorRelationships, coordinatorState, repositoryRelationshipState } = sources;
+  const { maintainerRequests = NOTHING_NAMED, extraIdentities = [] } = sources;
+  const identityKey = sortedUnique([
+    ...extraIdentities,
+    ...(runs ?? []).flatMap((run) => [run.pubkey, ...run.jobs.map((job) => job.result.pubkey)]),
+    ...(coordinatorState?.coordinators ?? []).map(({ pubkey }) => pubkey),
+    ...(coordinatorRelationships?.keys() ?? []),
+  ]).join(" ");
+  const identities = useMemo(() => (identityKey ? identityKey.split(" ") : []), [identityKey]);
+  const domains = repo?.graspServerDomains ?? NO_DOMAINS;
+  const verifications = useIdentityVerifications(identities, domains);
+  const network = useNetworkCiEvidence(identities);
+
+  const repositoryState = coordinatorState ?? repositoryRelationshipState;
+  const isReady =
+    verifications.settled &&
+    network.settled &&
+    maintainerRequests.settled &&
+    (!repo || repositoryState?.settled === true);
+  const isPartial =
+    verifications.partial || network.partial || (repo !== undefined && repositoryState?.partial === true);
+  const coverage = isPartial ? "partial" : "complete";
+
+  const resolutions = useMemo(() => {
+    if (!isReady) return undefined;
+    return new Map<string, CiTrustResolution>(
+      identities.map((pubkey) => {
+        const evidence = [
+          ...coordinatorRelationshipEvidence(coordinatorRelationships?.get(pubkey)),
+          ...repositoryDomainEvidence(verifications.identities.get(pubkey) ?? [], domains),
+          ...(network.evidence.get(pubkey) ?? []),
+        ];
+        return [pubkey, settleCiTrustResolution(evidence, coverage)];
+      }),
+    );
+  }, [isReady, identities, coordinatorRelationships, verifications, domains, network, coverage]);
+
+  // A signer who joins has all of them looked at again; what is known of the others stays meanwhile.
+  const viewer = useActivePubkey();
+  const known = useLastKnown(resolutions, !isReady, [repo?.selectedCoordinate, viewer]);
+  const { requests } = maintainerRequests;
+  return useMemo(() => {
+    if (!known) return { phase: "loading", coverage, resolutions: new Map(), requests };
+    const newcomers = identities.filter((pubkey) => !known.has(pubkey));
+    const all = new Map([...known, ...newcomers.map((pubkey) => [pubkey, { phase: "loading" }] as const)]);
+    return { phase: "settled", coverage, resolutions: all, requests };
+  }, [known, identities, coverage, requests]);
+}

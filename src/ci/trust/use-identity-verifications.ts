@@ -1,0 +1,83 @@
+import { distinctUntilChanged, from, map, type Observable, of, startWith, switchMap } from "rxjs";
+import { PROFILE_KIND } from "@/events/event-kinds";
+import { readProfile } from "@/events/profile";
+import { sortedSetKey, unique } from "@/lib/sets";
+import { eventStore } from "@/nostr/event-store";
+import type { RelaySettlement } from "@/nostr/subscriptions/relay-settlement";
+import { loadSignerProfiles } from "../ci-relay-queries";
+import { toldBy } from "../settled-answers";
+import { useStreamOf } from "../use-stream-of";
+import { watchStoredEvents } from "../watch-stored-events";
+import { addressesToVerify, verifyNip05Identity } from "./identity-verification";
+import { type IdentityVerification, matchRepositoryDomain } from "./repository-domains";
+
+export interface IdentityVerifications {
+  readonly settled: boolean;
+  readonly partial: boolean;
+  readonly identities: ReadonlyMap<string, readonly IdentityVerification[]>;
+}
+
+const PENDING: IdentityVerifications = { settled: false, partial: false, identities: new Map() };
+const NOBODY: IdentityVerifications = { ...PENDING, settled: true };
+
+/** Which of a repository's domains speak for these people. */
+export function useIdentityVerifications(
+  pubkeys: readonly string[],
+  graspDomains: readonly string[],
+): IdentityVerifications {
+  const key =
+    pubkeys.length > 0 ? `${sortedSetKey(pubkeys)} ${sortedSetKey(unique(graspDomains))}` : undefined;
+  const verifications = useStreamOf(key, () => watchVerifications(pubkeys, graspDomains));
+  return key === undefined ? NOBODY : (verifications ?? PENDING);
+}
+
+function watchVerifications(
+  pubkeys: readonly string[],
+  graspDomains: readonly string[],
+): Observable<IdentityVerifications> {
+  return loadSignerProfiles(pubkeys).pipe(
+    switchMap((settlement) => {
+      if (!settlement.settled) return of(PENDING);
+      return watchClaimedAddresses(pubkeys).pipe(
+        switchMap((claimed) =>
+          from(verifyAll(pubkeys, claimed, graspDomains, settlement)).pipe(startWith(PENDING)),
+        ),
+      );
+    }),
+  );
+}
+
+/** Undefined for those without a profile, and empty for those whose profile names no address. */
+function watchClaimedAddresses(pubkeys: readonly string[]): Observable<(string | undefined)[]> {
+  const addressOf = (pubkey: string) => {
+    const profile = eventStore.getReplaceable(PROFILE_KIND, pubkey);
+    return profile && (readProfile(profile)?.nip05 ?? "");
+  };
+  return watchStoredEvents(eventStore, [{ kinds: [PROFILE_KIND], authors: [...pubkeys] }]).pipe(
+    map(() => pubkeys.map(addressOf)),
+    distinctUntilChanged((a, b) => a.every((address, i) => address === b[i])),
+  );
+}
+
+async function verifyAll(
+  pubkeys: readonly string[],
+  claimed: readonly (string | undefined)[],
+  graspDomains: readonly string[],
+  settlement: RelaySettlement,
+): Promise<IdentityVerifications> {
+  const verifications = await Promise.all(
+    pubkeys.map(async (pubkey, i) => {
+      const addresses = addressesToVerify(claimed[i], graspDomains);
+      const answers = await Promise.all(addresses.map((address) => verifyNip05Identity(address, pubkey)));
+      return [pubkey, answers.filter((answer) => answer !== undefined)] as const;
+    }),
+  );
+  // Only the repository's own domains: anybody may write one that never answers into their profile.
+  const hasFailed = verifications.some(([, answers]) =>
+    answers.some(
+      ({ failed, domain }) => failed && matchRepositoryDomain(domain, graspDomains).relationship === "exact",
+    ),
+  );
+  const lacksProfile = toldBy([settlement]).partial && claimed.includes(undefined);
+  return { settled: true, partial: hasFailed || lacksProfile, identities: new Map(verifications) };
+}

@@ -1,0 +1,91 @@
+import { useMemo } from "react";
+import { combineLatest, firstValueFrom, from, map, type Observable, startWith } from "rxjs";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import type { CiRunGroup } from "@/events/ci/ci-run-groups";
+import type { CiEventReference } from "@/events/ci/workflow-records";
+import { isDoneWithin } from "@/lib/done-within";
+import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
+import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
+import { sortedSetKey } from "@/lib/sets";
+import { eventStore } from "@/nostr/event-store";
+import { eventLoader } from "@/nostr/loaders/event-loaders";
+import { useStreamOf } from "../use-stream-of";
+import { watchStoredEvents } from "../watch-stored-events";
+import {
+  findMaintainerRequests,
+  type MaintainerRequests,
+  NO_REQUESTS,
+  requestsNamedByRuns,
+} from "./maintainer-requests";
+
+export interface FoundRequests {
+  readonly requests: MaintainerRequests;
+  /** What isn't there by now won't be found. */
+  readonly settled: boolean;
+}
+
+export const NOTHING_NAMED: FoundRequests = { requests: NO_REQUESTS, settled: true };
+const SEARCHING: FoundRequests = { requests: NO_REQUESTS, settled: false };
+
+type Repository = Pick<RepositoryView, "confirmedMaintainers" | "confirmedMaintainerCoordinates" | "relays">;
+
+/** Looks up what a repository's maintainers asked for, as far as the runs rest on it. */
+export function useMaintainerRequests(
+  repo: Repository | undefined,
+  runs: readonly CiRunGroup[] | undefined,
+): FoundRequests {
+  const named = useMemo(
+    () => (repo && runs ? requestsNamedByRuns(runs, repo.confirmedMaintainers) : []),
+    [repo, runs],
+  );
+  const key = useMemo(
+    () =>
+      repo && named.length > 0
+        ? `${sortedSetKey(repo.confirmedMaintainerCoordinates)} ${sortedSetKey(named.map(({ eventId }) => eventId))}`
+        : undefined,
+    [repo, named],
+  );
+  const found = useStreamOf(key, () => watchRequests(named, repo));
+  return key === undefined ? NOTHING_NAMED : (found ?? SEARCHING);
+}
+
+function watchRequests(
+  named: readonly CiEventReference[],
+  repo: Repository | undefined,
+): Observable<FoundRequests> {
+  const missing = named.filter(({ eventId }) => !eventStore.hasEvent(eventId));
+  const searched$ = from(Promise.all(missing.map((reference) => search(reference, repo?.relays ?? [])))).pipe(
+    map(() => true),
+    startWith(missing.length === 0),
+  );
+  const stored$ = watchStoredEvents(eventStore, [{ ids: named.map(({ eventId }) => eventId) }]);
+  return combineLatest([searched$, stored$]).pipe(
+    map(([settled]) => ({
+      requests: repo ? findMaintainerRequests(named, repo, (id) => eventStore.getEvent(id)) : NO_REQUESTS,
+      settled,
+    })),
+  );
+}
+
+const LONGEST_SEARCH_MS = 8_000;
+const ASK_AGAIN_AFTER_MS = 60_000;
+const searches = new Map<string, Promise<unknown>>();
+
+/**
+ * Over when the request is found, or isn't. That a relay named by the run doesn't answer leaves nothing open: whoever
+ * signed the run chose it. Whether the repository's own relays answer is known from their other queries.
+ */
+function search({ eventId, relay }: CiEventReference, relays: readonly string[]): Promise<unknown> {
+  const running = searches.get(eventId);
+  if (running) return running;
+  if (!LOWER_HEX64_PATTERN.test(eventId)) return Promise.resolve();
+  const places = uniqueWebSocketRelayUrls([...(relay ? [relay] : []), ...relays]);
+  const found = firstValueFrom(eventLoader({ id: eventId, relays: places }), { defaultValue: undefined });
+  const search = isDoneWithin(
+    LONGEST_SEARCH_MS,
+    found.catch(() => {}),
+  );
+  searches.set(eventId, search);
+  void search.then(() => setTimeout(() => searches.delete(eventId), ASK_AGAIN_AFTER_MS));
+  return search;
+}

@@ -1,0 +1,81 @@
+// @vitest-environment jsdom
+import "fake-indexeddb/auto";
+import { renderHook } from "@testing-library/react";
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { beforeEach, expect, it, vi } from "vitest";
+import { extraRelaysSetting, gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
+import { resolveRepositoryView } from "@/events/authority/resolve-repository";
+import { buildCiRuns } from "@/events/ci/ci-run-groups";
+import { eventStore } from "@/nostr/event-store";
+import { startRelay, type TestRelay } from "@/nostr/test-relays";
+import { type Person, person } from "../../../world/people";
+import { resolveRunTrust } from "./run-trust";
+import { ciTrustResolutionLabel } from "./trust-classification";
+import { useRepositoryCiTrust } from "./use-repository-ci-trust";
+
+// The document for tests brings its own kind of bytes, which the check of signatures doesn't know.
+vi.hoisted(() => {
+  const { encode } = TextEncoder.prototype;
+  TextEncoder.prototype.encode = function (text) {
+    return Uint8Array.from(encode.call(this, text));
+  };
+});
+
+let [maintainer, loom] = [person("maintainer"), person("loom")];
+let relay: TestRelay;
+
+beforeEach(async ({ task }) => {
+  [maintainer, loom] = [person(`maintainer ${task.id}`), person(`loom ${task.id}`)];
+  relay = await startRelay();
+  for (const setting of [gitIndexRelaysSetting, lookupRelaysSetting]) setting.next([relay.url]);
+  extraRelaysSetting.next([]);
+});
+
+/** What the page says of a run that its coordinator claims a maintainer to have asked for. */
+function shownTrust(relays: string[], request: NostrEvent) {
+  const coordinate = `30617:${maintainer.pubkey}:tools`;
+  const announcement = maintainer.sign({
+    kind: 30617,
+    tags: [
+      ["d", "tools"],
+      ["relays", ...relays],
+    ],
+  });
+  eventStore.add(announcement);
+  const repo = resolveRepositoryView([announcement], maintainer.pubkey, "tools");
+  const named = ["q", request.id, "", maintainer.pubkey, "manual-trigger"];
+  const result = loom.sign({ kind: 9842, tags: [["a", coordinate], ["conclusion", "success"], named] });
+  const [run] = buildCiRuns([result], [], []);
+  if (!repo || !run) throw new Error("no run of a repository");
+  const runs = [run];
+  const { result: trust } = renderHook(() => useRepositoryCiTrust(repo, runs));
+  return () =>
+    ciTrustResolutionLabel(resolveRunTrust(trust.current.trust, run, repo.confirmedMaintainers, []));
+}
+
+const trigger = (by: Person) =>
+  by.sign({
+    kind: 9840,
+    tags: [
+      ["a", `30617:${maintainer.pubkey}:tools`],
+      ["p", loom.pubkey],
+    ],
+  });
+
+it("believes a coordinator once the maintainer's own request is found", async () => {
+  const request = trigger(maintainer);
+  relay.relay.publish(request);
+  const shown = shownTrust([relay.url], request);
+  expect(shown()).toBe("Checking runner context");
+  await expect.poll(shown).toBe("Maintainer-directed");
+});
+
+it("warns of one who only names a maintainer", async () => {
+  const forged = trigger(loom);
+  relay.relay.publish(forged);
+  await expect.poll(shownTrust([relay.url], forged)).toBe("No known context");
+});
+
+it("doesn't judge while a relay of the repository can't be reached", async () => {
+  await expect.poll(shownTrust([relay.url, "ws://127.0.0.1:9"], trigger(loom))).toBe("Context incomplete");
+});

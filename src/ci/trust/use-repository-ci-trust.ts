@@ -1,0 +1,53 @@
+import { useMemo } from "react";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import type { CiRunGroup } from "@/events/ci/ci-run-groups";
+import {
+  type RepositoryCoordinatorState,
+  useRepositoryCoordinatorState,
+} from "../coordinators/use-coordinator-state";
+import { buildCoordinatorRelationships, type CoordinatorRelationships } from "./coordinator-relationships";
+import type { CiTrustResolutionSet } from "./trust-classification";
+import { useCiIdentityTrust } from "./use-ci-identity-trust";
+import { useMaintainerRequests } from "./use-maintainer-requests";
+
+/** What is known about those who run CI for a repository. */
+export interface RepositoryCiTrust {
+  readonly coordinatorState: RepositoryCoordinatorState | undefined;
+  /** By the coordinator's pubkey. */
+  readonly relationships: CoordinatorRelationships;
+  readonly trust: CiTrustResolutionSet;
+}
+
+export function useRepositoryCiTrust(
+  repo: RepositoryView | undefined,
+  runs: readonly CiRunGroup[] | undefined,
+): RepositoryCiTrust {
+  const maintainers = repo?.confirmedMaintainers;
+  const coordinatorState = useRepositoryCoordinatorState(
+    repo?.confirmedMaintainerCoordinates,
+    repo?.selectedCoordinate,
+    maintainers,
+  );
+  const maintainerRequests = useMaintainerRequests(repo, runs);
+  const { requests } = maintainerRequests;
+  const relationships = useMemo(
+    () =>
+      buildCoordinatorRelationships({
+        runs: runs ?? [],
+        maintainers: maintainers ?? [],
+        requests,
+        serviceControls: coordinatorState?.serviceControls ?? [],
+        currentlyRequested: coordinatorState?.currentlyRequestedCoordinatorPubkeys ?? [],
+        previouslyRequested: coordinatorState?.previouslyRequestedCoordinatorPubkeys ?? [],
+      }),
+    [runs, maintainers, requests, coordinatorState],
+  );
+  const trust = useCiIdentityTrust({
+    repo,
+    runs,
+    coordinatorRelationships: relationships,
+    coordinatorState,
+    maintainerRequests,
+  });
+  return { coordinatorState, relationships, trust };
+}

@@ -1,0 +1,121 @@
+import {
+  asyncScheduler,
+  combineLatest,
+  distinctUntilChanged,
+  filter,
+  from,
+  map,
+  merge,
+  type Observable,
+  of,
+  shareReplay,
+  startWith,
+  switchMap,
+  throttleTime,
+} from "rxjs";
+import { FOLLOW_LIST_KIND, GIT_AUTHORS_LIST_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import { tagValue, tagValues } from "@/events/tag-values";
+import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
+import { pageDrawn } from "@/lib/page-drawn";
+import { sameStringList, sortedUnique } from "@/lib/sets";
+import { eventStore } from "@/nostr/event-store";
+import { relayPool } from "@/nostr/relay-pool";
+import { queryRelaySettlement, type RelaySettlement } from "@/nostr/subscriptions/relay-settlement";
+import { getSharedQuery } from "@/nostr/subscriptions/shared-query";
+import { queryWithLongList, watchIndexRelays, watchLookupAndIndexRelays } from "../ci-relay-queries";
+
+const FOLLOW_KINDS = [FOLLOW_LIST_KIND, GIT_AUTHORS_LIST_KIND];
+
+/** How completely the viewer's network has been read. */
+export interface ViewerRepositoryGraph {
+  /** Whom they follow. */
+  readonly contacts: RelaySettlement;
+  /** What these announce. */
+  readonly repositories: RelaySettlement;
+  /** What others announce of the same repositories. */
+  readonly graph: RelaySettlement;
+}
+
+export function isGraphSettled({ contacts, repositories, graph }: ViewerRepositoryGraph): boolean {
+  return contacts.settled && repositories.settled && graph.settled;
+}
+
+/** Those on the viewer's follow list and list of git authors, as far as the store holds them. */
+export function watchFollowedPeople(viewer: string): Observable<readonly string[]> {
+  return merge(eventStore.insert$, eventStore.remove$).pipe(
+    filter(({ kind, pubkey }) => pubkey === viewer && FOLLOW_KINDS.includes(kind)),
+    startWith(undefined),
+    map(() => {
+      const lists = FOLLOW_KINDS.map((kind) => eventStore.getReplaceable(kind, viewer));
+      const people = lists.flatMap((list) => (list ? tagValues(list, "p") : []));
+      // Relays refuse a request for good in which one of a thousand keys is none.
+      return sortedUnique(people.filter((person) => LOWER_HEX64_PATTERN.test(person)));
+    }),
+    distinctUntilChanged(sameStringList),
+  );
+}
+
+/** The names of all repositories that these people announce. */
+function watchIdentifiers(people: readonly string[]): Observable<readonly string[]> {
+  return merge(eventStore.insert$, eventStore.remove$).pipe(
+    filter(({ kind }) => kind === REPO_ANNOUNCEMENT_KIND),
+    throttleTime(500, asyncScheduler, { leading: false, trailing: true }),
+    startWith(undefined),
+    map(() => {
+      const announcements = eventStore.getByFilters({
+        kinds: [REPO_ANNOUNCEMENT_KIND],
+        authors: [...people],
+      });
+      return sortedUnique(announcements.flatMap((event) => tagValue(event, "d") || []));
+    }),
+    distinctUntilChanged(sameStringList),
+  );
+}
+
+const graphs = new Map<string, Observable<ViewerRepositoryGraph>>();
+
+/**
+ * Brings into the store whom the viewer follows, the repositories of these people and everybody's announcements of
+ * them. It waits until the page stands.
+ */
+export function loadViewerRepositoryGraph(pubkey: string): Observable<ViewerRepositoryGraph> {
+  return getSharedQuery(graphs, pubkey, () => from(pageDrawn()).pipe(switchMap(() => readGraph(pubkey))));
+}
+
+function readGraph(viewer: string): Observable<ViewerRepositoryGraph> {
+  const contacts$ = watchLookupAndIndexRelays().pipe(
+    switchMap((relays) =>
+      queryRelaySettlement(relayPool, relays, [{ kinds: FOLLOW_KINDS, authors: [viewer] }], eventStore),
+    ),
+    shareReplay({ bufferSize: 1, refCount: true }),
+  );
+  const circle$ = watchFollowedPeople(viewer).pipe(
+    map((followed) => sortedUnique([viewer, ...followed])),
+    shareReplay({ bufferSize: 1, refCount: true }),
+  );
+  const indexRelays$ = watchIndexRelays();
+  const pending = (relays: readonly string[]): RelaySettlement => ({
+    settled: false,
+    relayCount: relays.length,
+    failedRelayCount: 0,
+  });
+  const repositories$ = combineLatest([contacts$, circle$, indexRelays$]).pipe(
+    switchMap(([contacts, circle, relays]) =>
+      contacts.settled
+        ? queryWithLongList(relays, circle, (authors) => ({ kinds: [REPO_ANNOUNCEMENT_KIND], authors }))
+        : of(pending(relays)),
+    ),
+    shareReplay({ bufferSize: 1, refCount: true }),
+  );
+  const graph$ = combineLatest([repositories$, circle$, indexRelays$]).pipe(
+    switchMap(([repositories, circle, relays]) => {
+      if (!repositories.settled) return of(pending(relays));
+      return watchIdentifiers(circle).pipe(
+        switchMap((identifiers) =>
+          queryWithLongList(relays, identifiers, (part) => ({ kinds: [REPO_ANNOUNCEMENT_KIND], "#d": part })),
+        ),
+      );
+    }),
+  );
+  return combineLatest({ contacts: contacts$, repositories: repositories$, graph: graph$ });
+}
