@@ -43,17 +43,19 @@ function compactMarks(marks: Marks, events: readonly Dated[], timeOf: TimeOf, no
 }
 
 /**
- * Says the same in fewer words. `events` must be everything that the person was told of since the state's times: what is
- * missing would count as read and archived.
+ * Says the same in fewer words, as far as everything is known that the person was told of since one of the state's
+ * times: what is missing among the events would turn read or archived by itself.
  */
 export function compactReadState(
   events: readonly NostrEvent[],
   state: NotificationReadState,
   pubkey: string,
   timeOf: TimeOf,
+  isKnownSince: (time: number) => boolean,
   now = unixNow(),
 ): NotificationReadState {
   const others = events.filter((event) => !isOwnNotificationEvent(event, pubkey));
-  const compact = (marks: Marks) => compactMarks(marks, others, timeOf, now);
+  const compact = (marks: Marks) =>
+    isKnownSince(marks.before) ? compactMarks(marks, others, timeOf, now) : marks;
   return withChangedMarks(state, compact, compact);
 }

@@ -4,6 +4,7 @@ import { type Dated, isNewerEvent } from "@/lib/newest-first";
 import { compactReadState } from "./compact-read-state";
 import { withAllMarked, withMarks, withoutMarks } from "./marks";
 import {
+  broughtBack,
   DEFAULT_NOTIFICATION_READ_STATE,
   isNotificationArchived,
   isNotificationRead,
@@ -31,6 +32,7 @@ describe("compaction", () => {
       { ...DEFAULT_NOTIFICATION_READ_STATE, ...state },
       ADA,
       (id) => events.find((event) => event.id === id)?.created_at,
+      () => true,
       START,
     );
 
@@ -173,7 +175,7 @@ class Device {
     if (!saysMoreThan(this.state, seen, this.timeOf)) return;
     const events = this.known.map((event) => sampleEvent({ kind: 1621, pubkey: BEN, ...event }));
     const state = this.loadsAll
-      ? compactReadState(events, this.state, ADA, this.timeOf, world.now)
+      ? compactReadState(events, this.state, ADA, this.timeOf, () => true, world.now)
       : this.state;
     const published: Published = {
       id: String(++world.published % 7) + world.published,
@@ -226,8 +228,7 @@ function liveThrough(seed: number, withRestores: boolean): { world: World; devic
       device.change(withChangedMarks(device.state, mark, mark));
     } else if (deed === 12) {
       versions.push(device.state);
-      const v = Math.max(world.now, (device.state.v ?? 0) + 1);
-      device.base = { ...(pick(versions) ?? device.state), v };
+      device.base = broughtBack(pick(versions) ?? device.state, device.state);
       device.queue = [];
       device.replay();
     }

@@ -1,5 +1,5 @@
 import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
-import type { Dated } from "@/lib/newest-first";
+import { type Dated, unixNow } from "@/lib/newest-first";
 import {
   addedMarks,
   isMarked,
@@ -88,6 +88,19 @@ export function isNotificationArchived(
   archivedIds: ReadonlySet<string>,
 ): boolean {
   return isMarked(event, archiveMarks(state), archivedIds);
+}
+
+/** Events that are unread, or in the inbox, although what is as old is not: pages that look for the newest miss them. */
+export function idsLeftBehind({ rt = {}, at = {} }: NotificationReadState): string[] {
+  return [...Object.entries(rt), ...Object.entries(at)].flatMap(([id, [level]]) => (level % 2 ? [] : id));
+}
+
+/** An earlier version as the newest one. */
+export function broughtBack(
+  version: NotificationReadState,
+  current: NotificationReadState,
+): NotificationReadState {
+  return { ...structuredClone(version), v: Math.max(unixNow(), (current.v ?? 0) + 1) };
 }
 
 // Two versions

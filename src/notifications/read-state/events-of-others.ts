@@ -1,0 +1,43 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { tagValues } from "@/events/tag-values";
+import { unique } from "@/lib/sets";
+import { eventStore } from "@/nostr/event-store";
+import {
+  isOwnNotificationEvent,
+  notificationHistoryFilters,
+  notificationThreadKey,
+  repoStarFilter,
+  repoZapFilter,
+} from "../model/notification-events";
+import { STAR_KEY_PREFIX, ZAP_KEY_PREFIX } from "../model/notification-items";
+
+// What others did and a person is told of, as far as it is known here.
+
+export function eventsOfOthers(pubkey: string, coordinates: readonly string[]): NostrEvent[] {
+  const ofRepositories =
+    coordinates.length > 0 ? [repoStarFilter(coordinates), repoZapFilter(coordinates)] : [];
+  const events = eventStore.getByFilters([...notificationHistoryFilters(pubkey), ...ofRepositories]);
+  return unique(events).filter((event) => !isOwnNotificationEvent(event, pubkey));
+}
+
+/** Those that make an item of the inbox. */
+export function eventsOfThread(pubkey: string, coordinates: readonly string[], key: string): NostrEvent[] {
+  const prefix = [STAR_KEY_PREFIX, ZAP_KEY_PREFIX].find((each) => key.startsWith(each));
+  if (prefix === undefined) {
+    const lookUp = (id: string) => eventStore.getEvent(id);
+    return eventsOfOthers(pubkey, coordinates).filter(
+      (event) => notificationThreadKey(event, lookUp) === key,
+    );
+  }
+  const coordinate = key.slice(prefix.length);
+  const activity = (prefix === STAR_KEY_PREFIX ? repoStarFilter : repoZapFilter)([coordinate]);
+  return eventStore
+    .getByFilters(activity)
+    .filter((event) => !isOwnNotificationEvent(event, pubkey) && tagValues(event, "a").includes(coordinate));
+}
+
+export function eventsWithIds(pubkey: string, ids: readonly string[]): NostrEvent[] {
+  return ids
+    .flatMap((id) => eventStore.getEvent(id) ?? [])
+    .filter((event) => !isOwnNotificationEvent(event, pubkey));
+}

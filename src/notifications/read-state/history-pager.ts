@@ -1,0 +1,199 @@
+import type { EventStore } from "applesauce-core/event-store";
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { type Filter, matchFilter } from "applesauce-core/helpers/filter";
+import type { RelayPool } from "applesauce-relay";
+import { BehaviorSubject, concat, defer, EMPTY, filter, type Observable, Subscription, tap } from "rxjs";
+import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
+import { meetsRelayQuorum } from "@/nostr/read-before-write/relay-quorum";
+import { resilientSingleRelayRequest } from "@/nostr/subscriptions/relay-query";
+
+// Older notifications, a block at a time from each relay. Relays give out the newest first, and fewer at a time than
+// they are asked for.
+
+interface Mark {
+  filter: Filter;
+  /** All that is younger has been read. */
+  until: number;
+  isRead: boolean;
+  /** Events of the block that is being read. */
+  count: number;
+}
+
+/** How far back one relay has been read. Each filter goes its own way: some bring a hundred times more than others. */
+class RelayHistory {
+  readonly #marks: Mark[];
+  readonly #seen = new Set<string>();
+
+  constructor(
+    readonly url: string,
+    filters: readonly Filter[],
+  ) {
+    this.#marks = filters.map(({ limit: _, ...wanted }) => ({
+      filter: wanted,
+      until: Number.POSITIVE_INFINITY,
+      isRead: false,
+      count: 0,
+    }));
+  }
+
+  /** Not of a relay that refuses to answer. */
+  get hasMore(): boolean {
+    return this.readSince > 0 && this.readSince < Number.POSITIVE_INFINITY;
+  }
+
+  get hasEvents(): boolean {
+    return this.#seen.size > 0;
+  }
+
+  /** Everything since this time (unix seconds) is known; nothing before the relay has answered. */
+  get readSince(): number {
+    return Math.max(0, ...this.#marks.flatMap(({ isRead, until }) => (isRead ? [] : until)));
+  }
+
+  /** Ends with the block, or when the relay doesn't answer. */
+  loadBlock(pool: RelayPool, size: number): Observable<NostrEvent> {
+    for (const mark of this.#marks) mark.count = 0;
+    return this.#loadOn(pool, size);
+  }
+
+  #loadOn(pool: RelayPool, size: number): Observable<NostrEvent> {
+    const marks = this.#marks.filter(({ isRead, count }) => !isRead && count < size);
+    if (marks.length === 0) return EMPTY;
+    const filters = marks.map(({ filter: wanted, until }) => ({
+      ...wanted,
+      limit: size,
+      ...(until < Number.POSITIVE_INFINITY && { until }),
+    }));
+    const received: NostrEvent[] = [];
+    let hasAnswered = false;
+    const page = resilientSingleRelayRequest(pool, this.url, filters).pipe(
+      tap((message) => {
+        if (message === "EOSE") hasAnswered = true;
+        else received.push(message);
+      }),
+      filter((message) => message !== "EOSE"),
+    );
+    const next = defer(() => {
+      if (!hasAnswered) return EMPTY;
+      for (const mark of marks) this.#turnPage(mark, received);
+      for (const { id } of received) this.#seen.add(id);
+      return this.#loadOn(pool, size);
+    });
+    return concat(page, next);
+  }
+
+  #turnPage(mark: Mark, page: readonly NostrEvent[]): void {
+    // The next page begins within the second in which this one ended.
+    const news = page.filter((event) => matchFilter(mark.filter, event) && !this.#seen.has(event.id));
+    mark.count += news.length;
+    mark.isRead = news.length === 0;
+    for (const { created_at } of news) mark.until = Math.min(mark.until, created_at);
+  }
+}
+
+/** How long relays have to send a block. */
+const BLOCK_MS = 5000;
+/** What arrives together shows together. */
+const SETTLE_MS = 200;
+
+export interface NotificationHistoryLoader {
+  readonly historyLoading$: BehaviorSubject<boolean>;
+  readonly historyHasMore$: BehaviorSubject<boolean>;
+  /** Everything older is archived, or there is nothing older. */
+  readonly historyReachedArchive$: BehaviorSubject<boolean>;
+  loadMore(pageSize: number): void;
+  /** The archive begins elsewhere now. */
+  recheckArchiveCutoff(): void;
+  /** Whether nothing since that time (unix seconds) is missing, as far as the relays can tell. */
+  isReadBackTo(time: number): boolean;
+  destroy(): void;
+}
+
+interface HistoryPlaces {
+  store: EventStore;
+  /** The time (unix seconds) up to which everything is archived. */
+  archivedBefore: () => number;
+}
+
+export function createNotificationHistoryLoader(
+  pool: RelayPool,
+  relays$: Observable<readonly string[]>,
+  filters: readonly Filter[],
+  { store, archivedBefore }: HistoryPlaces,
+): NotificationHistoryLoader {
+  const historyLoading$ = new BehaviorSubject(false);
+  const historyHasMore$ = new BehaviorSubject(false);
+  const historyReachedArchive$ = new BehaviorSubject(false);
+  const histories = new Map<string, RelayHistory>();
+  const running = new Subscription();
+  let block = new Subscription();
+
+  running.add(
+    relays$.subscribe((relays) => {
+      for (const url of uniqueWebSocketRelayUrls(relays))
+        if (!histories.has(url)) histories.set(url, new RelayHistory(url, filters));
+    }),
+  );
+
+  function checkArchive(): void {
+    const cutoff = archivedBefore();
+    const delivering = [...histories.values()].filter(({ hasEvents }) => hasEvents);
+    if (cutoff <= 0 || delivering.length === 0) return;
+    if (delivering.every(({ readSince }) => readSince <= cutoff)) historyReachedArchive$.next(true);
+  }
+
+  function endBlock(isWhole: boolean): void {
+    block.unsubscribe();
+    const relays = [...histories.values()];
+    // Before it shows that loading has ended, or the page would offer what it can't yet know.
+    historyHasMore$.next(!isWhole || relays.some(({ hasMore }) => hasMore));
+    if (isWhole) checkArchive();
+    historyLoading$.next(false);
+  }
+
+  return {
+    historyLoading$,
+    historyHasMore$,
+    historyReachedArchive$,
+
+    loadMore(pageSize) {
+      if (historyLoading$.value || running.closed) return;
+      historyLoading$.next(true);
+      block = new Subscription();
+      running.add(block);
+      const tooLate = setTimeout(() => endBlock(false), BLOCK_MS);
+      block.add(() => clearTimeout(tooLate));
+      let open = histories.size;
+      const settle = () => {
+        const settled = setTimeout(() => endBlock(true), SETTLE_MS);
+        block.add(() => clearTimeout(settled));
+      };
+      if (open === 0) settle();
+      for (const history of histories.values()) {
+        block.add(
+          history.loadBlock(pool, pageSize).subscribe({
+            next: (event) => store.add(event),
+            complete: () => {
+              if (--open === 0) settle();
+            },
+          }),
+        );
+      }
+    },
+
+    recheckArchiveCutoff() {
+      historyReachedArchive$.next(false);
+      if (!historyLoading$.value) checkArchive();
+    },
+
+    isReadBackTo(time) {
+      const readBack = [...histories.values()].filter(({ readSince }) => readSince <= time);
+      return meetsRelayQuorum(readBack.length, histories.size);
+    },
+
+    destroy() {
+      running.unsubscribe();
+      for (const stream of [historyLoading$, historyHasMore$, historyReachedArchive$]) stream.complete();
+    },
+  };
+}

@@ -1,0 +1,222 @@
+import type { Filter } from "applesauce-core/helpers/filter";
+import {
+  BehaviorSubject,
+  combineLatest,
+  debounceTime,
+  distinctUntilChanged,
+  from,
+  map,
+  mergeMap,
+  type Observable,
+  of,
+  pairwise,
+  Subscription,
+  startWith,
+  switchMap,
+} from "rxjs";
+import { gitIndexRelaysSetting } from "@/device/settings";
+import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import { normalizeRelayUrlList } from "@/lib/relay-url";
+import { sameStringList } from "@/lib/sets";
+import { eventStore } from "@/nostr/event-store";
+import { eventLoader } from "@/nostr/loaders/event-loaders";
+import { relayPool } from "@/nostr/relay-pool";
+import { loadCachedEvents } from "@/nostr/subscriptions/relay-settlement";
+import {
+  notificationHistoryFilters,
+  notificationPollFilters,
+  repoStarFilter,
+  repoZapFilter,
+} from "../model/notification-events";
+import { recordNotificationSnapshot } from "../versions/version-history";
+import {
+  discover,
+  watchNotificationInboxRelays,
+  watchOwnRepositories,
+  watchUnconfirmedZaps,
+} from "./discovery";
+import { createNotificationHistoryLoader, type NotificationHistoryLoader } from "./history-pager";
+import { broughtBack, idsLeftBehind, type NotificationReadState, readStatesEqual } from "./read-state";
+import {
+  readLocalNotificationState,
+  saveNotificationTimestamps,
+  writeLocalNotificationState,
+} from "./read-state-storage";
+
+/** What the inbox of one person needs for as long as any screen shows something of it. */
+export interface NotificationSession {
+  readonly pubkey: string;
+  /** What the screens show: changes made here count at once. */
+  readonly readState$: BehaviorSubject<NotificationReadState>;
+  /** The person's repositories, sorted. */
+  readonly repoCoords$: BehaviorSubject<readonly string[]>;
+  /** Zaps of which it isn't known whether they are about an issue, patch or pull request. */
+  readonly unconfirmedZapIds$: BehaviorSubject<ReadonlySet<string>>;
+  /** There once somebody wants to see more than the newest. */
+  historyLoader?: NotificationHistoryLoader;
+  readonly historyRelays$: Observable<readonly string[]>;
+  /** Whether relays are still sending what they hold. */
+  readonly discoveryLoading$: BehaviorSubject<boolean>;
+  readonly historyLoading$: BehaviorSubject<boolean>;
+  refCount: number;
+  /** All that runs for the session. */
+  readonly running: Subscription;
+}
+
+const notificationSessions = new Map<string, NotificationSession>();
+
+/** The person's one session, which whoever acquires it has to release. */
+export function acquireNotificationSession(pubkey: string): NotificationSession {
+  const session = notificationSessions.get(pubkey) ?? startSession(pubkey);
+  notificationSessions.set(pubkey, session);
+  session.refCount++;
+  return session;
+}
+
+export function releaseNotificationSession(pubkey: string): void {
+  const session = notificationSessions.get(pubkey);
+  if (!session) return;
+  session.refCount--;
+  // On the way from one page to the next nobody holds it for a moment.
+  setTimeout(() => {
+    if (session.refCount > 0 || notificationSessions.get(pubkey) !== session) return;
+    notificationSessions.delete(pubkey);
+    session.running.unsubscribe();
+  });
+}
+
+function startSession(pubkey: string): NotificationSession {
+  const inboxRelays$ = watchNotificationInboxRelays(pubkey);
+  const repositories = watchOwnRepositories(pubkey);
+  const running = new Subscription();
+  const session: NotificationSession = {
+    pubkey,
+    readState$: new BehaviorSubject(readLocalNotificationState(pubkey)),
+    repoCoords$: new BehaviorSubject<readonly string[]>([]),
+    unconfirmedZapIds$: new BehaviorSubject<ReadonlySet<string>>(new Set()),
+    historyRelays$: combineLatest([inboxRelays$, repositories.relays$]).pipe(
+      map((lists) => normalizeRelayUrlList(lists.flat())),
+      distinctUntilChanged(sameStringList),
+    ),
+    discoveryLoading$: new BehaviorSubject(true),
+    historyLoading$: new BehaviorSubject(false),
+    refCount: 0,
+    running,
+  };
+  const { readState$, repoCoords$, unconfirmedZapIds$, discoveryLoading$, historyLoading$ } = session;
+
+  void recordNotificationSnapshot(pubkey, readState$.value, "Loaded local cache");
+  running.add(readState$.subscribe((state) => keepOnDevice(pubkey, state)));
+  running.add(loadLeftBehind(session, inboxRelays$).subscribe());
+  running.add(
+    readState$.pipe(pairwise()).subscribe(([before, { ab }]) => {
+      if (ab < before.ab) session.historyLoader?.recheckArchiveCutoff();
+    }),
+  );
+
+  const busy = [
+    discover(inboxRelays$, notificationPollFilters(pubkey)),
+    discover(gitIndexRelaysSetting, [{ kinds: [REPO_ANNOUNCEMENT_KIND], authors: [pubkey] }]),
+    discoverRepositoryActivity(session, inboxRelays$, repositories.relays$).pipe(startWith(false)),
+    historyLoading$,
+  ];
+  running.add(loadCachedEvents(notificationHistoryFilters(pubkey), eventStore).subscribe());
+  running.add(repositories.coordinates$.subscribe((coordinates) => repoCoords$.next(coordinates)));
+  running.add(watchUnconfirmedZaps(pubkey, inboxRelays$).subscribe((ids) => unconfirmedZapIds$.next(ids)));
+  running.add(
+    combineLatest(busy)
+      .pipe(
+        map((areBusy) => areBusy.includes(true)),
+        distinctUntilChanged(),
+      )
+      .subscribe((isLoading) => discoveryLoading$.next(isLoading)),
+  );
+  running.add(() => {
+    session.historyLoader?.destroy();
+    for (const stream of [discoveryLoading$, historyLoading$, repoCoords$, unconfirmedZapIds$])
+      stream.complete();
+  });
+  return session;
+}
+
+function keepOnDevice(pubkey: string, state: NotificationReadState): void {
+  writeLocalNotificationState(pubkey, state);
+  const named = new Set([...state.ri, ...state.ai]);
+  saveNotificationTimestamps(pubkey, state, Array.from(named, (id) => eventStore.getEvent(id) ?? []).flat());
+  void recordNotificationSnapshot(pubkey, state, "Local projection");
+}
+
+/** Relays are only asked for the newest, so what somebody took out of the archive again is looked up by its id. */
+function loadLeftBehind(
+  { readState$ }: NotificationSession,
+  inboxRelays$: Observable<readonly string[]>,
+): Observable<unknown> {
+  const asked = new Set<string>();
+  return combineLatest([readState$, inboxRelays$]).pipe(
+    mergeMap(([state, relays]) => {
+      const missing = idsLeftBehind(state).filter((id) => !asked.has(id) && !eventStore.hasEvent(id));
+      for (const id of missing) asked.add(id);
+      return from(missing).pipe(mergeMap((id) => eventLoader({ id, relays: [...relays] })));
+    }),
+  );
+}
+
+/** Stars and zaps of the person's repositories, and what only the relays of these know of. */
+function discoverRepositoryActivity(
+  { pubkey, repoCoords$ }: NotificationSession,
+  inboxRelays$: Observable<readonly string[]>,
+  repositoryRelays$: Observable<readonly string[]>,
+): Observable<boolean> {
+  const COORDINATES_SETTLE_MS = 500;
+  return combineLatest([
+    repoCoords$.pipe(debounceTime(COORDINATES_SETTLE_MS)),
+    repositoryRelays$,
+    inboxRelays$,
+  ]).pipe(
+    switchMap(([coordinates, relays, inboxes]) => {
+      if (coordinates.length === 0 || relays.length === 0) return of(false);
+      const ofRepositories: Filter[] = [repoStarFilter(coordinates), repoZapFilter(coordinates)];
+      const others = relays.filter((relay) => !inboxes.includes(relay));
+      return combineLatest([
+        discover(of(relays), ofRepositories),
+        others.length > 0 ? discover(of(others), notificationPollFilters(pubkey)) : of(false),
+      ]).pipe(map((areBusy) => areBusy.includes(true)));
+    }),
+  );
+}
+
+/** How many older events each relay is asked for at a time, by each filter. */
+export const HISTORY_PAGE_LIMIT = 200;
+
+/** Goes back beyond the newest from now on; nothing for somebody without a session. */
+export function activateFullHistory(pubkey: string): NotificationHistoryLoader | undefined {
+  const session = notificationSessions.get(pubkey);
+  if (!session || session.historyLoader) return session?.historyLoader;
+  const loader = createNotificationHistoryLoader(
+    relayPool,
+    session.historyRelays$,
+    notificationHistoryFilters(pubkey),
+    { store: eventStore, archivedBefore: () => session.readState$.value.ab },
+  );
+  session.historyLoader = loader;
+  session.running.add(
+    loader.historyLoading$.subscribe((isLoading) => session.historyLoading$.next(isLoading)),
+  );
+  loader.loadMore(HISTORY_PAGE_LIMIT);
+  return loader;
+}
+
+/** A change is made to the state as it is at that moment: other windows may have changed it since it was shown. */
+export type NotificationChange = (state: NotificationReadState) => NotificationReadState;
+
+/** Says whether the change could be made. One that replaces the state sets it as a whole, on all devices. */
+export function applyNotificationChange(
+  { readState$ }: NotificationSession,
+  change: NotificationChange,
+  replace = false,
+): boolean {
+  const current = readState$.value;
+  const next = replace ? broughtBack(change(current), current) : change(current);
+  if (!readStatesEqual(current, next)) readState$.next(next);
+  return true;
+}
