@@ -3,11 +3,11 @@ import { gitIndexRelaysSetting } from "@/device/settings";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { CI_REQUEST_KIND, CI_RESULT_KINDS, CI_SERVICE_REQUEST_KIND } from "@/events/event-kinds";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
-import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { sortedSetKey, unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { watchStoredRepositories } from "@/repo/finding/stored-repositories";
 import { loadIdentityNetworkSettlement } from "../ci-relay-queries";
+import { mostNamedRelays } from "../most-named-relays";
 import { toldBy } from "../settled-answers";
 import { useStreamOf } from "../use-stream-of";
 import { watchStoredEvents } from "../watch-stored-events";
@@ -39,18 +39,6 @@ export function useNetworkCiEvidence(identities: readonly string[]): NetworkCiEv
     viewer === undefined ? of(NOTHING_TO_FIND) : watchNetworkEvidence(viewer, identities),
   );
   return isWanted ? (evidence ?? PENDING) : NOTHING_TO_FIND;
-}
-
-/** A network names hundreds of relays, and a browser opens some 250 connections in all. */
-const MOST_NETWORK_RELAYS = 30;
-
-/** The index relays, and those that most of the repositories name. */
-export function relaysOfNetwork(repositories: readonly Pick<RepositoryView, "relays">[]): string[] {
-  const uses = new Map<string, number>();
-  for (const { relays } of repositories)
-    for (const relay of uniqueWebSocketRelayUrls(relays)) uses.set(relay, (uses.get(relay) ?? 0) + 1);
-  const byUse = [...uses].sort((a, b) => b[1] - a[1]).map(([relay]) => relay);
-  return unique([...gitIndexRelaysSetting.value, ...byUse.slice(0, MOST_NETWORK_RELAYS)]);
 }
 
 /** The repositories that somebody of the circle maintains, once the viewer's network has been read. */
@@ -93,7 +81,7 @@ function watchNetworkEvidence(viewer: string, identities: readonly string[]): Ob
         { kinds: CI_RESULT_KINDS, authors: [...identities] },
         { kinds: [CI_REQUEST_KIND, CI_SERVICE_REQUEST_KIND], "#p": [...identities] },
       ]);
-      const relays = relaysOfNetwork(repositories);
+      const relays = unique([...gitIndexRelaysSetting.value, ...mostNamedRelays(repositories)]);
       return combineLatest([
         loadIdentityNetworkSettlement(identities, people, coordinates, relays),
         events$.pipe(map((events) => findNetworkEvidence(events, identities, repositories, followed))),

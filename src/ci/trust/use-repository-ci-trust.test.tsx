@@ -1,8 +1,9 @@
 // @vitest-environment jsdom
 import "fake-indexeddb/auto";
+import "@/nostr/test-bytes";
 import { renderHook } from "@testing-library/react";
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { beforeEach, expect, it, vi } from "vitest";
+import { beforeEach, expect, it } from "vitest";
 import { extraRelaysSetting, gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { buildCiRuns } from "@/events/ci/ci-run-groups";
@@ -12,14 +13,6 @@ import { type Person, person } from "../../../world/people";
 import { resolveRunTrust } from "./run-trust";
 import { ciTrustResolutionLabel } from "./trust-classification";
 import { useRepositoryCiTrust } from "./use-repository-ci-trust";
-
-// The document for tests brings its own kind of bytes, which the check of signatures doesn't know.
-vi.hoisted(() => {
-  const { encode } = TextEncoder.prototype;
-  TextEncoder.prototype.encode = function (text) {
-    return Uint8Array.from(encode.call(this, text));
-  };
-});
 
 let [maintainer, loom] = [person("maintainer"), person("loom")];
 let relay: TestRelay;

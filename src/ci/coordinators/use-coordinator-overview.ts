@@ -1,0 +1,182 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { getSeenRelays } from "applesauce-core/helpers/relays";
+import { useMemo } from "react";
+import {
+  asyncScheduler,
+  combineLatest,
+  filter,
+  map,
+  type Observable,
+  of,
+  startWith,
+  throttleTime,
+} from "rxjs";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import {
+  type CiCoordinatorAdvertisement,
+  type CiRepositoryStatus,
+  type CiRequestReadinessList,
+  readCoordinatorAdvertisements,
+  readRepositoryStatuses,
+  readRequestReadinessLists,
+} from "@/events/ci/coordinator-records";
+import {
+  CI_COORDINATOR_ADVERTISEMENT_KIND,
+  CI_REPOSITORY_STATUS_KIND,
+  CI_REQUEST_READINESS_KIND,
+  RELAY_LIST_KIND,
+} from "@/events/event-kinds";
+import { readMailboxes } from "@/events/lists/mailboxes";
+import { compareEventsByTime, unixNow } from "@/lib/newest-first";
+import { normalizeRelayUrlList } from "@/lib/relay-url";
+import { sortedSetKey, unique } from "@/lib/sets";
+import { relayPool } from "@/nostr/relay-pool";
+import { queryRelaySettlement, type RelaySettlement } from "@/nostr/subscriptions/relay-settlement";
+import { useReplaceableEvent } from "@/nostr/use-replaceable-event";
+import { queryWithLongList, watchCiIdentityEvents } from "../ci-relay-queries";
+import { ciEventSink, ciRecordStore } from "../expired-ci-records";
+import { mostNamedRelays } from "../most-named-relays";
+import { useStreamOf } from "../use-stream-of";
+import { watchExpiringEvents } from "../watch-stored-events";
+import { useReadinessTargetRepositories } from "./readiness-targets";
+import { watchLastRecord } from "./use-advertisement";
+import { COORDINATOR_REFRESH_INTERVAL_MS } from "./use-coordinator-state";
+
+/** A coordinator as its own page shows it. */
+export interface CoordinatorOverview {
+  /** Its last word, though it may have expired. */
+  readonly advertisement: CiCoordinatorAdvertisement | undefined;
+  readonly readiness: CiRequestReadinessList | undefined;
+  /** The repositories that it is acting for now, newest first. */
+  readonly activeStatuses: readonly CiRepositoryStatus[];
+  /** Those that it was acting for. */
+  readonly historicalStatuses: readonly CiRepositoryStatus[];
+  readonly outboxes: readonly string[];
+  readonly inboxes: readonly string[];
+  readonly hasRelayList: boolean;
+  /** What its readiness list stands for; undefined when that is nothing, or isn't known yet. */
+  readonly targetedRepositories: readonly RepositoryView[] | undefined;
+  readonly settled: boolean;
+  readonly partial: boolean;
+}
+
+const NOBODY_ASKED: RelaySettlement = { settled: true, relayCount: 0, failedRelayCount: 0 };
+const PENDING: RelaySettlement = { ...NOBODY_ASKED, settled: false };
+const NO_NAMES: readonly string[] = [];
+
+export function useCoordinatorOverview(pubkey: string | undefined): CoordinatorOverview | undefined {
+  const records = useStreamOf(pubkey, () => watchOwnRecords(pubkey ?? ""));
+  const { advertisement, readiness } = records ?? {};
+  const identity = useStreamOf(pubkey, () => watchCiIdentityEvents(pubkey ?? "")) ?? PENDING;
+
+  const relayList = useReplaceableEvent(RELAY_LIST_KIND, pubkey);
+  const mailboxes = useMemo(() => relayList && readMailboxes(relayList), [relayList]);
+  const outboxes = mailboxes?.outboxes ?? NO_NAMES;
+  const outbox = useAnswer(pubkey, identity.settled && outboxes, () =>
+    queryRelaySettlement(relayPool, outboxes, [{ kinds: OWN_KINDS, authors: [pubkey ?? ""] }], ciEventSink, {
+      paginate: true,
+    }),
+  );
+
+  const targetedPubkeys = readiness?.repositoryPubkeys ?? NO_NAMES;
+  const targetedCoordinates = readiness?.repositoryCoordinates ?? NO_NAMES;
+  const targets = useReadinessTargetRepositories(targetedPubkeys, targetedCoordinates);
+  const namesTargets = targetedPubkeys.length + targetedCoordinates.length > 0;
+  const { relays, coordinates } = useMemo(
+    () => ({
+      relays: mostNamedRelays(targets ?? []),
+      coordinates: unique((targets ?? []).flatMap((target) => target.confirmedMaintainerCoordinates)),
+    }),
+    [targets],
+  );
+  const areTargetsKnown = identity.settled && (!namesTargets || targets !== undefined);
+  const status = useAnswer(pubkey, areTargetsKnown && [...relays, ...coordinates], () =>
+    queryWithLongList(relays, coordinates, (part) => ({
+      kinds: [CI_REPOSITORY_STATUS_KIND],
+      authors: [pubkey ?? ""],
+      "#a": part,
+    })),
+  );
+
+  const reported = useStreamOf(pubkey, () => watchReportedStatuses(pubkey ?? ""));
+  return useMemo(() => {
+    if (!records || !reported) return undefined;
+    const statuses = reported.statuses.filter((record) => isFromItsPlace(record, outboxes, targets ?? []));
+    const isLive = ({ expiration }: { expiration: number }) => expiration > reported.now;
+    const isActive = (record: CiRepositoryStatus) =>
+      advertisement !== undefined && isLive(advertisement) && isLive(record);
+    const settlements = [identity, outbox, status];
+    const settled = settlements.every((settlement) => settlement.settled);
+    return {
+      advertisement,
+      readiness,
+      activeStatuses: statuses.filter(isActive),
+      historicalStatuses: statuses.filter((record) => !isActive(record)),
+      outboxes,
+      inboxes: mailboxes?.inboxes ?? NO_NAMES,
+      hasRelayList: mailboxes !== undefined,
+      targetedRepositories: targets,
+      settled,
+      partial:
+        settlements.some(({ failedRelayCount }) => failedRelayCount > 0) ||
+        (settled && identity.relayCount === 0),
+    };
+  }, [records, advertisement, readiness, reported, outboxes, mailboxes, targets, identity, outbox, status]);
+}
+
+const OWN_KINDS = [CI_COORDINATOR_ADVERTISEMENT_KIND, CI_REQUEST_READINESS_KIND, CI_REPOSITORY_STATUS_KIND];
+
+/** The settlement of a query about somebody, begun anew when what it rests on changes; pending until that is known. */
+function useAnswer(
+  pubkey: string | undefined,
+  basis: readonly string[] | false,
+  ask: () => Observable<RelaySettlement>,
+): RelaySettlement {
+  const key = pubkey !== undefined && basis ? `${pubkey} ${sortedSetKey(basis)}` : undefined;
+  const answer = useStreamOf(key, () => (basis && basis.length > 0 ? ask() : of(NOBODY_ASKED)));
+  return answer ?? PENDING;
+}
+
+function watchOwnRecords(pubkey: string) {
+  return combineLatest({
+    advertisement: watchLastRecord(pubkey, CI_COORDINATOR_ADVERTISEMENT_KIND, readCoordinatorAdvertisements),
+    readiness: watchLastRecord(pubkey, CI_REQUEST_READINESS_KIND, readRequestReadinessLists),
+  });
+}
+
+const newestFirst = (a: CiRepositoryStatus, b: CiRepositoryStatus) => compareEventsByTime(b.event, a.event);
+
+/** All it ever claimed to act for, and when that was last looked at: claims expire without any event. */
+function watchReportedStatuses(pubkey: string) {
+  const isOwn = (event: NostrEvent) => event.pubkey === pubkey;
+  const seenElsewhere$ = ciRecordStore.update$.pipe(
+    filter(isOwn),
+    throttleTime(100, asyncScheduler, { leading: false, trailing: true }),
+    startWith(undefined),
+  );
+  const statuses$ = watchExpiringEvents(
+    ciRecordStore,
+    [{ kinds: [CI_REPOSITORY_STATUS_KIND], authors: [pubkey] }],
+    COORDINATOR_REFRESH_INTERVAL_MS,
+  );
+  return combineLatest([statuses$, seenElsewhere$]).pipe(
+    map(([events]) => ({ statuses: readRepositoryStatuses(events).sort(newestFirst), now: unixNow() })),
+  );
+}
+
+/** Whether a claim stands where it belongs: on the coordinator's own relays, or on those of the repository. */
+function isFromItsPlace(
+  status: CiRepositoryStatus,
+  outboxes: readonly string[],
+  targets: readonly RepositoryView[],
+): boolean {
+  const seenOn = normalizeRelayUrlList(getSeenRelays(status.event) ?? []);
+  const isSeenOn = (relays: readonly string[]) =>
+    normalizeRelayUrlList(relays).some((relay) => seenOn.includes(relay));
+  return (
+    isSeenOn(outboxes) ||
+    targets.some(
+      (target) => status.matchesRepository(target.confirmedMaintainerCoordinates) && isSeenOn(target.relays),
+    )
+  );
+}
