@@ -95,6 +95,20 @@ it("looks for a deletion of the list before it takes it up again", async () => {
   expect(await rewrite(10617).result).toBeUndefined();
 }, 20_000);
 
+it("lets somebody without a relay list begin one, once two lookup relays know of none", async () => {
+  const ben = person("ben, who is new");
+  const [first, second] = [await startRelay(), await startRelay()];
+  const begin = (kind: number) =>
+    runPersonalListPreflight({ kind, pubkey: ben.pubkey, isActive: () => true }, async (current) => current);
+  lookupRelaysSetting.next([first.url]);
+  stop = startUserIdentitySubscription(ben.pubkey, []);
+  await expect(begin(10002)).rejects.toThrow("of 1 lookup relay(s) could tell whether you have a relay list");
+
+  lookupRelaysSetting.next([first.url, second.url]);
+  expect(await begin(10002)).toBeUndefined();
+  await expect(begin(3)).rejects.toThrow("Could not find your relay list");
+});
+
 it("writes nothing for an account that is no longer the active one", async () => {
   let active = true;
   for (const { relay } of outboxes) relay.conduct.endOfStoredAfter = 200;

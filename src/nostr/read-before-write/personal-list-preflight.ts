@@ -5,6 +5,7 @@ import {
   DELETABLE_PERSONAL_LIST_KINDS,
   PERSONAL_REPLACEABLE_KINDS,
   personalListName,
+  RELAY_LIST_KIND,
 } from "@/events/event-kinds";
 import { inOrderAcrossWindows } from "@/lib/in-order";
 import { normalizeRelayUrlList, sortedRelayUrlSet } from "@/lib/relay-url";
@@ -74,7 +75,7 @@ async function latestVersion({
   const current = () => eventStore.getReplaceable(kind, pubkey);
   const outboxes = () => sortedRelayUrlSet(outboxRelaysOf(pubkey));
   const assess = (coverage: RelayCoverageTracker | undefined, what: string) =>
-    assessCoverage(coverage, outboxes(), name, what);
+    assessCoverage(coverage, outboxes(), kind, what);
 
   await waitForLists(pubkey, (coverage) => assess(coverage, "query coverage"));
   await fetchStoredReplaceable(kind, pubkey);
@@ -150,9 +151,10 @@ const waiting = (summary: string): Verdict => ({ met: false, possible: true, sum
 function assessCoverage(
   coverage: RelayCoverageTracker | undefined,
   outboxes: readonly string[],
-  name: string,
+  kind: number,
   what: string,
 ): Verdict {
+  const name = personalListName(kind);
   const refused = (summary: string, possible = false): Verdict => ({ met: false, possible, summary });
   if (typeof navigator !== "undefined" && navigator.onLine === false) {
     return refused("You appear to be offline. Please check your internet connection and try again.");
@@ -183,6 +185,16 @@ function assessCoverage(
       : "Try again shortly; if this persists, review the relay status.",
   ].join(" ");
   const total = outboxes.length;
+  if (total === 0 && kind === RELAY_LIST_KIND) {
+    // Nobody could ever begin a relay list if it took one to write it: the lookup relays tell whether there is any.
+    const isEnough = (...states: RelayReadiness[]) =>
+      readyLookups + count(lookupStates, ...states) >= PREFLIGHT_MIN_LOOKUP_RELAYS;
+    if (isEnough()) return { met: true, possible: true, summary: "" };
+    return refused(
+      `Only ${readyLookups} of ${lookups.length} lookup relay(s) could tell whether you have a relay list already (need at least ${PREFLIGHT_MIN_LOOKUP_RELAYS}). ${details}`,
+      isEnough("checking", "disconnected", "recovering"),
+    );
+  }
   if (total === 0) {
     const mayTurnUp = mailboxDiscoveryStatus(coverage, lookups, false) === "checking";
     return refused(
