@@ -31,6 +31,34 @@ export const journeys: Journeys = {
     );
   },
 
+  "the address of a release leads to it in its repository, and one that nobody has says so": async ({
+    world,
+    visitor,
+  }) => {
+    const index = world.relay("wss://index.brambleport.example");
+    const application = [
+      ["d", "lantern"],
+      ["name", "Lantern"],
+      ["a", `30617:${ada.pubkey}:hedgerow`],
+    ];
+    const release = [
+      ["d", "lantern@1.0"],
+      ["i", "lantern"],
+      ["version", "1.0"],
+      ["c", "main"],
+      ["e", "1".repeat(64)],
+    ];
+    index.publish(ada.sign({ kind: 32267, tags: application }));
+    index.publish(ada.sign({ kind: 30063, tags: release }));
+
+    const page = await visitor();
+    const address = { kind: 30063, pubkey: ada.pubkey, identifier: "lantern@1.0" };
+    await page.goto(`/${naddrEncode(address)}`);
+    await page.waitForURL(/\/hedgerow\/releases\/nevent1\w+$/);
+    await page.goto(`/${naddrEncode({ ...address, identifier: "lantern@2.0" })}`);
+    await page.getByRole("heading", { name: "Event not found on repository relays" }).waitFor();
+  },
+
   "a name on the Namecoin chain leads to its holder's repository": async ({ world, visitor }) => {
     world.namecoin.register("d/hedges", { nostr: { names: { ada: ada.pubkey } } });
     const page = await visitor();

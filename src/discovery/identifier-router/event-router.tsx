@@ -1,11 +1,14 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import type { AddressPointer } from "applesauce-core/helpers/pointers";
 import { use$ } from "applesauce-react/hooks/use-$";
 import { of } from "rxjs";
 import { extraRelaysSetting, gitIndexRelaysSetting } from "@/device/settings";
 import { privateGitRelayListState } from "@/git/access/private-relay-session";
 import { usePlacesToAsk } from "@/git/access/use-places-to-ask";
-import { useEventById } from "@/nostr/use-event";
+import { useEventById, useStoredEventByAddress } from "@/nostr/use-event";
 import { type PlacesToAsk, privateRelaysOf } from "@/nostr/where-to-ask";
 import { EventNotFoundPanel } from "@/repo/event-search/event-not-found-panel";
+import type { EventSearchTarget } from "@/repo/event-search/event-search-state";
 import type { RelaySearchGroup } from "@/repo/event-search/find-event";
 import { useEventSearch } from "@/repo/event-search/use-event-search";
 import { PrivateRepoUnavailablePage } from "@/repo/private-repository-unavailable";
@@ -29,16 +32,21 @@ interface EventRouterProps extends EventRoad {
 /** Finds an event and goes on to the page that shows it, over as many others as that takes. */
 export function EventRouter({ eventId, authorPubkey, ...road }: EventRouterProps) {
   const event = useEventById(eventId);
-  if (!event)
-    return (
-      <MissingEvent
-        key={eventId}
-        eventId={eventId}
-        authorPubkey={authorPubkey}
-        hintRelays={road.hintRelays}
-      />
-    );
+  if (event) return <RoutedEvent event={event} {...road} />;
+  const target = { type: "event", id: eventId, authorPubkey } as const;
+  return <MissingEvent key={eventId} target={target} hintRelays={road.hintRelays} />;
+}
 
+/** The same for an event that is named by its address, which outlives each of its versions. */
+export function AddressRouter({ pointer }: { pointer: AddressPointer }) {
+  const event = useStoredEventByAddress(pointer);
+  const { kind, pubkey, identifier, relays = [] } = pointer;
+  if (event) return <RoutedEvent event={event} hintRelays={relays} />;
+  const target = { type: "address", kind, pubkey, dTag: identifier } as const;
+  return <MissingEvent key={`${kind}:${pubkey}:${identifier}`} target={target} hintRelays={relays} />;
+}
+
+function RoutedEvent({ event, ...road }: EventRoad & { event: NostrEvent }) {
   const destination = eventDestination(event, road);
   switch (destination.page) {
     case "event": {
@@ -73,16 +81,24 @@ export function EventRouter({ eventId, authorPubkey, ...road }: EventRouterProps
 const PATIENCE_MS = 2000;
 
 function MissingEvent({
-  eventId,
-  authorPubkey,
+  target,
   hintRelays,
-}: Pick<EventRouterProps, "eventId" | "authorPubkey" | "hintRelays">) {
-  const places = usePlacesToAsk({ id: eventId, relays: [...hintRelays] });
+}: {
+  target: Exclude<EventSearchTarget, { type: "profile" }>;
+  hintRelays: readonly string[];
+}) {
+  const eventId = target.type === "event" ? target.id : undefined;
+  const places = usePlacesToAsk({
+    ...(target.type === "event"
+      ? { id: target.id }
+      : { kind: target.kind, pubkey: target.pubkey, identifier: target.dTag }),
+    relays: [...hintRelays],
+  });
   const session = use$(privateGitRelayListState);
   const isPrivate = typeof places !== "string";
   const isClosed = isPrivate && session.status === "logged-out";
   const search = useEventSearch(
-    places === "undecided" || isClosed ? undefined : { type: "event", id: eventId, authorPubkey },
+    places === "undecided" || isClosed ? undefined : target,
     searchGroups(places, hintRelays),
     undefined,
     isPrivate ? session.generation : undefined, // each session connects to private relays anew

@@ -1,18 +1,12 @@
-import type { AddressPointer } from "applesauce-core/helpers/pointers";
 import { useParams } from "react-router";
-import { SOFTWARE_APPLICATION_KIND } from "@/events/event-kinds";
-import { usePlacesToAsk } from "@/git/access/use-places-to-ask";
 import { useNip05Identity } from "@/identity/names/use-nip05-identity";
-import { useEventByAddress } from "@/nostr/use-event";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import { LoadingMessage } from "@/ui/loading-message";
 import { NotFoundPage } from "@/ui/not-found-page";
 import { PageToCome } from "@/ui/page-to-come";
 import { classifyIdentifier } from "./classify-identifier";
-import { EventRouter } from "./event-router";
+import { AddressRouter, EventRouter } from "./event-router";
 import { RepositoryRedirect } from "./repository-redirects";
-import { SoftwareApplicationRedirect } from "./software-redirects";
-import { UnsupportedEventPage } from "./unsupported-event-page";
 
 /** Any identifier pasted after the address of the site leads to what it names. */
 export function Nip19Page() {
@@ -26,7 +20,7 @@ export function Nip19Page() {
     case "event":
       return <EventRouter eventId={thing.id} hintRelays={thing.relays} authorPubkey={thing.author} />;
     case "address":
-      return <AddressedEvent pointer={thing.pointer} />;
+      return <AddressRouter pointer={thing.pointer} />;
     case "person":
       return <PageToCome title="Profile" />;
     case "name":
@@ -34,16 +28,6 @@ export function Nip19Page() {
     default:
       return <NotFoundPage />;
   }
-}
-
-function AddressedEvent({ pointer }: { pointer: AddressPointer }) {
-  const places = usePlacesToAsk(pointer);
-  const event = useEventByAddress(places === "undecided" ? undefined : pointer);
-  const { relays = [] } = pointer;
-  if (!event) return <LoadingMessage message="Fetching event…" />;
-  if (event.kind === SOFTWARE_APPLICATION_KIND)
-    return <SoftwareApplicationRedirect application={event} hintRelays={relays} />;
-  return <UnsupportedEventPage event={event} relayHints={relays} />;
 }
 
 function Nip05ProfileRoute({ nip05 }: { nip05: string }) {
