@@ -13,7 +13,10 @@ const LOOKUP_TIMEOUT_MS = 5_000;
  */
 const ADDRESS_PATTERN = /^([a-z0-9._%+-]+)@([a-z0-9.-]+(?::\d+)?)$/;
 
-function readAddress(text: string): Pick<IdentityVerification, "nip05" | "localPart" | "domain"> | undefined {
+/** The parts of an address that somebody may have written anyhow; undefined for what is none. */
+export function readNip05Address(
+  text: string,
+): Pick<IdentityVerification, "nip05" | "localPart" | "domain"> | undefined {
   const nip05 = normalizeNip05(text.trim().toLowerCase());
   const [, localPart, domain] = ADDRESS_PATTERN.exec(nip05) ?? [];
   return localPart && domain ? { nip05, localPart, domain } : undefined;
@@ -24,12 +27,12 @@ function readAddress(text: string): Pick<IdentityVerification, "nip05" | "localP
  * profile if it lies near these.
  */
 export function addressesToVerify(claimed: string | undefined, graspDomains: readonly string[]): string[] {
-  const claimedDomain = claimed === undefined ? undefined : readAddress(claimed)?.domain;
+  const claimedDomain = claimed === undefined ? undefined : readNip05Address(claimed)?.domain;
   const isNear =
     claimedDomain !== undefined &&
     matchRepositoryDomain(claimedDomain, graspDomains).relationship !== undefined;
   const addresses = [...(isNear && claimed ? [claimed] : []), ...graspDomains.map((domain) => `_@${domain}`)];
-  return unique(addresses.flatMap((address) => readAddress(address)?.nip05 ?? []));
+  return unique(addresses.flatMap((address) => readNip05Address(address)?.nip05 ?? []));
 }
 
 /** Asks the domain whether the name is this person's. Undefined for what is no address. */
@@ -37,7 +40,7 @@ export async function verifyNip05Identity(
   address: string,
   pubkey: string,
 ): Promise<IdentityVerification | undefined> {
-  const parts = readAddress(address);
+  const parts = readNip05Address(address);
   if (!parts) return undefined;
   const answer = await lookUp(parts.localPart, parts.domain);
   return {

@@ -2,6 +2,7 @@ import "fake-indexeddb/auto";
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { filter, NEVER } from "rxjs";
 import { afterEach, expect, test, vi } from "vitest";
+import { seededRandom } from "@/lib/seeded-random";
 import { person } from "../../../world/people";
 import type { EventAnswer } from "../../../world/relay";
 import { relayPool } from "../relay-pool";
@@ -20,15 +21,6 @@ afterEach(() => {
   vi.useRealTimers();
   relayPool.close();
 });
-
-/** The same numbers in every run. */
-function seededRandom(seed: number): () => number {
-  let state = seed;
-  return () => {
-    state = (state * 48271) % 2147483647;
-    return state / 2147483647;
-  };
-}
 
 /** One visit of the page; what it does not finish is left to the next. */
 async function openPage(relaysOf: (group: string) => string[]) {
