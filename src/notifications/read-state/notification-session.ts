@@ -1,9 +1,11 @@
 import type { Filter } from "applesauce-core/helpers/filter";
 import {
   BehaviorSubject,
+  catchError,
   combineLatest,
   debounceTime,
   distinctUntilChanged,
+  EMPTY,
   from,
   map,
   mergeMap,
@@ -13,6 +15,7 @@ import {
   Subscription,
   startWith,
   switchMap,
+  tap,
 } from "rxjs";
 import { gitIndexRelaysSetting } from "@/device/settings";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
@@ -29,14 +32,19 @@ import {
   repoZapFilter,
 } from "../model/notification-events";
 import { recordNotificationSnapshot } from "../versions/version-history";
+import { compactReadState } from "./compact-read-state";
 import {
   discover,
   watchNotificationInboxRelays,
   watchOwnRepositories,
   watchUnconfirmedZaps,
 } from "./discovery";
+import { eventsOfOthers } from "./events-of-others";
 import { createNotificationHistoryLoader, type NotificationHistoryLoader } from "./history-pager";
-import { broughtBack, idsLeftBehind, type NotificationReadState, readStatesEqual } from "./read-state";
+import type { NotificationChange } from "./local-read-state";
+import type { TimeOf } from "./marks";
+import { NotificationSync } from "./notification-sync";
+import { idsLeftBehind, type NotificationReadState } from "./read-state";
 import {
   readLocalNotificationState,
   saveNotificationTimestamps,
@@ -58,6 +66,7 @@ export interface NotificationSession {
   /** Whether relays are still sending what they hold. */
   readonly discoveryLoading$: BehaviorSubject<boolean>;
   readonly historyLoading$: BehaviorSubject<boolean>;
+  readonly notificationSync: NotificationSync;
   refCount: number;
   /** All that runs for the session. */
   readonly running: Subscription;
@@ -89,9 +98,12 @@ function startSession(pubkey: string): NotificationSession {
   const inboxRelays$ = watchNotificationInboxRelays(pubkey);
   const repositories = watchOwnRepositories(pubkey);
   const running = new Subscription();
+  const readState$ = new BehaviorSubject(readLocalNotificationState(pubkey));
+  let times: ReadonlyMap<string, number> = new Map();
+  const timeOf = (id: string) => eventStore.getEvent(id)?.created_at ?? times.get(id);
   const session: NotificationSession = {
     pubkey,
-    readState$: new BehaviorSubject(readLocalNotificationState(pubkey)),
+    readState$,
     repoCoords$: new BehaviorSubject<readonly string[]>([]),
     unconfirmedZapIds$: new BehaviorSubject<ReadonlySet<string>>(new Set()),
     historyRelays$: combineLatest([inboxRelays$, repositories.relays$]).pipe(
@@ -100,13 +112,21 @@ function startSession(pubkey: string): NotificationSession {
     ),
     discoveryLoading$: new BehaviorSubject(true),
     historyLoading$: new BehaviorSubject(false),
+    notificationSync: new NotificationSync(pubkey, readState$, {
+      timeOf,
+      compact: (state) => compactIfKnown(session, state, timeOf),
+    }),
     refCount: 0,
     running,
   };
-  const { readState$, repoCoords$, unconfirmedZapIds$, discoveryLoading$, historyLoading$ } = session;
+  const { repoCoords$, unconfirmedZapIds$, discoveryLoading$, historyLoading$ } = session;
 
   void recordNotificationSnapshot(pubkey, readState$.value, "Loaded local cache");
-  running.add(readState$.subscribe((state) => keepOnDevice(pubkey, state)));
+  running.add(
+    readState$.subscribe((state) => {
+      times = keepOnDevice(pubkey, state);
+    }),
+  );
   running.add(loadLeftBehind(session, inboxRelays$).subscribe());
   running.add(
     readState$.pipe(pairwise()).subscribe(([before, { ab }]) => {
@@ -132,6 +152,7 @@ function startSession(pubkey: string): NotificationSession {
       .subscribe((isLoading) => discoveryLoading$.next(isLoading)),
   );
   running.add(() => {
+    session.notificationSync.stop();
     session.historyLoader?.destroy();
     for (const stream of [discoveryLoading$, historyLoading$, repoCoords$, unconfirmedZapIds$])
       stream.complete();
@@ -139,11 +160,23 @@ function startSession(pubkey: string): NotificationSession {
   return session;
 }
 
-function keepOnDevice(pubkey: string, state: NotificationReadState): void {
+/** Gives the times of the events that the state names. */
+function keepOnDevice(pubkey: string, state: NotificationReadState): ReadonlyMap<string, number> {
   writeLocalNotificationState(pubkey, state);
-  const named = new Set([...state.ri, ...state.ai]);
-  saveNotificationTimestamps(pubkey, state, Array.from(named, (id) => eventStore.getEvent(id) ?? []).flat());
   void recordNotificationSnapshot(pubkey, state, "Local projection");
+  const named = [...state.ri, ...state.ai].flatMap((id) => eventStore.getEvent(id) ?? []);
+  return saveNotificationTimestamps(pubkey, state, named);
+}
+
+/** While relays are still sending, what they haven't sent yet would count as read and archived. */
+function compactIfKnown(
+  { pubkey, repoCoords$, discoveryLoading$, historyLoader }: NotificationSession,
+  state: NotificationReadState,
+  timeOf: TimeOf,
+): NotificationReadState {
+  if (discoveryLoading$.value || !historyLoader) return state;
+  const events = eventsOfOthers(pubkey, repoCoords$.value);
+  return compactReadState(events, state, pubkey, timeOf, historyLoader.isReadBackTo);
 }
 
 /** Relays are only asked for the newest, so what somebody took out of the archive again is looked up by its id. */
@@ -156,7 +189,9 @@ function loadLeftBehind(
     mergeMap(([state, relays]) => {
       const missing = idsLeftBehind(state).filter((id) => !asked.has(id) && !eventStore.hasEvent(id));
       for (const id of missing) asked.add(id);
-      return from(missing).pipe(mergeMap((id) => eventLoader({ id, relays: [...relays] })));
+      return from(missing).pipe(
+        mergeMap((id) => eventLoader({ id, relays: [...relays] }).pipe(catchError(() => EMPTY))),
+      );
     }),
   );
 }
@@ -202,21 +237,31 @@ export function activateFullHistory(pubkey: string): NotificationHistoryLoader |
   session.running.add(
     loader.historyLoading$.subscribe((isLoading) => session.historyLoading$.next(isLoading)),
   );
+  session.running.add(loadWhatLongListsName(session, loader).subscribe());
   loader.loadMore(HISTORY_PAGE_LIMIT);
   return loader;
 }
 
-/** A change is made to the state as it is at that moment: other windows may have changed it since it was shown. */
-export type NotificationChange = (state: NotificationReadState) => NotificationReadState;
+/** Single ids can be left out of the state once everything since its times is known: for long lists it is worth it. */
+function loadWhatLongListsName(
+  { readState$ }: NotificationSession,
+  loader: NotificationHistoryLoader,
+): Observable<unknown> {
+  const LONG = 300;
+  return combineLatest([readState$, loader.historyLoading$]).pipe(
+    tap(([{ rb, ri, ab, ai }, isLoading]) => {
+      const isLong =
+        (ri.length > LONG && !loader.isReadBackTo(rb)) || (ai.length > LONG && !loader.isReadBackTo(ab));
+      if (isLong && !isLoading && loader.historyHasMore$.value) loader.loadMore(HISTORY_PAGE_LIMIT);
+    }),
+  );
+}
 
 /** Says whether the change could be made. One that replaces the state sets it as a whole, on all devices. */
 export function applyNotificationChange(
-  { readState$ }: NotificationSession,
+  { notificationSync }: NotificationSession,
   change: NotificationChange,
   replace = false,
 ): boolean {
-  const current = readState$.value;
-  const next = replace ? broughtBack(change(current), current) : change(current);
-  if (!readStatesEqual(current, next)) readState$.next(next);
-  return true;
+  return notificationSync.enqueue(change, replace);
 }

@@ -16,10 +16,11 @@ function readJson(key: string): unknown {
   }
 }
 
-function writeJson(key: string, value: unknown): void {
+function writeJson(key: string, value: object): void {
   const text = JSON.stringify(value);
   try {
-    if (localStorage.getItem(key) !== text) localStorage.setItem(key, text);
+    if (text === "{}") localStorage.removeItem(key);
+    else if (localStorage.getItem(key) !== text) localStorage.setItem(key, text);
   } catch {
     // The storage is full or blocked.
   }
@@ -42,21 +43,16 @@ export function readNotificationTimestamps(pubkey: string): Map<string, number> 
 
 const isTime = (value: unknown) => Number.isSafeInteger(value) && Number(value) >= 0;
 
-/** Adds the times of events that the state names, and forgets those that it no longer does. */
+/** Adds the times of events that the state names, and forgets those that it no longer does. Gives all that are kept. */
 export function saveNotificationTimestamps(
   pubkey: string,
   { ri, ai }: Pick<NotificationReadState, "ri" | "ai">,
   events: Iterable<Dated>,
-): void {
+): ReadonlyMap<string, number> {
   const named = new Set([...ri, ...ai]);
   const times = readNotificationTimestamps(pubkey);
   for (const { id, created_at } of events) if (isTime(created_at)) times.set(id, created_at);
   for (const id of times.keys()) if (!named.has(id)) times.delete(id);
-  if (times.size > 0) writeJson(notificationTimestampsKey(pubkey), Object.fromEntries(times));
-  else
-    try {
-      localStorage.removeItem(notificationTimestampsKey(pubkey));
-    } catch {
-      // as above
-    }
+  writeJson(notificationTimestampsKey(pubkey), Object.fromEntries(times));
+  return times;
 }

@@ -1,5 +1,5 @@
 import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
-import { type Dated, unixNow } from "@/lib/newest-first";
+import type { Dated } from "@/lib/newest-first";
 import {
   addedMarks,
   isMarked,
@@ -30,7 +30,7 @@ export interface NotificationReadState {
   rt?: Turns;
   /** The same for the archive. */
   at?: Turns;
-  /** When somebody last brought back an earlier version (unix seconds). What was said before that no longer counts. */
+  /** When somebody last brought back an earlier version (in milliseconds). What was said before no longer counts. */
   v?: number;
 }
 
@@ -100,7 +100,7 @@ export function broughtBack(
   version: NotificationReadState,
   current: NotificationReadState,
 ): NotificationReadState {
-  return { ...structuredClone(version), v: Math.max(unixNow(), (current.v ?? 0) + 1) };
+  return { ...structuredClone(version), v: Math.max(Date.now(), (current.v ?? 0) + 1) };
 }
 
 // Two versions

@@ -1,0 +1,260 @@
+import "fake-indexeddb/auto";
+import { EventStore } from "applesauce-core/event-store";
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { PrivateKeySigner } from "applesauce-signers";
+import { BehaviorSubject, defaultIfEmpty, firstValueFrom, Subject } from "rxjs";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { extraRelaysSetting, lookupRelaysSetting } from "@/device/settings";
+import { InOrder } from "@/lib/in-order";
+import { startPool, startRelay, type TestRelay } from "@/nostr/test-relays";
+import { person } from "../../../world/people";
+import { withMarks, withoutMarks } from "./marks";
+import { NotificationSync } from "./notification-sync";
+import {
+  DEFAULT_NOTIFICATION_READ_STATE,
+  isNotificationArchived,
+  isNotificationRead,
+  type NotificationReadState,
+  withChangedMarks,
+} from "./read-state";
+import type { SyncDevice } from "./sync-device";
+
+const ada = person("ada");
+const event = (n: number) => ({ id: n.toString(16).padStart(64, "0"), created_at: 1_700_000_000 + n });
+
+vi.stubGlobal("window", new EventTarget());
+
+let relays: TestRelay[] = [];
+const cleanUps: (() => unknown)[] = [];
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"], shouldAdvanceTime: true });
+  for (const setting of [extraRelaysSetting, lookupRelaysSetting]) setting.next([]);
+  relays = [await startRelay(), await startRelay(), await startRelay()];
+});
+afterEach(() => {
+  for (const cleanUp of cleanUps.splice(0)) cleanUp();
+  vi.useRealTimers();
+});
+
+/** What the windows of one device share. */
+class Profile {
+  readonly texts = new Map<string, string>();
+  readonly secrets = new Map<string, string>();
+  readonly windows: Subject<string>[] = [];
+  readonly turns = new InOrder();
+  isFull = false;
+
+  /** The storage as one window sees it: it hears of what others write. */
+  openWindow(): Pick<SyncDevice, "storage" | "changesOfOtherWindows$"> {
+    const { texts, windows } = this;
+    const changes$ = new Subject<string>();
+    windows.push(changes$);
+    const tell = (key: string) => {
+      for (const other of windows) if (other !== changes$) setTimeout(() => other.next(key));
+    };
+    const storage: Storage = {
+      get length() {
+        return texts.size;
+      },
+      key: (i) => [...texts.keys()][i] ?? null,
+      getItem: (key) => texts.get(key) ?? null,
+      setItem: (key, text) => {
+        if (this.isFull) throw new Error("QuotaExceededError");
+        texts.set(key, text);
+        tell(key);
+      },
+      removeItem: (key) => {
+        texts.delete(key);
+        tell(key);
+      },
+      clear: () => texts.clear(),
+    };
+    return { storage, changesOfOtherWindows$: changes$ };
+  }
+}
+
+interface Window {
+  sync: NotificationSync;
+  state$: BehaviorSubject<NotificationReadState>;
+  /** How often the person's own signer was asked to open something. */
+  decryptions: () => number;
+  device: SyncDevice;
+}
+
+function openWindow(profile = new Profile(), changed: Partial<SyncDevice> = {}): Window {
+  const store = new EventStore();
+  store.add(ada.sign({ kind: 10002, tags: relays.map(({ url }) => ["r", url]) }));
+  const pool = startPool();
+  const signer = new PrivateKeySigner(ada.secretKey);
+  const decrypt = vi.spyOn(signer.nip44, "decrypt");
+  let isOpen = true;
+  async function send(url: string, published: NostrEvent) {
+    while (isOpen) {
+      const answer = firstValueFrom(pool.relay(url).event(published).pipe(defaultIfEmpty(undefined)));
+      if ((await answer.catch(() => undefined))?.ok !== undefined) return;
+      await new Promise((resolve) => setTimeout(resolve, 100));
+    }
+  }
+  const device: SyncDevice = {
+    ...profile.openWindow(),
+    store,
+    pool,
+    inOrderAcrossWindows: (key, work) => profile.turns.run(key, work),
+    secrets: {
+      read: async (key) => profile.secrets.get(key) ?? null,
+      write: async (key, text) => void profile.secrets.set(key, text),
+      remove: async (key) => void profile.secrets.delete(key),
+      watch: () => () => {},
+    },
+    activeSignerFor: () => signer,
+    readCache: async () => [],
+    publish: async (published) => {
+      for (const { url } of relays) void send(url, published);
+    },
+    ...changed,
+  };
+  const state$ = new BehaviorSubject<NotificationReadState>({ ...DEFAULT_NOTIFICATION_READ_STATE });
+  const knowledge = {
+    timeOf: (id: string) => event(Number.parseInt(id, 16)).created_at,
+    compact: (state: NotificationReadState) => state,
+  };
+  const sync = new NotificationSync(ada.pubkey, state$, knowledge, device);
+  cleanUps.push(() => {
+    isOpen = false;
+    sync.stop();
+  });
+  return { sync, state$, decryptions: () => decrypt.mock.calls.length, device };
+}
+
+const read = (n: number) => (state: NotificationReadState) =>
+  withChangedMarks(state, (marks) => withMarks(marks, [event(n)]));
+const unread = (n: number) => (state: NotificationReadState) =>
+  withChangedMarks(state, (marks) => withoutMarks(marks, [event(n)]));
+const archive = (n: number) => (state: NotificationReadState) =>
+  withChangedMarks(
+    state,
+    (marks) => marks,
+    (marks) => withMarks(marks, [event(n)]),
+  );
+
+function readEvents({ state$: { value } }: Window): number[] {
+  const ids = new Set(value.ri);
+  return [1, 2, 3, 4, 5, 6].filter((n) => isNotificationRead(event(n), value, ids));
+}
+function archivedEvents({ state$: { value } }: Window): number[] {
+  const ids = new Set(value.ai);
+  return [1, 2, 3, 4, 5, 6].filter((n) => isNotificationArchived(event(n), value, ids));
+}
+
+const patience = { timeout: 8000, interval: 20 };
+const isReady = ({ sync }: Window) =>
+  vi.waitFor(() => expect(sync.state$.value.message).toMatch(/up to date/), patience);
+
+/** How many keys, or versions of the state, a relay was sent. */
+const sentTo = ({ relay }: TestRelay, what: "nsec" | "state") =>
+  new Set(
+    relay.frames.flatMap(({ from, text }) => {
+      const [verb, published] = JSON.parse(text);
+      return from === "client" &&
+        verb === "EVENT" &&
+        JSON.stringify(published).includes(`git-notifications-${what}`)
+        ? published.id
+        : [];
+    }),
+  ).size;
+
+it("publishes quick changes once, some seconds after the last, and asks the signer of another device once", async () => {
+  const [phone, desktop] = [openWindow(), openWindow()];
+  await Promise.all([phone, desktop].map(isReady));
+  for (const n of [1, 2, 3]) phone.sync.enqueue(read(n));
+  expect(readEvents(phone)).toEqual([1, 2, 3]);
+  expect(phone.sync.state$.value.pendingChanges).toBe(true);
+  vi.advanceTimersByTime(4000);
+  expect(relays.map((relay) => sentTo(relay, "state"))).toEqual([0, 0, 0]);
+  vi.advanceTimersByTime(1000);
+  await vi.waitFor(() => expect(readEvents(desktop)).toEqual([1, 2, 3]), patience);
+  await isReady(phone);
+  expect(relays.map((relay) => sentTo(relay, "state"))).toEqual([1, 1, 1]);
+  expect([phone.decryptions(), desktop.decryptions()]).toEqual([0, 1]);
+});
+
+it("shows a change in all windows at once, and publishes it from one of them", async () => {
+  const profile = new Profile();
+  const windows = [openWindow(profile), openWindow(profile)] as const;
+  await Promise.all(windows.map(isReady));
+  windows[0].sync.enqueue(read(1));
+  windows[1].sync.enqueue(archive(2));
+  for (const window of windows) {
+    await vi.waitFor(
+      () => expect([readEvents(window), archivedEvents(window)]).toEqual([[1], [2]]),
+      patience,
+    );
+  }
+  vi.advanceTimersByTime(5000);
+  for (const window of windows) {
+    await vi.waitFor(() => expect(window.sync.state$.value.pendingChanges).toBe(false), patience);
+    await isReady(window);
+  }
+  const sent = () => relays.map((relay) => [sentTo(relay, "nsec"), sentTo(relay, "state")]);
+  const once = relays.map(() => [1, 1]);
+  await vi.waitFor(() => expect(sent()).toEqual(once), patience);
+  vi.advanceTimersByTime(6000);
+  await Promise.all(windows.map(isReady));
+  expect(sent()).toEqual(once);
+  expect([...profile.texts.keys()].filter((key) => key.includes("pending"))).toEqual([]);
+});
+
+it("keeps what two devices do when neither has heard of the other", async () => {
+  const [phone, desktop] = [openWindow(), openWindow()];
+  phone.sync.enqueue(read(1));
+  vi.advanceTimersByTime(5000);
+  await vi.waitFor(() => expect(readEvents(desktop)).toEqual([1]), patience);
+  await Promise.all([phone, desktop].map(isReady));
+  phone.sync.enqueue(archive(2));
+  desktop.sync.enqueue(unread(1));
+  vi.advanceTimersByTime(5000);
+  const agree = () => {
+    for (const window of [phone, desktop])
+      expect([readEvents(window), archivedEvents(window)]).toEqual([[], [2]]);
+  };
+  await vi.waitFor(() => {
+    vi.advanceTimersByTime(500);
+    agree();
+  }, patience);
+});
+
+it("makes no change that can't be kept", async () => {
+  const profile = new Profile();
+  const { sync, state$ } = openWindow(profile);
+  profile.isFull = true;
+  expect(sync.enqueue(read(1))).toBe(false);
+  expect(state$.value).toEqual(DEFAULT_NOTIFICATION_READ_STATE);
+  expect(sync.state$.value.message).toMatch(/^This notification change could not be saved/);
+});
+
+// Nobody else would ever get to know the key, and what it signs would be lost.
+it("makes another key when the first could not be sent", async () => {
+  const sent: NostrEvent[] = [];
+  let isRefused = true;
+  const phone = openWindow(new Profile(), {
+    publish: async (published) => {
+      if (isRefused) throw new Error("The disk is full");
+      sent.push(published);
+    },
+  });
+  await isReady(phone);
+  phone.sync.enqueue(read(1));
+  vi.advanceTimersByTime(5000);
+  const message = () => phone.sync.state$.value.message;
+  await vi.waitFor(
+    () => expect(message()).toBe("The notification key could not be created: The disk is full"),
+    patience,
+  );
+  isRefused = false;
+  phone.sync.retry();
+  await vi.waitFor(
+    () => expect(sent.map(({ pubkey }) => pubkey === ada.pubkey)).toEqual([true, false]),
+    patience,
+  );
+});

@@ -1,0 +1,37 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import type { PrivateKeySigner } from "applesauce-signers/signers/private-key-signer";
+import { notificationStateTemplate } from "@/events/app-data/notification-events";
+import { type NotificationReadState, parseNotificationReadState } from "./read-state";
+
+// The state as devices exchange it: encrypted by the key that they share, to itself.
+
+/** The most that one encryption takes. */
+const MOST_BYTES = 65_535;
+
+export async function readStateEvent(
+  event: NostrEvent,
+  signer: PrivateKeySigner,
+): Promise<NotificationReadState> {
+  const text = event.content && (await signer.nip44.decrypt(event.pubkey, event.content));
+  if (text === "") throw new Error("The encrypted notification state is empty");
+  const content: unknown = JSON.parse(text);
+  const state = parseNotificationReadState(content);
+  const canBeJoined = typeof content === "object" && content !== null && "v" in content;
+  // A client that knows but the first four fields replaces what it read, and leaves out the rest.
+  return canBeJoined ? state : { ...state, v: event.created_at * 1000 };
+}
+
+export async function signStateEvent(
+  state: NotificationReadState,
+  previous: NostrEvent | undefined,
+  signer: PrivateKeySigner,
+): Promise<NostrEvent> {
+  const text = JSON.stringify({ ...state, v: state.v ?? 0 });
+  if (text.length > MOST_BYTES) {
+    throw new Error(
+      "It names too many single notifications. Mark all as read, or archive all, to shorten it.",
+    );
+  }
+  const content = await signer.nip44.encrypt(await signer.getPublicKey(), text);
+  return notificationStateTemplate(content, previous).sign(signer);
+}
