@@ -37,6 +37,7 @@ export const pages: Record<
   outbox: { path: "/outbox", as: "ada" },
   notifications: { path: "/notifications", as: "ada" },
   about: { path: "/about" },
+  "social card": { path: "/og-preview" },
   relay: { path: "/relay/nos.lol" },
 
   code: { path: hedgerow },

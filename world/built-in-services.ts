@@ -35,3 +35,5 @@ export const EVENT_VIEWER_URL: string = web("events");
 export const GRASP_INTRODUCTION_URL: string = web("docs");
 export const HASHTREE_PROJECT_URL: string = web("docs");
 export const HASHTREE_GIT_VIEWER_URL: string = web("docs");
+export const NIP34_URL: string = web("docs");
+export const MAKERS = "npub1lz6avxrhh2ny5hth8pp30qz98jv805qule8458a0mvy7lpv2wjwstpudvf";

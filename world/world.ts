@@ -59,6 +59,8 @@ export class World {
       this.add(origin, new BlossomServer(origin, this.reach)),
     );
     this.add(this.origin("people"), this.names);
+    if (services.MAKERS.includes("."))
+      this.add(services.MAKERS, new NameServer(new Map([["_", person("chioma").pubkey]])));
     for (const { host } of services.DEFAULT_ELECTRUMX_SERVERS) this.add(host, this.namecoin);
     const scheme = door.kind === "tls" ? "https" : "http";
     this.corsProxy = this.add(services.CORS_PROXY_URL, new CorsProxy(scheme, this.reach));

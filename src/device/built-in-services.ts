@@ -122,3 +122,12 @@ export const HASHTREE_PROJECT_URL = "https://hashtree.example";
 
 /** Shows repositories kept in hashtree, at "/#/<owner npub>/<repository id>". */
 export const HASHTREE_GIT_VIEWER_URL = "https://viewer.hashtree.example";
+
+/** What Nostr events say about git repositories. */
+export const NIP34_URL = "https://nips.nostr.com/34";
+
+/**
+ * Who makes the product, as the first part of addresses in it: a domain that names their key, or the npub itself. They
+ * take reports in their repositories "brambleport" and "tavrel".
+ */
+export const MAKERS = "makers.brambleport.example";

@@ -14,6 +14,11 @@ const identifierPage = new LazyPart(
   async () => (await import("@/discovery/identifier-router/nip19-page")).Nip19Page,
 );
 
+const aboutPage = new LazyPart(async () => (await import("@/discovery/about/about-page")).AboutPage);
+const socialCardPage = new LazyPart(
+  async () => (await import("@/discovery/about/og-preview-page")).OgPreviewPage,
+);
+
 function LazyPage({ part }: { part: LazyPart<object> }) {
   const Page = useLazyPart(part);
   return Page ? <Page /> : <div className="min-h-dvh" />;
@@ -44,8 +49,8 @@ const ROUTES = createRoutesFromElements(
     {DOCS_REDIRECTS.map(({ path, ...redirect }) => (
       <Route key={path} path={path} element={<DocsMovedPage {...redirect} />} />
     ))}
-    <Route path="/about" element={<PageToCome title="About" />} />
-    <Route path="/og-preview" element={<PageToCome title="Social card" />} />
+    <Route path="/about" element={<LazyPage part={aboutPage} />} />
+    <Route path="/og-preview" element={<LazyPage part={socialCardPage} />} />
     <Route path="/relay/:relaySegment" element={<PageToCome title="Relay" />} />
     <Route path="/coordinator/:coordinatorIdentifier" element={<PageToCome title="CI coordinator" />} />
     <Route path="/provider/:providerIdentifier" element={<PageToCome title="CI provider" />} />
