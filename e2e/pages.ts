@@ -1,4 +1,5 @@
 import { noteEncode } from "nostr-tools/nip19";
+import { ciCoordinator, ciProvider } from "../world/ci-coordinator";
 import { git } from "../world/git";
 import { person } from "../world/people";
 import type { World } from "../world/world";
@@ -92,6 +93,8 @@ export const pages: Record<
     },
   },
   "repository about": { path: `${hedgerow}/about` },
+  coordinator: { path: `/coordinator/${ciCoordinator.npub}`, as: "ada" },
+  provider: { path: `/provider/${ciProvider.npub}` },
   "repository settings": { path: `${hedgerow}/settings`, as: "ada" },
   "advanced repair": { path: `${hedgerow}/settings/advanced`, as: "ada" },
 };

@@ -3,6 +3,11 @@ export function formatCount(value: number): string {
   return String(value).replace(/\B(?=(\d{3})+$)/g, ",");
 }
 
+/** A number with its word: "1 run", "2,000 runs". */
+export function countedText(count: number, one: string, many = `${one}s`): string {
+  return `${formatCount(count)} ${count === 1 ? one : many}`;
+}
+
 let compact: Intl.NumberFormat | undefined;
 
 /** A number in few characters: 1234 reads 1.2k. */

@@ -18,6 +18,10 @@ const aboutPage = new LazyPart(async () => (await import("@/discovery/about/abou
 const socialCardPage = new LazyPart(
   async () => (await import("@/discovery/about/og-preview-page")).OgPreviewPage,
 );
+const coordinatorPage = new LazyPart(
+  async () => (await import("@/ci/coordinators/coordinator-page")).CoordinatorPage,
+);
+const providerPage = new LazyPart(async () => (await import("@/ci/providers/provider-page")).ProviderPage);
 
 function LazyPage({ part }: { part: LazyPart<object> }) {
   const Page = useLazyPart(part);
@@ -52,8 +56,8 @@ const ROUTES = createRoutesFromElements(
     <Route path="/about" element={<LazyPage part={aboutPage} />} />
     <Route path="/og-preview" element={<LazyPage part={socialCardPage} />} />
     <Route path="/relay/:relaySegment" element={<PageToCome title="Relay" />} />
-    <Route path="/coordinator/:coordinatorIdentifier" element={<PageToCome title="CI coordinator" />} />
-    <Route path="/provider/:providerIdentifier" element={<PageToCome title="CI provider" />} />
+    <Route path="/coordinator/:coordinatorIdentifier" element={<LazyPage part={coordinatorPage} />} />
+    <Route path="/provider/:providerIdentifier" element={<LazyPage part={providerPage} />} />
     <Route path="/:nip19" element={<LazyPage part={identifierPage} />} />
     <Route path="/*" element={<RepositoryPages />} />
   </>,

@@ -12,7 +12,10 @@ import { useStreamOf } from "../use-stream-of";
 
 /** The copy of a repository that a readiness list means: that of a person it names, or else the selected one. */
 export function readinessTargetCoordinate(
-  { confirmedMaintainerCoordinates, selectedCoordinate }: RepositoryView,
+  {
+    confirmedMaintainerCoordinates,
+    selectedCoordinate,
+  }: Pick<RepositoryView, "confirmedMaintainerCoordinates" | "selectedCoordinate">,
   readinessPubkeys: readonly string[],
 ): string {
   const ofNamed = confirmedMaintainerCoordinates.find((coordinate) =>

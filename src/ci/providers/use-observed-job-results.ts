@@ -1,0 +1,60 @@
+import { use$ } from "applesauce-react/hooks/use-$";
+import { combineLatest, distinctUntilChanged, map, type Observable, startWith, switchMap } from "rxjs";
+import { gitIndexRelaysSetting } from "@/device/settings";
+import { CiJobResult } from "@/events/ci/workflow-records";
+import { CI_JOB_RESULT_KIND, RELAY_LIST_KIND } from "@/events/event-kinds";
+import { readMailboxes } from "@/events/lists/mailboxes";
+import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
+import { sameStringList, sortedSetKey } from "@/lib/sets";
+import { eventStore } from "@/nostr/event-store";
+import { relayPool } from "@/nostr/relay-pool";
+import { queryRelaySettlement, type RelaySettlement } from "@/nostr/subscriptions/relay-settlement";
+import { watchCiIdentityEvents } from "../ci-relay-queries";
+
+const JOB_HISTORY_LIMIT = 100;
+
+export interface ObservedJobResults {
+  /** Newest first. */
+  jobs: readonly CiJobResult[];
+  /** The relays have told what they know. */
+  settled: boolean;
+  /** Some relay didn't answer, or there was none to ask. */
+  partial: boolean;
+}
+
+const NOTHING_YET: ObservedJobResults = { jobs: [], settled: false, partial: false };
+const NOT_SETTLED: RelaySettlement = { settled: false, relayCount: 0, failedRelayCount: 0 };
+
+/** The jobs that a key has signed results of, as far as the hinted relays, its own and the index relays know. */
+export function useObservedJobResults(pubkey: string, relayHints: readonly string[]): ObservedJobResults {
+  return use$(() => watchJobResults(pubkey, relayHints), [pubkey, sortedSetKey(relayHints)]) ?? NOTHING_YET;
+}
+
+function watchJobResults(pubkey: string, relayHints: readonly string[]): Observable<ObservedJobResults> {
+  const outboxes$ = eventStore
+    .replaceable(RELAY_LIST_KIND, pubkey)
+    .pipe(map((relayList) => (relayList ? readMailboxes(relayList).outboxes : [])));
+  const query$ = combineLatest([outboxes$, gitIndexRelaysSetting]).pipe(
+    map(([outboxes, indexRelays]) => uniqueWebSocketRelayUrls([...relayHints, ...outboxes, ...indexRelays])),
+    distinctUntilChanged(sameStringList),
+    switchMap((relays) => {
+      const filter = { kinds: [CI_JOB_RESULT_KIND], authors: [pubkey], limit: JOB_HISTORY_LIMIT };
+      return queryRelaySettlement(relayPool, relays, [filter], eventStore, {});
+    }),
+  );
+  const jobs$ = eventStore
+    .timeline({ kinds: [CI_JOB_RESULT_KIND], authors: [pubkey] })
+    .pipe(map((events) => events.slice(0, JOB_HISTORY_LIMIT).map((event) => new CiJobResult(event))));
+  return combineLatest([
+    jobs$,
+    watchCiIdentityEvents(pubkey).pipe(startWith(NOT_SETTLED)),
+    query$.pipe(startWith(NOT_SETTLED)),
+  ]).pipe(
+    map(([jobs, identity, query]) => ({
+      jobs,
+      settled: identity.settled && query.settled,
+      partial:
+        identity.failedRelayCount + query.failedRelayCount > 0 || (query.settled && query.relayCount === 0),
+    })),
+  );
+}
