@@ -21,6 +21,7 @@ async function commitPath(world: World, repository: string, name: string): Promi
 
 const hedgerow = `/${person("ada").npub}/hedgerow`;
 const archipelago = `/${person("grace").npub}/archipelago`;
+const tidewater = `/${person("grace").npub}/tidewater`;
 const thicket = `/${person("hiro").npub}/thicket`;
 
 /** Every page of the client, as `npm run screens` shows it. Add yours; `as` is who is signed in. */
@@ -92,6 +93,13 @@ export const pages: Record<
       return `${hedgerow}/prs/${root}/commit/${noteEncode(last)}`;
     },
   },
+  releases: { path: `${hedgerow}/releases` },
+  "releases of several applications": { path: `${tidewater}/releases` },
+  "no releases": { path: `/${person("chioma").npub}/kettle/releases` },
+  release: { path: (world) => `${hedgerow}/releases/${eventId(world, 30063, "hedgerow@1.1")}` },
+  "missing release": { path: `${hedgerow}/releases/${"0".repeat(64)}` },
+  applications: { path: `${tidewater}/releases/apps` },
+  application: { path: (world) => `${hedgerow}/releases/apps/${eventId(world, 32267, '"Hedgerow"')}` },
   "repository about": { path: `${hedgerow}/about` },
   coordinator: { path: `/coordinator/${ciCoordinator.npub}`, as: "ada" },
   provider: { path: `/provider/${ciProvider.npub}` },

@@ -207,12 +207,17 @@ export function watchRepositoryReleases(
   });
 }
 
+/** The same with the offer to ask the relays again. */
+export interface LoadedReleases extends RepositoryReleases {
+  readonly retry: () => void;
+}
+
 /** The applications, releases and release files that the maintainers of a repository publish for it. */
 export function useRepositoryReleases(
   repo: Pick<RepositoryView, "confirmedMaintainers" | "confirmedMaintainerCoordinates"> | undefined,
   relays: LiveRelayGroup | undefined,
   isPrivate: boolean,
-): RepositoryReleases & { readonly retry: () => void } {
+): LoadedReleases {
   const maintainers = repo?.confirmedMaintainers ?? [];
   const coordinates = repo?.confirmedMaintainerCoordinates ?? [];
   const [retries$] = useState(() => new Subject<void>());

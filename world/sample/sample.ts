@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { encrypt, getConversationKey } from "nostr-tools/nip44";
 import type { NostrEvent } from "nostr-tools/pure";
 import {
@@ -23,6 +24,7 @@ import type { BuiltInServices, World } from "../world";
 import { ciRunEvents, FULL_LOG, FULL_LOG_PATH } from "./ci-runs";
 import { inhabitants } from "./inhabitants";
 import { type RepositoryPlan, repositoryPlans } from "./repositories";
+import { type StoredFile, softwareEvents } from "./software";
 import { likeEvent, topicEvents } from "./topic-events";
 
 interface SampleRepository {
@@ -37,6 +39,8 @@ interface SampleRepository {
 interface Sample {
   events: Map<string, NostrEvent[]>;
   repositories: SampleRepository[];
+  /** On every media server. */
+  files: StoredFile[];
 }
 
 const day = 86_400;
@@ -63,6 +67,7 @@ async function refTags(folder: string): Promise<string[][]> {
 class Composer {
   readonly events = new Map<string, NostrEvent[]>();
   readonly repositories: SampleRepository[] = [];
+  readonly files: StoredFile[] = [];
   /** The last midnight, so that a day's links stay good through restarts. */
   readonly now = Math.floor(Date.now() / 1000 / day) * day;
   private readonly services: BuiltInServices;
@@ -72,6 +77,12 @@ class Composer {
     this.services = world.services;
     this.privateServer = world.origin("members-only");
   }
+
+  private readonly storeFile = (file: StoredFile) => {
+    this.files.push(file);
+    const sha256 = createHash("sha256").update(file.bytes).digest("hex");
+    return { url: `${new URL(this.services.DEFAULT_BLOSSOM_SERVERS[0] ?? "").origin}/${sha256}`, sha256 };
+  };
 
   private publish(relays: readonly string[], events: readonly NostrEvent[]): void {
     for (const relay of new Set(relays)) {
@@ -212,6 +223,7 @@ class Composer {
     }
     if (plan.usesCi)
       this.publish(itemRelays, await ciRunEvents(setting, items, this.world.origin("windrow-logs")));
+    this.publish(itemRelays, await softwareEvents(plan.id, setting, this.storeFile));
     if (!isPrivate) this.addStars(plan, announcements[0], itemRelays);
   }
 
@@ -259,11 +271,14 @@ const samples = new Map<BuiltInServices, Promise<Sample>>();
 export async function addSample(world: World): Promise<void> {
   const made = samples.get(world.services) ?? compose(world);
   samples.set(world.services, made);
-  const { events, repositories } = await made;
+  const { events, repositories, files } = await made;
   for (const [relay, published] of events) world.relay(relay).stored.load(published);
   for (const { person: self, picture } of inhabitants) {
     world.names.names.set(self.name, self.pubkey);
     for (const server of world.blossomServers) server.store(Buffer.from(picture), "image/svg+xml");
+  }
+  for (const server of world.blossomServers) {
+    for (const { bytes, type } of files) server.store(bytes, type);
   }
   for (const { folder, state, cloneUrls } of repositories) {
     for (const url of cloneUrls) {

@@ -67,7 +67,7 @@ export const SUB_PAGES: { readonly [Name in RepoSubPageName]: SubPage<Name> } = 
   about: page(TextSkeleton, async () => (await import("@/repo/about/about-page")).RepoAboutPage),
   actions: publicPage(ListSkeleton, toCome("Actions")),
   "action-coordinators": publicPage(ListSkeleton, toCome("CI coordinators")),
-  releases: publicPage(ListSkeleton, toCome("Releases")),
+  releases: publicPage(ListSkeleton, async () => (await import("@/releases/releases-page")).ReleasesPage),
   edit: publicPage(TextSkeleton, async () => RedirectToSettings),
   settings: publicPage(
     TextSkeleton,

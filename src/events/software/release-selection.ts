@@ -14,11 +14,6 @@ export function toSoftwareApplications(events: readonly NostrEvent[]): SoftwareA
   return events.filter(isValidSoftwareApplication).map((event) => new SoftwareApplication(event));
 }
 
-/** The same by name, as people choose from them. */
-export function softwareApplicationsOf(events: readonly NostrEvent[]): SoftwareApplication[] {
-  return toSoftwareApplications(events).sort((a, b) => a.name.localeCompare(b.name));
-}
-
 /** Asks for the releases of each application by its own publisher; `limit` counts for each application. */
 export function releaseFiltersForApplications(
   applications: readonly SoftwareApplication[],

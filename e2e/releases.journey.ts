@@ -1,0 +1,139 @@
+import assert from "node:assert/strict";
+import { createHash } from "node:crypto";
+import { readFile } from "node:fs/promises";
+import type { Page } from "playwright-core";
+import { person } from "../world/people";
+import type { World } from "../world/world";
+import { expectAccessible } from "./accessibility";
+import { eventually, type Journeys, notice } from "./journey";
+
+const ada = person("ada");
+const hedgerow = `/${ada.npub}/hedgerow`;
+
+async function shownHash(page: Page, file: string): Promise<string> {
+  const row = page.getByRole("listitem").filter({ hasText: file });
+  return /SHA-256 (\w{64})/.exec((await row.textContent()) ?? "")?.[1] ?? "";
+}
+
+async function hashOfDownload(page: Page, file: string): Promise<string> {
+  const [download] = await Promise.all([
+    page.waitForEvent("download"),
+    page.getByRole("link", { name: `Download ${file}` }).click(),
+  ]);
+  assert.equal(download.suggestedFilename(), file);
+  return createHash("sha256")
+    .update(await readFile(await download.path()))
+    .digest("hex");
+}
+
+/** An application of hedgerow with as many releases, the newest first. */
+function publishReleases(world: World, appId: string, count: number) {
+  const relay = world.graspServers[0]?.relay;
+  assert(relay);
+  const coordinate = `32267:${ada.pubkey}:${appId}`;
+  const tags = [
+    ["d", appId],
+    ["name", `The ${appId}`],
+    ["a", `30617:${ada.pubkey}:hedgerow`],
+  ];
+  relay.publish(ada.sign({ kind: 32267, tags }));
+  const releases = Array.from({ length: count }, (_, i) => {
+    const version = `${count - i}.0`;
+    const created_at = 1_600_000_000 - i;
+    const asset = ada.sign({
+      kind: 3063,
+      created_at,
+      tags: [
+        ["i", appId],
+        ["version", version],
+        ["m", "text/plain"],
+        ["x", "a".repeat(64)],
+        ["filename", `${appId}-${version}.txt`],
+      ],
+    });
+    const release = ada.sign({
+      kind: 30063,
+      created_at,
+      tags: [
+        ["d", `${appId}@${version}`],
+        ["a", coordinate],
+        ["i", appId],
+        ["version", version],
+        ["c", "main"],
+        ["e", asset.id],
+      ],
+    });
+    for (const event of [asset, release]) relay.publish(event);
+    return { id: release.id, assetId: asset.id };
+  });
+  return { coordinate, releases };
+}
+
+export const journeys: Journeys = {
+  "what people download is the file that was released, whatever a media server sends": async ({
+    world,
+    visitor,
+  }) => {
+    const page = await visitor();
+    await page.goto(hedgerow);
+    await page.getByRole("link", { name: "View release v1.1" }).click();
+    await page.getByText("Latest", { exact: true }).waitFor();
+    const [good, partly, forged] = ["linux-x86_64.tar.gz", "darwin-arm64.tar.gz", "windows-x86_64.zip"].map(
+      (ending) => `hedgerow-1.1-${ending}`,
+    );
+    assert(good && partly && forged);
+    assert.equal(await hashOfDownload(page, good), await shownHash(page, good));
+    await expectAccessible(page);
+
+    const other = { bytes: Buffer.from("something else"), type: "application/gzip" };
+    const hash = await shownHash(page, partly);
+    world.blossomServers[0]?.blobs.set(hash, other);
+    assert.equal(await hashOfDownload(page, partly), hash); // another server has it
+
+    for (const server of world.blossomServers) server.blobs.set(await shownHash(page, forged), other);
+    await page.getByRole("link", { name: `Download ${forged}` }).click();
+    await notice(
+      page,
+      "The server sent another file than the one that was released. It was not saved.",
+    ).waitFor();
+  },
+
+  "a link leads to one of many releases, and to a file of it": async ({ world, visitor }) => {
+    const { releases } = publishReleases(world, "shears", 25);
+    const { coordinate } = publishReleases(world, "rake", 17);
+    const [last, old] = [releases[24], releases[20]];
+    assert(last && old);
+    const page = await visitor();
+    // 42 and the three of the sample: the oldest one is far down.
+    await page.goto(`${hedgerow}/releases#release-${last.id}`);
+    const card = page.locator(`#release-${last.id}`);
+    const isInView = () =>
+      card.evaluate((element) => {
+        const { top, bottom } = element.getBoundingClientRect();
+        return top >= 0 && bottom <= window.innerHeight;
+      });
+    await eventually(async () => assert(await isInView()));
+    const index = page.getByRole("navigation", { name: "Release list" });
+    await eventually(async () =>
+      assert.equal(await index.locator("[aria-current]").textContent(), "The shears v1.0"),
+    );
+
+    await page.getByRole("button", { name: "The rake" }).click();
+    await page.waitForURL((url) => url.searchParams.get("application") === coordinate);
+    await eventually(async () => assert.equal(await page.getByRole("article").count(), 17));
+    await page.goBack();
+    await page.waitForURL("about:blank");
+
+    await page.goto(`${hedgerow}/releases#${old.assetId.slice(0, 15)}`);
+    await page.getByText("shears-5.0.txt").waitFor();
+  },
+
+  "a release that no relay has can be asked for again": async ({ world, visitor }) => {
+    const page = await visitor();
+    await page.goto(`${hedgerow}/releases/${"0".repeat(64)}`);
+    await page.getByText("Could not find this release on the searched relays.").waitFor();
+    const asked = world.relays.flatMap((relay) => relay.frames).length;
+    await page.getByRole("button", { name: "Retry now" }).click();
+    await eventually(() => assert(world.relays.flatMap((relay) => relay.frames).length > asked));
+  },
+};

@@ -1,0 +1,84 @@
+import { AppWindow } from "lucide-react";
+import { Link } from "react-router";
+import type { SoftwareApplication } from "@/events/software/software-records";
+import { UserLink } from "@/identity/people/user-link";
+import { formatCount } from "@/lib/number-text";
+import { EventActionBar } from "@/repo/event-action-bar";
+import { useRepoContext } from "@/repo/repo-context";
+import { BackLink } from "@/ui/back-link";
+import { Badge } from "@/ui/controls/badge";
+import { ReleasesLoadingCard } from "../release-card";
+import type { ReleaseShelf } from "../use-release-shelf";
+import { ApplicationIcon } from "./application-icon";
+
+/** What the repository builds, each application with what can be done with it. */
+export function ApplicationList({ shelf }: { shelf: ReleaseShelf }) {
+  const { basePath } = useRepoContext();
+  const { applications, applicationsSettled } = shelf.software;
+  return (
+    <div className="flex flex-col gap-4">
+      <BackLink to={`${basePath}/releases`} label="Releases" />
+      <div className="flex flex-wrap items-center gap-2">
+        <h1 className="text-lg font-semibold">Applications</h1>
+        {applications.length > 0 && <Badge variant="secondary">{formatCount(applications.length)}</Badge>}
+      </div>
+      {applications.length > 0 ? (
+        <ul className="grid gap-4 md:grid-cols-2">
+          {applications.map((application) => (
+            <li key={application.coordinate} className="min-w-0">
+              <ApplicationCard application={application} shelf={shelf} />
+            </li>
+          ))}
+        </ul>
+      ) : applicationsSettled ? (
+        <NoApplicationsCard />
+      ) : (
+        <ReleasesLoadingCard />
+      )}
+    </div>
+  );
+}
+
+function ApplicationCard({ application, shelf }: { application: SoftwareApplication; shelf: ReleaseShelf }) {
+  const { appId, name, summary, pubkey, coordinate } = application;
+  const count = shelf.software.releases.filter(
+    ({ applicationCoordinate }) => applicationCoordinate === coordinate,
+  ).length;
+  return (
+    <article className="flex h-full flex-col gap-3 rounded-lg border bg-surface py-3 pr-2 pl-4">
+      <div className="flex min-w-0 items-start gap-3">
+        <ApplicationIcon application={application} size="md" />
+        <div className="min-w-0 flex-1">
+          <h2 className="truncate text-base font-semibold">
+            <Link to={shelf.pathOf(application)} className="hover:text-accent">
+              {name}
+            </Link>
+          </h2>
+          <p className="truncate font-mono text-xs text-muted">{appId}</p>
+        </div>
+        <EventActionBar event={application.event} />
+      </div>
+      {summary && <p className="pr-2 [overflow-wrap:anywhere]">{summary}</p>}
+      <p className="mt-auto flex flex-wrap items-center gap-x-3 gap-y-1 text-sm text-muted">
+        <span>
+          {formatCount(count)} {count === 1 ? "release" : "releases"}
+        </span>
+        <span className="inline-flex min-w-0 items-center gap-1.5">
+          Publisher: <UserLink pubkey={pubkey} />
+        </span>
+      </p>
+    </article>
+  );
+}
+
+function NoApplicationsCard() {
+  return (
+    <div className="flex flex-col items-center gap-2 rounded-lg border border-dashed px-4 py-12 text-center">
+      <AppWindow className="size-8 text-muted" aria-hidden />
+      <p className="font-semibold">No applications linked</p>
+      <p className="text-muted">
+        Add the product this repository builds, or link an application you already publish.
+      </p>
+    </div>
+  );
+}

@@ -1,0 +1,183 @@
+import { ChevronRight, Download, LoaderCircle } from "lucide-react";
+import { type MouseEvent, type ReactNode, useState } from "react";
+import type { SoftwareAsset, SoftwareRelease } from "@/events/software/software-records";
+import { formatByteSize } from "@/lib/number-text";
+import { unique } from "@/lib/sets";
+import { eventAnchorId } from "@/links/event-reference";
+import { blossomBlobUrl, useBlossomServers } from "@/nostr/blossom/blossom-servers";
+import { EventActionBar } from "@/repo/event-action-bar";
+import { mergeClassNames } from "@/ui/class-names";
+import { Badge } from "@/ui/controls/badge";
+import { Collapsible, CollapsibleContent, CollapsibleTrigger } from "@/ui/controls/collapsible";
+import { Skeleton } from "@/ui/controls/skeleton";
+import { downloadFile } from "@/ui/download-file";
+import { RetryControls } from "@/ui/feedback/retry-controls";
+import { useAutoRetry } from "@/ui/feedback/use-auto-retry";
+import { useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
+import { useAddressedAnchors, useAnchorHighlight } from "@/ui/use-anchor-highlight";
+import { fetchReleasedFile } from "./fetch-released-file";
+import type { LoadedReleases } from "./use-repository-releases";
+
+const HIGHLIGHTS = { strong: "bg-accent-soft", subtle: "bg-accent-soft/50", none: "" } as const;
+
+interface ReleaseAssetListProps {
+  release: SoftwareRelease;
+  software: LoadedReleases;
+  /** Until people open or close it themselves; it also opens when the address names one of the files. */
+  opensByItself: boolean;
+}
+
+export function ReleaseAssetList({ release, software, opensByItself }: ReleaseAssetListProps) {
+  const { assetsById, assetsSettled, retry } = software;
+  const { focused } = useAddressedAnchors();
+  const isAddressed = release.assets.some(({ id }) => focused.includes(eventAnchorId(id)));
+  const [chosen, setChosen] = useState<boolean>();
+  const isMissingSome = release.assets.some(({ id }) => !assetsById.has(id));
+  const recovery = useAutoRetry({
+    resourceKey: release.event.id,
+    failed: assetsSettled && isMissingSome,
+    busy: !assetsSettled,
+    onRetry: retry,
+  });
+  const row = (id: string): ReactNode => {
+    const asset = assetsById.get(id);
+    if (asset) return <ReleaseAssetRow asset={asset} />;
+    if (!assetsSettled) return <Skeleton className="m-3 h-9" />;
+    return (
+      <div className="flex flex-col gap-2 px-4 py-3 text-sm text-muted">
+        <p>Asset metadata is unavailable from the repository relays and Zapstore.</p>
+        <RetryControls recovery={recovery} />
+      </div>
+    );
+  };
+  return (
+    <Collapsible
+      open={chosen ?? (opensByItself || isAddressed)}
+      onOpenChange={setChosen}
+      className="border-t"
+    >
+      <CollapsibleTrigger className="group flex h-10 w-full items-center gap-2 px-4 text-left text-sm font-medium hover:bg-raised max-md:h-11">
+        <ChevronRight
+          aria-hidden
+          className="size-4 text-muted transition-transform group-data-[state=open]:rotate-90"
+        />
+        Assets
+        <Badge variant="secondary">{release.assets.length}</Badge>
+      </CollapsibleTrigger>
+      <CollapsibleContent>
+        <ul className="divide-y border-t">
+          {release.assets.map(({ id }) => (
+            <li key={id}>{row(id)}</li>
+          ))}
+        </ul>
+      </CollapsibleContent>
+    </Collapsible>
+  );
+}
+
+function ReleaseAssetRow({ asset }: { asset: SoftwareAsset }) {
+  const { ref, highlight } = useAnchorHighlight(eventAnchorId(asset.event.id));
+  const servers = useBlossomServers();
+  const addresses = unique(
+    [asset.downloadUrl, ...servers.map((server) => blossomBlobUrl(server, asset.sha256))].filter(
+      (address) => address !== undefined,
+    ),
+  );
+  const { progress, download } = useCheckedDownload(asset, addresses);
+  const Icon = progress === undefined ? Download : LoaderCircle;
+  const [address] = addresses;
+  return (
+    <div
+      id={eventAnchorId(asset.event.id)}
+      ref={ref}
+      className={mergeClassNames(
+        "relative flex scroll-mt-18 items-center gap-2.5 py-2.5 pr-2 pl-4 transition-colors",
+        address && "hover:bg-raised",
+        HIGHLIGHTS[highlight],
+      )}
+    >
+      <Icon
+        aria-hidden
+        className={mergeClassNames(
+          "mt-0.5 size-4 shrink-0 self-start text-muted",
+          progress !== undefined && "animate-spin",
+        )}
+      />
+      <div className="min-w-0 flex-1">
+        <div className="flex flex-wrap items-center gap-x-2 gap-y-1">
+          {address ? (
+            <a
+              href={address}
+              target="_blank"
+              rel="noopener noreferrer"
+              aria-label={`Download ${asset.filename}`}
+              onClick={download}
+              className="font-medium [overflow-wrap:anywhere] after:absolute after:inset-0 hover:text-accent"
+            >
+              {asset.filename}
+            </a>
+          ) : (
+            <span className="font-medium [overflow-wrap:anywhere]">{asset.filename}</span>
+          )}
+          <span className="text-sm text-muted tabular-nums">
+            {progress === undefined ? formatByteSize(asset.size) : `Downloading… ${progress}`}
+          </span>
+          {unique(asset.platforms).map((platform) => (
+            <Badge key={platform} variant="outline">
+              {platform}
+            </Badge>
+          ))}
+        </div>
+        <p
+          title="SHA-256 checksum"
+          className="relative mt-0.5 w-fit font-mono text-xs [overflow-wrap:anywhere] text-muted"
+        >
+          SHA-256 {asset.sha256}
+        </p>
+      </div>
+      <EventActionBar event={asset.event} className="relative" />
+    </div>
+  );
+}
+
+/** A press on the link gives the released file or none. Opened in another way, it is what its server makes of it. */
+function useCheckedDownload(asset: SoftwareAsset, addresses: readonly string[]) {
+  const { toast } = useRecoveryToast();
+  const [received, setReceived] = useState<number>();
+
+  async function fetchAndSave(): Promise<void> {
+    setReceived(0);
+    const file = await fetchReleasedFile(addresses, asset.sha256, setReceived);
+    setReceived(undefined);
+    if (file.status === "fetched") return downloadFile(asset.filename, file.content);
+    const isForged = file.status === "forged";
+    toast({
+      title: `Failed to download ${asset.filename}`,
+      variant: "destructive",
+      description: isForged
+        ? "The server sent another file than the one that was released. It was not saved."
+        : "No server lets this page read the file, so its checksum can't be checked here.",
+      recovery: isForged
+        ? { action: fetchAndSave }
+        : {
+            label: "Download unchecked",
+            action: () => window.open(addresses[0], "_blank", "noopener,noreferrer"),
+          },
+    });
+  }
+
+  return {
+    /** Undefined while nothing is being downloaded. */
+    progress:
+      received === undefined
+        ? undefined
+        : asset.size
+          ? `${Math.min(100, Math.floor((100 * received) / asset.size))}%`
+          : formatByteSize(received),
+    download(event: MouseEvent) {
+      if (event.metaKey || event.ctrlKey || event.shiftKey || event.altKey) return;
+      event.preventDefault();
+      if (received === undefined) void fetchAndSave();
+    },
+  };
+}

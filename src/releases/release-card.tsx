@@ -1,0 +1,200 @@
+import { GitCommitHorizontal, Package, Tag, TriangleAlert } from "lucide-react";
+import { Suspense } from "react";
+import { Link } from "react-router";
+import type { SoftwareApplication, SoftwareRelease } from "@/events/software/software-records";
+import { UserLink } from "@/identity/people/user-link";
+import { formatRelativeTime, formatUnixTime, unixToIsoTimestamp } from "@/lib/time-text";
+import { withVersionPrefix } from "@/lib/version-order";
+import { LazyMarkdownContent } from "@/markdown/lazy-markdown-content";
+import { EventActionBar } from "@/repo/event-action-bar";
+import { useRepoContext } from "@/repo/repo-context";
+import { mergeClassNames } from "@/ui/class-names";
+import { Badge } from "@/ui/controls/badge";
+import { Skeleton } from "@/ui/controls/skeleton";
+import { useAnchorHighlight } from "@/ui/use-anchor-highlight";
+import { ReleaseAssetList } from "./release-assets";
+import { releaseAnchorId } from "./release-list-position";
+import { matchReleaseGitTag, type ReleaseGitTag } from "./release-versions";
+import type { LoadedReleases } from "./use-repository-releases";
+
+interface ReleaseCardProps {
+  release: SoftwareRelease;
+  application: SoftwareApplication | undefined;
+  software: LoadedReleases;
+  /** Undefined as long as nobody has told them. */
+  gitTags: readonly ReleaseGitTag[] | undefined;
+  isLatest: boolean;
+  heading: "h1" | "h2" | "h3";
+  releasePath?: string;
+  applicationPath?: string | undefined;
+}
+
+export function ReleaseCard({
+  release,
+  application,
+  software,
+  gitTags,
+  isLatest,
+  heading: Heading,
+  releasePath,
+  applicationPath,
+}: ReleaseCardProps) {
+  const { ref } = useAnchorHighlight(releaseAnchorId(release));
+  const name = application?.name ?? release.appId;
+  return (
+    <article
+      id={releaseAnchorId(release)}
+      ref={ref}
+      tabIndex={-1}
+      className={mergeClassNames(
+        "scroll-mt-18 rounded-lg border bg-surface outline-none",
+        isLatest && "border-open",
+      )}
+    >
+      <header className="flex items-start gap-2 pt-3 pr-2 pl-4">
+        <div className="min-w-0 flex-1">
+          <div className="flex flex-wrap items-center gap-x-2 gap-y-1">
+            <Heading className="text-lg font-semibold [overflow-wrap:anywhere]">
+              {application && applicationPath ? (
+                <Link to={applicationPath} className="hover:text-accent">
+                  {name}
+                </Link>
+              ) : (
+                name
+              )}{" "}
+              {releasePath ? (
+                <Link to={releasePath} className="hover:text-accent">
+                  {release.version}
+                </Link>
+              ) : (
+                release.version
+              )}
+            </Heading>
+            {isLatest && <Badge className="bg-open-soft text-open">Latest</Badge>}
+            {release.channel !== "main" && <Badge variant="outline">{release.channel}</Badge>}
+          </div>
+          <ReleaseByline release={release} gitTags={gitTags} />
+        </div>
+        <EventActionBar event={release.event} />
+      </header>
+      <div className="px-4 pt-3 pb-4">
+        {release.notes.trim() ? (
+          <Suspense fallback={<NotesSkeleton />}>
+            <LazyMarkdownContent content={release.notes} />
+          </Suspense>
+        ) : (
+          <p className="text-muted italic">No release notes provided.</p>
+        )}
+      </div>
+      <ReleaseAssetList release={release} software={software} opensByItself={isLatest} />
+    </article>
+  );
+}
+
+function ReleaseByline({
+  release,
+  gitTags,
+}: {
+  release: SoftwareRelease;
+  gitTags: readonly ReleaseGitTag[] | undefined;
+}) {
+  const { basePath } = useRepoContext();
+  const { version, commit } = release;
+  const { created_at } = release.event;
+  const time = formatRelativeTime(created_at, { addSuffix: true });
+  return (
+    <div className="mt-1 flex flex-wrap items-center gap-x-1.5 gap-y-1 text-sm text-muted">
+      <UserLink pubkey={release.pubkey} nameClassName="font-medium text-ink" />
+      <span>released this</span>
+      {time && (
+        <time
+          dateTime={unixToIsoTimestamp(created_at)}
+          title={formatUnixTime(created_at, "MMM d, yyyy 'at' h:mm a") ?? undefined}
+        >
+          {time}
+        </time>
+      )}
+      <span aria-hidden>·</span>
+      <span className="inline-flex min-w-0 items-center gap-1">
+        <Tag className="size-3.5 shrink-0" aria-hidden />
+        <span className="truncate">{withVersionPrefix(version)}</span>
+      </span>
+      {commit && (
+        <>
+          <span aria-hidden>·</span>
+          <Link
+            to={`${basePath}/commit/${commit}`}
+            title={commit}
+            className="inline-flex items-center gap-1 font-mono text-xs hover:text-accent"
+          >
+            <GitCommitHorizontal className="size-3.5" aria-hidden />
+            {commit.slice(0, 12)}
+          </Link>
+          {gitTags && <GitTagWarning version={version} commit={commit} gitTags={gitTags} />}
+        </>
+      )}
+    </div>
+  );
+}
+
+/** Says when the repository's own tag doesn't stand for what the release says it was built from. */
+function GitTagWarning({
+  version,
+  commit,
+  gitTags,
+}: {
+  version: string;
+  commit: string;
+  gitTags: readonly ReleaseGitTag[];
+}) {
+  const match = matchReleaseGitTag(version, commit, gitTags);
+  if (match.status === "match") return null;
+  const isMissing = match.status === "missing-tag";
+  return (
+    <Badge
+      className="bg-warning-soft text-warning"
+      title={
+        isMissing
+          ? `No Git tag matches release version ${version}`
+          : `Git tag ${match.tag.name} peels to ${match.tag.commitId}, not ${commit}`
+      }
+    >
+      <TriangleAlert aria-hidden />
+      {isMissing ? "Git tag not found" : "Tag points elsewhere"}
+    </Badge>
+  );
+}
+
+function NotesSkeleton() {
+  return (
+    <div className="space-y-2">
+      <Skeleton className="h-4 w-4/5" />
+      <Skeleton className="h-4 w-3/5" />
+    </div>
+  );
+}
+
+export function NoReleasesCard() {
+  return (
+    <div className="flex flex-col items-center gap-2 rounded-lg border border-dashed px-4 py-12 text-center">
+      <Package className="size-8 text-muted" aria-hidden />
+      <p className="font-semibold">No releases</p>
+      <p className="text-muted">No releases were found on this repository’s relays or Zapstore.</p>
+    </div>
+  );
+}
+
+export function ReleasesLoadingCard() {
+  return (
+    <div role="status" aria-label="Loading releases" className="space-y-4">
+      {["first", "second"].map((card) => (
+        <div key={card} className="rounded-lg border bg-surface p-4">
+          <Skeleton className="h-6 w-48 max-w-2/3" />
+          <Skeleton className="mt-2 h-4 w-72 max-w-4/5" />
+          <Skeleton className="mt-5 h-4 w-4/5" />
+          <Skeleton className="mt-2 h-4 w-3/5" />
+        </div>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,120 @@
+import { AppWindow } from "lucide-react";
+import type { ReactNode } from "react";
+import { Link, useSearchParams } from "react-router";
+import { formatCount } from "@/lib/number-text";
+import { useRepoContext } from "@/repo/repo-context";
+import { Badge } from "@/ui/controls/badge";
+import { Button } from "@/ui/controls/button";
+import { EndOfList } from "@/ui/end-of-list";
+import { NoReleasesCard, ReleaseCard, ReleasesLoadingCard } from "./release-card";
+import { useReleaseListPosition } from "./release-list-position";
+import { ReleaseListSidebar } from "./release-list-sidebar";
+import type { ReleaseShelf } from "./use-release-shelf";
+
+/** All releases of the repository, or those of the application that the address names. */
+export function ReleaseList({ shelf }: { shelf: ReleaseShelf }) {
+  const { basePath } = useRepoContext();
+  const { software, applicationByCoordinate, latestIds, gitTags, pathOf } = shelf;
+  const { applications, applicationsSettled, releases, releasesSettled } = software;
+  const [query, setQuery] = useSearchParams();
+  const chosen = applicationByCoordinate.get(query.get("application") ?? "")?.coordinate;
+  const filtered = chosen
+    ? releases.filter(({ applicationCoordinate }) => applicationCoordinate === chosen)
+    : releases;
+  const position = useReleaseListPosition(filtered, chosen);
+  const isLoading =
+    applications.length === 0 ? !applicationsSettled : releases.length === 0 && !releasesSettled;
+  const choose = (coordinate: string | undefined) =>
+    setQuery(
+      (before) => {
+        const changed = new URLSearchParams(before);
+        if (coordinate) changed.set("application", coordinate);
+        else changed.delete("application");
+        return changed;
+      },
+      { replace: true },
+    );
+
+  return (
+    <div className="flex flex-col gap-4">
+      <div className="flex flex-wrap items-center gap-2">
+        <h1 className="text-lg font-semibold">Releases</h1>
+        {filtered.length > 0 && <Badge variant="secondary">{formatCount(filtered.length)}</Badge>}
+        <Button variant="outline" asChild className="ml-auto">
+          <Link to={`${basePath}/releases/apps`}>
+            <AppWindow aria-hidden />
+            Applications
+            <Badge variant="secondary">{formatCount(applications.length)}</Badge>
+          </Link>
+        </Button>
+      </div>
+      {applications.length > 1 && (
+        <fieldset className="flex flex-wrap items-center gap-1.5 text-sm">
+          <legend className="float-left mr-1.5 text-muted">Apps in repo:</legend>
+          <FilterButton isChosen={!chosen} onChoose={() => choose(undefined)}>
+            All
+          </FilterButton>
+          {applications.map(({ coordinate, name }) => (
+            <FilterButton
+              key={coordinate}
+              isChosen={coordinate === chosen}
+              onChoose={() => choose(coordinate)}
+            >
+              {name}
+            </FilterButton>
+          ))}
+        </fieldset>
+      )}
+      {isLoading ? (
+        <ReleasesLoadingCard />
+      ) : filtered.length === 0 ? (
+        <NoReleasesCard />
+      ) : (
+        <div className="flex flex-col gap-4 lg:grid lg:grid-cols-[13rem_minmax(0,1fr)]">
+          <ReleaseListSidebar position={position} applicationByCoordinate={applicationByCoordinate} />
+          <div className="flex min-w-0 flex-col gap-4">
+            {position.shown.map((release) => {
+              const application = applicationByCoordinate.get(release.applicationCoordinate);
+              return (
+                <ReleaseCard
+                  key={release.event.id}
+                  heading="h2"
+                  release={release}
+                  application={application}
+                  software={software}
+                  gitTags={gitTags}
+                  isLatest={latestIds.has(release.event.id)}
+                  releasePath={pathOf(release)}
+                  applicationPath={application && pathOf(application)}
+                />
+              );
+            })}
+            {position.hasMore && <EndOfList onNear={position.showMore} />}
+          </div>
+        </div>
+      )}
+    </div>
+  );
+}
+
+function FilterButton({
+  isChosen,
+  onChoose,
+  children,
+}: {
+  isChosen: boolean;
+  onChoose: () => void;
+  children: ReactNode;
+}) {
+  return (
+    <Button
+      variant={isChosen ? "secondary" : "ghost"}
+      size="sm"
+      aria-pressed={isChosen}
+      className="max-w-60"
+      onClick={onChoose}
+    >
+      <span className="truncate">{children}</span>
+    </Button>
+  );
+}

@@ -1,0 +1,101 @@
+import { useState } from "react";
+import type { SoftwareRelease } from "@/events/software/software-records";
+import { withVersionPrefix } from "@/lib/version-order";
+import type { RepoSubPageRoute } from "@/links/repository-sub-page";
+import { useRepoContext } from "@/repo/repo-context";
+import { BackLink } from "@/ui/back-link";
+import { RetryControls } from "@/ui/feedback/retry-controls";
+import { useAutoRetry } from "@/ui/feedback/use-auto-retry";
+import { PageHead } from "@/ui/page-head";
+import { ApplicationDetail } from "./applications/application-detail";
+import { ApplicationList } from "./applications/application-list";
+import { ReleaseCard, ReleasesLoadingCard } from "./release-card";
+import { ReleaseList } from "./release-list";
+import { type ReleaseShelf, useReleaseShelf } from "./use-release-shelf";
+import type { LoadedReleases } from "./use-repository-releases";
+
+/** The releases and applications of a repository, or one of them. */
+export function ReleasesPage({ route }: { route: RepoSubPageRoute<"releases"> }) {
+  const { repo } = useRepoContext();
+  const shelf = useReleaseShelf();
+  const { applications, releases } = shelf.software;
+  const { releaseView, releaseId: id } = route;
+  const isApplications = releaseView === "applications";
+  const application = isApplications ? applications.find(({ event }) => event.id === id) : undefined;
+  const release = isApplications ? undefined : releases.find(({ event }) => event.id === id);
+  const subject =
+    application?.name ??
+    (release && withVersionPrefix(release.version)) ??
+    (isApplications ? "Applications" : "Releases");
+  return (
+    <div className="mx-auto max-w-[1280px] px-4 py-4">
+      <PageHead
+        title={`${subject} - ${repo.name}`}
+        description={`Software releases and downloadable assets for ${repo.name}`}
+      />
+      {application ? (
+        <ApplicationDetail key={application.coordinate} application={application} shelf={shelf} />
+      ) : release ? (
+        <ReleaseDetail release={release} shelf={shelf} />
+      ) : id !== undefined ? (
+        <MissingRecord
+          key={id}
+          id={id}
+          what={isApplications ? "application" : "release"}
+          software={shelf.software}
+        />
+      ) : isApplications ? (
+        <ApplicationList shelf={shelf} />
+      ) : (
+        <ReleaseList shelf={shelf} />
+      )}
+    </div>
+  );
+}
+
+function ReleaseDetail({ release, shelf }: { release: SoftwareRelease; shelf: ReleaseShelf }) {
+  const { basePath } = useRepoContext();
+  const { software, gitTags, latestIds, applicationByCoordinate, pathOf } = shelf;
+  const application = applicationByCoordinate.get(release.applicationCoordinate);
+  return (
+    <div className="flex flex-col gap-3">
+      <BackLink to={`${basePath}/releases`} label="All releases" />
+      <ReleaseCard
+        heading="h1"
+        release={release}
+        application={application}
+        software={software}
+        gitTags={gitTags}
+        isLatest={latestIds.has(release.event.id)}
+        applicationPath={application && pathOf(application)}
+      />
+    </div>
+  );
+}
+
+/** Nothing of that id is known: it may still come. */
+function MissingRecord({ id, what, software }: { id: string; what: string; software: LoadedReleases }) {
+  const { basePath } = useRepoContext();
+  const isSettled = software.applicationsSettled && software.releasesSettled;
+  const [hasSettled, setHasSettled] = useState(isSettled);
+  if (isSettled && !hasSettled) setHasSettled(true);
+  const recovery = useAutoRetry({
+    resourceKey: id,
+    failed: true,
+    busy: !isSettled,
+    onRetry: software.retry,
+  });
+  return (
+    <div className="flex flex-col gap-3">
+      <BackLink to={`${basePath}/releases`} label="All releases" />
+      {hasSettled ? (
+        <div className="flex flex-col items-center gap-3 rounded-lg border border-dashed px-4 py-12 text-center">
+          <p>Could not find this {what} on the searched relays.</p>
+          <RetryControls recovery={recovery} />
+        </div>
+      ) : (
+        <ReleasesLoadingCard />
+      )}
+    </div>
+  );
+}
