@@ -6,6 +6,7 @@ import { BehaviorSubject, defaultIfEmpty, firstValueFrom, Subject } from "rxjs";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { extraRelaysSetting, lookupRelaysSetting } from "@/device/settings";
 import { InOrder } from "@/lib/in-order";
+import { seededRandom } from "@/lib/seeded-random";
 import { startPool, startRelay, type TestRelay } from "@/nostr/test-relays";
 import { person } from "../../../world/people";
 import { withMarks, withoutMarks } from "./marks";
@@ -224,6 +225,17 @@ it("keeps what two devices do when neither has heard of the other", async () => 
   }, patience);
 });
 
+it("publishes although the clock was set back", async () => {
+  const phone = openWindow();
+  phone.sync.enqueue(read(1));
+  vi.setSystemTime(Date.now() - 600_000);
+  await vi.waitFor(() => {
+    vi.advanceTimersByTime(1000);
+    expect(phone.sync.state$.value.message).toMatch(/up to date/);
+    expect(phone.sync.state$.value.pendingChanges).toBe(false);
+  }, patience);
+});
+
 it("makes no change that can't be kept", async () => {
   const profile = new Profile();
   const { sync, state$ } = openWindow(profile);
@@ -258,3 +270,56 @@ it("makes another key when the first could not be sent", async () => {
     patience,
   );
 });
+
+/** What somebody does with two or three devices, on bad lines and with clocks that are minutes apart. */
+async function liveThrough(seed: number): Promise<void> {
+  const nextRandom = seededRandom(seed);
+  const random = (below: number) => Math.floor(nextRandom() * below);
+  const devices = Array.from({ length: 2 + random(2) }, () => openWindow());
+  const [read_, archived] = [new Set<number>(), new Set<number>()];
+  for (let deed = 0; deed < 25; deed++) {
+    const device = devices[random(devices.length)];
+    const relay = relays[random(relays.length)]?.relay;
+    const n = 1 + random(4); // marked for good; 5 is marked and unmarked, and nobody touches 6
+    switch (random(9)) {
+      case 0:
+      case 1:
+        if (device?.sync.enqueue(read(n))) read_.add(n);
+        break;
+      case 2:
+      case 3:
+        if (device?.sync.enqueue(archive(n))) archived.add(n);
+        break;
+      case 4:
+        device?.sync.enqueue(random(2) === 0 ? read(5) : unread(5));
+        break;
+      case 5:
+        if (relay) relay.down = !relay.down;
+        break;
+      case 6:
+        relay?.dropConnections();
+        break;
+      case 7:
+        vi.setSystemTime(Date.now() + (random(241) - 120) * 1000);
+        break;
+      default:
+        vi.advanceTimersByTime(random(7000));
+    }
+    await new Promise((resolve) => setImmediate(resolve));
+    if (random(3) === 0) await new Promise((resolve) => setTimeout(resolve, random(60)));
+  }
+  for (const { relay } of relays) relay.down = false;
+  await vi.waitFor(
+    () => {
+      vi.advanceTimersByTime(1000);
+      const [first, ...others] = devices.map((device) => [readEvents(device), archivedEvents(device)]);
+      for (const other of others) expect(other).toEqual(first);
+      expect(first?.[0]?.filter((n) => n !== 5)).toEqual([...read_].sort());
+      expect(first?.[1]).toEqual([...archived].sort());
+      for (const { sync } of devices) expect(sync.state$.value.message).toMatch(/up to date/);
+    },
+    { timeout: 15_000, interval: 20 },
+  );
+}
+
+it.each([1, 2, 3])("agrees in the end, whatever happens on the way (%i)", liveThrough, 30_000);

@@ -1,5 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { type Filter, matchFilter } from "applesauce-core/helpers/filter";
+import type { PrivateKeySigner } from "applesauce-signers/signers/private-key-signer";
 import { validateEvent } from "nostr-tools/pure";
 import { BehaviorSubject, filter, Subscription } from "rxjs";
 import {
@@ -48,6 +49,20 @@ export interface EventKnowledge {
   compact: NotificationChange;
 }
 
+/** Something else that a person's devices share with the same key, once the same relays are read. */
+export interface KeyCompanion {
+  /** What it asks relays for. */
+  filterFor: (keyPubkey: string) => Filter;
+  /** Hears what the key is still waited for, or that there is none and nothing needs one. */
+  availability: (status: Pick<NotificationSyncStatus, "message"> & { status: string }) => void;
+  /** Whether it needs a key although no notification was ever marked. */
+  keyRequested: () => boolean;
+  enable: () => void;
+  retry: () => void;
+  reconcile: (signer: PrivateKeySigner, isCurrent: () => boolean) => Promise<void>;
+  stop: () => void;
+}
+
 /** Changes are published once nothing was changed for so long: people mark several in a row. */
 export const NOTIFICATION_PUBLISH_QUIET_MS = 5000;
 const CACHE_READ_MS = 1000;
@@ -88,6 +103,7 @@ export class NotificationSync {
   });
   readonly #local: LocalReadState;
   readonly #keyring: NotificationKeyring;
+  readonly #companion: KeyCompanion | undefined;
   readonly #running = new Subscription();
   readonly #relays$ = new BehaviorSubject<readonly string[]>([]);
   #relaySets: NotificationRelaySets | undefined;
@@ -102,6 +118,8 @@ export class NotificationSync {
   /** Not tried again until something changes or somebody asks for it: a signer would prompt each time. */
   #failed: { envelope?: string; state?: string; publication?: string } = {};
   #changedAt = 0;
+  /** As the change itself says; the clock may have been another then. */
+  #latestQueued = 0;
   #quietTimer: ReturnType<typeof setTimeout> | undefined;
   #isRunning = false;
   #isRunWanted = false;
@@ -111,9 +129,11 @@ export class NotificationSync {
     readState$: BehaviorSubject<NotificationReadState>,
     readonly knowledge: EventKnowledge,
     readonly device: SyncDevice = thisDevice(),
+    startCompanion?: (requestRun: () => void) => KeyCompanion,
   ) {
     this.#local = new LocalReadState(pubkey, readState$, device.storage);
     this.#keyring = new NotificationKeyring(pubkey, device);
+    this.#companion = startCompanion?.(() => this.#run());
     this.#takeUpOtherWindows();
     const isOurs = (key: string) =>
       key.startsWith(pendingChangeKeyPrefix(pubkey)) || key === publicationKey(pubkey);
@@ -140,7 +160,12 @@ export class NotificationSync {
     this.#running.unsubscribe();
     this.#endReading();
     clearTimeout(this.#quietTimer);
+    this.#companion?.stop();
     this.state$.complete();
+  }
+
+  enableRepoSelectionSync(): void {
+    if (!this.#running.closed) this.#companion?.enable();
   }
 
   /** Makes a change at once, and queues it for the other devices. Says whether it could be kept. */
@@ -167,6 +192,7 @@ export class NotificationSync {
     const wasWaitingForRelays = this.state$.value.relayCoverage !== undefined;
     const keyPubkey = this.#reading?.keyPubkey;
     this.#failed = {};
+    this.#companion?.retry();
     this.#show({
       status: "checking",
       stage: keyPubkey ? "state" : "envelope",
@@ -188,7 +214,8 @@ export class NotificationSync {
   #takeUpOtherWindows(): void {
     this.#local.takeOver();
     const latest = Math.max(0, ...this.#local.queue.map(({ changedAt }) => changedAt));
-    if (latest > this.#changedAt) this.#waitForQuiet(Math.min(latest, Date.now()));
+    if (latest > this.#latestQueued) this.#waitForQuiet(Math.min(latest, Date.now()));
+    this.#latestQueued = latest;
     const event = this.#publishedByAnyWindow();
     if (!event || event.id === this.#published?.id || this.#fromOtherWindows.has(event.id)) return;
     this.#fromOtherWindows.add(event.id);
@@ -213,11 +240,15 @@ export class NotificationSync {
   #waitForQuiet(changedAt: number): void {
     this.#changedAt = changedAt;
     clearTimeout(this.#quietTimer);
-    this.#quietTimer = setTimeout(() => this.#run(), this.#quietTimeLeft);
+    this.#quietTimer = setTimeout(() => this.#run(), changedAt + NOTIFICATION_PUBLISH_QUIET_MS - Date.now());
   }
 
-  get #quietTimeLeft(): number {
-    return Math.max(0, this.#changedAt + NOTIFICATION_PUBLISH_QUIET_MS - Date.now());
+  /** Otherwise a timer runs. */
+  #isQuiet(): boolean {
+    const now = Date.now();
+    if (now >= this.#changedAt + NOTIFICATION_PUBLISH_QUIET_MS) return true;
+    this.#waitForQuiet(Math.min(this.#changedAt, now)); // the clock may have been set back
+    return false;
   }
 
   // Telling how it goes
@@ -226,6 +257,7 @@ export class NotificationSync {
     const pendingChanges = this.#local.queue.length > 0;
     const next = { status, stage, message, pendingChanges, ...(relayCoverage && { relayCoverage }) };
     if (JSON.stringify(next) !== JSON.stringify(this.state$.value)) this.state$.next(next);
+    if (stage === "envelope" || relayCoverage) this.#companion?.availability(next);
   }
 
   #pause(stage: Stage, message: string): void {
@@ -270,6 +302,7 @@ export class NotificationSync {
     const filters = [
       notificationKeyFilter(this.pubkey),
       ...(keyPubkey ? [notificationStateFilter(keyPubkey)] : []),
+      ...(keyPubkey && this.#companion ? [this.#companion.filterFor(keyPubkey)] : []),
     ];
     const reading: Reading = {
       keyPubkey,
@@ -289,8 +322,8 @@ export class NotificationSync {
         onRelayLifecycle: reading.coverage.onLifecycle,
       }).subscribe((event) => {
         if (event === "EOSE") return;
-        const isKnown = event.pubkey !== keyPubkey || this.#downloaded.has(event.id);
-        if (!isKnown && !this.#arrived.has(event.id))
+        const isVersion = keyPubkey !== undefined && matchFilter(notificationStateFilter(keyPubkey), event);
+        if (isVersion && !this.#downloaded.has(event.id) && !this.#arrived.has(event.id))
           this.#arrived.set(event.id, { event, recordedAt: Date.now() });
         store.add(event);
       }),
@@ -352,11 +385,21 @@ export class NotificationSync {
     if (key.pubkey !== reading.keyPubkey) return this.#read(key.pubkey);
     await this.#recordArrived(reading, key);
     if (!this.#mayGoOn("state", assessStateReadable, reading)) return;
+    if (this.#companion) await this.#during(reading, this.#reconcileCompanion(this.#companion, reading, key));
     if (!(await this.#joinNewestVersion(reading, key))) return;
     if (this.#failed.publication) return this.#pause("state", this.#failed.publication);
     this.#showReady();
     if (this.#knowsMore()) await this.#publish(reading, key);
     else this.#local.forget(this.#local.queue);
+  }
+
+  #reconcileCompanion(companion: KeyCompanion, reading: Reading, key: NotificationKey): Promise<void> {
+    const isCurrent = () =>
+      this.#isCurrent(reading) &&
+      this.#newest(this.pubkey, NOTIFICATION_KEY_D_TAG)?.id === key.envelopeEventId &&
+      this.#relaySets !== undefined &&
+      assessStateReadable(this.#relaySets, reading.coverage).met;
+    return companion.reconcile(key.signer, isCurrent);
   }
 
   /** Whether the state says anything that the newest published version doesn't. */
@@ -395,7 +438,11 @@ export class NotificationSync {
   /** Only once there is something to share, and when no other device can have made one. */
   async #makeKey(reading: Reading): Promise<NotificationKey | undefined> {
     if (!this.#mayGoOn("envelope", assessStateReadable, reading)) return undefined;
-    if (!this.#knowsMore()) {
+    if (!this.#knowsMore() && !this.#companion?.keyRequested()) {
+      this.#companion?.availability({
+        status: "local",
+        message: "Repository ordering is stored on this device.",
+      });
       this.#showReady();
       return undefined;
     }
@@ -470,7 +517,7 @@ export class NotificationSync {
   }
 
   async #publish(reading: Reading, key: NotificationKey): Promise<void> {
-    if (this.#quietTimeLeft > 0) return; // the timer runs
+    if (!this.#isQuiet()) return;
     try {
       await this.#inTurn(async () => {
         try {
@@ -494,7 +541,7 @@ export class NotificationSync {
       this.#takeUpOtherWindows();
       const isJoined = this.#newest(pubkey, NOTIFICATION_STATE_D_TAG)?.id === this.#published?.id;
       if (!isJoined) this.#run();
-      return isJoined && this.#isCurrent(reading) && this.#quietTimeLeft === 0;
+      return isJoined && this.#isCurrent(reading) && this.#isQuiet();
     };
     if (!isUpToDate()) return;
     const state = this.#local.state;

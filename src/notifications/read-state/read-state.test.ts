@@ -1,6 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { sampleEvent } from "@/events/sample-event";
 import { type Dated, isNewerEvent } from "@/lib/newest-first";
+import { seededRandom } from "@/lib/seeded-random";
 import { compactReadState } from "./compact-read-state";
 import { withAllMarked, withMarks, withoutMarks } from "./marks";
 import {
@@ -70,16 +71,6 @@ it.each<[string, unknown, Partial<NotificationReadState>]>([
 });
 
 // Three devices that do anything in any order
-
-function randomNumbers(seed: number): (below: number) => number {
-  let state = seed;
-  return (below) => {
-    state = (Math.imul(state ^ (state >>> 15), 0x2c1b3c6d) + 0x9e3779b9) | 0;
-    let mixed = Math.imul(state ^ (state >>> 12), 0x297a2d39);
-    mixed = (mixed ^ (mixed >>> 15)) >>> 0;
-    return mixed % below;
-  };
-}
 
 type Side = "read" | "archived";
 
@@ -192,7 +183,8 @@ class Device {
 }
 
 function liveThrough(seed: number, withRestores: boolean): { world: World; devices: Device[] } {
-  const random = randomNumbers(seed);
+  const nextRandom = seededRandom(seed);
+  const random = (below: number) => Math.floor(nextRandom() * below);
   const world = new World();
   const devices = [0, 90, -240].map((lead, i) => new Device(world, lead, i < 2));
   const versions: NotificationReadState[] = [];
