@@ -6,53 +6,20 @@ import { person } from "../world/people";
 import { addAnthill } from "./anthill";
 import type { Figure } from "./figure";
 import { longestHold } from "./page-hold";
+import { pubkeyOf, rememberEvents } from "./remembered-events";
 
 const knownPeople = 2000;
-const pubkeyOf = (i: number) => (i + 1).toString(16).padStart(64, "0");
 const ada = person("ada");
 
-/** Leaves profiles on the device, as years of use do. */
-async function rememberProfiles(page: Page): Promise<void> {
-  const entries = Array.from({ length: knownPeople }, (_, i) => {
-    const pubkey = pubkeyOf(i);
-    const content = JSON.stringify({
-      name: `ant${i}`,
-      display_name: `Ant ${i} of the Hill`,
-      about: "Busy. ".repeat(20),
-    });
-    const event = {
-      id: pubkeyOf(i + 100_000),
-      pubkey,
-      kind: 0,
-      created_at: 1_700_000_000,
-      tags: [],
-      content,
-      sig: "0".repeat(128),
-    };
-    return {
-      key: `0:${pubkey}:`,
-      event,
-      tags: [],
-      age: -event.created_at,
-      storedAt: Date.now(),
-      verified: true,
-    };
-  });
-  await page.evaluate(async (stored) => {
-    const database = await new Promise<IDBDatabase>((resolve, reject) => {
-      const opening = indexedDB.open("brambleport-events");
-      opening.onsuccess = () => resolve(opening.result);
-      opening.onerror = () => reject(opening.error);
-    });
-    const transaction = database.transaction("events", "readwrite");
-    for (const entry of stored) transaction.objectStore("events").put(entry);
-    await new Promise((resolve, reject) => {
-      transaction.oncomplete = resolve;
-      transaction.onabort = () => reject(transaction.error);
-    });
-    database.close();
-  }, entries);
-}
+const profiles = Array.from({ length: knownPeople }, (_, i) => ({
+  kind: 0,
+  pubkey: pubkeyOf(i),
+  content: JSON.stringify({
+    name: `ant${i}`,
+    display_name: `Ant ${i} of the Hill`,
+    about: "Busy. ".repeat(20),
+  }),
+}));
 
 const long = "The ants carry leaves, and #some of them `sing`. ".repeat(100);
 const tasks: Record<string, [before: string, typed: string]> = {
@@ -89,7 +56,7 @@ export async function measure(): Promise<Figure[]> {
     }
     const page = await slot.visitor({ extension: new ExtensionSigner(ada) });
     await signIn(page);
-    await rememberProfiles(page);
+    await rememberEvents(page, profiles);
     // A busy machine may hold any of them up: the best of three counts.
     const turns: number[][] = [];
     for (let turn = 0; turn < 3; turn++) {

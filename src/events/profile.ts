@@ -6,6 +6,7 @@ const TEXT_FIELDS = [
   "name",
   "display_name",
   "displayName",
+  "username",
   "about",
   "website",
   "nip05",

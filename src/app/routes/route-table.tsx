@@ -8,6 +8,9 @@ import { legacyDestination } from "./legacy-paths";
 import { LegacyRedirect } from "./legacy-redirect";
 
 const landingPage = new LazyPart(async () => (await import("@/discovery/home/landing-page")).LandingPage);
+const directoryPage = new LazyPart(
+  async () => (await import("@/discovery/search/directory-page")).RepositoryDirectoryPage,
+);
 const settingsPage = new LazyPart(async () => (await import("@/settings/settings-page")).SettingsPage);
 const outboxPage = new LazyPart(async () => (await import("@/delivery/outbox-page")).OutboxPage);
 const identifierPage = new LazyPart(
@@ -38,6 +41,7 @@ function RepositoryPages() {
 /** Fetches the page of an address while the client is still starting. */
 export function preloadPage(pathname: string): void {
   if (pathname === "/" || pathname === "/landing") landingPage.preload();
+  else if (pathname === "/search") directoryPage.preload();
   else if (parseRepositoryPath(pathname)) preloadRepositoryPage(pathname);
 }
 
@@ -45,7 +49,7 @@ const ROUTES = createRoutesFromElements(
   <>
     <Route path="/" element={<LazyPage part={landingPage} />} />
     <Route path="/landing" element={<LazyPage part={landingPage} />} />
-    <Route path="/search" element={<PageToCome title="Browse repositories" />} />
+    <Route path="/search" element={<LazyPage part={directoryPage} />} />
     <Route path="/settings" element={<LazyPage part={settingsPage} />} />
     <Route path="/outbox" element={<LazyPage part={outboxPage} />} />
     <Route path="/notifications/diagnostics" element={<PageToCome title="Notification versions" />} />

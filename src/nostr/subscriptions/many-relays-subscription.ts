@@ -76,6 +76,7 @@ export function oneRelayOptions(
     onRelaySettle: options.onRelaySettle,
     onRelayEose: options.onRelayEose,
     onRelayError: options.onRelayError,
+    onOlderPage: options.onOlderPage,
     onRelayLifecycle: options.onRelayLifecycle,
     nextLifecycleGeneration: () => ++generation,
   };

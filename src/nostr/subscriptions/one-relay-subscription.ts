@@ -73,6 +73,8 @@ export interface OneRelayOptions {
   onRelaySettle?: (relay: string) => void;
   onRelayEose?: (relay: string) => void;
   onRelayError?: (relay: string) => void;
+  /** An older page that was triggered has come, or can't. */
+  onOlderPage?: (relay: string) => void;
   onRelayLifecycle?: (event: RelayLifecycleEvent) => void;
   nextLifecycleGeneration: () => number;
   /** All that was published before this time has been read already. */
@@ -154,7 +156,7 @@ class OneRelaySubscription {
         observeOn(asapScheduler), // the request that was answered is closed first
         mergeMap((pages) => this.#readOn(pages)),
       ),
-      manualPaginate$.pipe(exhaustMap(() => this.#firstPages?.load(this.#requestPage) ?? EMPTY)),
+      manualPaginate$.pipe(exhaustMap(() => this.#loadOlderPage())),
       merge(restart$, resumes).pipe(
         startWith("first"),
         switchMap(() => cycles),
@@ -251,6 +253,11 @@ class OneRelaySubscription {
       this.#end$.next();
     }
     return EMPTY;
+  }
+
+  #loadOlderPage(): Observable<NostrEvent> {
+    const page = this.#firstPages?.load(this.#requestPage) ?? EMPTY;
+    return page.pipe(tap({ complete: () => this.#options.onOlderPage?.(this.#url) }));
   }
 
   #requestPage = (filters: Filter[]): Observable<NostrEvent | "EOSE"> => {

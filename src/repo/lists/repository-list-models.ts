@@ -11,6 +11,7 @@ import {
   Observable,
   of,
   Subject,
+  skipWhile,
   startWith,
   switchMap,
   take,
@@ -78,7 +79,7 @@ export function repositoriesFromCoordinatesModel(
   coordinates: readonly string[],
   options: RepositoryListOptions = {},
 ): Model<RepositoryView[]> {
-  return (store) => watchRepositories(synchronous(store), of(coordinates), options);
+  return (store) => listRepositories(synchronous(store), of(coordinates), options);
 }
 repositoriesFromCoordinatesModel.getKey = (
   coordinates: readonly string[],
@@ -96,7 +97,7 @@ export function repositoriesByAuthorModel(author?: string, settledOnly = true): 
       map(() => announcedCoordinates(store, author)),
       distinctUntilChanged(sameStringList),
     );
-    return watchRepositories(store, coordinates$, { member: author, settledOnly }).pipe(
+    return listRepositories(store, coordinates$, { member: author, settledOnly }).pipe(
       map((repositories) => repositories.sort(newestFirst)),
     );
   };
@@ -125,24 +126,27 @@ export function newestFirst(a: RepositoryView, b: RepositoryView): number {
 /** While hundreds of announcements arrive, the list is put together anew this often. */
 const CHANGES_GATHERED_MS = 50;
 
+/** What is known of some repositories, by the coordinates they were asked for by. */
+export interface WatchedRepositories {
+  /** Something is known of each, if only that there is none. */
+  readonly isComplete: boolean;
+  readonly views: ReadonlyMap<string, RepositoryView>;
+}
+
 interface Entry {
   isKnown: boolean;
   view?: RepositoryView | undefined;
   stop: () => void;
 }
 
-/**
- * Puts a list together from the repositories of many coordinates. The first one comes when something is known of each;
- * coordinates that join later don't hold up what is there.
- */
-function watchRepositories(
+/** Follows the repositories of a changing list of coordinates, in its order; those that stay on it are read once. */
+export function watchRepositories(
   store: IEventStore,
   coordinates$: Observable<readonly string[]>,
-  { member, settledOnly = true }: RepositoryListOptions,
-): Observable<RepositoryView[]> {
+  settledOnly: boolean,
+): Observable<WatchedRepositories> {
   return new Observable((subscriber) => {
     const entries = new Map<string, Entry>();
-    let isListed = false;
     let isUpdating = false;
     const changed$ = new Subject<void>();
 
@@ -182,15 +186,9 @@ function watchRepositories(
       changed$
         .pipe(throttleTime(CHANGES_GATHERED_MS, asyncScheduler, { leading: true, trailing: true }))
         .subscribe(() => {
-          isListed ||= [...entries.values()].every(({ isKnown }) => isKnown);
-          if (!isListed) return;
-          const repositories = new Map<string, RepositoryView>();
-          for (const { view } of entries.values()) {
-            if (!view || repositories.has(view.componentId)) continue;
-            if (member === undefined || view.confirmedMembers.includes(member))
-              repositories.set(view.componentId, view);
-          }
-          subscriber.next([...repositories.values()]);
+          const views = new Map<string, RepositoryView>();
+          for (const [coordinate, { view }] of entries) if (view) views.set(coordinate, view);
+          subscriber.next({ isComplete: [...entries.values()].every(({ isKnown }) => isKnown), views });
         }),
     );
     subscriber.add(coordinates$.subscribe(update));
@@ -198,4 +196,27 @@ function watchRepositories(
       for (const { stop } of entries.values()) stop();
     });
   });
+}
+
+/**
+ * Puts a list together from the repositories of many coordinates. The first one comes when something is known of each;
+ * coordinates that join later don't hold up what is there.
+ */
+function listRepositories(
+  store: IEventStore,
+  coordinates$: Observable<readonly string[]>,
+  { member, settledOnly = true }: RepositoryListOptions,
+): Observable<RepositoryView[]> {
+  return watchRepositories(store, coordinates$, settledOnly).pipe(
+    skipWhile(({ isComplete }) => !isComplete),
+    map(({ views }) => {
+      const repositories = new Map<string, RepositoryView>();
+      for (const view of views.values()) {
+        if (repositories.has(view.componentId)) continue;
+        if (member === undefined || view.confirmedMembers.includes(member))
+          repositories.set(view.componentId, view);
+      }
+      return [...repositories.values()];
+    }),
+  );
 }

@@ -1,0 +1,196 @@
+import { FolderGit2, LoaderCircle, Search, TriangleAlert } from "lucide-react";
+import { type ReactNode, useEffect, useReducer, useRef } from "react";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import { Alert, AlertDescription } from "@/ui/controls/alert";
+import { Input } from "@/ui/controls/input";
+import { RetryControls } from "@/ui/feedback/retry-controls";
+import { useAutoRetry } from "@/ui/feedback/use-auto-retry";
+import { PageHead } from "@/ui/page-head";
+import { useSteadyRows } from "@/ui/use-steady-rows";
+import { NamecoinSearchBanner } from "./namecoin-search-banner";
+import { RelayPillRow, RelayStatusRow } from "./relay-status-pills";
+import { RepositoryDirectoryCard, RepositoryDirectoryCardSkeleton } from "./repository-directory-card";
+import { useQueryBox } from "./use-query-box";
+import { type RepositorySearchResult, useRepositorySearch } from "./use-repository-search";
+
+interface RepositoryDirectoryPageProps {
+  /** Lists and searches these relays in place of the usual ones. Memoise it. */
+  relayOverride?: readonly string[];
+  /** Names them in the title. */
+  relayLabel?: string;
+  relayStatusBanner?: ReactNode;
+}
+
+const LIST = "overflow-clip rounded-lg border bg-surface";
+const PLACES = ["first", "second", "third", "fourth", "fifth", "sixth"];
+
+export function RepositoryDirectoryPage({
+  relayOverride,
+  relayLabel,
+  relayStatusBanner,
+}: RepositoryDirectoryPageProps) {
+  const { text, setText, isSecret, typed, asked, submit } = useQueryBox();
+  const [attempt, tryAgain] = useReducer((attempts: number) => attempts + 1, 0);
+  const search = useRepositorySearch({ typed, asked, relayOverride, attempt });
+  const { repos, isLoading, relayStatuses, profileRelayStatuses, namecoin } = search;
+
+  const statuses = [...relayStatuses.values(), ...profileRelayStatuses.values()];
+  const hasFailures = statuses.includes("error");
+  const recovery = useAutoRetry({
+    resourceKey: `${asked}:${relayOverride?.join(",") ?? ""}`,
+    failed: hasFailures,
+    busy: isLoading,
+    onRetry: tryAgain,
+  });
+  return (
+    <div className="mx-auto max-w-[1280px] space-y-3 px-4 py-4">
+      <PageHead
+        title={relayLabel ? `Repositories on ${relayLabel}` : "Repositories"}
+        description={`Browse git repositories on ${relayLabel ?? "Nostr"}`}
+      />
+      <h1 className="text-xl font-semibold">{relayLabel ?? "Repository announcements"}</h1>
+      {relayStatusBanner}
+      <search>
+        <form
+          className="relative"
+          onSubmit={(event) => {
+            event.preventDefault();
+            submit();
+          }}
+        >
+          <Search aria-hidden className="absolute top-1/2 left-3 size-4 -translate-y-1/2 text-muted" />
+          <Input
+            type="search"
+            autoFocus
+            aria-label="Search repositories"
+            placeholder="Search repositories…"
+            className="h-10 pl-9"
+            value={text}
+            onChange={(event) => setText(event.target.value)}
+          />
+          {isLoading && repos !== undefined && repos.length > 0 && (
+            <span
+              role="status"
+              className="pointer-events-none absolute top-1/2 right-9 flex -translate-y-1/2 items-center gap-1.5 bg-surface pl-2 text-sm text-muted"
+            >
+              <LoaderCircle aria-hidden className="size-4 animate-spin" />
+              Loading…
+            </span>
+          )}
+        </form>
+      </search>
+      {isSecret && (
+        <Alert variant="destructive">
+          <TriangleAlert aria-hidden />
+          <AlertDescription>
+            This is a secret key. It was not searched for: whoever sees it can sign in your name.
+          </AlertDescription>
+        </Alert>
+      )}
+      {/* One line, whatever becomes of the relays, so that the list stays where it is. */}
+      <div className="flex min-h-9 items-center gap-3">
+        <div className="flex min-w-0 flex-1 gap-4 overflow-x-auto py-1 [scrollbar-width:none]">
+          <RelayStatusRow statuses={relayStatuses} />
+          {profileRelayStatuses.size > 0 && (
+            <RelayPillRow label="User Profile Search:" statuses={profileRelayStatuses} />
+          )}
+        </div>
+        {hasFailures && <RetryControls recovery={recovery} />}
+      </div>
+      {namecoin.isNamecoinQuery && <NamecoinSearchBanner query={asked} namecoin={namecoin} />}
+      {repos?.length ? (
+        <FoundRepositories repositories={repos} search={search} />
+      ) : isLoading || !repos ? (
+        <ul className={LIST} aria-busy>
+          {PLACES.map((place) => (
+            <RepositoryDirectoryCardSkeleton key={place} />
+          ))}
+        </ul>
+      ) : (
+        <NoRepositories
+          isPartial={statuses.some((status) => status !== "success")}
+          isSearch={typed !== ""}
+          isOneRelay={relayOverride !== undefined}
+        />
+      )}
+    </div>
+  );
+}
+
+function FoundRepositories({
+  repositories,
+  search,
+}: {
+  repositories: readonly RepositoryView[];
+  search: RepositorySearchResult;
+}) {
+  const { answered, matchedUserPubkeys, hasMore, hasMoreAtHand, isLoading, loadMore } = search;
+  const { rows, handlers } = useSteadyRows(repositories, ({ componentId }) => componentId, answered);
+  return (
+    <>
+      <ul className={LIST} aria-label="Repositories" {...handlers}>
+        {rows.map((repository) => (
+          <RepositoryDirectoryCard
+            key={repository.componentId}
+            repository={repository}
+            isUserMatch={repository.confirmedMaintainers.some((pubkey) => matchedUserPubkeys.has(pubkey))}
+          />
+        ))}
+      </ul>
+      {hasMore && (
+        <EndOfList key={rows.length} isLoading={isLoading && !hasMoreAtHand} onReached={loadMore} />
+      )}
+    </>
+  );
+}
+
+/** Asks for more as soon as people come near it: again whenever loading has ended, since a short page may not move it. */
+function EndOfList({ isLoading, onReached }: { isLoading: boolean; onReached: () => void }) {
+  const marker = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (isLoading || !marker.current) return;
+    const observer = new IntersectionObserver(
+      ([entry]) => {
+        if (entry?.isIntersecting) onReached();
+      },
+      { rootMargin: "200px" },
+    );
+    observer.observe(marker.current);
+    return () => observer.disconnect();
+  }, [isLoading, onReached]);
+  return (
+    <div ref={marker} className="flex h-12 items-center justify-center">
+      {isLoading && <LoaderCircle aria-hidden className="size-5 animate-spin text-muted" />}
+    </div>
+  );
+}
+
+interface NoRepositoriesProps {
+  /** Some relays haven't answered. */
+  isPartial: boolean;
+  isSearch: boolean;
+  isOneRelay: boolean;
+}
+
+function NoRepositories(props: NoRepositoriesProps) {
+  const [main, hint] = wordsForNone(props);
+  return (
+    <div className="rounded-lg border border-dashed px-4 py-14 text-center">
+      <FolderGit2 aria-hidden className="mx-auto mb-3 size-7 text-muted" />
+      <p className="font-medium">{main}</p>
+      <p className="text-sm text-muted">{hint}</p>
+    </div>
+  );
+}
+
+function wordsForNone({ isPartial, isSearch, isOneRelay }: NoRepositoriesProps): [string, string] {
+  if (isPartial)
+    return [
+      "No repositories found in the available responses",
+      "Some configured relays are unavailable or still searching",
+    ];
+  const laterHint = "Try a different search or check back later";
+  if (isSearch) return ["No repositories match your search", laterHint];
+  if (isOneRelay) return ["Search repositories on this relay", "Enter a repository or maintainer name above"];
+  return ["No repositories found", laterHint];
+}

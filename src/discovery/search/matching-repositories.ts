@@ -1,0 +1,86 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { getSeenRelays } from "applesauce-core/helpers/relays";
+import { isPrivateCoordinate } from "@/device/private-repository-registry";
+import { readProfile } from "@/events/profile";
+import { normalizeRelayUrl, normalizeRelayUrlList } from "@/lib/relay-url";
+import type { KnownEvents } from "./known-events";
+import {
+  announcementMatchesTerms,
+  descriptionMatchesTerms,
+  type ProfileCandidate,
+  profileMatchTier,
+  searchTerms,
+} from "./search-matching";
+
+/** Those whose name or address holds the text. What they write about themselves only relays search. */
+export function peopleOfThatName(profiles: KnownEvents, query: string): ProfileCandidate[] {
+  const wanted = query.trim().toLowerCase();
+  if (wanted === "") return [];
+  const people: ProfileCandidate[] = [];
+  for (const event of profiles.values()) {
+    const profile = readProfile(event);
+    if (profile && (profileMatchTier(profile, wanted) ?? 3) < 3)
+      people.push({ pubkey: event.pubkey, profile, createdAt: event.created_at });
+  }
+  return people;
+}
+
+export interface RepositoryMatches {
+  /** The addresses of the announcements, in the order in which their repositories are to be looked at. */
+  readonly coordinates: readonly string[];
+  /** Those that match only by their author, who has to be a member of the repository to count. */
+  readonly byAuthor: ReadonlySet<string>;
+}
+
+const newestFirst = ([, a]: [string, NostrEvent], [, b]: [string, NostrEvent]) => b.created_at - a.created_at;
+
+/** All that is known, the newest first; of certain relays only what they sent, in the order of the addresses. */
+export function listedRepositories(
+  announcements: KnownEvents,
+  relayOverride: readonly string[] | undefined,
+): RepositoryMatches {
+  const isSent = relayOverride && senderTest(relayOverride);
+  const listed = isSent
+    ? Array.from(announcements)
+        .filter(([, event]) => isSent(event))
+        .sort(([a], [b]) => (a < b ? -1 : 1))
+    : Array.from(announcements).sort(newestFirst);
+  return { coordinates: listed.map(([coordinate]) => coordinate), byAuthor: new Set() };
+}
+
+/** Whether events came from one of the relays; asked of thousands, which came from few. */
+function senderTest(relays: readonly string[]): (event: NostrEvent) => boolean {
+  const wanted = new Set(normalizeRelayUrlList(relays));
+  const answers = new Map<string, boolean>();
+  const isWanted = (sender: string) => {
+    const answer = answers.get(sender) ?? wanted.has(normalizeRelayUrl(sender));
+    answers.set(sender, answer);
+    return answer;
+  };
+  return (event) => Array.from(getSeenRelays(event) ?? []).some(isWanted);
+}
+
+/** What relays found, and what else is known to match the query, the newest first. */
+export function matchingRepositories(
+  announcements: KnownEvents,
+  query: string,
+  found: ReadonlySet<string>,
+  people: ReadonlySet<string>,
+  relayOverride: readonly string[] | undefined,
+): RepositoryMatches {
+  const terms = searchTerms(query);
+  const isSent = relayOverride && senderTest(relayOverride);
+  const matches: [string, NostrEvent][] = [];
+  const byAuthor = new Set<string>();
+  for (const entry of announcements) {
+    const [coordinate, event] = entry;
+    if (isSent && !isSent(event)) continue;
+    const matchesTerms = isPrivateCoordinate(coordinate) ? announcementMatchesTerms : descriptionMatchesTerms;
+    if (!found.has(coordinate) && !matchesTerms(event, terms)) {
+      if (!people.has(event.pubkey)) continue;
+      byAuthor.add(coordinate);
+    }
+    matches.push(entry);
+  }
+  return { coordinates: matches.sort(newestFirst).map(([coordinate]) => coordinate), byAuthor };
+}

@@ -1,0 +1,166 @@
+import { asyncScheduler, map, Observable, Subject, startWith, takeUntil, throttleTime, timer } from "rxjs";
+import { SEARCH_RELAYS } from "@/device/built-in-services";
+import { PROFILE_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import { readProfile } from "@/events/profile";
+import { admitPrivateRelayEvent } from "@/git/access/private-relay-session";
+import { normalizeRelayUrlList } from "@/lib/relay-url";
+import { eventStore } from "@/nostr/event-store";
+import { relayPool } from "@/nostr/relay-pool";
+import { resilientRequest } from "@/nostr/subscriptions/many-relays-subscription";
+import { CHANGES_GATHERED_MS } from "./announcement-pages";
+import { type RelayStatuses, StatusesWhileSearching } from "./relay-statuses";
+import { type ProfileCandidate, rankProfileMatches } from "./search-matching";
+
+/** Whose repositories belong to the answer. */
+export type PeopleSought =
+  /** The query names one person by their key. */
+  | { readonly type: "one"; readonly pubkey: string }
+  /** It is a name that is still being looked up. */
+  | { readonly type: "awaited" }
+  /** It is a name that stands for nobody. */
+  | { readonly type: "nobody" }
+  | { readonly type: "by name" };
+
+export interface PeopleSearchInput {
+  readonly query: string;
+  readonly sought: PeopleSought;
+  /** Those whom this device knows by such a name. */
+  readonly known: readonly ProfileCandidate[];
+  readonly gitAuthors: ReadonlySet<string>;
+  readonly contacts: ReadonlySet<string>;
+  /** Where their repositories are announced. */
+  readonly relays: readonly string[];
+  readonly privateRelays: readonly string[];
+}
+
+export interface FoundPeople {
+  /** Of the relays that search for people, while they do. */
+  readonly relayStatuses: RelayStatuses;
+  readonly people: ReadonlySet<string>;
+  /** Nobody has to be waited for: repositories of somebody have come, or there is nobody. */
+  readonly isDone: boolean;
+}
+
+const MOST_PROFILES = 50;
+const SEARCH_WITHIN_MS = 10_000;
+const RANKED_AFTER_MS = 200;
+/** Also the number of people whose repositories are asked for at a time. */
+const MOST_ANNOUNCEMENTS = 200;
+
+/** Finds people on relays, and brings their repositories into the event store. */
+export function searchPeople(input: PeopleSearchInput): Observable<FoundPeople> {
+  return new Observable((subscriber) => {
+    const { query, sought, privateRelays } = input;
+    const people = new Set<string>();
+    const statuses = new StatusesWhileSearching(
+      sought.type === "by name" ? normalizeRelayUrlList(SEARCH_RELAYS) : [],
+    );
+    const changed$ = new Subject<void>();
+    let isDone = sought.type === "nobody";
+
+    function finish() {
+      isDone = true;
+      changed$.next();
+    }
+
+    function include(pubkeys: readonly string[]) {
+      const joining = pubkeys.filter((pubkey) => !people.has(pubkey));
+      if (joining.length === 0) return;
+      for (const pubkey of joining) people.add(pubkey);
+      changed$.next();
+      const authors = joining.slice(0, MOST_ANNOUNCEMENTS);
+      const theirs = { kinds: [REPO_ANNOUNCEMENT_KIND], authors, limit: MOST_ANNOUNCEMENTS };
+      subscriber.add(
+        resilientRequest(relayPool, input.relays, [theirs], { onRelayEose: finish })
+          .pipe(takeUntil(timer(SEARCH_WITHIN_MS)))
+          .subscribe({
+            next(event) {
+              if (event !== "EOSE" && admitPrivateRelayEvent(event, privateRelays)) eventStore.add(event);
+            },
+            complete: finish,
+          }),
+      );
+    }
+
+    function searchByName() {
+      const found = new Set<string>();
+      let ranking: ReturnType<typeof setTimeout> | undefined;
+      let hasEnded = false;
+      const rank = () => {
+        clearTimeout(ranking);
+        const { gitAuthors, contacts } = input;
+        const candidates = [...input.known, ...profilesOf(found)];
+        include(rankProfileMatches(candidates, query, gitAuthors, contacts).map(({ pubkey }) => pubkey));
+        if (hasEnded && people.size === 0) finish();
+      };
+      const end = () => {
+        if (hasEnded) return;
+        hasEnded = true;
+        statuses.giveUpOnTheRest();
+        rank();
+        changed$.next();
+      };
+      const conclude = (relay: string, status: "success" | "error") => {
+        statuses.conclude(relay, status);
+        changed$.next();
+        clearTimeout(ranking);
+        ranking = setTimeout(rank, RANKED_AFTER_MS);
+      };
+      subscriber.add(() => clearTimeout(ranking));
+      rank();
+      subscriber.add(
+        resilientRequest(
+          relayPool,
+          SEARCH_RELAYS,
+          [{ kinds: [PROFILE_KIND], search: query, limit: MOST_PROFILES }],
+          {
+            onRelayEose: (relay) => conclude(relay, "success"),
+            onRelayError: (relay) => conclude(relay, "error"),
+          },
+        )
+          .pipe(takeUntil(timer(SEARCH_WITHIN_MS)))
+          .subscribe({
+            next(event) {
+              if (event !== "EOSE" && eventStore.add(event)) found.add(event.pubkey);
+            },
+            complete: end,
+          }),
+      );
+    }
+
+    subscriber.add(
+      changed$
+        .pipe(
+          startWith(undefined),
+          throttleTime(CHANGES_GATHERED_MS, asyncScheduler, { leading: true, trailing: true }),
+          map(() => ({ relayStatuses: statuses.snapshot(), people: new Set(people), isDone })),
+        )
+        .subscribe(subscriber),
+    );
+    if (sought.type === "one") {
+      const publicRelays = input.relays.filter((relay) => !privateRelays.includes(relay));
+      subscriber.add(fetchProfile(sought.pubkey, publicRelays));
+      include([sought.pubkey]);
+    } else if (sought.type === "by name") searchByName();
+  });
+}
+
+function fetchProfile(pubkey: string, relays: readonly string[]) {
+  return resilientRequest(
+    relayPool,
+    [...SEARCH_RELAYS, ...relays],
+    [{ kinds: [PROFILE_KIND], authors: [pubkey], limit: 1 }],
+  )
+    .pipe(takeUntil(timer(SEARCH_WITHIN_MS)))
+    .subscribe((event) => {
+      if (event !== "EOSE") eventStore.add(event);
+    });
+}
+
+function profilesOf(pubkeys: Iterable<string>): ProfileCandidate[] {
+  return Array.from(pubkeys).flatMap((pubkey) => {
+    const event = eventStore.getReplaceable(PROFILE_KIND, pubkey);
+    const profile = event && readProfile(event);
+    return profile ? { pubkey, profile, createdAt: event.created_at } : [];
+  });
+}

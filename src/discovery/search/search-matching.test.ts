@@ -1,0 +1,54 @@
+import { expect, it } from "vitest";
+import type { Profile } from "@/events/profile";
+import { sampleEvent } from "@/events/sample-event";
+import {
+  announcementMatchesTerms,
+  profileMatchTier,
+  rankProfileMatches,
+  searchTerms,
+} from "./search-matching";
+
+it.each<[Profile, string, number | undefined]>([
+  [{ name: " Ada " }, "ada", 0],
+  [{ name: "someone", display_name: "Ada Quill" }, "ada", 1],
+  [{ name: "Nevada" }, "ada", 2],
+  [{ name: "ben", about: "Friend of Ada" }, "ada", 3],
+  [{ name: "ben" }, "ada", undefined],
+  [{ nip05: "_@tidewater.example" }, "tidewater", 0],
+  [{ nip05: "_@tidewater.example" }, "tidewater.example", 0],
+  [{ nip05: "grace@tidewater.example" }, "grace", 0],
+  [{ nip05: "grace@tidewater.example" }, "tidewater", 2],
+])("the profile %o matches %o in tier %o", (profile, query, tier) => {
+  expect(profileMatchTier(profile, query)).toBe(tier);
+});
+
+it("puts people whom one follows first, then the better match, then the newer profile", () => {
+  const people = {
+    newer: ["Adam", 3],
+    older: ["Adam", 2],
+    exact: ["Ada", 1],
+    friend: ["Nevada", 1],
+    author: ["Canada", 1],
+    other: ["Ben", 9],
+  } as const;
+  const candidates = Object.entries(people).map(([pubkey, [name, createdAt]]) => ({
+    pubkey,
+    profile: { name },
+    createdAt,
+  }));
+  const ranked = rankProfileMatches(candidates, " ADA ", new Set(["author"]), new Set(["friend", "author"]));
+  expect(ranked.map(({ pubkey }) => pubkey)).toEqual(["author", "friend", "exact", "newer", "older"]);
+  expect(rankProfileMatches(candidates, "  ", new Set(), new Set())).toEqual([]);
+});
+
+it("finds an announcement by terms that stand anywhere in it, if all do", () => {
+  const event = sampleEvent({
+    kind: 30617,
+    tags: [
+      ["d", "field-notes"],
+      ["web", "https://a.example", "Meadow"],
+    ],
+  });
+  expect(announcementMatchesTerms(event, searchTerms("MEADOW  notes"))).toBe(true);
+  expect(announcementMatchesTerms(event, searchTerms("meadow notes web"))).toBe(false);
+});

@@ -1,0 +1,144 @@
+import { use$ } from "applesauce-react/hooks/use-$";
+import { useCallback, useDeferredValue, useEffect, useMemo, useState } from "react";
+import { BehaviorSubject, filter, Subject, switchMap, take } from "rxjs";
+import { gitIndexRelaysSetting } from "@/device/settings";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import { privateGitRelayListState } from "@/git/access/private-relay-session";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { type NamecoinQueryState, useNamecoinQuery } from "@/identity/names/namecoin/use-namecoin-query";
+import { useFollows } from "@/identity/people/follow-checks";
+import { normalizeRelayUrlList } from "@/lib/relay-url";
+import { pubkeyFromIdentifier } from "@/links/person-identifier";
+import { PAGE_SIZE } from "./announcement-pages";
+import { knownAnnouncements$, knownProfiles$ } from "./known-events";
+import { listedRepositories, matchingRepositories, peopleOfThatName } from "./matching-repositories";
+import type { PeopleSought } from "./people-search";
+import { createListingRun, createQueryRun, type RelayAnswer } from "./query-run";
+import type { RelayStatuses } from "./relay-statuses";
+import { showRepositories, type WantedRepositories } from "./shown-repositories";
+
+export interface RepositorySearchResult {
+  /** Undefined while not yet known. */
+  readonly repos: readonly RepositoryView[] | undefined;
+  /** The text that they answer; it may lag behind what is typed. */
+  readonly answered: string;
+  readonly isLoading: boolean;
+  readonly hasMore: boolean;
+  /** Further repositories show without waiting for relays. */
+  readonly hasMoreAtHand: boolean;
+  readonly loadMore: () => void;
+  readonly matchedUserPubkeys: ReadonlySet<string>;
+  readonly relayStatuses: RelayStatuses;
+  readonly profileRelayStatuses: RelayStatuses;
+  readonly namecoin: NamecoinQueryState;
+}
+
+export interface RepositorySearchInput {
+  /** What stands in the search box. This device answers to each letter. */
+  readonly typed: string;
+  /** What relays are asked for, once somebody has stopped typing. */
+  readonly asked: string;
+  /** Lists and searches these relays in place of the usual ones. Memoise it. */
+  readonly relayOverride?: readonly string[] | undefined;
+  /** Another number starts the search afresh. */
+  readonly attempt: number;
+}
+
+const NO_RELAYS: readonly string[] = [];
+const NOBODY: ReadonlySet<string> = new Set();
+const NO_STATUSES: RelayStatuses = new Map();
+
+/** Lists repositories, or searches for them: among what this device knows at once, and then on relays. */
+export function useRepositorySearch(input: RepositorySearchInput): RepositorySearchResult {
+  const { asked, relayOverride } = input;
+  const typed = useDeferredValue(input.typed).trim();
+  const namecoin = useNamecoinQuery(asked);
+  const { answer, nextPage$ } = useRelayAnswer(input, namecoin);
+
+  const announcements = use$(knownAnnouncements$);
+  const profiles = use$(knownProfiles$);
+  const isAnswered = typed === asked;
+  const found = isAnswered ? answer?.found : undefined;
+  const peopleFound = isAnswered ? answer?.people : undefined;
+  const people = useMemo(() => {
+    const named = pubkeyFromIdentifier(typed);
+    const known = named || !profiles ? [] : peopleOfThatName(profiles, typed);
+    return new Set([
+      ...(named ? [named] : []),
+      ...known.map(({ pubkey }) => pubkey),
+      ...(peopleFound ?? NOBODY),
+    ]);
+  }, [profiles, typed, peopleFound]);
+  const matches = useMemo(() => {
+    if (!announcements) return undefined;
+    if (typed === "") return listedRepositories(announcements, relayOverride);
+    return matchingRepositories(announcements, typed, found ?? NOBODY, people, relayOverride);
+  }, [announcements, typed, found, people, relayOverride]);
+
+  const [growth, setGrowth] = useState({ subject: typed, count: PAGE_SIZE });
+  const count = growth.subject === typed ? growth.count : PAGE_SIZE;
+  const inGivenOrder = relayOverride !== undefined && typed === "";
+  const [wanted$] = useState(() => new BehaviorSubject<WantedRepositories | undefined>(undefined));
+  useEffect(() => {
+    if (!announcements || !matches) return;
+    wanted$.next({ subject: typed, matches, announcements, count, inGivenOrder });
+  }, [wanted$, typed, matches, announcements, count, inGivenOrder]);
+  const shown = use$(() => showRepositories(wanted$.pipe(filter((wanted) => wanted !== undefined))), []);
+
+  const hasMoreAtHand = shown?.hasMore ?? false;
+  const mayHaveMore = isAnswered && (answer?.mayHaveMore ?? true);
+  const loadMore = useCallback(() => {
+    setGrowth({ subject: typed, count: count + PAGE_SIZE });
+    if (mayHaveMore) nextPage$.next();
+  }, [typed, count, mayHaveMore, nextPage$]);
+  return {
+    repos: shown?.repositories,
+    answered: shown?.wanted.subject ?? "",
+    isLoading: !isAnswered || !answer || answer.isLoading || shown?.wanted.subject !== typed,
+    hasMore: hasMoreAtHand || mayHaveMore,
+    hasMoreAtHand,
+    loadMore,
+    matchedUserPubkeys: typed === "" ? NOBODY : people,
+    relayStatuses: answer?.relayStatuses ?? NO_STATUSES,
+    profileRelayStatuses: answer?.profileRelayStatuses ?? NO_STATUSES,
+    namecoin,
+  };
+}
+
+/** What relays say to the query, or which repositories they list without one. */
+function useRelayAnswer(
+  { asked, relayOverride, attempt }: RepositorySearchInput,
+  namecoin: NamecoinQueryState,
+) {
+  const indexRelays = use$(gitIndexRelaysSetting);
+  const activePubkey = useActivePubkey();
+  const privateList = use$(privateGitRelayListState);
+  const { gitFollows: gitAuthors, socialFollows: contacts } = useFollows();
+  const privateRelays =
+    activePubkey && privateList.pubkey === activePubkey ? privateList.relayUrls : NO_RELAYS;
+  const privateServices = relayOverride ? NO_RELAYS : privateRelays;
+  const searchRelays = relayOverride ?? indexRelays;
+  const relays = normalizeRelayUrlList([...searchRelays, ...privateServices]);
+  const sought = peopleSoughtBy(asked, namecoin);
+  const [nextPage$] = useState(() => new Subject<void>());
+
+  const answer: RelayAnswer | undefined = use$(() => {
+    if (asked === "") return createListingRun({ relays, privateRelays, nextPage$ });
+    return knownProfiles$.pipe(
+      take(1),
+      switchMap((profiles) => {
+        const known = peopleOfThatName(profiles, asked);
+        const people = { query: asked, sought, known, gitAuthors, contacts };
+        return createQueryRun({ ...people, relays, privateRelays, searchRelays, privateServices, nextPage$ });
+      }),
+    );
+  }, [asked, relays.join(" "), privateRelays.join(" "), JSON.stringify(sought), attempt]);
+  return { answer, nextPage$ };
+}
+
+function peopleSoughtBy(query: string, namecoin: NamecoinQueryState): PeopleSought {
+  const pubkey = pubkeyFromIdentifier(query) ?? namecoin.pubkey;
+  if (pubkey) return { type: "one", pubkey };
+  if (!namecoin.isNamecoinQuery) return { type: "by name" };
+  return { type: namecoin.status === "resolving" ? "awaited" : "nobody" };
+}
