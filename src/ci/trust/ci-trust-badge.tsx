@@ -1,6 +1,6 @@
 import { CircleAlert, TriangleAlert } from "lucide-react";
 import { useState } from "react";
-import { UserLinkList } from "@/identity/people/people-list";
+import { ActorList } from "@/identity/people/people-list";
 import { mergeClassNames } from "@/ui/class-names";
 import { badgeVariants } from "@/ui/controls/badge";
 import { HoverCard, HoverCardContent, HoverCardTrigger } from "@/ui/controls/hover-card";
@@ -164,7 +164,7 @@ function EvidenceItem({ evidence: { summary, detail, authors = [] } }: { evidenc
       <p>{detail}</p>
       {authors.length > 0 && (
         <p>
-          Signed by <UserLinkList pubkeys={authors} />
+          Signed by <ActorList pubkeys={authors} />
         </p>
       )}
     </li>
