@@ -5,34 +5,40 @@ import {
   asyncScheduler,
   combineLatest,
   filter,
-  interval,
   map,
   merge,
   type Observable,
   startWith,
   throttleTime,
 } from "rxjs";
+import type { RelaySettlement } from "@/nostr/subscriptions/relay-settlement";
 
 /** CI events arrive by the hundreds, and each change has pages group them anew. */
 const CHANGES_GATHERED_MS = 100;
 
-/** What a store holds for the filters, at once and with each change. */
-export function watchStoredEvents(store: EventStore, filters: Filter[]): Observable<NostrEvent[]> {
+function watchChanges(store: EventStore, filters: Filter[]): Observable<unknown> {
   return merge(store.insert$, store.remove$).pipe(
     filter((event) => matchFilters(filters, event)),
-    throttleTime(CHANGES_GATHERED_MS, asyncScheduler, { leading: false, trailing: true }),
+    throttleTime(CHANGES_GATHERED_MS, asyncScheduler, { leading: true, trailing: true }),
     startWith(undefined),
-    map(() => store.getByFilters(filters)),
   );
 }
 
-/** The same for records that expire, which changes nothing in the store: it comes again at every interval. */
-export function watchExpiringEvents(
+/** What a store holds for the filters, at once and with each change. */
+export function watchStoredEvents(store: EventStore, filters: Filter[]): Observable<NostrEvent[]> {
+  return watchChanges(store, filters).pipe(map(() => store.getByFilters(filters)));
+}
+
+/**
+ * The same together with what the relays were asked for it. "Settled" never comes before the events that the relays
+ * sent: for a moment that would read as if there were none.
+ */
+export function watchAnswers<Settlement extends RelaySettlement | readonly RelaySettlement[]>(
   store: EventStore,
   filters: Filter[],
-  intervalMs: number,
-): Observable<NostrEvent[]> {
-  return combineLatest([watchStoredEvents(store, filters), interval(intervalMs).pipe(startWith(0))]).pipe(
-    map(([events]) => events),
+  settlement$: Observable<Settlement>,
+): Observable<{ events: NostrEvent[]; settlement: Settlement }> {
+  return combineLatest([settlement$, watchChanges(store, filters)]).pipe(
+    map(([settlement]) => ({ settlement, events: store.getByFilters(filters) })),
   );
 }

@@ -1,11 +1,12 @@
-import type { NostrEvent } from "applesauce-core/helpers/event";
 import { getSeenRelays } from "applesauce-core/helpers/relays";
 import { useMemo } from "react";
 import {
   asyncScheduler,
   combineLatest,
   filter,
+  interval,
   map,
+  merge,
   type Observable,
   of,
   startWith,
@@ -37,7 +38,6 @@ import { queryWithLongList, watchCiIdentityEvents } from "../ci-relay-queries";
 import { ciEventSink, ciRecordStore } from "../expired-ci-records";
 import { mostNamedRelays } from "../most-named-relays";
 import { useStreamOf } from "../use-stream-of";
-import { watchExpiringEvents } from "../watch-stored-events";
 import { useReadinessTargetRepositories } from "./readiness-targets";
 import { watchLastRecord } from "./use-advertisement";
 import { COORDINATOR_REFRESH_INTERVAL_MS } from "./use-coordinator-state";
@@ -98,11 +98,14 @@ export function useCoordinatorOverview(pubkey: string | undefined): CoordinatorO
     })),
   );
 
-  const reported = useStreamOf(pubkey, () => watchReportedStatuses(pubkey ?? ""));
+  const looked = useStreamOf(pubkey, () => watchStatuses(pubkey ?? ""));
   return useMemo(() => {
-    if (!records || !reported) return undefined;
-    const statuses = reported.statuses.filter((record) => isFromItsPlace(record, outboxes, targets ?? []));
-    const isLive = ({ expiration }: { expiration: number }) => expiration > reported.now;
+    if (pubkey === undefined || !records || !looked) return undefined;
+    // Read here, so that what the relays sent is there once they have settled.
+    const statuses = storedStatuses(pubkey).filter((record) =>
+      isFromItsPlace(record, outboxes, targets ?? []),
+    );
+    const isLive = ({ expiration }: { expiration: number }) => expiration > looked.at;
     const isActive = (record: CiRepositoryStatus) =>
       advertisement !== undefined && isLive(advertisement) && isLive(record);
     const settlements = [identity, outbox, status];
@@ -121,7 +124,19 @@ export function useCoordinatorOverview(pubkey: string | undefined): CoordinatorO
         settlements.some(({ failedRelayCount }) => failedRelayCount > 0) ||
         (settled && identity.relayCount === 0),
     };
-  }, [records, advertisement, readiness, reported, outboxes, mailboxes, targets, identity, outbox, status]);
+  }, [
+    pubkey,
+    records,
+    advertisement,
+    readiness,
+    looked,
+    outboxes,
+    mailboxes,
+    targets,
+    identity,
+    outbox,
+    status,
+  ]);
 }
 
 const OWN_KINDS = [CI_COORDINATOR_ADVERTISEMENT_KIND, CI_REQUEST_READINESS_KIND, CI_REPOSITORY_STATUS_KIND];
@@ -144,23 +159,21 @@ function watchOwnRecords(pubkey: string) {
   });
 }
 
-const newestFirst = (a: CiRepositoryStatus, b: CiRepositoryStatus) => compareEventsByTime(b.event, a.event);
+/** All it ever claimed to act for, newest first. */
+function storedStatuses(pubkey: string): CiRepositoryStatus[] {
+  const events = ciRecordStore.getByFilters({ kinds: [CI_REPOSITORY_STATUS_KIND], authors: [pubkey] });
+  return readRepositoryStatuses(events).sort((a, b) => compareEventsByTime(b.event, a.event));
+}
 
-/** All it ever claimed to act for, and when that was last looked at: claims expire without any event. */
-function watchReportedStatuses(pubkey: string) {
-  const isOwn = (event: NostrEvent) => event.pubkey === pubkey;
-  const seenElsewhere$ = ciRecordStore.update$.pipe(
-    filter(isOwn),
-    throttleTime(100, asyncScheduler, { leading: false, trailing: true }),
+/** When to look at the claims: as they come, when another relay has them, too, and as they expire. */
+function watchStatuses(pubkey: string): Observable<{ at: number }> {
+  const changes$ = merge(ciRecordStore.insert$, ciRecordStore.update$, ciRecordStore.remove$).pipe(
+    filter((event) => event.pubkey === pubkey && event.kind === CI_REPOSITORY_STATUS_KIND),
+    throttleTime(100, asyncScheduler, { leading: true, trailing: true }),
+  );
+  return merge(changes$, interval(COORDINATOR_REFRESH_INTERVAL_MS)).pipe(
     startWith(undefined),
-  );
-  const statuses$ = watchExpiringEvents(
-    ciRecordStore,
-    [{ kinds: [CI_REPOSITORY_STATUS_KIND], authors: [pubkey] }],
-    COORDINATOR_REFRESH_INTERVAL_MS,
-  );
-  return combineLatest([statuses$, seenElsewhere$]).pipe(
-    map(([events]) => ({ statuses: readRepositoryStatuses(events).sort(newestFirst), now: unixNow() })),
+    map(() => ({ at: unixNow() })),
   );
 }
 

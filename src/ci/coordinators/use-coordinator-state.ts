@@ -1,4 +1,5 @@
-import { combineLatest, distinctUntilChanged, map, type Observable, of, startWith } from "rxjs";
+import type { Filter } from "applesauce-core/helpers/filter";
+import { combineLatest, distinctUntilChanged, interval, map, type Observable, of, startWith } from "rxjs";
 import { coordinatePubkey } from "@/events/coordinates";
 import {
   CI_COORDINATOR_ADVERTISEMENT_KIND,
@@ -17,7 +18,7 @@ import {
 } from "../ci-relay-queries";
 import { toldBy } from "../settled-answers";
 import { useStreamOf } from "../use-stream-of";
-import { watchExpiringEvents } from "../watch-stored-events";
+import { watchAnswers } from "../watch-stored-events";
 import {
   findRepositoryCoordinators,
   type RepositoryCoordinators,
@@ -64,29 +65,28 @@ function watchCoordinatorState(repository: RepositoryKeys): Observable<Repositor
       ? loadCoordinatorStatusAndControlEvents(coordinates, selectedCoordinate, maintainers)
       : of(NOBODY_ASKED),
   ].map((settlement$) => settlement$.pipe(startWith(NOT_SETTLED)));
-  return combineLatest([combineLatest(settlements), watchCoordinators(repository)]).pipe(
-    map(([answers, coordinators]) => {
-      return { ...coordinators, ...toldBy(answers) };
-    }),
+  const refresh$ = interval(COORDINATOR_REFRESH_INTERVAL_MS).pipe(startWith(0));
+  const answers$ = combineLatest([combineLatest(settlements), refresh$]).pipe(map(([answers]) => answers));
+  return watchAnswers(eventStore, filtersFor(repository), answers$).pipe(
+    map(({ events, settlement }) => ({
+      ...findRepositoryCoordinators(events, repository, unixNow()),
+      ...toldBy(settlement),
+    })),
     distinctUntilChanged(isSameState),
   );
 }
 
-function watchCoordinators(repository: RepositoryKeys): Observable<RepositoryCoordinators> {
-  const { coordinates, selectedCoordinate: selected, maintainers } = repository;
+function filtersFor({ coordinates, selectedCoordinate: selected, maintainers }: RepositoryKeys): Filter[] {
   const owner = selected === undefined ? undefined : coordinatePubkey(selected);
   const readiness = { kinds: [CI_REQUEST_READINESS_KIND] };
   const controls = { kinds: [CI_SERVICE_REQUEST_KIND, CI_SERVICE_CONTROL_KIND], authors: [...maintainers] };
-  const filters = [
+  return [
     { kinds: [CI_COORDINATOR_ADVERTISEMENT_KIND] },
     ...(selected === undefined ? [] : [{ ...readiness, "#a": [selected] }]),
     ...(owner === undefined ? [] : [{ ...readiness, "#p": [owner] }]),
     ...(coordinates.length > 0 ? [{ kinds: [CI_REPOSITORY_STATUS_KIND], "#a": [...coordinates] }] : []),
     ...(selected !== undefined && maintainers.length > 0 ? [{ ...controls, "#a": [selected] }] : []),
   ];
-  return watchExpiringEvents(eventStore, filters, COORDINATOR_REFRESH_INTERVAL_MS).pipe(
-    map((events) => findRepositoryCoordinators(events, repository, unixNow())),
-  );
 }
 
 /** Records are the same objects as long as their events are. */

@@ -1,4 +1,4 @@
-import { combineLatest, map, type Observable, of } from "rxjs";
+import { map, type Observable, of } from "rxjs";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { readServiceControls } from "@/events/ci/coordinator-records";
 import { CI_SERVICE_CONTROL_KIND, CI_SERVICE_REQUEST_KIND } from "@/events/event-kinds";
@@ -8,7 +8,7 @@ import { loadServiceControlSettlement } from "../ci-relay-queries";
 import { newestControl } from "../coordinators/coordinator-state";
 import { toldBy } from "../settled-answers";
 import { useStreamOf } from "../use-stream-of";
-import { watchStoredEvents } from "../watch-stored-events";
+import { watchAnswers } from "../watch-stored-events";
 import { type CoordinatorRelationship, coordinatorRelationshipOf } from "./coordinator-relationships";
 
 /** What a repository's maintainers asked of one coordinator, and how complete that is. */
@@ -51,8 +51,8 @@ function watchRelationship(
     authors: [...maintainers],
     "#p": [coordinator],
   };
-  return combineLatest([settlement$, watchStoredEvents(eventStore, [controls])]).pipe(
-    map(([settlement, events]) => {
+  return watchAnswers(eventStore, [controls], settlement$).pipe(
+    map(({ events, settlement }) => {
       const own = readServiceControls(events).filter((control) =>
         coordinates.includes(control.repositoryCoordinate),
       );

@@ -14,7 +14,7 @@ import type { RelaySettlement } from "@/nostr/subscriptions/relay-settlement";
 import { watchStoredRepositories } from "@/repo/finding/stored-repositories";
 import { loadIdentityNetworkSettlement } from "../ci-relay-queries";
 import { mostNamedRelays } from "../most-named-relays";
-import { watchStoredEvents } from "../watch-stored-events";
+import { watchAnswers } from "../watch-stored-events";
 import {
   isGraphSettled,
   loadViewerRepositoryGraph,
@@ -74,15 +74,15 @@ function watchActivity(circle: Circle, identities: readonly string[]): Observabl
   if (coordinates.length === 0) return of({ ...circle, events: [], settlements: [] });
   const relays = unique([...gitIndexRelaysSetting.value, ...mostNamedRelays(repositories)]);
   // Not by coordinate: the store would make an index for each of thousands.
-  const events$ = watchStoredEvents(eventStore, [
+  const filters = [
     { kinds: CI_RESULT_KINDS, authors: [...identities] },
     {
       kinds: [CI_REQUEST_KIND, CI_SERVICE_REQUEST_KIND, CI_SERVICE_CONTROL_KIND],
       "#p": [...identities],
     },
-  ]);
-  return combineLatest([
-    loadIdentityNetworkSettlement(identities, people, coordinates, relays),
-    events$,
-  ]).pipe(map(([settlement, events]) => ({ ...circle, events, settlements: [settlement] })));
+  ];
+  const settlement$ = loadIdentityNetworkSettlement(identities, people, coordinates, relays);
+  return watchAnswers(eventStore, filters, settlement$).pipe(
+    map(({ events, settlement }) => ({ ...circle, events, settlements: [settlement] })),
+  );
 }

@@ -1,0 +1,54 @@
+// @vitest-environment jsdom
+import "fake-indexeddb/auto";
+import "@/nostr/test-bytes";
+import { renderHook } from "@testing-library/react";
+import { PrivateKeyAccount } from "applesauce-accounts/accounts";
+import { expect, it } from "vitest";
+import { gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
+import { accounts } from "@/identity/accounts/accounts";
+import { startRelay } from "@/nostr/test-relays";
+import { person } from "../../../world/people";
+import { useNetworkCiEvidence } from "./use-network-evidence";
+
+it("finds in a large network who asked for a CI service, with a handful of questions", async () => {
+  const [me, ada, loom, mill] = [person("me"), person("ada"), person("loom"), person("mill")];
+  const relay = await startRelay(
+    me.sign({
+      kind: 3,
+      tags: [
+        ["p", ada.pubkey],
+        ["p", "no key"],
+      ],
+    }),
+    ...Array.from({ length: 700 }, (_, i) =>
+      ada.sign({
+        kind: 30617,
+        tags: [
+          ["d", `tool-${i}`],
+          ["maintainers", person(`guest ${i % 50}`).pubkey],
+        ],
+      }),
+    ),
+    ada.sign({
+      kind: 9843,
+      tags: [
+        ["a", `30617:${ada.pubkey}:tool-650`],
+        ["p", loom.pubkey],
+      ],
+    }),
+  );
+  for (const setting of [gitIndexRelaysSetting, lookupRelaysSetting]) setting.next([relay.url]);
+  const account = PrivateKeyAccount.fromKey(me.secretKey);
+  accounts.addAccount(account);
+  accounts.setActive(account);
+
+  const identities = [loom.pubkey, mill.pubkey];
+  const { result } = renderHook(() => useNetworkCiEvidence(identities));
+  await expect.poll(() => result.current.settled).toBe(true);
+  expect(result.current.partial).toBe(false);
+  const found = identities.map((pubkey) =>
+    result.current.evidence.get(pubkey)?.map(({ summary }) => summary),
+  );
+  expect(found).toEqual([["Requested on another repository"], []]);
+  expect(relay.requests().length).toBeLessThan(20);
+});
