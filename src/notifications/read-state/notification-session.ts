@@ -31,6 +31,7 @@ import {
   repoStarFilter,
   repoZapFilter,
 } from "../model/notification-events";
+import { RepoSelectionSync } from "../repository-ordering/selection-sync";
 import { recordNotificationSnapshot } from "../versions/version-history";
 import { compactReadState } from "./compact-read-state";
 import {
@@ -50,6 +51,7 @@ import {
   saveNotificationTimestamps,
   writeLocalNotificationState,
 } from "./read-state-storage";
+import { thisDevice } from "./sync-device";
 
 /** What the inbox of one person needs for as long as any screen shows something of it. */
 export interface NotificationSession {
@@ -101,6 +103,7 @@ function startSession(pubkey: string): NotificationSession {
   const readState$ = new BehaviorSubject(readLocalNotificationState(pubkey));
   let times: ReadonlyMap<string, number> = new Map();
   const timeOf = (id: string) => eventStore.getEvent(id)?.created_at ?? times.get(id);
+  const device = thisDevice();
   const session: NotificationSession = {
     pubkey,
     readState$,
@@ -112,10 +115,13 @@ function startSession(pubkey: string): NotificationSession {
     ),
     discoveryLoading$: new BehaviorSubject(true),
     historyLoading$: new BehaviorSubject(false),
-    notificationSync: new NotificationSync(pubkey, readState$, {
-      timeOf,
-      compact: (state) => compactIfKnown(session, state, timeOf),
-    }),
+    notificationSync: new NotificationSync(
+      pubkey,
+      readState$,
+      { timeOf, compact: (state) => compactIfKnown(session, state, timeOf) },
+      device,
+      (requestRun) => new RepoSelectionSync(pubkey, device, requestRun),
+    ),
     refCount: 0,
     running,
   };

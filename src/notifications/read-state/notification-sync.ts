@@ -54,7 +54,7 @@ export interface KeyCompanion {
   /** What it asks relays for. */
   filterFor: (keyPubkey: string) => Filter;
   /** Hears what the key is still waited for, or that there is none and nothing needs one. */
-  availability: (status: Pick<NotificationSyncStatus, "message"> & { status: string }) => void;
+  availability: (news: { status: NotificationSyncStatus["status"] | "local"; message: string }) => void;
   /** Whether it needs a key although no notification was ever marked. */
   keyRequested: () => boolean;
   enable: () => void;
