@@ -35,6 +35,7 @@ import {
   getSharedQuery,
 } from "@/nostr/subscriptions/shared-query";
 import { ciEventSink } from "./expired-ci-records";
+import { withoutEndlessWait } from "./settled-answers";
 
 // The questions that several CI screens ask relays, each asked once for all of them. The answers go into the event
 // store; the streams tell how complete they are.
@@ -81,7 +82,9 @@ const identityQueries = new Map<string, Settlement$>();
 export function watchCiIdentityEvents(pubkey: string): Settlement$ {
   return getSharedQuery(identityQueries, pubkey, () => {
     const initial = [chunk(pubkey, { kinds: CI_IDENTITY_EVENT_KINDS, authors: [pubkey] })];
-    return watchRelaySettlement(relayPool, watchLookupAndIndexRelays(), { initial }, ciEventSink);
+    return withoutEndlessWait(
+      watchRelaySettlement(relayPool, watchLookupAndIndexRelays(), { initial }, ciEventSink),
+    );
   });
 }
 
@@ -95,16 +98,18 @@ const availabilityQueries = new Map<string, ChunkedQuery>();
 export function loadCoordinatorAvailabilityEvents(coordinates: Coordinates, pubkeys: Pubkeys): Settlement$ {
   const repositories = sortedUnique(coordinates);
   const readiness = { kinds: [CI_REQUEST_READINESS_KIND] };
-  return getChunkedSettlementQuery(
-    availabilityQueries,
-    repositories[0] ?? "",
-    watchIndexRelays,
-    [
-      chunk("advertisements", { kinds: [CI_COORDINATOR_ADVERTISEMENT_KIND] }),
-      ...repositories.map((coordinate) => chunk(`a:${coordinate}`, { ...readiness, "#a": [coordinate] })),
-      ...sortedUnique(pubkeys).map((pubkey) => chunk(`p:${pubkey}`, { ...readiness, "#p": [pubkey] })),
-    ],
-    ciEventSink,
+  return withoutEndlessWait(
+    getChunkedSettlementQuery(
+      availabilityQueries,
+      repositories[0] ?? "",
+      watchIndexRelays,
+      [
+        chunk("advertisements", { kinds: [CI_COORDINATOR_ADVERTISEMENT_KIND] }),
+        ...repositories.map((coordinate) => chunk(`a:${coordinate}`, { ...readiness, "#a": [coordinate] })),
+        ...sortedUnique(pubkeys).map((pubkey) => chunk(`p:${pubkey}`, { ...readiness, "#p": [pubkey] })),
+      ],
+      ciEventSink,
+    ),
   );
 }
 
@@ -130,12 +135,14 @@ export function loadCoordinatorStatusAndControlEvents(
     }),
     allPages: true, // a request from long ago may still hold
   }));
-  return getChunkedSettlementQuery(
-    statusQueries,
-    place,
-    () => watchRepositoryRelays(place),
-    [...statuses, ...controlChunks],
-    ciEventSink,
+  return withoutEndlessWait(
+    getChunkedSettlementQuery(
+      statusQueries,
+      place,
+      () => watchRepositoryRelays(place),
+      [...statuses, ...controlChunks],
+      ciEventSink,
+    ),
   );
 }
 

@@ -1,3 +1,4 @@
+import { concat, map, type Observable, of, switchMap, timer } from "rxjs";
 import type { RelaySettlement } from "@/nostr/subscriptions/relay-settlement";
 
 /**
@@ -10,4 +11,21 @@ export function toldBy(settlements: readonly RelaySettlement[]): { settled: bool
     ({ relayCount, failedRelayCount }) => failedRelayCount > 0 || (settled && relayCount === 0),
   );
   return { settled, partial };
+}
+
+const LONGEST_SILENCE_MS = 5_000;
+
+/**
+ * A relay that takes the question and never answers would keep everything that rests on it waiting for ever: after a
+ * while it counts as failed, until it does answer.
+ */
+export function withoutEndlessWait(settlement$: Observable<RelaySettlement>): Observable<RelaySettlement> {
+  return settlement$.pipe(
+    switchMap((settlement) => {
+      if (settlement.settled) return of(settlement);
+      const { relayCount, failedRelayCount } = settlement;
+      const givenUp = { settled: true, relayCount, failedRelayCount: Math.max(1, failedRelayCount) };
+      return concat(of(settlement), timer(LONGEST_SILENCE_MS).pipe(map(() => givenUp)));
+    }),
+  );
 }

@@ -34,6 +34,8 @@ export function CoordinatorPage() {
   );
 }
 
+const ONLINE = { tone: "live", label: "Online" } as const;
+const OFFLINE = { tone: "offline", label: "Offline" } as const;
 const NO_STATUSES: CoordinatorOverview["activeStatuses"] = [];
 
 function Coordinator({ pubkey, graspDomainHint }: { pubkey: string; graspDomainHint: string | undefined }) {
@@ -47,21 +49,31 @@ function Coordinator({ pubkey, graspDomainHint }: { pubkey: string; graspDomainH
   );
   const isLive = useIsLive(overview?.advertisement);
   const ready = useReadyCoordinates(overview, isLive);
-  const status = isLive ? "Live coordinator" : "Offline coordinator";
+  const hasAnswer = overview?.settled ?? false;
+  const isAdvertisementKnown = hasAnswer || overview?.advertisement !== undefined;
+  // As long as relays are being asked, nothing found yet doesn't mean that there is none.
+  const reported = (statuses: CoordinatorOverview["activeStatuses"] = NO_STATUSES) =>
+    hasAnswer || statuses.length > 0 ? statuses.map(asRepository) : undefined;
+  const acting = reported(overview?.activeStatuses);
+  const previous = reported(overview?.historicalStatuses);
   return (
     <CiIdentityFrame
       pubkey={pubkey}
       titleSuffix="CI coordinator"
       description="CI coordinator capabilities, repository activity, readiness targets, relays, and GRASP identity"
-      dot={isLive ? { tone: "live", label: "Online" } : { tone: "offline", label: "Offline" }}
+      dot={isAdvertisementKnown ? (isLive ? ONLINE : OFFLINE) : undefined}
       badges={
         <>
-          <DotBadge tone={isLive ? "live" : "offline"}>{status}</DotBadge>
+          {isAdvertisementKnown && (
+            <DotBadge tone={isLive ? "live" : "offline"}>
+              {isLive ? "Live coordinator" : "Offline coordinator"}
+            </DotBadge>
+          )}
           <CiTrustBadge resolution={resolution} />
         </>
       }
       subtitle="Signed CI service capabilities and repository activity."
-      stats={<CoordinatorStats overview={overview} targetCount={ready?.length} />}
+      stats={<CoordinatorStats acting={acting?.length} ready={ready?.length} previous={previous?.length} />}
       aside={
         <>
           <CoordinatorInfrastructureCard
@@ -73,18 +85,18 @@ function Coordinator({ pubkey, graspDomainHint }: { pubkey: string; graspDomainH
           <CoordinatorTrustContextCard
             resolution={resolution}
             context={context}
-            coordinatorSettled={overview?.settled ?? false}
+            coordinatorSettled={hasAnswer}
           />
         </>
       }
     >
-      <CoordinatorAdvertisementCard advertisement={overview?.advertisement} loading={!overview} />
+      <CoordinatorAdvertisementCard advertisement={overview?.advertisement} loading={!isAdvertisementKnown} />
       <CoordinatorRepositorySection
         coordinatorPubkey={pubkey}
         title="Acting now"
         description="Live repository status claims found on the coordinator's outboxes or targeted repository relays."
         icon={Play}
-        repositories={overview?.activeStatuses.map(asRepository)}
+        repositories={acting}
         emptyMessage={
           overview && overview.outboxes.length > 0
             ? "No unexpired acting claims were found in the coordinator's outboxes or targeted repository relays."
@@ -104,7 +116,7 @@ function Coordinator({ pubkey, graspDomainHint }: { pubkey: string; graspDomainH
         title="Previously reported"
         description="Expired acting claims found on coordinator outboxes or targeted repository relays."
         icon={Clock}
-        repositories={overview?.historicalStatuses.map(asRepository)}
+        repositories={previous}
         isHistorical
         emptyMessage="No earlier repository status claims were found."
       />
@@ -123,7 +135,7 @@ function useReadyCoordinates(
 ): readonly string[] | undefined {
   const isListLive = useIsLive(overview?.readiness) && isLive;
   return useMemo(() => {
-    if (!overview) return undefined;
+    if (!overview || !(overview.readiness || overview.settled)) return undefined;
     const { readiness, activeStatuses, targetedRepositories } = overview;
     if (!readiness || !isListLive) return [];
     const hasTargets = readiness.repositoryPubkeys.length + readiness.repositoryCoordinates.length > 0;
@@ -132,21 +144,16 @@ function useReadyCoordinates(
   }, [overview, isListLive]);
 }
 
+/** Each is undefined while it is being counted. */
 function CoordinatorStats({
-  overview,
-  targetCount,
-}: {
-  overview: CoordinatorOverview | undefined;
-  targetCount: number | undefined;
-}) {
-  const counts: [string, number | undefined][] = [
-    ["Acting", overview?.activeStatuses.length],
-    ["Ready", targetCount],
-    ["Previous", overview?.historicalStatuses.length],
-  ];
+  acting,
+  ready,
+  previous,
+}: Record<"acting" | "ready" | "previous", number | undefined>) {
+  const counts = { Acting: acting, Ready: ready, Previous: previous };
   return (
     <dl className="flex gap-6">
-      {counts.map(([label, count]) => (
+      {Object.entries(counts).map(([label, count]) => (
         <div key={label} className="flex flex-col-reverse">
           <dt className="text-xs text-muted">{label}</dt>
           <dd className="text-2xl font-semibold tabular-nums">

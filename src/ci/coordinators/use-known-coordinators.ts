@@ -1,14 +1,15 @@
-import { useIsLate } from "@/ui/use-is-late";
+import { useState } from "react";
 import type { RepositoryCoordinatorEntry } from "./coordinator-state";
 import type { RepositoryCoordinatorState } from "./use-coordinator-state";
 
-/** A relay that says nothing at all must not hold the others' answers back for ever. */
-const LONGEST_WAIT_MS = 5_000;
-
-/** The live coordinators; undefined until the relays have told of them, since all others count as offline. */
+/**
+ * The live coordinators; undefined until the relays have told of them, since all others count as offline. A relay that
+ * joins later doesn't take them away again.
+ */
 export function useKnownCoordinators(
   state: RepositoryCoordinatorState | undefined,
 ): readonly RepositoryCoordinatorEntry[] | undefined {
-  const isLate = useIsLate(LONGEST_WAIT_MS);
-  return state?.settled || isLate ? state?.coordinators : undefined;
+  const [areTold, setAreTold] = useState(false);
+  if (state?.settled && !areTold) setAreTold(true);
+  return areTold ? state?.coordinators : undefined;
 }
