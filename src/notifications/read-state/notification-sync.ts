@@ -11,6 +11,7 @@ import {
 } from "@/events/app-data/notification-events";
 import { APP_DATA_KIND, RELAY_LIST_KIND } from "@/events/event-kinds";
 import { isDoneWithin } from "@/lib/done-within";
+import { isValidEvent } from "@/nostr/event-store";
 import {
   COVERAGE_SETTLEMENT_MS,
   createRelayCoverageTracker,
@@ -323,7 +324,12 @@ export class NotificationSync {
       }).subscribe((event) => {
         if (event === "EOSE") return;
         const isVersion = keyPubkey !== undefined && matchFilter(notificationStateFilter(keyPubkey), event);
-        if (isVersion && !this.#downloaded.has(event.id) && !this.#arrived.has(event.id))
+        if (
+          isVersion &&
+          !this.#downloaded.has(event.id) &&
+          !this.#arrived.has(event.id) &&
+          isValidEvent(event)
+        )
           this.#arrived.set(event.id, { event, recordedAt: Date.now() });
         store.add(event);
       }),

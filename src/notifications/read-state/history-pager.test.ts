@@ -1,0 +1,59 @@
+import { EventStore } from "applesauce-core/event-store";
+import { of } from "rxjs";
+import { expect, it, vi } from "vitest";
+import { startPool, startRelay, type TestRelay } from "@/nostr/test-relays";
+import { person } from "../../../world/people";
+import { createNotificationHistoryLoader } from "./history-pager";
+
+const ben = person("ben");
+const filters = [{ kinds: [1], limit: 50 }, { kinds: [2] }];
+
+function openHistory(relays: TestRelay[], archivedBefore = () => 0) {
+  const store = new EventStore();
+  const urls = of(relays.map(({ url }) => url));
+  const loader = createNotificationHistoryLoader(startPool(), urls, filters, { store, archivedBefore });
+  async function load(size: number) {
+    loader.loadMore(size);
+    await expect.poll(() => loader.historyLoading$.value, { timeout: 6000 }).toBe(false);
+    return store.getByFilters({ kinds: [1, 2] }).length;
+  }
+  return { loader, load };
+}
+
+const notes = (kind: number, count: number, from: number) =>
+  Array.from({ length: count }, (_, i) => ben.sign({ kind, content: `${i}`, created_at: from + i }));
+
+// One rare event from long ago must not hide what the busier kind has in between, nor a relay that gives out little.
+it("goes back by each filter on its own, whatever a relay gives out at a time", async () => {
+  const relay = await startRelay(...notes(1, 60, 1000), ...notes(2, 1, 10));
+  relay.relay.conduct.maxPage = 12;
+  let archivedBefore = 5;
+  const { loader, load } = openHistory([relay], () => archivedBefore);
+  expect(await load(20)).toBeLessThan(61);
+  expect([loader.historyHasMore$.value, loader.historyReachedArchive$.value]).toEqual([true, false]);
+  expect([loader.isReadBackTo(1059), loader.isReadBackTo(1000)]).toEqual([true, false]);
+  archivedBefore = 1055;
+  loader.recheckArchiveCutoff();
+  expect(loader.historyReachedArchive$.value).toBe(true);
+  await load(20);
+  expect(await load(30)).toBe(61);
+  expect([loader.historyHasMore$.value, loader.isReadBackTo(0)]).toEqual([false, true]);
+});
+
+it("finds out at once that there is nothing, and gives a relay that says nothing five seconds", async () => {
+  const [empty, silent] = [await startRelay(), await startRelay()];
+  silent.relay.conduct.endOfStoredAfter = "never";
+  const nothing = openHistory([empty]);
+  await nothing.load(200);
+  expect(nothing.loader.historyHasMore$.value).toBe(false);
+
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"], shouldAdvanceTime: true });
+  const { loader } = openHistory([empty, silent]);
+  loader.loadMore(200);
+  await vi.waitFor(() => expect(loader.isReadBackTo(0)).toBe(false));
+  vi.advanceTimersByTime(4000);
+  expect(loader.historyLoading$.value).toBe(true);
+  vi.advanceTimersByTime(1000);
+  expect([loader.historyLoading$.value, loader.historyHasMore$.value]).toEqual([false, true]);
+  vi.useRealTimers();
+});
