@@ -323,18 +323,18 @@ export class NotificationSync {
         onRelayLifecycle: reading.coverage.onLifecycle,
       }).subscribe((event) => {
         if (event === "EOSE") return;
-        const isVersion = keyPubkey !== undefined && matchFilter(notificationStateFilter(keyPubkey), event);
-        if (
-          isVersion &&
-          !this.#downloaded.has(event.id) &&
-          !this.#arrived.has(event.id) &&
-          isValidEvent(event)
-        )
+        if (this.#isNewVersion(event, keyPubkey))
           this.#arrived.set(event.id, { event, recordedAt: Date.now() });
         store.add(event);
       }),
     );
     this.#run();
+  }
+
+  #isNewVersion(event: NostrEvent, keyPubkey: string | undefined): boolean {
+    if (keyPubkey === undefined || this.#downloaded.has(event.id) || this.#arrived.has(event.id))
+      return false;
+    return matchFilter(notificationStateFilter(keyPubkey), event) && isValidEvent(event);
   }
 
   async #readCache(filters: Filter[]): Promise<void> {
