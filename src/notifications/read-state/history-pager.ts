@@ -4,7 +4,6 @@ import { type Filter, matchFilter } from "applesauce-core/helpers/filter";
 import type { RelayPool } from "applesauce-relay";
 import { BehaviorSubject, concat, defer, EMPTY, filter, type Observable, Subscription, tap } from "rxjs";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
-import { meetsRelayQuorum } from "@/nostr/read-before-write/relay-quorum";
 import { resilientSingleRelayRequest } from "@/nostr/subscriptions/relay-query";
 
 // Older notifications, a block at a time from each relay. Relays give out the newest first, and fewer at a time than
@@ -188,7 +187,8 @@ export function createNotificationHistoryLoader(
 
     isReadBackTo(time) {
       const readBack = [...histories.values()].filter(({ readSince }) => readSince <= time);
-      return meetsRelayQuorum(readBack.length, histories.size);
+      // One that is gone for good must not keep it from ever being true.
+      return readBack.length > 0 && 3 * readBack.length >= 2 * histories.size;
     },
 
     destroy() {

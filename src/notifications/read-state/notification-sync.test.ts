@@ -166,7 +166,8 @@ const sentTo = ({ relay }: TestRelay, what: "nsec" | "state") =>
   ).size;
 
 it("publishes quick changes once, some seconds after the last, and asks the signer of another device once", async () => {
-  const [phone, desktop] = [openWindow(), openWindow()];
+  const profile = new Profile();
+  const [phone, desktop] = [openWindow(), openWindow(profile)];
   await Promise.all([phone, desktop].map(isReady));
   for (const n of [1, 2, 3]) phone.sync.enqueue(read(n));
   expect(readEvents(phone)).toEqual([1, 2, 3]);
@@ -177,7 +178,9 @@ it("publishes quick changes once, some seconds after the last, and asks the sign
   await vi.waitFor(() => expect(readEvents(desktop)).toEqual([1, 2, 3]), patience);
   await isReady(phone);
   expect(relays.map((relay) => sentTo(relay, "state"))).toEqual([1, 1, 1]);
-  expect([phone.decryptions(), desktop.decryptions()]).toEqual([0, 1]);
+  const reloaded = openWindow(profile);
+  await vi.waitFor(() => expect(readEvents(reloaded)).toEqual([1, 2, 3]), patience);
+  expect([phone, desktop, reloaded].map(({ decryptions }) => decryptions())).toEqual([0, 1, 0]);
 });
 
 it("shows a change in all windows at once, and publishes it from one of them", async () => {
@@ -223,6 +226,31 @@ it("keeps what two devices do when neither has heard of the other", async () => 
     vi.advanceTimersByTime(500);
     agree();
   }, patience);
+});
+
+it("brings back an earlier version on all devices, with what was marked since on another", async () => {
+  const [phone, desktop] = [openWindow(), openWindow()];
+  const earlier = phone.state$.value;
+  for (const n of [1, 2]) phone.sync.enqueue(read(n));
+  vi.advanceTimersByTime(5000);
+  await vi.waitFor(() => expect(readEvents(desktop)).toEqual([1, 2]), patience);
+  await Promise.all([phone, desktop].map(isReady));
+  phone.sync.enqueue(() => earlier, true);
+  vi.advanceTimersByTime(3000);
+  desktop.sync.enqueue(read(3));
+  await vi.waitFor(() => {
+    vi.advanceTimersByTime(500);
+    for (const window of [phone, desktop]) expect(readEvents(window)).toEqual([3]);
+  }, patience);
+});
+
+it("keeps thousands of changes that can't be published in little room", () => {
+  const profile = new Profile();
+  const { sync, state$ } = openWindow(profile);
+  for (let n = 1; n <= 250; n++) sync.enqueue(read(n));
+  expect([...profile.texts.keys()].filter((key) => key.includes("pending")).length).toBeLessThan(100);
+  const later = openWindow(profile);
+  expect(later.state$.value.ri.toSorted()).toEqual(state$.value.ri.toSorted());
 });
 
 it("publishes although the clock was set back", async () => {

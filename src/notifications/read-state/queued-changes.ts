@@ -1,4 +1,5 @@
 import {
+  DEFAULT_NOTIFICATION_READ_STATE,
   isValidNotificationReadState,
   mergeReadStates,
   type NotificationReadState,
@@ -53,6 +54,9 @@ export function readPendingNotificationChanges(
     .sort((a, b) => a.order - b.order || (a.id < b.id ? -1 : 1));
 }
 
+/** Who has no relays to publish to may collect thousands: from time to time they become one. */
+const MOST_SINGLE_CHANGES = 100;
+
 /** Fails when the storage is full. */
 export function queueNotificationChange(
   storage: Storage,
@@ -62,6 +66,28 @@ export function queueNotificationChange(
   replace: boolean,
 ): void {
   const known = readPendingNotificationChanges(storage, pubkey);
+  if (known.length >= MOST_SINGLE_CHANGES && ![...known, { replace }].some((change) => change.replace)) {
+    const none = { ...DEFAULT_NOTIFICATION_READ_STATE };
+    store(
+      storage,
+      pubkey,
+      known,
+      none,
+      readStatePatch(before, after)(applyNotificationChanges(none, known)),
+      false,
+    );
+    removePendingNotificationChanges(storage, pubkey, known);
+  } else store(storage, pubkey, known, before, after, replace);
+}
+
+function store(
+  storage: Storage,
+  pubkey: string,
+  known: readonly PendingNotificationChange[],
+  before: NotificationReadState,
+  after: NotificationReadState,
+  replace: boolean,
+): void {
   const change: PendingNotificationChange = {
     id: crypto.randomUUID(),
     changedAt: Date.now(),

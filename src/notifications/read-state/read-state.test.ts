@@ -49,6 +49,13 @@ describe("compaction", () => {
     expect(compact([own, unread, daysAgo(4)], {}).rb).toBe(unread.created_at - 1);
   });
 
+  // Of a week's notifications only the newest may have arrived when somebody opens the first.
+  it("leaves everything as it is while events may be missing", () => {
+    const state = { ...DEFAULT_NOTIFICATION_READ_STATE, rb: START - 8 * DAY, ri: [daysAgo(7).id] };
+    const isKnownSince = (time: number) => time > START - 2 * DAY;
+    expect(compactReadState([], state, ADA, () => undefined, isKnownSince, START)).toBe(state);
+  });
+
   it("names one event that stays unread rather than the hundreds read after it", () => {
     const forgotten = daysAgo(100);
     const read = Array.from({ length: 400 }, (_, i) => daysAgo(90 - i / 5));

@@ -34,12 +34,32 @@ function activeSignerFor(pubkey: string): ISigner {
   return active;
 }
 
-/** Only to be asked for in a page: elsewhere there is no storage. */
+/** Where people have blocked the data of websites, nothing is there and nothing can be kept. */
+const blockedStorage: Storage = {
+  length: 0,
+  key: () => null,
+  getItem: () => null,
+  setItem: () => {
+    throw new Error("This browser keeps no data of websites.");
+  },
+  removeItem: () => {},
+  clear: () => {},
+};
+
+function storageOfPage(): Storage {
+  try {
+    return localStorage;
+  } catch {
+    return blockedStorage;
+  }
+}
+
+/** Only to be asked for in a page: elsewhere there are no other windows. */
 export function thisDevice(): SyncDevice {
   return {
     store: eventStore,
     pool: relayPool,
-    storage: localStorage,
+    storage: storageOfPage(),
     changesOfOtherWindows$: fromEvent<StorageEvent>(window, "storage").pipe(
       map(({ key }) => key),
       filter((key) => key !== null),
