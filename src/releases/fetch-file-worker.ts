@@ -1,0 +1,50 @@
+import { sha256 } from "@noble/hashes/sha2.js";
+import { bytesToHex } from "@noble/hashes/utils.js";
+import type { FetchedFile, FileRequest, FileWorkerMessage } from "./fetch-released-file";
+
+/** How much of a file is in memory before the browser puts it where there is room. */
+const PIECE_BYTES = 8 * 1024 * 1024;
+
+const tell = (message: FileWorkerMessage) => self.postMessage(message);
+
+async function readAndHash(
+  body: ReadableStream<Uint8Array<ArrayBuffer>>,
+): Promise<{ hash: string; content: Blob }> {
+  const reader = body.getReader();
+  const hasher = sha256.create();
+  const pieces: Blob[] = [];
+  let chunks: Uint8Array<ArrayBuffer>[] = [];
+  let inMemory = 0;
+  let received = 0;
+  for (let next = await reader.read(); !next.done; next = await reader.read()) {
+    hasher.update(next.value);
+    chunks.push(next.value);
+    inMemory += next.value.length;
+    received += next.value.length;
+    if (inMemory < PIECE_BYTES) continue;
+    pieces.push(new Blob(chunks));
+    chunks = [];
+    inMemory = 0;
+    tell({ received });
+  }
+  return { hash: bytesToHex(hasher.digest()), content: new Blob([...pieces, ...chunks]) };
+}
+
+async function fetchFrom(addresses: readonly string[], sha256: string): Promise<FetchedFile> {
+  let isForged = false;
+  for (const address of addresses) {
+    try {
+      const response = await fetch(address, { credentials: "omit", referrerPolicy: "no-referrer" });
+      if (!response.ok || !response.body) continue;
+      const { hash, content } = await readAndHash(response.body);
+      if (hash === sha256) return { status: "fetched", content };
+      isForged = true;
+    } catch {
+      // The next one may have it.
+    }
+  }
+  return { status: isForged ? "forged" : "unreadable" };
+}
+
+self.onmessage = async ({ data: { addresses, sha256 } }: MessageEvent<FileRequest>) =>
+  tell(await fetchFrom(addresses, sha256));
