@@ -146,7 +146,6 @@ function startSession(pubkey: string): NotificationSession {
     discoverRepositoryActivity(session, inboxRelays$, repositories.relays$).pipe(startWith(false)),
     historyLoading$,
   ];
-  running.add(loadCachedEvents(notificationHistoryFilters(pubkey), eventStore).subscribe());
   running.add(repositories.coordinates$.subscribe((coordinates) => repoCoords$.next(coordinates)));
   running.add(watchUnconfirmedZaps(pubkey, inboxRelays$).subscribe((ids) => unconfirmedZapIds$.next(ids)));
   running.add(
@@ -244,6 +243,8 @@ export function activateFullHistory(pubkey: string): NotificationHistoryLoader |
     loader.historyLoading$.subscribe((isLoading) => session.historyLoading$.next(isLoading)),
   );
   session.running.add(loadWhatLongListsName(session, loader).subscribe());
+  // Not on every page: it takes a tenth of a second where thousands of notifications lie on the device.
+  session.running.add(loadCachedEvents(notificationHistoryFilters(pubkey), eventStore).subscribe());
   loader.loadMore(HISTORY_PAGE_LIMIT);
   return loader;
 }

@@ -9,7 +9,7 @@ import { InOrder } from "@/lib/in-order";
 import { seededRandom } from "@/lib/seeded-random";
 import { startPool, startRelay, type TestRelay } from "@/nostr/test-relays";
 import { person } from "../../../world/people";
-import { withMarks, withoutMarks } from "./marks";
+import { withAllMarked, withMarks, withoutMarks } from "./marks";
 import { NotificationSync } from "./notification-sync";
 import {
   DEFAULT_NOTIFICATION_READ_STATE,
@@ -130,6 +130,8 @@ function openWindow(profile = new Profile(), changed: Partial<SyncDevice> = {}):
 
 const read = (n: number) => (state: NotificationReadState) =>
   withChangedMarks(state, (marks) => withMarks(marks, [event(n)]));
+const readAll = (state: NotificationReadState) =>
+  withChangedMarks(state, (marks) => withAllMarked(marks, event(2).created_at, [3, 4, 5].map(event)));
 const unread = (n: number) => (state: NotificationReadState) =>
   withChangedMarks(state, (marks) => withoutMarks(marks, [event(n)]));
 const archive = (n: number) => (state: NotificationReadState) =>
@@ -304,19 +306,20 @@ async function liveThrough(seed: number): Promise<void> {
   const nextRandom = seededRandom(seed);
   const random = (below: number) => Math.floor(nextRandom() * below);
   const devices = Array.from({ length: 2 + random(2) }, () => openWindow());
-  const [read_, archived] = [new Set<number>(), new Set<number>()];
+  const marked = { read: new Set<number>(), archived: new Set<number>() };
+  let isRestored = false;
   for (let deed = 0; deed < 25; deed++) {
     const device = devices[random(devices.length)];
     const relay = relays[random(relays.length)]?.relay;
     const n = 1 + random(4); // marked for good; 5 is marked and unmarked, and nobody touches 6
-    switch (random(9)) {
+    switch (random(11)) {
       case 0:
       case 1:
-        if (device?.sync.enqueue(read(n))) read_.add(n);
+        if (device?.sync.enqueue(read(n))) marked.read.add(n);
         break;
       case 2:
       case 3:
-        if (device?.sync.enqueue(archive(n))) archived.add(n);
+        if (device?.sync.enqueue(archive(n))) marked.archived.add(n);
         break;
       case 4:
         device?.sync.enqueue(random(2) === 0 ? read(5) : unread(5));
@@ -330,6 +333,11 @@ async function liveThrough(seed: number): Promise<void> {
       case 7:
         vi.setSystemTime(Date.now() + (random(241) - 120) * 1000);
         break;
+      case 8:
+        for (const each of [1, 2, 3, 4]) marked.read.add(each);
+        if (!device?.sync.enqueue(readAll) || random(3) > 0) break;
+        isRestored = device.sync.enqueue(() => DEFAULT_NOTIFICATION_READ_STATE, true);
+        break;
       default:
         vi.advanceTimersByTime(random(7000));
     }
@@ -342,8 +350,10 @@ async function liveThrough(seed: number): Promise<void> {
       vi.advanceTimersByTime(1000);
       const [first, ...others] = devices.map((device) => [readEvents(device), archivedEvents(device)]);
       for (const other of others) expect(other).toEqual(first);
-      expect(first?.[0]?.filter((n) => n !== 5)).toEqual([...read_].sort());
-      expect(first?.[1]).toEqual([...archived].sort());
+      if (!isRestored) {
+        expect(first?.[0]?.filter((n) => n !== 5)).toEqual([...marked.read].sort());
+        expect(first?.[1]).toEqual([...marked.archived].sort());
+      }
       for (const { sync } of devices) expect(sync.state$.value.message).toMatch(/up to date/);
     },
     { timeout: 15_000, interval: 20 },
