@@ -1,12 +1,22 @@
 import { useParams } from "react-router";
 import { useNip05Identity } from "@/identity/names/use-nip05-identity";
 import { RetryControls } from "@/ui/feedback/retry-controls";
+import { LazyPart, useLazyPart } from "@/ui/lazy-part";
 import { LoadingMessage } from "@/ui/loading-message";
 import { NotFoundPage } from "@/ui/not-found-page";
-import { PageToCome } from "@/ui/page-to-come";
 import { classifyIdentifier } from "./classify-identifier";
 import { AddressRouter, EventRouter } from "./event-router";
 import { RepositoryRedirect } from "./repository-redirects";
+
+/** Most identifiers lead on to other pages, which don't need its code. */
+const profilePage = new LazyPart(
+  async () => (await import("@/discovery/profile/user-profile-page")).UserProfilePage,
+);
+
+function ProfilePage({ pubkey }: { pubkey: string }) {
+  const Page = useLazyPart(profilePage);
+  return Page ? <Page key={pubkey} pubkey={pubkey} /> : <div className="min-h-dvh" />;
+}
 
 /** Any identifier pasted after the address of the site leads to what it names. */
 export function Nip19Page() {
@@ -22,7 +32,7 @@ export function Nip19Page() {
     case "address":
       return <AddressRouter pointer={thing.pointer} />;
     case "person":
-      return <PageToCome title="Profile" />;
+      return <ProfilePage pubkey={thing.pubkey} />;
     case "name":
       return <Nip05ProfileRoute nip05={thing.nip05} />;
     default:
@@ -36,7 +46,7 @@ function Nip05ProfileRoute({ nip05 }: { nip05: string }) {
     case "loading":
       return <LoadingMessage message={`Resolving ${nip05}…`} />;
     case "found":
-      return <PageToCome title="Profile" />;
+      return <ProfilePage pubkey={identity.pubkey} />;
     case "not-found":
       return <NotFoundPage />;
     case "error":

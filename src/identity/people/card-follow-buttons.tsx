@@ -34,21 +34,35 @@ export interface CardFollowButtonsProps {
 export function CardFollowButtons({ pubkey, followsSocially, followsForGit, run }: CardFollowButtonsProps) {
   return (
     <div className="flex gap-2 *:flex-1">
-      <SocialFollowButton pubkey={pubkey} follows={followsSocially} run={run} />
-      <GitFollowButton pubkey={pubkey} follows={followsForGit ?? false} run={run} />
+      <SocialFollowButton
+        pubkey={pubkey}
+        follows={followsSocially}
+        run={run}
+        size="sm"
+        labels={{ follow: "Follow", unfollow: "Following" }}
+      />
+      <GitFollowButton
+        pubkey={pubkey}
+        follows={followsForGit}
+        run={run}
+        size="sm"
+        labels={{ follow: "Follow for Git", unfollow: "Git Following" }}
+      />
     </div>
   );
 }
 
-function SocialFollowButton({
-  pubkey,
-  follows,
-  run,
-}: {
+interface FollowButtonProps {
   pubkey: string;
+  /** Undefined while the signed-in person's list isn't known. */
   follows: boolean | undefined;
   run: RunAction;
-}) {
+  size?: "sm" | "default";
+  /** What the button reads before and after somebody is followed. */
+  labels: { readonly follow: string; readonly unfollow: string };
+}
+
+export function SocialFollowButton({ pubkey, follows, run, size, labels }: FollowButtonProps) {
   const { follow, unfollow, pending } = useFollowActions();
   const [asking, setAsking] = useState(false);
   const startFollowing = () => void run("Failed to follow", () => follow(pubkey));
@@ -61,12 +75,12 @@ function SocialFollowButton({
     <>
       <Button
         variant={follows ? "secondary" : "default"}
-        size="sm"
-        disabled={pending}
+        size={size}
+        busy={pending}
         onClick={pressOnly(press)}
       >
         {follows ? <UserCheck aria-hidden /> : <UserPlus aria-hidden />}
-        {follows ? "Following" : "Follow"}
+        {follows ? labels.unfollow : labels.follow}
       </Button>
       <AlertDialog open={asking} onOpenChange={setAsking}>
         <AlertDialogContent>
@@ -91,16 +105,16 @@ function SocialFollowButton({
   );
 }
 
-function GitFollowButton({ pubkey, follows, run }: { pubkey: string; follows: boolean; run: RunAction }) {
+export function GitFollowButton({ pubkey, follows, run, size, labels }: FollowButtonProps) {
   const { addGitAuthor, removeGitAuthor, pending } = useGitAuthorActions();
   const press = () =>
     void (follows
       ? run("Failed to remove git author", () => removeGitAuthor(pubkey))
       : run("Failed to add git author", () => addGitAuthor(pubkey)));
   return (
-    <Button variant="outline" size="sm" disabled={pending} onClick={pressOnly(press)}>
+    <Button variant="outline" size={size} busy={pending} onClick={pressOnly(press)}>
       <GitBranch aria-hidden />
-      {follows ? "Git Following" : "Follow for Git"}
+      {follows ? labels.unfollow : labels.follow}
     </Button>
   );
 }

@@ -1,5 +1,4 @@
 import { AppWindow } from "lucide-react";
-import { useState } from "react";
 import { Link } from "react-router";
 import type { SoftwareApplication } from "@/events/software/software-records";
 import { UserLink } from "@/identity/people/user-link";
@@ -8,8 +7,6 @@ import { EventActionBar } from "@/repo/event-action-bar";
 import { useRepoContext } from "@/repo/repo-context";
 import { BackLink } from "@/ui/back-link";
 import { Badge } from "@/ui/controls/badge";
-import { AddApplicationButtons, EditApplication } from "../publishing/publishing-controls";
-import { useSoftwarePublishing } from "../publishing/use-software-publishing";
 import { ReleasesLoadingCard } from "../release-card";
 import type { ReleaseShelf } from "../use-release-shelf";
 import { ApplicationIcon } from "./application-icon";
@@ -17,35 +14,19 @@ import { ApplicationIcon } from "./application-icon";
 /** What the repository builds, each application with what can be done with it. */
 export function ApplicationList({ shelf }: { shelf: ReleaseShelf }) {
   const { basePath } = useRepoContext();
-  const { software } = shelf;
-  const { applications, applicationsSettled } = software;
-  const publishing = useSoftwarePublishing();
-  const [edited, setEdited] = useState<string>();
+  const { applications, applicationsSettled } = shelf.software;
   return (
     <div className="flex flex-col gap-4">
       <BackLink to={`${basePath}/releases`} label="Releases" />
       <div className="flex flex-wrap items-center gap-2">
         <h1 className="text-lg font-semibold">Applications</h1>
         {applications.length > 0 && <Badge variant="secondary">{formatCount(applications.length)}</Badge>}
-        {publishing && (
-          <div className="ml-auto flex flex-wrap gap-2">
-            <AddApplicationButtons publishing={publishing} software={software} />
-          </div>
-        )}
       </div>
       {applications.length > 0 ? (
         <ul className="grid gap-4 md:grid-cols-2">
           {applications.map((application) => (
             <li key={application.coordinate} className="min-w-0">
-              <ApplicationCard
-                application={application}
-                shelf={shelf}
-                onEdit={
-                  application.pubkey === publishing?.pubkey
-                    ? () => setEdited(application.coordinate)
-                    : undefined
-                }
-              />
+              <ApplicationCard application={application} shelf={shelf} />
             </li>
           ))}
         </ul>
@@ -54,27 +35,11 @@ export function ApplicationList({ shelf }: { shelf: ReleaseShelf }) {
       ) : (
         <ReleasesLoadingCard />
       )}
-      {publishing && (
-        <EditApplication
-          publishing={publishing}
-          software={software}
-          application={applications.find(({ coordinate }) => coordinate === edited)}
-          onClose={() => setEdited(undefined)}
-        />
-      )}
     </div>
   );
 }
 
-function ApplicationCard({
-  application,
-  shelf,
-  onEdit,
-}: {
-  application: SoftwareApplication;
-  shelf: ReleaseShelf;
-  onEdit: (() => void) | undefined;
-}) {
+function ApplicationCard({ application, shelf }: { application: SoftwareApplication; shelf: ReleaseShelf }) {
   const { appId, name, summary, pubkey, coordinate } = application;
   const count = shelf.software.releases.filter(
     ({ applicationCoordinate }) => applicationCoordinate === coordinate,
@@ -91,10 +56,7 @@ function ApplicationCard({
           </h2>
           <p className="truncate font-mono text-xs text-muted">{appId}</p>
         </div>
-        <EventActionBar
-          event={application.event}
-          {...(onEdit && { onEdit, editTitle: "Edit application" })}
-        />
+        <EventActionBar event={application.event} />
       </div>
       {summary && <p className="pr-2 [overflow-wrap:anywhere]">{summary}</p>}
       <p className="mt-auto flex flex-wrap items-center gap-x-3 gap-y-1 text-sm text-muted">

@@ -1,0 +1,112 @@
+import assert from "node:assert/strict";
+import type { Page } from "playwright-core";
+import { DEFAULT_EXTRA_RELAYS, DEFAULT_GIT_INDEX_RELAYS } from "../src/device/built-in-services";
+import { person } from "../world/people";
+import type { World } from "../world/world";
+import { ExtensionSigner } from "./extension-signer";
+import { eventually, type Journeys } from "./journey";
+import { signIn } from "./sign-in";
+
+const [ada, cleo, grace] = [person("ada"), person("cleo"), person("grace")];
+const outboxes = DEFAULT_EXTRA_RELAYS.slice(0, 2);
+
+function announceThree(world: World): void {
+  for (const [i, name] of ["first", "second", "third"].entries()) {
+    const tags = [
+      ["d", name],
+      ["name", name],
+      ["maintainers", ada.pubkey],
+    ];
+    const event = ada.sign({ kind: 30617, created_at: 1_700_000_000 + i, tags });
+    for (const url of DEFAULT_GIT_INDEX_RELAYS) world.relay(url).stored.load([event]);
+  }
+}
+
+const pins = (page: Page) => page.getByRole("region", { name: /^Pinned/ }).getByRole("listitem");
+
+async function pinnedNames(page: Page): Promise<string[]> {
+  const names = await pins(page)
+    .getByRole("link", { name: /^(first|second|third|hedgerow|brambleport)$/ })
+    .all();
+  return Promise.all(names.map((name) => name.innerText()));
+}
+
+export const journeys: Journeys = {
+  "pins keep their order, also what is pinned while another order is on its way": async ({
+    world,
+    visitor,
+  }) => {
+    announceThree(world);
+    for (const url of outboxes) world.relay(url).stored.load([ada.sign({ kind: 10617, tags: [] })]);
+    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    await signIn(page);
+    await page.goto(`/${ada.npub}?tab=repositories`);
+    const pin = async (name: string) =>
+      page
+        .getByRole("listitem")
+        .filter({ has: page.getByRole("link", { name, exact: true }) })
+        .getByRole("button", { name: "Pin repository" })
+        .click();
+    await pin("first");
+    await eventually(async () => assert.deepEqual(await pinnedNames(page), ["first"]));
+    await pin("second");
+    await eventually(async () => assert.deepEqual(await pinnedNames(page), ["first", "second"]));
+
+    await pin("third");
+    await page.getByRole("button", { name: "Drag to reorder second" }).press("Space");
+    await page.keyboard.press("ArrowUp");
+    await page.keyboard.press("Space");
+    const expected = ["second", "first", "third"];
+    await eventually(async () => assert.deepEqual(await pinnedNames(page), expected));
+    await eventually(() => {
+      for (const url of outboxes) {
+        const [list] = world.relay(url).stored.query([{ kinds: [10617], authors: [ada.pubkey] }]);
+        assert.deepEqual(
+          list?.tags.map((tag) => tag[1]?.split(":")[2]),
+          expected,
+        );
+      }
+    });
+    await page.reload();
+    await eventually(async () => assert.deepEqual(await pinnedNames(page), expected));
+    const elsewhere = await visitor();
+    await elsewhere.goto(`/${ada.npub}?tab=repositories`);
+    await eventually(async () => assert.deepEqual(await pinnedNames(elsewhere), expected));
+  },
+
+  "a pinned repository is dragged to another place, and a click still opens it": async ({ visitor }) => {
+    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    await signIn(page);
+    await page.goto(`/${ada.npub}?tab=repositories`);
+    await pins(page).nth(1).waitFor();
+    const before = await pinnedNames(page);
+    const handle = page.getByRole("button", { name: `Drag to reorder ${before[0]}` });
+    await handle.dragTo(pins(page).nth(1), { steps: 5 });
+    await eventually(async () => assert.deepEqual(await pinnedNames(page), before.toReversed()));
+    await pins(page).getByRole("link", { name: "hedgerow", exact: true }).click();
+    await page.getByRole("link", { name: "LICENSE" }).waitFor();
+  },
+
+  "somebody is followed on their profile, which is reached from their name": async ({ world, visitor }) => {
+    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    await signIn(page);
+    await page.goto(`/${grace.npub}/tidewater`);
+    await page.getByRole("complementary").getByRole("link", { name: "Grace Pentland" }).first().click();
+    await page.getByRole("heading", { level: 1, name: "Grace Pentland" }).waitFor();
+    await page.getByRole("button", { name: "Follow for Git" }).click();
+    await page.getByRole("button", { name: "Unfollow for Git" }).waitFor();
+    await eventually(() => {
+      const [list] = world.relay(outboxes[0] ?? "").stored.query([{ kinds: [10017], authors: [ada.pubkey] }]);
+      assert(list?.tags.some((tag) => tag[1] === grace.pubkey));
+    });
+  },
+
+  "of somebody who has told nothing the profile says so": async ({ visitor }) => {
+    const page = await visitor();
+    await page.goto(`/${cleo.npub}?tab=starred`);
+    await page.getByRole("heading", { level: 1, name: cleo.npub.slice(0, 16) }).waitFor();
+    await page.getByText("No starred repositories found.").waitFor();
+    await page.getByRole("link", { name: "Activity" }).click();
+    await page.getByText("No recent git activity found.").waitFor();
+  },
+};

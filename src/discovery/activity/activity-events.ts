@@ -1,0 +1,110 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import {
+  COMMENT_KIND,
+  COVER_NOTE_KIND,
+  ISSUE_KIND,
+  PATCH_KIND,
+  PR_KIND,
+  REPO_ANNOUNCEMENT_KIND,
+  STATUS_CLOSED_KIND,
+  STATUS_DRAFT_KIND,
+  STATUS_OPEN_KIND,
+  STATUS_RESOLVED_KIND,
+} from "@/events/event-kinds";
+import { getPatchTitle } from "@/events/items/item-readers";
+import { tagValue } from "@/events/tag-values";
+
+export const ACTIVITY_ROOT_KINDS: readonly number[] = [ISSUE_KIND, PATCH_KIND, PR_KIND];
+const STATUS_KINDS: readonly number[] = [
+  STATUS_OPEN_KIND,
+  STATUS_RESOLVED_KIND,
+  STATUS_CLOSED_KIND,
+  STATUS_DRAFT_KIND,
+];
+export const GIT_ACTIVITY_KINDS: readonly number[] = [
+  ...ACTIVITY_ROOT_KINDS,
+  COMMENT_KIND,
+  COVER_NOTE_KIND,
+  ...STATUS_KINDS,
+];
+/** What comments, cover notes and statuses have to be about, as their tags name it. */
+const GIT_ACTIVITY_ROOT_KINDS: ReadonlySet<string> = new Set(
+  [...ACTIVITY_ROOT_KINDS, REPO_ANNOUNCEMENT_KIND].map(String),
+);
+
+export const isActivityRoot = ({ kind }: NostrEvent) => ACTIVITY_ROOT_KINDS.includes(kind);
+export const isStatus = ({ kind }: NostrEvent) => STATUS_KINDS.includes(kind);
+export const isRemark = ({ kind }: NostrEvent) => kind === COMMENT_KIND || kind === COVER_NOTE_KIND;
+
+/** People comment on all sorts of things, and set the status of some: only git collaboration counts. */
+export function isGitActivityEvent(event: NostrEvent): boolean {
+  if (isActivityRoot(event)) return true;
+  if (!isRemark(event) && !isStatus(event)) return false;
+  return GIT_ACTIVITY_ROOT_KINDS.has(rootKindText(event) ?? "");
+}
+
+function rootKindText(event: NostrEvent): string | undefined {
+  return tagValue(event, event.kind === COMMENT_KIND ? "K" : "k");
+}
+
+/** The kind of what the event is about, as it says itself. */
+export function activityRootKind(event: NostrEvent): number | undefined {
+  const kind = Number.parseInt(rootKindText(event) ?? "", 10);
+  return Number.isNaN(kind) ? undefined : kind;
+}
+
+/** The issue, patch or pull request that the event is about. */
+export function activityRootId(event: NostrEvent): string | undefined {
+  if (event.kind === COMMENT_KIND) return tagValue(event, "E");
+  const references = event.tags.filter(([name, id]) => name === "e" && id);
+  const marked = (mark: string) => references.find((tag) => tag[3] === mark);
+  const reference =
+    marked("root") ??
+    (isStatus(event) ? (marked("reply") ?? references.find((tag) => !tag[3])) : references[0]);
+  return reference?.[1];
+}
+
+const LONGEST_EXCERPT = 120;
+
+function shortened(line: string): string {
+  const text = line.trim();
+  if (text === "") return "(empty)";
+  return text.length > LONGEST_EXCERPT ? `${text.slice(0, LONGEST_EXCERPT)}…` : text;
+}
+
+/** The first line that says something. */
+export function firstLineExcerpt(text: string): string {
+  return shortened(text.split("\n").find((line) => line.trim() !== "") ?? "");
+}
+
+export function activityTitle(event: NostrEvent): string {
+  if (event.kind === PATCH_KIND) return getPatchTitle(event);
+  const subject = tagValue(event, "subject");
+  if (subject) return subject;
+  return isRemark(event) ? shortened(event.content.split("\n", 1)[0] ?? "") : "(untitled)";
+}
+
+export function repoCoordinateOfEvent(event: NostrEvent): string | undefined {
+  return ["a", "A"]
+    .map((name) => tagValue(event, name))
+    .find((coordinate) => coordinate?.startsWith(`${REPO_ANNOUNCEMENT_KIND}:`));
+}
+
+export function rootKindNoun(kind: number | undefined): string {
+  if (kind === ISSUE_KIND) return "issue";
+  if (kind === PATCH_KIND) return "patch";
+  return kind === PR_KIND ? "PR" : "item";
+}
+
+export function createdVerb(kind: number): string {
+  if (kind === ISSUE_KIND) return "opened issue";
+  if (kind === PATCH_KIND) return "submitted patch";
+  return kind === PR_KIND ? "opened PR" : "created";
+}
+
+export function statusVerb(kind: number): string {
+  if (kind === STATUS_OPEN_KIND) return "reopened";
+  if (kind === STATUS_RESOLVED_KIND) return "resolved";
+  if (kind === STATUS_CLOSED_KIND) return "closed";
+  return kind === STATUS_DRAFT_KIND ? "marked as draft" : "status changed";
+}

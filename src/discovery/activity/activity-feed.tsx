@@ -1,0 +1,266 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import {
+  Activity,
+  ChevronDown,
+  CircleDot,
+  FileDiff,
+  GitCommitHorizontal,
+  GitPullRequest,
+  type LucideIcon,
+  MessageSquare,
+} from "lucide-react";
+import { useMemo, useState } from "react";
+import { Link } from "react-router";
+import { ISSUE_KIND, PATCH_KIND, PR_KIND } from "@/events/event-kinds";
+import { UserLink } from "@/identity/people/user-link";
+import { groupBy } from "@/lib/group-by";
+import { countedText } from "@/lib/number-text";
+import { formatUnixTime } from "@/lib/time-text";
+import { eventPath } from "@/links/event-reference";
+import { useEventById } from "@/nostr/use-event";
+import { RepoCoordinateChip } from "@/repo/chips/repository-chip";
+import { useActivityItemStatus } from "@/repo/items/use-item-status";
+import { mergeClassNames } from "@/ui/class-names";
+import { Button } from "@/ui/controls/button";
+import { Skeleton } from "@/ui/controls/skeleton";
+import { RelativeTime } from "@/ui/ticking-time";
+import {
+  activityRootId,
+  activityTitle,
+  createdVerb,
+  firstLineExcerpt,
+  isRemark,
+  isStatus,
+  repoCoordinateOfEvent,
+  statusVerb,
+} from "./activity-events";
+import {
+  ACTIVITY_BUCKET_LABELS,
+  type ActivityBucket,
+  type ActivityThread,
+  activityBucket,
+  groupActivityByRepository,
+  type ActivityRepositoryGroup as RepositoryGroup,
+} from "./group-activity";
+
+interface ActivityFeedProps {
+  /** Newest first; undefined while loading. */
+  events: readonly NostrEvent[] | undefined;
+  /** Whose activity it is. */
+  pageUserPubkey: string;
+  limit?: number;
+}
+
+/** What somebody did lately, by day, repository and thread. */
+export function ActivityFeed({ events, pageUserPubkey, limit }: ActivityFeedProps) {
+  const buckets = useMemo(
+    () => groupBy(events?.slice(0, limit) ?? [], ({ created_at }) => activityBucket(created_at)),
+    [events, limit],
+  );
+  if (!events) return <ActivitySkeleton />;
+  if (events.length === 0)
+    return (
+      <div className="rounded-lg border border-dashed px-4 py-14 text-center">
+        <Activity aria-hidden className="mx-auto mb-3 size-7 text-muted" />
+        <p className="font-medium">No recent git activity found.</p>
+        <p className="text-sm text-muted">
+          Issues, patches, PRs, comments, and status changes will appear here.
+        </p>
+      </div>
+    );
+  return (
+    <div className="space-y-5">
+      {(Object.keys(ACTIVITY_BUCKET_LABELS) as ActivityBucket[]).map((bucket) => {
+        const ofBucket = buckets.get(bucket);
+        return (
+          ofBucket && (
+            <ActivityBucketSection
+              key={bucket}
+              bucket={bucket}
+              events={ofBucket}
+              pageUserPubkey={pageUserPubkey}
+            />
+          )
+        );
+      })}
+    </div>
+  );
+}
+
+function ActivitySkeleton() {
+  return (
+    <div className="space-y-3" aria-busy>
+      <Skeleton className="h-4 w-24" />
+      {["first", "second", "third", "fourth"].map((place) => (
+        <div key={place} className="space-y-2 rounded-lg border bg-surface p-4">
+          <Skeleton className="h-5 w-40" />
+          <Skeleton className="h-4 w-4/5" />
+        </div>
+      ))}
+    </div>
+  );
+}
+
+export function ActivityBucketSection({
+  bucket,
+  events,
+  pageUserPubkey,
+}: {
+  bucket: ActivityBucket;
+  events: readonly NostrEvent[];
+  pageUserPubkey: string;
+}) {
+  const groups = useMemo(() => groupActivityByRepository(events), [events]);
+  return (
+    <section className="space-y-3">
+      <h3 className="flex items-center gap-3 text-sm font-medium text-muted after:h-px after:flex-1 after:bg-line">
+        {ACTIVITY_BUCKET_LABELS[bucket]}
+      </h3>
+      {groups.map((group) => (
+        <ActivityRepositoryGroup
+          key={group.repoCoord ?? "none"}
+          group={group}
+          pageUserPubkey={pageUserPubkey}
+        />
+      ))}
+    </section>
+  );
+}
+
+function ActivityRepositoryGroup({
+  group: { repoCoord, items },
+  pageUserPubkey,
+}: {
+  group: RepositoryGroup;
+  pageUserPubkey: string;
+}) {
+  const [isExpanded, setExpanded] = useState(true);
+  const root = useEventById(repoCoord === undefined ? activityRootId(items[0].events[0]) : undefined);
+  const coordinate = repoCoord ?? (root && repoCoordinateOfEvent(root));
+  return (
+    <div className="rounded-lg border bg-surface">
+      <div className="flex min-h-10 items-center gap-2 px-3">
+        {coordinate ? (
+          <RepoCoordinateChip coord={coordinate} />
+        ) : (
+          <span className="text-sm text-muted">No repository</span>
+        )}
+        <Button
+          variant="ghost"
+          size="sm"
+          className="ml-auto"
+          aria-label={isExpanded ? "Collapse" : "Expand"}
+          aria-expanded={isExpanded}
+          onClick={() => setExpanded(!isExpanded)}
+        >
+          <ChevronDown
+            aria-hidden
+            className={mergeClassNames("transition-transform", !isExpanded && "-rotate-90")}
+          />
+        </Button>
+      </div>
+      {isExpanded && (
+        <ul className="border-t">
+          {items.map((thread) => (
+            <ActivityThreadCard key={thread.id} thread={thread} pageUserPubkey={pageUserPubkey} />
+          ))}
+        </ul>
+      )}
+    </div>
+  );
+}
+
+const FULL_TIME = "MMM d, yyyy 'at' h:mm a";
+
+function ActivityTime({ at }: { at: number }) {
+  return (
+    <span title={formatUnixTime(at, FULL_TIME) ?? undefined} className="whitespace-nowrap">
+      <RelativeTime unixSeconds={at} />
+    </span>
+  );
+}
+
+/** What was done, in words that the thing itself follows. */
+function phraseOf({ rootEvent, rootKind }: ActivityThread, comments: number, statuses: NostrEvent[]): string {
+  const said = countedText(comments, "comment");
+  if (!rootEvent) {
+    if (comments > 0) return comments === 1 ? "commented" : said;
+    return statuses[0] ? statusVerb(statuses[0].kind) : "activity";
+  }
+  const earliest = statuses.at(-1);
+  return [
+    createdVerb(rootKind),
+    ...(comments > 0 ? [said] : []),
+    ...(earliest ? [statusVerb(earliest.kind)] : []),
+  ].join(" and ");
+}
+
+export function ActivityThreadCard({
+  thread,
+  pageUserPubkey,
+}: {
+  thread: ActivityThread;
+  pageUserPubkey: string;
+}) {
+  const { rootEvent, fallbackTitle, rootKind, events } = thread;
+  const stored = useEventById(rootEvent ? undefined : activityRootId(events[0]));
+  const root = rootEvent ?? stored;
+  const validIds = useActivityItemStatus(root)?.validStatusEventIds ?? [];
+  const comments = events.filter(isRemark).reverse();
+  const statuses = events.filter((event) => isStatus(event) && validIds.includes(event.id));
+  return (
+    <li className="space-y-1.5 border-t px-3 py-2.5 first:border-t-0">
+      <div className="flex items-start gap-3 text-sm">
+        <span className="flex min-w-0 flex-1 flex-wrap items-center gap-x-2 gap-y-1">
+          <span className="text-muted">{phraseOf(thread, comments.length, statuses)}</span>
+          {root ? (
+            <ActivityRootChip root={root} pageUserPubkey={pageUserPubkey} />
+          ) : (
+            <span className="inline-flex min-w-0 items-center gap-1.5">
+              <ActivityKindIcon kind={rootKind} />
+              <span className="truncate">{fallbackTitle}</span>
+            </span>
+          )}
+        </span>
+        <ActivityTime at={(rootEvent ?? events[0]).created_at} />
+      </div>
+      {comments.map((comment) => (
+        <Link
+          key={comment.id}
+          to={eventPath(comment)}
+          className="flex min-w-0 items-center gap-2 rounded-sm py-0.5 pl-4 text-sm text-muted hover:text-accent"
+        >
+          <MessageSquare aria-hidden className="size-3.5 shrink-0" />
+          <span className="min-w-0 flex-1 truncate">{firstLineExcerpt(comment.content)}</span>
+          <ActivityTime at={comment.created_at} />
+        </Link>
+      ))}
+    </li>
+  );
+}
+
+function ActivityRootChip({ root, pageUserPubkey }: { root: NostrEvent; pageUserPubkey: string }) {
+  return (
+    <>
+      <Link
+        to={eventPath(root)}
+        className="inline-flex min-w-0 items-center gap-1.5 font-medium hover:text-accent"
+      >
+        <ActivityKindIcon kind={root.kind} />
+        <span className="min-w-0 wrap-anywhere">{activityTitle(root)}</span>
+      </Link>
+      {root.pubkey !== pageUserPubkey && <UserLink pubkey={root.pubkey} avatarSize="xs" />}
+    </>
+  );
+}
+
+const KIND_ICONS: Record<number, LucideIcon> = {
+  [ISSUE_KIND]: CircleDot,
+  [PATCH_KIND]: FileDiff,
+  [PR_KIND]: GitPullRequest,
+};
+
+export function ActivityKindIcon({ kind }: { kind: number }) {
+  const Icon = KIND_ICONS[kind] ?? GitCommitHorizontal;
+  return <Icon aria-hidden className="size-4 shrink-0 text-muted" />;
+}

@@ -1,0 +1,121 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import type { Filter } from "applesauce-core/helpers/filter";
+import { use$ } from "applesauce-react/hooks/use-$";
+import { useEffect } from "react";
+import {
+  asyncScheduler,
+  combineLatest,
+  distinctUntilChanged,
+  EMPTY,
+  filter,
+  map,
+  merge,
+  type Observable,
+  startWith,
+  switchMap,
+  throttleTime,
+} from "rxjs";
+import { gitIndexRelaysSetting } from "@/device/settings";
+import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import { getRepoRelays } from "@/events/repository/announcement";
+import { compareEventsByTime } from "@/lib/newest-first";
+import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
+import { sameStringList, sortedUnique } from "@/lib/sets";
+import { deletionEvidenceStream, eventStore } from "@/nostr/event-store";
+import { watchOutboxRelays } from "@/nostr/loaders/find-mailboxes";
+import { relayPool } from "@/nostr/relay-pool";
+import { resilientSubscription } from "@/nostr/subscriptions/many-relays-subscription";
+import { ValidStatusEventIdsModel } from "@/repo/items/item-models";
+import {
+  ACTIVITY_ROOT_KINDS,
+  activityRootId,
+  GIT_ACTIVITY_KINDS,
+  isActivityRoot,
+  isGitActivityEvent,
+  isStatus,
+} from "./activity-events";
+
+export const ACTIVITY_FEED_LIMIT = 50;
+const CHANGES_GATHERED_MS = 100;
+/** Announcements may name any number of relays, and browsers open some 250 sockets in all. */
+const MOST_REPOSITORY_RELAYS = 30;
+
+/** The person's events of these kinds that the store holds, now and after each burst of changes. */
+function storedEvents(kinds: readonly number[], pubkey: string): Observable<NostrEvent[]> {
+  return merge(eventStore.insert$, eventStore.remove$).pipe(
+    filter((event) => event.pubkey === pubkey && kinds.includes(event.kind)),
+    startWith(undefined),
+    throttleTime(CHANGES_GATHERED_MS, asyncScheduler, { leading: true, trailing: true }),
+    map(() => eventStore.getByFilters({ kinds: [...kinds], authors: [pubkey] })),
+  );
+}
+
+/** Brings the answers of a changing list of relays into the store. */
+function readInto(relays$: Observable<readonly string[]>, filters: Filter[]): Observable<unknown> {
+  return resilientSubscription(relayPool, relays$, filters).pipe(
+    filter((item) => item !== "EOSE"),
+    map((event) => eventStore.add(event)),
+  );
+}
+
+function readActivity(pubkey: string): Observable<unknown> {
+  const activityRelays$ = combineLatest([gitIndexRelaysSetting, watchOutboxRelays(eventStore, pubkey)]).pipe(
+    map(([index, outboxes = []]) => uniqueWebSocketRelayUrls([...index, ...outboxes])),
+    distinctUntilChanged(sameStringList),
+  );
+  const repositoryRelays$ = storedEvents([REPO_ANNOUNCEMENT_KIND], pubkey).pipe(
+    map((announcements) =>
+      uniqueWebSocketRelayUrls(announcements.flatMap(getRepoRelays)).slice(0, MOST_REPOSITORY_RELAYS),
+    ),
+    distinctUntilChanged(sameStringList),
+  );
+  const missingRoots$ = storedEvents(GIT_ACTIVITY_KINDS, pubkey).pipe(
+    map((events) =>
+      sortedUnique(
+        events
+          .filter((event) => !isActivityRoot(event) && isGitActivityEvent(event))
+          .flatMap((event) => activityRootId(event) ?? []),
+      ).filter((id) => !eventStore.hasEvent(id)),
+    ),
+    distinctUntilChanged(sameStringList),
+  );
+  const theirs = [{ kinds: [...GIT_ACTIVITY_KINDS], authors: [pubkey], limit: ACTIVITY_FEED_LIMIT }];
+  return merge(
+    readInto(activityRelays$, theirs),
+    readInto(repositoryRelays$, theirs),
+    missingRoots$.pipe(
+      switchMap((ids) =>
+        ids.length === 0
+          ? EMPTY
+          : readInto(activityRelays$, [{ kinds: [...ACTIVITY_ROOT_KINDS], ids: [...ids] }]),
+      ),
+    ),
+  );
+}
+
+/** The newest first. A status counts only when its author was allowed to set it. */
+function activityOf(pubkey: string): Observable<NostrEvent[]> {
+  return storedEvents(GIT_ACTIVITY_KINDS, pubkey).pipe(
+    switchMap((events) => {
+      const itemIds = sortedUnique(events.filter(isStatus).flatMap((event) => activityRootId(event) ?? []));
+      return eventStore.model(ValidStatusEventIdsModel, itemIds, deletionEvidenceStream).pipe(
+        map((validIds) =>
+          events
+            .filter((event) => isGitActivityEvent(event) && (!isStatus(event) || validIds.has(event.id)))
+            .sort((a, b) => compareEventsByTime(b, a))
+            .slice(0, ACTIVITY_FEED_LIMIT),
+        ),
+      );
+    }),
+  );
+}
+
+/** What somebody did lately about issues, patches and pull requests; undefined while nothing is computed. */
+export function useUserGitActivity(pubkey: string | undefined): readonly NostrEvent[] | undefined {
+  useEffect(() => {
+    if (pubkey === undefined) return;
+    const reading = readActivity(pubkey).subscribe();
+    return () => reading.unsubscribe();
+  }, [pubkey]);
+  return use$(() => (pubkey === undefined ? undefined : activityOf(pubkey)), [pubkey]);
+}

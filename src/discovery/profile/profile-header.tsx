@@ -1,0 +1,103 @@
+import { Globe, Play, Zap } from "lucide-react";
+import { npubEncode } from "nostr-tools/nip19";
+import { Link } from "react-router";
+import type { Profile } from "@/events/profile";
+import { UserAvatar } from "@/identity/people/user-avatar";
+import { isHttpUrl } from "@/lib/safe-url";
+import { BackLink } from "@/ui/back-link";
+import { Button } from "@/ui/controls/button";
+import { Skeleton } from "@/ui/controls/skeleton";
+import { CopyNpubButton, ProfileFollowButtons } from "./follow-buttons";
+
+interface ProfileHeaderProps {
+  pubkey: string;
+  name: string;
+  profile: Profile | undefined;
+  isLoading: boolean;
+  isCiProvider: boolean;
+}
+
+export function ProfileHeader({ pubkey, name, profile, isLoading, isCiProvider }: ProfileHeaderProps) {
+  const npub = npubEncode(pubkey);
+  return (
+    <header className="relative overflow-clip rounded-lg border bg-surface">
+      {profile?.banner && (
+        <img
+          src={profile.banner}
+          alt=""
+          className="absolute inset-0 size-full mask-b-from-0% object-cover opacity-25"
+        />
+      )}
+      <div className="relative space-y-4 p-4">
+        <BackLink to="/" label="All repositories" />
+        <div className="flex flex-wrap items-start gap-x-5 gap-y-3">
+          <UserAvatar pubkey={pubkey} size="xl" noHoverCard className="max-sm:size-16" />
+          <div className="min-w-0 flex-1 basis-60 space-y-1">
+            {isLoading ? (
+              <>
+                <Skeleton className="h-8 w-52" />
+                <Skeleton className="h-4 w-72 max-w-full" />
+                <h1 className="sr-only">{name}</h1>
+              </>
+            ) : (
+              <>
+                <h1 className="text-2xl font-semibold wrap-anywhere">{name}</h1>
+                {profile && <ProfileTexts profile={profile} name={name} />}
+              </>
+            )}
+          </div>
+        </div>
+        <div className="flex flex-wrap gap-2">
+          <CopyNpubButton npub={npub} />
+          {isCiProvider && (
+            <Button variant="outline" asChild>
+              <Link to={`/provider/${npub}`}>
+                <Play aria-hidden />
+                CI provider
+              </Link>
+            </Button>
+          )}
+          <ProfileFollowButtons pubkey={pubkey} />
+        </div>
+      </div>
+    </header>
+  );
+}
+
+function ProfileTexts({ profile, name }: { profile: Profile; name: string }) {
+  const { about, nip05, lud16, lud06 } = profile;
+  return (
+    <>
+      {profile.name && profile.name !== name && <p className="text-muted">@{profile.name}</p>}
+      {about && <p className="max-w-prose whitespace-pre-line">{about}</p>}
+      <p className="flex flex-wrap items-center gap-x-4 gap-y-1 text-sm text-muted">
+        {nip05 && <span>{nip05.replace(/^_@/, "")}</span>}
+        {profile.website && <Website address={profile.website.trim()} />}
+        {(lud16 || lud06) && (
+          <span className="inline-flex items-center gap-1">
+            <Zap aria-hidden className="size-3.5" />
+            Lightning
+          </span>
+        )}
+      </p>
+    </>
+  );
+}
+
+/** Whatever somebody wrote there: only addresses of the web become links. */
+function Website({ address }: { address: string }) {
+  const target = address.startsWith("http") ? address : `https://${address}`;
+  const text = address.replace(/^https?:\/\//, "").replace(/\/$/, "");
+  if (!isHttpUrl(target)) return <span>{text}</span>;
+  return (
+    <a
+      href={target}
+      target="_blank"
+      rel="noreferrer"
+      className="inline-flex items-center gap-1 text-accent hover:underline"
+    >
+      <Globe aria-hidden className="size-3.5" />
+      {text}
+    </a>
+  );
+}

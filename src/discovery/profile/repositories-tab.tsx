@@ -1,0 +1,117 @@
+import { ChevronDown } from "lucide-react";
+import { useState } from "react";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import { formatCount } from "@/lib/number-text";
+import { mergeClassNames } from "@/ui/class-names";
+import { Skeleton } from "@/ui/controls/skeleton";
+import { EmptyTab } from "./empty-tab";
+import { PinnedRepositoriesSortableList } from "./pinned-repositories-list";
+import { ProfileRepositoryCard, pinCoordinate, RepositoryCardSkeleton, ROWS_BOX } from "./repository-cards";
+
+interface ProfileRepositoriesTabProps {
+  /** Undefined while loading, like the others. */
+  repositories: readonly RepositoryView[] | undefined;
+  pinnedRepositories: readonly RepositoryView[] | undefined;
+  pinnedCoordinates: readonly string[] | undefined;
+  isOwnProfile: boolean;
+}
+
+export function ProfileRepositoriesTab(props: ProfileRepositoriesTabProps) {
+  const { repositories, pinnedRepositories, pinnedCoordinates, isOwnProfile } = props;
+  if (!repositories || !pinnedRepositories || !pinnedCoordinates) return <RepositoriesSkeleton />;
+  if (repositories.length === 0 && pinnedRepositories.length === 0)
+    return (
+      <EmptyTab
+        headline="No repository announcements found for this user."
+        hint="They may not have published any repositories yet."
+      />
+    );
+  const hasPins = pinnedRepositories.length > 0;
+  const pinned = new Set(pinnedRepositories.map(({ componentId }) => componentId));
+  const others = repositories.filter(({ componentId }) => !pinned.has(componentId));
+  if (!hasPins && !isOwnProfile) return <RepositoryRows repositories={repositories} isOwnProfile={false} />;
+  return (
+    <div className="space-y-6">
+      <PinnedRepositoriesSortableList
+        repositories={pinnedRepositories}
+        coordinates={pinnedCoordinates}
+        isOwnProfile={isOwnProfile}
+      />
+      {others.length > 0 && (
+        <OtherRepositoriesList repositories={others} isOwnProfile={isOwnProfile} hasPins={hasPins} />
+      )}
+    </div>
+  );
+}
+
+function OtherRepositoriesList({
+  repositories,
+  isOwnProfile,
+  hasPins,
+}: {
+  repositories: readonly RepositoryView[];
+  isOwnProfile: boolean;
+  hasPins: boolean;
+}) {
+  const [isExpanded, setExpanded] = useState(true);
+  return (
+    <section className="space-y-3">
+      <h2>
+        <button
+          type="button"
+          aria-expanded={isExpanded}
+          onClick={() => setExpanded(!isExpanded)}
+          className="touch-target flex items-center gap-1.5 font-semibold hover:text-accent"
+        >
+          <ChevronDown
+            aria-hidden
+            className={mergeClassNames("size-4 transition-transform", !isExpanded && "-rotate-90")}
+          />
+          {hasPins ? "Other repositories" : "Repositories"} ({formatCount(repositories.length)})
+        </button>
+      </h2>
+      {isExpanded && <RepositoryRows repositories={repositories} isOwnProfile={isOwnProfile} />}
+    </section>
+  );
+}
+
+const NO_PINS: readonly string[] = [];
+
+function RepositoryRows({
+  repositories,
+  isOwnProfile,
+}: {
+  repositories: readonly RepositoryView[];
+  isOwnProfile: boolean;
+}) {
+  return (
+    <ul className={ROWS_BOX}>
+      {repositories.map((repository) => (
+        <ProfileRepositoryCard
+          key={pinCoordinate(repository)}
+          repository={repository}
+          pinnedCoordinates={NO_PINS}
+          showPinControl={isOwnProfile}
+          compact
+        />
+      ))}
+    </ul>
+  );
+}
+
+function RepositoriesSkeleton() {
+  return (
+    <div className="space-y-4" aria-busy>
+      <Skeleton className="h-5 w-24" />
+      <div className="grid gap-3 md:grid-cols-2">
+        <RepositoryCardSkeleton variant="pinned" />
+        <RepositoryCardSkeleton variant="pinned" />
+      </div>
+      <div className={ROWS_BOX}>
+        <RepositoryCardSkeleton />
+        <RepositoryCardSkeleton />
+        <RepositoryCardSkeleton />
+      </div>
+    </div>
+  );
+}

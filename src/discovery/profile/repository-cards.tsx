@@ -1,0 +1,211 @@
+import { ExternalLink, FolderGit2, GripVertical, Pin, PinOff } from "lucide-react";
+import type { ComponentProps, ReactNode } from "react";
+import { Link } from "react-router";
+import { isPrivateCoordinate } from "@/device/private-repository-registry";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import { repoCoordinate } from "@/events/coordinates";
+import { useRepositoryPathOf } from "@/identity/names/use-repository-path";
+import { UserLink } from "@/identity/people/user-link";
+import { isHttpUrl } from "@/lib/safe-url";
+import { mergeClassNames } from "@/ui/class-names";
+import { Button } from "@/ui/controls/button";
+import { Skeleton } from "@/ui/controls/skeleton";
+import { useAction } from "@/ui/feedback/use-action";
+import { LabelBadge } from "@/ui/label-badge";
+import { RelativeTime } from "@/ui/ticking-time";
+import { usePinnedRepositoryActions } from "./pinned-repository-actions";
+
+const UNEXPLAINED = "An unexpected error occurred.";
+
+/** How the repository is named in the list of pins. */
+export function pinCoordinate({ selectedMaintainer, dTag }: RepositoryView): string {
+  return repoCoordinate(selectedMaintainer, dTag);
+}
+
+/** The link covers the card, and what else can be pressed stands above it. */
+function RepositoryName({ repository, className }: { repository: RepositoryView; className?: string }) {
+  return (
+    <Link
+      to={useRepositoryPathOf(repository)}
+      draggable={false}
+      className={mergeClassNames(
+        "min-w-0 truncate font-semibold after:absolute after:inset-0 hover:text-accent",
+        className,
+      )}
+    >
+      {repository.name}
+    </Link>
+  );
+}
+
+function WebLink({ repository }: { repository: RepositoryView }) {
+  const address = repository.webUrls.find(isHttpUrl);
+  if (!address) return null;
+  return (
+    <Button variant="ghost" size="sm" asChild className="relative z-10">
+      <a href={address} target="_blank" rel="noreferrer" aria-label={`Website of ${repository.name}`}>
+        <ExternalLink aria-hidden />
+      </a>
+    </Button>
+  );
+}
+
+function Labels({ labels, most }: { labels: readonly string[]; most: number }) {
+  return (
+    <>
+      {labels.slice(0, most).map((label) => (
+        <LabelBadge key={label} label={label} />
+      ))}
+      {labels.length > most && <span className="text-xs text-muted">+{labels.length - most}</span>}
+    </>
+  );
+}
+
+function Facts({ repository, labels }: { repository: RepositoryView; labels: number }) {
+  return (
+    <div className="mt-auto flex flex-wrap items-center gap-x-3 gap-y-1 text-sm">
+      {repository.confirmedMaintainers.map((pubkey) => (
+        <UserLink key={pubkey} pubkey={pubkey} avatarSize="xs" className="relative z-10" />
+      ))}
+      <RelativeTime unixSeconds={repository.updatedAt} />
+      <Labels labels={repository.labels} most={labels} />
+    </div>
+  );
+}
+
+export function PinToggleButton({ coordinate, pinned }: { coordinate: string; pinned: boolean }) {
+  const { pinRepo, unpinRepo, pending } = usePinnedRepositoryActions();
+  const { run } = useAction(UNEXPLAINED);
+  const label = pinned ? "Unpin repository" : "Pin repository";
+  const press = () =>
+    run(`Failed to ${label.toLowerCase()}`, () => (pinned ? unpinRepo : pinRepo)(coordinate));
+  const Icon = pinned ? PinOff : Pin;
+  return (
+    <Button
+      variant="ghost"
+      size="sm"
+      className="relative z-10"
+      title={label}
+      aria-label={label}
+      busy={pending}
+      onClick={() => void press()}
+    >
+      <Icon aria-hidden />
+    </Button>
+  );
+}
+
+interface PinnedRepositoryCardProps {
+  repository: RepositoryView;
+  /** Makes the card one that can be moved, and unpinned by the coordinate that stands on the list. */
+  sorting?: { readonly pin: string; readonly handle: ComponentProps<"button"> } | undefined;
+  isDragged?: boolean;
+}
+
+export function PinnedRepositoryCard({ repository, sorting, isDragged = false }: PinnedRepositoryCardProps) {
+  return (
+    <div
+      className={mergeClassNames(
+        "relative flex h-full min-h-32 flex-col gap-1.5 rounded-lg border bg-surface p-3 transition-colors hover:border-line-strong hover:bg-raised/60",
+        isDragged && "border-accent bg-accent-soft opacity-70",
+      )}
+    >
+      <div className="flex min-h-7 items-center gap-1.5">
+        {sorting ? (
+          <button
+            type="button"
+            title="Drag to reorder"
+            aria-label={`Drag to reorder ${repository.name}`}
+            className="touch-target relative z-10 -ml-1 cursor-grab touch-none rounded-sm p-1 text-muted hover:text-ink"
+            {...sorting.handle}
+          >
+            <GripVertical aria-hidden className="size-4" />
+          </button>
+        ) : (
+          <FolderGit2 aria-hidden className="size-4 shrink-0 text-accent" />
+        )}
+        <RepositoryName repository={repository} className="flex-1 text-lg" />
+        <WebLink repository={repository} />
+        {sorting && <PinToggleButton coordinate={sorting.pin} pinned />}
+      </div>
+      <p className="line-clamp-2 text-muted">{repository.description}</p>
+      <Facts repository={repository} labels={3} />
+    </div>
+  );
+}
+
+interface ProfileRepositoryCardProps {
+  repository: RepositoryView;
+  pinnedCoordinates: readonly string[];
+  showPinControl?: boolean;
+  compact?: boolean;
+}
+
+export function ProfileRepositoryCard({
+  repository,
+  pinnedCoordinates,
+  showPinControl = false,
+  compact = false,
+}: ProfileRepositoryCardProps) {
+  const { description, labels } = repository;
+  const coordinate = pinCoordinate(repository);
+  const isPinned = pinnedCoordinates.includes(coordinate);
+  const isPrivate = repository.isPrivate || isPrivateCoordinate(coordinate);
+  const controls: ReactNode = (
+    <>
+      {showPinControl && !isPrivate && <PinToggleButton coordinate={coordinate} pinned={isPinned} />}
+      <WebLink repository={repository} />
+    </>
+  );
+  if (compact)
+    return (
+      <li className="relative flex min-h-14 items-center gap-3 border-t px-4 py-2 first:border-t-0 hover:bg-raised/60">
+        <FolderGit2 aria-hidden className="size-4 shrink-0 text-accent" />
+        <div className="flex min-w-0 flex-1 flex-col">
+          <RepositoryName repository={repository} />
+          {(description || labels.length > 0) && (
+            <span className="flex min-w-0 items-center gap-2 text-sm text-muted">
+              <span className="min-w-0 truncate">{description}</span>
+              {labels.slice(0, 2).map((label) => (
+                <LabelBadge key={label} label={label} className="max-sm:hidden" />
+              ))}
+            </span>
+          )}
+        </div>
+        {controls}
+      </li>
+    );
+  return (
+    <li className="relative flex min-h-24 gap-3 border-t px-4 py-3 first:border-t-0 hover:bg-raised/60">
+      <FolderGit2 aria-hidden className="mt-1 size-4 shrink-0 text-accent" />
+      <div className="flex min-w-0 flex-1 flex-col gap-1">
+        <span className="flex min-w-0 items-center gap-2">
+          <RepositoryName repository={repository} className="text-lg" />
+          {isPinned && <Pin aria-label="Pinned" className="size-3.5 shrink-0 text-muted" />}
+        </span>
+        {description && <p className="line-clamp-2 text-muted">{description}</p>}
+        <Facts repository={repository} labels={4} />
+      </div>
+      {controls}
+    </li>
+  );
+}
+
+/** Of a list that holds rows. */
+export const ROWS_BOX = "overflow-clip rounded-lg border bg-surface";
+
+export function RepositoryCardSkeleton({ variant = "row" }: { variant?: "pinned" | "row" }) {
+  return (
+    <div
+      className={
+        variant === "pinned"
+          ? "min-h-32 space-y-3 rounded-lg border bg-surface p-4"
+          : "min-h-14 space-y-2 border-t px-4 py-3 first:border-t-0"
+      }
+    >
+      <Skeleton className="h-4 w-2/5" />
+      <Skeleton className="h-3 w-4/5" />
+      {variant === "pinned" && <Skeleton className="h-3 w-1/3" />}
+    </div>
+  );
+}

@@ -1,0 +1,251 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { npubEncode } from "nostr-tools/nip19";
+import type { ReactNode } from "react";
+import { Link, Navigate, useLocation, useSearchParams } from "react-router";
+import { useCoordinatorAdvertisement, useProviderAdvertisement } from "@/ci/coordinators/use-advertisement";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { usePrefetchNip05Identities } from "@/identity/names/use-prefetch-nip05-identities";
+import { usePrefetchProfile, useProfile } from "@/identity/people/use-profile";
+import { formatCount } from "@/lib/number-text";
+import { useRepositoriesByAuthor } from "@/repo/lists/use-repository-lists";
+import { Button } from "@/ui/controls/button";
+import { PageHead } from "@/ui/page-head";
+import { ActivityFeed } from "../activity/activity-feed";
+import { useUserGitActivity } from "../activity/use-user-git-activity";
+import { EmptyTab } from "./empty-tab";
+import { GitAuthorCard, GitAuthorCardSkeleton } from "./follow-buttons";
+import {
+  useFollowedRepositories,
+  useGitAuthorsList,
+  usePinnedRepositories,
+  usePinnedRepositoryCoordinates,
+  useStarredRepositories,
+} from "./pinned-and-followed";
+import { ProfileHeader } from "./profile-header";
+import { ProfileTabBar, tabSearch } from "./profile-tabs";
+import { ProfileRepositoriesTab } from "./repositories-tab";
+import {
+  PinnedRepositoryCard,
+  ProfileRepositoryCard,
+  RepositoryCardSkeleton,
+  ROWS_BOX,
+} from "./repository-cards";
+import { useUserDataLoader } from "./use-user-data-loader";
+
+/** Somebody as those know them who work with them: what they keep, what they did, and what they follow. */
+export function UserProfilePage({ pubkey }: { pubkey: string }) {
+  usePrefetchProfile(pubkey);
+  usePrefetchNip05Identities([pubkey]);
+  const isRead = useUserDataLoader(pubkey);
+  const profile = useProfile(pubkey);
+  const coordinator = useCoordinatorAdvertisement(pubkey);
+  const provider = useProviderAdvertisement(pubkey);
+  const { search, hash } = useLocation();
+  const npub = npubEncode(pubkey);
+  if (coordinator) return <Navigate replace to={`/coordinator/${npub}${search}${hash}`} />;
+
+  const displayName = profile?.display_name ?? profile?.displayName ?? profile?.name;
+  const name = displayName?.trim() || `${npub.slice(0, 16)}...`;
+  return (
+    <div className="mx-auto max-w-[1280px] space-y-4 px-4 py-4">
+      <PageHead
+        title={profile ? name : "User Profile"}
+        description={profile?.about ?? "Nostr user profile"}
+        image={profile?.picture}
+        imageText={name}
+      />
+      <ProfileHeader
+        pubkey={pubkey}
+        name={name}
+        profile={profile}
+        isLoading={!profile && !isRead}
+        isCiProvider={provider !== undefined}
+      />
+      <ProfileTabs pubkey={pubkey} />
+    </div>
+  );
+}
+
+const NO_PINS: readonly string[] = [];
+
+function ProfileTabs({ pubkey }: { pubkey: string }) {
+  const [params] = useSearchParams();
+  const active = params.get("tab") ?? "overview";
+  const isOwnProfile = useActivePubkey() === pubkey;
+  const repositories = useRepositoriesByAuthor(pubkey);
+  const activity = useUserGitActivity(pubkey);
+  const followed = useFollowedRepositories(pubkey);
+  const starred = useStarredRepositories(pubkey);
+  const gitAuthors = useGitAuthorsList(pubkey);
+  const pinnedCoordinates = usePinnedRepositoryCoordinates(pubkey);
+  const pinned = usePinnedRepositories(pubkey);
+
+  const bodies: Record<string, () => ReactNode> = {
+    overview: () => (
+      <ProfileOverviewTab repositories={repositories} pinned={pinned} activity={activity} pubkey={pubkey} />
+    ),
+    activity: () => <ActivityFeed events={activity} pageUserPubkey={pubkey} />,
+    repositories: () => (
+      <ProfileRepositoriesTab
+        repositories={repositories}
+        pinnedRepositories={pinned}
+        pinnedCoordinates={pinnedCoordinates}
+        isOwnProfile={isOwnProfile}
+      />
+    ),
+    followed: () => (
+      <RepositoriesOf
+        repositories={followed}
+        pinnedCoordinates={pinnedCoordinates}
+        empty={
+          <EmptyTab
+            headline="No followed repositories found."
+            hint="This user hasn't followed any repositories yet."
+          />
+        }
+      />
+    ),
+    starred: () => (
+      <RepositoriesOf
+        repositories={starred}
+        pinnedCoordinates={pinnedCoordinates}
+        empty={
+          <EmptyTab
+            headline="No starred repositories found."
+            hint="This user hasn't starred any repositories yet."
+          />
+        }
+      />
+    ),
+    "git-follows": () => <FollowedAuthors pubkeys={gitAuthors} />,
+  };
+  return (
+    <>
+      <ProfileTabBar
+        active={active}
+        counts={{
+          repositories: repositories?.length,
+          followed: followed?.length,
+          starred: starred?.length,
+          "git-follows": gitAuthors?.length,
+        }}
+      />
+      {Object.hasOwn(bodies, active) && bodies[active]?.()}
+    </>
+  );
+}
+
+const SHOWN_FIRST = 6;
+
+function ProfileOverviewTab({
+  repositories,
+  pinned,
+  activity,
+  pubkey,
+}: {
+  repositories: readonly RepositoryView[] | undefined;
+  pinned: readonly RepositoryView[] | undefined;
+  activity: readonly NostrEvent[] | undefined;
+  pubkey: string;
+}) {
+  const shown = (pinned?.length ? pinned : repositories)?.slice(0, SHOWN_FIRST) ?? [];
+  const total = repositories?.length ?? 0;
+  const toAll = { search: tabSearch("repositories") };
+  return (
+    <div className="grid items-start gap-6 lg:grid-cols-2">
+      <section className="space-y-3">
+        <div className="flex min-h-8 items-center justify-between">
+          <h2 className="text-lg font-semibold">Repositories</h2>
+          {total > 0 && (
+            <Button variant="ghost" size="sm" asChild>
+              <Link to={toAll}>View all ({formatCount(total)})</Link>
+            </Button>
+          )}
+        </div>
+        {!repositories || !pinned ? (
+          <div className="grid gap-3" aria-busy>
+            <RepositoryCardSkeleton variant="pinned" />
+            <RepositoryCardSkeleton variant="pinned" />
+            <RepositoryCardSkeleton variant="pinned" />
+          </div>
+        ) : shown.length === 0 ? (
+          <p className="text-muted">No repositories found.</p>
+        ) : (
+          <ul className="grid gap-3">
+            {shown.map((repository) => (
+              <li key={repository.componentId} className="min-w-0">
+                <PinnedRepositoryCard repository={repository} />
+              </li>
+            ))}
+          </ul>
+        )}
+        {shown.length > 0 && total > shown.length && (
+          <Button variant="outline" asChild className="w-full">
+            <Link to={toAll}>View all {formatCount(total)} repositories</Link>
+          </Button>
+        )}
+      </section>
+      <section className="min-w-0 space-y-3">
+        <h2 className="flex min-h-8 items-center text-lg font-semibold">Recent Activity</h2>
+        <ActivityFeed events={activity} pageUserPubkey={pubkey} limit={20} />
+      </section>
+    </div>
+  );
+}
+
+function RepositoriesOf({
+  repositories,
+  pinnedCoordinates = NO_PINS,
+  empty,
+}: {
+  repositories: readonly RepositoryView[] | undefined;
+  pinnedCoordinates: readonly string[] | undefined;
+  empty: ReactNode;
+}) {
+  if (repositories?.length === 0) return empty;
+  return repositories ? (
+    <ul className={ROWS_BOX}>
+      {repositories.map((repository) => (
+        <ProfileRepositoryCard
+          key={repository.componentId}
+          repository={repository}
+          pinnedCoordinates={pinnedCoordinates}
+        />
+      ))}
+    </ul>
+  ) : (
+    <div className={ROWS_BOX} aria-busy>
+      <RepositoryCardSkeleton />
+      <RepositoryCardSkeleton />
+      <RepositoryCardSkeleton />
+    </div>
+  );
+}
+
+const AUTHORS = "grid gap-3 sm:grid-cols-2 lg:grid-cols-3";
+
+function FollowedAuthors({ pubkeys }: { pubkeys: readonly string[] | undefined }) {
+  if (!pubkeys)
+    return (
+      <div className={AUTHORS} aria-busy>
+        <GitAuthorCardSkeleton />
+        <GitAuthorCardSkeleton />
+        <GitAuthorCardSkeleton />
+      </div>
+    );
+  if (pubkeys.length === 0)
+    return (
+      <EmptyTab
+        headline="No followed git authors found."
+        hint="This user hasn't followed any git authors yet."
+      />
+    );
+  return (
+    <div className={AUTHORS}>
+      {pubkeys.map((pubkey) => (
+        <GitAuthorCard key={pubkey} pubkey={pubkey} />
+      ))}
+    </div>
+  );
+}
