@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
 import "fake-indexeddb/auto";
 import "@/nostr/test-bytes";
-import { renderHook } from "@testing-library/react";
-import { expect, it } from "vitest";
+import { cleanup, renderHook } from "@testing-library/react";
+import { afterEach, expect, it } from "vitest";
 import { gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
 import { unixNow } from "@/lib/newest-first";
 import { eventStore } from "@/nostr/event-store";
@@ -10,6 +10,8 @@ import { startRelay } from "@/nostr/test-relays";
 import { person } from "../../../world/people";
 import { ciEventSink } from "../expired-ci-records";
 import { useCoordinatorOverview } from "./use-coordinator-overview";
+
+afterEach(cleanup);
 
 const loom = person("loom");
 const now = unixNow();

@@ -1,14 +1,16 @@
 // @vitest-environment jsdom
 import "fake-indexeddb/auto";
 import "@/nostr/test-bytes";
-import { renderHook } from "@testing-library/react";
+import { cleanup, renderHook } from "@testing-library/react";
 import { PrivateKeyAccount } from "applesauce-accounts/accounts";
-import { expect, it } from "vitest";
+import { afterEach, expect, it } from "vitest";
 import { gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
 import { accounts } from "@/identity/accounts/accounts";
 import { startRelay } from "@/nostr/test-relays";
 import { person } from "../../../world/people";
 import { useNetworkCiEvidence } from "./use-network-evidence";
+
+afterEach(cleanup);
 
 it("finds in a large network who asked for a CI service, with a handful of questions", async () => {
   const [me, ada, loom, mill] = [person("me"), person("ada"), person("loom"), person("mill")];

@@ -1,9 +1,9 @@
 // @vitest-environment jsdom
 import "fake-indexeddb/auto";
 import "@/nostr/test-bytes";
-import { renderHook } from "@testing-library/react";
+import { cleanup, renderHook } from "@testing-library/react";
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it } from "vitest";
 import { extraRelaysSetting, gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { buildCiRuns } from "@/events/ci/ci-run-groups";
@@ -13,6 +13,8 @@ import { type Person, person } from "../../../world/people";
 import { resolveRunTrust } from "./run-trust";
 import { ciTrustResolutionLabel } from "./trust-classification";
 import { useRepositoryCiTrust } from "./use-repository-ci-trust";
+
+afterEach(cleanup);
 
 let [maintainer, loom] = [person("maintainer"), person("loom")];
 let relay: TestRelay;
