@@ -11,6 +11,8 @@ export class ExtensionSigner {
   isAway = false;
   /** While true, the person says no to everything but the public key. */
   refuses = false;
+  /** Says no to these events only. */
+  refusesEvent: (template: EventTemplate) => boolean = () => false;
 
   constructor(readonly holder: Person) {}
 
@@ -42,7 +44,11 @@ export class ExtensionSigner {
     if (method === "getPublicKey") return pubkey;
     while (this.isAway) await sleep(20);
     if (this.refuses) throw new Error("User rejected");
-    if (method === "signEvent") return this.holder.sign(args[0] as EventTemplate);
+    if (method === "signEvent") {
+      const template = args[0] as EventTemplate;
+      if (this.refusesEvent(template)) throw new Error("User rejected");
+      return this.holder.sign(template);
+    }
     const [peer, text] = args as [string, string];
     if (method === "nip04.encrypt") return nip04.encrypt(secretKey, peer, text);
     if (method === "nip04.decrypt") return nip04.decrypt(secretKey, peer, text);

@@ -1,5 +1,5 @@
 import { GitCommitHorizontal, Package, Tag, TriangleAlert } from "lucide-react";
-import { Suspense } from "react";
+import { type ReactNode, Suspense } from "react";
 import { Link } from "react-router";
 import type { SoftwareApplication, SoftwareRelease } from "@/events/software/software-records";
 import { UserLink } from "@/identity/people/user-link";
@@ -174,12 +174,14 @@ function NotesSkeleton() {
   );
 }
 
-export function NoReleasesCard() {
+/** Takes what can be done about it. */
+export function NoReleasesCard({ children }: { children?: ReactNode }) {
   return (
     <div className="flex flex-col items-center gap-2 rounded-lg border border-dashed px-4 py-12 text-center">
       <Package className="size-8 text-muted" aria-hidden />
       <p className="font-semibold">No releases</p>
       <p className="text-muted">No releases were found on this repository’s relays or Zapstore.</p>
+      {children}
     </div>
   );
 }

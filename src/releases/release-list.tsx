@@ -6,6 +6,8 @@ import { useRepoContext } from "@/repo/repo-context";
 import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
 import { EndOfList } from "@/ui/end-of-list";
+import { NewReleaseButton } from "./publishing/publishing-controls";
+import { useSoftwarePublishing } from "./publishing/use-software-publishing";
 import { NoReleasesCard, ReleaseCard, ReleasesLoadingCard } from "./release-card";
 import { useReleaseListPosition } from "./release-list-position";
 import { ReleaseListSidebar } from "./release-list-sidebar";
@@ -16,6 +18,7 @@ export function ReleaseList({ shelf }: { shelf: ReleaseShelf }) {
   const { basePath } = useRepoContext();
   const { software, applicationByCoordinate, latestIds, gitTags, pathOf } = shelf;
   const { applications, applicationsSettled, releases, releasesSettled } = software;
+  const publishing = useSoftwarePublishing();
   const [query, setQuery] = useSearchParams();
   const chosen = applicationByCoordinate.get(query.get("application") ?? "")?.coordinate;
   const filtered = chosen
@@ -47,6 +50,9 @@ export function ReleaseList({ shelf }: { shelf: ReleaseShelf }) {
             <Badge variant="secondary">{formatCount(applications.length)}</Badge>
           </Link>
         </Button>
+        {publishing && (
+          <NewReleaseButton publishing={publishing} software={software} gitTags={gitTags ?? []} />
+        )}
       </div>
       {applications.length > 1 && (
         <fieldset className="flex flex-wrap items-center gap-1.5 text-sm">
@@ -68,7 +74,16 @@ export function ReleaseList({ shelf }: { shelf: ReleaseShelf }) {
       {isLoading ? (
         <ReleasesLoadingCard />
       ) : filtered.length === 0 ? (
-        <NoReleasesCard />
+        <NoReleasesCard>
+          {publishing && (
+            <NewReleaseButton
+              publishing={publishing}
+              software={software}
+              gitTags={gitTags ?? []}
+              label="Add release"
+            />
+          )}
+        </NoReleasesCard>
       ) : (
         <div className="flex flex-col gap-4 lg:grid lg:grid-cols-[13rem_minmax(0,1fr)]">
           <ReleaseListSidebar position={position} applicationByCoordinate={applicationByCoordinate} />

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import type { SoftwareRelease } from "@/events/software/software-records";
+import type { SoftwareApplication, SoftwareRelease } from "@/events/software/software-records";
 import { withVersionPrefix } from "@/lib/version-order";
 import type { RepoSubPageRoute } from "@/links/repository-sub-page";
 import { useRepoContext } from "@/repo/repo-context";
@@ -21,7 +21,7 @@ export function ReleasesPage({ route }: { route: RepoSubPageRoute<"releases"> })
   const { applications, releases } = shelf.software;
   const { releaseView, releaseId: id } = route;
   const isApplications = releaseView === "applications";
-  const application = isApplications ? applications.find(({ event }) => event.id === id) : undefined;
+  const application = useNamedApplication(applications, isApplications ? id : undefined);
   const release = isApplications ? undefined : releases.find(({ event }) => event.id === id);
   const subject =
     application?.name ??
@@ -51,6 +51,18 @@ export function ReleasesPage({ route }: { route: RepoSubPageRoute<"releases"> })
       )}
     </div>
   );
+}
+
+/** The address names one version. The page stays with the application when that one is replaced, here or elsewhere. */
+function useNamedApplication(
+  applications: readonly SoftwareApplication[],
+  id: string | undefined,
+): SoftwareApplication | undefined {
+  const named = applications.find(({ event }) => event.id === id);
+  const [known, setKnown] = useState(named);
+  if (named && named !== known) setKnown(named);
+  if (named || known?.event.id !== id) return named;
+  return applications.find(({ coordinate }) => coordinate === known?.coordinate);
 }
 
 function ReleaseDetail({ release, shelf }: { release: SoftwareRelease; shelf: ReleaseShelf }) {

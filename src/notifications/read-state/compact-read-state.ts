@@ -9,6 +9,8 @@ const LATE_EVENTS_S = 3 * 86_400;
 /** A state has to fit into one encrypted event, which holds some 900 ids. */
 const MOST_NAMED_IDS = 350;
 const NAMED_IDS_LEFT = 200;
+/** What is younger may not have arrived yet, however long the list. */
+const LATEST_EVENTS_S = 3600;
 /** No device that is still in use was away for longer, with an older level of an event in mind. */
 const TURNS_REMEMBERED_S = 30 * 86_400;
 
@@ -25,10 +27,12 @@ function compactMarks(marks: Marks, events: readonly Dated[], timeOf: TimeOf, no
   if (ids.length > MOST_NAMED_IDS) {
     // Somebody leaves one open for weeks, or gets very many. Then the few that are open are named instead.
     const times = ids.flatMap((id) => timeOf(id) ?? []).sort((a, b) => b - a);
-    const later = times[NAMED_IDS_LEFT] ?? before;
+    // Anybody can date their events years ahead.
+    const later = Math.min(times[NAMED_IDS_LEFT] ?? before, now - LATEST_EVENTS_S);
     const openBefore = open.filter(({ created_at }) => created_at <= later);
     const left = namedAfter(later);
-    if (openBefore.length < ids.length - left.length) [before, passed, ids] = [later, openBefore, left];
+    if (later > before && openBefore.length < ids.length - left.length)
+      [before, passed, ids] = [later, openBefore, left];
   }
   // Other devices take the later time as the reason why ids are gone.
   if (before === marks.before) return marks;

@@ -223,6 +223,14 @@ export class NotificationSync {
     this.device.store.add(event);
   }
 
+  #tellOtherWindows(published: NostrEvent): void {
+    try {
+      this.device.storage.setItem(publicationKey(this.pubkey), JSON.stringify(published));
+    } catch {
+      // The storage is full; they get it from a relay.
+    }
+  }
+
   #publishedByAnyWindow(): NostrEvent | undefined {
     const { keyPubkey } = this.#reading ?? {};
     if (!keyPubkey) return undefined;
@@ -394,9 +402,12 @@ export class NotificationSync {
     if (this.#companion) await this.#during(reading, this.#reconcileCompanion(this.#companion, reading, key));
     if (!(await this.#joinNewestVersion(reading, key))) return;
     if (this.#failed.publication) return this.#pause("state", this.#failed.publication);
+    const changes = this.#local.queue;
+    this.#local.takeOver();
+    const isPublished = !this.#knowsMore();
+    if (isPublished) this.#local.forget(changes);
     this.#showReady();
-    if (this.#knowsMore()) await this.#publish(reading, key);
-    else this.#local.forget(this.#local.queue);
+    if (!isPublished) await this.#publish(reading, key);
   }
 
   #reconcileCompanion(companion: KeyCompanion, reading: Reading, key: NotificationKey): Promise<void> {
@@ -554,14 +565,13 @@ export class NotificationSync {
     const published = knowledge.compact(state);
     const previous = this.#newest(pubkey, NOTIFICATION_STATE_D_TAG);
     const event = await signStateEvent(published, previous, signer);
-    if (!isUpToDate() || !readStatesEqual(this.#local.state, state)) return;
     const changes = this.#local.queue;
+    if (!isUpToDate() || !readStatesEqual(this.#local.state, state)) return;
     await device.publish(event, this.pubkey);
     this.#published = { id: event.id, state: published };
     device.store.add(event);
-    // Other windows take it from here, and only then lose sight of the changes that it includes.
-    device.storage.setItem(publicationKey(this.pubkey), JSON.stringify(event));
     this.#local.forget(changes);
+    this.#tellOtherWindows(event);
     if (readStatesEqual(this.#local.state, state)) this.#local.takeOver(published);
     const times = { createdAt: event.created_at };
     void recordNotificationSnapshot(this.pubkey, published, "Produced version", event.id, times);

@@ -268,6 +268,24 @@ it("agrees on one version when several are brought back at once", () => {
   }
 });
 
+it("lets no clock that was ahead, and no event dated ahead, mark what is still to come", () => {
+  const now = Math.floor(Date.now() / 1000);
+  const own = { ...DEFAULT_NOTIFICATION_READ_STATE, rb: now - DAY };
+  const ahead = { ...DEFAULT_NOTIFICATION_READ_STATE, rb: now + 300 * DAY };
+  expect(mergeReadStates(own, ahead, () => undefined).rb).toBe(own.rb);
+  const ids = Array.from({ length: 400 }, (_, i) => i.toString(16).padStart(64, "0"));
+  const named = { ...own, ri: ids };
+  expect(
+    compactReadState(
+      [],
+      named,
+      ADA,
+      () => now + DAY,
+      () => true,
+    ).rb,
+  ).toBeLessThan(now);
+});
+
 it("counts lists as equal whatever their order", () => {
   const [x, y] = ["1".repeat(64), "2".repeat(64)];
   const state = { ...DEFAULT_NOTIFICATION_READ_STATE, ri: [x, y] };

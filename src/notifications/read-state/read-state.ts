@@ -1,5 +1,5 @@
 import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
-import type { Dated } from "@/lib/newest-first";
+import { type Dated, isDatedAhead } from "@/lib/newest-first";
 import {
   addedMarks,
   isMarked,
@@ -139,6 +139,12 @@ export function shortestPatchStates(
   };
 }
 
+/** A device whose clock was years ahead may have marked everything until then. That must not hide what is to come. */
+export function withoutTimesAhead(state: NotificationReadState): NotificationReadState {
+  const pastOnly = (time: number) => (isDatedAhead({ created_at: time }) ? 0 : time);
+  return { ...state, rb: pastOnly(state.rb), ab: pastOnly(state.ab) };
+}
+
 /**
  * What this device knows, together with what another published. Either may not have seen the other: a relay keeps the
  * latest version only, whoever it comes from.
@@ -149,11 +155,12 @@ export function mergeReadStates(
   timeOf: TimeOf,
 ): NotificationReadState {
   const [ownV, publishedV] = [own.v ?? 0, published.v ?? 0];
-  if (ownV !== publishedV) return ownV > publishedV ? own : published;
+  const credible = withoutTimesAhead(published);
+  if (ownV !== publishedV) return ownV > publishedV ? own : credible;
   const merge = (marks: Marks, other: Marks) => joinMarks(withoutPassedIds(marks, other, timeOf), other);
   return stateOf(
-    merge(readMarks(own), readMarks(published)),
-    merge(archiveMarks(own), archiveMarks(published)),
+    merge(readMarks(own), readMarks(credible)),
+    merge(archiveMarks(own), archiveMarks(credible)),
     ownV,
   );
 }

@@ -1,5 +1,6 @@
 import { ExternalLink } from "lucide-react";
 import { type ReactNode, Suspense, useState } from "react";
+import { useNavigate } from "react-router";
 import { parseUpstreamReference } from "@/admin/upstream/parse-upstream-reference";
 import { decodeRepoCoordinate } from "@/events/coordinates";
 import type { SoftwareApplication } from "@/events/software/software-records";
@@ -19,6 +20,8 @@ import { Button } from "@/ui/controls/button";
 import { DefinitionRow } from "@/ui/controls/card";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { type GallerySlide, ImageGalleryProvider } from "@/ui/pictures/image-gallery";
+import { EditApplication } from "../publishing/publishing-controls";
+import { useSoftwarePublishing } from "../publishing/use-software-publishing";
 import { NoReleasesCard, ReleaseCard, ReleasesLoadingCard } from "../release-card";
 import { RELEASE_LIST_PAGE_SIZE } from "../release-list-position";
 import type { ReleaseShelf } from "../use-release-shelf";
@@ -32,7 +35,11 @@ interface ApplicationDetailProps {
 /** One application as its publisher presents it, with its releases. */
 export function ApplicationDetail({ application, shelf }: ApplicationDetailProps) {
   const { basePath } = useRepoContext();
-  const { name, summary, description, images, platforms, topics } = application;
+  const { name, summary, description, images, platforms, topics, pubkey } = application;
+  const publishing = useSoftwarePublishing();
+  const [isEditing, setIsEditing] = useState(false);
+  const navigate = useNavigate();
+  const isOwn = publishing?.pubkey === pubkey;
   return (
     <div className="flex flex-col gap-6">
       <div className="flex flex-col gap-3">
@@ -42,7 +49,10 @@ export function ApplicationDetail({ application, shelf }: ApplicationDetailProps
           <div className="min-w-0 flex-1">
             <div className="flex items-start gap-2">
               <h1 className="min-w-0 text-xl font-semibold [overflow-wrap:anywhere]">{name}</h1>
-              <EventActionBar event={application.event} />
+              <EventActionBar
+                event={application.event}
+                {...(isOwn && { onEdit: () => setIsEditing(true), editTitle: "Edit application" })}
+              />
             </div>
             {summary && <p className="text-muted [overflow-wrap:anywhere]">{summary}</p>}
           </div>
@@ -62,6 +72,23 @@ export function ApplicationDetail({ application, shelf }: ApplicationDetailProps
           </ul>
         )}
       </div>
+      {publishing && !isOwn && (
+        <p className="rounded-md border bg-raised px-3 py-2.5 text-sm text-muted">
+          <UserLink pubkey={pubkey} variant="inline" /> controls this application. Only its publisher can edit
+          it or publish releases and software assets; repository maintainer access does not grant that
+          authority.
+        </p>
+      )}
+      {publishing && isOwn && (
+        <EditApplication
+          publishing={publishing}
+          software={shelf.software}
+          application={isEditing ? application : undefined}
+          onClose={() => setIsEditing(false)}
+          // This page is that of one version.
+          onPublished={(latest) => navigate(shelf.pathOf(latest), { replace: true })}
+        />
+      )}
       {images.length > 0 && <Screenshots name={name} images={images} />}
       <Section title="About this application">
         {description.trim() ? (

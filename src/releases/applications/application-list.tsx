@@ -1,4 +1,5 @@
 import { AppWindow } from "lucide-react";
+import { useState } from "react";
 import { Link } from "react-router";
 import type { SoftwareApplication } from "@/events/software/software-records";
 import { UserLink } from "@/identity/people/user-link";
@@ -7,6 +8,8 @@ import { EventActionBar } from "@/repo/event-action-bar";
 import { useRepoContext } from "@/repo/repo-context";
 import { BackLink } from "@/ui/back-link";
 import { Badge } from "@/ui/controls/badge";
+import { AddApplicationButtons, EditApplication } from "../publishing/publishing-controls";
+import { useSoftwarePublishing } from "../publishing/use-software-publishing";
 import { ReleasesLoadingCard } from "../release-card";
 import type { ReleaseShelf } from "../use-release-shelf";
 import { ApplicationIcon } from "./application-icon";
@@ -14,19 +17,35 @@ import { ApplicationIcon } from "./application-icon";
 /** What the repository builds, each application with what can be done with it. */
 export function ApplicationList({ shelf }: { shelf: ReleaseShelf }) {
   const { basePath } = useRepoContext();
-  const { applications, applicationsSettled } = shelf.software;
+  const { software } = shelf;
+  const { applications, applicationsSettled } = software;
+  const publishing = useSoftwarePublishing();
+  const [edited, setEdited] = useState<string>();
   return (
     <div className="flex flex-col gap-4">
       <BackLink to={`${basePath}/releases`} label="Releases" />
       <div className="flex flex-wrap items-center gap-2">
         <h1 className="text-lg font-semibold">Applications</h1>
         {applications.length > 0 && <Badge variant="secondary">{formatCount(applications.length)}</Badge>}
+        {publishing && (
+          <div className="ml-auto flex flex-wrap gap-2">
+            <AddApplicationButtons publishing={publishing} software={software} />
+          </div>
+        )}
       </div>
       {applications.length > 0 ? (
         <ul className="grid gap-4 md:grid-cols-2">
           {applications.map((application) => (
             <li key={application.coordinate} className="min-w-0">
-              <ApplicationCard application={application} shelf={shelf} />
+              <ApplicationCard
+                application={application}
+                shelf={shelf}
+                onEdit={
+                  application.pubkey === publishing?.pubkey
+                    ? () => setEdited(application.coordinate)
+                    : undefined
+                }
+              />
             </li>
           ))}
         </ul>
@@ -35,11 +54,27 @@ export function ApplicationList({ shelf }: { shelf: ReleaseShelf }) {
       ) : (
         <ReleasesLoadingCard />
       )}
+      {publishing && (
+        <EditApplication
+          publishing={publishing}
+          software={software}
+          application={applications.find(({ coordinate }) => coordinate === edited)}
+          onClose={() => setEdited(undefined)}
+        />
+      )}
     </div>
   );
 }
 
-function ApplicationCard({ application, shelf }: { application: SoftwareApplication; shelf: ReleaseShelf }) {
+function ApplicationCard({
+  application,
+  shelf,
+  onEdit,
+}: {
+  application: SoftwareApplication;
+  shelf: ReleaseShelf;
+  onEdit: (() => void) | undefined;
+}) {
   const { appId, name, summary, pubkey, coordinate } = application;
   const count = shelf.software.releases.filter(
     ({ applicationCoordinate }) => applicationCoordinate === coordinate,
@@ -56,7 +91,10 @@ function ApplicationCard({ application, shelf }: { application: SoftwareApplicat
           </h2>
           <p className="truncate font-mono text-xs text-muted">{appId}</p>
         </div>
-        <EventActionBar event={application.event} />
+        <EventActionBar
+          event={application.event}
+          {...(onEdit && { onEdit, editTitle: "Edit application" })}
+        />
       </div>
       {summary && <p className="pr-2 [overflow-wrap:anywhere]">{summary}</p>}
       <p className="mt-auto flex flex-wrap items-center gap-x-3 gap-y-1 text-sm text-muted">

@@ -1,0 +1,44 @@
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { useRepoContext, useRepoRelays } from "@/repo/repo-context";
+import type { SoftwarePublicationPreflight } from "./publication-preflight";
+import {
+  type AccountSoftwarePublication,
+  useSoftwarePublicationPreflight,
+} from "./use-publication-preflight";
+
+/** What all dialogs need that publish software of a repository. */
+export interface PublicationTarget {
+  /** Those of the confirmed maintainers. */
+  readonly repoCoordinates: readonly string[];
+  readonly maintainerPubkeys: readonly string[];
+  readonly relayHint: string | undefined;
+  readonly publisherPreflight: SoftwarePublicationPreflight | undefined;
+}
+
+export interface SoftwarePublishing {
+  /** Who is signed in. */
+  readonly pubkey: string;
+  readonly account: AccountSoftwarePublication;
+  readonly target: PublicationTarget;
+}
+
+/** What the maintainers of a public repository publish its software with; nothing for everybody else. */
+export function useSoftwarePublishing(): SoftwarePublishing | undefined {
+  const { repo, itemRelays } = useRepoContext();
+  const [relayHint] = useRepoRelays();
+  const active = useActivePubkey();
+  const mayPublish = !itemRelays.isPrivate && active && repo.confirmedMaintainers.includes(active);
+  const pubkey = mayPublish ? active : undefined;
+  const account = useSoftwarePublicationPreflight(pubkey, itemRelays.repoRelayGroup);
+  if (pubkey === undefined) return undefined;
+  return {
+    pubkey,
+    account,
+    target: {
+      repoCoordinates: repo.confirmedMaintainerCoordinates,
+      maintainerPubkeys: repo.confirmedMaintainers,
+      relayHint,
+      publisherPreflight: account.preflight,
+    },
+  };
+}
