@@ -214,7 +214,11 @@ export class CiCoordinator {
     ]);
   }
 
-  private keepSecrets(event: NostrEvent, coordinate: string): void {
+  private keepSecrets(event: NostrEvent, target: string): void {
+    // Each maintainer names the repository by a coordinate of their own.
+    const nameOf = (coordinate: string) => coordinate.split(":").slice(2).join(":");
+    const coordinate =
+      [...this.watched.keys()].find((watched) => nameOf(watched) === nameOf(target)) ?? target;
     const sender = event.tags.find(([name]) => name === "sender")?.[1] ?? "";
     const text = decrypt(event.content, getConversationKey(secretsRecipient.secretKey, sender));
     this.secretUpdates.push(text);

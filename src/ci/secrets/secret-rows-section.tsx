@@ -71,7 +71,7 @@ function SecretFields({ row, number, isOnly, isShown, disabled, onChange, onRemo
   const suffix = isOnly ? "" : ` ${number}`;
   const removeLabel = `Remove secret row ${number}`;
   return (
-    <li className="grid grid-cols-[minmax(0,1fr)_auto] items-end gap-2 sm:grid-cols-[minmax(0,1fr)_minmax(0,1fr)_auto]">
+    <li className="grid grid-cols-[minmax(0,1fr)_auto] items-start gap-2 sm:grid-cols-[minmax(0,1fr)_minmax(0,1fr)_auto]">
       <div className="space-y-1.5 max-sm:col-span-2">
         <Label htmlFor={`${field}-name`}>{`Name${suffix}`}</Label>
         <Input
@@ -99,6 +99,7 @@ function SecretFields({ row, number, isOnly, isShown, disabled, onChange, onRemo
       <Button
         variant="ghost"
         size="icon"
+        className="mt-6.5" // beside the field, below the label's line
         title={removeLabel}
         aria-label={removeLabel}
         disabled={disabled}

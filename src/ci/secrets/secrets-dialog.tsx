@@ -21,7 +21,7 @@ import {
 import { Label } from "@/ui/controls/label";
 import { Textarea } from "@/ui/controls/textarea";
 import { toast } from "@/ui/feedback/toast-store";
-import { useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
+import { openDialogElement, useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
 import { CoordinatorChip } from "../coordinators/coordinator-chip";
 import type { RepositoryCoordinatorEntry } from "../coordinators/coordinator-state";
 import { DecryptionBunkerSection } from "./decryption-bunker-section";
@@ -90,7 +90,7 @@ export function RepositorySecretsDialog({
   const submit = () => {
     if (!account) return;
     const changes = readSecretsForm(form);
-    if ("title" in changes) toast({ ...changes, variant: "destructive" });
+    if ("title" in changes) toast({ ...changes, variant: "destructive", container: openDialogElement() });
     else void send(changes, account);
   };
 
