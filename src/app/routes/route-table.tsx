@@ -26,6 +26,8 @@ const coordinatorPage = new LazyPart(
 );
 const providerPage = new LazyPart(async () => (await import("@/ci/providers/provider-page")).ProviderPage);
 
+const relayPage = new LazyPart(async () => (await import("@/discovery/relay-page/relay-page")).RelayPage);
+
 function LazyPage({ part }: { part: LazyPart<object> }) {
   const Page = useLazyPart(part);
   return Page ? <Page /> : <div className="min-h-dvh" />;
@@ -59,7 +61,7 @@ const ROUTES = createRoutesFromElements(
     ))}
     <Route path="/about" element={<LazyPage part={aboutPage} />} />
     <Route path="/og-preview" element={<LazyPage part={socialCardPage} />} />
-    <Route path="/relay/:relaySegment" element={<PageToCome title="Relay" />} />
+    <Route path="/relay/:relaySegment" element={<LazyPage part={relayPage} />} />
     <Route path="/coordinator/:coordinatorIdentifier" element={<LazyPage part={coordinatorPage} />} />
     <Route path="/provider/:providerIdentifier" element={<LazyPage part={providerPage} />} />
     <Route path="/:nip19" element={<LazyPage part={identifierPage} />} />

@@ -185,7 +185,6 @@ function OpenPublisher(props: OpenPublisherProps) {
                   onAdd={() => setNested("editor")}
                   disabled={busy}
                 />
-                <ChannelField channel={channel} onChange={setChannel} disabled={busy} />
                 <VersionFields
                   chosen={chosen}
                   onChoose={(next) => {
@@ -197,6 +196,7 @@ function OpenPublisher(props: OpenPublisherProps) {
                   existingVersions={existingVersions}
                   disabled={busy}
                 />
+                <ChannelField channel={channel} onChange={setChannel} disabled={busy} />
               </div>
               <Field label="Release notes">
                 {(field) => (
