@@ -5,6 +5,7 @@ import {
   asyncScheduler,
   combineLatest,
   filter,
+  interval,
   map,
   merge,
   type Observable,
@@ -27,6 +28,17 @@ function watchChanges(store: EventStore, filters: Filter[]): Observable<unknown>
 /** What a store holds for the filters, at once and with each change. */
 export function watchStoredEvents(store: EventStore, filters: Filter[]): Observable<NostrEvent[]> {
   return watchChanges(store, filters).pipe(map(() => store.getByFilters(filters)));
+}
+
+/** The same for records that expire, which changes nothing in the store: it comes again at every interval. */
+export function watchExpiringEvents(
+  store: EventStore,
+  filters: Filter[],
+  intervalMs: number,
+): Observable<NostrEvent[]> {
+  return merge(watchChanges(store, filters), interval(intervalMs)).pipe(
+    map(() => store.getByFilters(filters)),
+  );
 }
 
 /**
