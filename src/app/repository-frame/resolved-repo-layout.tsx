@@ -2,6 +2,7 @@ import { LockKeyhole } from "lucide-react";
 import { memo, useEffect, useMemo } from "react";
 import { Navigate, useLocation } from "react-router";
 import { useRepositoryMembershipMutation } from "@/admin/membership/use-membership-mutation";
+import { useCiAvailability } from "@/ci/runs/use-ci-availability";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import type { RepoSubPageRoute } from "@/links/repository-sub-page";
 import { type RepoMarkdown, RepoMarkdownContext } from "@/markdown/repository-markdown-context";
@@ -51,6 +52,7 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
   const searchOutcome = useSearchOutcome(resolution.repoSearch);
   const isMissing = searchOutcome !== undefined || resolution.privateProbe.status === "unavailable";
   const relayUrls = useRelayGroupUrls(resolved?.repoRelayGroup);
+  const hasCi = useCiAvailability(isPrivate ? undefined : repo, resolved?.repoRelayGroup);
   const visitor = useActivePubkey();
   const isMaintainer =
     !isPrivate && visitor !== undefined && repo?.confirmedMaintainers.includes(visitor) === true;
@@ -74,7 +76,7 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
           repo={repo}
           isPrivate={isPrivate}
           isMaintainer={isMaintainer}
-          hasCi={false} // nothing reads CI runs yet: the tab shows while its page is open
+          hasCi={hasCi}
           hasReleases={page.releaseSummary.hasReleases}
           isMissing={isMissing}
         />

@@ -65,7 +65,7 @@ export const SUB_PAGES: { readonly [Name in RepoSubPageName]: SubPage<Name> } = 
   pr: prPage,
   "pr-commit": prPage,
   about: page(TextSkeleton, async () => (await import("@/repo/about/about-page")).RepoAboutPage),
-  actions: publicPage(ListSkeleton, toCome("Actions")),
+  actions: publicPage(ListSkeleton, async () => (await import("@/ci/actions-page")).ActionsPage),
   "action-coordinators": publicPage(ListSkeleton, toCome("CI coordinators")),
   releases: publicPage(ListSkeleton, async () => (await import("@/releases/releases-page")).ReleasesPage),
   edit: publicPage(TextSkeleton, async () => RedirectToSettings),

@@ -1,6 +1,7 @@
 import { GitBranch, GitCommitHorizontal, History, Tag } from "lucide-react";
 import { useCallback, useMemo, useState } from "react";
 import { Link } from "react-router";
+import { CiMark, CiMarksProvider } from "@/ci/runs/ci-marks";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import { commitTimestamp, commitTitle } from "@/git/objects/commit-text";
 import { formatRelativeTime } from "@/lib/time-text";
@@ -130,17 +131,19 @@ function HeadCommitRow({
           </span>
         </span>
       </Link>
-      <Link
-        to={commitPath}
-        aria-label={`Commit ${commit.hash.slice(0, 8)}`}
-        className="ml-auto shrink-0 rounded-sm font-mono text-muted hover:text-accent hover:underline max-sm:hidden"
-      >
-        {commit.hash.slice(0, 8)}
-      </Link>
-      <nav
-        aria-label="History"
-        className="flex shrink-0 items-center gap-1 max-sm:-mr-2 max-sm:ml-auto max-sm:gap-0"
-      >
+      <span className="ml-auto flex shrink-0 items-center gap-3">
+        <CiMarksProvider of="commits" ids={[commit.hash]}>
+          <CiMark id={commit.hash} />
+        </CiMarksProvider>
+        <Link
+          to={commitPath}
+          aria-label={`Commit ${commit.hash.slice(0, 8)}`}
+          className="rounded-sm font-mono text-muted hover:text-accent hover:underline max-sm:hidden"
+        >
+          {commit.hash.slice(0, 8)}
+        </Link>
+      </span>
+      <nav aria-label="History" className="flex shrink-0 items-center gap-1 max-sm:-mr-2 max-sm:gap-0">
         <HistoryLink to={commitsUrl(basePath, currentRef) + query} label="View commit history" icon={History}>
           Commits
         </HistoryLink>

@@ -1,5 +1,6 @@
 import { Check, Copy, GitBranch, Tag } from "lucide-react";
 import { memo } from "react";
+import { CiMark } from "@/ci/runs/ci-marks";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import { commitTimestamp, commitTitle } from "@/git/objects/commit-text";
 import { formatRelativeTime, formatUnixTime } from "@/lib/time-text";
@@ -74,6 +75,7 @@ export const CommitHistoryRow = memo(
           <span className="w-36 shrink-0 truncate text-sm text-muted max-md:hidden">{author.name}</span>
           <CommitTime commit={commit} />
         </div>
+        <CiMark id={hash} inColumn />
         <a
           href={href}
           className="shrink-0 rounded-sm font-mono text-xs text-muted hover:text-accent hover:underline max-md:hidden"

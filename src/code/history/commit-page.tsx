@@ -1,3 +1,4 @@
+import { CommitChecksCard } from "@/ci/runs/ci-cards";
 import type { RepoSubPageRoute } from "@/links/repository-sub-page";
 import { useRepoContext } from "@/repo/repo-context";
 import { GitPageFrame } from "../git-page-frame";
@@ -25,7 +26,12 @@ export function CommitPage({ route: { commitId } }: { route: RepoSubPageRoute<"c
           pool={pool}
           commitPath={(id) => `${basePath}/commit/${id}`}
           backTo={`${basePath}/commits`}
-          headerExtra={<CommitOriginNotice commitId={commitId.toLowerCase()} />}
+          headerExtra={
+            <>
+              <CommitOriginNotice commitId={commitId.toLowerCase()} />
+              <CommitChecksCard commitId={commitId.toLowerCase()} />
+            </>
+          }
         />
       ) : (
         <CommitViewSkeleton />

@@ -1,6 +1,7 @@
 import { History as HistoryIcon, LoaderCircle } from "lucide-react";
 import { useMemo } from "react";
 import { useLocation } from "react-router";
+import { CiMarksProvider } from "@/ci/runs/ci-marks";
 import { useSingleCommit } from "@/git/pool/use-commit";
 import { useReadRecovery } from "@/git/pool/use-read-recovery";
 import { groupBy } from "@/lib/group-by";
@@ -108,10 +109,13 @@ function History({
   const { commits, ...more } = usePagedCommitHistory(pool, place.commitId, visit);
   useRetryOnArrival(poolState, place, more.recovery);
   const refLabels = useMemo(() => groupBy(refs, ({ hash }) => hash), [refs]);
+  const commitIds = useMemo(() => commits.map(({ hash }) => hash), [commits]);
   if (commits.length > 0) {
     return (
       <div>
-        <CommitHistoryList commits={commits} basePath={basePath} refLabels={refLabels} />
+        <CiMarksProvider of="commits" ids={commitIds}>
+          <CommitHistoryList commits={commits} basePath={basePath} refLabels={refLabels} />
+        </CiMarksProvider>
         <OlderCommits {...more} />
       </div>
     );

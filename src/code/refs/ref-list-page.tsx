@@ -1,5 +1,6 @@
 import type { LucideIcon } from "lucide-react";
-import type { ReactNode } from "react";
+import { type ReactNode, useMemo } from "react";
+import { CiMarksProvider } from "@/ci/runs/ci-marks";
 import { useReadRecovery } from "@/git/pool/use-read-recovery";
 import { useRepoContext } from "@/repo/repo-context";
 import { Alert, AlertDescription } from "@/ui/controls/alert";
@@ -56,6 +57,7 @@ export function RefListPage({
 }) {
   const { repoId, repo } = useRepoContext();
   const many = title.toLowerCase();
+  const commitIds = useMemo(() => items.map(({ hash }) => hash), [items]);
   const differing = items.filter(({ status }) => status === "mismatch").length;
   return (
     <GitPageFrame
@@ -95,9 +97,11 @@ export function RefListPage({
               {note}
             </div>
           )}
-          <ul aria-label={title} className="divide-y">
-            {children}
-          </ul>
+          <CiMarksProvider of="commits" ids={commitIds}>
+            <ul aria-label={title} className="divide-y">
+              {children}
+            </ul>
+          </CiMarksProvider>
         </div>
       ) : loading || page.poolState.loading ? (
         <RefListSkeleton label={`Loading ${many}`} />

@@ -1,6 +1,7 @@
 import { Check, GitBranch, Tag } from "lucide-react";
 import { memo, type ReactNode, useEffect } from "react";
 import { Link } from "react-router";
+import { CiMark } from "@/ci/runs/ci-marks";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import { commitTimestamp, firstMessageLine } from "@/git/objects/commit-text";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
@@ -148,7 +149,10 @@ export function FullRefRow({
           <RefStatusIcon status={item.status} />
         )}
         {dimmed && <ServerAvailabilityBadge status={item.status} serversWithRef={serversWithRef} />}
-        {aside && <span className="relative z-1 ml-auto flex shrink-0 items-center gap-1">{aside}</span>}
+        <span className="relative z-1 ml-auto flex shrink-0 items-center gap-2">
+          {aside && <span className="flex items-center gap-1">{aside}</span>}
+          <CiMark id={item.hash} inColumn />
+        </span>
       </div>
       <div className="flex min-w-0 items-baseline gap-1.5 pl-6 text-sm text-muted">
         {/* On a phone, the subject needs the room. */}

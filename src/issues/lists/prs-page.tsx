@@ -1,5 +1,6 @@
 import { GitBranch } from "lucide-react";
-import { memo, useCallback } from "react";
+import { memo, useCallback, useMemo } from "react";
+import { CiMark, CiMarksProvider } from "@/ci/runs/ci-marks";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { PatchPrSummary } from "@/events/threads/current-item-state";
 import { getStackChildren, getStackPosition, type PrStackMap } from "@/events/threads/pull-request-stacks";
@@ -32,6 +33,7 @@ export function PrsPage() {
     (pr: PatchPrSummary) => <PrListRow key={pr.id} pr={pr} repo={repo} basePath={basePath} stacks={stacks} />,
     [repo, basePath, stacks],
   );
+  const prIds = useMemo(() => (prs ?? []).map(({ id }) => id), [prs]);
   return (
     <div className="mx-auto max-w-[1280px] space-y-3 px-4 py-4">
       <PageHead
@@ -57,19 +59,21 @@ export function PrsPage() {
           <TargetBranchFilter view={view} branches={choices.targetBranches} />
         )}
       </ListToolbar>
-      <ItemListBox
-        variant="pr"
-        repo={repo}
-        choices={choices}
-        statuses={view.state.statusFilter}
-        onStatuses={(statusFilter) => view.update({ statusFilter })}
-        shown={shown}
-        isFiltered={isFiltered}
-        askAgain={askAgain}
-        empty={{ title: "No PRs yet", hint: "PRs and patches sent to this repository will appear here" }}
-      >
-        {showRow}
-      </ItemListBox>
+      <CiMarksProvider of="pull requests" ids={prIds}>
+        <ItemListBox
+          variant="pr"
+          repo={repo}
+          choices={choices}
+          statuses={view.state.statusFilter}
+          onStatuses={(statusFilter) => view.update({ statusFilter })}
+          shown={shown}
+          isFiltered={isFiltered}
+          askAgain={askAgain}
+          empty={{ title: "No PRs yet", hint: "PRs and patches sent to this repository will appear here" }}
+        >
+          {showRow}
+        </ItemListBox>
+      </CiMarksProvider>
     </div>
   );
 }
@@ -92,6 +96,7 @@ const PrListRow = memo(function PrListRow({ pr, repo, basePath, stacks }: PrList
       icon={<StatusIcon status={pr.status} variant={pr.itemType} />}
       badges={
         <>
+          <CiMark id={pr.id} />
           {stacks && <StackBadge stacks={stacks} id={pr.id} />}
           {pr.targetBranch && <TargetBranchBadge branch={pr.targetBranch} />}
         </>

@@ -1,5 +1,7 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { useMemo } from "react";
+import { PullRequestChecksCard, PullRequestPreviewCard } from "@/ci/runs/ci-cards";
+import { CiMarksProvider } from "@/ci/runs/ci-marks";
 import type { CommentThreadContextValue } from "@/conversation/comments/comment-thread-context";
 import { CommentComposer } from "@/conversation/composer/comment-composer";
 import { replyDraftScope } from "@/conversation/drafts/draft-scopes";
@@ -42,49 +44,54 @@ export function ConversationTab(props: ConversationTabProps) {
 
   const answered = useAnsweredVersion(pr);
   const canClose = rights.isAuthorised && (status === "open" || status === "draft");
+  const ci = { rootId: id, tipCommitId: pr.tip.commitId };
   return (
     <div className="flex min-w-0 flex-col gap-4">
+      <PullRequestPreviewCard {...ci} />
       <ItemCoverNote
         item={pr}
         canEdit={rights.canAnnotate}
         repoCoords={repoCoords}
         priorityPubkeys={priorityPubkeys}
       />
-      <ItemRootCard
-        event={event}
-        content={pr.content}
-        repoCoords={repoCoords}
-        hasCoverLetter={pr.hasCoverLetter}
-      >
-        <FirstCommits pr={pr} code={code} latestCommitIds={latestCommitIds} prBasePath={prBasePath} />
-      </ItemRootCard>
-      <Separator />
-      <ItemTimeline
-        item={pr}
-        mentions={mentions}
-        variant="pr"
-        repoCoords={repoCoords}
-        thread={thread}
-        emptyText="No activity yet. The conversation awaits its first voice."
-        renderRevision={(revision: PrRevision) => {
-          const index = revisions.indexOf(revision);
-          const shared = { revisionNumber: index + 1, prBasePath };
-          if (revision.type === "patch-set") {
-            const isInFirstPost = index === 0 && pr.initialPatchCommits !== undefined;
-            return !isInFirstPost && <PatchRevisionEntry {...shared} revision={revision} />;
-          }
-          return (
-            <PrUpdateEntry
-              {...shared}
-              update={revision}
-              code={code}
-              previousTipCommitId={tipBefore(pr, index)}
-              latestCommitIds={latestCommitIds}
-              repoCoords={repoCoords}
-            />
-          );
-        }}
-      />
+      <CiMarksProvider of="sites of a pull request" ids={[id]}>
+        <ItemRootCard
+          event={event}
+          content={pr.content}
+          repoCoords={repoCoords}
+          hasCoverLetter={pr.hasCoverLetter}
+        >
+          <FirstCommits pr={pr} code={code} latestCommitIds={latestCommitIds} prBasePath={prBasePath} />
+        </ItemRootCard>
+        <Separator />
+        <ItemTimeline
+          item={pr}
+          mentions={mentions}
+          variant="pr"
+          repoCoords={repoCoords}
+          thread={thread}
+          emptyText="No activity yet. The conversation awaits its first voice."
+          renderRevision={(revision: PrRevision) => {
+            const index = revisions.indexOf(revision);
+            const shared = { revisionNumber: index + 1, prBasePath };
+            if (revision.type === "patch-set") {
+              const isInFirstPost = index === 0 && pr.initialPatchCommits !== undefined;
+              return !isInFirstPost && <PatchRevisionEntry {...shared} revision={revision} />;
+            }
+            return (
+              <PrUpdateEntry
+                {...shared}
+                update={revision}
+                code={code}
+                previousTipCommitId={tipBefore(pr, index)}
+                latestCommitIds={latestCommitIds}
+                repoCoords={repoCoords}
+              />
+            );
+          }}
+        />
+      </CiMarksProvider>
+      <PullRequestChecksCard {...ci} />
       <MergeSection {...props} />
       {!isBuzz && (
         <CommentComposer

@@ -1,3 +1,4 @@
+import { CiMark } from "@/ci/runs/ci-marks";
 import { tagValue } from "@/events/tag-values";
 import { commitTitle } from "@/git/objects/commit-text";
 import { toNevent } from "@/links/event-reference";
@@ -64,16 +65,19 @@ function FirstVersion({ pr, code, latestCommitIds, prBasePath }: FirstCommitsPro
     : "(commits not available)";
   const unread = tip && state.status !== "read" ? [commitOf(tip, placeholder)] : [];
   return (
-    <ItemCommits
-      commits={
-        read.length > 0 ? read.map(({ hash, message }) => commitOf(hash, commitTitle(message))) : unread
-      }
-      graphCommits={read}
-      continuesAbove={tip !== undefined && latestCommitIds?.has(tip) === true}
-      collapseMergedCommits
-      mergeSourceNames={mergeSourceNames}
-      superseded={tip !== undefined && isReplaced(tip)}
-      latestHref={`${prBasePath}/commits`}
-    />
+    <>
+      <ItemCommits
+        commits={
+          read.length > 0 ? read.map(({ hash, message }) => commitOf(hash, commitTitle(message))) : unread
+        }
+        graphCommits={read}
+        continuesAbove={tip !== undefined && latestCommitIds?.has(tip) === true}
+        collapseMergedCommits
+        mergeSourceNames={mergeSourceNames}
+        superseded={tip !== undefined && isReplaced(tip)}
+        latestHref={`${prBasePath}/commits`}
+      />
+      <CiMark id={tip} />
+    </>
   );
 }

@@ -1,5 +1,6 @@
 import { GitCommitHorizontal } from "lucide-react";
 import { useMemo } from "react";
+import { CiMark } from "@/ci/runs/ci-marks";
 import { displayCommitsFromSubjects } from "@/code/history/commit-graph-layout";
 import { CompactCommitGraphList } from "@/code/history/compact-commit-graph-list";
 import { DeletionRequestDialog } from "@/conversation/comments/deletion-dialog";
@@ -76,19 +77,22 @@ export function PrUpdateEntry(props: PrUpdateEntryProps) {
           </>
         }
         details={
-          pushed
-            ? pushed.commits.length > 0 && <PushedCommits {...props} commits={pushed.commits} />
-            : tipCommitId && (
-                <UnreadCommit
-                  {...props}
-                  tip={tipCommitId}
-                  subject={
-                    areCommitsAwaited(git, code, range, state)
-                      ? "Loading commits…"
-                      : "(commits not available)"
-                  }
-                />
-              )
+          <>
+            {pushed
+              ? pushed.commits.length > 0 && <PushedCommits {...props} commits={pushed.commits} />
+              : tipCommitId && (
+                  <UnreadCommit
+                    {...props}
+                    tip={tipCommitId}
+                    subject={
+                      areCommitsAwaited(git, code, range, state)
+                        ? "Loading commits…"
+                        : "(commits not available)"
+                    }
+                  />
+                )}
+            <CiMark id={tipCommitId} />
+          </>
         }
       >
         <UserLink pubkey={pubkey} /> {pushed?.isForced ? "force pushed" : "pushed"}{" "}

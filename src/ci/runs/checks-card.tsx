@@ -1,0 +1,173 @@
+import { ChevronRight } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import { CoordinatorChip } from "@/ci/coordinators/coordinator-chip";
+import { CiTrustBadge } from "@/ci/trust/ci-trust-badge";
+import { isMaintainerRequest, outcomeOf } from "@/ci/trust/maintainer-requests";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import { type CiRunGroup, getRunRepoCoords } from "@/events/ci/ci-run-groups";
+import { summarizeJobStatuses } from "@/events/ci/ci-status";
+import { findNsitePreview } from "@/events/ci/nsite-preview";
+import { coordinatesBelongToRepo } from "@/events/threads/who-may-change-items";
+import { AttributionCheckPopover } from "@/repo/attribution/attribution-warnings";
+import { EventActionBar } from "@/repo/event-action-bar";
+import { useRepoContext } from "@/repo/repo-context";
+import { Badge } from "@/ui/controls/badge";
+import { Collapsible, CollapsibleContent, CollapsibleTrigger } from "@/ui/controls/collapsible";
+import { useNowSeconds } from "@/ui/ticking-time";
+import type { CiChecks } from "./ci-checks";
+import { CiStatusIcon } from "./ci-status-icon";
+import { NsitePreviewLink } from "./nsite-preview-links";
+import { RunDetail } from "./run-detail";
+import { RunRefBadge } from "./run-ref";
+import { runRowKeys } from "./run-row-keys";
+import { HAS_FAILED, pendingRunTimingText, runStatusTimingText } from "./run-timing-text";
+import type { RunsTrust } from "./runs-trust";
+import { useCiRequestEvent } from "./use-ci-request-event";
+
+/** Undefined for a private repository: nobody outside is asked who signed its runs. */
+type Trust = RunsTrust | undefined;
+
+/** The runs of a commit or pull request. */
+export function ChecksCard({
+  checks: { currentRuns, olderRuns, status },
+  trust,
+  expandOnArrival = false,
+}: {
+  checks: CiChecks;
+  trust: Trust;
+  /** Whoever came for the checks finds them open. */
+  expandOnArrival?: boolean;
+}) {
+  const card = useRef<HTMLElement>(null);
+  useEffect(() => {
+    if (expandOnArrival) card.current?.scrollIntoView({ block: "start" });
+  }, [expandOnArrival]);
+  const keys = runRowKeys(currentRuns);
+  const [onlyRun, anotherRun] = currentRuns;
+  const isOnlyFailure = anotherRun === undefined && onlyRun !== undefined && HAS_FAILED.has(onlyRun.status);
+  return (
+    <section
+      ref={card}
+      id="checks"
+      aria-label="Checks"
+      className="scroll-mt-20 overflow-clip rounded-lg border bg-surface"
+    >
+      <header className="flex items-center gap-2 border-b bg-raised/50 px-4 py-2.5">
+        {status && <CiStatusIcon status={status} decorative />}
+        <h2 className="font-semibold">Checks</h2>
+        {currentRuns.length > 0 && (
+          <span className="text-sm text-muted">{summarizeJobStatuses(currentRuns)}</span>
+        )}
+      </header>
+      {currentRuns.length === 0 && (
+        <p className="px-4 py-3 text-sm text-muted">No checks for the latest commit yet.</p>
+      )}
+      <ul className="divide-y">
+        {currentRuns.map((run, position) => (
+          <CheckRunRow
+            key={keys[position]}
+            run={run}
+            trust={trust}
+            defaultOpen={expandOnArrival || isOnlyFailure}
+          />
+        ))}
+      </ul>
+      {olderRuns.length > 0 && (
+        <Collapsible className="border-t">
+          <CollapsibleTrigger className="group flex w-full items-center gap-2 px-4 py-2 text-left text-sm text-muted hover:bg-raised max-md:min-h-11">
+            <ChevronRight
+              className="size-4 transition-transform group-data-[state=open]:rotate-90"
+              aria-hidden
+            />
+            Checks for previous commits ({olderRuns.length})
+          </CollapsibleTrigger>
+          <CollapsibleContent>
+            <ul className="divide-y border-t bg-page">
+              {olderRuns.map((run) => (
+                <CheckRunRow key={run.key} run={run} trust={trust} />
+              ))}
+            </ul>
+          </CollapsibleContent>
+        </Collapsible>
+      )}
+    </section>
+  );
+}
+
+function CheckRunRow({
+  run,
+  trust,
+  defaultOpen = false,
+}: {
+  run: CiRunGroup;
+  trust: Trust;
+  defaultOpen?: boolean;
+}) {
+  const { repo } = useRepoContext();
+  const { workflowPath, trigger, branchRef, commitId, pendingRun, status, pubkey } = run;
+  const [open, setOpen] = useState(defaultOpen);
+  const nowSeconds = useNowSeconds(status === "pending");
+  const event = outcomeOf(run)?.event;
+  const preview = findNsitePreview([run]);
+  const repoCoords = getRunRepoCoords(run);
+  const resolution = trust?.ofRun(run);
+  return (
+    <Collapsible asChild open={open} onOpenChange={setOpen}>
+      <li className="@container">
+        <div className="flex flex-wrap items-center gap-x-3 gap-y-0.5 py-1 pr-2 hover:bg-raised/60">
+          <CollapsibleTrigger className="group flex min-h-9 min-w-0 flex-1 basis-64 items-center gap-2 rounded-sm pl-4 text-left focus-visible:-outline-offset-2 max-md:min-h-11">
+            <ChevronRight
+              className="size-4 shrink-0 text-muted transition-transform group-data-[state=open]:rotate-90"
+              aria-hidden
+            />
+            <CiStatusIcon status={status} />
+            <span className="min-w-0 truncate font-mono text-xs">{workflowPath || "(workflow)"}</span>
+            {trigger && <span className="shrink-0 text-xs text-muted">{trigger}</span>}
+            {!trust && <MaintainerRequestedBadge run={run} repo={repo} />}
+            <span className="hidden min-w-0 items-center gap-2 @5xl:flex">
+              <RunRefBadge triggerRef={branchRef} />
+              {commitId && <span className="font-mono text-xs text-muted">{commitId.slice(0, 7)}</span>}
+            </span>
+          </CollapsibleTrigger>
+          <span className="flex min-w-0 items-center gap-x-3 text-xs @max-2xl:w-full @max-2xl:pl-10">
+            {resolution && <CiTrustBadge resolution={resolution} visibility="exceptions-only" />}
+            {preview && <NsitePreviewLink preview={preview}>nsite preview</NsitePreviewLink>}
+            <span className="truncate text-muted tabular-nums">
+              {pendingRun ? pendingRunTimingText(pendingRun, nowSeconds) : runStatusTimingText(run)}
+            </span>
+            <CoordinatorChip pubkey={pubkey} avatarSize="xs" nameClassName="max-w-32 @max-3xl:sr-only" />
+            {event && <EventActionBar event={event} className="@max-2xl:ml-auto" />}
+            {!coordinatesBelongToRepo(repoCoords, repo) && (
+              <AttributionCheckPopover
+                repo={repo}
+                repoCoords={repoCoords}
+                itemLabel="workflow"
+                pageSuffix="/actions"
+              />
+            )}
+          </span>
+        </div>
+        <CollapsibleContent className="border-t bg-page px-4 py-3">
+          {resolution && (
+            <p className="mb-3 flex items-center gap-2 text-xs text-muted">
+              Trust context <CiTrustBadge resolution={resolution} />
+            </p>
+          )}
+          <RunDetail run={run} nowSeconds={nowSeconds} trust={trust} />
+        </CollapsibleContent>
+      </li>
+    </Collapsible>
+  );
+}
+
+/** Shown only with the maintainer's own signature: a run names its request itself. */
+function MaintainerRequestedBadge({ run, repo }: { run: CiRunGroup; repo: RepositoryView }) {
+  const request = useCiRequestEvent(run);
+  if (!request || !isMaintainerRequest(request.event, repo)) return null;
+  return (
+    <Badge variant="secondary">
+      <span className="@max-3xl:hidden">Maintainer requested</span>
+      <span className="@3xl:hidden">Requested</span>
+    </Badge>
+  );
+}

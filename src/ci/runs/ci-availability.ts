@@ -1,0 +1,93 @@
+import type { Filter } from "applesauce-core/helpers/filter";
+import {
+  combineLatest,
+  distinctUntilChanged,
+  ignoreElements,
+  map,
+  merge,
+  type Observable,
+  of,
+  switchMap,
+  tap,
+} from "rxjs";
+import {
+  loadCoordinatorAvailabilityEvents,
+  loadCoordinatorStatusAndControlEvents,
+  loadRepositoryCiEvents,
+} from "@/ci/ci-relay-queries";
+import { watchExpiringEvents } from "@/ci/watch-stored-events";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import { readCoordinatorAdvertisements, readRequestReadinessLists } from "@/events/ci/coordinator-records";
+import { coordinatePubkey } from "@/events/coordinates";
+import {
+  CI_COORDINATOR_ADVERTISEMENT_KIND,
+  CI_REQUEST_READINESS_KIND,
+  CI_RESULT_KINDS,
+} from "@/events/event-kinds";
+import { sortedUnique } from "@/lib/sets";
+import { eventStore } from "@/nostr/event-store";
+import { relayPool } from "@/nostr/relay-pool";
+import type { LiveRelayGroup } from "@/nostr/repository-relay-group";
+import { resilientRequest } from "@/nostr/subscriptions/many-relays-subscription";
+import { CI_REFRESH_INTERVAL_MS } from "./use-ci-runs";
+
+export type CiSubject = Pick<
+  RepositoryView,
+  "confirmedMaintainerCoordinates" | "confirmedMaintainers" | "selectedCoordinate"
+>;
+
+/**
+ * Whether the repository has CI: something ran for it, or a coordinator that is there would run it. While it has, what
+ * the page of its runs is going to ask for is being asked already.
+ */
+export function watchCiAvailability(repo: CiSubject, relays: LiveRelayGroup): Observable<boolean> {
+  const { confirmedMaintainerCoordinates: coordinates, confirmedMaintainers, selectedCoordinate } = repo;
+  const owners = sortedUnique(coordinates.flatMap((coordinate) => coordinatePubkey(coordinate) ?? []));
+  const anyRun: Filter = { kinds: CI_RESULT_KINDS, "#a": [...coordinates], limit: 1 };
+  const availability$ = combineLatest([
+    watchExpiringEvents(eventStore, [anyRun], CI_REFRESH_INTERVAL_MS).pipe(map(({ length }) => length > 0)),
+    watchWillingCoordinator(coordinates, owners),
+  ]).pipe(
+    map(([hasRun, hasCoordinator]) => hasRun || hasCoordinator),
+    distinctUntilChanged(),
+    switchMap((isAvailable) => {
+      if (!isAvailable) return of(false);
+      const runs$ = loadRepositoryCiEvents(coordinates, selectedCoordinate);
+      const services$ = loadCoordinatorStatusAndControlEvents(
+        coordinates,
+        selectedCoordinate,
+        confirmedMaintainers,
+      );
+      return merge(of(true), merge(runs$, services$).pipe(ignoreElements()));
+    }),
+  );
+  const loading$ = merge(
+    resilientRequest(relayPool, relays, [anyRun]).pipe(
+      tap((item) => item !== "EOSE" && eventStore.add(item)),
+    ),
+    loadCoordinatorAvailabilityEvents(coordinates, owners),
+  );
+  return merge(availability$, loading$.pipe(ignoreElements()));
+}
+
+/** Whether a coordinator that is there would serve the repository once a maintainer asks. */
+function watchWillingCoordinator(
+  coordinates: readonly string[],
+  owners: readonly string[],
+): Observable<boolean> {
+  const offers = { kinds: [CI_REQUEST_READINESS_KIND] };
+  const filters: Filter[] = [
+    { kinds: [CI_COORDINATOR_ADVERTISEMENT_KIND] },
+    { ...offers, "#a": [...coordinates] },
+    { ...offers, "#p": [...owners] },
+  ];
+  return watchExpiringEvents(eventStore, filters, CI_REFRESH_INTERVAL_MS).pipe(
+    map((events) => {
+      const present = readCoordinatorAdvertisements(events).filter(({ isLive }) => isLive);
+      const pubkeys = new Set(present.map(({ pubkey }) => pubkey));
+      return readRequestReadinessLists(events).some(
+        (list) => list.isLive && pubkeys.has(list.pubkey) && list.supportsRepository(coordinates, owners),
+      );
+    }),
+  );
+}

@@ -1,0 +1,39 @@
+import { useLocation } from "react-router";
+import { useRepoContext } from "@/repo/repo-context";
+import { ChecksCard } from "./checks-card";
+import type { PullRequestCiProps } from "./ci-cards";
+import { checksOf } from "./ci-checks";
+import { NsitePreviewCard } from "./nsite-preview-links";
+import { useCommitsCiRuns, usePullRequestCiRuns } from "./use-ci-runs";
+import { useRunsTrust } from "./use-runs-trust";
+
+export function CommitChecks({ commitId }: { commitId: string }) {
+  const { itemRelays } = useRepoContext();
+  const { key: visit, hash } = useLocation();
+  const relays = itemRelays.isPrivate ? undefined : itemRelays.repoRelayGroup;
+  const runs = useCommitsCiRuns([commitId], relays)?.get(commitId);
+  const trust = useRunsTrust(runs);
+  // Whoever follows a link to the checks again finds them open again.
+  return (
+    runs && (
+      <ChecksCard
+        key={visit}
+        checks={checksOf(runs, commitId)}
+        trust={trust}
+        expandOnArrival={hash === "#checks"}
+      />
+    )
+  );
+}
+
+export function PullRequestChecks({ rootId, tipCommitId }: PullRequestCiProps) {
+  const checks = usePullRequestCiRuns(rootId, tipCommitId);
+  const trust = useRunsTrust(checks?.runs);
+  return checks && checks.runs.length > 0 && <ChecksCard checks={checks} trust={trust} />;
+}
+
+export function PullRequestPreview({ rootId, tipCommitId }: PullRequestCiProps) {
+  const checks = usePullRequestCiRuns(rootId, tipCommitId);
+  const trust = useRunsTrust(checks?.runs);
+  return checks && <NsitePreviewCard checks={checks} trust={trust} />;
+}

@@ -1,0 +1,52 @@
+import type { CiRunGroup } from "@/events/ci/ci-run-groups";
+import { EventActionBar } from "@/repo/event-action-bar";
+import { CiStatusIcon } from "./ci-status-icon";
+import { JobResultCard } from "./job-result-card";
+import { RunTimeline } from "./run-timeline";
+import { pendingRunTimingText } from "./run-timing-text";
+import type { RunsTrust } from "./runs-trust";
+import { useCanRetry } from "./use-can-retry";
+
+/** All that is known of one run. */
+export function RunDetail({
+  run,
+  nowSeconds,
+  trust,
+}: {
+  run: CiRunGroup;
+  /** Ticks while the run is under way. */
+  nowSeconds: number;
+  trust: RunsTrust | undefined;
+}) {
+  const canRetry = useCanRetry();
+  const { runner, platform, pendingRun, workflowResult, jobs, inProgressJobs, status } = run;
+  const place = [runner, platform].filter(Boolean).join(" · ");
+  return (
+    <div className="flex flex-col gap-3">
+      <RunTimeline
+        run={run}
+        nowSeconds={nowSeconds}
+        canRetry={canRetry && workflowResult !== undefined && status !== "pending"}
+      />
+      {place && <p className="text-xs text-muted">{place}</p>}
+      {pendingRun && (
+        <p className="flex items-center gap-2 text-sm">
+          <CiStatusIcon status="pending" decorative />
+          Workflow {pendingRunTimingText(pendingRun, nowSeconds)}
+          <EventActionBar event={pendingRun.event} className="ml-auto" />
+        </p>
+      )}
+      {jobs.map((job) => (
+        <JobResultCard key={job.jobId} job={job} trustResolution={trust?.ofJob(run, job)} />
+      ))}
+      {inProgressJobs.map((jobId, position) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a job may be named twice
+        <p key={position} className="flex items-center gap-2 text-sm">
+          <CiStatusIcon status="pending" decorative />
+          <span className="truncate font-mono text-xs">{jobId}</span>
+          <span className="text-muted">in progress</span>
+        </p>
+      ))}
+    </div>
+  );
+}

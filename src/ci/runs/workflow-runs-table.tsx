@@ -1,0 +1,307 @@
+import { GitBranch, GitPullRequest, Search, Tag, X } from "lucide-react";
+import { useDeferredValue, useMemo, useState } from "react";
+import { coordinatorRelationshipOf } from "@/ci/trust/coordinator-relationships";
+import { ciRunRequesterPubkey } from "@/ci/trust/run-trust";
+import type { RepositoryCiTrust } from "@/ci/trust/use-repository-ci-trust";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import { type CiRunGroup, getRunRepoCoords, workflowNameFromPath } from "@/events/ci/ci-run-groups";
+import { RUN_DISPLAY_STATE_LABELS } from "@/events/ci/ci-status";
+import { coordinatesBelongToRepo } from "@/events/threads/who-may-change-items";
+import { useProfilesBatch } from "@/identity/people/use-profile";
+import { unique } from "@/lib/sets";
+import { RepoMismatchBanner } from "@/repo/attribution/attribution-warnings";
+import { useRepoContext } from "@/repo/repo-context";
+import { Button } from "@/ui/controls/button";
+import { Input } from "@/ui/controls/input";
+import { ListRowSkeleton } from "@/ui/controls/skeleton";
+import { ListPart } from "@/ui/list-part";
+import { CoordinatorScopeSelect } from "./coordinator-scope-select";
+import {
+  type CoordinatorAvailability,
+  coordinatorOptions,
+  showsOnlyUnassociated,
+} from "./coordinator-scopes";
+import { ActorFilterMenu, RunsFilterMenu } from "./run-filter-menus";
+import {
+  hasRunFilters,
+  isInScope,
+  NO_FILTERS,
+  PULL_REQUESTS,
+  passesRunFilters,
+  type RunEntry,
+  type RunFilters,
+  runFilterChoices,
+  runSearch,
+  runStartedAt,
+} from "./run-filters";
+import { namedRef } from "./run-ref";
+import { runRowKeys } from "./run-row-keys";
+import { runsTrustOf } from "./runs-trust";
+import { WorkflowRunRow } from "./workflow-run-row";
+
+interface WorkflowRunsTableProps {
+  /** Undefined while loading. */
+  runs: readonly CiRunGroup[] | undefined;
+  ciTrust: RepositoryCiTrust;
+  title?: string;
+  /** Whose runs they are can be chosen among these; left out where all are of one coordinator. */
+  coordinators?: ReadonlyMap<string, CoordinatorAvailability>;
+}
+
+/** The CI runs of a repository, the latest first. */
+export function WorkflowRunsTable({
+  runs,
+  ciTrust,
+  title = "Actions",
+  coordinators,
+}: WorkflowRunsTableProps) {
+  const { repo } = useRepoContext();
+  const [filters, setFilters] = useState(NO_FILTERS);
+  const [query, setQuery] = useState("");
+  const entries = useMemo(() => runs && runEntries(runs, repo, ciTrust), [runs, repo, ciTrust]);
+  const { accepted, elsewhere, scoped } = useShownRuns(entries, filters, useDeferredValue(query), repo);
+  const options = useMemo(
+    () => (entries && coordinators ? coordinatorOptions(entries, coordinators) : []),
+    [entries, coordinators],
+  );
+  const isFiltered = hasRunFilters(filters) || query !== "";
+  const canChooseCoordinator =
+    options.length > 1 || options.some(({ level }) => level === "unassociated") || filters.scope !== "all";
+  return (
+    <section aria-label={title} className="@container space-y-3">
+      <h2 className="text-lg font-semibold">{title}</h2>
+      <div className="flex flex-wrap items-center gap-2">
+        <div className="relative min-w-[min(18rem,100%)] flex-1">
+          <Search aria-hidden className="absolute top-1/2 left-2.5 size-4 -translate-y-1/2 text-muted" />
+          <Input
+            type="search"
+            aria-label="Search workflow runs"
+            placeholder="Search runs, commits, branches, actors…"
+            className="pl-8"
+            value={query}
+            onChange={(event) => setQuery(event.target.value)}
+          />
+        </div>
+        <div className="flex flex-wrap items-center gap-2">
+          <RunFilterMenus entries={scoped} filters={filters} onChange={setFilters} />
+          {canChooseCoordinator && (
+            <CoordinatorScopeSelect
+              options={options}
+              scope={filters.scope}
+              onChange={(scope) => setFilters({ ...NO_FILTERS, scope })}
+            />
+          )}
+          {isFiltered && (
+            <Button
+              variant="ghost"
+              onClick={() => {
+                setFilters(NO_FILTERS);
+                setQuery("");
+              }}
+            >
+              <X aria-hidden />
+              Reset
+            </Button>
+          )}
+        </div>
+      </div>
+      {showsOnlyUnassociated(options, filters.scope) && (
+        <p className="rounded-lg border border-warning/40 bg-warning-soft px-4 py-2.5 text-sm">
+          These coordinators have no current request or maintainer-requested run history. Their activity is
+          shown for transparency, not as a maintainer endorsement.
+        </p>
+      )}
+      <div className="overflow-clip rounded-lg border bg-surface">
+        {entries === undefined ? (
+          SKELETON_ROWS.map((row) => <ListRowSkeleton key={row} />)
+        ) : accepted.length > 0 ? (
+          <RunRows entries={accepted} ciTrust={ciTrust} />
+        ) : (
+          <p className="px-4 py-12 text-center text-muted">
+            {isFiltered
+              ? "No workflow runs match your filters."
+              : "No workflow runs found for this repository yet."}
+          </p>
+        )}
+      </div>
+      {elsewhere.length > 0 && (
+        <div className="space-y-2">
+          <RepoMismatchBanner
+            repo={repo}
+            repoCoords={unique(elsewhere.flatMap(({ run }) => getRunRepoCoords(run)))}
+            itemLabel="workflow"
+            pageSuffix="/actions"
+            count={elsewhere.length}
+          />
+          <div className="overflow-clip rounded-lg border bg-surface">
+            <RunRows entries={elsewhere} ciTrust={ciTrust} />
+          </div>
+        </div>
+      )}
+    </section>
+  );
+}
+
+const SKELETON_ROWS = ["first", "second", "third", "fourth", "fifth"];
+
+function runEntries(
+  runs: readonly CiRunGroup[],
+  { confirmedMaintainers }: RepositoryView,
+  { trust, relationships }: RepositoryCiTrust,
+): readonly RunEntry[] {
+  return runs
+    .map((run) => ({
+      run,
+      startedAt: runStartedAt(run),
+      requester: ciRunRequesterPubkey(run, confirmedMaintainers, trust.requests),
+      level: coordinatorRelationshipOf(relationships, run.pubkey).level,
+    }))
+    .sort((a, b) => b.startedAt - a.startedAt);
+}
+
+const NO_ENTRIES: readonly RunEntry[] = [];
+
+function useShownRuns(
+  entries: readonly RunEntry[] = NO_ENTRIES,
+  filters: RunFilters,
+  query: string,
+  repo: RepositoryView,
+) {
+  const scoped = useMemo(
+    () => entries.filter((entry) => isInScope(entry, filters.scope)),
+    [entries, filters.scope],
+  );
+  const people = useMemo(() => {
+    const { requesters, coordinators } = runFilterChoices(scoped);
+    return unique([...requesters, ...coordinators]);
+  }, [scoped]);
+  const profiles = useProfilesBatch(people);
+  const search = useMemo(() => runSearch(profiles), [profiles]);
+  return useMemo(() => {
+    const shown = search(
+      entries.filter((entry) => passesRunFilters(entry, filters)),
+      query,
+    );
+    const isHere = ({ run }: RunEntry) => coordinatesBelongToRepo(getRunRepoCoords(run), repo);
+    return { scoped, accepted: shown.filter(isHere), elsewhere: shown.filter((entry) => !isHere(entry)) };
+  }, [scoped, entries, filters, query, search, repo]);
+}
+
+function RefLabel({ filterKey }: { filterKey: string }) {
+  const ref = namedRef(filterKey);
+  const Icon = ref ? (ref.kind === "Tag" ? Tag : GitBranch) : GitPullRequest;
+  return (
+    <>
+      <Icon aria-hidden />
+      <span className="truncate">{refName(filterKey)}</span>
+    </>
+  );
+}
+
+function refName(filterKey: string): string {
+  return filterKey === PULL_REQUESTS ? "Pull requests" : (namedRef(filterKey)?.name ?? filterKey);
+}
+
+function RunFilterMenus({
+  entries,
+  filters,
+  onChange,
+}: {
+  /** Those in the chosen scope. */
+  entries: readonly RunEntry[];
+  filters: RunFilters;
+  onChange: (filters: RunFilters) => void;
+}) {
+  const choices = useMemo(() => runFilterChoices(entries), [entries]);
+  const change = (changed: Partial<RunFilters>) => onChange({ ...filters, ...changed });
+  return (
+    <>
+      <RunsFilterMenu
+        label="Workflow"
+        value={filters.workflow}
+        onChange={(workflow) => change({ workflow })}
+        options={choices.workflows.map((path) => ({
+          value: path,
+          shortLabel: workflowNameFromPath(path),
+          label: (
+            <span className="min-w-0">
+              {workflowNameFromPath(path)}
+              <span className="block truncate font-mono text-xs text-muted">{path}</span>
+            </span>
+          ),
+        }))}
+      />
+      <RunsFilterMenu
+        label="Trigger"
+        value={filters.trigger}
+        onChange={(trigger) => change({ trigger })}
+        options={choices.triggers.map((trigger) => ({ value: trigger, label: trigger, shortLabel: trigger }))}
+      />
+      <RunsFilterMenu
+        label="Status"
+        value={filters.state}
+        onChange={(state) => change({ state })}
+        options={choices.states.map((state) => ({
+          value: state,
+          label: RUN_DISPLAY_STATE_LABELS[state],
+          shortLabel: RUN_DISPLAY_STATE_LABELS[state],
+        }))}
+      />
+      <RunsFilterMenu
+        label="Branch"
+        value={filters.ref}
+        onChange={(ref) => change({ ref })}
+        options={choices.refs.map((ref) => ({
+          value: ref,
+          label: <RefLabel filterKey={ref} />,
+          shortLabel: refName(ref),
+        }))}
+      />
+      <ActorFilterMenu
+        groups={[
+          {
+            label: "Requesters",
+            pubkeys: choices.requesters,
+            selected: filters.requesters,
+            onChange: (requesters) => change({ requesters }),
+          },
+          {
+            label: "Coordinators",
+            pubkeys: choices.coordinators,
+            selected: filters.coordinators,
+            onChange: (coordinators) => change({ coordinators }),
+          },
+        ]}
+      />
+    </>
+  );
+}
+
+const ROW_HEIGHT = 57;
+const ROWS_AT_FIRST = 20;
+
+/** Only what people come near is drawn: there may be hundreds. */
+function RunRows({ entries, ciTrust }: { entries: readonly RunEntry[]; ciTrust: RepositoryCiTrust }) {
+  const { repo, basePath } = useRepoContext();
+  const trust = useMemo(() => runsTrustOf(repo, ciTrust), [repo, ciTrust]);
+  const keys = runRowKeys(entries.map(({ run }) => run));
+  return (
+    <ul className="divide-y">
+      {entries.map(({ run, requester }, position) => (
+        <ListPart
+          key={keys[position]}
+          as="li"
+          wanted={position < ROWS_AT_FIRST}
+          text={workflowNameFromPath(run.workflowPath)}
+          height={ROW_HEIGHT}
+          rowHeight={ROW_HEIGHT}
+          className="px-4"
+        >
+          {() => (
+            <WorkflowRunRow run={run} requester={requester} repo={repo} basePath={basePath} trust={trust} />
+          )}
+        </ListPart>
+      ))}
+    </ul>
+  );
+}
