@@ -8,13 +8,13 @@ import {
   distinct,
   EMPTY,
   from,
-  ignoreElements,
   map,
   merge,
   mergeMap,
   type Observable,
   scan,
   switchMap,
+  timer,
 } from "rxjs";
 import { loadRepositoryCiEvents } from "@/ci/ci-relay-queries";
 import { watchExpiringEvents } from "@/ci/watch-stored-events";
@@ -23,7 +23,7 @@ import { buildCiRuns, type CiRunGroup } from "@/events/ci/ci-run-groups";
 import { CI_RESULT_KINDS } from "@/events/event-kinds";
 import { groupBy } from "@/lib/group-by";
 import { pageDrawn } from "@/lib/page-drawn";
-import { sortedUnique } from "@/lib/sets";
+import { sortedSetKey, sortedUnique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { ciResultsByCommitLoader } from "@/nostr/loaders/item-loaders";
 import type { LiveRelayGroup } from "@/nostr/repository-relay-group";
@@ -81,7 +81,7 @@ export type RunsBySubject = ReadonlyMap<string | undefined, readonly CiRunGroup[
 export function usePullRequestsCiRuns(rootIds: readonly string[]): RunsBySubject | undefined {
   const runs = use$(
     () => (rootIds.length > 0 ? watchCiRuns({ "#E": [...rootIds] }) : undefined),
-    [sortedUnique(rootIds).join()],
+    [sortedSetKey(rootIds)],
   );
   return useMemo(() => runs && groupBy(runs, ({ prRootId }) => prRootId), [runs]);
 }
@@ -120,15 +120,23 @@ function loadCommitResults(
   );
 }
 
-/** All runs of a repository, as its maintainers' relays hold them. */
+/** A relay that says nothing for so long has nothing to say. */
+const SILENT_RELAYS_MS = 8_000;
+
+/** All runs of a repository, as its maintainers' relays hold them. Undefined until there are some, or relays say none. */
 export function useRepositoryCiRuns(
-  repo: Pick<RepositoryView, "confirmedMaintainerCoordinates" | "selectedCoordinate"> | undefined,
+  repo: Pick<RepositoryView, "confirmedMaintainerCoordinates" | "selectedCoordinate">,
 ): readonly CiRunGroup[] | undefined {
-  const coordinates = repo?.confirmedMaintainerCoordinates ?? [];
-  const selected = repo?.selectedCoordinate;
+  const { confirmedMaintainerCoordinates: coordinates, selectedCoordinate } = repo;
   return use$(() => {
-    if (coordinates.length === 0) return undefined;
-    const loading = loadRepositoryCiEvents(coordinates, selected).pipe(ignoreElements());
-    return merge(watchCiRuns({ "#a": [...coordinates] }), loading);
-  }, [sortedUnique(coordinates).join(), selected]);
+    const settled$ = loadRepositoryCiEvents(coordinates, selectedCoordinate).pipe(
+      map(({ settled }) => settled),
+    );
+    const isTold$ = merge(settled$, timer(SILENT_RELAYS_MS).pipe(map(() => true))).pipe(
+      scan((isTold, isSettled) => isTold || isSettled, false),
+    );
+    return combineLatest([watchCiRuns({ "#a": [...coordinates] }), isTold$]).pipe(
+      map(([runs, isTold]) => (isTold || runs.length > 0 ? runs : undefined)),
+    );
+  }, [sortedSetKey(coordinates), selectedCoordinate]);
 }
