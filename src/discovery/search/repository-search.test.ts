@@ -1,0 +1,69 @@
+import "fake-indexeddb/auto";
+import { BehaviorSubject, firstValueFrom, NEVER } from "rxjs";
+import { beforeEach, expect, it } from "vitest";
+import { extraRelaysSetting, gitIndexRelaysSetting } from "@/device/settings";
+import { eventStore } from "@/nostr/event-store";
+import { startRelay, type TestRelay } from "@/nostr/test-relays";
+import { type Person, person } from "../../../world/people";
+import { readAnnouncementPages } from "./announcement-pages";
+import { knownAnnouncements$ } from "./known-events";
+import { listedRepositories, matchingRepositories, type RepositoryMatches } from "./matching-repositories";
+import { showRepositories, type WantedRepositories } from "./shown-repositories";
+
+const [ada, ben, eve] = [person("ada searches"), person("ben searches"), person("eve searches")];
+let index: TestRelay;
+
+beforeEach(async () => {
+  index = await startRelay();
+  gitIndexRelaysSetting.next([index.url]);
+  extraRelaysSetting.next([]);
+});
+
+function announce(owner: Person, name: string, maintainers: Person[], created_at = 1000) {
+  const tags = [
+    ["d", name],
+    ["name", name],
+    ["maintainers", ...maintainers.map(({ pubkey }) => pubkey)],
+  ];
+  return owner.sign({ kind: 30617, created_at, tags });
+}
+
+async function shownFor(matches: RepositoryMatches, inGivenOrder = false): Promise<string[]> {
+  const announcements = await firstValueFrom(knownAnnouncements$);
+  const wanted: WantedRepositories = { subject: "", matches, announcements, count: 20, inGivenOrder };
+  const { repositories } = await firstValueFrom(showRepositories(new BehaviorSubject(wanted)));
+  return repositories.map(({ dTag }) => dTag);
+}
+
+it("shows the repositories of people who were found, each once, and none that only they claim", async () => {
+  for (const owner of [ada, ben]) eventStore.add(announce(owner, "garden", [ada, ben]));
+  eventStore.add(announce(ada, "pond", [ada], 2000));
+  const copy = [
+    ["d", "pond"],
+    ["M", ada.pubkey],
+  ];
+  eventStore.add(eve.sign({ kind: 30617, created_at: 1500, tags: copy }));
+  const found = async (query: string, ...people: Person[]) => {
+    const pubkeys = new Set(people.map(({ pubkey }) => pubkey));
+    const announcements = await firstValueFrom(knownAnnouncements$);
+    return shownFor(matchingRepositories(announcements, query, new Set(), pubkeys, undefined));
+  };
+  expect(await found("garden", ada, ben)).toEqual(["pond", "garden"]);
+  expect(await found("somebody", ben)).toEqual(["garden"]);
+  expect(await found("somebody", eve)).toEqual([]);
+});
+
+it("lists of one relay only what it sent, by address", async () => {
+  eventStore.add(announce(ada, "elsewhere", [ada]));
+  const names = ["willow", "alder", "maple"];
+  index.relay.stored.load(names.map((name, i) => announce(ben, name, [ben], 5000 + i)));
+  const pages = readAnnouncementPages({ relays: [index.url], privateRelays: [], nextPage$: NEVER });
+  const reading = pages.subscribe();
+  await expect
+    .poll(async () => {
+      const announcements = await firstValueFrom(knownAnnouncements$);
+      return shownFor(listedRepositories(announcements, [index.url]), true);
+    })
+    .toEqual(["alder", "maple", "willow"]);
+  reading.unsubscribe();
+});
