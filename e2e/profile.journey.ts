@@ -79,6 +79,9 @@ export const journeys: Journeys = {
     await signIn(page);
     await page.goto(`/${ada.npub}?tab=repositories`);
     await pins(page).nth(1).waitFor();
+    const privateOne = page.getByRole("listitem").filter({ hasText: "field-notes" });
+    await privateOne.waitFor(); // the list of pins is public, and would give it away
+    assert.equal(await privateOne.getByRole("button", { name: "Pin repository" }).count(), 0);
     const before = await pinnedNames(page);
     const handle = page.getByRole("button", { name: `Drag to reorder ${before[0]}` });
     await handle.dragTo(pins(page).nth(1), { steps: 5 });

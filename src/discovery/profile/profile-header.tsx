@@ -1,7 +1,8 @@
-import { Globe, Play, Zap } from "lucide-react";
+import { BadgeCheck, Globe, Play, Zap } from "lucide-react";
 import { npubEncode } from "nostr-tools/nip19";
 import { Link } from "react-router";
 import type { Profile } from "@/events/profile";
+import { useVerifiedNip05 } from "@/identity/names/use-verified-nip05";
 import { UserAvatar } from "@/identity/people/user-avatar";
 import { isHttpUrl } from "@/lib/safe-url";
 import { BackLink } from "@/ui/back-link";
@@ -42,7 +43,7 @@ export function ProfileHeader({ pubkey, name, profile, isLoading, isCiProvider }
             ) : (
               <>
                 <h1 className="text-2xl font-semibold wrap-anywhere">{name}</h1>
-                {profile && <ProfileTexts profile={profile} name={name} />}
+                {profile && <ProfileTexts pubkey={pubkey} profile={profile} name={name} />}
               </>
             )}
           </div>
@@ -64,14 +65,14 @@ export function ProfileHeader({ pubkey, name, profile, isLoading, isCiProvider }
   );
 }
 
-function ProfileTexts({ profile, name }: { profile: Profile; name: string }) {
+function ProfileTexts({ pubkey, profile, name }: { pubkey: string; profile: Profile; name: string }) {
   const { about, nip05, lud16, lud06 } = profile;
   return (
     <>
       {profile.name && profile.name !== name && <p className="text-muted">@{profile.name}</p>}
       {about && <p className="max-w-prose whitespace-pre-line">{about}</p>}
       <p className="flex flex-wrap items-center gap-x-4 gap-y-1 text-sm text-muted">
-        {nip05 && <span>{nip05.replace(/^_@/, "")}</span>}
+        {nip05 && <Nip05Address pubkey={pubkey} address={nip05} />}
         {profile.website && <Website address={profile.website.trim()} />}
         {(lud16 || lud06) && (
           <span className="inline-flex items-center gap-1">
@@ -81,6 +82,22 @@ function ProfileTexts({ profile, name }: { profile: Profile; name: string }) {
         )}
       </p>
     </>
+  );
+}
+
+/** Anybody can write any address into their profile: a mark says that its domain names them too. */
+function Nip05Address({ pubkey, address }: { pubkey: string; address: string }) {
+  const isConfirmed = useVerifiedNip05(pubkey) !== undefined;
+  return (
+    <span
+      title={isConfirmed ? "Confirmed by its domain" : "Not confirmed by its domain"}
+      className="inline-flex items-center gap-1"
+    >
+      {address.replace(/^_@/, "")}
+      {isConfirmed && (
+        <BadgeCheck role="img" aria-label="Confirmed by its domain" className="size-3.5 text-open" />
+      )}
+    </span>
   );
 }
 

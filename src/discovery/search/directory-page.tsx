@@ -89,7 +89,7 @@ export function RepositoryDirectoryPage({
       )}
       {/* One line, whatever becomes of the relays, so that the list stays where it is. */}
       <div className="flex min-h-9 items-center gap-3">
-        <div className="flex min-w-0 flex-1 gap-4 overflow-x-auto py-1 [scrollbar-width:none]">
+        <div className="relative flex min-w-0 flex-1 gap-4 overflow-x-auto py-1 [scrollbar-width:none]">
           <RelayStatusRow statuses={relayStatuses} />
           {profileRelayStatuses.size > 0 && (
             <RelayPillRow label="User Profile Search:" statuses={profileRelayStatuses} />
