@@ -128,6 +128,18 @@ export const journeys: Journeys = {
     await page.getByText("shears-5.0.txt").waitFor();
   },
 
+  "relays that can't be read don't pass for a repository without releases": async ({ world, visitor }) => {
+    const refuse = (filters: unknown) =>
+      JSON.stringify(filters).includes("32267") ? "blocked: not for you" : undefined;
+    for (const relay of world.relays) relay.conduct.refuseRequest = refuse;
+    const page = await visitor();
+    await page.goto(`${hedgerow}/releases`);
+    await page.getByText("None of this repository’s relays could be read.").waitFor();
+    for (const relay of world.relays) relay.conduct.refuseRequest = () => undefined;
+    await page.getByRole("button", { name: "Retry now" }).click();
+    await page.getByRole("heading", { name: "Hedgerow 1.1" }).waitFor();
+  },
+
   "a release that no relay has can be asked for again": async ({ world, visitor }) => {
     const page = await visitor();
     await page.goto(`${hedgerow}/releases/${"0".repeat(64)}`);

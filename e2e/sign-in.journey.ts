@@ -140,12 +140,14 @@ export const journeys: Journeys = {
     await page.waitForFunction(() => document.body.textContent.includes("You're all set and ready to go."));
     await isSignedIn(page);
     const asked = ["get_public_key", "nip44_decrypt"]; // the second for the list of her private git services
-    await eventually(() => assert.deepEqual(signer.asked, asked));
+    // These want her signature whenever the dashboard reads them.
+    const askedOnce = () => signer.asked.filter((method) => method !== "sign_event");
+    await eventually(() => assert.deepEqual(askedOnce(), asked));
 
     await page.reload();
     await isSignedIn(page);
     await page.waitForLoadState("networkidle");
-    assert.deepEqual(signer.asked, asked);
+    assert.deepEqual(askedOnce(), asked);
   },
 
   "a signer that takes its time is asked for by name, and can be skipped": async ({ world, visitor }) => {

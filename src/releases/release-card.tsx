@@ -1,4 +1,4 @@
-import { GitCommitHorizontal, Package, Tag, TriangleAlert } from "lucide-react";
+import { CloudOff, GitCommitHorizontal, Package, Tag, TriangleAlert } from "lucide-react";
 import { type ReactNode, Suspense } from "react";
 import { Link } from "react-router";
 import type { SoftwareApplication, SoftwareRelease } from "@/events/software/software-records";
@@ -11,6 +11,7 @@ import { useRepoContext } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
 import { Skeleton } from "@/ui/controls/skeleton";
+import { RetryButton } from "@/ui/feedback/retry-controls";
 import { useAnchorHighlight } from "@/ui/use-anchor-highlight";
 import { ReleaseAssetList } from "./release-assets";
 import { releaseAnchorId } from "./release-list-position";
@@ -182,6 +183,17 @@ export function NoReleasesCard({ children }: { children?: ReactNode }) {
       <p className="font-semibold">No releases</p>
       <p className="text-muted">No releases were found on this repository’s relays or Zapstore.</p>
       {children}
+    </div>
+  );
+}
+
+/** In the place of a list that may well have entries. */
+export function ReleasesUnreachableCard({ onRetry }: { onRetry: () => void }) {
+  return (
+    <div className="flex flex-col items-center gap-3 rounded-lg border border-dashed px-4 py-12 text-center">
+      <CloudOff className="size-8 text-muted" aria-hidden />
+      <p>None of this repository’s relays could be read.</p>
+      <RetryButton onRetry={onRetry} />
     </div>
   );
 }

@@ -8,7 +8,7 @@ import { Button } from "@/ui/controls/button";
 import { EndOfList } from "@/ui/end-of-list";
 import { NewReleaseButton } from "./publishing/publishing-controls";
 import { useSoftwarePublishing } from "./publishing/use-software-publishing";
-import { NoReleasesCard, ReleaseCard, ReleasesLoadingCard } from "./release-card";
+import { NoReleasesCard, ReleaseCard, ReleasesLoadingCard, ReleasesUnreachableCard } from "./release-card";
 import { useReleaseListPosition } from "./release-list-position";
 import { ReleaseListSidebar } from "./release-list-sidebar";
 import type { ReleaseShelf } from "./use-release-shelf";
@@ -73,6 +73,8 @@ export function ReleaseList({ shelf }: { shelf: ReleaseShelf }) {
       )}
       {isLoading ? (
         <ReleasesLoadingCard />
+      ) : filtered.length === 0 && software.isUnreachable ? (
+        <ReleasesUnreachableCard onRetry={software.retry} />
       ) : filtered.length === 0 ? (
         <NoReleasesCard>
           {publishing && (

@@ -1,5 +1,5 @@
 import "fake-indexeddb/auto";
-import { Subject } from "rxjs";
+import { filter, firstValueFrom, NEVER, Subject } from "rxjs";
 import { expect, it } from "vitest";
 import { relayPool } from "@/nostr/relay-pool";
 import { createRelayGroup } from "@/nostr/repository-relay-group";
@@ -63,7 +63,7 @@ it("only the publisher of an application brings releases and files to the page",
     retries$,
   ).subscribe((found) => told.push(found));
   const summary = () => {
-    const { applications, releases, assetsById, ...settled } = told.at(-1) ?? {};
+    const { applications, releases, assetsById, isUnreachable, ...settled } = told.at(-1) ?? {};
     return {
       applications: applications?.map(({ pubkey }) => pubkey),
       versions: releases?.map(({ version }) => version),
@@ -90,6 +90,20 @@ it("only the publisher of an application brings releases and files to the page",
   await expect.poll(() => relay.requests().length).toBeGreaterThan(asked);
   await expect.poll(summary).toEqual({ ...all, versions: ["4", "1"] });
   watching.unsubscribe();
+});
+
+it("tells a repository without software from one whose relays can't be read", async () => {
+  const [empty, refusing] = [await startRelay(), await startRelay()];
+  refusing.relay.conduct.refuseRequest = () => "blocked: not for you";
+  const answers = [empty, refusing].map(async ({ url }) => {
+    const owners = { coordinates: [repository], maintainers: [ada.pubkey] };
+    const source = { ...owners, relays: createRelayGroup([url]), isPrivate: true };
+    const { isUnreachable } = await firstValueFrom(
+      watchRepositoryReleases(source, NEVER).pipe(filter(({ releasesSettled }) => releasesSettled)),
+    );
+    return isUnreachable;
+  });
+  expect(await Promise.all(answers)).toEqual([false, true]);
 });
 
 it("asks for at most a hundred files in a filter", () => {

@@ -4,6 +4,7 @@ import { useCallback, useMemo, useState } from "react";
 import {
   catchError,
   combineLatest,
+  delay,
   distinctUntilChanged,
   EMPTY,
   endWith,
@@ -32,7 +33,7 @@ import { eventStore } from "@/nostr/event-store";
 import { addressLoader } from "@/nostr/loaders/event-loaders";
 import { relayPool } from "@/nostr/relay-pool";
 import type { LiveRelayGroup } from "@/nostr/repository-relay-group";
-import { settledEventQuery } from "@/nostr/subscriptions/relay-settlement";
+import { type RelaySettlement, settledEventQuery } from "@/nostr/subscriptions/relay-settlement";
 import {
   applicationFilter,
   CALM_MS,
@@ -51,6 +52,8 @@ export interface RepositoryReleases {
   readonly applicationsSettled: boolean;
   readonly releasesSettled: boolean;
   readonly assetsSettled: boolean;
+  /** No relay could be read: that nothing is known doesn't mean that there is nothing. */
+  readonly isUnreachable: boolean;
 }
 
 export interface ReleasesSource extends SoftwareOwners {
@@ -58,6 +61,15 @@ export interface ReleasesSource extends SoftwareOwners {
   /** Nobody but the repository's own relays may hear of its software. */
   readonly isPrivate: boolean;
 }
+
+type Answer = "awaited" | "told" | "unreachable";
+
+function answerIn({ settled, relayCount, failedRelayCount }: RelaySettlement): Answer {
+  if (!settled) return "awaited";
+  return relayCount > 0 && failedRelayCount === relayCount ? "unreachable" : "told";
+}
+
+const isSettled = map((answer: Answer) => answer !== "awaited");
 
 interface RelayQuery {
   readonly relays: readonly string[];
@@ -74,6 +86,7 @@ const UNKNOWN: RepositoryReleases = {
   applicationsSettled: false,
   releasesSettled: false,
   assetsSettled: false,
+  isUnreachable: false,
 };
 const NONE: RepositoryReleases = {
   ...UNKNOWN,
@@ -110,16 +123,17 @@ export function watchRepositoryReleases(
   if (coordinates.length === 0 || maintainers.length === 0) return of(NONE);
 
   /**
-   * Whether the device and the relays have answered the newest of the queries, and the lists show what they answered.
-   * Queries that change in quick succession are asked once.
+   * What came of the newest of the queries, told once the lists show it. Queries that change in quick succession are
+   * asked once.
    */
-  const isAnswered = (queries$: Observable<RelayQuery>) =>
+  const answerTo = (queries$: Observable<RelayQuery>) =>
     combineLatest([queries$, retries$.pipe(startWith(undefined))]).pipe(
       switchMap(([query]) =>
         timer(CALM_MS / 2).pipe(
           switchMap(() => settledEventQuery(relayPool, query.relays, query.filters, eventStore)),
-          switchMap((settled) => (settled ? timer(CALM_MS).pipe(map(() => true)) : of(false))),
-          startWith(false),
+          map(answerIn),
+          switchMap((answer) => (answer === "awaited" ? of(answer) : of(answer).pipe(delay(CALM_MS)))),
+          startWith<Answer>("awaited"),
         ),
       ),
       distinctUntilChanged(),
@@ -127,7 +141,7 @@ export function watchRepositoryReleases(
   const shared = <T>() => shareReplay<T>({ bufferSize: 1, refCount: true });
 
   const applications$ = watchApplications(source).pipe(shared());
-  const applicationsSettled$ = isAnswered(
+  const applicationsAnswer$ = answerTo(
     relays.pipe(map((urls) => ({ relays: urls, filters: [applicationFilter(source)] }))),
   ).pipe(shared());
 
@@ -155,12 +169,14 @@ export function watchRepositoryReleases(
     ),
     shared(),
   );
-  const releasesSettled$ = applications$.pipe(
+  const releasesAnswer$ = applications$.pipe(
     switchMap((applications) => {
-      if (applications.length === 0) return applicationsSettled$;
+      if (applications.length === 0) return applicationsAnswer$;
       const filters = releaseFiltersForApplications(applications, RELEASE_QUERY_LIMIT);
-      const answered$ = isAnswered(releaseRelays$.pipe(map((urls) => ({ relays: urls, filters }))));
-      return combineLatest([answered$, mailboxesSearched$]).pipe(map((steps) => steps.every(Boolean)));
+      const answer$ = answerTo(releaseRelays$.pipe(map((urls) => ({ relays: urls, filters }))));
+      return combineLatest([answer$, mailboxesSearched$]).pipe(
+        map(([answer, areSearched]) => (areSearched ? answer : "awaited")),
+      );
     }),
     shared(),
   );
@@ -184,23 +200,24 @@ export function watchRepositoryReleases(
     ),
     map((assets) => new Map(assets.map((asset) => [asset.event.id, asset]))),
   );
-  const assetsSettled$ = files$.pipe(
+  const assetsAnswer$ = files$.pipe(
     switchMap(({ releasedBy, hintedRelays }) => {
-      if (releasedBy.size === 0) return releasesSettled$;
+      if (releasedBy.size === 0) return releasesAnswer$;
       const filters = assetFilters([...releasedBy.keys()]);
       const assetRelays$ = releaseRelays$.pipe(
         map((urls) => (isPrivate ? urls : uniqueWebSocketRelayUrls([...urls, ...hintedRelays]))),
         distinctUntilChanged(sameStringList),
       );
-      return isAnswered(assetRelays$.pipe(map((urls) => ({ relays: urls, filters }))));
+      return answerTo(assetRelays$.pipe(map((urls) => ({ relays: urls, filters }))));
     }),
   );
 
-  // First whether a list is complete, then the list: a new entry must not count as the last for a moment.
+  // First how a list came about, then the list: not even for a moment may it pass for what it isn't.
   return combineLatest({
-    assetsSettled: assetsSettled$,
-    releasesSettled: releasesSettled$,
-    applicationsSettled: applicationsSettled$,
+    isUnreachable: releasesAnswer$.pipe(map((answer) => answer === "unreachable")),
+    assetsSettled: assetsAnswer$.pipe(isSettled),
+    releasesSettled: releasesAnswer$.pipe(isSettled),
+    applicationsSettled: applicationsAnswer$.pipe(isSettled),
     assetsById: assetsById$,
     releases: releases$,
     applications: applications$,

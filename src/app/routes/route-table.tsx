@@ -1,4 +1,6 @@
 import { createRoutesFromElements, Route, useLocation, useRoutes } from "react-router";
+import { isSomebodyRemembered } from "@/identity/accounts/saved-accounts";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { parseRepositoryPath } from "@/links/repository-path";
 import { LazyPart, useLazyPart } from "@/ui/lazy-part";
 import { PageToCome } from "@/ui/page-to-come";
@@ -27,6 +29,14 @@ const coordinatorPage = new LazyPart(
 const providerPage = new LazyPart(async () => (await import("@/ci/providers/provider-page")).ProviderPage);
 
 const relayPage = new LazyPart(async () => (await import("@/discovery/relay-page/relay-page")).RelayPage);
+const homeDashboard = new LazyPart(
+  async () => (await import("@/discovery/home/home-dashboard")).HomeDashboard,
+);
+
+/** The dashboard of whoever is signed in, and for everybody else what this is. */
+function HomeRoute() {
+  return <LazyPage part={useActivePubkey() === undefined ? landingPage : homeDashboard} />;
+}
 
 function LazyPage({ part }: { part: LazyPart<object> }) {
   const Page = useLazyPart(part);
@@ -42,14 +52,15 @@ function RepositoryPages() {
 
 /** Fetches the page of an address while the client is still starting. */
 export function preloadPage(pathname: string): void {
-  if (pathname === "/" || pathname === "/landing") landingPage.preload();
+  if (pathname === "/" && isSomebodyRemembered()) homeDashboard.preload();
+  else if (pathname === "/" || pathname === "/landing") landingPage.preload();
   else if (pathname === "/search") directoryPage.preload();
   else if (parseRepositoryPath(pathname)) preloadRepositoryPage(pathname);
 }
 
 const ROUTES = createRoutesFromElements(
   <>
-    <Route path="/" element={<LazyPage part={landingPage} />} />
+    <Route path="/" element={<HomeRoute />} />
     <Route path="/landing" element={<LazyPage part={landingPage} />} />
     <Route path="/search" element={<LazyPage part={directoryPage} />} />
     <Route path="/settings" element={<LazyPage part={settingsPage} />} />

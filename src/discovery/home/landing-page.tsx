@@ -15,10 +15,8 @@ import { Link } from "react-router";
 import { GRASP_INTRODUCTION_URL } from "@/device/built-in-services";
 import { DOCUMENTATION_LINKS } from "@/device/documentation-links";
 import { Button } from "@/ui/controls/button";
-import { PageHead } from "@/ui/page-head";
+import { HomePageHead } from "./home-page-head";
 import { RecentlyCreatedRepositories } from "./recently-created-repositories";
-
-const TITLE = "tavrel — Decentralized Git over Nostr";
 
 interface Step {
   number: string;
@@ -91,12 +89,7 @@ const WHY_FEATURES: readonly { icon: LucideIcon; title: string; description: str
 export function LandingPage() {
   return (
     <>
-      <PageHead
-        bare
-        title={TITLE}
-        description="Distributed code collaboration with Nostr. Browse repositories, track issues, and contribute — without a central server."
-        imageText={TITLE}
-      />
+      <HomePageHead />
       <Hero />
       <RecentlyCreatedRepositories />
       <HowItWorksSection />

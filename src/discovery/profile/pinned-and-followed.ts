@@ -85,7 +85,9 @@ function readAnnouncements(coordinates: readonly string[]): Observable<boolean> 
     authors: sortedUnique(group.map(({ pubkey }) => pubkey)),
     "#d": sortedUnique(group.map(({ identifier }) => identifier)),
   }));
-  return settledEventQuery(relayPool, gitIndexRelaysSetting.value, filters, eventStore);
+  return settledEventQuery(relayPool, gitIndexRelaysSetting.value, filters, eventStore).pipe(
+    map(({ settled }) => settled),
+  );
 }
 
 /** The repositories that a list names, in its order. */

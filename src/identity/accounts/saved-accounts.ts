@@ -13,6 +13,15 @@ const ACTIVE_ACCOUNT_KEY = "active-account";
 /** Ids only. Writing the sealed list takes a moment, and who logs out may close the page in the same one. */
 const REMOVED_ACCOUNTS_KEY = "removed-accounts";
 
+/** Whether somebody was signed in last: known at once, while reading the accounts takes a moment. */
+export function isSomebodyRemembered(): boolean {
+  try {
+    return Boolean(localStorage.getItem(ACTIVE_ACCOUNT_KEY));
+  } catch {
+    return false;
+  }
+}
+
 let settleRestoration: () => void;
 /** Settles once the saved accounts are listed, or could not be read. Nobody signs in before that. */
 export const accountsRestored = new Promise<void>((resolve) => {

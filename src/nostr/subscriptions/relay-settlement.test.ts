@@ -85,9 +85,9 @@ it("combines settlements to the least complete one", () => {
 it("settles an event query once the device and all relays have been read", async () => {
   const relay = await startRelay(note(1));
   relay.relay.conduct.refuseRequest = () => "blocked: broken for good";
-  const told: boolean[] = [];
+  const told: RelaySettlement[] = [];
   settledEventQuery(startPool(), [relay.url], notes, new EventStore()).subscribe((value) => told.push(value));
-  await expect.poll(() => told).toEqual([false, true]);
+  await expect.poll(() => told.at(-1)).toEqual({ settled: true, relayCount: 1, failedRelayCount: 1 });
 });
 
 it("takes one relay's answer only when it is whole", async () => {

@@ -161,16 +161,16 @@ export function loadCachedEvents(filters: Filter[], store: EventStore): Observab
   );
 }
 
-/** Whether the device and every relay have answered the query once, or failed. Later events still reach the store. */
+/** The same with what the device holds: settled once that is read too. Later events still reach the store. */
 export function settledEventQuery(
   pool: RelayPool,
   relays: readonly string[],
   filters: Filter[],
   store: EventStore,
-): Observable<boolean> {
+): Observable<RelaySettlement> {
   const cacheIsRead = concat(of(false), loadCachedEvents(filters, store), of(true));
   return combineLatest([cacheIsRead, queryRelaySettlement(pool, relays, filters, store)]).pipe(
-    map(([isRead, { settled }]) => isRead && settled),
-    distinctUntilChanged(),
+    map(([isRead, settlement]) => ({ ...settlement, settled: isRead && settlement.settled })),
+    distinctUntilChanged(sameSettlement),
   );
 }

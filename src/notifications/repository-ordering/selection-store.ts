@@ -1,5 +1,6 @@
 import { bytesToHex, randomBytes } from "@noble/hashes/utils.js";
 import { BehaviorSubject } from "rxjs";
+import { isPrivateCoordinate } from "@/device/private-repository-registry";
 import {
   EMPTY_SELECTIONS,
   isDeviceId,
@@ -57,7 +58,9 @@ export class RepoSelectionStore {
     return isKept;
   }
 
+  /** Private repositories are left out: their names are no matter of whoever else uses the device. */
   record(coordinate: string): void {
+    if (isPrivateCoordinate(coordinate)) return;
     this.#takeOverCache();
     const before = this.document$.value;
     const recordAs = (device: string) => recordRepoSelection(before, device, coordinate, Date.now());

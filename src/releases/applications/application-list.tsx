@@ -10,7 +10,7 @@ import { BackLink } from "@/ui/back-link";
 import { Badge } from "@/ui/controls/badge";
 import { AddApplicationButtons, EditApplication } from "../publishing/publishing-controls";
 import { useSoftwarePublishing } from "../publishing/use-software-publishing";
-import { ReleasesLoadingCard } from "../release-card";
+import { ReleasesLoadingCard, ReleasesUnreachableCard } from "../release-card";
 import type { ReleaseShelf } from "../use-release-shelf";
 import { ApplicationIcon } from "./application-icon";
 
@@ -49,6 +49,8 @@ export function ApplicationList({ shelf }: { shelf: ReleaseShelf }) {
             </li>
           ))}
         </ul>
+      ) : software.isUnreachable ? (
+        <ReleasesUnreachableCard onRetry={software.retry} />
       ) : applicationsSettled ? (
         <NoApplicationsCard />
       ) : (

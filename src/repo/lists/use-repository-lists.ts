@@ -1,6 +1,6 @@
 import { use$ } from "applesauce-react/hooks/use-$";
 import { useMemo } from "react";
-import { delay, filter, map } from "rxjs";
+import { concat, delay, EMPTY, filter, map, type Observable } from "rxjs";
 import { isPrivateCoordinate, privateRegistryVersion } from "@/device/private-repository-registry";
 import { gitIndexRelaysSetting } from "@/device/settings";
 import type { RepositoryView } from "@/events/authority/repository-view";
@@ -15,6 +15,7 @@ import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
 import { resilientSubscription } from "@/nostr/subscriptions/many-relays-subscription";
+import { loadCachedEvents } from "@/nostr/subscriptions/relay-settlement";
 import { repositoriesByAuthorModel } from "./repository-list-models";
 
 const NO_RELAYS: readonly string[] = [];
@@ -44,6 +45,16 @@ function useAnnouncementsOf(
   return answered ?? false;
 }
 
+/** What the device remembers of somebody's announcements comes first: the list is put together from all of it at once. */
+function watchRepositoriesBy(author: string): Observable<RepositoryView[]> {
+  const announcements = { kinds: [REPO_ANNOUNCEMENT_KIND], authors: [author] };
+  const isAnyKnown = eventStore.getByFilters(announcements).length > 0;
+  return concat(
+    isAnyKnown ? EMPTY : loadCachedEvents([announcements], eventStore),
+    eventStore.model(repositoriesByAuthorModel, author, false),
+  );
+}
+
 /** The repositories of which somebody is a confirmed member; undefined until something is known. */
 export function useRepositoriesByAuthor(pubkey: string | undefined): readonly RepositoryView[] | undefined {
   const indexRelays = use$(gitIndexRelaysSetting);
@@ -55,10 +66,7 @@ export function useRepositoriesByAuthor(pubkey: string | undefined): readonly Re
     [pubkey, indexRelays, privateRelays],
   );
   const hasAnswered = useAnnouncementsOf(pubkey, relays, list);
-  const repositories = use$(
-    () => (pubkey ? eventStore.model(repositoriesByAuthorModel, pubkey, false) : undefined),
-    [pubkey],
-  );
+  const repositories = use$(() => (pubkey ? watchRepositoriesBy(pubkey) : undefined), [pubkey]);
   return repositories?.length || hasAnswered ? repositories : undefined;
 }
 

@@ -1,0 +1,52 @@
+import type { Profile } from "@/events/profile";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { useProfile } from "@/identity/people/use-profile";
+import { ContinueWhereYouLeftOff } from "./continue-where-you-left-off";
+import { FollowedRepositoriesPanel } from "./followed-repositories-panel";
+import { HomePageHead } from "./home-page-head";
+import { MyRepositoriesPanel } from "./my-repositories-panel";
+import { AccessiblePrivateRepositoriesPanel } from "./private-repositories-panel";
+
+/** What matters to whoever is signed in: what happened, and the way back to their repositories. */
+export function HomeDashboard() {
+  const pubkey = useActivePubkey();
+  if (pubkey === undefined) return null;
+  return (
+    // Other people have other lists, and other filters for them.
+    <div
+      key={pubkey}
+      className="mx-auto grid max-w-[1280px] gap-x-10 gap-y-6 px-4 py-6 lg:grid-cols-[minmax(0,1fr)_22rem] lg:grid-rows-[auto_1fr]"
+    >
+      <HomePageHead />
+      <DashboardGreeting pubkey={pubkey} />
+      <aside className="flex min-w-0 flex-col gap-6 lg:col-start-2 lg:row-span-2 lg:row-start-1">
+        <MyRepositoriesPanel pubkey={pubkey} />
+        <div className="border-t pt-5 empty:hidden">
+          <AccessiblePrivateRepositoriesPanel pubkey={pubkey} />
+        </div>
+        <div className="border-t pt-5">
+          <FollowedRepositoriesPanel pubkey={pubkey} />
+        </div>
+      </aside>
+      <div className="flex min-w-0 flex-col gap-8">
+        <ContinueWhereYouLeftOff pubkey={pubkey} />
+      </div>
+    </div>
+  );
+}
+
+/** By the clock on the wall, and by name if there is one. */
+export function greetingText(hour: number, profile: Profile | undefined): string {
+  const greeting = hour < 12 ? "Good morning" : hour < 18 ? "Good afternoon" : "Good evening";
+  const [firstName] = (profile?.display_name ?? profile?.name ?? "").trim().split(" ");
+  return firstName ? `${greeting}, ${firstName}` : greeting;
+}
+
+function DashboardGreeting({ pubkey }: { pubkey: string }) {
+  return (
+    <header>
+      <h1 className="text-2xl font-semibold">{greetingText(new Date().getHours(), useProfile(pubkey))}</h1>
+      <p className="text-muted">Here's what's happening in your world.</p>
+    </header>
+  );
+}

@@ -1,0 +1,141 @@
+import { Lock } from "lucide-react";
+import { type ReactNode, useMemo, useState } from "react";
+import { Link } from "react-router";
+import { isPrivateCoordinate } from "@/device/private-repository-registry";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import { useRepositoryPathOf } from "@/identity/names/use-repository-path";
+import { UserAvatar } from "@/identity/people/user-avatar";
+import { UserName } from "@/identity/people/user-link";
+import { formatCount } from "@/lib/number-text";
+import { REPOSITORY_FUZZY_SEARCH_OPTIONS } from "@/repo/lists/repository-list-models";
+import { Button } from "@/ui/controls/button";
+import { Input } from "@/ui/controls/input";
+import { Skeleton } from "@/ui/controls/skeleton";
+import { useFuzzyFilter } from "@/ui/use-fuzzy-filter";
+
+export const DASHBOARD_LIST_LIMIT = 15;
+
+interface RepositoryPanelProps {
+  heading: ReactNode;
+  /** Stands beside the heading. */
+  action?: ReactNode;
+  /** Stands below it. */
+  note?: ReactNode;
+  /** Undefined while loading. */
+  repositories: readonly RepositoryView[] | undefined;
+  compare: (a: RepositoryView, b: RepositoryView) => number;
+  /** Which repositories these are, for the filter: "repositories". */
+  many: string;
+  /** While loading. */
+  placeholders: number;
+  hideAuthor?: boolean;
+  onSelect?: (repository: RepositoryView) => void;
+  empty: ReactNode;
+}
+
+export const newestFirst = (a: RepositoryView, b: RepositoryView) => b.updatedAt - a.updatedAt;
+
+/** Some of the repositories of the dashboard: the first ones of their order, unless people want to see more. */
+export function RepositoryPanel({
+  heading,
+  action,
+  note,
+  repositories,
+  compare,
+  many,
+  placeholders,
+  hideAuthor = false,
+  onSelect,
+  empty,
+}: RepositoryPanelProps) {
+  const [text, setText] = useState("");
+  const [isExpanded, setExpanded] = useState(false);
+  const sorted = useMemo(() => repositories?.toSorted(compare), [repositories, compare]);
+  const found = useFuzzyFilter(sorted, text, REPOSITORY_FUZZY_SEARCH_OPTIONS);
+  const isFiltered = text.trim() !== "";
+  const shown = isFiltered || isExpanded ? found : found?.slice(0, DASHBOARD_LIST_LIMIT);
+  const hint = `Filter ${many}...`;
+  return (
+    <section>
+      <div className="flex min-h-8 items-center gap-2">
+        <h2 className="min-w-0 flex-1 text-base font-semibold">{heading}</h2>
+        {action}
+      </div>
+      {note}
+      {sorted && sorted.length > 0 && (
+        <Input
+          type="search"
+          aria-label={hint}
+          placeholder={hint}
+          className="mt-2"
+          value={text}
+          onChange={(event) => setText(event.target.value)}
+        />
+      )}
+      {shown === undefined ? (
+        <div role="status" aria-label={`Loading ${many}`} className="mt-2 empty:hidden">
+          {Array.from({ length: placeholders }, (_, row) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: they are all the same
+            <DashboardRepositoryRowSkeleton key={row} />
+          ))}
+        </div>
+      ) : shown.length > 0 ? (
+        <ul className="-mx-2 mt-2">
+          {shown.map((repository) => (
+            <li key={repository.componentId}>
+              <DashboardRepositoryRow repo={repository} hideAuthor={hideAuthor} onSelect={onSelect} />
+            </li>
+          ))}
+        </ul>
+      ) : isFiltered ? (
+        <p className="mt-3 text-muted [overflow-wrap:anywhere]">
+          No {many} match "{text.trim()}"
+        </p>
+      ) : (
+        empty
+      )}
+      {!isFiltered && found && found.length > DASHBOARD_LIST_LIMIT && (
+        <Button variant="link" size="sm" className="mt-1 px-0" onClick={() => setExpanded(!isExpanded)}>
+          {isExpanded ? "Show less" : `Show all ${formatCount(found.length)} repositories`}
+        </Button>
+      )}
+    </section>
+  );
+}
+
+interface DashboardRepositoryRowProps {
+  repo: RepositoryView;
+  hideAuthor: boolean;
+  onSelect: ((repository: RepositoryView) => void) | undefined;
+}
+
+function DashboardRepositoryRow({ repo, hideAuthor, onSelect }: DashboardRepositoryRowProps) {
+  const isPrivate = repo.isPrivate || isPrivateCoordinate(repo.selectedCoordinate);
+  return (
+    <Link
+      to={useRepositoryPathOf(repo)}
+      onClick={() => onSelect?.(repo)}
+      className="flex min-h-8 items-center gap-1.5 rounded-md px-2 hover:bg-raised active:bg-pressed max-md:min-h-11"
+    >
+      {!hideAuthor && (
+        <>
+          <UserAvatar pubkey={repo.selectedMaintainer} size="xs" noHoverCard />
+          <UserName pubkey={repo.selectedMaintainer} className="max-w-32 truncate text-muted" noHoverCard />
+          <span className="text-muted">/</span>
+        </>
+      )}
+      <span className="truncate font-medium">{repo.name || repo.dTag}</span>
+      {isPrivate && (
+        <Lock role="img" aria-label="Private repository" className="size-3.5 shrink-0 text-muted" />
+      )}
+    </Link>
+  );
+}
+
+function DashboardRepositoryRowSkeleton() {
+  return (
+    <div className="flex h-8 items-center max-md:h-11">
+      <Skeleton className="h-4 w-3/5" />
+    </div>
+  );
+}
