@@ -1,12 +1,112 @@
 import assert from "node:assert/strict";
+import type { Page } from "playwright-core";
 import { ciCoordinator } from "../world/ci-coordinator";
 import { person } from "../world/people";
 import { expectAccessible } from "./accessibility";
-import type { Journeys } from "./journey";
+import { ExtensionSigner } from "./extension-signer";
+import { type Journeys, notice } from "./journey";
+import { storedText, watchRequests } from "./secrecy";
+import { signIn } from "./sign-in";
 
-const hedgerow = `30617:${person("ada").pubkey}:hedgerow`;
+const [ada, chioma] = [person("ada"), person("chioma")];
+const hedgerow = `30617:${ada.pubkey}:hedgerow`;
+const kettle = `30617:${chioma.pubkey}:kettle`;
+const detailPath = (owner: string, repository: string) =>
+  `/${owner}/${repository}/actions/coordinators/${ciCoordinator.npub}`;
+
+const heading = (page: Page, name: string) => page.getByRole("heading", { name: new RegExp(`^${name}`) });
 
 export const journeys: Journeys = {
+  "a maintainer asks a CI service to watch a repository, and takes it back": async ({ world, visitor }) => {
+    const { relay } = world.ciCoordinator;
+    const page = await visitor({ extension: new ExtensionSigner(chioma) });
+    await page.goto(`/${chioma.npub}/kettle/actions/coordinators`);
+    await page.getByRole("link", { name: "Open coordinator Windrow CI" }).click();
+    await heading(page, "Not maintainer requested").waitFor();
+    await page.getByText("Ready for this repo").waitFor();
+    const request = page.getByRole("button", { name: "Request coordinator service" });
+    assert.equal(await request.count(), 0); // she is a stranger until she signs in
+
+    await signIn(page);
+    await page.goto(detailPath(chioma.npub, "kettle"));
+    await request.click();
+    await notice(page, "Coordinator service requested").first().waitFor();
+    await heading(page, "Maintainer requested").waitFor();
+    await page.getByText("Watching", { exact: true }).waitFor();
+    const [heard] = relay.stored.query([{ kinds: [9843], authors: [chioma.pubkey] }]);
+    assert.deepEqual(
+      heard?.tags.slice(0, 2).map(([name, value]) => [name, value]),
+      [
+        ["a", kettle],
+        ["p", ciCoordinator.pubkey],
+      ],
+    );
+
+    await page.getByRole("button", { name: "Stop service request" }).click();
+    await heading(page, "Maintainer request stopped").waitFor();
+    await page.getByText("Ready for this repo").waitFor();
+    await page.getByRole("button", { name: "Request history (2)" }).click();
+    await expectAccessible(page);
+  },
+
+  "only its recipient ever sees a secret": async ({ world, visitor }) => {
+    const { ciCoordinator: service } = world;
+    const value = "-----BEGIN KEY-----\nhunter2 hunter2\n-----END KEY-----";
+    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    const logged: string[] = [];
+    page.on("console", (message) => logged.push(message.text()));
+    await signIn(page);
+    const requests = watchRequests(page);
+    await page.goto(detailPath(ada.npub, "hedgerow"));
+
+    const dialog = page.getByRole("dialog", { name: "Repository secrets" });
+    const send = dialog.getByRole("button", { name: "Send encrypted update" });
+    await page.getByRole("button", { name: "Manage secrets" }).click();
+    await dialog.getByLabel("Name", { exact: true }).fill("old_token");
+    await dialog.getByLabel("Value", { exact: true }).fill("hunter1");
+    service.secretInbox.conduct.answerEvent = () => ({ accepted: false, message: "blocked: full" });
+    await send.click();
+    await dialog.getByText("No secret inbox accepted the update: blocked: full").first().waitFor();
+    service.secretInbox.conduct.answerEvent = undefined;
+    await dialog.getByRole("button", { name: "Retry now" }).click();
+    await dialog.waitFor({ state: "hidden" });
+    await heading(page, "Secrets in use \\(1\\)").waitFor();
+
+    service.isSilent = true;
+    await page.getByRole("button", { name: "Manage secrets" }).click();
+    await dialog.getByLabel("Name", { exact: true }).fill("DEPLOY_KEY");
+    await page.evaluate((text) => navigator.clipboard.writeText(text), value);
+    await dialog.getByLabel("Value", { exact: true }).focus();
+    await page.keyboard.press("ControlOrMeta+V");
+    await dialog.getByRole("button", { name: "Remove OLD_TOKEN" }).click();
+    await expectAccessible(page);
+    await send.click();
+    await dialog.waitFor({ state: "hidden" });
+    await page.getByText("Set DEPLOY_KEY · Remove OLD_TOKEN").waitFor();
+
+    const { created_at, ...update } = JSON.parse(service.secretUpdates[1] ?? "");
+    assert.deepEqual(update, { author: ada.pubkey, set: { DEPLOY_KEY: value }, remove: ["OLD_TOKEN"] });
+    assert(Math.abs(created_at - Date.now() / 1000) < 600);
+    assert.deepEqual(
+      world.relays.filter((relay) => relay.heard('"kind":29846')),
+      [service.secretInbox],
+    );
+    const everything = [
+      ...world.relays.flatMap(({ frames }) => frames.map(({ text }) => text)),
+      ...requests,
+      ...logged,
+      await storedText(page),
+      await page.content(),
+    ];
+    for (const secret of ["hunter1", "hunter2"])
+      assert(!everything.some((text) => text.includes(secret)), `${secret} has got out`);
+    assert(!(await storedText(page)).includes("DEPLOY_KEY"));
+
+    service.report(hedgerow);
+    await page.getByText("Set DEPLOY_KEY · Remove OLD_TOKEN").waitFor({ state: "hidden" });
+    await page.getByText("DEPLOY_KEY", { exact: true }).waitFor();
+  },
+
   "a CI service goes offline while people read about it": async ({ visitor }) => {
     const page = await visitor();
     await page.clock.install({ time: Date.now() });

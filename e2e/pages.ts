@@ -108,6 +108,11 @@ export const pages: Record<
   "actions of a maintainer": { path: `${hedgerow}/actions`, as: "ada" },
   "commit with checks": { path: (world) => commitPath(world, hedgerow, "main~2"), as: "ada" },
   "repository about": { path: `${hedgerow}/about` },
+  "coordinators of a repository": { path: `${hedgerow}/actions/coordinators` },
+  "coordinator of a repository": {
+    path: `${hedgerow}/actions/coordinators/${ciCoordinator.npub}`,
+    as: "ada",
+  },
   coordinator: { path: `/coordinator/${ciCoordinator.npub}`, as: "ada" },
   provider: { path: `/provider/${ciProvider.npub}` },
   "repository settings": { path: `${hedgerow}/settings`, as: "ada" },

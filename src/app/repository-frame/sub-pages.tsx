@@ -4,7 +4,6 @@ import { CodePageSkeleton } from "@/code/files/code-skeletons";
 import type { RepoSubPageName, RepoSubPageRoute } from "@/links/repository-sub-page";
 import { useRepoContext } from "@/repo/repo-context";
 import { LazyPart } from "@/ui/lazy-part";
-import { PageToCome } from "@/ui/page-to-come";
 import { ItemSkeleton, ListSkeleton, TextSkeleton } from "./sub-page-skeletons";
 
 type Page<Name extends RepoSubPageName> = FunctionComponent<{ route: RepoSubPageRoute<Name> }>;
@@ -30,8 +29,6 @@ function publicPage<Name extends RepoSubPageName>(
 ): SubPage<Name> {
   return { ...page(Skeleton, load), publicOnly: true };
 }
-
-const toCome = (title: string) => async () => () => <PageToCome title={title} />;
 
 function CodeSkeleton({ route: { treeRefAndPath } }: { route: RepoSubPageRoute<"code"> }) {
   return <CodePageSkeleton hasSidebar={!treeRefAndPath?.includes("/")} />;
@@ -66,7 +63,10 @@ export const SUB_PAGES: { readonly [Name in RepoSubPageName]: SubPage<Name> } = 
   "pr-commit": prPage,
   about: page(TextSkeleton, async () => (await import("@/repo/about/about-page")).RepoAboutPage),
   actions: publicPage(ListSkeleton, async () => (await import("@/ci/actions-page")).ActionsPage),
-  "action-coordinators": publicPage(ListSkeleton, toCome("CI coordinators")),
+  "action-coordinators": publicPage(
+    ListSkeleton,
+    async () => (await import("@/ci/coordinators-page")).CoordinatorsPage,
+  ),
   releases: publicPage(ListSkeleton, async () => (await import("@/releases/releases-page")).ReleasesPage),
   edit: publicPage(TextSkeleton, async () => RedirectToSettings),
   settings: publicPage(
