@@ -1,4 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import { use$ } from "applesauce-react/hooks/use-$";
 import {
   Activity,
   ChevronDown,
@@ -15,8 +16,10 @@ import { ISSUE_KIND, PATCH_KIND, PR_KIND } from "@/events/event-kinds";
 import { UserLink } from "@/identity/people/user-link";
 import { groupBy } from "@/lib/group-by";
 import { countedText } from "@/lib/number-text";
+import { unique } from "@/lib/sets";
 import { formatUnixTime } from "@/lib/time-text";
 import { eventPath } from "@/links/event-reference";
+import { eventStore } from "@/nostr/event-store";
 import { useEventById } from "@/nostr/use-event";
 import { RepoCoordinateChip } from "@/repo/chips/repository-chip";
 import { useActivityItemStatus } from "@/repo/items/use-item-status";
@@ -31,7 +34,6 @@ import {
   firstLineExcerpt,
   isRemark,
   isStatus,
-  repoCoordinateOfEvent,
   statusVerb,
 } from "./activity-events";
 import {
@@ -110,7 +112,11 @@ export function ActivityBucketSection({
   events: readonly NostrEvent[];
   pageUserPubkey: string;
 }) {
-  const groups = useMemo(() => groupActivityByRepository(events), [events]);
+  const roots = use$(() => {
+    const ids = unique(events.flatMap((event) => activityRootId(event) ?? []));
+    return ids.length > 0 ? eventStore.timeline({ ids }) : undefined;
+  }, [events]);
+  const groups = useMemo(() => groupActivityByRepository(events, roots ?? []), [events, roots]);
   return (
     <section className="space-y-3">
       <h3 className="flex items-center gap-3 text-sm font-medium text-muted after:h-px after:flex-1 after:bg-line">
@@ -135,13 +141,11 @@ function ActivityRepositoryGroup({
   pageUserPubkey: string;
 }) {
   const [isExpanded, setExpanded] = useState(true);
-  const root = useEventById(repoCoord === undefined ? activityRootId(items[0].events[0]) : undefined);
-  const coordinate = repoCoord ?? (root && repoCoordinateOfEvent(root));
   return (
     <div className="rounded-lg border bg-surface">
       <div className="flex min-h-10 items-center gap-2 px-3">
-        {coordinate ? (
-          <RepoCoordinateChip coord={coordinate} />
+        {repoCoord ? (
+          <RepoCoordinateChip coord={repoCoord} />
         ) : (
           <span className="text-sm text-muted">No repository</span>
         )}

@@ -59,8 +59,12 @@ it("joins what belongs to one issue, and leaves alone what names none", () => {
     ["(empty)", "lost"],
     ["Weeds", "closed", "mine", "issue"],
   ]);
-  expect(groupActivityByRepository(events).map(({ repoCoord, items }) => [repoCoord, items.length])).toEqual([
-    [undefined, 2],
+  const pond = "30617:ada:pond";
+  const others = [sampleEvent({ id: "other", kind: 1617, tags: [["a", pond]] })];
+  const groups = groupActivityByRepository(events, others);
+  expect(groups.map(({ repoCoord, items }) => [repoCoord, items.length])).toEqual([
+    [pond, 1],
+    [undefined, 1],
     [repository, 1],
   ]);
 });

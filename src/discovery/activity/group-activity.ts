@@ -89,10 +89,16 @@ export function groupActivityThreads(events: readonly NostrEvent[]): ActivityThr
   return [...ofRoots, ...orphans].sort((a, b) => newestFirst(a.events[0], b.events[0]));
 }
 
-export function groupActivityByRepository(events: readonly NostrEvent[]): ActivityRepositoryGroup[] {
+/** Comments don't say which repository they are about: what they are about does, as far as it is among `roots`. */
+export function groupActivityByRepository(
+  events: readonly NostrEvent[],
+  roots: readonly NostrEvent[],
+): ActivityRepositoryGroup[] {
+  const rootsById = new Map(roots.map((root) => [root.id, root]));
   const groups = new Map<string | undefined, [ActivityThread, ...ActivityThread[]]>();
   for (const thread of groupActivityThreads(events)) {
-    const repoCoord = [...(thread.rootEvent ? [thread.rootEvent] : []), ...thread.events]
+    const root = thread.rootEvent ?? rootsById.get(thread.id);
+    const repoCoord = [...(root ? [root] : []), ...thread.events]
       .map(repoCoordinateOfEvent)
       .find((coordinate) => coordinate !== undefined);
     const group = groups.get(repoCoord);
