@@ -43,12 +43,34 @@ export async function verifyNip05Identity(
   const parts = readNip05Address(address);
   if (!parts) return undefined;
   const answer = await lookUp(parts.localPart, parts.domain);
+  const hasAnswer = answer !== undefined && answer.status !== "error";
   return {
     ...parts,
     verified: answer?.status === "found" && answer.pubkey === pubkey,
-    failed: answer === undefined || answer.status === "error",
+    failed: !hasAnswer && !(await isReachable(parts.domain)),
   };
 }
+
+/**
+ * Most git services name nobody, and answer with an error that pages may not even read. That is an answer, too: only one
+ * that can't be reached leaves the question open.
+ */
+async function isReachable(domain: string): Promise<boolean> {
+  const options = { mode: "no-cors", signal: AbortSignal.timeout(LOOKUP_TIMEOUT_MS) } as const;
+  const check = reachability.get(domain) ?? fetch(`https://${domain}/.well-known/nostr.json`, options);
+  reachability.set(domain, check);
+  try {
+    await check;
+    return true;
+  } catch {
+    return false;
+  } finally {
+    reachability.delete(domain);
+  }
+}
+
+/** Running checks, each for all signers of a page. */
+const reachability = new Map<string, Promise<unknown>>();
 
 /** Many signers may be compared with the answer: each name is asked for once. */
 async function lookUp(name: string, domain: string) {
