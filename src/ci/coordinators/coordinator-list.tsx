@@ -6,10 +6,11 @@ import { UserAvatar } from "@/identity/people/user-avatar";
 import { UserName } from "@/identity/people/user-link";
 import { countedText } from "@/lib/number-text";
 import { unique } from "@/lib/sets";
-import { buildUserPath } from "@/links/person-identifier";
+import { buildUserPath, shortNpub } from "@/links/person-identifier";
 import { useRepoContext } from "@/repo/repo-context";
 import { Card } from "@/ui/controls/card";
 import { Skeleton } from "@/ui/controls/skeleton";
+import { ListPart } from "@/ui/list-part";
 import { CiTrustBadge } from "../trust/ci-trust-badge";
 import { type CiTrustResolutionSet, lookupCiTrustResolution } from "../trust/trust-classification";
 import type { RepositoryCiTrust } from "../trust/use-repository-ci-trust";
@@ -136,7 +137,10 @@ function coordinatorRows(
     );
 }
 
-/** Everybody who runs workflows of the repository, or did. */
+const ROW_HEIGHT = 57;
+const ROWS_AT_FIRST = 20;
+
+/** Everybody who runs workflows of the repository, or did. Any number of strangers may offer to. */
 export function CoordinatorList({ runs, ciTrust }: CoordinatorListProps) {
   const coordinators = useKnownCoordinators(ciTrust.coordinatorState);
   if (!coordinators || !runs)
@@ -157,8 +161,18 @@ export function CoordinatorList({ runs, ciTrust }: CoordinatorListProps) {
   return (
     <Card className="shadow-none">
       <ul className="divide-y">
-        {rows.map((row) => (
-          <CoordinatorRow key={row.pubkey} {...row} trust={ciTrust.trust} />
+        {rows.map((row, position) => (
+          <ListPart
+            key={row.pubkey}
+            as="li"
+            wanted={position < ROWS_AT_FIRST}
+            text={shortNpub(row.pubkey)}
+            height={ROW_HEIGHT}
+            rowHeight={ROW_HEIGHT}
+            className="px-4"
+          >
+            {() => <CoordinatorRow {...row} trust={ciTrust.trust} />}
+          </ListPart>
         ))}
       </ul>
     </Card>

@@ -14,6 +14,7 @@ import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
 import { Card } from "@/ui/controls/card";
 import { Skeleton } from "@/ui/controls/skeleton";
+import { ListPart } from "@/ui/list-part";
 import { useRelativeTime } from "@/ui/ticking-time";
 import { CiTrustBadge } from "../trust/ci-trust-badge";
 import { lookupCiTrustResolution } from "../trust/trust-classification";
@@ -38,6 +39,10 @@ interface CoordinatorRepositorySectionProps {
   emptyMessage: string;
 }
 
+const ROW_HEIGHT = 105;
+const ROWS_AT_FIRST = 5;
+
+/** A coordinator may name a thousand repositories, and each is looked into: only those that people come near are. */
 export function CoordinatorRepositorySection({
   coordinatorPubkey,
   title,
@@ -72,14 +77,25 @@ export function CoordinatorRepositorySection({
       {repositories && repositories.length > 0 && (
         <Card className="shadow-none">
           <ul className="divide-y">
-            {repositories.map(({ coordinate, status }) => (
-              <CoordinatorRepositoryRow
+            {repositories.map(({ coordinate, status }, position) => (
+              <ListPart
                 key={coordinate}
-                coordinatorPubkey={coordinatorPubkey}
-                coordinate={coordinate}
-                status={status}
-                isHistorical={isHistorical}
-              />
+                as="li"
+                wanted={position < ROWS_AT_FIRST}
+                text={decodeRepoCoordinate(coordinate)?.identifier ?? coordinate}
+                height={ROW_HEIGHT}
+                rowHeight={ROW_HEIGHT}
+                className="px-4"
+              >
+                {() => (
+                  <CoordinatorRepositoryRow
+                    coordinatorPubkey={coordinatorPubkey}
+                    coordinate={coordinate}
+                    status={status}
+                    isHistorical={isHistorical}
+                  />
+                )}
+              </ListPart>
             ))}
           </ul>
         </Card>
