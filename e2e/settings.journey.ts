@@ -95,4 +95,43 @@ export const journeys: Journeys = {
     await services.getByText("wss://members-only.example").waitFor();
     await expectAccessible(page);
   },
+
+  "somebody who is new to the network begins their lists here, and overwrites nothing of another device":
+    async ({ world, visitor }) => {
+      const newcomer = person("newcomer");
+      const lookup = world.relay("wss://purplepag.es");
+      const listOf = (kind: number) =>
+        lookup.stored.query([{ kinds: [kind], authors: [newcomer.pubkey] }])[0];
+      const page = await visitor({ extension: new ExtensionSigner(newcomer) });
+      await signIn(page);
+      await page.goto("/settings");
+      const outbox = page.getByRole("region", { name: "Outbox Relays" });
+      for (const relay of ["nos.lol", "relay.damus.io"]) {
+        await outbox.getByRole("textbox").fill(relay);
+        await outbox.getByRole("button", { name: "Add" }).click();
+        await outbox.getByText(`wss://${relay}`, { exact: true }).waitFor();
+      }
+      await eventually(() => assert.equal(listOf(10002)?.tags.filter(([name]) => name === "r").length, 2));
+
+      const grasp = page.getByRole("region", { name: "GRASP servers" });
+      await grasp.getByRole("button", { name: "Save defaults as my list" }).click();
+      const saved = await eventually(() => {
+        const list = listOf(10317);
+        assert(list);
+        return list;
+      });
+      await grasp
+        .getByRole("button", { name: /^Remove/ })
+        .first()
+        .click();
+      const created_at = saved.created_at + 10;
+      const tags = [["g", "wss://elsewhere.example"]];
+      for (const relay of ["wss://nos.lol", "wss://relay.damus.io"])
+        world.relay(relay).publish(newcomer.sign({ kind: 10317, created_at, tags }));
+      await grasp.getByRole("button", { name: "Save", exact: true }).click();
+      await page
+        .getByText(/changed after you began editing/)
+        .first()
+        .waitFor();
+    },
 };
