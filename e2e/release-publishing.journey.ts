@@ -197,4 +197,27 @@ export const journeys: Journeys = {
     await page.goto(`${hedgerow}/releases/apps`);
     await page.getByRole("link", { name: "Lantern", exact: true }).waitFor();
   },
+
+  "an application is described anew, and its page stays with it": async ({ world, visitor }) => {
+    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    await signIn(page);
+    await page.goto(`${hedgerow}/releases/apps`);
+    await page.getByRole("link", { name: "Hedgerow", exact: true }).click();
+    await page.getByRole("heading", { name: "Hedgerow", level: 1 }).waitFor();
+    const address = page.url();
+    await page.getByRole("button", { name: "Edit application" }).click();
+    const editor = page.getByRole("dialog", { name: "Edit software application" });
+    await editor.getByRole("textbox", { name: "Summary" }).fill("Now with gates");
+    await editor.getByRole("button", { name: "Save changes" }).click();
+    await notice(page, "Hedgerow has been updated.").waitFor();
+    await page.getByText("Now with gates").waitFor();
+    await page.waitForURL((url) => url.href !== address);
+    await eventually(() =>
+      assert(
+        published(world, APPLICATION, ada.pubkey).some(({ tags }) => tags.join().includes("Now with gates")),
+      ),
+    );
+    await page.reload();
+    await page.getByText("Now with gates").waitFor();
+  },
 };
