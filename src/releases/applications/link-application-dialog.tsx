@@ -1,5 +1,4 @@
-import { Package } from "lucide-react";
-import { useState } from "react";
+import { useId, useState } from "react";
 import { SoftwareApplicationFactory } from "@/events/software/software-event-factories";
 import type { SoftwareApplication } from "@/events/software/software-records";
 import { accounts } from "@/identity/accounts/accounts";
@@ -18,7 +17,6 @@ import {
   AlertDialogHeader,
   AlertDialogTitle,
 } from "@/ui/controls/alert-dialog";
-import { Avatar, AvatarFallback, AvatarImage } from "@/ui/controls/avatar";
 import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
 import {
@@ -29,11 +27,13 @@ import {
   DialogHeader,
   DialogTitle,
 } from "@/ui/controls/dialog";
+import { Label } from "@/ui/controls/label";
 import { RadioGroup, RadioGroupItem } from "@/ui/controls/radio-group";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { toast } from "@/ui/feedback/toast-store";
 import type { SoftwarePublicationPreflight } from "../publishing/publication-preflight";
 import { sharesRepositoryCoordinate } from "./application-form";
+import { ApplicationIcon } from "./application-icon";
 import { repositorySourceLink, sourceCoordinate } from "./application-source";
 import { SubmissionFailure } from "./submission-failure";
 import { useSubmission } from "./use-submission";
@@ -181,25 +181,24 @@ function OpenLinkDialog({
 }
 
 function ApplicationChoice({
-  application: { coordinate, name, appId, icon, repository },
+  application,
   isLinked,
 }: {
   application: SoftwareApplication;
   isLinked: boolean;
 }) {
+  const id = useId();
+  const { coordinate, name, appId, repository } = application;
   const source = sourceCoordinate(repository);
   return (
     <div className="flex items-center gap-3 rounded-md border p-3 has-data-[state=checked]:border-accent">
-      <RadioGroupItem value={coordinate} disabled={isLinked} aria-label={name} />
-      <Avatar className="size-10 rounded-md">
-        {icon && <AvatarImage src={icon} alt="" />}
-        <AvatarFallback className="rounded-md">
-          <Package aria-hidden className="size-5 text-muted" />
-        </AvatarFallback>
-      </Avatar>
+      <RadioGroupItem id={id} value={coordinate} disabled={isLinked} />
+      <ApplicationIcon application={application} size="md" />
       <div className="min-w-0 flex-1 text-sm">
         <p className="flex items-center gap-2">
-          <span className="truncate font-medium">{name}</span>
+          <Label htmlFor={id} className="truncate">
+            {name}
+          </Label>
           {isLinked && <Badge variant="secondary">Linked</Badge>}
         </p>
         <p className="truncate text-muted">{appId}</p>
