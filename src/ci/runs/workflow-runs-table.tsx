@@ -1,6 +1,10 @@
 import { GitBranch, GitPullRequest, Search, Tag, X } from "lucide-react";
 import { useDeferredValue, useMemo, useState } from "react";
-import { coordinatorRelationshipOf } from "@/ci/trust/coordinator-relationships";
+import {
+  type CoordinatorRelationships,
+  coordinatorRelationshipOf,
+} from "@/ci/trust/coordinator-relationships";
+import type { MaintainerRequests } from "@/ci/trust/maintainer-requests";
 import { ciRunRequesterPubkey } from "@/ci/trust/run-trust";
 import type { RepositoryCiTrust } from "@/ci/trust/use-repository-ci-trust";
 import type { RepositoryView } from "@/events/authority/repository-view";
@@ -15,6 +19,7 @@ import { Button } from "@/ui/controls/button";
 import { Input } from "@/ui/controls/input";
 import { ListRowSkeleton } from "@/ui/controls/skeleton";
 import { ListPart } from "@/ui/list-part";
+import { useGrowingCount } from "@/ui/use-growing-count";
 import { CoordinatorScopeSelect } from "./coordinator-scope-select";
 import {
   type CoordinatorAvailability,
@@ -36,7 +41,7 @@ import {
 } from "./run-filters";
 import { namedRef } from "./run-ref";
 import { runRowKeys } from "./run-row-keys";
-import { runsTrustOf } from "./runs-trust";
+import { type RunsTrust, runsTrustOf } from "./runs-trust";
 import { WorkflowRunRow } from "./workflow-run-row";
 
 interface WorkflowRunsTableProps {
@@ -58,12 +63,22 @@ export function WorkflowRunsTable({
   const { repo } = useRepoContext();
   const [filters, setFilters] = useState(NO_FILTERS);
   const [query, setQuery] = useState("");
-  const entries = useMemo(() => runs && runEntries(runs, repo, ciTrust), [runs, repo, ciTrust]);
+  const { relationships, coordinatorState } = ciTrust;
+  const { requests } = ciTrust.trust;
+  const entries = useMemo(
+    () => runs && runEntries(runs, repo, requests, relationships),
+    [runs, repo, requests, relationships],
+  );
   const { accepted, elsewhere, scoped } = useShownRuns(entries, filters, useDeferredValue(query), repo);
   const options = useMemo(
     () => (entries && coordinators ? coordinatorOptions(entries, coordinators) : []),
     [entries, coordinators],
   );
+  const trust = useMemo(
+    () => runsTrustOf(repo, { trust: ciTrust.trust, coordinatorState }),
+    [repo, ciTrust.trust, coordinatorState],
+  );
+  const choice = `${query} ${JSON.stringify(filters)}`;
   const isFiltered = hasRunFilters(filters) || query !== "";
   const canChooseCoordinator =
     options.length > 1 || options.some(({ level }) => level === "unassociated") || filters.scope !== "all";
@@ -115,7 +130,7 @@ export function WorkflowRunsTable({
         {entries === undefined ? (
           SKELETON_ROWS.map((row) => <ListRowSkeleton key={row} />)
         ) : accepted.length > 0 ? (
-          <RunRows entries={accepted} ciTrust={ciTrust} />
+          <RunRows entries={accepted} trust={trust} choice={choice} />
         ) : (
           <p className="px-4 py-12 text-center text-muted">
             {isFiltered
@@ -134,7 +149,7 @@ export function WorkflowRunsTable({
             count={elsewhere.length}
           />
           <div className="overflow-clip rounded-lg border bg-surface">
-            <RunRows entries={elsewhere} ciTrust={ciTrust} />
+            <RunRows entries={elsewhere} trust={trust} choice={choice} />
           </div>
         </div>
       )}
@@ -147,13 +162,14 @@ const SKELETON_ROWS = ["first", "second", "third", "fourth", "fifth"];
 function runEntries(
   runs: readonly CiRunGroup[],
   { confirmedMaintainers }: RepositoryView,
-  { trust, relationships }: RepositoryCiTrust,
+  requests: MaintainerRequests,
+  relationships: CoordinatorRelationships,
 ): readonly RunEntry[] {
   return runs
     .map((run) => ({
       run,
       startedAt: runStartedAt(run),
-      requester: ciRunRequesterPubkey(run, confirmedMaintainers, trust.requests),
+      requester: ciRunRequesterPubkey(run, confirmedMaintainers, requests),
       level: coordinatorRelationshipOf(relationships, run.pubkey).level,
     }))
     .sort((a, b) => b.startedAt - a.startedAt);
@@ -278,20 +294,29 @@ function RunFilterMenus({
 }
 
 const ROW_HEIGHT = 57;
-const ROWS_AT_FIRST = 20;
+const ROWS = { first: 12, step: 30 };
 
 /** Only what people come near is drawn: there may be hundreds. */
-function RunRows({ entries, ciTrust }: { entries: readonly RunEntry[]; ciTrust: RepositoryCiTrust }) {
+function RunRows({
+  entries,
+  trust,
+  choice,
+}: {
+  entries: readonly RunEntry[];
+  trust: RunsTrust;
+  /** What people chose to see: another choice is drawn from its beginning. */
+  choice: unknown;
+}) {
   const { repo, basePath } = useRepoContext();
-  const trust = useMemo(() => runsTrustOf(repo, ciTrust), [repo, ciTrust]);
+  const drawn = useGrowingCount(entries.length, choice, ROWS);
   const keys = runRowKeys(entries.map(({ run }) => run));
   return (
     <ul className="divide-y">
-      {entries.map(({ run, requester }, position) => (
+      {entries.slice(0, drawn).map(({ run, requester }, position) => (
         <ListPart
           key={keys[position]}
           as="li"
-          wanted={position < ROWS_AT_FIRST}
+          wanted={position < ROWS.first}
           text={workflowNameFromPath(run.workflowPath)}
           height={ROW_HEIGHT}
           rowHeight={ROW_HEIGHT}
