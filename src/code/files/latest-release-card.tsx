@@ -25,12 +25,14 @@ export function LatestReleaseCard() {
       </Link>
       <Link
         to={`${basePath}/releases#release-${release.event.id}`}
-        aria-label={`View release ${label}`}
         className="mx-2 my-1.5 block rounded-md px-2 py-1.5 hover:bg-raised active:bg-pressed"
       >
         <span className="flex items-center gap-2">
           <Tag className="size-4 shrink-0 text-open" aria-hidden />
-          <span className="truncate font-mono font-medium">{label}</span>
+          <span className="truncate font-mono font-medium">
+            <span className="sr-only">View release </span>
+            {label}
+          </span>
           {release.channel === "main" ? (
             <Badge className="bg-open-soft text-open">Latest</Badge>
           ) : (
