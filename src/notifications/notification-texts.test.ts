@@ -1,3 +1,4 @@
+import "fake-indexeddb/auto";
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { generateSecretKey } from "nostr-tools/pure";
 import { expect, it } from "vitest";
@@ -68,8 +69,8 @@ it("says what is new in a thread, as far as it is unread and was done by somebod
 });
 
 it("leads to the oldest of what is unread", () => {
-  const [path, rest] = notificationLink(rootId, ["1".repeat(64), "2".repeat(64)]).split("?");
-  expect(path).toBe(notificationLink(rootId, []));
+  const [path, rest] = notificationLink(thread([]), ["1".repeat(64), "2".repeat(64)]).split("?");
+  expect(path).toBe(notificationLink(thread([]), []));
   expect(rest).toBe(`unread=${"1".repeat(15)}%2C${"2".repeat(15)}#${"1".repeat(15)}`);
 });
 

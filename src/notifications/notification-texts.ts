@@ -19,8 +19,9 @@ import { newestEventOf } from "@/lib/newest-first";
 import { formatCompactNumber } from "@/lib/number-text";
 import { unique } from "@/lib/sets";
 import { eventAnchorId, toNevent } from "@/links/event-reference";
+import { privateRelaysOf } from "@/nostr/where-to-ask";
 import { notificationActor } from "./model/notification-events";
-import type { NotificationItem } from "./model/notification-items";
+import type { NotificationItem, ThreadNotification } from "./model/notification-items";
 
 // What a notification says: its title, who did what, and where it leads.
 
@@ -82,8 +83,12 @@ export function notificationActors(events: readonly NostrEvent[]): string[] {
 }
 
 /** Leads to the thread and, within it, to what is unread; the page scrolls to the oldest of that. */
-export function notificationLink(rootId: string, unreadEventIds: readonly string[]): string {
-  const path = `/${toNevent(rootId)}`;
+export function notificationLink(
+  { rootId, events }: ThreadNotification,
+  unreadEventIds: readonly string[],
+): string {
+  const [newest] = events;
+  const path = `/${toNevent(rootId, newest && privateRelaysOf(newest))}`;
   const anchors = unreadEventIds.map(eventAnchorId);
   if (anchors.length === 0) return path;
   return `${path}?${new URLSearchParams({ unread: anchors.join(",") })}#${anchors[0]}`;
@@ -110,9 +115,11 @@ export function activityVerb({ kind }: NostrEvent, nested: boolean): string {
   }
 }
 
+export type NotificationPurpose = "new issue" | "new PR" | "new patch" | "new commits pushed";
+
 export interface NotificationSummary {
   /** Why the thread is here at all. */
-  purpose?: string;
+  purpose?: NotificationPurpose;
   unreadText?: string;
   hasMerge: boolean;
   hasClosed: boolean;
@@ -127,7 +134,7 @@ const STATUS_WORDS: Record<StatusName, string> = {
   draft: "marked as draft",
 };
 
-function purposeOf(events: readonly NostrEvent[]): string | undefined {
+function purposeOf(events: readonly NostrEvent[]): NotificationPurpose | undefined {
   const type = events.map(({ kind }) => TYPE_BY_KIND.get(kind)).find(Boolean);
   if (type) return PURPOSES[type];
   return events.some(({ kind }) => kind === PR_UPDATE_KIND) ? "new commits pushed" : undefined;

@@ -1,7 +1,12 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { groupBy } from "@/lib/group-by";
 import { notificationActor } from "./model/notification-events";
-import { byLatestActivity, type NotificationItem, narrowNotificationItem } from "./model/notification-items";
+import {
+  byLatestActivity,
+  type NotificationItem,
+  narrowNotificationItem,
+  type ThreadNotification,
+} from "./model/notification-items";
 
 // What the inbox shows of all notifications, by the view, the grouping and the page that its address names.
 
@@ -76,7 +81,7 @@ export interface NotificationUserGroup {
 export type NotificationListRow = { key: string } & (
   | { type: "item"; item: NotificationItem }
   | { type: "user"; group: NotificationUserGroup }
-  | ({ type: "activity" } & NotificationActivity)
+  | { type: "activity"; item: ThreadNotification; event: NostrEvent }
 );
 
 function eventsInView(item: NotificationItem, view: NotificationView): readonly NostrEvent[] {

@@ -72,12 +72,14 @@ function talkOfIslands(): Topic[] {
       title: title.replace("%", islandName(number)),
       text: `${text}\n\n*${islandName(number)}, ${seaOf(number)}*`,
       likedBy: i % 13 === 0 ? [someone(i), someone(i + 4)] : [],
+      zaps: [],
       remarks: Array.from({ length: (i * 7) % 4 }, (_, j) => ({
         author: someone(i + j * 3),
         daysAgo: daysAgo * (0.9 - j * 0.1),
         text: replies[(i + j) % replies.length] ?? "",
         depth: 1,
         likedBy: [],
+        zaps: [],
       })),
       steps: isDone
         ? [{ what: i % 5 === 0 ? "closed" : "resolved", author: "grace", daysAgo: daysAgo * 0.5 }]

@@ -25,7 +25,7 @@ import { ciRunEvents, FULL_LOG, FULL_LOG_PATH } from "./ci-runs";
 import { inhabitants } from "./inhabitants";
 import { type RepositoryPlan, repositoryPlans } from "./repositories";
 import { type StoredFile, softwareEvents } from "./software";
-import { likeEvent, topicEvents } from "./topic-events";
+import { likeEvent, topicEvents, zapReceipt } from "./topic-events";
 
 interface SampleRepository {
   plan: RepositoryPlan;
@@ -224,16 +224,25 @@ class Composer {
     if (plan.usesCi)
       this.publish(itemRelays, await ciRunEvents(setting, items, this.world.origin("windrow-logs")));
     this.publish(itemRelays, await softwareEvents(plan.id, setting, this.storeFile));
-    if (!isPrivate) this.addStars(plan, announcements[0], itemRelays);
+    if (!isPrivate) this.addStarsAndZaps(plan, announcements[0], itemRelays);
   }
 
-  private addStars(plan: RepositoryPlan, announcement: NostrEvent | undefined, relays: string[]): void {
+  private addStarsAndZaps(
+    plan: RepositoryPlan,
+    announcement: NostrEvent | undefined,
+    relays: string[],
+  ): void {
     if (!announcement) return;
     const fans = inhabitants.filter((_, i) => (i * 7 + plan.id.length) % 10 < 10 - plan.id.length / 2);
     const stars = fans.map((fan, i) =>
       likeEvent(fan.person.name, announcement, this.now - (i * 17 + 2) * day),
     );
-    this.publish(relays, stars);
+    const zaps = fans
+      .slice(0, 3)
+      .map((fan, i) =>
+        zapReceipt({ sender: fan.person.name, sats: 2100 * (i + 1) }, announcement, this.now - (i + 1) * day),
+      );
+    this.publish(relays, [...stars, ...(plan.lead === "ada" ? zaps : [])]);
   }
 
   /** Repositories that people follow and show first. */

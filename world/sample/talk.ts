@@ -8,6 +8,7 @@ import { fileURLToPath } from "node:url";
 //   @ben 13: A comment                          "@ben 13 src/cli.ts:7: …" stands at a line of the code, or at 7-9
 //   @@hiro 12.5: A reply to the comment above
 //   +ada elif                                   liked what stands above
+//   $ada 2100                                   zapped it, with so many sats
 //   !resolved 12 hiro                           also !closed, !merged, !update (a pull request's new commits)
 //   !labelled 12 ada: bug, search               also !renamed (with the new title), !noted (with a cover note)
 
@@ -19,6 +20,12 @@ export interface Remark {
   depth: number;
   place?: { path: string; line: string };
   likedBy: string[];
+  zaps: Zap[];
+}
+
+export interface Zap {
+  sender: string;
+  sats: number;
 }
 
 export interface Step {
@@ -38,6 +45,7 @@ export interface Topic {
   title: string;
   text: string;
   likedBy: string[];
+  zaps: Zap[];
   remarks: Remark[];
   steps: Step[];
 }
@@ -46,6 +54,7 @@ const topicLine = /^# (issue|pr|patch) ([\d.]+) (\w+)(?: ([\w/-]+))? \[(.*?)\]: 
 const remarkLine = /^(@+)(\w+) ([\d.]+)(?: ([^\s:]+):(\d+(?:-\d+)?))?: (.*)$/;
 const stepLine = /^!(resolved|closed|merged|update|labelled|renamed|noted) ([\d.]+) (\w+)(?:: (.*))?$/;
 const likesLine = /^\+([a-z ]+)$/;
+const zapLine = /^\$([a-z]+) (\d+)$/;
 
 export function readTalk(name: string): Topic[] {
   const talk = readFileSync(fileURLToPath(new URL(`stories/${name}.talk`, import.meta.url)), "utf8");
@@ -65,6 +74,7 @@ export function readTalk(name: string): Topic[] {
         title,
         text: "",
         likedBy: [],
+        zaps: [],
         remarks: [],
         steps: [],
       });
@@ -74,6 +84,7 @@ export function readTalk(name: string): Topic[] {
     const [, depth, author = "", daysAgo, path, place = "", text = ""] = remarkLine.exec(line) ?? [];
     const [, step, stepDaysAgo, actor = "", stepText = ""] = stepLine.exec(line) ?? [];
     const [, likes] = likesLine.exec(line) ?? [];
+    const [, sender, sats] = zapLine.exec(line) ?? [];
     if (depth) {
       topic.remarks.push({
         author,
@@ -82,11 +93,13 @@ export function readTalk(name: string): Topic[] {
         depth: depth.length,
         ...(path && { place: { path, line: place } }),
         likedBy: [],
+        zaps: [],
       });
     } else if (step) {
       const what = step as Step["what"];
       topic.steps.push({ what, author: actor, daysAgo: Number(stepDaysAgo), text: stepText });
     } else if (likes) latest.likedBy.push(...likes.split(" "));
+    else if (sender) latest.zaps.push({ sender, sats: Number(sats) });
     else latest.text += `${line}\n`;
   }
   return topics;

@@ -1,4 +1,5 @@
 import type { NostrEvent } from "nostr-tools/pure";
+import { sampleInvoice } from "../../src/events/discussion/sample-zap";
 import {
   COMMENT_KIND,
   COVER_NOTE_KIND,
@@ -10,11 +11,13 @@ import {
   REACTION_KIND,
   STATUS_CLOSED_KIND,
   STATUS_RESOLVED_KIND,
+  ZAP_RECEIPT_KIND,
+  ZAP_REQUEST_KIND,
 } from "../../src/events/event-kinds";
 import { git } from "../git";
 import { patchMails } from "../patch-mails";
 import { person } from "../people";
-import type { Remark, Step, Topic } from "./talk";
+import type { Remark, Step, Topic, Zap } from "./talk";
 
 export interface Setting {
   /** When the sample's "now" is, in unix seconds. */
@@ -235,6 +238,27 @@ export function likeEvent(name: string, liked: NostrEvent, created_at: number): 
   });
 }
 
+/** What a wallet service publishes once the zap is paid. */
+export function zapReceipt({ sender, sats }: Zap, zapped: NostrEvent, created_at: number): NostrEvent {
+  const identifier = zapped.kind >= 30_000 ? zapped.tags.find((tag) => tag[0] === "d")?.[1] : undefined;
+  const pointers = [
+    ["e", zapped.id],
+    ["p", zapped.pubkey],
+    ...(identifier ? [["a", `${zapped.kind}:${zapped.pubkey}:${identifier}`]] : []),
+  ];
+  const amount = ["amount", String(sats * 1000)];
+  const request = person(sender).sign({
+    kind: ZAP_REQUEST_KIND,
+    created_at,
+    tags: [...pointers, amount, ["relays", "wss://nos.lol"], ["k", String(zapped.kind)]],
+  });
+  return person("lightning server").sign({
+    kind: ZAP_RECEIPT_KIND,
+    created_at,
+    tags: [...pointers, ["bolt11", sampleInvoice(sats * 1000)], ["description", JSON.stringify(request)]],
+  });
+}
+
 /** Everything people published about one topic, its root first. */
 export async function topicEvents(topic: Topic, setting: Setting): Promise<NostrEvent[]> {
   const branch = topic.branch ? await readBranch(setting, topic.branch) : undefined;
@@ -247,13 +271,17 @@ export async function topicEvents(topic: Topic, setting: Setting): Promise<Nostr
   if (!root) throw new Error(`${topic.title}: the branch has no commits`);
   const like = (names: string[], liked: NostrEvent) =>
     names.map((name, i) => likeEvent(name, liked, Math.min(liked.created_at + 3000 * (i + 1), setting.now)));
-  events.push(...like(topic.likedBy, root));
+  const zap = (zaps: Zap[], zapped: NostrEvent) =>
+    zaps.map((each, i) =>
+      zapReceipt(each, zapped, Math.min(zapped.created_at + 2000 * (i + 1), setting.now)),
+    );
+  events.push(...like(topic.likedBy, root), ...zap(topic.zaps, root));
   const thread = [root];
   for (const remark of topic.remarks) {
     const parent = thread[remark.depth - 1] ?? root;
     const event = remarkEvent(remark, root, parent, setting, branch);
     thread.splice(remark.depth, thread.length, event);
-    events.push(event, ...like(remark.likedBy, event));
+    events.push(event, ...like(remark.likedBy, event), ...zap(remark.zaps, event));
   }
   events.push(...topic.steps.map((step) => stepEvent(step, root, setting, branch)));
   return events;

@@ -15,6 +15,9 @@ const directoryPage = new LazyPart(
 );
 const settingsPage = new LazyPart(async () => (await import("@/settings/settings-page")).SettingsPage);
 const outboxPage = new LazyPart(async () => (await import("@/delivery/outbox-page")).OutboxPage);
+const notificationsPage = new LazyPart(
+  async () => (await import("@/notifications/notifications-page")).NotificationsPage,
+);
 const identifierPage = new LazyPart(
   async () => (await import("@/discovery/identifier-router/nip19-page")).Nip19Page,
 );
@@ -66,7 +69,7 @@ const ROUTES = createRoutesFromElements(
     <Route path="/settings" element={<LazyPage part={settingsPage} />} />
     <Route path="/outbox" element={<LazyPage part={outboxPage} />} />
     <Route path="/notifications/diagnostics" element={<PageToCome title="Notification versions" />} />
-    <Route path="/notifications" element={<PageToCome title="Notifications" />} />
+    <Route path="/notifications" element={<LazyPage part={notificationsPage} />} />
     {DOCS_REDIRECTS.map(({ path, ...redirect }) => (
       <Route key={path} path={path} element={<DocsMovedPage {...redirect} />} />
     ))}

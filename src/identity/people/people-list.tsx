@@ -35,11 +35,17 @@ export function ActorList({ pubkeys }: { pubkeys: readonly string[] }) {
           <UserLink pubkey={pubkey} variant="inline" noLink />
         </Fragment>
       ))}
-      {pictured.length > 0 && " and "}
-      {pictured.map((pubkey) => (
-        <UserAvatar key={pubkey} pubkey={pubkey} size="xs" noHoverCard />
-      ))}
-      {others > 0 && ` +${others}`}
+      {pictured.length > 0 && (
+        <span className="whitespace-nowrap">
+          {" and "}
+          {pictured.map((pubkey) => (
+            <span key={pubkey} className="mr-0.5 inline-flex align-middle">
+              <UserAvatar pubkey={pubkey} size="xs" noHoverCard />
+            </span>
+          ))}
+          {others > 0 && ` +${others}`}
+        </span>
+      )}
     </>
   );
 }

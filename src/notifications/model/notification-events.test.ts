@@ -33,6 +33,17 @@ it.each<[string, NostrEvent, string | undefined]>([
   ["the first patch of a series", patch, patch.id],
   ["a later patch", thirdPatch, patch.id],
   ["a push to a pull request", sampleEvent({ kind: 1619, tags: [["E", issue.id]] }), issue.id],
+  [
+    "a comment on a text that is no id",
+    sampleEvent({
+      kind: 1111,
+      tags: [
+        ["K", "1621"],
+        ["E", "x"],
+      ],
+    }),
+    undefined,
+  ],
   ["a push to nothing", sampleEvent({ kind: 1619 }), undefined],
   ["a status", sampleEvent({ kind: 1632, tags: [["e", thirdPatch.id, "", "root"]] }), patch.id],
   ["a reply to what nobody knows", sampleEvent({ kind: 1622, tags: [["e", unknownId]] }), unknownId],

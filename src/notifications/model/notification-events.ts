@@ -17,6 +17,7 @@ import {
 } from "@/events/event-kinds";
 import { tagValue } from "@/events/tag-values";
 import { getNip10Root, getReplyParentId } from "@/events/threads/reply-tree";
+import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
 
 // Which events tell somebody of something, who did it, and to which thread it belongs.
 
@@ -98,7 +99,7 @@ export function zappedKind(receipt: NostrEvent): string | undefined {
   return (request && tagValue(request, "k")) ?? tagValue(receipt, "k");
 }
 
-function zapThreadKey(receipt: NostrEvent, lookUp: EventLookUp): string | undefined {
+function zappedThread(receipt: NostrEvent, lookUp: EventLookUp): string | undefined {
   const zapped = tagValue(receipt, "e");
   if (!zapped || tagValue(receipt, "a") !== undefined) return undefined;
   const kind = zappedKind(receipt);
@@ -106,8 +107,7 @@ function zapThreadKey(receipt: NostrEvent, lookUp: EventLookUp): string | undefi
   return kind === String(COMMENT_KIND) ? resolveThreadRoot(zapped, lookUp) : undefined;
 }
 
-/** The id of the issue, pull request or first patch whose thread the event belongs to; none for what has no thread. */
-export function notificationThreadKey(event: NostrEvent, lookUp: EventLookUp): string | undefined {
+function threadRootOf(event: NostrEvent, lookUp: EventLookUp): string | undefined {
   const rootOf = (id: string | undefined) => (id ? resolveThreadRoot(id, lookUp) : undefined);
   switch (event.kind) {
     case ISSUE_KIND:
@@ -120,8 +120,14 @@ export function notificationThreadKey(event: NostrEvent, lookUp: EventLookUp): s
     case PR_UPDATE_KIND:
       return rootOf(tagValue(event, "E"));
     case ZAP_RECEIPT_KIND:
-      return zapThreadKey(event, lookUp);
+      return zappedThread(event, lookUp);
     default:
       return rootOf(getNip10Root(event));
   }
+}
+
+/** The id of the issue, pull request or first patch whose thread the event belongs to; none for what has no thread. */
+export function notificationThreadKey(event: NostrEvent, lookUp: EventLookUp): string | undefined {
+  const root = threadRootOf(event, lookUp);
+  return root && LOWER_HEX64_PATTERN.test(root) ? root : undefined; // tags may hold any text
 }

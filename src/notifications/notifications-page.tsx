@@ -1,0 +1,182 @@
+import { Bell, LoaderCircle } from "lucide-react";
+import { useEffect, useMemo } from "react";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { Button } from "@/ui/controls/button";
+import { ListRowSkeleton } from "@/ui/controls/skeleton";
+import { PageHead } from "@/ui/page-head";
+import { unreadVisibleEventIds } from "./model/notification-items";
+import { NotificationActivityRow } from "./notification-activity-row";
+import { NotificationGroupRow } from "./notification-group-row";
+import { NotificationPagination } from "./notification-pagination";
+import { NotificationRow } from "./notification-rows";
+import {
+  BulkActions,
+  NotificationGroupingSwitch,
+  NotificationSelects,
+  NotificationTabs,
+  VIEW_ICONS,
+} from "./notification-toolbar";
+import {
+  NOTIFICATIONS_PAGE_SIZE,
+  type NotificationListRow,
+  type NotificationView,
+  notificationPageCount,
+  notificationRows,
+} from "./notification-views";
+import { type NotificationActions, useNotifications } from "./read-state/use-notifications";
+import { useNotificationQuery } from "./use-notification-query";
+
+export function NotificationsPage() {
+  const pubkey = useActivePubkey();
+  if (pubkey !== undefined) return <NotificationInbox key={pubkey} />;
+  return (
+    <div className="flex min-h-[50dvh] flex-col items-center justify-center gap-3 px-4 text-center text-muted">
+      <PageHead title="Notifications" description="Your notification inbox" />
+      <Bell aria-hidden className="size-8" />
+      <h1>Sign in to see your notifications</h1>
+    </div>
+  );
+}
+
+const EMPTY_TEXTS: Record<NotificationView, string> = {
+  inbox: "Your inbox is empty. Notifications appear when someone interacts with your repositories.",
+  unread: "You have no unread notifications.",
+  archived: "No archived notifications.",
+  all: "No notifications yet.",
+};
+
+function NotificationInbox() {
+  const { items, unreadCount, discoveryLoading, actions, history } = useNotifications();
+  const [{ view, group, page }, changeQuery] = useNotificationQuery();
+  const rows = useMemo(() => items && notificationRows(items, { view, group }), [items, view, group]);
+  const pageCount = notificationPageCount(rows ?? []);
+  const shownPage = Math.min(page, pageCount);
+  const isLoading = discoveryLoading || history.loading;
+
+  useEffect(() => {
+    // While notifications still come in, there may yet be as many pages as the address says.
+    if (rows && !isLoading && page > pageCount) changeQuery({ page: pageCount }, { replace: true });
+  }, [rows, isLoading, page, pageCount, changeQuery]);
+
+  const isForNow = view === "inbox" || view === "unread";
+  const allUnreadIds = () => (items ?? []).flatMap(unreadVisibleEventIds);
+  const choices = {
+    view,
+    group,
+    unreadCount,
+    onView: (chosen: typeof view) => changeQuery({ view: chosen, page: 1 }),
+    onGroup: (chosen: typeof group) => changeQuery({ group: chosen, page: 1 }),
+  };
+
+  return (
+    <div className="mx-auto w-full max-w-5xl space-y-3 px-4 py-6">
+      <PageHead
+        title={unreadCount > 0 ? `(${unreadCount}) Notifications` : "Notifications"}
+        description="Your notification inbox"
+      />
+      <div className="flex min-h-8 items-center gap-3">
+        <h1 className="text-xl font-semibold">Notifications</h1>
+        <span role="status" className="flex items-center gap-1.5 text-sm text-muted">
+          {discoveryLoading && (
+            <>
+              <LoaderCircle aria-hidden className="size-4 animate-spin" />
+              Loading…
+            </>
+          )}
+        </span>
+      </div>
+      <NotificationTabs {...choices} />
+      <div className="flex flex-wrap items-center gap-3">
+        <NotificationSelects {...choices} />
+        <NotificationGroupingSwitch {...choices} />
+        {isForNow && rows && rows.length > 0 && (
+          <BulkActions
+            onReadAll={() =>
+              view === "unread" ? actions.markEventsAsRead(allUnreadIds()) : actions.markAllAsRead()
+            }
+            onArchiveAll={() =>
+              view === "unread" ? actions.markEventsAsArchived(allUnreadIds()) : actions.markAllAsArchived()
+            }
+          />
+        )}
+      </div>
+      <NotificationList
+        rows={rows?.slice((shownPage - 1) * NOTIFICATIONS_PAGE_SIZE, shownPage * NOTIFICATIONS_PAGE_SIZE)}
+        {...{ isLoading, view, actions }}
+      />
+      {history.loading ? (
+        <p role="status" className="flex items-center justify-center gap-2 text-sm text-muted">
+          <LoaderCircle aria-hidden className="size-4 animate-spin" />
+          Loading older notifications…
+        </p>
+      ) : (
+        history.hasMore &&
+        !(isForNow && history.reachedArchive) && (
+          <div className="flex justify-center">
+            <Button variant="outline" onClick={history.loadMore}>
+              Load more
+            </Button>
+          </div>
+        )
+      )}
+      {pageCount > 1 && (
+        <NotificationPagination
+          page={shownPage}
+          pageCount={pageCount}
+          onPage={(chosen) => changeQuery({ page: chosen })}
+        />
+      )}
+    </div>
+  );
+}
+
+interface ListProps {
+  /** Those of the page; undefined until they are known. */
+  rows: readonly NotificationListRow[] | undefined;
+  isLoading: boolean;
+  view: NotificationView;
+  actions: NotificationActions;
+}
+
+function NotificationList({ rows, isLoading, view, actions }: ListProps) {
+  const Icon = VIEW_ICONS[view];
+  return (
+    <div className="overflow-clip rounded-lg border bg-surface">
+      {!rows || (rows.length === 0 && isLoading) ? (
+        <>
+          <ListRowSkeleton />
+          <ListRowSkeleton />
+        </>
+      ) : rows.length === 0 ? (
+        <div className="flex flex-col items-center gap-3 px-4 py-14 text-center text-muted">
+          <Icon aria-hidden className="size-8" />
+          <p>{EMPTY_TEXTS[view]}</p>
+        </div>
+      ) : (
+        <ul aria-label="Notifications">
+          {rows.map((row) => (
+            <li key={row.key} className="border-b last:border-b-0">
+              <NotificationListEntry {...{ row, view, actions }} />
+            </li>
+          ))}
+        </ul>
+      )}
+    </div>
+  );
+}
+
+function NotificationListEntry({
+  row,
+  view,
+  actions,
+}: Pick<ListProps, "view" | "actions"> & { row: NotificationListRow }) {
+  const common = { actions, currentView: view };
+  switch (row.type) {
+    case "item":
+      return <NotificationRow item={row.item} eventScoped={view !== "all"} {...common} />;
+    case "user":
+      return <NotificationGroupRow group={row.group} {...common} />;
+    case "activity":
+      return <NotificationActivityRow item={row.item} event={row.event} {...common} />;
+  }
+}
