@@ -24,6 +24,7 @@ import {
   notificationRows,
 } from "./notification-views";
 import { type NotificationActions, useNotifications } from "./read-state/use-notifications";
+import { SyncPausedAlert } from "./sync-paused-alert";
 import { useNotificationQuery } from "./use-notification-query";
 
 export function NotificationsPage() {
@@ -46,7 +47,7 @@ const EMPTY_TEXTS: Record<NotificationView, string> = {
 };
 
 function NotificationInbox() {
-  const { items, unreadCount, discoveryLoading, actions, history } = useNotifications();
+  const { items, unreadCount, discoveryLoading, actions, history, sync, retrySync } = useNotifications();
   const [{ view, group, page }, changeQuery] = useNotificationQuery();
   const rows = useMemo(() => items && notificationRows(items, { view, group }), [items, view, group]);
   const pageCount = notificationPageCount(rows ?? []);
@@ -86,6 +87,7 @@ function NotificationInbox() {
         </span>
       </div>
       <NotificationTabs {...choices} />
+      {sync?.status === "paused" && <SyncPausedAlert sync={sync} onRetry={retrySync} />}
       <div className="flex flex-wrap items-center gap-3">
         <NotificationSelects {...choices} />
         <NotificationGroupingSwitch {...choices} />

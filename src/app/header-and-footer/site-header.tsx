@@ -5,6 +5,7 @@ import { accounts } from "@/identity/accounts/accounts";
 import { Button } from "@/ui/controls/button";
 import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
 import { AccountMenu } from "./account-menu";
+import { HeaderBell } from "./header-bell";
 import { HeaderSearch, MobileHeaderSearch } from "./header-search";
 import { NewRepositoryButton } from "./new-repository-button";
 
@@ -19,7 +20,10 @@ export function SiteHeader() {
         <HeaderSearch />
         <MobileHeaderSearch />
         {signedIn ? (
-          <NewRepositoryButton />
+          <>
+            <HeaderBell />
+            <NewRepositoryButton />
+          </>
         ) : (
           <Tooltip>
             <TooltipTrigger asChild>
