@@ -1,0 +1,105 @@
+import assert from "node:assert/strict";
+import type { Page } from "playwright-core";
+import { DEFAULT_EXTRA_RELAYS } from "../src/device/built-in-services";
+import { person } from "../world/people";
+import type { World } from "../world/world";
+import { ExtensionSigner } from "./extension-signer";
+import { eventually, type Fixture, type Journeys } from "./journey";
+import { signIn } from "./sign-in";
+
+const [ada, ben] = [person("ada"), person("ben")];
+const subjects = ["The gate squeaks", "The pump drips", "The lamp flickers", "The roof leaks"];
+
+/** Somebody reports to Ada what is wrong. */
+function report(world: World): void {
+  for (const subject of subjects) {
+    const issue = ben.sign({
+      kind: 1621,
+      tags: [
+        ["p", ada.pubkey],
+        ["subject", subject],
+      ],
+    });
+    for (const url of DEFAULT_EXTRA_RELAYS.slice(0, 2)) world.relay(url).publish(issue);
+  }
+}
+
+async function openInbox(visitor: Fixture["visitor"]): Promise<Page> {
+  const page = await visitor({ extension: new ExtensionSigner(ada) });
+  await signIn(page);
+  await page.goto("/notifications");
+  for (const subject of subjects) await rowOf(page, subject).waitFor();
+  return page;
+}
+
+const rowOf = (page: Page, subject: string) =>
+  page.getByRole("list", { name: "Notifications" }).getByRole("listitem").filter({ hasText: subject });
+
+async function press(page: Page, subject: string, button: string): Promise<void> {
+  await rowOf(page, subject).hover();
+  await rowOf(page, subject).getByRole("button", { name: button, exact: true }).click();
+}
+
+const markedAsRead = (page: Page, subject: string) =>
+  rowOf(page, subject)
+    .getByRole("button", { name: "Mark as unread", exact: true })
+    .waitFor({ state: "attached" });
+
+export const journeys: Journeys = {
+  "what is read in one window is read in all, and published once": async ({ world, visitor }) => {
+    report(world);
+    const page = await openInbox(visitor);
+    const other = await page.context().newPage();
+    await other.goto("/notifications");
+    const [first = "", second = "", third = ""] = subjects;
+    for (const subject of [first, second, third]) await rowOf(other, subject).waitFor();
+    const begun = Date.now();
+    for (const subject of [first, second, third]) await press(page, subject, "Mark as read");
+    const most = 1 + Math.floor((Date.now() - begun) / 5000); // where many journeys run, a click may take seconds
+    for (const subject of [first, second, third]) await markedAsRead(other, subject);
+    const versions = () =>
+      DEFAULT_EXTRA_RELAYS.map(
+        (url) =>
+          new Set(
+            world.relay(url).frames.flatMap(({ from, text }) => {
+              const [verb, event] = JSON.parse(text);
+              const isVersion =
+                verb === "EVENT" && from === "client" && text.includes('"git-notifications-state"');
+              return isVersion ? event.id : [];
+            }),
+          ).size,
+      );
+    await eventually(() => assert(versions().every((count) => count > 0)));
+    await new Promise((resolve) => setTimeout(resolve, 7000)); // by then the other window would have published, too
+    assert(
+      versions().every((count) => count <= most),
+      `${versions()}`,
+    );
+  },
+
+  "what is archived without a connection is archived on all devices once there is one": async ({
+    world,
+    visitor,
+  }) => {
+    report(world);
+    const [gate = "", pump = "", lamp = "", roof = ""] = subjects;
+    const phone = await openInbox(visitor);
+    const desktop = await openInbox(visitor);
+    const relays = DEFAULT_EXTRA_RELAYS.map((url) => world.relay(url));
+    for (const relay of relays) relay.down = true;
+    await press(phone, gate, "Archive");
+    await press(phone, pump, "Archive");
+    await rowOf(phone, pump).waitFor({ state: "detached" });
+    const alert = phone.getByRole("alert").filter({ hasText: "Cross-device notification state is paused" });
+    await alert.waitFor();
+    await press(desktop, lamp, "Mark as read");
+    for (const relay of relays) relay.down = false;
+    await alert.getByRole("button", { name: "Retry sync" }).click();
+    for (const page of [phone, desktop]) {
+      await markedAsRead(page, lamp);
+      for (const subject of [gate, pump]) await rowOf(page, subject).waitFor({ state: "detached" });
+      await rowOf(page, roof).waitFor();
+    }
+    await alert.waitFor({ state: "detached" });
+  },
+};
