@@ -5,6 +5,7 @@ import { ContinueWhereYouLeftOff } from "./continue-where-you-left-off";
 import { FollowedRepositoriesPanel } from "./followed-repositories-panel";
 import { HomePageHead } from "./home-page-head";
 import { MyRepositoriesPanel } from "./my-repositories-panel";
+import { NotificationsCard } from "./notifications-card";
 import { AccessiblePrivateRepositoriesPanel } from "./private-repositories-panel";
 
 /** What matters to whoever is signed in: what happened, and the way back to their repositories. */
@@ -29,6 +30,7 @@ export function HomeDashboard() {
         </div>
       </aside>
       <div className="flex min-w-0 flex-col gap-8">
+        <NotificationsCard />
         <ContinueWhereYouLeftOff pubkey={pubkey} />
       </div>
     </div>
