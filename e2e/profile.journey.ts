@@ -112,4 +112,17 @@ export const journeys: Journeys = {
     await page.getByRole("link", { name: "Activity" }).click();
     await page.getByText("No recent git activity found.").waitFor();
   },
+
+  "while no relay answers, nothing is said to be missing from a profile": async ({ world, visitor }) => {
+    for (const relay of world.relays) relay.down = true;
+    const page = await visitor();
+    await page.goto(`/${grace.npub}?tab=followed`);
+    await page.getByText("None of the relays that know this person answered").waitFor();
+    for (const relay of world.relays) relay.down = false;
+    await eventually(async () => {
+      const retry = page.getByRole("main").getByRole("button", { name: "Retry now" });
+      if (await retry.isVisible()) await retry.click();
+      assert(await page.getByRole("main").getByRole("link", { name: "thicket" }).isVisible());
+    });
+  },
 };

@@ -32,7 +32,7 @@ function useList(
   pubkey: string | undefined,
   entriesOf: (list: NostrEvent) => string[],
 ): readonly string[] | undefined {
-  const isRead = useUserDataLoader(pubkey);
+  const isRead = useUserDataLoader(pubkey) === "read";
   const list = useReplaceableEvent(kind, pubkey);
   const entries = useMemo(() => list && entriesOf(list), [list, entriesOf]);
   return entries ?? (isRead ? NOTHING : undefined);
@@ -59,7 +59,7 @@ export function useFollowedRepositories(pubkey: string | undefined): readonly Re
 }
 
 export function useStarredRepositories(pubkey: string | undefined): readonly RepositoryView[] | undefined {
-  const isRead = useUserDataLoader(pubkey);
+  const isRead = useUserDataLoader(pubkey) === "read";
   const reactions = use$(
     () => (pubkey === undefined ? undefined : eventStore.timeline(starredRepositoriesFilter(pubkey))),
     [pubkey],

@@ -1,5 +1,16 @@
 import { use$ } from "applesauce-react/hooks/use-$";
-import { combineLatest, distinctUntilChanged, map, type Observable, of, switchMap } from "rxjs";
+import {
+  combineLatest,
+  concat,
+  distinctUntilChanged,
+  filter,
+  map,
+  type Observable,
+  of,
+  Subject,
+  startWith,
+  switchMap,
+} from "rxjs";
 import { gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
 import {
   CI_COORDINATOR_ADVERTISEMENT_KIND,
@@ -18,7 +29,7 @@ import { sameStringList } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { watchOutboxRelays } from "@/nostr/loaders/find-mailboxes";
 import { relayPool } from "@/nostr/relay-pool";
-import { settledEventQuery } from "@/nostr/subscriptions/relay-settlement";
+import { loadCachedEvents, queryRelaySettlement } from "@/nostr/subscriptions/relay-settlement";
 import { getSharedQuery } from "@/nostr/subscriptions/shared-query";
 
 const PROFILE_KINDS = [
@@ -38,35 +49,50 @@ export const starredRepositoriesFilter = (pubkey: string) => ({
   "#k": [String(REPO_ANNOUNCEMENT_KIND)],
 });
 
-const queries = new Map<string, Observable<boolean>>();
+/** "unread" when no relay could tell anything: then nobody knows what is missing. */
+export type UserDataState = "loading" | "read" | "unread";
 
-/** Brings what somebody tells about themselves into the event store. True once device and relays have told it all. */
-function readUserData(pubkey: string): Observable<boolean> {
-  const ask = (relays: readonly string[]) =>
-    relays.length === 0
-      ? of(true)
-      : settledEventQuery(
-          relayPool,
-          relays,
-          [{ kinds: PROFILE_KINDS, authors: [pubkey] }, starredRepositoriesFilter(pubkey)],
-          eventStore,
-        );
+const queries = new Map<string, Observable<UserDataState>>();
+const retries$ = new Subject<string>();
+
+/** Brings what somebody tells about themselves into the event store, from the device and then from relays. */
+function readUserData(pubkey: string): Observable<UserDataState> {
   const wellKnown = normalizeRelayUrlList([...gitIndexRelaysSetting.value, ...lookupRelaysSetting.value]);
   const outboxes$ = watchOutboxRelays(eventStore, pubkey).pipe(
     map((outboxes = []) => outboxes.filter((relay) => !wellKnown.includes(relay))),
     distinctUntilChanged(sameStringList),
   );
-  return combineLatest([ask(wellKnown), outboxes$.pipe(switchMap(ask))]).pipe(
-    map((answers) => answers.every(Boolean)),
+  const filters = [{ kinds: PROFILE_KINDS, authors: [pubkey] }, starredRepositoriesFilter(pubkey)];
+  const ask = (relays: readonly string[]) => queryRelaySettlement(relayPool, relays, filters, eventStore);
+  return combineLatest([
+    concat(of(false), loadCachedEvents(filters, eventStore), of(true)),
+    ask(wellKnown),
+    outboxes$.pipe(switchMap(ask)),
+  ]).pipe(
+    map(([isDeviceRead, ...answers]) => {
+      if (!isDeviceRead || !answers.every(({ settled }) => settled)) return "loading";
+      const hasAnswer = answers.some(({ relayCount, failedRelayCount }) => failedRelayCount < relayCount);
+      return hasAnswer ? "read" : "unread";
+    }),
     distinctUntilChanged(),
   );
 }
 
 /** Whether all that somebody tells about themselves has been read: what is missing then doesn't exist. */
-export function useUserDataLoader(pubkey: string | undefined): boolean {
-  const isRead = use$(
-    () => (pubkey === undefined ? undefined : getSharedQuery(queries, pubkey, () => readUserData(pubkey))),
-    [pubkey],
-  );
-  return isRead ?? false;
+export function useUserDataLoader(pubkey: string | undefined): UserDataState {
+  const state = use$(() => {
+    if (pubkey === undefined) return undefined;
+    const read = () =>
+      retries$.pipe(
+        filter((retried) => retried === pubkey),
+        startWith(pubkey),
+        switchMap(readUserData),
+      );
+    return getSharedQuery(queries, pubkey, read);
+  }, [pubkey]);
+  return state ?? "loading";
+}
+
+export function retryUserData(pubkey: string): void {
+  retries$.next(pubkey);
 }

@@ -10,6 +10,7 @@ import { usePrefetchProfile, useProfile } from "@/identity/people/use-profile";
 import { formatCount } from "@/lib/number-text";
 import { useRepositoriesByAuthor } from "@/repo/lists/use-repository-lists";
 import { Button } from "@/ui/controls/button";
+import { RetryButton } from "@/ui/feedback/retry-controls";
 import { PageHead } from "@/ui/page-head";
 import { ActivityFeed } from "../activity/activity-feed";
 import { useUserGitActivity } from "../activity/use-user-git-activity";
@@ -31,13 +32,13 @@ import {
   RepositoryCardSkeleton,
   ROWS_BOX,
 } from "./repository-cards";
-import { useUserDataLoader } from "./use-user-data-loader";
+import { retryUserData, useUserDataLoader } from "./use-user-data-loader";
 
 /** Somebody as those know them who work with them: what they keep, what they did, and what they follow. */
 export function UserProfilePage({ pubkey }: { pubkey: string }) {
   usePrefetchProfile(pubkey);
   usePrefetchNip05Identities([pubkey]);
-  const isRead = useUserDataLoader(pubkey);
+  const dataState = useUserDataLoader(pubkey);
   const profile = useProfile(pubkey);
   const coordinator = useCoordinatorAdvertisement(pubkey);
   const provider = useProviderAdvertisement(pubkey);
@@ -59,17 +60,17 @@ export function UserProfilePage({ pubkey }: { pubkey: string }) {
         pubkey={pubkey}
         name={name}
         profile={profile}
-        isLoading={!profile && !isRead}
+        isLoading={!profile && dataState === "loading"}
         isCiProvider={provider !== undefined}
       />
-      <ProfileTabs pubkey={pubkey} />
+      <ProfileTabs pubkey={pubkey} isUnread={dataState === "unread"} />
     </div>
   );
 }
 
 const NO_PINS: readonly string[] = [];
 
-function ProfileTabs({ pubkey }: { pubkey: string }) {
+function ProfileTabs({ pubkey, isUnread }: { pubkey: string; isUnread: boolean }) {
   const [params] = useSearchParams();
   const active = params.get("tab") ?? "overview";
   const isOwnProfile = useActivePubkey() === pubkey;
@@ -120,6 +121,15 @@ function ProfileTabs({ pubkey }: { pubkey: string }) {
     ),
     "git-follows": () => <FollowedAuthors pubkeys={gitAuthors} />,
   };
+  const neededLists: Record<string, unknown> = {
+    overview: pinned,
+    activity,
+    repositories: pinned,
+    followed,
+    starred,
+    "git-follows": gitAuthors,
+  };
+  const showBody = Object.hasOwn(bodies, active) ? bodies[active] : undefined;
   return (
     <>
       <ProfileTabBar
@@ -131,8 +141,17 @@ function ProfileTabs({ pubkey }: { pubkey: string }) {
           "git-follows": gitAuthors?.length,
         }}
       />
-      {Object.hasOwn(bodies, active) && bodies[active]?.()}
+      {showBody && (isUnread && !neededLists[active] ? <UnreadProfile pubkey={pubkey} /> : showBody())}
     </>
+  );
+}
+
+function UnreadProfile({ pubkey }: { pubkey: string }) {
+  return (
+    <div role="alert" className="flex flex-col items-center gap-3 rounded-lg border border-dashed px-4 py-14">
+      <p className="font-medium">None of the relays that know this person answered</p>
+      <RetryButton onRetry={() => retryUserData(pubkey)} />
+    </div>
   );
 }
 

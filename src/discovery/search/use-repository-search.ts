@@ -1,6 +1,6 @@
 import { use$ } from "applesauce-react/hooks/use-$";
 import { useCallback, useDeferredValue, useEffect, useMemo, useState } from "react";
-import { BehaviorSubject, filter, Subject, switchMap, take } from "rxjs";
+import { BehaviorSubject, filter, map, Subject, switchMap, take } from "rxjs";
 import { gitIndexRelaysSetting } from "@/device/settings";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { privateGitRelayListState } from "@/git/access/private-relay-session";
@@ -53,7 +53,7 @@ export function useRepositorySearch(input: RepositorySearchInput): RepositorySea
   const { asked, relayOverride } = input;
   const typed = useDeferredValue(input.typed).trim();
   const namecoin = useNamecoinQuery(asked);
-  const { answer, nextPage$ } = useRelayAnswer(input, namecoin);
+  const { answer, relayStatuses, profileRelayStatuses, nextPage$ } = useRelayAnswer(input, namecoin);
 
   const announcements = use$(knownAnnouncements$);
   const profiles = use$(knownProfiles$);
@@ -99,8 +99,8 @@ export function useRepositorySearch(input: RepositorySearchInput): RepositorySea
     hasMoreAtHand,
     loadMore,
     matchedUserPubkeys: typed === "" ? NOBODY : people,
-    relayStatuses: answer?.relayStatuses ?? NO_STATUSES,
-    profileRelayStatuses: answer?.profileRelayStatuses ?? NO_STATUSES,
+    relayStatuses,
+    profileRelayStatuses,
     namecoin,
   };
 }
@@ -122,8 +122,9 @@ function useRelayAnswer(
   const sought = peopleSoughtBy(asked, namecoin);
   const [nextPage$] = useState(() => new Subject<void>());
 
-  const answer: RelayAnswer | undefined = use$(() => {
-    if (asked === "") return createListingRun({ relays, privateRelays, nextPage$ });
+  const latest = use$(() => {
+    const ofQuery = map((answer: RelayAnswer) => ({ query: asked, answer }));
+    if (asked === "") return createListingRun({ relays, privateRelays, nextPage$ }).pipe(ofQuery);
     return knownProfiles$.pipe(
       take(1),
       switchMap((profiles) => {
@@ -131,9 +132,16 @@ function useRelayAnswer(
         const people = { query: asked, sought, known, gitAuthors, contacts };
         return createQueryRun({ ...people, relays, privateRelays, searchRelays, privateServices, nextPage$ });
       }),
+      ofQuery,
     );
   }, [asked, relays.join(" "), privateRelays.join(" "), JSON.stringify(sought), attempt]);
-  return { answer, nextPage$ };
+  return {
+    // For a moment the last query's answer is all there is: it must not count as this one's.
+    answer: latest?.query === asked ? latest.answer : undefined,
+    relayStatuses: latest?.answer.relayStatuses ?? NO_STATUSES,
+    profileRelayStatuses: latest?.answer.profileRelayStatuses ?? NO_STATUSES,
+    nextPage$,
+  };
 }
 
 function peopleSoughtBy(query: string, namecoin: NamecoinQueryState): PeopleSought {
