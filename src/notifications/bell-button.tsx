@@ -24,12 +24,12 @@ export function BellButton({ unreadCount, loading }: BellButtonProps) {
         <Button variant={isHere ? "secondary" : "ghost"} size="icon" asChild>
           <Link
             to="/notifications"
-            aria-label={loading ? "Notifications, loading activity" : "Notifications"}
             aria-busy={loading || undefined}
             aria-current={isHere ? "page" : undefined}
             className="relative"
           >
             <Bell aria-hidden />
+            <span className="sr-only">{loading ? "Notifications, loading activity" : "Notifications"}</span>
             {loading && (
               <LoaderCircle
                 aria-hidden
