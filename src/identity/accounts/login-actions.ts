@@ -64,7 +64,7 @@ export function createNostrConnectSigner(
 }
 
 /** Who is told that they are signed in may leave the page at once. Some browsers never finish what they store. */
-const LONGEST_SAVING_MS = 3_000;
+const LONGEST_SAVING_MS = 8_000;
 
 export function createLoginActions(manager: AccountManager, restored: Promise<void>): LoginActions {
   /** The saved accounts come first, or somebody already known would be added a second time. */
