@@ -55,8 +55,8 @@ export const journeys: Journeys = {
     for (const subject of [first, second, third]) await rowOf(other, subject).waitFor();
     const begun = Date.now();
     for (const subject of [first, second, third]) await press(page, subject, "Mark as read");
-    const most = 1 + Math.floor((Date.now() - begun) / 5000); // where many journeys run, a click may take seconds
     for (const subject of [first, second, third]) await markedAsRead(other, subject);
+    const most = 1 + Math.floor((Date.now() - begun) / 5000); // where many journeys run, a click may take seconds
     const versions = () =>
       DEFAULT_EXTRA_RELAYS.map(
         (url) =>
