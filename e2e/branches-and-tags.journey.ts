@@ -1,7 +1,7 @@
-import assert from "node:assert/strict";
 import { git } from "../world/git";
 import { person } from "../world/people";
 import { expectAccessible } from "./accessibility";
+import assert from "./assert";
 import { eventually, type Journeys } from "./journey";
 
 const thicket = `${person("hiro").npub}/thicket`;

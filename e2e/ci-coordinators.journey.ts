@@ -1,8 +1,8 @@
-import assert from "node:assert/strict";
 import type { Page } from "playwright-core";
 import { ciCoordinator } from "../world/ci-coordinator";
 import { person } from "../world/people";
 import { expectAccessible } from "./accessibility";
+import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
 import { type Journeys, notice } from "./journey";
 import { storedText, watchRequests } from "./secrecy";

@@ -1,9 +1,9 @@
-import assert from "node:assert/strict";
 import type { Page } from "playwright-core";
 import { ciCoordinator, ciProvider } from "../world/ci-coordinator";
 import { type Person, person } from "../world/people";
 import { FULL_LOG_PATH } from "../world/sample/ci-runs";
 import type { World } from "../world/world";
+import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
 import { eventually, type Journeys, notice } from "./journey";
 import { signIn } from "./sign-in";

@@ -1,4 +1,3 @@
-import assert from "node:assert/strict";
 import { mkdtemp, readFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -7,6 +6,7 @@ import { git } from "../world/git";
 import type { GraspServer } from "../world/grasp-server";
 import { person } from "../world/people";
 import { expectAccessible } from "./accessibility";
+import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
 import type { Journeys } from "./journey";
 import { assertNobodyElseHeard, storedText, watchRequests } from "./secrecy";

@@ -1,7 +1,7 @@
-import assert from "node:assert/strict";
 import type { Page } from "playwright-core";
 import { person } from "../world/people";
 import { expectAccessible } from "./accessibility";
+import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
 import { eventually, type Journeys } from "./journey";
 import { assertNobodyElseHeard, storedText } from "./secrecy";

@@ -1,5 +1,5 @@
-import assert from "node:assert/strict";
 import { expectAccessible } from "./accessibility";
+import assert from "./assert";
 import type { Journeys } from "./journey";
 
 export const journeys: Journeys = {

@@ -1,4 +1,3 @@
-import assert from "node:assert/strict";
 import { dirname } from "node:path";
 import type { Page } from "playwright-core";
 import { DEFAULT_EXTRA_RELAYS, DEFAULT_GIT_INDEX_RELAYS } from "../src/device/built-in-services";
@@ -7,6 +6,7 @@ import { git } from "../world/git";
 import type { GraspServer } from "../world/grasp-server";
 import { person } from "../world/people";
 import type { World } from "../world/world";
+import assert from "./assert";
 import { eventually, type Journeys } from "./journey";
 
 const thicket = `${person("hiro").npub}/thicket`;

@@ -1,9 +1,9 @@
-import assert from "node:assert/strict";
 import type { Page } from "playwright-core";
 import { git } from "../world/git";
 import { person } from "../world/people";
 import type { World } from "../world/world";
 import { expectAccessible } from "./accessibility";
+import assert from "./assert";
 import { eventually, type Journeys } from "./journey";
 
 const thicket = `${person("hiro").npub}/thicket`;

@@ -1,6 +1,6 @@
-import assert from "node:assert/strict";
 import { person } from "../world/people";
 import { expectAccessible } from "./accessibility";
+import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
 import { eventually, type Journeys } from "./journey";
 import { signIn } from "./sign-in";

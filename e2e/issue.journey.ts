@@ -1,10 +1,10 @@
-import assert from "node:assert/strict";
 import type { NostrEvent } from "nostr-tools/pure";
 import type { Locator, Page } from "playwright-core";
 import { DEFAULT_GIT_INDEX_RELAYS } from "../src/device/built-in-services";
 import { person } from "../world/people";
 import type { World } from "../world/world";
 import { expectAccessible } from "./accessibility";
+import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
 import { eventually, type Fixture, type Journeys, notice } from "./journey";
 import { signIn } from "./sign-in";

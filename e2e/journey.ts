@@ -1,6 +1,6 @@
-import assert from "node:assert/strict";
 import type { Locator, Page } from "playwright-core";
 import type { World } from "../world/world";
+import assert from "./assert";
 import type { ExtensionSigner } from "./extension-signer";
 
 /** What a journey is given. */

@@ -1,6 +1,6 @@
-import assert from "node:assert/strict";
 import { person } from "../world/people";
 import { expectAccessible } from "./accessibility";
+import assert from "./assert";
 import type { Journeys } from "./journey";
 
 export const journeys: Journeys = {

@@ -1,8 +1,8 @@
-import assert from "node:assert/strict";
 import { git } from "../world/git";
 import { person } from "../world/people";
 import type { World } from "../world/world";
 import { expectAccessible } from "./accessibility";
+import assert from "./assert";
 import { eventually, type Journeys } from "./journey";
 
 const hedgerow = `${person("ada").npub}/hedgerow`;

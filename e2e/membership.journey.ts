@@ -1,7 +1,7 @@
-import assert from "node:assert/strict";
 import type { NostrEvent } from "nostr-tools/pure";
 import { person } from "../world/people";
 import type { World } from "../world/world";
+import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
 import type { Journeys } from "./journey";
 import { signIn } from "./sign-in";

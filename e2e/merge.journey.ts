@@ -1,4 +1,3 @@
-import assert from "node:assert/strict";
 import { writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { noteEncode } from "nostr-tools/nip19";
@@ -9,6 +8,7 @@ import { git } from "../world/git";
 import { type PatchMail, patchMails } from "../world/patch-mails";
 import { type Person, person } from "../world/people";
 import type { World } from "../world/world";
+import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
 import { eventually, type Fixture, type Journeys } from "./journey";
 import { signIn } from "./sign-in";

@@ -1,8 +1,8 @@
-import assert from "node:assert/strict";
 import type { Page } from "playwright-core";
 import { DEFAULT_EXTRA_RELAYS } from "../src/device/built-in-services";
 import { person } from "../world/people";
 import type { World } from "../world/world";
+import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
 import { eventually, type Fixture, type Journeys } from "./journey";
 import { signIn } from "./sign-in";

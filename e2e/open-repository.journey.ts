@@ -1,8 +1,8 @@
-import assert from "node:assert/strict";
 import type { Page } from "playwright-core";
 import { DEFAULT_GIT_INDEX_RELAYS } from "../src/device/built-in-services";
 import { type Person, person } from "../world/people";
 import type { World } from "../world/world";
+import assert from "./assert";
 import { eventually, type Journeys } from "./journey";
 
 declare global {

@@ -1,8 +1,8 @@
-import assert from "node:assert/strict";
 import type { Page } from "playwright-core";
 import { ACCOUNT_BOOTSTRAP_RELAYS } from "../src/device/built-in-services";
 import type { Relay } from "../world/relay";
 import { expectAccessible } from "./accessibility";
+import assert from "./assert";
 import { eventually, type Journeys, notice } from "./journey";
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });

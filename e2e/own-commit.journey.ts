@@ -1,4 +1,3 @@
-import assert from "node:assert/strict";
 import { rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -8,6 +7,7 @@ import { graspCloneUrl, graspServiceWsUrl } from "../src/lib/grasp-service-addre
 import { openDoor } from "../world/doors";
 import { git } from "../world/git";
 import { person } from "../world/people";
+import assert from "./assert";
 import type { Journeys } from "./journey";
 import type { CommitOrder, CommitReport } from "./own-commit/committer";
 

@@ -1,8 +1,8 @@
-import assert from "node:assert/strict";
 import type { Locator, Page } from "playwright-core";
 import { DEFAULT_EXTRA_RELAYS, DEFAULT_NOSTR_CONNECT_RELAYS } from "../src/device/built-in-services";
 import { type Person, person } from "../world/people";
 import { RemoteSigner } from "../world/remote-signer";
+import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
 import { eventually, type Journeys } from "./journey";
 import { signIn, signInRemotely } from "./sign-in";

@@ -1,9 +1,9 @@
-import assert from "node:assert/strict";
 import { PATCH_KIND } from "../src/events/event-kinds";
 import { patchMails } from "../world/patch-mails";
 import { person } from "../world/people";
 import type { World } from "../world/world";
 import { expectAccessible } from "./accessibility";
+import assert from "./assert";
 import type { Journeys } from "./journey";
 
 const [ada, dmitri] = [person("ada"), person("dmitri")];

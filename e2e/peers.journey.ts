@@ -1,7 +1,7 @@
-import assert from "node:assert/strict";
 import { createHash } from "node:crypto";
 import type { Page } from "playwright-core";
 import { person } from "../world/people";
+import assert from "./assert";
 import type { Journeys } from "./journey";
 
 /** What a page's script gets from an address: the status, or that the browser kept the answer back. */

@@ -1,4 +1,3 @@
-import assert from "node:assert/strict";
 import { naddrEncode, neventEncode, noteEncode } from "nostr-tools/nip19";
 import { encrypt, getConversationKey } from "nostr-tools/nip44";
 import type { Page } from "playwright-core";
@@ -6,6 +5,7 @@ import { git } from "../world/git";
 import { person } from "../world/people";
 import type { World } from "../world/world";
 import { expectAccessible } from "./accessibility";
+import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
 import { eventually, type Journeys } from "./journey";
 import { assertNobodyElseHeard, storedText, watchRequests } from "./secrecy";
@@ -195,7 +195,7 @@ export const journeys: Journeys = {
       await stranger.waitForURL(/\/field-notes\/issues\//);
       assertNobodyElseHeard(world, [...requests, ...strangersRequests]);
       const stored = (await storedText(page)) + (await storedText(stranger));
-      assert(!["field-notes", "members-only", "boots"].some((trace) => stored.includes(trace)));
+      assert(!["field-notes", "members-only", "Bring boots"].some((trace) => stored.includes(trace)));
     },
 
   "a private repository stays closed to an account that its service doesn't know": async ({

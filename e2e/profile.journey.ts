@@ -1,8 +1,8 @@
-import assert from "node:assert/strict";
 import type { Page } from "playwright-core";
 import { DEFAULT_EXTRA_RELAYS, DEFAULT_GIT_INDEX_RELAYS } from "../src/device/built-in-services";
 import { person } from "../world/people";
 import type { World } from "../world/world";
+import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
 import { eventually, type Journeys } from "./journey";
 import { signIn } from "./sign-in";
@@ -121,7 +121,7 @@ export const journeys: Journeys = {
     for (const relay of world.relays) relay.down = false;
     await eventually(async () => {
       const retry = page.getByRole("main").getByRole("button", { name: "Retry now" });
-      if (await retry.isVisible()) await retry.click();
+      if (await retry.isVisible()) await retry.click({ timeout: 1000 }); // it goes when an answer comes
       assert(await page.getByRole("main").getByRole("link", { name: "thicket" }).isVisible());
     });
   },

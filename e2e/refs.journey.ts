@@ -1,10 +1,10 @@
-import assert from "node:assert/strict";
 import type { Page } from "playwright-core";
 import { REPO_STATE_KIND } from "../src/events/event-kinds";
 import { git } from "../world/git";
 import { person } from "../world/people";
 import type { World } from "../world/world";
 import { expectAccessible } from "./accessibility";
+import assert from "./assert";
 import { eventually, type Journeys } from "./journey";
 
 const grace = person("grace");

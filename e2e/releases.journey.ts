@@ -1,10 +1,10 @@
-import assert from "node:assert/strict";
 import { createHash } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import type { Page } from "playwright-core";
 import { person } from "../world/people";
 import type { World } from "../world/world";
 import { expectAccessible } from "./accessibility";
+import assert from "./assert";
 import { eventually, type Journeys, notice } from "./journey";
 
 const ada = person("ada");

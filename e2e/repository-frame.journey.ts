@@ -1,4 +1,3 @@
-import assert from "node:assert/strict";
 import type { Filter } from "nostr-tools/filter";
 import { naddrEncode } from "nostr-tools/nip19";
 import type { NostrEvent } from "nostr-tools/pure";
@@ -7,6 +6,7 @@ import { DEFAULT_EXTRA_RELAYS, DEFAULT_GIT_INDEX_RELAYS } from "../src/device/bu
 import { person } from "../world/people";
 import type { World } from "../world/world";
 import { expectAccessible } from "./accessibility";
+import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
 import { eventually, type Journeys } from "./journey";
 import { signIn } from "./sign-in";

@@ -1,9 +1,9 @@
-import assert from "node:assert/strict";
 import type { NostrEvent } from "nostr-tools/pure";
 import type { Page } from "playwright-core";
 import { type Person, person } from "../world/people";
 import type { World } from "../world/world";
 import { expectAccessible } from "./accessibility";
+import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
 import { eventually, type Journeys, notice } from "./journey";
 import { signIn } from "./sign-in";

@@ -1,6 +1,6 @@
-import assert from "node:assert/strict";
 import type { Page } from "playwright-core";
 import type { World } from "../world/world";
+import assert from "./assert";
 
 /** Everything that scripts have stored in this browser, as one text. */
 export function storedText(page: Page): Promise<string> {

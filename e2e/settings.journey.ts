@@ -1,7 +1,7 @@
-import assert from "node:assert/strict";
 import { person } from "../world/people";
 import { Wallet } from "../world/wallet";
 import { expectAccessible } from "./accessibility";
+import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
 import { eventually, type Journeys, notice } from "./journey";
 import { signIn } from "./sign-in";

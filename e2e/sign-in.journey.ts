@@ -1,4 +1,3 @@
-import assert from "node:assert/strict";
 import { decode } from "nostr-tools/nip19";
 import { getPublicKey } from "nostr-tools/pure";
 import type { Page } from "playwright-core";
@@ -10,6 +9,7 @@ import {
 import { person } from "../world/people";
 import { RemoteSigner } from "../world/remote-signer";
 import { expectAccessible } from "./accessibility";
+import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
 import { copied, eventually, type Journeys, notice } from "./journey";
 

@@ -1,9 +1,9 @@
-import assert from "node:assert/strict";
 import { neventEncode } from "nostr-tools/nip19";
 import type { Page } from "playwright-core";
 import { MENTION_SEARCH_RELAY } from "../src/device/built-in-services";
 import { person } from "../world/people";
 import type { World } from "../world/world";
+import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
 import { eventually, type Journeys, notice } from "./journey";
 import { signIn } from "./sign-in";

@@ -1,10 +1,10 @@
-import assert from "node:assert/strict";
 import type { Page } from "playwright-core";
 import { LightningServer } from "../world/lightning-server";
 import { person } from "../world/people";
 import { Wallet } from "../world/wallet";
 import type { World } from "../world/world";
 import { expectAccessible } from "./accessibility";
+import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
 import { eventually, type Journeys, notice } from "./journey";
 import { signIn } from "./sign-in";
