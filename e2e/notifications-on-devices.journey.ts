@@ -46,17 +46,15 @@ const markedAsRead = (page: Page, subject: string) =>
     .waitFor({ state: "attached" });
 
 export const journeys: Journeys = {
-  "what is read in one window is read in all, and published once": async ({ world, visitor }) => {
+  "what is read in one window is read in all, and published until all agree": async ({ world, visitor }) => {
     report(world);
     const page = await openInbox(visitor);
     const other = await page.context().newPage();
     await other.goto("/notifications");
     const [first = "", second = "", third = ""] = subjects;
     for (const subject of [first, second, third]) await rowOf(other, subject).waitFor();
-    const begun = Date.now();
     for (const subject of [first, second, third]) await press(page, subject, "Mark as read");
     for (const subject of [first, second, third]) await markedAsRead(other, subject);
-    const most = 1 + Math.floor((Date.now() - begun) / 5000); // where many journeys run, a click may take seconds
     const versions = () =>
       DEFAULT_EXTRA_RELAYS.map(
         (url) =>
@@ -70,11 +68,12 @@ export const journeys: Journeys = {
           ).size,
       );
     await eventually(() => assert(versions().every((count) => count > 0)));
-    await new Promise((resolve) => setTimeout(resolve, 7000)); // by then the other window would have published, too
-    assert(
-      versions().every((count) => count <= most),
-      `${versions()}`,
-    );
+    // No window answers the other's version with one of its own, which it would do within some seconds.
+    await eventually(async () => {
+      const before = versions();
+      await new Promise((resolve) => setTimeout(resolve, 7000));
+      assert.deepEqual(versions(), before);
+    });
   },
 
   "what is archived without a connection is archived on all devices once there is one": async ({

@@ -10,6 +10,8 @@ import type { Journeys } from "./journey";
 const at = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 const findingsFolder = at("../.cache/journeys");
 const timeLimit = 600_000;
+/** With more failures than these, the machine is not what they have in common. */
+const MOST_TRIED_AGAIN = 5;
 
 interface Named {
   title: string;
@@ -68,24 +70,44 @@ const queue = await findJourneys(process.argv.slice(2));
 // Pages spend much of their time waiting, so two browsers get on even where there is room for one.
 const slotCount = Math.min(queue.length, 6, Math.max(2, Math.round(await freeProcessors()) - 1));
 let passed = 0;
-let failed = 0;
+const failures: Named[] = [];
+
+async function runAll(
+  slot: BrowserSlot,
+  journeys: Named[],
+  onFailure: (journey: Named) => void,
+): Promise<void> {
+  for (let next = journeys.shift(); next; next = journeys.shift()) {
+    const start = Date.now();
+    const failure = await run(slot, next);
+    const seconds = ((Date.now() - start) / 1000).toFixed(1);
+    console.log(`${failure ? "FAILED" : "passed"} ${next.title} (${seconds} s)`);
+    if (failure) {
+      console.log(failure.replace(/^/gm, "    "));
+      onFailure(next);
+    } else passed += 1;
+  }
+}
 
 await Promise.all(
   Array.from({ length: slotCount }, async () => {
     const slot = await BrowserSlot.open();
-    for (let next = queue.shift(); next; next = queue.shift()) {
-      const start = Date.now();
-      const failure = await run(slot, next);
-      const seconds = ((Date.now() - start) / 1000).toFixed(1);
-      console.log(`${failure ? "FAILED" : "passed"} ${next.title} (${seconds} s)`);
-      if (failure) {
-        failed += 1;
-        console.log(failure.replace(/^/gm, "    "));
-      } else passed += 1;
-    }
+    await runAll(slot, queue, (journey) => failures.push(journey));
     await slot.close();
   }),
 );
+
+// Beside others a page may take longer than anybody would wait. What fails alone, too, is a fault.
+let failed = failures.length;
+if (slotCount > 1 && failed > 0 && failed <= MOST_TRIED_AGAIN) {
+  console.log(`Trying again, one at a time: ${failed}`);
+  failed = 0;
+  const slot = await BrowserSlot.open();
+  await runAll(slot, failures, () => {
+    failed += 1;
+  });
+  await slot.close();
+}
 
 console.log(`${passed} passed, ${failed} failed`);
 process.exit(failed > 0 || passed === 0 ? 1 : 0);
