@@ -1,17 +1,8 @@
 import type { EventStore } from "applesauce-core/event-store";
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { type Filter, matchFilters } from "applesauce-core/helpers/filter";
-import {
-  asyncScheduler,
-  combineLatest,
-  filter,
-  interval,
-  map,
-  merge,
-  type Observable,
-  startWith,
-  throttleTime,
-} from "rxjs";
+import { combineLatest, filter, interval, map, merge, type Observable, startWith } from "rxjs";
+import { calmly } from "@/lib/calmly";
 import type { RelaySettlement } from "@/nostr/subscriptions/relay-settlement";
 
 /** CI events arrive by the hundreds, and each change has pages group them anew. */
@@ -20,7 +11,7 @@ const CHANGES_GATHERED_MS = 100;
 function watchChanges(store: EventStore, filters: Filter[]): Observable<unknown> {
   return merge(store.insert$, store.remove$).pipe(
     filter((event) => matchFilters(filters, event)),
-    throttleTime(CHANGES_GATHERED_MS, asyncScheduler, { leading: true, trailing: true }),
+    calmly(CHANGES_GATHERED_MS),
     startWith(undefined),
   );
 }

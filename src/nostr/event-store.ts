@@ -8,7 +8,7 @@ import {
 } from "applesauce-core/helpers/event";
 import { addSeenRelay } from "applesauce-core/helpers/relays";
 import { getPublicKey, validateEvent } from "nostr-tools/pure";
-import { asyncScheduler, type Observable, throttleTime } from "rxjs";
+import type { Observable } from "rxjs";
 import { DeletionTombstoneManager } from "@/device/deletion-tombstones";
 import {
   addEventsToLocalCache,
@@ -19,6 +19,7 @@ import {
 import { isPrivateEvent, isPrivateRelay } from "@/device/private-repository-registry";
 import { setRelayHintEventStore } from "@/events/relay-hints";
 import { tagValue } from "@/events/tag-values";
+import { calmly } from "@/lib/calmly";
 import { isDoneWithin } from "@/lib/done-within";
 import { isNewerEvent } from "@/lib/newest-first";
 import { sameTagLists } from "@/lib/sets";
@@ -50,9 +51,7 @@ export const deletionTombstones: DeletionTombstoneManager = new DeletionTombston
 });
 
 /** Every deletion known, as the whole list; a burst of them is told as one change. */
-export const deletionEvidenceStream: Observable<NostrEvent[]> = deletionTombstones.evidence$.pipe(
-  throttleTime(50, asyncScheduler, { leading: true, trailing: true }),
-);
+export const deletionEvidenceStream: Observable<NostrEvent[]> = deletionTombstones.evidence$.pipe(calmly(50));
 
 /** Compares all that is signed: much cheaper than the hash, and most events come from several relays. */
 function isExactCopy(a: NostrEvent, b: NostrEvent): boolean {

@@ -27,6 +27,7 @@ import {
   toSoftwareReleases,
 } from "@/events/software/release-selection";
 import type { SoftwareApplication, SoftwareAsset, SoftwareRelease } from "@/events/software/software-records";
+import { calmly } from "@/lib/calmly";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { sameStringList, sortedSetKey, unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
@@ -37,7 +38,6 @@ import { type RelaySettlement, settledEventQuery } from "@/nostr/subscriptions/r
 import {
   applicationFilter,
   CALM_MS,
-  calmly,
   type SoftwareOwners,
   watchApplications,
   watchReleaseRelays,
@@ -163,7 +163,7 @@ export function watchRepositoryReleases(
       applications.length === 0
         ? of([])
         : eventStore.timeline(releaseFiltersForApplications(applications)).pipe(
-            calmly(),
+            calmly(CALM_MS),
             map((events) => toSoftwareReleases(events, applications)),
           ),
     ),
@@ -194,7 +194,7 @@ export function watchRepositoryReleases(
       releasedBy.size === 0
         ? of([])
         : eventStore.timeline(assetFilters([...releasedBy.keys()])).pipe(
-            calmly(),
+            calmly(CALM_MS),
             map((events) => toSoftwareAssets(events, releasedBy)),
           ),
     ),

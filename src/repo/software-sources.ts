@@ -1,17 +1,10 @@
 import type { Filter } from "applesauce-core/helpers/filter";
-import {
-  asyncScheduler,
-  combineLatest,
-  distinctUntilChanged,
-  map,
-  type Observable,
-  startWith,
-  throttleTime,
-} from "rxjs";
+import { combineLatest, distinctUntilChanged, map, type Observable, startWith } from "rxjs";
 import { ZAPSTORE_RELAY } from "@/device/built-in-services";
 import { SOFTWARE_APPLICATION_KIND } from "@/events/event-kinds";
 import { toSoftwareApplications } from "@/events/software/release-selection";
 import type { SoftwareApplication } from "@/events/software/software-records";
+import { calmly } from "@/lib/calmly";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { sameStringList } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
@@ -28,9 +21,6 @@ export interface SoftwareOwners {
 
 export const CALM_MS = 100;
 
-/** Events arrive one by one: what is made of all of them waits for others. */
-export const calmly = <T>() => throttleTime<T>(CALM_MS, asyncScheduler, { leading: true, trailing: true });
-
 export function applicationFilter({ coordinates, maintainers }: SoftwareOwners): Filter {
   return { kinds: [SOFTWARE_APPLICATION_KIND], authors: [...maintainers], "#a": [...coordinates] };
 }
@@ -38,7 +28,7 @@ export function applicationFilter({ coordinates, maintainers }: SoftwareOwners):
 /** The applications that maintainers published for the repository, as far as the event store holds them. */
 export function watchApplications(owners: SoftwareOwners): Observable<SoftwareApplication[]> {
   return eventStore.timeline(applicationFilter(owners)).pipe(
-    calmly(),
+    calmly(CALM_MS),
     map(toSoftwareApplications),
     distinctUntilChanged((a, b) =>
       sameStringList(

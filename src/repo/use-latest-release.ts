@@ -4,6 +4,7 @@ import { EMPTY, from, ignoreElements, map, merge, type Observable, of, switchMap
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { releaseFiltersForApplications, toSoftwareReleases } from "@/events/software/release-selection";
 import type { SoftwareApplication } from "@/events/software/software-records";
+import { calmly } from "@/lib/calmly";
 import { pageDrawn } from "@/lib/page-drawn";
 import { unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
@@ -14,7 +15,7 @@ import { loadCachedEvents } from "@/nostr/subscriptions/relay-settlement";
 import type { ReleaseSummary } from "./repo-context";
 import {
   applicationFilter,
-  calmly,
+  CALM_MS,
   type SoftwareOwners,
   watchApplications,
   watchReleaseRelays,
@@ -45,7 +46,7 @@ function watchReleases(
       )
     : EMPTY;
   const summary = eventStore.timeline(releaseFiltersForApplications(applications)).pipe(
-    calmly(),
+    calmly(CALM_MS),
     map((events): ReleaseSummary => {
       const releases = toSoftwareReleases(events, applications);
       const latestRelease = releases.find(({ channel }) => channel === "main") ?? releases[0];

@@ -1,17 +1,6 @@
 import { getSeenRelays } from "applesauce-core/helpers/relays";
 import { useMemo } from "react";
-import {
-  asyncScheduler,
-  combineLatest,
-  filter,
-  interval,
-  map,
-  merge,
-  type Observable,
-  of,
-  startWith,
-  throttleTime,
-} from "rxjs";
+import { combineLatest, filter, interval, map, merge, type Observable, of, startWith } from "rxjs";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import {
   type CiCoordinatorAdvertisement,
@@ -28,6 +17,7 @@ import {
   RELAY_LIST_KIND,
 } from "@/events/event-kinds";
 import { readMailboxes } from "@/events/lists/mailboxes";
+import { calmly } from "@/lib/calmly";
 import { compareEventsByTime, unixNow } from "@/lib/newest-first";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { sortedSetKey, unique } from "@/lib/sets";
@@ -169,7 +159,7 @@ function storedStatuses(pubkey: string): CiRepositoryStatus[] {
 function watchStatuses(pubkey: string): Observable<{ at: number }> {
   const changes$ = merge(ciRecordStore.insert$, ciRecordStore.update$, ciRecordStore.remove$).pipe(
     filter((event) => event.pubkey === pubkey && event.kind === CI_REPOSITORY_STATUS_KIND),
-    throttleTime(100, asyncScheduler, { leading: true, trailing: true }),
+    calmly(100),
   );
   return merge(changes$, interval(COORDINATOR_REFRESH_INTERVAL_MS)).pipe(
     startWith(undefined),

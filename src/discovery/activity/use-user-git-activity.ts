@@ -3,7 +3,6 @@ import type { Filter } from "applesauce-core/helpers/filter";
 import { use$ } from "applesauce-react/hooks/use-$";
 import { useEffect } from "react";
 import {
-  asyncScheduler,
   combineLatest,
   distinctUntilChanged,
   EMPTY,
@@ -13,11 +12,11 @@ import {
   type Observable,
   startWith,
   switchMap,
-  throttleTime,
 } from "rxjs";
 import { gitIndexRelaysSetting } from "@/device/settings";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { getRepoRelays } from "@/events/repository/announcement";
+import { calmly } from "@/lib/calmly";
 import { compareEventsByTime } from "@/lib/newest-first";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { sameStringList, sortedUnique } from "@/lib/sets";
@@ -45,7 +44,7 @@ function storedEvents(kinds: readonly number[], pubkey: string): Observable<Nost
   return merge(eventStore.insert$, eventStore.remove$).pipe(
     filter((event) => event.pubkey === pubkey && kinds.includes(event.kind)),
     startWith(undefined),
-    throttleTime(CHANGES_GATHERED_MS, asyncScheduler, { leading: true, trailing: true }),
+    calmly(CHANGES_GATHERED_MS),
     map(() => eventStore.getByFilters({ kinds: [...kinds], authors: [pubkey] })),
   );
 }

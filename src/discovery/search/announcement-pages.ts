@@ -1,7 +1,8 @@
 import { getEventUID } from "applesauce-core/helpers/event";
-import { asyncScheduler, map, Observable, Subject, startWith, throttleTime } from "rxjs";
+import { map, Observable, Subject, startWith } from "rxjs";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { admitPrivateRelayEvent } from "@/git/access/private-relay-session";
+import { calmly } from "@/lib/calmly";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
@@ -72,7 +73,7 @@ export function readAnnouncementPages(input: AnnouncementPagesInput): Observable
       changed$
         .pipe(
           startWith(undefined),
-          throttleTime(CHANGES_GATHERED_MS, asyncScheduler, { leading: true, trailing: true }),
+          calmly(CHANGES_GATHERED_MS),
           map(() => ({
             relayStatuses: statuses.snapshot(),
             isReading,

@@ -1,18 +1,8 @@
 import { getEventUID, type NostrEvent } from "applesauce-core/helpers/event";
-import {
-  asyncScheduler,
-  filter,
-  map,
-  Observable,
-  ReplaySubject,
-  Subject,
-  share,
-  startWith,
-  throttleTime,
-  timer,
-} from "rxjs";
+import { filter, map, Observable, ReplaySubject, Subject, share, startWith, timer } from "rxjs";
 import { localCacheRequest } from "@/device/local-event-cache";
 import { PROFILE_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import { calmly } from "@/lib/calmly";
 import { handBackThread } from "@/lib/hand-back-thread";
 import { isDatedAhead, isNewerEvent } from "@/lib/newest-first";
 import { deletionTombstones, eventStore } from "@/nostr/event-store";
@@ -59,7 +49,7 @@ function watchKnownEvents(kind: number): Observable<KnownEvents> {
       changed$
         .pipe(
           startWith(undefined),
-          throttleTime(CHANGES_GATHERED_MS, asyncScheduler, { leading: true, trailing: true }),
+          calmly(CHANGES_GATHERED_MS),
           map(() => new Map(events)),
         )
         .subscribe(subscriber),

@@ -1,8 +1,9 @@
-import { asyncScheduler, map, Observable, Subject, startWith, takeUntil, throttleTime, timer } from "rxjs";
+import { map, Observable, Subject, startWith, takeUntil, timer } from "rxjs";
 import { SEARCH_RELAYS } from "@/device/built-in-services";
 import { PROFILE_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { readProfile } from "@/events/profile";
 import { admitPrivateRelayEvent } from "@/git/access/private-relay-session";
+import { calmly } from "@/lib/calmly";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
@@ -132,7 +133,7 @@ export function searchPeople(input: PeopleSearchInput): Observable<FoundPeople> 
       changed$
         .pipe(
           startWith(undefined),
-          throttleTime(CHANGES_GATHERED_MS, asyncScheduler, { leading: true, trailing: true }),
+          calmly(CHANGES_GATHERED_MS),
           map(() => ({ relayStatuses: statuses.snapshot(), people: new Set(people), isDone })),
         )
         .subscribe(subscriber),

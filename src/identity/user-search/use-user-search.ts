@@ -1,23 +1,13 @@
 import type { Filter } from "applesauce-core/helpers/filter";
 import { useEffect, useMemo, useState } from "react";
-import {
-  concatMap,
-  filter,
-  from,
-  map,
-  type Observable,
-  scan,
-  switchMap,
-  tap,
-  throttleTime,
-  timer,
-} from "rxjs";
+import { concatMap, filter, from, map, type Observable, scan, switchMap, tap, timer } from "rxjs";
 import { MENTION_SEARCH_RELAY } from "@/device/built-in-services";
 import { localCacheRequest } from "@/device/local-event-cache";
 import { PROFILE_KIND } from "@/events/event-kinds";
 import { type Profile, readProfile } from "@/events/profile";
 import { useFollows } from "@/identity/people/follow-checks";
 import { useProfilesBatch } from "@/identity/people/use-profile";
+import { calmly } from "@/lib/calmly";
 import { handBackThread } from "@/lib/hand-back-thread";
 import { containsSecretKey } from "@/lib/identifier-patterns";
 import { unique } from "@/lib/sets";
@@ -84,7 +74,7 @@ function useSavedProfiles(pubkeys: readonly string[]): number {
   useEffect(() => {
     const missing = pubkeys.filter((pubkey) => !savedProfiles.has(pubkey));
     const reading = from(slicesOf(missing, READ_AT_ONCE))
-      .pipe(concatMap(readSavedProfiles), throttleTime(100, undefined, { leading: true, trailing: true }))
+      .pipe(concatMap(readSavedProfiles), calmly(100))
       .subscribe(() => setRead(savedProfiles.size));
     return () => reading.unsubscribe();
   }, [pubkeys]);
@@ -132,6 +122,6 @@ function searchRelay(search: string, near: readonly string[]): Observable<string
     filter((item) => item !== "EOSE"),
     map((event) => eventStore.add(event)?.pubkey),
     scan((found: string[], pubkey) => (pubkey && !found.includes(pubkey) ? [...found, pubkey] : found), []),
-    throttleTime(50, undefined, { leading: true, trailing: true }),
+    calmly(50),
   );
 }

@@ -1,9 +1,10 @@
 import type { Model } from "applesauce-core/event-store";
-import { asyncScheduler, map, throttleTime } from "rxjs";
+import { map } from "rxjs";
 import { type RoleHistory, roleHistoryKey } from "@/events/authority/role-history";
 import { PR_KIND, PR_UPDATE_KIND } from "@/events/event-kinds";
 import { getPrTargetBranch } from "@/events/items/item-readers";
 import { buildPrStackMap, getPrMergeBases, type PrStackMap } from "@/events/threads/pull-request-stacks";
+import { calmly } from "@/lib/calmly";
 import type { StackLandingCheck } from "./stack-landing";
 
 const CHANGES_GATHERED_MS = 100;
@@ -18,7 +19,7 @@ export interface PrChildren {
 export function prChildrenModel(coordinates: readonly string[], roleHistory: RoleHistory): Model<PrChildren> {
   return (store) =>
     store.timeline({ kinds: [PR_KIND, PR_UPDATE_KIND], "#a": [...coordinates] }).pipe(
-      throttleTime(CHANGES_GATHERED_MS, asyncScheduler, { leading: true, trailing: true }),
+      calmly(CHANGES_GATHERED_MS),
       map((events) => {
         const stacks = buildPrStackMap(events, events, events, coordinates, roleHistory);
         const mergeBases = getPrMergeBases(events, events, coordinates, roleHistory);

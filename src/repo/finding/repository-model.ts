@@ -1,11 +1,12 @@
 import type { Model } from "applesauce-core/event-store";
 import type { NostrEvent } from "nostr-tools/pure";
-import { asyncScheduler, distinctUntilChanged, Observable, Subject, Subscription, throttleTime } from "rxjs";
+import { distinctUntilChanged, Observable, Subject, Subscription } from "rxjs";
 import { isDeletedByAuthor } from "@/events/authority/author-deletions";
 import { peopleOfRepository } from "@/events/authority/people-of-repository";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import { calmly } from "@/lib/calmly";
 import { workInTurn } from "@/lib/hand-back-thread";
 import { whereToAsk } from "@/nostr/where-to-ask";
 import { synchronous } from "../synchronous-store";
@@ -91,11 +92,7 @@ export function RepositoryModel(
         }),
       );
       workInTurn(tell); // a list begins to read hundreds of repositories at once
-      announcements.add(
-        changed$
-          .pipe(throttleTime(CHANGES_GATHERED_MS, asyncScheduler, { leading: true, trailing: true }))
-          .subscribe(() => workInTurn(tell)),
-      );
+      announcements.add(changed$.pipe(calmly(CHANGES_GATHERED_MS)).subscribe(() => workInTurn(tell)));
       return announcements;
     }).pipe(distinctUntilChanged());
 }

@@ -1,6 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { use$ } from "applesauce-react/hooks/use-$";
-import { asyncScheduler, distinctUntilChanged, filter, map, startWith, throttleTime } from "rxjs";
+import { distinctUntilChanged, filter, map, startWith } from "rxjs";
+import { calmly } from "@/lib/calmly";
 import { compareEventsByTime } from "@/lib/newest-first";
 import { eventStore } from "@/nostr/event-store";
 import { itemEventsOf } from "./item-events";
@@ -17,7 +18,7 @@ export function useEventsAbout(eventId: string, kind: number): readonly NostrEve
     return known.changed$.pipe(
       filter((id) => id === eventId),
       startWith(eventId),
-      throttleTime(50, asyncScheduler, { leading: true, trailing: true }),
+      calmly(50),
       map((id) =>
         Array.from(known.of(id))
           .filter((event) => event.kind === kind)

@@ -1,7 +1,6 @@
 import type { IEventStore, Model } from "applesauce-core/event-store";
 import type { IFuseOptions } from "fuse.js";
 import {
-  asyncScheduler,
   combineLatest,
   debounceTime,
   distinctUntilChanged,
@@ -15,12 +14,12 @@ import {
   startWith,
   switchMap,
   take,
-  throttleTime,
 } from "rxjs";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { decodeRepoCoordinate, repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { tagValue } from "@/events/tag-values";
+import { calmly } from "@/lib/calmly";
 import { sameStringList, sortedUnique } from "@/lib/sets";
 import { deletionEvidenceStream } from "@/nostr/event-store";
 import { RepositoryModel } from "../finding/repository-model";
@@ -183,13 +182,11 @@ export function watchRepositories(
     }
 
     subscriber.add(
-      changed$
-        .pipe(throttleTime(CHANGES_GATHERED_MS, asyncScheduler, { leading: true, trailing: true }))
-        .subscribe(() => {
-          const views = new Map<string, RepositoryView>();
-          for (const [coordinate, { view }] of entries) if (view) views.set(coordinate, view);
-          subscriber.next({ isComplete: [...entries.values()].every(({ isKnown }) => isKnown), views });
-        }),
+      changed$.pipe(calmly(CHANGES_GATHERED_MS)).subscribe(() => {
+        const views = new Map<string, RepositoryView>();
+        for (const [coordinate, { view }] of entries) if (view) views.set(coordinate, view);
+        subscriber.next({ isComplete: [...entries.values()].every(({ isKnown }) => isKnown), views });
+      }),
     );
     subscriber.add(coordinates$.subscribe(update));
     subscriber.add(() => {

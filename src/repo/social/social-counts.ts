@@ -2,12 +2,12 @@ import type { Filter } from "applesauce-core/helpers/filter";
 import { use$ } from "applesauce-react/hooks/use-$";
 import type { NostrEvent } from "nostr-tools/pure";
 import { useMemo } from "react";
-import { asyncScheduler, throttleTime } from "rxjs";
 import { repoCoordinate } from "@/events/coordinates";
 import { getZapEntry } from "@/events/discussion/zap-events";
 import { FOLLOWED_REPOSITORIES_KIND, REACTION_KIND, ZAP_RECEIPT_KIND } from "@/events/event-kinds";
 import { tagValue, tagValues } from "@/events/tag-values";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { calmly } from "@/lib/calmly";
 import { unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 
@@ -78,11 +78,7 @@ function useEventsNaming(kind: number, names: Readonly<Record<"e" | "a", readonl
     const filters: Filter[] = [];
     if (ids.length > 0) filters.push({ kinds: [kind], "#e": ids });
     if (coordinates.length > 0) filters.push({ kinds: [kind], "#a": coordinates });
-    return filters.length === 0
-      ? undefined
-      : eventStore
-          .timeline(filters)
-          .pipe(throttleTime(100, asyncScheduler, { leading: true, trailing: true }));
+    return filters.length === 0 ? undefined : eventStore.timeline(filters).pipe(calmly(100));
   }, [kind, key]);
   return use$(events$) ?? NO_EVENTS;
 }
