@@ -10,11 +10,11 @@ import { CI_COORDINATOR_ADVERTISEMENT_KIND, CI_PROVIDER_ADVERTISEMENT_KIND } fro
 import { newestEventOf } from "@/lib/newest-first";
 import { eventStore } from "@/nostr/event-store";
 import type { RelaySettlement } from "@/nostr/subscriptions/relay-settlement";
+import { watchStoredEvents } from "@/nostr/watch-stored-events";
 import { watchCiIdentityEvents } from "../ci-relay-queries";
 import { ciRecordStore } from "../expired-ci-records";
 import { toldBy } from "../settled-answers";
 import { useStreamOf } from "../use-stream-of";
-import { watchStoredEvents } from "../watch-stored-events";
 
 /** What a CI service last said of itself, though it may have expired; with it, how complete the answer is. */
 export interface AdvertisementState<Advertisement> {

@@ -12,13 +12,13 @@ import { unixNow } from "@/lib/newest-first";
 import { sameStringList, sortedSetKey } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import type { RelaySettlement } from "@/nostr/subscriptions/relay-settlement";
+import { watchAnswers } from "@/nostr/watch-stored-events";
 import {
   loadCoordinatorAvailabilityEvents,
   loadCoordinatorStatusAndControlEvents,
 } from "../ci-relay-queries";
 import { toldBy } from "../settled-answers";
 import { useStreamOf } from "../use-stream-of";
-import { watchAnswers } from "../watch-stored-events";
 import {
   findRepositoryCoordinators,
   type RepositoryCoordinators,

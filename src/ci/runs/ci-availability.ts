@@ -15,7 +15,6 @@ import {
   loadCoordinatorStatusAndControlEvents,
   loadRepositoryCiEvents,
 } from "@/ci/ci-relay-queries";
-import { watchExpiringEvents } from "@/ci/watch-stored-events";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { readCoordinatorAdvertisements, readRequestReadinessLists } from "@/events/ci/coordinator-records";
 import { coordinatePubkey } from "@/events/coordinates";
@@ -29,6 +28,7 @@ import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
 import type { LiveRelayGroup } from "@/nostr/repository-relay-group";
 import { resilientRequest } from "@/nostr/subscriptions/many-relays-subscription";
+import { watchExpiringEvents } from "@/nostr/watch-stored-events";
 import { CI_REFRESH_INTERVAL_MS } from "./use-ci-runs";
 
 export type CiSubject = Pick<

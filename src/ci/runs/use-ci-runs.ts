@@ -17,7 +17,6 @@ import {
   timer,
 } from "rxjs";
 import { loadRepositoryCiEvents } from "@/ci/ci-relay-queries";
-import { watchExpiringEvents } from "@/ci/watch-stored-events";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { buildCiRuns, type CiRunGroup } from "@/events/ci/ci-run-groups";
 import { CI_RESULT_KINDS } from "@/events/event-kinds";
@@ -27,6 +26,7 @@ import { sortedSetKey, sortedUnique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { ciResultsByCommitLoader } from "@/nostr/loaders/item-loaders";
 import type { LiveRelayGroup } from "@/nostr/repository-relay-group";
+import { watchExpiringEvents } from "@/nostr/watch-stored-events";
 import { type CiChecks, checksOf } from "./ci-checks";
 
 /** Progress that has run out leaves the lists without any news from a relay. */

@@ -4,10 +4,10 @@ import { readProfile } from "@/events/profile";
 import { sortedSetKey, unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import type { RelaySettlement } from "@/nostr/subscriptions/relay-settlement";
+import { watchStoredEvents } from "@/nostr/watch-stored-events";
 import { loadSignerProfiles } from "../ci-relay-queries";
 import { toldBy } from "../settled-answers";
 import { useStreamOf } from "../use-stream-of";
-import { watchStoredEvents } from "../watch-stored-events";
 import { addressesToVerify, verifyNip05Identity } from "./identity-verification";
 import { type IdentityVerification, matchRepositoryDomain } from "./repository-domains";
 

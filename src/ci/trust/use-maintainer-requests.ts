@@ -9,8 +9,8 @@ import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { sortedSetKey } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { eventLoader } from "@/nostr/loaders/event-loaders";
+import { watchStoredEvents } from "@/nostr/watch-stored-events";
 import { useStreamOf } from "../use-stream-of";
-import { watchStoredEvents } from "../watch-stored-events";
 import {
   findMaintainerRequests,
   type MaintainerRequests,

@@ -4,11 +4,11 @@ import { readServiceControls } from "@/events/ci/coordinator-records";
 import { CI_SERVICE_CONTROL_KIND, CI_SERVICE_REQUEST_KIND } from "@/events/event-kinds";
 import { sortedSetKey, unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
+import { watchAnswers } from "@/nostr/watch-stored-events";
 import { loadServiceControlSettlement } from "../ci-relay-queries";
 import { newestControl } from "../coordinators/coordinator-state";
 import { toldBy } from "../settled-answers";
 import { useStreamOf } from "../use-stream-of";
-import { watchAnswers } from "../watch-stored-events";
 import { type CoordinatorRelationship, coordinatorRelationshipOf } from "./coordinator-relationships";
 
 /** What a repository's maintainers asked of one coordinator, and how complete that is. */

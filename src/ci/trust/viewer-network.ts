@@ -11,10 +11,10 @@ import {
 import { unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import type { RelaySettlement } from "@/nostr/subscriptions/relay-settlement";
+import { watchAnswers } from "@/nostr/watch-stored-events";
 import { watchStoredRepositories } from "@/repo/finding/stored-repositories";
 import { loadIdentityNetworkSettlement } from "../ci-relay-queries";
 import { mostNamedRelays } from "../most-named-relays";
-import { watchAnswers } from "../watch-stored-events";
 import {
   isGraphSettled,
   loadViewerRepositoryGraph,

@@ -10,13 +10,11 @@ import {
   map,
   merge,
   type Observable,
-  startWith,
   switchMap,
 } from "rxjs";
 import { gitIndexRelaysSetting } from "@/device/settings";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { getRepoRelays } from "@/events/repository/announcement";
-import { calmly } from "@/lib/calmly";
 import { compareEventsByTime } from "@/lib/newest-first";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { sameStringList, sortedUnique } from "@/lib/sets";
@@ -24,6 +22,7 @@ import { deletionEvidenceStream, eventStore } from "@/nostr/event-store";
 import { watchOutboxRelays } from "@/nostr/loaders/find-mailboxes";
 import { relayPool } from "@/nostr/relay-pool";
 import { resilientSubscription } from "@/nostr/subscriptions/many-relays-subscription";
+import { watchStoredEvents } from "@/nostr/watch-stored-events";
 import { ValidStatusEventIdsModel } from "@/repo/items/item-models";
 import {
   ACTIVITY_ROOT_KINDS,
@@ -35,19 +34,12 @@ import {
 } from "./activity-events";
 
 export const ACTIVITY_FEED_LIMIT = 50;
-const CHANGES_GATHERED_MS = 100;
 /** Announcements may name any number of relays, and browsers open some 250 sockets in all. */
 const MOST_REPOSITORY_RELAYS = 30;
 
-/** The person's events of these kinds that the store holds, now and after each burst of changes. */
-function storedEvents(kinds: readonly number[], pubkey: string): Observable<NostrEvent[]> {
-  return merge(eventStore.insert$, eventStore.remove$).pipe(
-    filter((event) => event.pubkey === pubkey && kinds.includes(event.kind)),
-    startWith(undefined),
-    calmly(CHANGES_GATHERED_MS),
-    map(() => eventStore.getByFilters({ kinds: [...kinds], authors: [pubkey] })),
-  );
-}
+/** The person's events of these kinds that the store holds. */
+const storedEvents = (kinds: readonly number[], pubkey: string) =>
+  watchStoredEvents(eventStore, [{ kinds: [...kinds], authors: [pubkey] }]);
 
 /** Brings the answers of a changing list of relays into the store. */
 function readInto(relays$: Observable<readonly string[]>, filters: Filter[]): Observable<unknown> {

@@ -3,9 +3,9 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { type Filter, matchFilters } from "applesauce-core/helpers/filter";
 import { combineLatest, filter, interval, map, merge, type Observable, startWith } from "rxjs";
 import { calmly } from "@/lib/calmly";
-import type { RelaySettlement } from "@/nostr/subscriptions/relay-settlement";
+import type { RelaySettlement } from "./subscriptions/relay-settlement";
 
-/** CI events arrive by the hundreds, and each change has pages group them anew. */
+/** Events arrive by the hundreds, and each change has pages group them anew. */
 const CHANGES_GATHERED_MS = 100;
 
 function watchChanges(store: EventStore, filters: Filter[]): Observable<unknown> {
