@@ -5,7 +5,7 @@ import { formatCount } from "@/lib/number-text";
 import { useRepoContext } from "@/repo/repo-context";
 import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
-import { EndOfList } from "@/ui/end-of-list";
+import { useNearEnd } from "@/ui/use-near-end";
 import { NewReleaseButton } from "./publishing/publishing-controls";
 import { useSoftwarePublishing } from "./publishing/use-software-publishing";
 import { NoReleasesCard, ReleaseCard, ReleasesLoadingCard, ReleasesUnreachableCard } from "./release-card";
@@ -106,12 +106,18 @@ export function ReleaseList({ shelf }: { shelf: ReleaseShelf }) {
                 />
               );
             })}
-            {position.hasMore && <EndOfList onNear={position.showMore} />}
+            {position.hasMore && (
+              <EndOfReleases key={position.shown.at(-1)?.event.id} onNear={position.showMore} />
+            )}
           </div>
         </div>
       )}
     </div>
   );
+}
+
+function EndOfReleases({ onNear }: { onNear: () => void }) {
+  return <div ref={useNearEnd<HTMLDivElement>(onNear, "600px 0px")} className="h-px" />;
 }
 
 function FilterButton({

@@ -1,20 +1,11 @@
 import { LoaderCircle } from "lucide-react";
-import { useEffect, useRef } from "react";
 import { RetryControls } from "@/ui/feedback/retry-controls";
+import { useNearEnd } from "@/ui/use-near-end";
 import type { PagedCommitHistory } from "./use-commit-history";
 
 /** Stands below a history, and reads on as it comes into view. */
 export function OlderCommits({ older, loadMore, recovery }: Omit<PagedCommitHistory, "commits">) {
-  const end = useRef<HTMLDivElement>(null);
-  useEffect(() => {
-    if (older !== "more" || !end.current) return;
-    const observer = new IntersectionObserver(([entry]) => entry?.isIntersecting && loadMore(), {
-      rootMargin: "200px",
-    });
-    observer.observe(end.current);
-    return () => observer.disconnect();
-  }, [older, loadMore]);
-
+  const end = useNearEnd<HTMLDivElement>(older === "more" ? loadMore : undefined);
   if (older === "none") return null;
   if (older === "missing") {
     return (

@@ -1,11 +1,12 @@
 import { FolderGit2, LoaderCircle, Search, TriangleAlert } from "lucide-react";
-import { type ReactNode, useEffect, useReducer, useRef } from "react";
+import { type ReactNode, useReducer } from "react";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { Alert, AlertDescription } from "@/ui/controls/alert";
 import { Input } from "@/ui/controls/input";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import { useAutoRetry } from "@/ui/feedback/use-auto-retry";
 import { PageHead } from "@/ui/page-head";
+import { useNearEnd } from "@/ui/use-near-end";
 import { useSteadyRows } from "@/ui/use-steady-rows";
 import { NamecoinSearchBanner } from "./namecoin-search-banner";
 import { RelayPillRow, RelayStatusRow } from "./relay-status-pills";
@@ -146,18 +147,7 @@ function FoundRepositories({
 
 /** Asks for more as soon as people come near it: again whenever loading has ended, since a short page may not move it. */
 function EndOfList({ isLoading, onReached }: { isLoading: boolean; onReached: () => void }) {
-  const marker = useRef<HTMLDivElement>(null);
-  useEffect(() => {
-    if (isLoading || !marker.current) return;
-    const observer = new IntersectionObserver(
-      ([entry]) => {
-        if (entry?.isIntersecting) onReached();
-      },
-      { rootMargin: "200px" },
-    );
-    observer.observe(marker.current);
-    return () => observer.disconnect();
-  }, [isLoading, onReached]);
+  const marker = useNearEnd<HTMLDivElement>(isLoading ? undefined : onReached);
   return (
     <div ref={marker} className="flex h-12 items-center justify-center">
       {isLoading && <LoaderCircle aria-hidden className="size-5 animate-spin text-muted" />}

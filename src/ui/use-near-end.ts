@@ -1,0 +1,19 @@
+import { type RefObject, useEffect, useRef } from "react";
+
+/**
+ * For the element that stands below a list: asks for more as it comes near the screen, unless there is nothing to ask
+ * for. An element that stays in view says so once, so a list that has grown needs another one, by its key.
+ */
+export function useNearEnd<Element extends HTMLElement>(
+  onNear: (() => void) | undefined,
+  rootMargin = "200px",
+): RefObject<Element | null> {
+  const end = useRef<Element>(null);
+  useEffect(() => {
+    if (!onNear || !end.current) return;
+    const observer = new IntersectionObserver(([entry]) => entry?.isIntersecting && onNear(), { rootMargin });
+    observer.observe(end.current);
+    return () => observer.disconnect();
+  }, [onNear, rootMargin]);
+  return end;
+}
