@@ -1,8 +1,7 @@
 import type { EventFactory } from "applesauce-core/factories";
 import type { Filter } from "applesauce-core/helpers/filter";
 import { APP_DATA_KIND } from "@/events/event-kinds";
-import { eventTemplate, newTemplate } from "@/events/event-template";
-import { replacementTime } from "@/lib/newest-first";
+import { newTemplate } from "@/events/event-template";
 
 // What the devices of a person tell each other about notifications. A key of their own signs and encrypts the state, so
 // that nobody has to approve each change; the person signs and encrypts that key once.
@@ -18,19 +17,7 @@ export function notificationStateFilter(keyPubkey: string): Filter {
   return { kinds: [APP_DATA_KIND], authors: [keyPubkey], "#d": [NOTIFICATION_STATE_D_TAG] };
 }
 
-/** `content` is encrypted already, here and below. */
+/** `content` is encrypted already. */
 export function notificationKeyTemplate(content: string): EventFactory<typeof APP_DATA_KIND> {
   return newTemplate(APP_DATA_KIND, [["d", NOTIFICATION_KEY_D_TAG]], content);
-}
-
-export function notificationStateTemplate(
-  content: string,
-  previous: { created_at: number } | undefined,
-): EventFactory<typeof APP_DATA_KIND> {
-  return eventTemplate({
-    kind: APP_DATA_KIND,
-    created_at: replacementTime(previous),
-    tags: [["d", NOTIFICATION_STATE_D_TAG]],
-    content,
-  });
 }

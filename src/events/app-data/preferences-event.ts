@@ -4,6 +4,7 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { PREFERENCES_KIND } from "@/events/event-kinds";
 import { eventTemplate } from "@/events/event-template";
 import { tagValue } from "@/events/tag-values";
+import { isRecord } from "@/lib/is-record";
 import { replacementTime } from "@/lib/newest-first";
 
 export const PREFERENCES_D_TAG = "brambleport-preferences";
@@ -60,9 +61,8 @@ export class AppPreferencesEvent {
   get data(): PreferencesContent {
     return getOrComputeCachedValue(this.event, DataSymbol, () => {
       const data: unknown = JSON.parse(this.event.content);
-      if (typeof data !== "object" || data === null || Array.isArray(data))
-        throw new Error("Saved Brambleport preferences are not a JSON object.");
-      return data as PreferencesContent;
+      if (!isRecord(data)) throw new Error("Saved Brambleport preferences are not a JSON object.");
+      return data;
     });
   }
 

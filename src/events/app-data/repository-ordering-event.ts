@@ -1,8 +1,6 @@
-import type { EventFactory } from "applesauce-core/factories";
 import type { Filter } from "applesauce-core/helpers/filter";
 import { APP_DATA_KIND } from "@/events/event-kinds";
-import { eventTemplate } from "@/events/event-template";
-import { replacementTime } from "@/lib/newest-first";
+import { isRecord } from "@/lib/is-record";
 
 export const REPO_SELECTIONS_D_TAG = "brambleport-repo-selections-v1";
 
@@ -20,10 +18,6 @@ export const EMPTY_SELECTIONS: RepoSelectionDocument = { v: 3, r: {} };
 /** The identifier may hold anything, line breaks included. */
 export const isSelectable = (coordinate: string) => /^30617:[0-9a-f]{64}:/.test(coordinate);
 export const isDeviceId = (text: string) => /^[0-9a-f]{24}$/.test(text);
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
-}
 
 function isEntry(value: unknown): value is SelectionEntry {
   return (
@@ -57,17 +51,4 @@ export function parseRepoSelectionDocument(value: unknown): RepoSelectionDocumen
 
 export function repoSelectionsFilter(keyPubkey: string): Filter {
   return { kinds: [APP_DATA_KIND], authors: [keyPubkey], "#d": [REPO_SELECTIONS_D_TAG] };
-}
-
-/** `content` is encrypted already. */
-export function repoSelectionsTemplate(
-  content: string,
-  previous: { created_at: number } | undefined,
-): EventFactory<typeof APP_DATA_KIND> {
-  return eventTemplate({
-    kind: APP_DATA_KIND,
-    created_at: replacementTime(previous),
-    tags: [["d", REPO_SELECTIONS_D_TAG]],
-    content,
-  });
 }

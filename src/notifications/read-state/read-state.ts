@@ -1,4 +1,5 @@
 import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
+import { isRecord } from "@/lib/is-record";
 import { type Dated, isDatedAhead } from "@/lib/newest-first";
 import {
   addedMarks,
@@ -180,10 +181,6 @@ export function saysMoreThan(
 }
 
 // Reading what was stored or received
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
-}
 
 const isWholeNumber = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 0;
 const isId = (value: unknown): value is string =>

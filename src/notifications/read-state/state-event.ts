@@ -1,6 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { PrivateKeySigner } from "applesauce-signers/signers/private-key-signer";
-import { notificationStateTemplate } from "@/events/app-data/notification-events";
+import { nextAppData } from "@/events/app-data/app-data-event";
+import { NOTIFICATION_STATE_D_TAG } from "@/events/app-data/notification-events";
 import { type NotificationReadState, parseNotificationReadState } from "./read-state";
 
 // The state as devices exchange it: encrypted by the key that they share, to itself.
@@ -33,5 +34,5 @@ export async function signStateEvent(
     );
   }
   const content = await signer.nip44.encrypt(await signer.getPublicKey(), text);
-  return notificationStateTemplate(content, previous).sign(signer);
+  return nextAppData(NOTIFICATION_STATE_D_TAG, content, previous).sign(signer);
 }

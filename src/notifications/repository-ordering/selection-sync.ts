@@ -1,13 +1,13 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { PrivateKeySigner } from "applesauce-signers/signers/private-key-signer";
 import { type Subscription, skip } from "rxjs";
+import { nextAppData } from "@/events/app-data/app-data-event";
 import {
   EMPTY_SELECTIONS,
   parseRepoSelectionDocument,
   REPO_SELECTIONS_D_TAG,
   type RepoSelectionDocument,
   repoSelectionsFilter,
-  repoSelectionsTemplate,
 } from "@/events/app-data/repository-ordering-event";
 import { APP_DATA_KIND } from "@/events/event-kinds";
 import { messageOf } from "@/lib/error-message";
@@ -175,7 +175,7 @@ export class RepoSelectionSync implements KeyCompanion {
 
     const previous = this.#newestCopy(key);
     const content = await key.signer.nip44.encrypt(key.pubkey, text);
-    const copy = await repoSelectionsTemplate(content, previous).sign(key.signer);
+    const copy = await nextAppData(REPO_SELECTIONS_D_TAG, content, previous).sign(key.signer);
     const isNewest = () => this.#newestCopy(key)?.id === previous?.id;
     if (isCurrent() && isNewest()) {
       await this.device.publish(copy, this.pubkey);

@@ -1,3 +1,4 @@
+import { isRecord } from "@/lib/is-record";
 import type { NamecoinIdentifier } from "./namecoin-identifier";
 
 /** How deep references to other names are followed. */
@@ -9,9 +10,7 @@ type JsonObject = Record<string, unknown>;
 export type ImportResolver = (name: string) => Promise<string | undefined>;
 
 function asObject(value: unknown): JsonObject | undefined {
-  return typeof value === "object" && value !== null && !Array.isArray(value)
-    ? (value as JsonObject)
-    : undefined;
+  return isRecord(value) ? value : undefined;
 }
 
 function parseObject(text: string): JsonObject | undefined {

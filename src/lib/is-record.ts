@@ -1,0 +1,4 @@
+/** Whether what was parsed is an object with names, no list. */
+export function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}
