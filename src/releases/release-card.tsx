@@ -1,7 +1,7 @@
 import { CloudOff, GitCommitHorizontal, Package, Tag, TriangleAlert } from "lucide-react";
 import { type ReactNode, Suspense } from "react";
 import { Link } from "react-router";
-import type { SoftwareApplication, SoftwareRelease } from "@/events/software/software-records";
+import type { SoftwareRelease } from "@/events/software/software-records";
 import { UserLink } from "@/identity/people/user-link";
 import { formatRelativeTime, formatUnixTime, unixToIsoTimestamp } from "@/lib/time-text";
 import { withVersionPrefix } from "@/lib/version-order";
@@ -16,30 +16,24 @@ import { useAnchorHighlight } from "@/ui/use-anchor-highlight";
 import { ReleaseAssetList } from "./release-assets";
 import { releaseAnchorId } from "./release-list-position";
 import { matchReleaseGitTag, type ReleaseGitTag } from "./release-versions";
-import type { LoadedReleases } from "./use-repository-releases";
+import type { ReleaseShelf } from "./use-release-shelf";
 
 interface ReleaseCardProps {
   release: SoftwareRelease;
-  application: SoftwareApplication | undefined;
-  software: LoadedReleases;
-  /** Undefined as long as nobody has told them. */
-  gitTags: readonly ReleaseGitTag[] | undefined;
-  isLatest: boolean;
+  shelf: ReleaseShelf;
   heading: "h1" | "h2" | "h3";
-  releasePath?: string;
-  applicationPath?: string | undefined;
+  /** The page that the card stands on, to which it needs no link. */
+  page?: "release" | "application";
 }
 
 export function ReleaseCard({
   release,
-  application,
-  software,
-  gitTags,
-  isLatest,
+  shelf: { software, gitTags, latestIds, applicationByCoordinate, pathOf },
   heading: Heading,
-  releasePath,
-  applicationPath,
+  page,
 }: ReleaseCardProps) {
+  const application = applicationByCoordinate.get(release.applicationCoordinate);
+  const isLatest = latestIds.has(release.event.id);
   const { ref } = useAnchorHighlight(releaseAnchorId(release));
   const name = application?.name ?? release.appId;
   return (
@@ -56,15 +50,15 @@ export function ReleaseCard({
         <div className="min-w-0 flex-1">
           <div className="flex flex-wrap items-center gap-x-2 gap-y-1">
             <Heading className="text-lg font-semibold [overflow-wrap:anywhere]">
-              {application && applicationPath ? (
-                <Link to={applicationPath} className="hover:text-accent">
+              {application && page !== "application" ? (
+                <Link to={pathOf(application)} className="hover:text-accent">
                   {name}
                 </Link>
               ) : (
                 name
               )}{" "}
-              {releasePath ? (
-                <Link to={releasePath} className="hover:text-accent">
+              {page !== "release" ? (
+                <Link to={pathOf(release)} className="hover:text-accent">
                   {release.version}
                 </Link>
               ) : (

@@ -16,7 +16,7 @@ import type { ReleaseShelf } from "./use-release-shelf";
 /** All releases of the repository, or those of the application that the address names. */
 export function ReleaseList({ shelf }: { shelf: ReleaseShelf }) {
   const { basePath } = useRepoContext();
-  const { software, applicationByCoordinate, latestIds, gitTags, pathOf } = shelf;
+  const { software, applicationByCoordinate, gitTags } = shelf;
   const { applications, applicationsSettled, releases, releasesSettled } = software;
   const publishing = useSoftwarePublishing();
   const [query, setQuery] = useSearchParams();
@@ -90,22 +90,9 @@ export function ReleaseList({ shelf }: { shelf: ReleaseShelf }) {
         <div className="flex flex-col gap-4 lg:grid lg:grid-cols-[13rem_minmax(0,1fr)]">
           <ReleaseListSidebar position={position} applicationByCoordinate={applicationByCoordinate} />
           <div className="flex min-w-0 flex-col gap-4">
-            {position.shown.map((release) => {
-              const application = applicationByCoordinate.get(release.applicationCoordinate);
-              return (
-                <ReleaseCard
-                  key={release.event.id}
-                  heading="h2"
-                  release={release}
-                  application={application}
-                  software={software}
-                  gitTags={gitTags}
-                  isLatest={latestIds.has(release.event.id)}
-                  releasePath={pathOf(release)}
-                  applicationPath={application && pathOf(application)}
-                />
-              );
-            })}
+            {position.shown.map((release) => (
+              <ReleaseCard key={release.event.id} heading="h2" release={release} shelf={shelf} />
+            ))}
             {position.hasMore && (
               <EndOfReleases key={position.shown.at(-1)?.event.id} onNear={position.showMore} />
             )}

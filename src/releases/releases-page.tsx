@@ -67,20 +67,10 @@ function useNamedApplication(
 
 function ReleaseDetail({ release, shelf }: { release: SoftwareRelease; shelf: ReleaseShelf }) {
   const { basePath } = useRepoContext();
-  const { software, gitTags, latestIds, applicationByCoordinate, pathOf } = shelf;
-  const application = applicationByCoordinate.get(release.applicationCoordinate);
   return (
     <div className="flex flex-col gap-3">
       <BackLink to={`${basePath}/releases`} label="All releases" />
-      <ReleaseCard
-        heading="h1"
-        release={release}
-        application={application}
-        software={software}
-        gitTags={gitTags}
-        isLatest={latestIds.has(release.event.id)}
-        applicationPath={application && pathOf(application)}
-      />
+      <ReleaseCard heading="h1" release={release} shelf={shelf} page="release" />
     </div>
   );
 }

@@ -210,7 +210,7 @@ function OutsideLink({ href, children }: { href: string; children: ReactNode }) 
 }
 
 function ApplicationReleases({ application, shelf }: ApplicationDetailProps) {
-  const { software, gitTags, latestIds, pathOf } = shelf;
+  const { software } = shelf;
   const [count, setCount] = useState(RELEASE_LIST_PAGE_SIZE);
   const releases = software.releases.filter(
     ({ applicationCoordinate }) => applicationCoordinate === application.coordinate,
@@ -223,16 +223,7 @@ function ApplicationReleases({ application, shelf }: ApplicationDetailProps) {
       </h2>
       {releases.length === 0 && (software.releasesSettled ? <NoReleasesCard /> : <ReleasesLoadingCard />)}
       {releases.slice(0, count).map((release) => (
-        <ReleaseCard
-          key={release.event.id}
-          heading="h3"
-          release={release}
-          application={application}
-          software={software}
-          gitTags={gitTags}
-          isLatest={latestIds.has(release.event.id)}
-          releasePath={pathOf(release)}
-        />
+        <ReleaseCard key={release.event.id} heading="h3" release={release} shelf={shelf} page="application" />
       ))}
       {count < releases.length && (
         <Button
