@@ -1,4 +1,4 @@
-import { GitBranch, GitPullRequest, Search, Tag, X } from "lucide-react";
+import { GitBranch, GitPullRequest, Tag, X } from "lucide-react";
 import { useDeferredValue, useMemo, useState } from "react";
 import {
   type CoordinatorRelationships,
@@ -16,7 +16,7 @@ import { unique } from "@/lib/sets";
 import { RepoMismatchBanner } from "@/repo/attribution/attribution-warnings";
 import { useRepoContext } from "@/repo/repo-context";
 import { Button } from "@/ui/controls/button";
-import { Input } from "@/ui/controls/input";
+import { SearchField } from "@/ui/controls/search-field";
 import { ListRowSkeleton } from "@/ui/controls/skeleton";
 import { ListPart } from "@/ui/list-part";
 import { useGrowingCount } from "@/ui/use-growing-count";
@@ -86,17 +86,12 @@ export function WorkflowRunsTable({
     <section aria-label={title} className="@container space-y-3">
       <h2 className="text-lg font-semibold">{title}</h2>
       <div className="flex flex-wrap items-center gap-2">
-        <div className="relative min-w-[min(18rem,100%)] flex-1">
-          <Search aria-hidden className="absolute top-1/2 left-2.5 size-4 -translate-y-1/2 text-muted" />
-          <Input
-            type="search"
-            aria-label="Search workflow runs"
-            placeholder="Search runs, commits, branches, actors…"
-            className="pl-8"
-            value={query}
-            onChange={(event) => setQuery(event.target.value)}
-          />
-        </div>
+        <SearchField
+          label="Search workflow runs"
+          placeholder="Search runs, commits, branches, actors…"
+          value={query}
+          onChange={setQuery}
+        />
         <div className="flex flex-wrap items-center gap-2">
           <RunFilterMenus entries={scoped} filters={filters} onChange={setFilters} />
           {canChooseCoordinator && (

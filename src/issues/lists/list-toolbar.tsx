@@ -1,4 +1,4 @@
-import { ArrowDownWideNarrow, ChevronDown, Search, Tag, X } from "lucide-react";
+import { ArrowDownWideNarrow, ChevronDown, Tag, X } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { isListSortOption, LIST_SORT_LABELS } from "@/events/app-data/preferences-event";
 import { UserAvatar } from "@/identity/people/user-avatar";
@@ -13,8 +13,8 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from "@/ui/controls/dropdown-menu";
-import { Input } from "@/ui/controls/input";
 import { MultiSelectCombobox } from "@/ui/controls/multi-select-combobox";
+import { SearchField } from "@/ui/controls/search-field";
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "@/ui/controls/select";
 import { RetryButton } from "@/ui/feedback/retry-controls";
 import { type FilterChoices, hasActiveFilters, isTextSearch } from "./filter-items";
@@ -42,21 +42,14 @@ export function ListToolbar({ list, view, sorting, choices, beforeFilters, child
   const { labels, authors } = choices;
   const isChanged =
     hasActiveFilters(state, DEFAULT_STATUS_FILTERS[list]) || sorting.sort !== sorting.defaultSort;
-  const placeholder = `Search ${list === "issues" ? "issues" : "PRs"}, event ID or npub...`;
   return (
     <div className="space-y-2">
       <div className="flex flex-wrap items-center gap-2">
-        <div className="relative min-w-[min(18rem,100%)] flex-1">
-          <Search aria-hidden className="absolute top-1/2 left-2.5 size-4 -translate-y-1/2 text-muted" />
-          <Input
-            type="search"
-            aria-label={placeholder}
-            placeholder={placeholder}
-            className="pl-8"
-            value={state.searchQuery}
-            onChange={(event) => update({ searchQuery: event.target.value })}
-          />
-        </div>
+        <SearchField
+          label={`Search ${list === "issues" ? "issues" : "PRs"}, event ID or npub...`}
+          value={state.searchQuery}
+          onChange={(searchQuery) => update({ searchQuery })}
+        />
         <div className="flex flex-wrap items-center gap-2">
           <ListSortMenu sorting={sorting} label={list === "issues" ? "Sort issues" : "Sort pull requests"} />
           {beforeFilters}
