@@ -4,11 +4,9 @@ import { CoordinatorChip } from "@/ci/coordinators/coordinator-chip";
 import { CiTrustBadge } from "@/ci/trust/ci-trust-badge";
 import { isMaintainerRequest, outcomeOf } from "@/ci/trust/maintainer-requests";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { type CiRunGroup, getRunRepoCoords } from "@/events/ci/ci-run-groups";
+import type { CiRunGroup } from "@/events/ci/ci-run-groups";
 import { summarizeJobStatuses } from "@/events/ci/ci-status";
 import { findNsitePreview } from "@/events/ci/nsite-preview";
-import { coordinatesBelongToRepo } from "@/events/threads/who-may-change-items";
-import { AttributionCheckPopover } from "@/repo/attribution/attribution-warnings";
 import { EventActionBar } from "@/repo/event-action-bar";
 import { useRepoContext } from "@/repo/repo-context";
 import { Badge } from "@/ui/controls/badge";
@@ -17,6 +15,7 @@ import { useNowSeconds } from "@/ui/ticking-time";
 import type { CiChecks } from "./ci-checks";
 import { CiStatusIcon } from "./ci-status-icon";
 import { NsitePreviewLink } from "./nsite-preview-links";
+import { RunAttributionCheck } from "./run-attribution-check";
 import { RunDetail } from "./run-detail";
 import { RunRefBadge } from "./run-ref";
 import { runRowKeys } from "./run-row-keys";
@@ -109,7 +108,6 @@ function CheckRunRow({
   const nowSeconds = useNowSeconds(status === "pending");
   const event = outcomeOf(run)?.event;
   const preview = findNsitePreview([run]);
-  const repoCoords = getRunRepoCoords(run);
   const resolution = trust?.ofRun(run);
   return (
     <Collapsible asChild open={open} onOpenChange={setOpen}>
@@ -137,14 +135,7 @@ function CheckRunRow({
             </span>
             <CoordinatorChip pubkey={pubkey} avatarSize="xs" nameClassName="max-w-32 @max-3xl:sr-only" />
             {event && <EventActionBar event={event} className="@max-2xl:ml-auto" />}
-            {!coordinatesBelongToRepo(repoCoords, repo) && (
-              <AttributionCheckPopover
-                repo={repo}
-                repoCoords={repoCoords}
-                itemLabel="workflow"
-                pageSuffix="/actions"
-              />
-            )}
+            <RunAttributionCheck run={run} repo={repo} />
           </span>
         </div>
         <CollapsibleContent className="border-t bg-page px-4 py-3">

@@ -6,17 +6,14 @@ import { outcomeOf } from "@/ci/trust/maintainer-requests";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import {
   type CiRunGroup,
-  getRunRepoCoords,
   getRunTiming,
   runDisplayState,
   workflowNameFromPath,
 } from "@/events/ci/ci-run-groups";
 import { ciStatusLabel, RUN_DISPLAY_STATE_LABELS, type RunDisplayState } from "@/events/ci/ci-status";
 import { findNsitePreview } from "@/events/ci/nsite-preview";
-import { coordinatesBelongToRepo } from "@/events/threads/who-may-change-items";
 import { UserLink } from "@/identity/people/user-link";
 import { formatDuration } from "@/lib/time-text";
-import { AttributionCheckPopover } from "@/repo/attribution/attribution-warnings";
 import { EventActionBar } from "@/repo/event-action-bar";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
@@ -24,6 +21,7 @@ import { Button } from "@/ui/controls/button";
 import { useNowSeconds, useRelativeTime } from "@/ui/ticking-time";
 import { CiStatusIcon } from "./ci-status-icon";
 import { NsitePreviewLink } from "./nsite-preview-links";
+import { RunAttributionCheck } from "./run-attribution-check";
 import { RunDetail } from "./run-detail";
 import { runStartedAt } from "./run-filters";
 import { RunRefLink } from "./run-ref";
@@ -98,7 +96,6 @@ export const WorkflowRunRow = memo(function WorkflowRunRow({
   const event = outcomeOf(run)?.event;
   const state = runDisplayState(run);
   const preview = findNsitePreview([run]);
-  const repoCoords = getRunRepoCoords(run);
   const resolution = trust.ofRun(run);
   const isLoading = resolution.phase === "loading";
   const isDirected = !isLoading && resolution.classification === "maintainer-directed";
@@ -158,14 +155,7 @@ export const WorkflowRunRow = memo(function WorkflowRunRow({
         <span className="flex shrink-0 @2xl:w-20">
           <Badge className={RUN_DISPLAY_STATE_STYLES[state]}>{RUN_DISPLAY_STATE_LABELS[state]}</Badge>
         </span>
-        {!coordinatesBelongToRepo(repoCoords, repo) && (
-          <AttributionCheckPopover
-            repo={repo}
-            repoCoords={repoCoords}
-            itemLabel="workflow"
-            pageSuffix="/actions"
-          />
-        )}
+        <RunAttributionCheck run={run} repo={repo} />
         {event && <EventActionBar event={event} className="hidden @5xl:flex" />}
         <Button
           variant="ghost"
