@@ -1,4 +1,5 @@
 import { useLocation } from "react-router";
+import { findNsitePreview } from "@/events/ci/nsite-preview";
 import { useRepoContext } from "@/repo/repo-context";
 import { ChecksCard } from "./checks-card";
 import type { PullRequestCiProps } from "./ci-cards";
@@ -34,6 +35,6 @@ export function PullRequestChecks({ rootId, tipCommitId }: PullRequestCiProps) {
 
 export function PullRequestPreview({ rootId, tipCommitId }: PullRequestCiProps) {
   const checks = usePullRequestCiRuns(rootId, tipCommitId);
-  const trust = useRunsTrust(checks?.runs);
-  return checks && <NsitePreviewCard checks={checks} trust={trust} />;
+  const preview = checks && findNsitePreview(checks.currentRuns);
+  return preview && <NsitePreviewCard preview={preview} runs={checks.runs} />;
 }

@@ -1,9 +1,9 @@
 import { ExternalLink, Globe, TriangleAlert } from "lucide-react";
 import { CiTrustBadge } from "@/ci/trust/ci-trust-badge";
-import { findNsitePreview, type NsitePreview } from "@/events/ci/nsite-preview";
+import type { CiRunGroup } from "@/events/ci/ci-run-groups";
+import type { NsitePreview } from "@/events/ci/nsite-preview";
 import { buttonVariants } from "@/ui/controls/button";
-import type { CiChecks } from "./ci-checks";
-import type { RunsTrust } from "./runs-trust";
+import { useRunsTrust } from "./use-runs-trust";
 
 /** What opens a site that a stranger's code made. */
 function siteLink({ url, name }: NsitePreview) {
@@ -30,9 +30,8 @@ export function NsitePreviewLink({
 }
 
 /** The newest version of a pull request as a site to try out. */
-export function NsitePreviewCard({ checks, trust }: { checks: CiChecks; trust: RunsTrust | undefined }) {
-  const preview = findNsitePreview(checks.currentRuns);
-  if (!preview) return null;
+export function NsitePreviewCard({ preview, runs }: { preview: NsitePreview; runs: readonly CiRunGroup[] }) {
+  const trust = useRunsTrust(runs);
   return (
     <section aria-label="Pull request preview" className="rounded-lg border bg-surface text-sm">
       <div className="flex flex-wrap items-center gap-3 px-4 py-3">
