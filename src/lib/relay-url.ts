@@ -31,3 +31,8 @@ export function uniqueWebSocketRelayUrls(urls: Iterable<string>): string[] {
 export function sortedRelayUrlSet(urls: Iterable<string>): string[] {
   return normalizeRelayUrlList(urls).sort();
 }
+
+/** As people read it: without what all relays have in common. */
+export function relayDisplayText(relayUrl: string): string {
+  return relayUrl.replace(/^wss?:\/\//, "").replace(/\/$/, "");
+}

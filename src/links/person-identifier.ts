@@ -65,12 +65,17 @@ export function noReplyAddress(pubkey: string): string {
   return `${npubEncode(pubkey)}@nostr.invalid`;
 }
 
+/** "_@" stands for the domain as a whole. */
+export function nip05DisplayText(nip05: string): string {
+  return nip05.replace(/^_@/, "");
+}
+
 /**
  * The person in a path: their name when `nip05` is given, which callers do only for a verified one, or else the
  * npub. Strangers' events name people who can't exist: such links lead nowhere, but the page that shows them stands.
  */
 export function ownerPathSegment(pubkey: string, nip05?: string): string {
-  const name = nip05?.replace(/^_@/, "");
+  const name = nip05 && nip05DisplayText(nip05);
   if (name && isNip05Address(name)) return name;
   return npubOf(pubkey) ?? encodePathSegment(pubkey);
 }

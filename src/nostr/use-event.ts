@@ -2,7 +2,6 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { AddressPointer, EventPointer } from "applesauce-core/helpers/pointers";
 import { useCallback, useEffect, useSyncExternalStore } from "react";
 import { filter, merge } from "rxjs";
-import { isHex64 } from "@/lib/identifier-patterns";
 import { eventStore } from "./event-store";
 import { eventLoader } from "./loaders/event-loaders";
 
@@ -30,10 +29,6 @@ export function useEventByPointer(pointer: EventPointer | undefined): NostrEvent
     return () => request.unsubscribe();
   }, [id]);
   return useEventById(id);
-}
-
-export function useEventByIdWithFetch(id: string | undefined): NostrEvent | undefined {
-  return useEventByPointer(id !== undefined && isHex64(id) ? { id } : undefined);
 }
 
 /** The newest version of an addressable event as far as the store holds it; nothing is asked of any relay. */

@@ -3,7 +3,7 @@ import { Link } from "react-router";
 import { useDisplayName } from "@/identity/people/use-display-name";
 import { usePrefetchProfile, useProfile } from "@/identity/people/use-profile";
 import { UserAvatar } from "@/identity/people/user-avatar";
-import { buildUserPath } from "@/links/person-identifier";
+import { buildUserPath, nip05DisplayText } from "@/links/person-identifier";
 import { BackLink } from "@/ui/back-link";
 import { Card } from "@/ui/controls/card";
 import { PageHead } from "@/ui/page-head";
@@ -62,7 +62,7 @@ export function CiIdentityFrame({
             </div>
             <p className="text-muted">{subtitle}</p>
             <p className="flex flex-wrap gap-x-4 gap-y-1 text-sm">
-              {profile?.nip05 && <span className="text-muted">{profile.nip05.replace(/^_@/, "")}</span>}
+              {profile?.nip05 && <span className="text-muted">{nip05DisplayText(profile.nip05)}</span>}
               <IdentityLink to={buildUserPath(pubkey)}>Nostr profile</IdentityLink>
               {links}
             </p>

@@ -39,7 +39,7 @@ function watchJobResults(pubkey: string, relayHints: readonly string[]): Observa
     distinctUntilChanged(sameStringList),
     switchMap((relays) => {
       const filter = { kinds: [CI_JOB_RESULT_KIND], authors: [pubkey], limit: JOB_HISTORY_LIMIT };
-      return queryRelaySettlement(relayPool, relays, [filter], eventStore, {});
+      return queryRelaySettlement(relayPool, relays, [filter], eventStore);
     }),
   );
   const jobs$ = eventStore

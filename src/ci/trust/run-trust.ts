@@ -11,15 +11,6 @@ import {
   settleCiTrustResolution,
 } from "./trust-classification";
 
-/** How a maintainer had the run started, if one did. */
-export function ciRunTriggerSource(
-  run: CiRunGroup,
-  maintainers: readonly string[],
-  requests: MaintainerRequests,
-): "manual" | "service" | undefined {
-  return requestBehindRun(run, maintainers, requests)?.source;
-}
-
 /** The maintainer who asked for the run, or for the service that it is part of. */
 export function ciRunRequesterPubkey(
   run: CiRunGroup,

@@ -1,8 +1,9 @@
 import { Heart } from "lucide-react";
 import { Link } from "react-router";
 import { useUserPath } from "@/identity/names/use-verified-nip05";
+import { newestFirst } from "@/repo/lists/repository-list-models";
 import { useFollowedRepositories } from "../profile/pinned-and-followed";
-import { newestFirst, RepositoryPanel } from "./repository-panel";
+import { RepositoryPanel } from "./repository-panel";
 
 export function FollowedRepositoriesPanel({ pubkey }: { pubkey: string }) {
   return (

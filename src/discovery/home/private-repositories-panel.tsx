@@ -1,10 +1,11 @@
 import { LockKeyhole } from "lucide-react";
 import { Link } from "react-router";
 import { type PrivateGitRelayListState, retryPrivateGitRelayList } from "@/git/access/private-relay-session";
+import { newestFirst } from "@/repo/lists/repository-list-models";
 import { usePrivateServiceRepositories } from "@/repo/lists/use-repository-lists";
 import { Alert, AlertDescription, AlertTitle } from "@/ui/controls/alert";
 import { Button } from "@/ui/controls/button";
-import { newestFirst, RepositoryPanel } from "./repository-panel";
+import { RepositoryPanel } from "./repository-panel";
 
 interface ServicesInWords {
   readonly text: string;

@@ -33,8 +33,6 @@ interface RepositoryPanelProps {
   empty: ReactNode;
 }
 
-export const newestFirst = (a: RepositoryView, b: RepositoryView) => b.updatedAt - a.updatedAt;
-
 /** Some of the repositories of the dashboard: the first ones of their order, unless people want to see more. */
 export function RepositoryPanel({
   heading,

@@ -5,6 +5,7 @@ import type { Profile } from "@/events/profile";
 import { useVerifiedNip05 } from "@/identity/names/use-verified-nip05";
 import { UserAvatar } from "@/identity/people/user-avatar";
 import { isHttpUrl } from "@/lib/safe-url";
+import { nip05DisplayText } from "@/links/person-identifier";
 import { BackLink } from "@/ui/back-link";
 import { Button } from "@/ui/controls/button";
 import { Skeleton } from "@/ui/controls/skeleton";
@@ -93,7 +94,7 @@ function Nip05Address({ pubkey, address }: { pubkey: string; address: string }) 
       title={isConfirmed ? "Confirmed by its domain" : "Not confirmed by its domain"}
       className="inline-flex items-center gap-1"
     >
-      {address.replace(/^_@/, "")}
+      {nip05DisplayText(address)}
       {isConfirmed && (
         <BadgeCheck role="img" aria-label="Confirmed by its domain" className="size-3.5 text-open" />
       )}

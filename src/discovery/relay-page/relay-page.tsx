@@ -1,5 +1,6 @@
 import { useMemo } from "react";
 import { useParams } from "react-router";
+import { relayDisplayText } from "@/lib/relay-url";
 import { relayUrlFromSegment } from "@/links/relay-segment";
 import { NotFoundPage } from "@/ui/not-found-page";
 import { RepositoryDirectoryPage } from "../search/directory-page";
@@ -18,7 +19,7 @@ export function RelayPage() {
         <p className="mt-1 wrap-anywhere text-muted">“{segment}” could not be parsed as a relay address.</p>
       </div>
     );
-  const domain = relayUrl.replace(/^wss?:\/\//, "").replace(/\/$/, "");
+  const domain = relayDisplayText(relayUrl);
   return (
     <RepositoryDirectoryPage
       key={relayUrl}

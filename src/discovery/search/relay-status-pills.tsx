@@ -1,3 +1,4 @@
+import { relayDisplayText } from "@/lib/relay-url";
 import { mergeClassNames } from "@/ui/class-names";
 import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
 import type { RelaySearchStatus, RelayStatuses } from "./relay-statuses";
@@ -10,7 +11,7 @@ const LOOKS: Record<RelaySearchStatus, { words: string; dot: string }> = {
 
 export function RelayStatusPill({ relay, status }: { relay: string; status: RelaySearchStatus }) {
   const { words, dot } = LOOKS[status];
-  const name = relay.replace(/^wss?:\/\//, "").replace(/\/$/, "");
+  const name = relayDisplayText(relay);
   return (
     <Tooltip>
       <TooltipTrigger className="inline-flex h-6 shrink-0 items-center gap-1.5 rounded-full border bg-surface px-2 font-mono text-xs text-muted">

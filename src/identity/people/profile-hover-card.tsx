@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import { Link } from "react-router";
+import { nip05DisplayText } from "@/links/person-identifier";
 import { HoverCard, HoverCardContent, HoverCardTrigger } from "@/ui/controls/hover-card";
 import { type RunAction, useAction } from "@/ui/feedback/use-action";
 import { LazyPart, useLazyPart } from "@/ui/lazy-part";
@@ -77,7 +78,7 @@ function ProfileHoverCardContent({
         <Link to={path} className="truncate font-semibold hover:underline">
           {name}
         </Link>
-        {profile?.nip05 && <p className="truncate text-sm text-muted">{profile.nip05.replace(/^_@/, "")}</p>}
+        {profile?.nip05 && <p className="truncate text-sm text-muted">{nip05DisplayText(profile.nip05)}</p>}
         {profile?.about && <p className="line-clamp-3 text-sm whitespace-pre-line">{profile.about}</p>}
         {activePubkey !== undefined && activePubkey !== pubkey && (
           <div className="mt-2 min-h-7 max-md:min-h-9">

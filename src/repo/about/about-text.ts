@@ -13,10 +13,6 @@ export function shortenNostrIdsInText(text: string): string {
   return shortened.length <= LONGEST_TEXT ? shortened : `${shortened.slice(0, LONGEST_TEXT - 3)}…`;
 }
 
-export function relayDisplayText(relayUrl: string): string {
-  return relayUrl.replace(/^wss?:\/\//, "").replace(/\/$/, "");
-}
-
 /** Whose announcement brought a value in. */
 export type ContributorOf = (value: string) => string | undefined;
 

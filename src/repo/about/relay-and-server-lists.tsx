@@ -5,7 +5,7 @@ import { getRepoRelays } from "@/events/repository/announcement";
 import type { UpstreamEntry } from "@/events/repository/upstreams";
 import { UserName } from "@/identity/people/user-link";
 import { graspServiceListIncludes } from "@/lib/grasp-service-address";
-import { normalizeRelayUrl } from "@/lib/relay-url";
+import { normalizeRelayUrl, relayDisplayText } from "@/lib/relay-url";
 import { isHttpUrl, parseSafeHttpUrl } from "@/lib/safe-url";
 import { urlHostname } from "@/lib/url-text";
 import { relaySegmentFromUrl } from "@/links/relay-segment";
@@ -17,7 +17,6 @@ import {
   type ContributorOf,
   contributorsOf,
   ownAnnouncementOf,
-  relayDisplayText,
   shortenNostrIdsInText,
 } from "./about-text";
 
