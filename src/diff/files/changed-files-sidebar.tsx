@@ -8,7 +8,7 @@ import {
   LoaderCircle,
 } from "lucide-react";
 import { memo, useCallback, useMemo, useState } from "react";
-import { formatCount } from "@/lib/number-text";
+import { countedText } from "@/lib/number-text";
 import { ListPart, useDrawnParts } from "@/ui/list-part";
 import { type ChangedFile, filePath } from "../file-diff";
 import { buildChangedFileTree, type ChangedFileNode, type ChangedFileTreeNode } from "./changed-file-tree";
@@ -88,7 +88,7 @@ export const ChangedFilesSidebar = memo(function ChangedFilesSidebar({
       className="sticky top-18 hidden max-h-[calc(100dvh-6rem)] w-64 shrink-0 flex-col self-start overflow-hidden rounded-lg border bg-surface lg:flex"
     >
       <p className="flex min-h-9 items-center gap-2 border-b px-3 text-sm font-medium tabular-nums">
-        {formatCount(changes.length)} {changes.length === 1 ? "file" : "files"} changed
+        {countedText(changes.length, "file")} changed
         {loading && <LoaderCircle className="size-4 animate-spin text-muted" aria-label="Loading" />}
       </p>
       <ul className="min-h-0 overflow-y-auto py-1 text-sm">

@@ -1,7 +1,7 @@
 import { LoaderCircle } from "lucide-react";
 import { memo, useCallback, useEffect, useMemo, useState } from "react";
 import { useLocation } from "react-router";
-import { formatCount } from "@/lib/number-text";
+import { countedText, formatCount } from "@/lib/number-text";
 import { ListPart, useDrawnParts } from "@/ui/list-part";
 import {
   type DiffLineAnchor,
@@ -166,15 +166,11 @@ function LineTotals({ files }: { files: readonly FileDiff[] }) {
     <span className="flex gap-2 font-medium">
       <span className="text-open">
         <span aria-hidden>+{formatCount(additions)}</span>
-        <span className="sr-only">
-          {formatCount(additions)} {additions === 1 ? "line" : "lines"} added
-        </span>
+        <span className="sr-only">{countedText(additions, "line")} added</span>
       </span>
       <span className="text-danger">
         <span aria-hidden>-{formatCount(deletions)}</span>
-        <span className="sr-only">
-          {formatCount(deletions)} {deletions === 1 ? "line" : "lines"} deleted
-        </span>
+        <span className="sr-only">{countedText(deletions, "line")} deleted</span>
       </span>
     </span>
   );

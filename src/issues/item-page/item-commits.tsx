@@ -3,7 +3,7 @@ import { Link } from "react-router";
 import { displayCommitsFromSubjects } from "@/code/history/commit-graph-layout";
 import { CompactCommitGraphList } from "@/code/history/compact-commit-graph-list";
 import type { GitCommit } from "@/git/objects/commit-objects";
-import { formatCount } from "@/lib/number-text";
+import { countedText } from "@/lib/number-text";
 import { OutdatedBadge } from "./outdated-badge";
 
 export interface ItemCommit {
@@ -50,7 +50,7 @@ export function ItemCommits({
   return (
     <section aria-label="Commits" className="space-y-2">
       <h3 className="flex items-center gap-2 text-sm font-medium">
-        {commits.length === 1 ? "1 commit" : `${formatCount(commits.length)} commits`}
+        {countedText(commits.length, "commit")}
         {superseded && <OutdatedBadge />}
         {superseded && latestHref && (
           <Link to={latestHref} className="touch-target text-xs font-normal text-accent hover:underline">

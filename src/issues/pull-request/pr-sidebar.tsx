@@ -1,5 +1,5 @@
 import type { ComponentProps } from "react";
-import { formatCount } from "@/lib/number-text";
+import { countedText } from "@/lib/number-text";
 import type { PrItem } from "@/patches/model/pull-request-model";
 import { useRepoContext } from "@/repo/repo-context";
 import { ItemSidebar } from "../item-page/item-sidebar";
@@ -23,7 +23,7 @@ export function PrSidebar({
   );
 }
 
-const commits = (count: number) => `${formatCount(count)} ${count === 1 ? "commit" : "commits"}`;
+const commits = (count: number) => countedText(count, "commit");
 
 function Divergence({ pr, code }: { pr: PrItem; code: PrCode }) {
   const { pool } = useRepoContext().git;

@@ -3,7 +3,7 @@ import { useState } from "react";
 import { Link } from "react-router";
 import type { SoftwareApplication } from "@/events/software/software-records";
 import { UserLink } from "@/identity/people/user-link";
-import { formatCount } from "@/lib/number-text";
+import { countedText, formatCount } from "@/lib/number-text";
 import { EventActionBar } from "@/repo/event-action-bar";
 import { useRepoContext } from "@/repo/repo-context";
 import { BackLink } from "@/ui/back-link";
@@ -100,9 +100,7 @@ function ApplicationCard({
       </div>
       {summary && <p className="pr-2 [overflow-wrap:anywhere]">{summary}</p>}
       <p className="mt-auto flex flex-wrap items-center gap-x-3 gap-y-1 text-sm text-muted">
-        <span>
-          {formatCount(count)} {count === 1 ? "release" : "releases"}
-        </span>
+        <span>{countedText(count, "release")}</span>
         <span className="inline-flex min-w-0 items-center gap-1.5">
           Publisher: <UserLink pubkey={pubkey} />
         </span>
