@@ -60,20 +60,28 @@ export async function measure(): Promise<Figure[]> {
     await page.goto("/search");
     await page.getByRole("link", { name: "kettle" }).waitFor();
     await rememberEvents(page, [...people, ...repositories]);
-    const turns: { typing: number; answer: number }[] = [];
+    const turns: { opening: number; typing: number; answer: number }[] = [];
     for (let turn = 0; turn < 3; turn++) {
-      await page.goto("/search");
+      await page.goto("/about");
+      await page.waitForLoadState("networkidle");
+      const opening = await longestHold(page, () => page.locator('a[href="/search"]').first().click());
       await page.getByRole("main").getByRole("listitem").nth(19).waitFor();
       await page.waitForTimeout(2000); // it reads what the device knows
       const typing = await longestHold(page, () => page.keyboard.type("ant 1 tunnel 4999", { delay: 60 }));
       await page.getByRole("main").getByRole("searchbox").fill("");
       await page.waitForTimeout(2000);
-      turns.push({ typing, answer: await timeToAnswer(page) });
+      turns.push({ opening, typing, answer: await timeToAnswer(page) });
     }
     await slot.leave();
-    const best = (figure: "typing" | "answer") => Math.min(...turns.map((turn) => turn[figure]));
+    const best = (figure: "opening" | "typing" | "answer") => Math.min(...turns.map((turn) => turn[figure]));
     const unnoticed = { name: "what nobody notices", ms: 50 };
     return [
+      {
+        name: "longest time that opening the search holds the page up",
+        ms: best("opening"),
+        peer: unnoticed,
+        atMost: 1,
+      },
       {
         name: "longest time that typing a query holds the page up",
         ms: best("typing"),

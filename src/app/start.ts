@@ -8,7 +8,8 @@ import { accounts } from "@/identity/accounts/accounts";
 import { reachRemoteSignersThrough } from "@/identity/accounts/remote-signer";
 import { restoreAndPersistAccounts } from "@/identity/accounts/saved-accounts";
 import { isDoneWithin } from "@/lib/done-within";
-import { eventStore, startEventStore } from "@/nostr/event-store";
+import { idleTime } from "@/lib/hand-back-thread";
+import { eventStore, prepareSignatureCheck, startEventStore } from "@/nostr/event-store";
 import { startLoadingMissingEvents } from "@/nostr/loaders/event-loaders";
 import { startOutbox } from "@/nostr/outbox/outbox";
 import { authenticateRelays } from "@/nostr/relay-authentication";
@@ -25,6 +26,7 @@ startTheme();
 preloadPage(window.location.pathname);
 
 startEventStore();
+void idleTime().then(prepareSignatureCheck);
 startLoadingMissingEvents();
 startRelayLiveness();
 authenticateRelays(relayPool, eventStore, accounts.active$);

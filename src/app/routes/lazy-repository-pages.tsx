@@ -4,11 +4,9 @@ import { RepoHeaderPlaceholder } from "@/app/repository-frame/repo-header-placeh
 import { SubPageSkeleton } from "@/app/repository-frame/sub-page-placeholder";
 import { preloadSubPage } from "@/app/repository-frame/sub-pages";
 import { gitIndexRelaysSetting } from "@/device/settings";
-import { idleTime } from "@/lib/hand-back-thread";
 import { parseRepositoryPath, repositoryPageSuffix } from "@/links/repository-path";
 import { parseRepoSubPage } from "@/links/repository-sub-page";
 import { preloadMarkdownContent } from "@/markdown/lazy-markdown-content";
-import { prepareSignatureCheck } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
 import { LazyPart, useLazyPart } from "@/ui/lazy-part";
 
@@ -21,7 +19,6 @@ const repositoryLayout = new LazyPart(async () => {
 /** Fetches the code of a repository's page, and connects to the relay that will be asked for its announcement. */
 export function preloadRepositoryPage(pathname: string): void {
   for (const url of gitIndexRelaysSetting.value) relayPool.relay(url).connect();
-  idleTime().then(prepareSignatureCheck);
   repositoryLayout.preload();
   preloadSubPage(parseRepoSubPage(repositoryPageSuffix(pathname)).subPage);
 }

@@ -6,6 +6,7 @@ import { calmly } from "@/lib/calmly";
 import { handBackThread } from "@/lib/hand-back-thread";
 import { isDatedAhead, isNewerEvent } from "@/lib/newest-first";
 import { deletionTombstones, eventStore } from "@/nostr/event-store";
+import { describingText, namesInProfile } from "./search-matching";
 
 /** By their addresses. */
 export type KnownEvents = ReadonlyMap<string, NostrEvent>;
@@ -31,9 +32,10 @@ async function readDevice(kind: number, signal: AbortSignal, keep: (event: Nostr
 
 /**
  * The newest versions of all replaceable events of a kind that this device knows: those of earlier visits, and what
- * arrives meanwhile. The event store holds only those that some page has needed.
+ * arrives meanwhile. The event store holds only those that some page has needed. `prepare` makes ready what a search
+ * reads of an event: for thousands of them the first letter typed would wait.
  */
-function watchKnownEvents(kind: number): Observable<KnownEvents> {
+function watchKnownEvents(kind: number, prepare: (event: NostrEvent) => void): Observable<KnownEvents> {
   return new Observable<KnownEvents>((subscriber) => {
     const events = new Map<string, NostrEvent>();
     const changed$ = new Subject<void>();
@@ -66,11 +68,16 @@ function watchKnownEvents(kind: number): Observable<KnownEvents> {
     subscriber.add(() => reading.abort());
     const keepOlder = (event: NostrEvent) => {
       // The store's own copy also tells which relays have it.
-      if (events.get(getEventUID(event))?.id !== event.id) keep(event);
+      const address = getEventUID(event);
+      if (events.get(address)?.id !== event.id) keep(event);
+      prepare(events.get(address) ?? event);
     };
     readDevice(kind, reading.signal, keepOlder).catch(() => {}); // the relays have them too
   }).pipe(share({ connector: () => new ReplaySubject(1), resetOnRefCountZero: () => timer(KEPT_FOR_MS) }));
 }
 
-export const knownAnnouncements$: Observable<KnownEvents> = watchKnownEvents(REPO_ANNOUNCEMENT_KIND);
-export const knownProfiles$: Observable<KnownEvents> = watchKnownEvents(PROFILE_KIND);
+export const knownAnnouncements$: Observable<KnownEvents> = watchKnownEvents(
+  REPO_ANNOUNCEMENT_KIND,
+  describingText,
+);
+export const knownProfiles$: Observable<KnownEvents> = watchKnownEvents(PROFILE_KIND, namesInProfile);

@@ -1,5 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import type { Profile } from "@/events/profile";
+import { type Profile, readProfile } from "@/events/profile";
 
 /** Somebody who may be meant. */
 export interface ProfileCandidate {
@@ -24,6 +24,11 @@ function namesOf(profile: Profile): readonly string[] {
     .filter((text): text is string => Boolean(text));
   namesOfProfiles.set(profile, names);
   return names;
+}
+
+export function namesInProfile(event: NostrEvent): readonly string[] {
+  const profile = readProfile(event);
+  return profile ? namesOf(profile) : [];
 }
 
 /** "_@tidewater.example" also stands for "tidewater". */
@@ -101,12 +106,13 @@ export function announcementMatchesTerms(event: NostrEvent, terms: readonly stri
 
 const DESCRIBING_TAGS: ReadonlySet<string | undefined> = new Set(["d", "name", "description", "t"]);
 
-const describingText = textCache((event) => [
+/** What says what the repository is: hundreds share a server, and nobody looks for its name. */
+export const describingText = textCache((event) => [
   event.pubkey,
   ...event.tags.flatMap(([name, ...values]) => (DESCRIBING_TAGS.has(name) ? values : [])),
 ]);
 
-/** The same for what says what the repository is: hundreds share a server, and nobody looks for its name. */
+/** The same for what describes the repository. */
 export function descriptionMatchesTerms(event: NostrEvent, terms: readonly string[]): boolean {
   const text = describingText(event);
   return terms.every((term) => text.includes(term));

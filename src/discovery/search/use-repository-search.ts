@@ -83,7 +83,9 @@ export function useRepositorySearch(input: RepositorySearchInput): RepositorySea
     if (!announcements || !matches) return;
     wanted$.next({ subject: typed, matches, announcements, count, inGivenOrder });
   }, [wanted$, typed, matches, announcements, count, inGivenOrder]);
-  const shown = use$(() => showRepositories(wanted$.pipe(filter((wanted) => wanted !== undefined))), []);
+  const latest = use$(() => showRepositories(wanted$.pipe(filter((wanted) => wanted !== undefined))), []);
+  /** What a store tells is drawn at one go, and a list of new rows takes longer than the pause between two letters. */
+  const shown = useDeferredValue(latest);
 
   const hasMoreAtHand = shown?.hasMore ?? false;
   const mayHaveMore = isAnswered && (answer?.mayHaveMore ?? true);
