@@ -116,8 +116,10 @@ export const journeys: Journeys = {
   "while no relay answers, nothing is said to be missing from a profile": async ({ world, visitor }) => {
     for (const relay of world.relays) relay.down = true;
     const page = await visitor();
-    await page.goto(`/${grace.npub}?tab=followed`);
-    await page.getByText("None of the relays that know this person answered").waitFor();
+    for (const tab of ["overview", "activity", "repositories", "followed"]) {
+      await page.goto(`/${grace.npub}?tab=${tab}`);
+      await page.getByText("None of the relays that know this person answered").waitFor();
+    }
     for (const relay of world.relays) relay.down = false;
     await eventually(async () => {
       const retry = page.getByRole("main").getByRole("button", { name: "Retry now" });

@@ -21,7 +21,10 @@ export function MyRepositoriesPanel({ pubkey }: { pubkey: string }) {
   const pinned = usePinnedRepositoryCoordinates(pubkey);
   const selections = useRepositorySelections();
   const { scores, recordSelection } = selections;
-  const compare = useMemo(() => repoSelectionComparator(scores, Date.now(), pinned), [scores, pinned]);
+  const compare = useMemo(
+    () => repoSelectionComparator(scores, Date.now(), pinned === "unread" ? undefined : pinned),
+    [scores, pinned],
+  );
   return (
     <RepositoryPanel
       heading={

@@ -7,10 +7,12 @@ import { useRepositoryPathOf } from "@/identity/names/use-repository-path";
 import { UserAvatar } from "@/identity/people/user-avatar";
 import { UserName } from "@/identity/people/user-link";
 import { formatCount } from "@/lib/number-text";
+import { type ListReading, retryUnread } from "@/nostr/subscriptions/relay-reading";
 import { REPOSITORY_FUZZY_SEARCH_OPTIONS } from "@/repo/lists/repository-list-models";
 import { Button } from "@/ui/controls/button";
 import { Input } from "@/ui/controls/input";
 import { Skeleton } from "@/ui/controls/skeleton";
+import { RetryButton } from "@/ui/feedback/retry-controls";
 import { useFuzzyFilter } from "@/ui/use-fuzzy-filter";
 
 export const DASHBOARD_LIST_LIMIT = 15;
@@ -21,8 +23,7 @@ interface RepositoryPanelProps {
   action?: ReactNode;
   /** Stands below it. */
   note?: ReactNode;
-  /** Undefined while loading. */
-  repositories: readonly RepositoryView[] | undefined;
+  repositories: ListReading<RepositoryView>;
   compare: (a: RepositoryView, b: RepositoryView) => number;
   /** Which repositories these are, for the filter: "repositories". */
   many: string;
@@ -48,7 +49,11 @@ export function RepositoryPanel({
 }: RepositoryPanelProps) {
   const [text, setText] = useState("");
   const [isExpanded, setExpanded] = useState(false);
-  const sorted = useMemo(() => repositories?.toSorted(compare), [repositories, compare]);
+  const isUnread = repositories === "unread";
+  const sorted = useMemo(
+    () => (repositories === "unread" ? undefined : repositories?.toSorted(compare)),
+    [repositories, compare],
+  );
   const found = useFuzzyFilter(sorted, text, REPOSITORY_FUZZY_SEARCH_OPTIONS);
   const isFiltered = text.trim() !== "";
   const shown = isFiltered || isExpanded ? found : found?.slice(0, DASHBOARD_LIST_LIMIT);
@@ -70,7 +75,12 @@ export function RepositoryPanel({
           onChange={(event) => setText(event.target.value)}
         />
       )}
-      {shown === undefined ? (
+      {isUnread ? (
+        <div role="alert" className="mt-3 flex flex-col items-start gap-2 text-muted">
+          <p>None of the relays that list them answered</p>
+          <RetryButton onRetry={retryUnread} />
+        </div>
+      ) : shown === undefined ? (
         <div role="status" aria-label={`Loading ${many}`} className="mt-2 empty:hidden">
           {Array.from({ length: placeholders }, (_, row) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: they are all the same

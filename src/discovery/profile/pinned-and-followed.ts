@@ -1,7 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { use$ } from "applesauce-react/hooks/use-$";
 import { useMemo } from "react";
-import { combineLatest, map, type Observable, of, startWith } from "rxjs";
+import { combineLatest, concat, map, type Observable, of, startWith } from "rxjs";
 import { gitIndexRelaysSetting } from "@/device/settings";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { decodeRepoCoordinate } from "@/events/coordinates";
@@ -17,12 +17,18 @@ import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
 import { sortedUnique, unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
-import { settledEventQuery } from "@/nostr/subscriptions/relay-settlement";
+import {
+  type ListReading,
+  type ReadingState,
+  readFromRelays,
+  whatIsKnown,
+} from "@/nostr/subscriptions/relay-reading";
+import { loadCachedEvents } from "@/nostr/subscriptions/relay-settlement";
 import { useReplaceableEvent } from "@/nostr/use-replaceable-event";
 import { repositoriesFromCoordinatesModel } from "@/repo/lists/repository-list-models";
 import { starredRepositoriesFilter, useUserDataLoader } from "./use-user-data-loader";
 
-// Each of these is undefined while not known, and empty when there is nothing.
+// Each of these is undefined while loading, "unread" when no relay could tell, and empty when there is nothing.
 
 const NOTHING: readonly string[] = [];
 
@@ -31,35 +37,35 @@ function useList(
   kind: number,
   pubkey: string | undefined,
   entriesOf: (list: NostrEvent) => string[],
-): readonly string[] | undefined {
-  const isRead = useUserDataLoader(pubkey) === "read";
+): ListReading<string> {
+  const state = useUserDataLoader(pubkey);
   const list = useReplaceableEvent(kind, pubkey);
   const entries = useMemo(() => list && entriesOf(list), [list, entriesOf]);
-  return entries ?? (isRead ? NOTHING : undefined);
+  return entries ?? whatIsKnown(NOTHING, state);
 }
 
 const peopleOn = (list: NostrEvent) =>
   unique(tagValues(list, "p").filter((pubkey) => LOWER_HEX64_PATTERN.test(pubkey)));
 
-export function useGitAuthorsList(pubkey: string | undefined): readonly string[] | undefined {
+export function useGitAuthorsList(pubkey: string | undefined): ListReading<string> {
   return useList(GIT_AUTHORS_LIST_KIND, pubkey, peopleOn);
 }
 
 /** In the order chosen, also those whose announcements aren't known. */
-export function usePinnedRepositoryCoordinates(pubkey: string | undefined): readonly string[] | undefined {
+export function usePinnedRepositoryCoordinates(pubkey: string | undefined): ListReading<string> {
   return useList(PINNED_REPOSITORIES_KIND, pubkey, listedRepositories);
 }
 
-export function usePinnedRepositories(pubkey: string | undefined): readonly RepositoryView[] | undefined {
+export function usePinnedRepositories(pubkey: string | undefined): ListReading<RepositoryView> {
   return useRepositoriesAt(usePinnedRepositoryCoordinates(pubkey));
 }
 
-export function useFollowedRepositories(pubkey: string | undefined): readonly RepositoryView[] | undefined {
+export function useFollowedRepositories(pubkey: string | undefined): ListReading<RepositoryView> {
   return useRepositoriesAt(useList(FOLLOWED_REPOSITORIES_KIND, pubkey, listedRepositories));
 }
 
-export function useStarredRepositories(pubkey: string | undefined): readonly RepositoryView[] | undefined {
-  const isRead = useUserDataLoader(pubkey) === "read";
+export function useStarredRepositories(pubkey: string | undefined): ListReading<RepositoryView> {
+  const state = useUserDataLoader(pubkey);
   const reactions = use$(
     () => (pubkey === undefined ? undefined : eventStore.timeline(starredRepositoriesFilter(pubkey))),
     [pubkey],
@@ -68,42 +74,42 @@ export function useStarredRepositories(pubkey: string | undefined): readonly Rep
     const stars = reactions?.filter(({ content }) => content === "+") ?? [];
     return unique(stars.flatMap((star) => tagValue(star, "a") ?? []));
   }, [reactions]);
-  return useRepositoriesAt(starred.length > 0 || isRead ? starred : undefined);
+  return useRepositoriesAt(whatIsKnown(starred, state));
 }
 
 const ASKED_FOR_AT_ONCE = 100;
 
-/** Looks for the announcements on the index relays, many at a time. True once they have answered. */
-function readAnnouncements(coordinates: readonly string[]): Observable<boolean> {
+/** Looks for the announcements on the device and on the index relays, many at a time. */
+function readAnnouncements(coordinates: readonly string[]): Observable<ReadingState> {
   const wanted = coordinates.flatMap((coordinate) => decodeRepoCoordinate(coordinate) ?? []);
   const groups = Array.from({ length: Math.ceil(wanted.length / ASKED_FOR_AT_ONCE) }, (_, i) =>
     wanted.slice(i * ASKED_FOR_AT_ONCE, (i + 1) * ASKED_FOR_AT_ONCE),
   );
-  if (groups.length === 0) return of(true);
+  if (groups.length === 0) return of("read");
   const filters = groups.map((group) => ({
     kinds: [REPO_ANNOUNCEMENT_KIND],
     authors: sortedUnique(group.map(({ pubkey }) => pubkey)),
     "#d": sortedUnique(group.map(({ identifier }) => identifier)),
   }));
-  return settledEventQuery(relayPool, gitIndexRelaysSetting.value, filters, eventStore).pipe(
-    map(({ settled }) => settled),
+  return concat(
+    loadCachedEvents(filters, eventStore),
+    readFromRelays(relayPool, gitIndexRelaysSetting.value, filters, eventStore),
   );
 }
 
 /** The repositories that a list names, in its order. */
-function useRepositoriesAt(
-  coordinates: readonly string[] | undefined,
-): readonly RepositoryView[] | undefined {
-  const key = coordinates?.join("\n");
+function useRepositoriesAt(coordinates: ListReading<string>): ListReading<RepositoryView> {
+  const key = Array.isArray(coordinates) ? coordinates.join("\n") : coordinates;
   const found = use$(() => {
-    if (coordinates === undefined) return undefined;
+    if (coordinates === undefined || coordinates === "unread") return undefined;
     const repositories$ = eventStore.model(repositoriesFromCoordinatesModel, coordinates, {
       settledOnly: false,
     });
-    return combineLatest([repositories$, readAnnouncements(coordinates).pipe(startWith(false))]).pipe(
-      map(([repositories, isRead]) => ({ key, repositories, isRead })),
+    const state$ = readAnnouncements(coordinates).pipe(startWith<ReadingState>("loading"));
+    return combineLatest([repositories$, state$]).pipe(
+      map(([repositories, state]) => ({ key, known: whatIsKnown(repositories, state) })),
     );
   }, [key]);
-  if (found?.key !== key) return undefined;
-  return found?.repositories.length || found?.isRead ? found.repositories : undefined;
+  if (coordinates === "unread") return "unread";
+  return found?.key === key ? found?.known : undefined;
 }

@@ -2,22 +2,25 @@ import { ChevronDown } from "lucide-react";
 import { useState } from "react";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { formatCount } from "@/lib/number-text";
+import type { ListReading } from "@/nostr/subscriptions/relay-reading";
 import { mergeClassNames } from "@/ui/class-names";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { EmptyTab } from "./empty-tab";
 import { PinnedRepositoriesSortableList } from "./pinned-repositories-list";
 import { ProfileRepositoryCard, pinCoordinate, RepositoryCardSkeleton, ROWS_BOX } from "./repository-cards";
+import { UnreadProfile } from "./unread-profile";
 
 interface ProfileRepositoriesTabProps {
-  /** Undefined while loading, like the others. */
-  repositories: readonly RepositoryView[] | undefined;
-  pinnedRepositories: readonly RepositoryView[] | undefined;
-  pinnedCoordinates: readonly string[] | undefined;
+  repositories: ListReading<RepositoryView>;
+  pinnedRepositories: ListReading<RepositoryView>;
+  pinnedCoordinates: ListReading<string>;
   isOwnProfile: boolean;
 }
 
 export function ProfileRepositoriesTab(props: ProfileRepositoriesTabProps) {
   const { repositories, pinnedRepositories, pinnedCoordinates, isOwnProfile } = props;
+  if (repositories === "unread" || pinnedRepositories === "unread" || pinnedCoordinates === "unread")
+    return <UnreadProfile />;
   if (!repositories || !pinnedRepositories || !pinnedCoordinates) return <RepositoriesSkeleton />;
   if (repositories.length === 0 && pinnedRepositories.length === 0)
     return (

@@ -1,16 +1,5 @@
 import { use$ } from "applesauce-react/hooks/use-$";
-import {
-  combineLatest,
-  concat,
-  distinctUntilChanged,
-  filter,
-  map,
-  type Observable,
-  of,
-  Subject,
-  startWith,
-  switchMap,
-} from "rxjs";
+import { combineLatest, concat, distinctUntilChanged, map, type Observable, of, switchMap } from "rxjs";
 import { gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
 import {
   CI_COORDINATOR_ADVERTISEMENT_KIND,
@@ -29,7 +18,8 @@ import { sameStringList } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { watchOutboxRelays } from "@/nostr/loaders/find-mailboxes";
 import { relayPool } from "@/nostr/relay-pool";
-import { loadCachedEvents, queryRelaySettlement } from "@/nostr/subscriptions/relay-settlement";
+import { combineReadings, type ReadingState, readFromRelays } from "@/nostr/subscriptions/relay-reading";
+import { loadCachedEvents } from "@/nostr/subscriptions/relay-settlement";
 import { getSharedQuery } from "@/nostr/subscriptions/shared-query";
 
 const PROFILE_KINDS = [
@@ -49,50 +39,32 @@ export const starredRepositoriesFilter = (pubkey: string) => ({
   "#k": [String(REPO_ANNOUNCEMENT_KIND)],
 });
 
-/** "unread" when no relay could tell anything: then nobody knows what is missing. */
-export type UserDataState = "loading" | "read" | "unread";
-
-const queries = new Map<string, Observable<UserDataState>>();
-const retries$ = new Subject<string>();
+const queries = new Map<string, Observable<ReadingState>>();
 
 /** Brings what somebody tells about themselves into the event store, from the device and then from relays. */
-function readUserData(pubkey: string): Observable<UserDataState> {
+function readUserData(pubkey: string): Observable<ReadingState> {
   const wellKnown = normalizeRelayUrlList([...gitIndexRelaysSetting.value, ...lookupRelaysSetting.value]);
   const outboxes$ = watchOutboxRelays(eventStore, pubkey).pipe(
     map((outboxes = []) => outboxes.filter((relay) => !wellKnown.includes(relay))),
     distinctUntilChanged(sameStringList),
   );
   const filters = [{ kinds: PROFILE_KINDS, authors: [pubkey] }, starredRepositoriesFilter(pubkey)];
-  const ask = (relays: readonly string[]) => queryRelaySettlement(relayPool, relays, filters, eventStore);
+  const ask = (relays: readonly string[]) => readFromRelays(relayPool, relays, filters, eventStore);
   return combineLatest([
     concat(of(false), loadCachedEvents(filters, eventStore), of(true)),
     ask(wellKnown),
     outboxes$.pipe(switchMap(ask)),
   ]).pipe(
-    map(([isDeviceRead, ...answers]) => {
-      if (!isDeviceRead || !answers.every(({ settled }) => settled)) return "loading";
-      const hasAnswer = answers.some(({ relayCount, failedRelayCount }) => failedRelayCount < relayCount);
-      return hasAnswer ? "read" : "unread";
-    }),
+    map(([isDeviceRead, ...answers]) => (isDeviceRead ? combineReadings(answers) : "loading")),
     distinctUntilChanged(),
   );
 }
 
 /** Whether all that somebody tells about themselves has been read: what is missing then doesn't exist. */
-export function useUserDataLoader(pubkey: string | undefined): UserDataState {
-  const state = use$(() => {
-    if (pubkey === undefined) return undefined;
-    const read = () =>
-      retries$.pipe(
-        filter((retried) => retried === pubkey),
-        startWith(pubkey),
-        switchMap(readUserData),
-      );
-    return getSharedQuery(queries, pubkey, read);
-  }, [pubkey]);
+export function useUserDataLoader(pubkey: string | undefined): ReadingState {
+  const state = use$(
+    () => (pubkey === undefined ? undefined : getSharedQuery(queries, pubkey, () => readUserData(pubkey))),
+    [pubkey],
+  );
   return state ?? "loading";
-}
-
-export function retryUserData(pubkey: string): void {
-  retries$.next(pubkey);
 }

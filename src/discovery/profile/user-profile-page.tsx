@@ -8,9 +8,9 @@ import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { usePrefetchNip05Identities } from "@/identity/names/use-prefetch-nip05-identities";
 import { usePrefetchProfile, useProfile } from "@/identity/people/use-profile";
 import { formatCount } from "@/lib/number-text";
+import { type ListReading, type ReadingState, whatIsKnown } from "@/nostr/subscriptions/relay-reading";
 import { useRepositoriesByAuthor } from "@/repo/lists/use-repository-lists";
 import { Button } from "@/ui/controls/button";
-import { RetryButton } from "@/ui/feedback/retry-controls";
 import { PageHead } from "@/ui/page-head";
 import { ActivityFeed } from "../activity/activity-feed";
 import { useUserGitActivity } from "../activity/use-user-git-activity";
@@ -32,7 +32,8 @@ import {
   RepositoryCardSkeleton,
   ROWS_BOX,
 } from "./repository-cards";
-import { retryUserData, useUserDataLoader } from "./use-user-data-loader";
+import { UnreadProfile } from "./unread-profile";
+import { useUserDataLoader } from "./use-user-data-loader";
 
 /** Somebody as those know them who work with them: what they keep, what they did, and what they follow. */
 export function UserProfilePage({ pubkey }: { pubkey: string }) {
@@ -63,19 +64,21 @@ export function UserProfilePage({ pubkey }: { pubkey: string }) {
         isLoading={!profile && dataState === "loading"}
         isCiProvider={provider !== undefined}
       />
-      <ProfileTabs pubkey={pubkey} isUnread={dataState === "unread"} />
+      <ProfileTabs pubkey={pubkey} dataState={dataState} />
     </div>
   );
 }
 
 const NO_PINS: readonly string[] = [];
 
-function ProfileTabs({ pubkey, isUnread }: { pubkey: string; isUnread: boolean }) {
+const countOf = (list: ListReading<unknown>) => (list === "unread" ? undefined : list?.length);
+
+function ProfileTabs({ pubkey, dataState }: { pubkey: string; dataState: ReadingState }) {
   const [params] = useSearchParams();
   const active = params.get("tab") ?? "overview";
   const isOwnProfile = useActivePubkey() === pubkey;
+  const activity = whatIsKnown(useUserGitActivity(pubkey), dataState);
   const repositories = useRepositoriesByAuthor(pubkey);
-  const activity = useUserGitActivity(pubkey);
   const followed = useFollowedRepositories(pubkey);
   const starred = useStarredRepositories(pubkey);
   const gitAuthors = useGitAuthorsList(pubkey);
@@ -86,7 +89,7 @@ function ProfileTabs({ pubkey, isUnread }: { pubkey: string; isUnread: boolean }
     overview: () => (
       <ProfileOverviewTab repositories={repositories} pinned={pinned} activity={activity} pubkey={pubkey} />
     ),
-    activity: () => <ActivityFeed events={activity} pageUserPubkey={pubkey} />,
+    activity: () => <Activity events={activity} pubkey={pubkey} />,
     repositories: () => (
       <ProfileRepositoriesTab
         repositories={repositories}
@@ -121,38 +124,27 @@ function ProfileTabs({ pubkey, isUnread }: { pubkey: string; isUnread: boolean }
     ),
     "git-follows": () => <FollowedAuthors pubkeys={gitAuthors} />,
   };
-  const neededLists: Record<string, unknown> = {
-    overview: pinned,
-    activity,
-    repositories: pinned,
-    followed,
-    starred,
-    "git-follows": gitAuthors,
-  };
   const showBody = Object.hasOwn(bodies, active) ? bodies[active] : undefined;
   return (
     <>
       <ProfileTabBar
         active={active}
         counts={{
-          repositories: repositories?.length,
-          followed: followed?.length,
-          starred: starred?.length,
-          "git-follows": gitAuthors?.length,
+          repositories: countOf(repositories),
+          followed: countOf(followed),
+          starred: countOf(starred),
+          "git-follows": countOf(gitAuthors),
         }}
       />
-      {showBody && (isUnread && !neededLists[active] ? <UnreadProfile pubkey={pubkey} /> : showBody())}
+      {showBody?.()}
     </>
   );
 }
 
-function UnreadProfile({ pubkey }: { pubkey: string }) {
-  return (
-    <div role="alert" className="flex flex-col items-center gap-3 rounded-lg border border-dashed px-4 py-14">
-      <p className="font-medium">None of the relays that know this person answered</p>
-      <RetryButton onRetry={() => retryUserData(pubkey)} />
-    </div>
-  );
+function Activity(props: { events: ListReading<NostrEvent>; pubkey: string; limit?: number }) {
+  const { events, pubkey, limit } = props;
+  if (events === "unread") return <UnreadProfile />;
+  return <ActivityFeed events={events} pageUserPubkey={pubkey} limit={limit} />;
 }
 
 const SHOWN_FIRST = 6;
@@ -163,12 +155,14 @@ function ProfileOverviewTab({
   activity,
   pubkey,
 }: {
-  repositories: readonly RepositoryView[] | undefined;
-  pinned: readonly RepositoryView[] | undefined;
-  activity: readonly NostrEvent[] | undefined;
+  repositories: ListReading<RepositoryView>;
+  pinned: ListReading<RepositoryView>;
+  activity: ListReading<NostrEvent>;
   pubkey: string;
 }) {
-  const shown = (pinned?.length ? pinned : repositories)?.slice(0, SHOWN_FIRST) ?? [];
+  if (repositories === "unread") return <UnreadProfile />;
+  const hasPins = pinned !== "unread" && pinned?.length;
+  const shown = (hasPins ? pinned : repositories)?.slice(0, SHOWN_FIRST) ?? [];
   const total = repositories?.length ?? 0;
   const toAll = { search: tabSearch("repositories") };
   return (
@@ -207,7 +201,7 @@ function ProfileOverviewTab({
       </section>
       <section className="min-w-0 space-y-3">
         <h2 className="flex min-h-8 items-center text-lg font-semibold">Recent Activity</h2>
-        <ActivityFeed events={activity} pageUserPubkey={pubkey} limit={20} />
+        <Activity events={activity} pubkey={pubkey} limit={20} />
       </section>
     </div>
   );
@@ -218,10 +212,11 @@ function RepositoriesOf({
   pinnedCoordinates = NO_PINS,
   empty,
 }: {
-  repositories: readonly RepositoryView[] | undefined;
-  pinnedCoordinates: readonly string[] | undefined;
+  repositories: ListReading<RepositoryView>;
+  pinnedCoordinates: ListReading<string>;
   empty: ReactNode;
 }) {
+  if (repositories === "unread") return <UnreadProfile />;
   if (repositories?.length === 0) return empty;
   return repositories ? (
     <ul className={ROWS_BOX}>
@@ -229,7 +224,7 @@ function RepositoriesOf({
         <ProfileRepositoryCard
           key={repository.componentId}
           repository={repository}
-          pinnedCoordinates={pinnedCoordinates}
+          pinnedCoordinates={pinnedCoordinates === "unread" ? NO_PINS : pinnedCoordinates}
         />
       ))}
     </ul>
@@ -244,7 +239,8 @@ function RepositoriesOf({
 
 const AUTHORS = "grid gap-3 sm:grid-cols-2 lg:grid-cols-3";
 
-function FollowedAuthors({ pubkeys }: { pubkeys: readonly string[] | undefined }) {
+function FollowedAuthors({ pubkeys }: { pubkeys: ListReading<string> }) {
+  if (pubkeys === "unread") return <UnreadProfile />;
   if (!pubkeys)
     return (
       <div className={AUTHORS} aria-busy>

@@ -1,6 +1,7 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
 import { use$ } from "applesauce-react/hooks/use-$";
 import { useMemo } from "react";
-import { concat, delay, EMPTY, filter, map, type Observable } from "rxjs";
+import { concat, delay, EMPTY, type Observable } from "rxjs";
 import { isPrivateCoordinate, privateRegistryVersion } from "@/device/private-repository-registry";
 import { gitIndexRelaysSetting } from "@/device/settings";
 import type { RepositoryView } from "@/events/authority/repository-view";
@@ -14,7 +15,12 @@ import { accounts } from "@/identity/accounts/accounts";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
-import { resilientSubscription } from "@/nostr/subscriptions/many-relays-subscription";
+import {
+  type ListReading,
+  type ReadingState,
+  readFromRelays,
+  whatIsKnown,
+} from "@/nostr/subscriptions/relay-reading";
 import { loadCachedEvents } from "@/nostr/subscriptions/relay-settlement";
 import { repositoriesByAuthorModel } from "./repository-list-models";
 
@@ -23,26 +29,23 @@ const NO_RELAYS: readonly string[] = [];
 /** What arrived before the relays' answer ended still takes a moment to be listed. */
 const LISTED_WITHIN_MS = 300;
 
-/** Brings all announcements on the relays into the store, or those of one person. True once the relays have answered. */
+/** Brings all announcements on the relays into the store, or those of one person. */
 function useAnnouncementsOf(
   author: string | undefined,
   relays: readonly string[],
   { relayUrls: privateRelays, generation }: PrivateGitRelayListState,
-): boolean {
-  const answered = use$(() => {
-    if (relays.length === 0) return undefined;
+): ReadingState {
+  const state = use$(() => {
     const announcements = { kinds: [REPO_ANNOUNCEMENT_KIND], ...(author && { authors: [author] }) };
-    return resilientSubscription(relayPool, relays, [announcements], { paginate: "all" }).pipe(
-      filter((item) => {
-        if (item === "EOSE") return true;
-        if (admitPrivateRelayEvent(item, privateRelays)) eventStore.add(item);
-        return false;
-      }),
+    const admitted = {
+      add: (event: NostrEvent) =>
+        admitPrivateRelayEvent(event, privateRelays) ? eventStore.add(event) : null,
+    };
+    return readFromRelays(relayPool, relays, [announcements], admitted, { paginate: true }).pipe(
       delay(LISTED_WITHIN_MS),
-      map(() => true),
     );
   }, [author, relays.join(" "), generation]);
-  return answered ?? false;
+  return state ?? "loading";
 }
 
 /** What the device remembers of somebody's announcements comes first: the list is put together from all of it at once. */
@@ -55,24 +58,26 @@ function watchRepositoriesBy(author: string): Observable<RepositoryView[]> {
   );
 }
 
-/** The repositories of which somebody is a confirmed member; undefined until something is known. */
-export function useRepositoriesByAuthor(pubkey: string | undefined): readonly RepositoryView[] | undefined {
+/** The repositories of which somebody is a confirmed member. */
+export function useRepositoriesByAuthor(pubkey: string): ListReading<RepositoryView> {
   const indexRelays = use$(gitIndexRelaysSetting);
   const account = use$(accounts.active$);
   const list = use$(privateGitRelayListState);
   const privateRelays = account && list.pubkey === account.pubkey ? list.relayUrls : NO_RELAYS;
   const relays = useMemo(
-    () => (pubkey ? normalizeRelayUrlList([...indexRelays, ...privateRelays]) : NO_RELAYS),
-    [pubkey, indexRelays, privateRelays],
+    () => normalizeRelayUrlList([...indexRelays, ...privateRelays]),
+    [indexRelays, privateRelays],
   );
-  const hasAnswered = useAnnouncementsOf(pubkey, relays, list);
-  const repositories = use$(() => (pubkey ? watchRepositoriesBy(pubkey) : undefined), [pubkey]);
-  return repositories?.length || hasAnswered ? repositories : undefined;
+  const state = useAnnouncementsOf(pubkey, relays, list);
+  return whatIsKnown(
+    use$(() => watchRepositoriesBy(pubkey), [pubkey]),
+    state,
+  );
 }
 
 export interface PrivateServiceRepositories {
-  /** Undefined while the services aren't known, and for anybody but the signed-in person. */
-  readonly repos: readonly RepositoryView[] | undefined;
+  /** Undefined also while the services aren't known, and for anybody but the signed-in person. */
+  readonly repos: ListReading<RepositoryView>;
   readonly state: PrivateGitRelayListState;
 }
 
@@ -82,7 +87,7 @@ export function usePrivateServiceRepositories(pubkey: string): PrivateServiceRep
   const version = use$(privateRegistryVersion);
   const isOwn = state.pubkey === pubkey;
   const relays = isOwn ? state.relayUrls : NO_RELAYS;
-  const hasAnswered = useAnnouncementsOf(undefined, relays, state);
+  const reading = useAnnouncementsOf(undefined, relays, state);
   const all = use$(
     () => (relays.length > 0 ? eventStore.model(repositoriesByAuthorModel, undefined, false) : undefined),
     [relays.length > 0],
@@ -91,7 +96,7 @@ export function usePrivateServiceRepositories(pubkey: string): PrivateServiceRep
   const repos = useMemo(() => {
     if (relays.length === 0) return isOwn && state.status === "ready" ? [] : undefined;
     const found = all?.filter((repo) => repo.confirmedMemberCoordinates.some(isPrivateCoordinate));
-    return found?.length || hasAnswered ? found : undefined;
-  }, [all, relays, isOwn, state.status, version, hasAnswered]);
+    return whatIsKnown(found, reading);
+  }, [all, relays, isOwn, state.status, version, reading]);
   return { repos, state };
 }
