@@ -1,6 +1,7 @@
 import type { Identity } from "applesauce-loaders/helpers/dns-identity";
 import { DnsIdentityLoader } from "applesauce-loaders/loaders/dns-identity-loader";
 import { loadNip05IdentityCache, nip05IdentityCache } from "@/device/nip05-identity-cache";
+import { unixNow } from "@/lib/newest-first";
 
 class Nip05Loader extends DnsIdentityLoader {
   override expiration = 30 * 24 * 60 * 60;
@@ -25,6 +26,9 @@ export const dnsIdentityLoader = new Nip05Loader(nip05IdentityCache);
 /** Done when the identities kept on the device are in the loader's memory. */
 export const dnsIdentitiesPreloaded: Promise<void> = loadNip05IdentityCache().then((identities) => {
   for (const [address, identity] of identities) {
-    if (!dnsIdentityLoader.identities.has(address)) dnsIdentityLoader.identities.set(address, identity);
+    // A name may have passed to somebody else since.
+    const isOutdated = unixNow() - identity.checked > dnsIdentityLoader.expiration;
+    if (!isOutdated && !dnsIdentityLoader.identities.has(address))
+      dnsIdentityLoader.identities.set(address, identity);
   }
 });

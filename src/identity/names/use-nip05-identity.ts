@@ -1,3 +1,4 @@
+import { IdentityStatus } from "applesauce-loaders/helpers/dns-identity";
 import { useCallback, useEffect, useState } from "react";
 import { raceWithAbort } from "@/lib/abort-signals";
 import { type RecoveryState, type RetryPolicy, useAutoRetry } from "@/ui/feedback/use-auto-retry";
@@ -6,6 +7,7 @@ import {
   isNamecoinAddress,
   lookupFailure,
   type Nip05LookupResult,
+  readNamedRelays,
   splitNip05Address,
   toIdentityLookupResult,
 } from "./nip05-identity";
@@ -57,7 +59,8 @@ export function useNip05Identity(address: string | undefined): Nip05IdentityStat
 function known(address: string | undefined): Nip05LookupResult | undefined {
   const parts = address === undefined ? undefined : splitNip05Address(address);
   const identity = parts && dnsIdentityLoader.getIdentity(parts.name, parts.domain);
-  return identity && toIdentityLookupResult(identity);
+  // That a server failed some other page once is no answer.
+  return identity && identity.status !== IdentityStatus.Error ? toIdentityLookupResult(identity) : undefined;
 }
 
 async function lookUp(address: string, forced: boolean): Promise<Nip05LookupResult> {
@@ -71,8 +74,8 @@ async function lookUp(address: string, forced: boolean): Promise<Nip05LookupResu
     return lookUpOnNamecoin(name === "_" ? `${label}.bit` : `${name}@${label}.bit`);
   }
   await dnsIdentitiesPreloaded;
-  const cached = forced ? undefined : dnsIdentityLoader.getIdentity(name, domain);
-  if (cached) return toIdentityLookupResult(cached);
+  const cached = forced ? undefined : known(address);
+  if (cached) return cached;
   const timeout = AbortSignal.timeout(NIP05_LOOKUP_TIMEOUT_MS);
   try {
     const identity = await raceWithAbort(
@@ -94,7 +97,7 @@ async function lookUpOnNamecoin(query: string): Promise<Nip05LookupResult> {
   const answer = await resolveNamecoinLazily(query);
   switch (answer.status) {
     case "resolved":
-      return { status: "found", pubkey: answer.result.pubkey, relays: answer.result.relays ?? [] };
+      return { status: "found", pubkey: answer.result.pubkey, relays: readNamedRelays(answer.result.relays) };
     case "not-found":
       return { status: "not-found" };
     case "unavailable":

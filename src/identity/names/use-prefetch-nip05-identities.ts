@@ -3,9 +3,8 @@ import { from, merge, switchMap } from "rxjs";
 import { PROFILE_KIND } from "@/events/event-kinds";
 import { readProfile } from "@/events/profile";
 import { pageDrawn } from "@/lib/page-drawn";
-import { normalizeNip05 } from "@/links/person-identifier";
 import { eventStore } from "@/nostr/event-store";
-import { splitNip05Address } from "./nip05-identity";
+import { readClaimedAddress } from "./nip05-identity";
 import { dnsIdentityLoader } from "./nip05-loader";
 
 /** Has the NIP-05 addresses of these people verified early, so that names and links can use them. */
@@ -18,8 +17,7 @@ export function usePrefetchNip05Identities(pubkeys: readonly string[]): void {
       .map((pubkey) => eventStore.replaceable(PROFILE_KIND, pubkey));
     const profileChanges = from(pageDrawn()).pipe(switchMap(() => merge(...profiles)));
     const requests = profileChanges.subscribe((event) => {
-      const nip05 = event && readProfile(event)?.nip05;
-      const address = nip05 === undefined ? undefined : splitNip05Address(normalizeNip05(nip05));
+      const address = readClaimedAddress(event && readProfile(event)?.nip05);
       if (address) dnsIdentityLoader.requestIdentity(address.name, address.domain).catch(() => {});
     });
     return () => requests.unsubscribe();

@@ -1,15 +1,16 @@
 import { useEffect, useReducer } from "react";
-import { buildUserPath, isNip05Address, normalizeNip05 } from "@/links/person-identifier";
+import { buildUserPath } from "@/links/person-identifier";
 import { useProfile } from "../people/use-profile";
-import { splitNip05Address } from "./nip05-identity";
+import { readClaimedAddress } from "./nip05-identity";
 import { dnsIdentityLoader } from "./nip05-loader";
 
 /** The address in its normal form, when its domain is already known to name this person. */
 export function cachedVerifiedNip05(nip05: string | undefined, pubkey: string): string | undefined {
-  if (nip05 === undefined) return undefined;
-  const address = normalizeNip05(nip05);
-  const identity = dnsIdentityLoader.identities.get(address);
-  return identity?.status === "found" && identity.pubkey === pubkey ? address : undefined;
+  const address = readClaimedAddress(nip05);
+  if (address === undefined) return undefined;
+  const identity = dnsIdentityLoader.getIdentity(address.name, address.domain);
+  const isConfirmed = identity?.status === "found" && identity.pubkey === pubkey;
+  return isConfirmed ? `${address.name}@${address.domain}` : undefined;
 }
 
 /**
@@ -17,13 +18,11 @@ export function cachedVerifiedNip05(nip05: string | undefined, pubkey: string): 
  * profile, so none is shown before that.
  */
 export function useVerifiedNip05(pubkey: string | undefined): string | undefined {
-  const claimed = useProfile(pubkey)?.nip05;
-  // Only what is written like an address may be asked for, or become part of a path.
-  const nip05 = claimed !== undefined && isNip05Address(claimed) ? claimed : undefined;
+  const nip05 = useProfile(pubkey)?.nip05;
   const [, showAnswer] = useReducer((answers: number) => answers + 1, 0);
 
   useEffect(() => {
-    const address = nip05 === undefined ? undefined : splitNip05Address(normalizeNip05(nip05));
+    const address = readClaimedAddress(nip05);
     if (address === undefined || dnsIdentityLoader.getIdentity(address.name, address.domain)) return;
     let wanted = true;
     dnsIdentityLoader.requestIdentity(address.name, address.domain).then(
