@@ -61,3 +61,16 @@ test.each([
   const { map, ...fields } = (await resolveValueWithImports(JSON.stringify(value), readName)) ?? {};
   expect(fields).toEqual(result);
 });
+
+test("a name that refers to itself in a thousand ways is read once, and soon done with", async () => {
+  const parts = Array.from({ length: 1000 }, (_, i) => `part${i}`);
+  const references = parts.map((part) => ["d/fan", part]);
+  const fan = JSON.stringify({ import: references, map: { "*": { import: references, ip: "part" } } });
+  const read: string[] = [];
+  const value = await resolveValueWithImports(fan, async (name) => {
+    read.push(name);
+    return fan;
+  });
+  expect(value).toMatchObject({ ip: "part" });
+  expect(read).toEqual(["d/fan"]);
+});

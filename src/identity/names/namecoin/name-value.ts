@@ -28,6 +28,30 @@ function member(object: JsonObject | undefined, key: string): unknown {
 
 // Imports
 
+/** Lists of references that lead to further lists would keep the page busy for ever. */
+const MOST_IMPORTS = 50;
+
+/** What the references of one value have led to so far. */
+class ImportsOfValue {
+  #followed = 0;
+  #values = new Map<string, Promise<JsonObject | undefined>>();
+
+  constructor(private readonly readName: ImportResolver) {}
+
+  /** Each name is read once, however often it is referred to. */
+  async follow({ name, selector }: Import): Promise<JsonObject | undefined> {
+    if (++this.#followed > MOST_IMPORTS) return undefined;
+    const value =
+      this.#values.get(name) ??
+      this.readName(name).then(
+        (text) => (text === undefined ? undefined : parseObject(text)),
+        () => undefined,
+      );
+    this.#values.set(name, value);
+    return select(await value, selector);
+  }
+}
+
 interface Import {
   name: string;
   selector: string;
@@ -40,25 +64,24 @@ export async function resolveValueWithImports(
   depth = DEFAULT_IMPORT_DEPTH,
 ): Promise<JsonObject | undefined> {
   const value = parseObject(text);
-  return value && withImports(value, readName, depth, new Set());
+  return value && withImports(value, new ImportsOfValue(readName), depth, new Set());
 }
 
 async function withImports(
   value: JsonObject,
-  readName: ImportResolver,
+  imports: ImportsOfValue,
   depth: number,
   underWay: ReadonlySet<string>,
 ): Promise<JsonObject> {
   const { import: references, ...own } = value;
   if (depth <= 0) return own;
   let imported: JsonObject = {};
-  for (const { name, selector } of readImports(references)) {
-    const key = `${name}|${selector}`;
+  for (const reference of readImports(references).slice(0, MOST_IMPORTS)) {
+    const key = `${reference.name}|${reference.selector}`;
     if (underWay.has(key)) continue;
-    const text = await readName(name).catch(() => undefined);
-    const selected = text === undefined ? undefined : select(parseObject(text), selector);
+    const selected = await imports.follow(reference);
     if (!selected) continue;
-    const resolved = await withImports(selected, readName, depth - 1, new Set(underWay).add(key));
+    const resolved = await withImports(selected, imports, depth - 1, new Set(underWay).add(key));
     imported = { ...imported, ...resolved };
   }
   return { ...imported, ...own };

@@ -55,3 +55,15 @@ it.each([
   first.register(`d/${name}`, { nostr: ada }, first.tip - age);
   expect(await resolve(`${name}.bit`)).toMatchObject({ status });
 });
+
+it("doesn't take a name whose references can't be read for one that names nobody", async () => {
+  first.register("d/half", { import: "d/rest" });
+  first.register("d/rest", { nostr: ada });
+  let connections = 0;
+  first.connect = (socket) =>
+    ++connections === 1 ? ElectrumxServer.prototype.connect.call(first, socket) : socket.close();
+  second.down = third.down = true;
+  expect(await resolve("half.bit")).toEqual({ status: "unavailable" });
+  first.connect = ElectrumxServer.prototype.connect;
+  expect(await resolve("half.bit")).toMatchObject({ status: "resolved" });
+});

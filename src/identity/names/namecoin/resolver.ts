@@ -6,6 +6,8 @@ import { type NamecoinLookupResult, parseIdentifier } from "./namecoin-identifie
 
 /** A name that wasn't renewed for this many blocks is free again. */
 const NAMECOIN_NAME_EXPIRY_BLOCKS = 36_000;
+/** Servers may take their time for each of the names that a name refers to. */
+const IMPORTS_WITHIN_MS = 30_000;
 const CLIENT = ["brambleport/namecoin-nip05", "1.4"];
 
 type NameLookupOutcome = { kind: "found"; value: string } | { kind: "not-found" | "unavailable" };
@@ -58,10 +60,16 @@ async function lookup(text: string, servers: readonly ElectrumxServer[]): Promis
   if (!identifier) return { status: "not-found" };
   const outcome = await lookupNameOnServers(identifier.namecoinName, servers);
   if (outcome.kind !== "found") return { status: outcome.kind };
+  const importsEnd = Date.now() + IMPORTS_WITHIN_MS;
+  let isComplete = true;
   const value = await resolveValueWithImports(outcome.value, async (name) => {
-    const imported = await lookupNameOnServers(name, servers);
+    const imported: NameLookupOutcome =
+      Date.now() < importsEnd ? await lookupNameOnServers(name, servers) : { kind: "unavailable" };
+    if (imported.kind === "unavailable") isComplete = false;
     return imported.kind === "found" ? imported.value : undefined;
   });
+  // What couldn't be read may name somebody else, unless the name says it itself.
+  if (!isComplete && !extractNostrFromValue(outcome.value, identifier)) return { status: "unavailable" };
   const result = value && extractNostrFromValue(value, identifier);
   return result ? { status: "resolved", result } : { status: "not-found" };
 }
