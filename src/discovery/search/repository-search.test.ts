@@ -5,7 +5,7 @@ import { extraRelaysSetting, gitIndexRelaysSetting } from "@/device/settings";
 import { eventStore } from "@/nostr/event-store";
 import { startRelay, type TestRelay } from "@/nostr/test-relays";
 import { type Person, person } from "../../../world/people";
-import { readAnnouncementPages } from "./announcement-pages";
+import { type AnnouncementPages, readAnnouncementPages } from "./announcement-pages";
 import { knownAnnouncements$ } from "./known-events";
 import { listedRepositories, matchingRepositories, type RepositoryMatches } from "./matching-repositories";
 import { showRepositories, type WantedRepositories } from "./shown-repositories";
@@ -65,5 +65,22 @@ it("lists of one relay only what it sent, by address", async () => {
       return shownFor(listedRepositories(announcements, [index.url]), true);
     })
     .toEqual(["alder", "maple", "willow"]);
+  reading.unsubscribe();
+});
+
+it("finds what was searched for also on a relay that can't search and keeps what was deleted", async () => {
+  const [lighthouse, ...others] = ["lighthouse", ...Array.from({ length: 70 }, (_, i) => `shed-${i}`)];
+  const announced = others.map((name, i) => announce(ben, name, [ben], 2000 + i));
+  index.relay.stored.load([announce(ben, lighthouse, [ben]), ...announced]);
+  index.relay.conduct.alterAnswer = (_, filters) =>
+    index.relay.stored.query(filters.map(({ search, ...rest }) => rest));
+  const newest = announced.at(-1)?.id ?? "";
+  eventStore.add(ben.sign({ kind: 5, created_at: 9000, tags: [["e", newest]] }));
+
+  const input = { relays: [index.url], privateRelays: [], search: "Lighthouses", nextPage$: NEVER };
+  const pages: AnnouncementPages[] = [];
+  const reading = readAnnouncementPages(input).subscribe((page) => pages.push(page));
+  await expect.poll(() => pages.at(-1)?.isReading).toBe(false);
+  expect(pages.at(-1)?.received).toEqual(new Set([`30617:${ben.pubkey}:lighthouse`]));
   reading.unsubscribe();
 });

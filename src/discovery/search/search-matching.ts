@@ -117,3 +117,12 @@ export function descriptionMatchesTerms(event: NostrEvent, terms: readonly strin
   const text = describingText(event);
   return terms.every((term) => text.includes(term));
 }
+
+/** How much of a word has to be found: relays know other forms of it. */
+const beginningOf = (term: string) => term.slice(0, Math.max(3, Math.ceil(term.length * 0.6)));
+
+/** Many relays can't search, and send whatever is newest. What has nothing of the query in it was not searched for. */
+export function isLikelyAnswer(event: NostrEvent, terms: readonly string[]): boolean {
+  const text = wholeText(event);
+  return terms.length === 0 || terms.some((term) => text.includes(beginningOf(term)));
+}
