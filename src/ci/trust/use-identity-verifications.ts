@@ -9,7 +9,7 @@ import { loadSignerProfiles } from "../ci-relay-queries";
 import { toldBy } from "../settled-answers";
 import { useStreamOf } from "../use-stream-of";
 import { addressesToVerify, verifyNip05Identity } from "./identity-verification";
-import { type IdentityVerification, matchRepositoryDomain } from "./repository-domains";
+import type { IdentityVerification } from "./repository-domains";
 
 export interface IdentityVerifications {
   readonly settled: boolean;
@@ -72,11 +72,10 @@ async function verifyAll(
       return [pubkey, answers.filter((answer) => answer !== undefined)] as const;
     }),
   );
-  // Only the repository's own domains: anybody may write one that never answers into their profile.
+  // Only the services' own addresses: anybody may write one that never answers into their profile.
+  const ownAddresses = addressesToVerify(undefined, graspDomains);
   const hasFailed = verifications.some(([, answers]) =>
-    answers.some(
-      ({ failed, domain }) => failed && matchRepositoryDomain(domain, graspDomains).relationship === "exact",
-    ),
+    answers.some(({ failed, nip05 }) => failed && ownAddresses.includes(nip05)),
   );
   const lacksProfile = toldBy([settlement]).partial && claimed.includes(undefined);
   return { settled: true, partial: hasFailed || lacksProfile, identities: new Map(verifications) };

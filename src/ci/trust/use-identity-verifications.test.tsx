@@ -1,0 +1,31 @@
+// @vitest-environment jsdom
+import "fake-indexeddb/auto";
+import "@/nostr/test-bytes";
+import { cleanup, renderHook } from "@testing-library/react";
+import { afterEach, expect, it, vi } from "vitest";
+import { gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
+import { dnsIdentityLoader } from "@/identity/names/nip05-loader";
+import { startRelay } from "@/nostr/test-relays";
+import { person } from "../../../world/people";
+import { useIdentityVerifications } from "./use-identity-verifications";
+
+afterEach(cleanup);
+
+it("leaves nothing open because a signer claims an address that never answers", async () => {
+  const mallory = person("mallory");
+  const relay = await startRelay(
+    mallory.sign({ kind: 0, content: JSON.stringify({ nip05: "ci@git.example:1" }) }),
+  );
+  for (const setting of [gitIndexRelaysSetting, lookupRelaysSetting]) setting.next([relay.url]);
+  const fetch = vi.fn(async (address: string) => {
+    if (new URL(address).port) throw new TypeError("Failed to fetch");
+    return new Response('{"names":{}}');
+  });
+  vi.stubGlobal("fetch", fetch);
+  dnsIdentityLoader.fetch = fetch as typeof globalThis.fetch;
+
+  const { result } = renderHook(() => useIdentityVerifications([mallory.pubkey], ["git.example"]));
+  await expect.poll(() => result.current.settled).toBe(true);
+  expect(fetch).toHaveBeenCalledWith(expect.stringContaining("git.example:1/"), expect.anything());
+  expect(result.current.partial).toBe(false);
+});
