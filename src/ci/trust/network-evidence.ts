@@ -61,23 +61,21 @@ export function findNetworkEvidence(
   return new Map(
     Array.from(people, ([identity, { requesters, maintainers }]) => [
       identity,
-      [...requestEvidence(requesters.size), ...activityEvidence(maintainers.size)],
+      // Anybody can publish results about anybody's repository: that alone speaks for nobody.
+      requesters.size > 0 ? [requestEvidence(requesters.size), ...activityEvidence(maintainers.size)] : [],
     ]),
   );
 }
 
-function requestEvidence(people: number): CiTrustEvidence[] {
-  if (people === 0) return [];
+function requestEvidence(people: number): CiTrustEvidence {
   const who = people === 1 ? "1 person you follow has" : `${people} people you follow have`;
-  return [
-    {
-      kind: "contact-request",
-      classification: "seen-in-your-network",
-      summary: "Requested on another repository",
-      detail: `${who} signed a CI request addressed to this identity for a repository they maintain. This does not establish authority or endorsement for the repository you are viewing.`,
-      scope: "historical",
-    },
-  ];
+  return {
+    kind: "contact-request",
+    classification: "seen-in-your-network",
+    summary: "Requested on another repository",
+    detail: `${who} signed a CI request addressed to this identity for a repository they maintain. This does not establish authority or endorsement for the repository you are viewing.`,
+    scope: "historical",
+  };
 }
 
 function activityEvidence(people: number): CiTrustEvidence[] {

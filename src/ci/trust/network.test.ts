@@ -3,6 +3,7 @@ import { expect, it } from "vitest";
 import { readRepositoryStatuses } from "@/events/ci/coordinator-records";
 import { sampleEvent } from "@/events/sample-event";
 import { findNetworkEvidence } from "./network-evidence";
+import { settleCiTrustResolution } from "./trust-classification";
 import { findViewerCoordinatorFacts, viewerCoordinatorEvidence } from "./viewer-coordinator-context";
 
 const [me, ada, bob, stranger, loom] = ["1", "a", "b", "c", "d"].map((digit) => digit.repeat(64)) as [
@@ -41,12 +42,28 @@ it.each<[string, NostrEvent, string[]]>([
   ["a request to stop", signed(ada, 9844, about(ada, "tools")), []],
   ["a request for a repository that isn't theirs", signed(ada, 9843, about(bob, "garden")), []],
   ["a request of somebody else", signed(stranger, 9843, about(ada, "tools")), []],
-  ["a job for somebody followed", signed(loom, 9841, about(ada, "tools")), ["CI activity in your network"]],
   ["a run that hasn't begun", signed(loom, 39842, [...about(ada, "tools"), ["started_at", "soon"]]), []],
-  ["a job somewhere else", signed(loom, 9841, about(ada, "unknown")), []],
 ])("reads %s", (_, event, expected) => {
   const evidence = findNetworkEvidence([event], [loom], [tools, garden], new Set([ada, bob]));
   expect(evidence.get(loom)?.map(({ summary }) => summary)).toEqual(expected);
+});
+
+it("lets no service recommend itself by what it does for somebody followed", () => {
+  const job = signed(loom, 9841, about(ada, "tools"));
+  const request = signed(bob, 9843, about(bob, "garden"));
+  const classify = (...events: NostrEvent[]) => {
+    const people = new Set([ada, bob]);
+    const circle = { viewer: me, people: new Set([me, ...people]), repositories: [tools, garden] };
+    const facts = findViewerCoordinatorFacts(loom, circle, events, [], undefined);
+    const context = { phase: "settled", signedIn: true, coverage: "complete", ...facts } as const;
+    const found = findNetworkEvidence(events, [loom], [tools, garden], people).get(loom) ?? [];
+    return [settleCiTrustResolution(found, "complete"), viewerCoordinatorEvidence(context, true, false)];
+  };
+  const alone = { classification: "no-known-context", evidence: [] };
+  expect(classify(job)).toMatchObject([alone, alone]);
+  const kinds = [{ kind: "contact-request" }, { kind: "network-activity" }];
+  const asked = { classification: "seen-in-your-network", evidence: kinds };
+  expect(classify(job, request)).toMatchObject([asked, asked]);
 });
 
 it("tells how a coordinator stands to the viewer and their circle", () => {

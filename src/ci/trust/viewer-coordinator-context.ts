@@ -178,7 +178,8 @@ function evidenceOf(facts: ViewerCoordinatorFacts): CiTrustEvidence[] {
       scope: "historical",
     });
   const served = facts.activeForContacts.length;
-  if (facts.activeForContactsRepositoryCount > 0)
+  // Only the coordinator itself signed that, so it adds to what others say of it, and is worth nothing alone.
+  if (evidence.length > 0 && facts.activeForContactsRepositoryCount > 0)
     evidence.push({
       kind: "network-activity",
       classification: "seen-in-your-network",
