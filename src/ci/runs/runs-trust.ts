@@ -1,7 +1,7 @@
+import type { Authority } from "@/ci/trust/maintainer-requests";
 import { resolveJobTrust, resolveRunTrust } from "@/ci/trust/run-trust";
 import { type CiTrustResolution, combineCiTrustResolutions } from "@/ci/trust/trust-classification";
 import type { RepositoryCiTrust } from "@/ci/trust/use-repository-ci-trust";
-import type { RepositoryView } from "@/events/authority/repository-view";
 import type { CiRunGroup, CiRunJob } from "@/events/ci/ci-run-groups";
 
 /** How far those who signed the runs of one repository can be trusted. */
@@ -14,14 +14,13 @@ export interface RunsTrust {
 
 /** Rows ask for it each time they are drawn, so it is worked out once for each run. */
 export function runsTrustOf(
-  { confirmedMaintainers }: Pick<RepositoryView, "confirmedMaintainers">,
+  repo: Authority,
   { trust, coordinatorState }: Pick<RepositoryCiTrust, "trust" | "coordinatorState">,
 ): RunsTrust {
   const known = new WeakMap<CiRunGroup, CiTrustResolution>();
   const ofRun = (run: CiRunGroup) => {
     const resolution =
-      known.get(run) ??
-      resolveRunTrust(trust, run, confirmedMaintainers, coordinatorState?.serviceControls ?? []);
+      known.get(run) ?? resolveRunTrust(trust, run, repo, coordinatorState?.serviceControls ?? []);
     known.set(run, resolution);
     return resolution;
   };

@@ -6,6 +6,7 @@ import { seededRandom } from "@/lib/seeded-random";
 import { findRepositoryCoordinators } from "../coordinators/coordinator-state";
 import { buildCoordinatorRelationships, coordinatorRelationshipEvidence } from "./coordinator-relationships";
 import { findMaintainerRequests, requestsNamedByRuns } from "./maintainer-requests";
+import { findNetworkEvidence } from "./network-evidence";
 import { repositoryDomainEvidence } from "./repository-domains";
 import { resolveJobTrust, resolveRunTrust } from "./run-trust";
 import { settleCiTrustResolution } from "./trust-classification";
@@ -79,11 +80,12 @@ it("lets nobody gain trust by what they sign themselves", () => {
       oneOf(["manual-trigger", "service-request"]),
     ];
     const job = sampleEvent({ kind: 9841, pubkey: oneOf([mallory, accomplice]), tags: [["a", tools]] });
+    const signer = oneOf([mallory, mallory, loom]);
     const outcome = sampleEvent({
       kind: oneOf([9842, 39842]),
-      pubkey: mallory,
+      pubkey: signer,
       tags: [
-        ["a", tools],
+        ["a", signer === loom ? `30617:${mallory}:tools` : tools], // anybody may have loom run anything for them
         ["conclusion", "success"],
         ["status", "in_progress"],
         ["q", job.id],
@@ -120,26 +122,26 @@ it("lets nobody gain trust by what they sign themselves", () => {
       verified: false,
       failed: false,
     };
+    const signers = [mallory, accomplice, loom];
+    const network = findNetworkEvidence([...events, outcome, job], signers, [repo], new Set([maintainer]));
     const evidenceOf = (pubkey: string) => [
       ...coordinatorRelationshipEvidence(relationships.get(pubkey)),
       ...repositoryDomainEvidence([domain], ["git.example"]),
+      ...(pubkey === loom ? [] : (network.get(pubkey) ?? [])),
     ];
     const set = {
       phase: "settled",
       coverage: "complete",
       resolutions: new Map(
-        [mallory, accomplice].map((pubkey) => [
-          pubkey,
-          settleCiTrustResolution(evidenceOf(pubkey), "complete"),
-        ]),
+        signers.map((pubkey) => [pubkey, settleCiTrustResolution(evidenceOf(pubkey), "complete")]),
       ),
       requests,
     } as const;
     const verdicts = runs.flatMap((run) => [
-      resolveRunTrust(set, run, [maintainer], state.serviceControls),
-      ...run.jobs.map((result) => resolveJobTrust(set, run, result)),
+      resolveRunTrust(set, run, repo, state.serviceControls),
+      ...(signer === loom ? [] : run.jobs.map((result) => resolveJobTrust(set, run, result))),
     ]);
-    expect(verdicts.length).toBeGreaterThan(1);
+    expect(verdicts.length).toBeGreaterThan(signer === loom ? 0 : 1);
     for (const verdict of verdicts)
       if (verdict.phase !== "settled" || verdict.classification !== "no-known-context")
         expect.fail(`attempt ${attempt}: ${JSON.stringify([verdict, outcome, ...forged])}`);

@@ -14,7 +14,8 @@ export type MaintainerRequests = ReadonlyMap<string, NostrEvent>;
 
 export const NO_REQUESTS: MaintainerRequests = new Map();
 
-type Authority = Pick<RepositoryView, "confirmedMaintainers" | "confirmedMaintainerCoordinates">;
+/** Whose word counts in a repository, and under which names it goes. */
+export type Authority = Pick<RepositoryView, "confirmedMaintainers" | "confirmedMaintainerCoordinates">;
 
 /** The requests that the runs say they rest on, where one of the maintainers is said to have written them. */
 export function requestsNamedByRuns(

@@ -39,11 +39,13 @@ const names = (event: NostrEvent, purpose: string, pubkey = event.pubkey) => [
 const manual = (event: NostrEvent) => names(event, "manual-trigger");
 const service = (event: NostrEvent) => names(event, "service-request");
 
-function runWith(...tags: string[][]): CiRunGroup {
+const runWith = (...tags: string[][]) => runFor(tools, ...tags);
+
+function runFor(repository: string[], ...tags: string[][]): CiRunGroup {
   const result = sampleEvent({
     kind: 9842,
     pubkey: coordinator,
-    tags: [tools, ["c", "abc"], ["conclusion", "success"], ...tags],
+    tags: [repository, ["c", "abc"], ["conclusion", "success"], ...tags],
   });
   const [run] = buildCiRuns([result], [], []);
   if (!run) throw new Error("no run");
@@ -94,7 +96,7 @@ describe("a run counts as asked for", () => {
   ])("%s", (_, tags, controls, expected) => {
     const run = runWith(...tags);
     const set = trustSet(run, [], [standing]);
-    const trust = resolveRunTrust(set, run, repo.confirmedMaintainers, readServiceControls(controls));
+    const trust = resolveRunTrust(set, run, repo, readServiceControls(controls));
     expect(trust).toMatchObject({ phase: "settled", classification: expected });
   });
 
@@ -124,15 +126,22 @@ describe("a run counts as asked for", () => {
     ["under a request from later on", [["started_at", "49"], service(request)], [request], undefined],
   ])("%s", (_, tags, events, expected) => {
     const run = runWith(...tags);
-    const trust = resolveRunTrust(trustSet(run, events, [domain]), run, repo.confirmedMaintainers, []);
+    const trust = resolveRunTrust(trustSet(run, events, [domain]), run, repo, []);
     const [first] = trust.phase === "settled" ? trust.evidence : [];
     expect(first?.summary).toBe(expected ?? "repository-domain");
+  });
+
+  it("not when the same coordinator ran it for another repository", () => {
+    const run = runFor(["a", `30617:${stranger}:tools`], began, manual(byHand));
+    const controls = readServiceControls([ask(50)]);
+    const trust = resolveRunTrust(trustSet(run, [byHand], [standing]), run, repo, controls);
+    expect(ciTrustResolutionLabel(trust)).toBe("No known context");
   });
 
   it("not under a request that was taken back before, whatever it names", () => {
     const run = runWith(began, service(request));
     const controls = readServiceControls([stop(60)]);
-    const trust = resolveRunTrust(trustSet(run, [request]), run, repo.confirmedMaintainers, controls);
+    const trust = resolveRunTrust(trustSet(run, [request]), run, repo, controls);
     expect(ciTrustResolutionLabel(trust)).toBe("No known context");
   });
 });

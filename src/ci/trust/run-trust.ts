@@ -1,7 +1,7 @@
-import type { CiRunGroup, CiRunJob } from "@/events/ci/ci-run-groups";
+import { type CiRunGroup, type CiRunJob, getRunRepoCoords } from "@/events/ci/ci-run-groups";
 import { type CiServiceControl, readServiceControls } from "@/events/ci/coordinator-records";
 import { newestControl } from "../coordinators/coordinator-state";
-import { type MaintainerRequests, requestBehindRun } from "./maintainer-requests";
+import { type Authority, type MaintainerRequests, requestBehindRun } from "./maintainer-requests";
 import {
   type CiTrustEvidence,
   type CiTrustResolution,
@@ -41,7 +41,7 @@ export function wasServiceRequestedBeforeRun(
 export function resolveRunTrust(
   set: CiTrustResolutionSet | undefined,
   run: CiRunGroup,
-  maintainers: readonly string[],
+  repo: Authority,
   serviceControls: readonly CiServiceControl[],
 ): CiTrustResolution {
   const coordinator = lookupCiTrustResolution(set, run.pubkey);
@@ -49,17 +49,22 @@ export function resolveRunTrust(
   const others = coordinator.evidence.filter(
     ({ kind, scope }) => kind !== "maintainer-request" || scope !== "current",
   );
-  const direction = maintainerDirection(run, maintainers, serviceControls, set.requests);
+  const direction = maintainerDirection(run, repo, serviceControls, set.requests);
   return settleCiTrustResolution(direction ? [direction, ...others] : others, coordinator.coverage);
 }
 
 function maintainerDirection(
   run: CiRunGroup,
-  maintainers: readonly string[],
+  { confirmedMaintainers, confirmedMaintainerCoordinates }: Authority,
   serviceControls: readonly CiServiceControl[],
   requests: MaintainerRequests,
 ): CiTrustEvidence | undefined {
-  const request = requestBehindRun(run, maintainers, requests);
+  // Anybody may have the same coordinator run the same commit for a repository of their own.
+  const isForThis = getRunRepoCoords(run).some((coordinate) =>
+    confirmedMaintainerCoordinates.includes(coordinate),
+  );
+  if (!isForThis) return undefined;
+  const request = requestBehindRun(run, confirmedMaintainers, requests);
   const evidence = {
     kind: "maintainer-request",
     classification: "maintainer-directed",

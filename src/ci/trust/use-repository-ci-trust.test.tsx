@@ -44,8 +44,7 @@ function shownTrust(relays: string[], request: NostrEvent) {
   if (!repo || !run) throw new Error("no run of a repository");
   const runs = [run];
   const { result: trust } = renderHook(() => useRepositoryCiTrust(repo, runs));
-  return () =>
-    ciTrustResolutionLabel(resolveRunTrust(trust.current.trust, run, repo.confirmedMaintainers, []));
+  return () => ciTrustResolutionLabel(resolveRunTrust(trust.current.trust, run, repo, []));
 }
 
 const trigger = (by: Person) =>
