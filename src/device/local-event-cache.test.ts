@@ -2,6 +2,7 @@ import "fake-indexeddb/auto";
 import { isFromCache, type NostrEvent, verifiedSymbol } from "applesauce-core/helpers/event";
 import { IDBFactory } from "fake-indexeddb";
 import { beforeEach, expect, test, vi } from "vitest";
+import { sampleEvent } from "@/events/sample-event";
 import { person } from "../../world/people";
 
 const ada = person("ada");
@@ -68,6 +69,24 @@ test("events come back by id, by any single-letter tag and by author, newest fir
   for (const [filters, expected] of table) {
     expect([filters, ids(await localCacheRequest(filters))]).toEqual([filters, ids(expected)]);
   }
+});
+
+test("the newest few of very many are found without reading them all", async () => {
+  const { addEventsToLocalCache, localCacheRequest } = await start();
+  const many = Array.from({ length: 600 }, (_, i) => {
+    const tags = [
+      ["P", ada.pubkey],
+      ["K", i % 3 === 0 ? "1621" : "1618"],
+    ];
+    return sampleEvent({ kind: i % 2 ? 1111 : 1, created_at: (i * 7) % 600, tags });
+  });
+  await addEventsToLocalCache(many);
+  const wanted = { kinds: [1111, 1], "#P": [ada.pubkey], "#K": ["1621"], until: 500 };
+  const readValues = vi.spyOn(IDBIndex.prototype, "getAll");
+  const newest = await localCacheRequest([{ ...wanted, limit: 10 }]);
+  expect(readValues).not.toHaveBeenCalled();
+  expect(newest).toHaveLength(10);
+  expect(ids(newest)).toEqual(ids(await localCacheRequest([wanted])).slice(0, 10));
 });
 
 test("of a replaceable event only the newest version is kept, whichever arrives last", async () => {

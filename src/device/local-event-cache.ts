@@ -188,14 +188,13 @@ async function readIndex(store: EventEntries, filter: Filter): Promise<StoredEve
   if (ids) return readAll(ids.map((id) => store.index("id").getAll(id)));
   const readTag = ({ keys }: TagQuery) => readAll(keys.map((key) => store.index("tag").getAll(key)));
   const pointer = narrowestPointer(filter);
-  if (pointer) return readTag(pointer);
+  if (pointer) return (await readNewestOfMany(store, filter, pointer)) ?? readTag(pointer);
 
   const tags = tagQueries(filter);
   // Indexes run from the newest on: without tags left to test, no more is read than was asked for.
   const most = tags.length === 0 ? limit : undefined;
-  const times = [-(filter.until ?? Infinity), -(filter.since ?? -Infinity)] as const;
-  const within = (...prefix: (string | number)[]) =>
-    IDBKeyRange.bound([...prefix, times[0]], [...prefix, times[1]]);
+  const [from, to] = agesOf(filter);
+  const within = (...prefix: (string | number)[]) => IDBKeyRange.bound([...prefix, from], [...prefix, to]);
   if (authors && kinds) {
     const pairs = authors.flatMap((author) => kinds.map((kind) => within(author, kind)));
     return readAll(pairs.map((range) => store.index("author").getAll(range, most)));
@@ -207,7 +206,38 @@ async function readIndex(store: EventEntries, filter: Filter): Promise<StoredEve
   }
   if (tags[0]) return readTag(tags[0]);
   if (kinds) return readAll(kinds.map((kind) => store.index("kind").getAll(within(kind), most)));
-  return store.index("age").getAll(IDBKeyRange.bound(...times), most);
+  return store.index("age").getAll(IDBKeyRange.bound(from, to), most);
+}
+
+const agesOf = ({ since = -Infinity, until = Infinity }: Filter) => [-until, -since] as const;
+
+/**
+ * The index of tags knows no times, and to read thousands of events for the newest few would hold the page up: their
+ * keys are enough to find these. Gives nothing where all can be read as well.
+ */
+async function readNewestOfMany(
+  store: EventEntries,
+  filter: Filter,
+  { keys }: TagQuery,
+): Promise<StoredEvent[] | undefined> {
+  const { kinds, limit = Infinity } = filter;
+  if (!kinds || limit > MANY) return undefined;
+  const counts = await Promise.all(keys.map((key) => store.index("tag").count(key)));
+  if (counts.every((count) => count <= MANY)) return undefined;
+
+  const tagged = new Set((await Promise.all(keys.map((key) => store.index("tag").getAllKeys(key)))).flat());
+  const [from, to] = agesOf(filter);
+  const newestOfKind = async (kind: number) => {
+    const newestFirst = await store.index("kind").getAllKeys(IDBKeyRange.bound([kind, from], [kind, to]));
+    const candidates = newestFirst.filter((key) => tagged.has(key));
+    const found: StoredEvent[] = [];
+    while (candidates.length > 0 && found.length < limit) {
+      const entries = await Promise.all(candidates.splice(0, limit).map((key) => store.get(key)));
+      found.push(...entries.flatMap((entry) => (entry && matchFilter(filter, entry.event) ? entry : [])));
+    }
+    return found;
+  };
+  return readAll(kinds.map(newestOfKind));
 }
 
 async function readAll(reads: Promise<StoredEvent[]>[]): Promise<StoredEvent[]> {
