@@ -1,5 +1,6 @@
 import type { Filter } from "applesauce-core/helpers/filter";
 import {
+  auditTime,
   BehaviorSubject,
   catchError,
   combineLatest,
@@ -13,6 +14,7 @@ import {
   of,
   pairwise,
   Subscription,
+  skip,
   startWith,
   switchMap,
   tap,
@@ -101,7 +103,8 @@ function startSession(pubkey: string): NotificationSession {
   const repositories = watchOwnRepositories(pubkey);
   const running = new Subscription();
   const readState$ = new BehaviorSubject(readLocalNotificationState(pubkey));
-  let times: ReadonlyMap<string, number> = new Map();
+  void recordNotificationSnapshot(pubkey, readState$.value, "Loaded local cache");
+  let times = keepOnDevice(pubkey, readState$.value);
   const timeOf = (id: string) => eventStore.getEvent(id)?.created_at ?? times.get(id);
   const device = thisDevice();
   const session: NotificationSession = {
@@ -127,9 +130,9 @@ function startSession(pubkey: string): NotificationSession {
   };
   const { repoCoords$, unconfirmedZapIds$, discoveryLoading$, historyLoading$ } = session;
 
-  void recordNotificationSnapshot(pubkey, readState$.value, "Loaded local cache");
   running.add(
-    readState$.subscribe((state) => {
+    // Not within the click that marks thousands: until it is published, the change itself lies in the storage as well.
+    readState$.pipe(skip(1), auditTime(0)).subscribe((state) => {
       times = keepOnDevice(pubkey, state);
     }),
   );
