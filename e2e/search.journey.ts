@@ -3,7 +3,9 @@ import { DEFAULT_GIT_INDEX_RELAYS, SEARCH_RELAYS } from "../src/device/built-in-
 import { type Person, person } from "../world/people";
 import type { World } from "../world/world";
 import assert from "./assert";
+import { ExtensionSigner } from "./extension-signer";
 import { eventually, type Journeys } from "./journey";
+import { signIn } from "./sign-in";
 
 const [indexUrl = ""] = DEFAULT_GIT_INDEX_RELAYS;
 const now = () => Math.floor(Date.now() / 1000);
@@ -97,5 +99,19 @@ export const journeys: Journeys = {
     await page.waitForTimeout(1000); // longer than the pause after which relays are asked
     assert(!page.url().includes("nsec"));
     assert(![...SEARCH_RELAYS, indexUrl].some((url) => world.relay(url).heard(secret)));
+  },
+
+  "a private repository leaves the search with whoever may see it": async ({ visitor }) => {
+    const page = await visitor({ extension: new ExtensionSigner(person("ada")) });
+    await signIn(page);
+    await page.goto("/search");
+    const list = page.getByRole("list", { name: "Repositories" });
+    await list.getByRole("link", { name: "field-notes" }).waitFor();
+    await page.getByRole("button", { name: /Ada/ }).first().click();
+    await page.getByRole("menuitem", { name: "Log out" }).click();
+    await page.getByRole("button", { name: "Log in", exact: true }).waitFor();
+    await list.getByRole("link", { name: "field-notes" }).waitFor({ state: "detached" });
+    await searchBox(page).fill("field");
+    await page.getByText("No repositories match your search").waitFor();
   },
 };

@@ -1,4 +1,5 @@
 import { Observable, Subject } from "rxjs";
+import { isPrivateEvent } from "@/device/private-repository-registry";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { coordinatePubkey } from "@/events/coordinates";
 import { eventStore } from "@/nostr/event-store";
@@ -75,10 +76,11 @@ export function showRepositories(wanted$: Observable<WantedRepositories>): Obser
   });
 }
 
-/** False for what has been deleted meanwhile. */
+/** False for what has been deleted meanwhile, or taken out because whoever may see it has signed out. */
 function bringIntoStore(announcements: KnownEvents, coordinate: string): boolean {
   const event = announcements.get(coordinate);
-  return event !== undefined && (eventStore.hasEvent(event.id) || eventStore.add(event) !== null);
+  if (event === undefined) return false;
+  return eventStore.hasEvent(event.id) || (!isPrivateEvent(event) && eventStore.add(event) !== null);
 }
 
 function repositoriesOf(
