@@ -8,6 +8,8 @@ const profileOf = (content: string) => readProfile(sampleEvent({ kind: PROFILE_K
 test("only what has the right form is taken from a profile", () => {
   const content = {
     name: 7,
+    displayName: " \n",
+    username: "\u202eada\n\u0000quill ",
     display_name: "Ada",
     picture: "javascript:alert(1)",
     image: " https://a.example/ada.png ",
@@ -16,6 +18,7 @@ test("only what has the right form is taken from a profile", () => {
   };
   expect(profileOf(JSON.stringify(content))).toEqual({
     display_name: "Ada",
+    username: "ada quill",
     nip05: "ada@a.example",
     picture: "https://a.example/ada.png",
   });

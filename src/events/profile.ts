@@ -2,20 +2,16 @@ import { getOrComputeCachedValue } from "applesauce-core/helpers/cache";
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { isHttpUrl } from "@/lib/safe-url";
 
-const TEXT_FIELDS = [
-  "name",
-  "display_name",
-  "displayName",
-  "username",
-  "about",
-  "website",
-  "nip05",
-  "lud06",
-  "lud16",
-] as const;
+const NAME_FIELDS = ["name", "display_name", "displayName", "username"] as const;
+const TEXT_FIELDS = ["about", "website", "nip05", "lud06", "lud16"] as const;
+
+/** Names stand among other texts. These signs would break lines there, or turn what follows them around. */
+const SIGNS_THAT_REACH_OUT = /[\p{Cc}\u2028\u2029\u202a-\u202e\u2066-\u2069]+/gu;
 
 /** What someone says of themselves. Only texts are taken over, and web addresses where pictures are named. */
-export type Profile = Partial<Record<(typeof TEXT_FIELDS)[number] | "picture" | "banner", string>>;
+export type Profile = Partial<
+  Record<(typeof NAME_FIELDS)[number] | (typeof TEXT_FIELDS)[number] | "picture" | "banner", string>
+>;
 
 const ProfileSymbol = Symbol.for("brambleport-profile");
 
@@ -35,6 +31,10 @@ function parseProfile(content: string): Profile | undefined {
     return url !== undefined && isHttpUrl(url) ? url : undefined;
   };
   const profile: Profile = {};
+  for (const field of NAME_FIELDS) {
+    const name = textOf(field)?.replace(SIGNS_THAT_REACH_OUT, " ").trim();
+    if (name) profile[field] = name;
+  }
   for (const field of TEXT_FIELDS) {
     const text = textOf(field);
     if (text !== undefined) profile[field] = text;

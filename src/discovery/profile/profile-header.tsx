@@ -25,8 +25,12 @@ export function ProfileHeader({ pubkey, name, profile, isLoading, isCiProvider }
     <header className="relative overflow-clip rounded-lg border bg-surface">
       {profile?.banner && (
         <img
+          key={profile.banner}
           src={profile.banner}
           alt=""
+          onError={({ currentTarget }) => {
+            currentTarget.hidden = true;
+          }}
           className="absolute inset-0 size-full mask-b-from-0% object-cover opacity-25"
         />
       )}
@@ -43,7 +47,7 @@ export function ProfileHeader({ pubkey, name, profile, isLoading, isCiProvider }
               </>
             ) : (
               <>
-                <h1 className="text-2xl font-semibold wrap-anywhere">{name}</h1>
+                <h1 className="line-clamp-3 text-2xl font-semibold wrap-anywhere">{name}</h1>
                 {profile && <ProfileTexts pubkey={pubkey} profile={profile} name={name} />}
               </>
             )}
@@ -70,8 +74,12 @@ function ProfileTexts({ pubkey, profile, name }: { pubkey: string; profile: Prof
   const { about, nip05, lud16, lud06 } = profile;
   return (
     <>
-      {profile.name && profile.name !== name && <p className="text-muted">@{profile.name}</p>}
-      {about && <p className="max-w-prose whitespace-pre-line">{about}</p>}
+      {profile.name && profile.name !== name && (
+        <p className="line-clamp-1 text-muted wrap-anywhere">@{profile.name}</p>
+      )}
+      {about && (
+        <p className="max-h-60 max-w-prose overflow-y-auto whitespace-pre-line wrap-anywhere">{about}</p>
+      )}
       <p className="flex flex-wrap items-center gap-x-4 gap-y-1 text-sm text-muted">
         {nip05 && <Nip05Address pubkey={pubkey} address={nip05} />}
         {profile.website && <Website address={profile.website.trim()} />}
@@ -94,7 +102,7 @@ function Nip05Address({ pubkey, address }: { pubkey: string; address: string }) 
       title={isConfirmed ? "Confirmed by its domain" : "Not confirmed by its domain"}
       className="inline-flex items-center gap-1"
     >
-      {nip05DisplayText(address)}
+      <span className="line-clamp-1 wrap-anywhere">{nip05DisplayText(address)}</span>
       {isConfirmed && (
         <BadgeCheck role="img" aria-label="Confirmed by its domain" className="size-3.5 text-open" />
       )}
@@ -104,9 +112,9 @@ function Nip05Address({ pubkey, address }: { pubkey: string; address: string }) 
 
 /** Whatever somebody wrote there: only addresses of the web become links. */
 function Website({ address }: { address: string }) {
-  const target = address.startsWith("http") ? address : `https://${address}`;
-  const text = address.replace(/^https?:\/\//, "").replace(/\/$/, "");
-  if (!isHttpUrl(target)) return <span>{text}</span>;
+  const target = /^https?:/i.test(address) ? address : `https://${address}`;
+  const text = address.replace(/^https?:\/\//i, "").replace(/\/$/, "");
+  if (!isHttpUrl(target)) return <span className="line-clamp-1 wrap-anywhere">{text}</span>;
   return (
     <a
       href={target}
@@ -115,7 +123,7 @@ function Website({ address }: { address: string }) {
       className="inline-flex items-center gap-1 text-accent hover:underline"
     >
       <Globe aria-hidden className="size-3.5" />
-      {text}
+      <span className="line-clamp-1 wrap-anywhere">{text}</span>
     </a>
   );
 }
