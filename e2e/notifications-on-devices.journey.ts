@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { DEFAULT_EXTRA_RELAYS } from "../src/device/built-in-services";
 import { person } from "../world/people";
 import type { World } from "../world/world";
+import { expectAccessible } from "./accessibility";
 import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
 import { eventually, type Fixture, type Journeys } from "./journey";
@@ -100,5 +101,37 @@ export const journeys: Journeys = {
       await rowOf(page, roof).waitFor();
     }
     await alert.waitFor({ state: "detached" });
+  },
+
+  "an earlier version is brought back on all devices": async ({ world, visitor }) => {
+    report(world);
+    const [gate = "", pump = ""] = subjects;
+    const phone = await openInbox(visitor);
+    const desktop = await openInbox(visitor);
+    await press(phone, gate, "Archive");
+    await rowOf(desktop, gate).waitFor({ state: "detached" });
+    await press(phone, pump, "Archive");
+    await rowOf(desktop, pump).waitFor({ state: "detached" });
+
+    const versions = await phone.context().newPage();
+    await versions.goto("/notifications/diagnostics");
+    const signed = versions.getByRole("list", { name: "Signed versions" }).getByRole("listitem");
+    await eventually(async () => assert.equal(await signed.count(), 2));
+    await signed
+      .last()
+      .getByRole("button", { name: /^View version/ })
+      .click();
+    const dialog = versions.getByRole("dialog", { name: "Notification version" });
+    await dialog.getByRole("region", { name: "Full notification version" }).getByText('"state"').waitFor();
+    await expectAccessible(versions);
+    await dialog.getByRole("button", { name: "Restore this version" }).click();
+    await versions.getByText("Version restored locally and queued for sync.").waitFor();
+    await expectAccessible(versions);
+    for (const page of [phone, desktop]) {
+      await rowOf(page, pump).waitFor();
+      await rowOf(page, gate).waitFor({ state: "detached" });
+    }
+    await versions.getByRole("button", { name: "Local checkpoints" }).click();
+    await versions.getByText("Before manual restore").waitFor();
   },
 };

@@ -45,6 +45,7 @@ export const pages: Record<
   "notifications by person": { path: "/notifications?group=user", as: "ada" },
   "notifications by activity": { path: "/notifications?group=activity", as: "ada" },
   "archived notifications": { path: "/notifications?view=archived", as: "ada" },
+  "notification versions": { path: "/notifications/diagnostics", as: "ada" },
   about: { path: "/about" },
   "social card": { path: "/og-preview" },
   relay: { path: "/relay/nos.lol" },

@@ -3,7 +3,6 @@ import { isSomebodyRemembered } from "@/identity/accounts/saved-accounts";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { parseRepositoryPath } from "@/links/repository-path";
 import { LazyPart, useLazyPart } from "@/ui/lazy-part";
-import { PageToCome } from "@/ui/page-to-come";
 import { DOCS_REDIRECTS, DocsMovedPage } from "./docs-redirects";
 import { preloadRepositoryPage, RepoLayoutRoute } from "./lazy-repository-pages";
 import { legacyDestination } from "./legacy-paths";
@@ -17,6 +16,9 @@ const settingsPage = new LazyPart(async () => (await import("@/settings/settings
 const outboxPage = new LazyPart(async () => (await import("@/delivery/outbox-page")).OutboxPage);
 const notificationsPage = new LazyPart(
   async () => (await import("@/notifications/notifications-page")).NotificationsPage,
+);
+const notificationVersionsPage = new LazyPart(
+  async () => (await import("@/notifications/versions/notification-versions-page")).NotificationVersionsRoute,
 );
 const identifierPage = new LazyPart(
   async () => (await import("@/discovery/identifier-router/nip19-page")).Nip19Page,
@@ -68,7 +70,7 @@ const ROUTES = createRoutesFromElements(
     <Route path="/search" element={<LazyPage part={directoryPage} />} />
     <Route path="/settings" element={<LazyPage part={settingsPage} />} />
     <Route path="/outbox" element={<LazyPage part={outboxPage} />} />
-    <Route path="/notifications/diagnostics" element={<PageToCome title="Notification versions" />} />
+    <Route path="/notifications/diagnostics" element={<LazyPage part={notificationVersionsPage} />} />
     <Route path="/notifications" element={<LazyPage part={notificationsPage} />} />
     {DOCS_REDIRECTS.map(({ path, ...redirect }) => (
       <Route key={path} path={path} element={<DocsMovedPage {...redirect} />} />
