@@ -122,6 +122,14 @@ export const journeys: Journeys = {
     await section("Coordinator infrastructure").getByText("Open GRASP service").waitFor();
     await expectAccessible(page);
 
+    await page.getByRole("link", { name: "Nostr profile" }).click();
+    const profileTabs = page.getByRole("navigation", { name: "Parts of the profile" });
+    await profileTabs.getByRole("link", { name: "Activity" }).click();
+    await profileTabs.getByRole("link", { name: "Overview" }).click();
+    await heading(page, "Recent Activity").waitFor();
+    await page.goto(`/${ciCoordinator.npub}`);
+    await page.getByText("Live coordinator").waitFor();
+
     await page.clock.fastForward("31:00");
     await page.getByText("Offline coordinator").waitFor();
     await section("Previously reported")

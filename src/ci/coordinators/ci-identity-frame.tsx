@@ -63,7 +63,7 @@ export function CiIdentityFrame({
             <p className="text-muted">{subtitle}</p>
             <p className="flex flex-wrap gap-x-4 gap-y-1 text-sm">
               {profile?.nip05 && <span className="text-muted">{nip05DisplayText(profile.nip05)}</span>}
-              <IdentityLink to={buildUserPath(pubkey)}>Nostr profile</IdentityLink>
+              <IdentityLink to={`${buildUserPath(pubkey)}?tab=overview`}>Nostr profile</IdentityLink>
               {links}
             </p>
           </div>

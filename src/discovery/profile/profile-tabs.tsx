@@ -58,16 +58,18 @@ const ACTIVE_TAB = "border-accent font-medium text-ink hover:border-accent";
 
 function ProfileTabButton({
   tab: { id, label, icon: Icon },
+  search = tabSearch(id),
   isActive,
   count,
 }: {
   tab: ProfileTab;
+  search?: string | undefined;
   isActive: boolean;
   count: number | undefined;
 }) {
   return (
     <Link
-      to={{ search: tabSearch(id) }}
+      to={{ search }}
       title={label}
       aria-current={isActive ? "page" : undefined}
       className={mergeClassNames(TAB, "max-sm:flex-1 max-sm:justify-center", isActive && ACTIVE_TAB)}
@@ -81,10 +83,23 @@ function ProfileTabButton({
   );
 }
 
+interface ProfileTabBarProps {
+  active: string;
+  counts: TabCounts;
+  /** The address without a tab leads elsewhere. */
+  namesOverview: boolean;
+}
+
 /** On phones the tabs are icons; between phones and desktops the last ones wait behind a menu. */
-export function ProfileTabBar({ active, counts }: { active: string; counts: TabCounts }) {
+export function ProfileTabBar({ active, counts, namesOverview }: ProfileTabBarProps) {
   const button = (tab: ProfileTab) => (
-    <ProfileTabButton key={tab.id} tab={tab} isActive={tab.id === active} count={counts[tab.id]} />
+    <ProfileTabButton
+      key={tab.id}
+      tab={tab}
+      search={namesOverview ? `?tab=${tab.id}` : undefined}
+      isActive={tab.id === active}
+      count={counts[tab.id]}
+    />
   );
   return (
     <nav aria-label="Parts of the profile" className="flex gap-1 border-b *:-mb-px">

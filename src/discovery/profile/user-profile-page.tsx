@@ -45,7 +45,9 @@ export function UserProfilePage({ pubkey }: { pubkey: string }) {
   const provider = useProviderAdvertisement(pubkey);
   const { search, hash } = useLocation();
   const npub = npubEncode(pubkey);
-  if (coordinator) return <Navigate replace to={`/coordinator/${npub}${search}${hash}`} />;
+  // A CI service has a profile, too: it shows under addresses that name a part of it.
+  if (coordinator && !new URLSearchParams(search).has("tab"))
+    return <Navigate replace to={`/coordinator/${npub}${search}${hash}`} />;
 
   const displayName = profile?.display_name ?? profile?.displayName ?? profile?.name;
   const name = displayName?.trim() || `${npub.slice(0, 16)}...`;
@@ -64,7 +66,7 @@ export function UserProfilePage({ pubkey }: { pubkey: string }) {
         isLoading={!profile && dataState === "loading"}
         isCiProvider={provider !== undefined}
       />
-      <ProfileTabs pubkey={pubkey} dataState={dataState} />
+      <ProfileTabs pubkey={pubkey} dataState={dataState} isCoordinator={coordinator !== undefined} />
     </div>
   );
 }
@@ -73,7 +75,13 @@ const NO_PINS: readonly string[] = [];
 
 const countOf = (list: ListReading<unknown>) => (list === "unread" ? undefined : list?.length);
 
-function ProfileTabs({ pubkey, dataState }: { pubkey: string; dataState: ReadingState }) {
+interface ProfileTabsProps {
+  pubkey: string;
+  dataState: ReadingState;
+  isCoordinator: boolean;
+}
+
+function ProfileTabs({ pubkey, dataState, isCoordinator }: ProfileTabsProps) {
   const [params] = useSearchParams();
   const active = params.get("tab") ?? "overview";
   const isOwnProfile = useActivePubkey() === pubkey;
@@ -129,6 +137,7 @@ function ProfileTabs({ pubkey, dataState }: { pubkey: string; dataState: Reading
     <>
       <ProfileTabBar
         active={active}
+        namesOverview={isCoordinator}
         counts={{
           repositories: countOf(repositories),
           followed: countOf(followed),
