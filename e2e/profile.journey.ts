@@ -67,6 +67,9 @@ export const journeys: Journeys = {
         );
       }
     });
+    // The list stood while it was published, so that the next arrow key moves the same one.
+    const focused = await page.evaluate(() => document.activeElement?.getAttribute("aria-label"));
+    assert.equal(focused, "Drag to reorder second");
     await page.reload();
     await eventually(async () => assert.deepEqual(await pinnedNames(page), expected));
     const elsewhere = await visitor();

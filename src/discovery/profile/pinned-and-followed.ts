@@ -57,11 +57,11 @@ export function usePinnedRepositoryCoordinates(pubkey: string | undefined): List
 }
 
 export function usePinnedRepositories(pubkey: string | undefined): ListReading<RepositoryView> {
-  return useRepositoriesAt(usePinnedRepositoryCoordinates(pubkey));
+  return useRepositoriesAt(usePinnedRepositoryCoordinates(pubkey), pubkey);
 }
 
 export function useFollowedRepositories(pubkey: string | undefined): ListReading<RepositoryView> {
-  return useRepositoriesAt(useList(FOLLOWED_REPOSITORIES_KIND, pubkey, listedRepositories));
+  return useRepositoriesAt(useList(FOLLOWED_REPOSITORIES_KIND, pubkey, listedRepositories), pubkey);
 }
 
 export function useStarredRepositories(pubkey: string | undefined): ListReading<RepositoryView> {
@@ -74,7 +74,7 @@ export function useStarredRepositories(pubkey: string | undefined): ListReading<
     const stars = reactions?.filter(({ content }) => content === "+") ?? [];
     return unique(stars.flatMap((star) => tagValue(star, "a") ?? []));
   }, [reactions]);
-  return useRepositoriesAt(whatIsKnown(starred, state));
+  return useRepositoriesAt(whatIsKnown(starred, state), pubkey);
 }
 
 const ASKED_FOR_AT_ONCE = 100;
@@ -97,8 +97,11 @@ function readAnnouncements(coordinates: readonly string[]): Observable<ReadingSt
   );
 }
 
-/** The repositories that a list names, in its order. */
-function useRepositoriesAt(coordinates: ListReading<string>): ListReading<RepositoryView> {
+/** The repositories that somebody's list names, in its order. Those of the last version stay until the next is read. */
+function useRepositoriesAt(
+  coordinates: ListReading<string>,
+  owner: string | undefined,
+): ListReading<RepositoryView> {
   const key = Array.isArray(coordinates) ? coordinates.join("\n") : coordinates;
   const found = use$(() => {
     if (coordinates === undefined || coordinates === "unread") return undefined;
@@ -107,9 +110,9 @@ function useRepositoriesAt(coordinates: ListReading<string>): ListReading<Reposi
     });
     const state$ = readAnnouncements(coordinates).pipe(startWith<ReadingState>("loading"));
     return combineLatest([repositories$, state$]).pipe(
-      map(([repositories, state]) => ({ key, known: whatIsKnown(repositories, state) })),
+      map(([repositories, state]) => ({ owner, known: whatIsKnown(repositories, state) })),
     );
-  }, [key]);
+  }, [key, owner]);
   if (coordinates === "unread") return "unread";
-  return found?.key === key ? found?.known : undefined;
+  return found?.owner === owner ? found?.known : undefined;
 }

@@ -1,5 +1,5 @@
 import { LoaderCircle } from "lucide-react";
-import { useId, useState } from "react";
+import { useId, useLayoutEffect, useRef, useState } from "react";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { useAction } from "@/ui/feedback/use-action";
 import { movedTo, useSortable } from "@/ui/use-sortable";
@@ -42,16 +42,23 @@ export function PinnedRepositoriesSortableList({
   const shown = order.filter((coordinate) => cards.has(coordinate));
   const heading = useId();
 
+  /** Another try may come much later. */
+  const latest = useRef({ order, coordinates });
+  useLayoutEffect(() => {
+    latest.current = { order, coordinates };
+  });
+
   const move = (coordinate: string, place: number) => {
     const target = shown[place];
     if (target === undefined) return;
     const publish = async () => {
+      const { order, coordinates } = latest.current;
       const next = movedTo(order, coordinate, order.indexOf(target));
       setChosenOrder(next);
       try {
         await reorderPinnedRepos(next, coordinates);
       } finally {
-        setChosenOrder(undefined);
+        setChosenOrder((chosen) => (chosen === next ? undefined : chosen)); // or a later one is on its way
       }
     };
     void run("Failed to reorder pinned repositories", publish);
