@@ -1,5 +1,5 @@
 import { EventStore } from "applesauce-core/event-store";
-import { of } from "rxjs";
+import { BehaviorSubject } from "rxjs";
 import { expect, it, vi } from "vitest";
 import { startPool, startRelay, type TestRelay } from "@/nostr/test-relays";
 import { person } from "../../../world/people";
@@ -10,14 +10,14 @@ const filters = [{ kinds: [1], limit: 50 }, { kinds: [2] }];
 
 function openHistory(relays: TestRelay[], archivedBefore = () => 0) {
   const store = new EventStore();
-  const urls = of(relays.map(({ url }) => url));
+  const urls = new BehaviorSubject(relays.map(({ url }) => url));
   const loader = createNotificationHistoryLoader(startPool(), urls, filters, { store, archivedBefore });
   async function load(size: number) {
     loader.loadMore(size);
     await expect.poll(() => loader.historyLoading$.value, { timeout: 6000 }).toBe(false);
     return store.getByFilters({ kinds: [1, 2] }).length;
   }
-  return { loader, load };
+  return { loader, load, urls };
 }
 
 const notes = (kind: number, count: number, from: number) =>
@@ -56,4 +56,13 @@ it("finds out at once that there is nothing, and gives a relay that says nothing
   vi.advanceTimersByTime(1000);
   expect([loader.historyLoading$.value, loader.historyHasMore$.value]).toEqual([false, true]);
   vi.useRealTimers();
+});
+
+it("asks a relay that is only found later for as much as the others", async () => {
+  const [known, late] = [await startRelay(), await startRelay(...notes(1, 30, 1000))];
+  const { loader, load, urls } = openHistory([known]);
+  expect(await load(20)).toBe(0);
+  urls.next([known.url, late.url]);
+  await expect.poll(() => loader.isReadBackTo(1010)).toBe(true);
+  await expect.poll(() => loader.historyHasMore$.value).toBe(true);
 });

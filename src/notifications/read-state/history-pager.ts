@@ -124,15 +124,55 @@ export function createNotificationHistoryLoader(
   const historyHasMore$ = new BehaviorSubject(false);
   const historyReachedArchive$ = new BehaviorSubject(false);
   const histories = new Map<string, RelayHistory>();
+  const unasked = new Set<RelayHistory>();
   const running = new Subscription();
   let block = new Subscription();
+  /** None until the first block is wanted. */
+  let blockSize: number | undefined;
 
   running.add(
     relays$.subscribe((relays) => {
-      for (const url of uniqueWebSocketRelayUrls(relays))
-        if (!histories.has(url)) histories.set(url, new RelayHistory(url, filters));
+      for (const url of uniqueWebSocketRelayUrls(relays)) {
+        if (histories.has(url)) continue;
+        const history = new RelayHistory(url, filters);
+        histories.set(url, history);
+        unasked.add(history);
+      }
+      catchUp();
     }),
   );
+
+  /** Where a person is written to is often found out only while the first relays answer. */
+  function catchUp(): void {
+    if (blockSize === undefined || unasked.size === 0 || historyLoading$.value) return;
+    historyReachedArchive$.next(false);
+    loadBlock([...unasked], blockSize);
+  }
+
+  function loadBlock(asked: readonly RelayHistory[], size: number): void {
+    historyLoading$.next(true);
+    block = new Subscription();
+    running.add(block);
+    const tooLate = setTimeout(() => endBlock(false), BLOCK_MS);
+    block.add(() => clearTimeout(tooLate));
+    let open = asked.length;
+    const settle = () => {
+      const settled = setTimeout(() => endBlock(true), SETTLE_MS);
+      block.add(() => clearTimeout(settled));
+    };
+    if (open === 0) settle();
+    for (const history of asked) {
+      unasked.delete(history);
+      block.add(
+        history.loadBlock(pool, size).subscribe({
+          next: (event) => store.add(event),
+          complete: () => {
+            if (--open === 0) settle();
+          },
+        }),
+      );
+    }
+  }
 
   function checkArchive(): void {
     const cutoff = archivedBefore();
@@ -148,6 +188,7 @@ export function createNotificationHistoryLoader(
     historyHasMore$.next(!isWhole || relays.some(({ hasMore }) => hasMore));
     if (isWhole) checkArchive();
     historyLoading$.next(false);
+    catchUp();
   }
 
   return {
@@ -157,27 +198,8 @@ export function createNotificationHistoryLoader(
 
     loadMore(pageSize) {
       if (historyLoading$.value || running.closed) return;
-      historyLoading$.next(true);
-      block = new Subscription();
-      running.add(block);
-      const tooLate = setTimeout(() => endBlock(false), BLOCK_MS);
-      block.add(() => clearTimeout(tooLate));
-      let open = histories.size;
-      const settle = () => {
-        const settled = setTimeout(() => endBlock(true), SETTLE_MS);
-        block.add(() => clearTimeout(settled));
-      };
-      if (open === 0) settle();
-      for (const history of histories.values()) {
-        block.add(
-          history.loadBlock(pool, pageSize).subscribe({
-            next: (event) => store.add(event),
-            complete: () => {
-              if (--open === 0) settle();
-            },
-          }),
-        );
-      }
+      blockSize = pageSize;
+      loadBlock([...histories.values()], pageSize);
     },
 
     recheckArchiveCutoff() {
