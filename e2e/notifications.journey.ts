@@ -111,4 +111,35 @@ export const journeys: Journeys = {
     await page.goBack();
     await row.waitFor();
   },
+
+  "by keyboard, one notification after another is archived, and none is opened": async (fixture) => {
+    const { world } = fixture;
+    for (const title of ["The roof leaks", "The door creaks", "The lamp flickers"])
+      comment(world, openIssue(world, noor, title), "Here too");
+    const page = await signedIn(fixture);
+    await page.goto("/notifications");
+    const archive = page.getByRole("button", { name: "Archive", exact: true });
+    await eventually(async () => assert.equal(await archive.count(), 3));
+    await archive.first().focus();
+    for (const left of [2, 1, 0]) {
+      await page.keyboard.press("Enter");
+      await eventually(async () => assert.equal(await archive.count(), left));
+    }
+    await page.getByText("Your inbox is empty.").waitFor();
+  },
+
+  "an inbox that no relay has answered for isn't called empty, and fills once they do": async (fixture) => {
+    const { world } = fixture;
+    const page = await signedIn(fixture);
+    for (const relay of world.relays) {
+      relay.down = true;
+      relay.dropConnections();
+    }
+    comment(world, openIssue(world, noor, "The roof leaks"), "Bring a bucket");
+    await page.goto("/notifications");
+    await page.getByText("Too few relays have answered").waitFor();
+    await page.getByText("Your inbox is empty.").waitFor({ state: "hidden" });
+    for (const relay of world.relays) relay.down = false;
+    await page.getByRole("link", { name: "The roof leaks" }).waitFor();
+  },
 };

@@ -1,9 +1,12 @@
-import { Bell, LoaderCircle } from "lucide-react";
+import { Bell, CloudOff, LoaderCircle } from "lucide-react";
 import { useEffect, useMemo } from "react";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { Button } from "@/ui/controls/button";
 import { ListRowSkeleton } from "@/ui/controls/skeleton";
+import { RetryControls } from "@/ui/feedback/retry-controls";
+import { type RecoveryState, useAutoRetry } from "@/ui/feedback/use-auto-retry";
 import { PageHead } from "@/ui/page-head";
+import { useKeptFocus } from "@/ui/use-kept-focus";
 import { unreadVisibleEventIds } from "./model/notification-items";
 import { NotificationActivityRow } from "./notification-activity-row";
 import { NotificationGroupRow } from "./notification-group-row";
@@ -59,6 +62,14 @@ function NotificationInbox() {
     if (rows && !isLoading && page > pageCount) changeQuery({ page: pageCount }, { replace: true });
   }, [rows, isLoading, page, pageCount, changeQuery]);
 
+  const isUnknown = rows?.length === 0 && !isLoading && history.isUnanswered;
+  const recovery = useAutoRetry({
+    resourceKey: "notifications",
+    failed: isUnknown,
+    busy: history.loading,
+    onRetry: history.loadMore,
+    policy: { mode: "read", requiresSigning: false, context: "connection" },
+  });
   const isForNow = view === "inbox" || view === "unread";
   const allUnreadIds = () => (items ?? []).flatMap(unreadVisibleEventIds);
   const choices = {
@@ -105,6 +116,7 @@ function NotificationInbox() {
       <NotificationList
         rows={rows?.slice((shownPage - 1) * NOTIFICATIONS_PAGE_SIZE, shownPage * NOTIFICATIONS_PAGE_SIZE)}
         {...{ isLoading, view, actions }}
+        recovery={isUnknown ? recovery : undefined}
       />
       {history.loading ? (
         <p role="status" className="flex items-center justify-center gap-2 text-sm text-muted">
@@ -113,6 +125,7 @@ function NotificationInbox() {
         </p>
       ) : (
         history.hasMore &&
+        !isUnknown &&
         !(isForNow && history.reachedArchive) && (
           <div className="flex justify-center">
             <Button variant="outline" onClick={history.loadMore}>
@@ -138,17 +151,25 @@ interface ListProps {
   isLoading: boolean;
   view: NotificationView;
   actions: NotificationActions;
+  /** To read them again, when it can't be told whether there are any. */
+  recovery: RecoveryState | undefined;
 }
 
-function NotificationList({ rows, isLoading, view, actions }: ListProps) {
+function NotificationList({ rows, isLoading, view, actions, recovery }: ListProps) {
   const Icon = VIEW_ICONS[view];
   return (
-    <div className="overflow-clip rounded-lg border bg-surface">
+    <div {...useKeptFocus()} className="overflow-clip rounded-lg border bg-surface outline-none">
       {!rows || (rows.length === 0 && isLoading) ? (
         <>
           <ListRowSkeleton />
           <ListRowSkeleton />
         </>
+      ) : recovery ? (
+        <div className="flex flex-col items-center gap-3 px-4 py-14 text-center text-muted">
+          <CloudOff aria-hidden className="size-8" />
+          <p role="alert">Too few relays have answered to tell whether you have notifications.</p>
+          <RetryControls recovery={recovery} />
+        </div>
       ) : rows.length === 0 ? (
         <div className="flex flex-col items-center gap-3 px-4 py-14 text-center text-muted">
           <Icon aria-hidden className="size-8" />

@@ -41,9 +41,13 @@ export function NotificationsCard() {
             <ListRowSkeleton />
           </div>
         ) : inbox.length === 0 ? (
-          <div className="flex flex-col items-center gap-2 py-10 text-muted">
+          <div className="flex flex-col items-center gap-2 px-4 py-10 text-center text-muted">
             <Inbox className="size-6" aria-hidden />
-            <p>Your inbox is empty</p>
+            <p>
+              {history.isUnanswered
+                ? "Too few relays have answered to tell whether you have notifications."
+                : "Your inbox is empty"}
+            </p>
           </div>
         ) : (
           <>

@@ -2,6 +2,7 @@ import { use$ } from "applesauce-react/hooks/use-$";
 import { useEffect, useMemo, useState } from "react";
 import { of } from "rxjs";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { unixNow } from "@/lib/newest-first";
 import { deletionEvidenceStream, eventStore } from "@/nostr/event-store";
 import { type Notifications, NotificationsModel } from "../model/notifications-model";
 import type { NotificationHistoryLoader } from "./history-pager";
@@ -76,16 +77,20 @@ export interface NotificationHistory {
   hasMore: boolean;
   /** Everything older is archived. */
   reachedArchive: boolean;
+  /** Too few relays have answered to say that there is nothing. */
+  isUnanswered: boolean;
   loadMore: () => void;
 }
 
 function useHistory(session: NotificationSession | undefined): NotificationHistory {
   const [loader, setLoader] = useState<NotificationHistoryLoader>();
   useEffect(() => setLoader(session && activateFullHistory(session.pubkey)), [session]);
+  const loading = use$(loader?.historyLoading$) ?? false;
   return {
-    loading: use$(loader?.historyLoading$) ?? false,
+    loading,
     hasMore: use$(loader?.historyHasMore$) ?? false,
     reachedArchive: use$(loader?.historyReachedArchive$) ?? false,
+    isUnanswered: loader !== undefined && !loading && !loader.isReadBackTo(unixNow()),
     loadMore: () => loader?.loadMore(HISTORY_PAGE_LIMIT),
   };
 }
