@@ -56,7 +56,7 @@ export function NotificationActivityRow({
           <UserName pubkey={actor} noHoverCard />{" "}
           <span className="font-normal">{activityVerb(event, nested)}</span>
           {nested ? (
-            time && <span className="text-xs font-normal text-muted"> {time}</span>
+            time && <span className="text-xs font-normal whitespace-nowrap text-muted"> {time}</span>
           ) : (
             <ThreadTitle item={item} />
           )}

@@ -59,6 +59,7 @@ export function NotificationRowFrame({
     icon: Inbox,
     run: marks.restore,
   };
+  const isOneLine = compact && subject === "activity";
   const isArchiveView = currentView === "archived";
   const move = isArchiveView ? restore : archive;
   const isRestored = archived && (isArchiveView || currentView === "all");
@@ -86,7 +87,13 @@ export function NotificationRowFrame({
             </span>
           )}
           {/* With a mouse or the keyboard they show on the row that one is at, in the place of what stands there otherwise. */}
-          <span className="z-10 flex shrink-0 gap-1 group-hover/row:opacity-100 group-has-focus-visible/row:opacity-100 max-md:-mr-2 max-md:flex-col md:pointer-fine:absolute md:pointer-fine:top-2 md:pointer-fine:right-3 md:pointer-fine:opacity-0">
+          <span
+            className={mergeClassNames(
+              "z-10 flex shrink-0 group-hover/row:opacity-100 group-has-focus-visible/row:opacity-100 max-md:-mr-2 md:gap-1",
+              "md:pointer-fine:absolute md:pointer-fine:top-2 md:pointer-fine:right-3 md:pointer-fine:opacity-0",
+              isOneLine ? "max-md:-my-2.5" : "max-md:-my-1 max-md:flex-col",
+            )}
+          >
             <ActionButton {...toggleRead} compact={compact} />
             {currentView !== "all" && <ActionButton {...move} compact={compact} />}
           </span>
@@ -132,7 +139,7 @@ export function RowLink({
   children: ReactNode;
 }) {
   const className = mergeClassNames(
-    "wrap-anywhere after:absolute after:inset-0 max-md:line-clamp-2 md:block md:truncate",
+    "wrap-anywhere after:absolute after:inset-0 max-md:line-clamp-3 md:block md:truncate",
     unread ? "font-semibold" : "font-medium",
   );
   if (to === undefined) {
