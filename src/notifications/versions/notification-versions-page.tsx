@@ -150,14 +150,16 @@ function VersionRow({ snapshot, onView, onRestore }: RowProps) {
           Seen {formatUtcTimestamp(recordedAt)}
           {name && (
             <>
-              {" · "}
-              <span className="font-mono">{name}</span>
+              {" "}
+              <span className="whitespace-nowrap">
+                · <span className="font-mono">{name}</span>
+              </span>
             </>
           )}
         </p>
       </div>
       <div className="flex gap-2">
-        <Button variant="ghost" size="sm" aria-label={`View version ${spokenName}`} onClick={onView}>
+        <Button variant="outline" size="sm" aria-label={`View version ${spokenName}`} onClick={onView}>
           View
         </Button>
         <Button

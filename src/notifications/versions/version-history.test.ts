@@ -6,6 +6,7 @@ import {
   onNotificationHistoryChange,
   readNotificationHistory,
   recordNotificationSnapshot,
+  type SnapshotSource,
   tidyNotificationHistory,
 } from "./version-history";
 
@@ -26,6 +27,24 @@ it("keeps a state once, and tells whoever shows the history", async () => {
     ["Local projection", 1],
   ]);
   expect([ada.mock.calls.length, ben.mock.calls.length]).toEqual([4, 0]);
+});
+
+it("keeps nothing anew when a page only loads the state that was there", async () => {
+  const keep = (rb: number, source: SnapshotSource, eventId?: string) =>
+    recordNotificationSnapshot("dee", stateAt(rb), source, eventId);
+  await keep(1, "Local projection");
+  for (const version of ["a", "b", "c"]) {
+    await keep(2, "Loaded local cache");
+    await keep(2, "Local projection");
+    await keep(2, "Cached version", version);
+  }
+  await keep(2, "Before manual restore");
+  const checkpoints = (await readNotificationHistory("dee")).filter(({ eventId }) => eventId === undefined);
+  expect(checkpoints.map(({ source, state }) => [source, state.rb])).toEqual([
+    ["Before manual restore", 2],
+    ["Loaded local cache", 2],
+    ["Local projection", 1],
+  ]);
 });
 
 it("makes room for new versions without touching the backups of restores", async () => {

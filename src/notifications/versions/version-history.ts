@@ -126,8 +126,11 @@ export async function recordNotificationSnapshot(
   try {
     const isNew = await withHistory(async (database) => {
       const { store, done } = database.transaction("snapshots", "readwrite");
-      const latest = version ? null : await store.index("pubkey").openCursor(pubkey, "prev");
-      const isKnown = latest?.value.source === source && JSON.stringify(latest.value.state) === text;
+      let latest = version ? null : await store.index("pubkey").openCursor(pubkey, "prev");
+      while (latest?.value.eventId !== undefined) latest = await latest.continue();
+      // Every page that opens loads the state and shows it: that would soon push out all earlier ones.
+      const isCovered = latest?.value.source === source || source !== "Before manual restore";
+      const isKnown = isCovered && latest && JSON.stringify(latest.value.state) === text;
       // The store gives it its id.
       if (!isKnown) await store.add(snapshot as NotificationSnapshot);
       await done;
