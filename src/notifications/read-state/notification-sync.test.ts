@@ -42,17 +42,25 @@ afterEach(() => {
 class Profile {
   readonly texts = new Map<string, string>();
   readonly secrets = new Map<string, string>();
-  readonly windows: Subject<string>[] = [];
+  readonly windows: { texts: Map<string, string>; changes$: Subject<string> }[] = [];
   readonly turns = new InOrder();
   isFull = false;
 
-  /** The storage as one window sees it: it hears of what others write. */
+  /** The storage as one window sees it: what others write reaches it a little later, even after a lock that they held. */
   openWindow(): Pick<SyncDevice, "storage" | "changesOfOtherWindows$"> {
-    const { texts, windows } = this;
-    const changes$ = new Subject<string>();
-    windows.push(changes$);
-    const tell = (key: string) => {
-      for (const other of windows) if (other !== changes$) setTimeout(() => other.next(key));
+    const { windows } = this;
+    const own = { texts: new Map(this.texts), changes$: new Subject<string>() };
+    const { texts } = own;
+    windows.push(own);
+    const write = (key: string, put: (all: Map<string, string>) => void) => {
+      for (const all of [this.texts, texts]) put(all);
+      for (const other of windows) {
+        if (other === own) continue;
+        setTimeout(() => {
+          put(other.texts);
+          other.changes$.next(key);
+        }, 50);
+      }
     };
     const storage: Storage = {
       get length() {
@@ -62,16 +70,12 @@ class Profile {
       getItem: (key) => texts.get(key) ?? null,
       setItem: (key, text) => {
         if (this.isFull) throw new Error("QuotaExceededError");
-        texts.set(key, text);
-        tell(key);
+        write(key, (all) => all.set(key, text));
       },
-      removeItem: (key) => {
-        texts.delete(key);
-        tell(key);
-      },
+      removeItem: (key) => write(key, (all) => all.delete(key)),
       clear: () => texts.clear(),
     };
-    return { storage, changesOfOtherWindows$: changes$ };
+    return { storage, changesOfOtherWindows$: own.changes$ };
   }
 }
 
@@ -209,6 +213,26 @@ it("shows a change in all windows at once, and publishes it from one of them", a
   await Promise.all(windows.map(isReady));
   expect(sent()).toEqual(once);
   expect([...profile.texts.keys()].filter((key) => key.includes("pending"))).toEqual([]);
+});
+
+it("publishes what another window changed only if that one is closed", async () => {
+  const profile = new Profile();
+  const windows = [openWindow(profile), openWindow(profile)] as const;
+  await Promise.all(windows.map(isReady));
+  const sent = () => relays.map((relay) => sentTo(relay, "state"));
+  for (const n of [1, 2]) {
+    windows[0].sync.enqueue(read(n));
+    await vi.waitFor(() => expect(readEvents(windows[1])).toContain(n), patience);
+    vi.advanceTimersByTime(5000);
+    await vi.waitFor(() => expect(sent()).toEqual([n, n, n]), patience);
+    await Promise.all(windows.map(isReady));
+  }
+  windows[0].sync.enqueue(read(3));
+  await vi.waitFor(() => expect(readEvents(windows[1])).toContain(3), patience);
+  expect(sent()).toEqual([2, 2, 2]);
+  windows[0].sync.stop();
+  vi.advanceTimersByTime(8000);
+  await vi.waitFor(() => expect(sent()).toEqual([3, 3, 3]), patience);
 });
 
 it("keeps what two devices do when neither has heard of the other", async () => {

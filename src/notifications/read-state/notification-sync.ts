@@ -23,7 +23,7 @@ import { recordNotificationSnapshot } from "../versions/version-history";
 import { LocalReadState, type NotificationChange } from "./local-read-state";
 import type { TimeOf } from "./marks";
 import { type NotificationKey, NotificationKeyring } from "./notification-key";
-import { pendingChangeKeyPrefix } from "./queued-changes";
+import { lastChange, pendingChangeKeyPrefix } from "./queued-changes";
 import {
   DEFAULT_NOTIFICATION_READ_STATE,
   mergeReadStates,
@@ -66,6 +66,8 @@ export interface KeyCompanion {
 
 /** Changes are published once nothing was changed for so long: people mark several in a row. */
 export const NOTIFICATION_PUBLISH_QUIET_MS = 5000;
+/** Whoever made a change publishes it. The other windows and devices only do so if it hasn't by then. */
+const PUBLISH_FOR_OTHERS_MS = 3000;
 const CACHE_READ_MS = 1000;
 
 const publicationKey = (pubkey: string) => `notifications_publication:${pubkey}`;
@@ -118,9 +120,10 @@ export class NotificationSync {
   readonly #fromOtherWindows = new Set<string>();
   /** Not tried again until something changes or somebody asks for it: a signer would prompt each time. */
   #failed: { envelope?: string; state?: string; publication?: string } = {};
-  #changedAt = 0;
-  /** As the change itself says; the clock may have been another then. */
-  #latestQueued = 0;
+  /** Nothing is published before, in milliseconds. */
+  #quietUntil = 0;
+  /** The id of the last change that is queued, whichever window made it. */
+  #lastChange: string | undefined;
   #quietTimer: ReturnType<typeof setTimeout> | undefined;
   #isRunning = false;
   #isRunWanted = false;
@@ -181,7 +184,8 @@ export class NotificationSync {
       );
       return false;
     }
-    this.#waitForQuiet(Date.now());
+    this.#lastChange = lastChange(this.#local.queue)?.id;
+    this.#stayQuiet(NOTIFICATION_PUBLISH_QUIET_MS);
     if (this.state$.value.status === "ready") this.#showReady();
     else this.#show(this.state$.value); // that something is pending now
     return true;
@@ -214,9 +218,12 @@ export class NotificationSync {
 
   #takeUpOtherWindows(): void {
     this.#local.takeOver();
-    const latest = Math.max(0, ...this.#local.queue.map(({ changedAt }) => changedAt));
-    if (latest > this.#latestQueued) this.#waitForQuiet(Math.min(latest, Date.now()));
-    this.#latestQueued = latest;
+    const last = lastChange(this.#local.queue);
+    if (last && last.id !== this.#lastChange) {
+      const age = Math.max(0, Date.now() - last.changedAt);
+      this.#stayQuiet(NOTIFICATION_PUBLISH_QUIET_MS + PUBLISH_FOR_OTHERS_MS - age);
+    }
+    this.#lastChange = last?.id;
     const event = this.#publishedByAnyWindow();
     if (!event || event.id === this.#published?.id || this.#fromOtherWindows.has(event.id)) return;
     this.#fromOtherWindows.add(event.id);
@@ -246,17 +253,18 @@ export class NotificationSync {
     }
   }
 
-  #waitForQuiet(changedAt: number): void {
-    this.#changedAt = changedAt;
+  #stayQuiet(forMs: number): void {
+    this.#quietUntil = Date.now() + forMs;
     clearTimeout(this.#quietTimer);
-    this.#quietTimer = setTimeout(() => this.#run(), changedAt + NOTIFICATION_PUBLISH_QUIET_MS - Date.now());
+    this.#quietTimer = setTimeout(() => this.#run(), forMs);
   }
 
   /** Otherwise a timer runs. */
   #isQuiet(): boolean {
-    const now = Date.now();
-    if (now >= this.#changedAt + NOTIFICATION_PUBLISH_QUIET_MS) return true;
-    this.#waitForQuiet(Math.min(this.#changedAt, now)); // the clock may have been set back
+    const left = this.#quietUntil - Date.now();
+    if (left <= 0) return true;
+    // The clock may have been set back.
+    this.#stayQuiet(Math.min(left, NOTIFICATION_PUBLISH_QUIET_MS + PUBLISH_FOR_OTHERS_MS));
     return false;
   }
 
@@ -516,7 +524,8 @@ export class NotificationSync {
       this.#published = { id: newest.id, state };
       this.#local.takeOver(mergeReadStates(this.#local.state, state, this.knowledge.timeOf));
       // Another device didn't know of what was published before. All that did will say so: the first is enough.
-      if (this.#knowsMore() && this.#local.queue.length === 0) this.#waitForQuiet(Date.now());
+      if (this.#knowsMore() && this.#local.queue.length === 0)
+        this.#stayQuiet(NOTIFICATION_PUBLISH_QUIET_MS + Math.random() * PUBLISH_FOR_OTHERS_MS);
       return true;
     } catch (error) {
       if (error instanceof Outdated) throw error;
@@ -567,11 +576,11 @@ export class NotificationSync {
     const event = await signStateEvent(published, previous, signer);
     const changes = this.#local.queue;
     if (!isUpToDate() || !readStatesEqual(this.#local.state, state)) return;
-    await device.publish(event, this.pubkey);
+    await this.#during(reading, device.publish(event, this.pubkey));
     this.#published = { id: event.id, state: published };
     device.store.add(event);
+    this.#tellOtherWindows(event); // first: they would publish what is neither queued nor told
     this.#local.forget(changes);
-    this.#tellOtherWindows(event);
     if (readStatesEqual(this.#local.state, state)) this.#local.takeOver(published);
     const times = { createdAt: event.created_at };
     void recordNotificationSnapshot(this.pubkey, published, "Produced version", event.id, times);

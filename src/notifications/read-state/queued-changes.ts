@@ -54,6 +54,13 @@ export function readPendingNotificationChanges(
     .sort((a, b) => a.order - b.order || (a.id < b.id ? -1 : 1));
 }
 
+/** By the clock, which all windows share. */
+export function lastChange(
+  changes: readonly PendingNotificationChange[],
+): PendingNotificationChange | undefined {
+  return changes.toSorted((a, b) => a.changedAt - b.changedAt || (a.id < b.id ? -1 : 1)).at(-1);
+}
+
 /** Who has no relays to publish to may collect thousands: from time to time they become one. */
 const MOST_SINGLE_CHANGES = 100;
 
