@@ -3,6 +3,13 @@ import { useSearchParams } from "react-router";
 import { containsSecretKey } from "@/lib/identifier-patterns";
 
 const TYPING_PAUSE_MS = 400;
+/** Longer than any name or identifier. Whole files get pasted by mistake, and links may carry anything. */
+const LONGEST_QUERY = 1000;
+
+/** Nothing when the text holds a secret key. */
+function queryIn(text: string): string {
+  return containsSecretKey(text) ? "" : text.trim().slice(0, LONGEST_QUERY).trimEnd();
+}
 
 /**
  * The text of the search box, and the query in the address, which follows it after a pause. A secret key that somebody
@@ -20,7 +27,7 @@ export function useQueryBox() {
   }, [inAddress]);
 
   const isSecret = containsSecretKey(text);
-  const typed = isSecret ? "" : text.trim();
+  const typed = queryIn(text);
   const write = () => {
     if (typed === inAddress) return;
     const next = new URLSearchParams(params);
@@ -35,6 +42,5 @@ export function useQueryBox() {
     return () => clearTimeout(timer);
   }, [text]);
 
-  const asked = containsSecretKey(inAddress) ? "" : inAddress.trim();
-  return { text, setText, isSecret, typed, asked, submit: write };
+  return { text, setText, isSecret, typed, asked: queryIn(inAddress), submit: write };
 }
