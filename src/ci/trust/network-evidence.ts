@@ -41,41 +41,41 @@ export function findNetworkEvidence(
   followed: ReadonlySet<string>,
 ): Map<string, CiTrustEvidence[]> {
   const repositoriesOf = indexRepositories(repositories);
-  const people = new Map(
-    identities.map((identity) => [
-      identity,
-      { requesters: new Set<string>(), maintainers: new Set<string>() },
-    ]),
-  );
+  const maintainersOf = (event: NostrEvent) =>
+    repositoriesOf(event).flatMap((repository) => repository.confirmedMaintainers);
+  const requesters = new Map(identities.map((identity) => [identity, new Set<string>()]));
+  for (const event of events)
+    if (followed.has(event.pubkey) && isCiRequest(event) && maintainersOf(event).includes(event.pubkey))
+      for (const identity of tagValues(event, "p")) requesters.get(identity)?.add(event.pubkey);
+
+  // Anybody can publish results about anybody's repository: they count for those whom somebody asked for any.
+  const served = new Map<string, Set<string>>();
+  for (const [identity, { size }] of requesters) if (size > 0) served.set(identity, new Set());
   for (const event of events) {
-    const maintainers = new Set(
-      repositoriesOf(event).flatMap((repository) => repository.confirmedMaintainers),
-    );
-    if (followed.has(event.pubkey) && maintainers.has(event.pubkey) && isCiRequest(event)) {
-      for (const identity of tagValues(event, "p")) people.get(identity)?.requesters.add(event.pubkey);
-    } else if (isStartedActivity(event)) {
-      for (const maintainer of maintainers)
-        if (followed.has(maintainer)) people.get(event.pubkey)?.maintainers.add(maintainer);
-    }
+    const people = served.get(event.pubkey);
+    if (!people || !isStartedActivity(event)) continue;
+    for (const maintainer of maintainersOf(event)) if (followed.has(maintainer)) people.add(maintainer);
   }
   return new Map(
-    Array.from(people, ([identity, { requesters, maintainers }]) => [
+    Array.from(requesters, ([identity, { size }]) => [
       identity,
-      // Anybody can publish results about anybody's repository: that alone speaks for nobody.
-      requesters.size > 0 ? [requestEvidence(requesters.size), ...activityEvidence(maintainers.size)] : [],
+      [...requestEvidence(size), ...activityEvidence(served.get(identity)?.size ?? 0)],
     ]),
   );
 }
 
-function requestEvidence(people: number): CiTrustEvidence {
+function requestEvidence(people: number): CiTrustEvidence[] {
+  if (people === 0) return [];
   const who = people === 1 ? "1 person you follow has" : `${people} people you follow have`;
-  return {
-    kind: "contact-request",
-    classification: "seen-in-your-network",
-    summary: "Requested on another repository",
-    detail: `${who} signed a CI request addressed to this identity for a repository they maintain. This does not establish authority or endorsement for the repository you are viewing.`,
-    scope: "historical",
-  };
+  return [
+    {
+      kind: "contact-request",
+      classification: "seen-in-your-network",
+      summary: "Requested on another repository",
+      detail: `${who} signed a CI request addressed to this identity for a repository they maintain. This does not establish authority or endorsement for the repository you are viewing.`,
+      scope: "historical",
+    },
+  ];
 }
 
 function activityEvidence(people: number): CiTrustEvidence[] {
