@@ -2,7 +2,7 @@ import { useMemo } from "react";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { CiRunGroup } from "@/events/ci/ci-run-groups";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
-import { sortedUnique } from "@/lib/sets";
+import { sortedUnique, unique } from "@/lib/sets";
 import { useLastKnown } from "@/ui/use-last-known";
 import type { RepositoryCoordinatorState } from "../coordinators/use-coordinator-state";
 import { type CoordinatorRelationships, coordinatorRelationshipEvidence } from "./coordinator-relationships";
@@ -36,9 +36,13 @@ const NO_DOMAINS: readonly string[] = [];
 export function useCiIdentityTrust(sources: TrustSources): CiTrustResolutionSet {
   const { repo, runs, coordinatorRelationships, coordinatorState, repositoryRelationshipState } = sources;
   const { maintainerRequests = NOTHING_NAMED, extraIdentities = [] } = sources;
+  const signers = useMemo(
+    () => unique((runs ?? []).flatMap((run) => [run.pubkey, ...run.jobs.map((job) => job.result.pubkey)])),
+    [runs],
+  );
   const identityKey = sortedUnique([
     ...extraIdentities,
-    ...(runs ?? []).flatMap((run) => [run.pubkey, ...run.jobs.map((job) => job.result.pubkey)]),
+    ...signers,
     ...(coordinatorState?.coordinators ?? []).map(({ pubkey }) => pubkey),
     ...(coordinatorRelationships?.keys() ?? []),
   ]).join(" ");

@@ -30,7 +30,7 @@ export function useRepositoryCiTrust(
   );
   const maintainerRequests = useMaintainerRequests(repo, runs);
   const { requests } = maintainerRequests;
-  const relationships = useMemo(
+  const found = useMemo(
     () =>
       buildCoordinatorRelationships({
         runs: runs ?? [],
@@ -42,6 +42,9 @@ export function useRepositoryCiTrust(
       }),
     [runs, maintainers, requests, coordinatorState],
   );
+  // Most runs that join change nothing about who can be trusted: the rows of all others can stay as they are.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the text stands for the relationships
+  const relationships = useMemo(() => found, [JSON.stringify([...found])]);
   const trust = useCiIdentityTrust({
     repo,
     runs,

@@ -3,12 +3,12 @@ import { groupBy } from "@/lib/group-by";
 import { unixNow } from "@/lib/newest-first";
 import type { CiStatus, RunDisplayState } from "./ci-status";
 import {
-  CiJobResult,
-  CiRun,
-  CiWorkflowResult,
-  isCiJobResultEvent,
-  isCiRunEvent,
-  isCiWorkflowResultEvent,
+  type CiJobResult,
+  type CiRun,
+  type CiWorkflowResult,
+  readJobResults,
+  readRuns,
+  readWorkflowResults,
 } from "./workflow-records";
 
 export interface CiRunJob {
@@ -48,8 +48,15 @@ export interface CiRunTiming {
 /** Tags that say which run an event is about, for coordinators that give their runs no id. */
 const IDENTITY_TAGS: ReadonlySet<string> = new Set("a c w o x r E K P e k p runner platform".split(" "));
 
+const identityKeys = new WeakMap<CiWorkflowResult | CiRun, string | undefined>();
+
 /** The same for the progress and the result of one run; undefined when the event can't tell. */
 export function ciRunIdentityKey(record: CiWorkflowResult | CiRun): string | undefined {
+  if (!identityKeys.has(record)) identityKeys.set(record, readIdentity(record));
+  return identityKeys.get(record);
+}
+
+function readIdentity(record: CiWorkflowResult | CiRun): string | undefined {
   const { pubkey, workflowRunId, queuedAt } = record;
   if (workflowRunId) return JSON.stringify([pubkey, workflowRunId]);
   if (queuedAt === undefined) return undefined;
@@ -138,11 +145,7 @@ export function buildCiRuns(
   runs: readonly NostrEvent[],
   jobResults: readonly NostrEvent[],
 ): CiRunGroup[] {
-  return groupCiRuns(
-    runs.filter(isCiRunEvent).map((event) => new CiRun(event)),
-    workflowResults.filter(isCiWorkflowResultEvent).map((event) => new CiWorkflowResult(event)),
-    jobResults.filter(isCiJobResultEvent).map((event) => new CiJobResult(event)),
-  );
+  return groupCiRuns(readRuns(runs), readWorkflowResults(workflowResults), readJobResults(jobResults));
 }
 
 /** The runs of a commit, or of the newest run's commit, apart from all others. */

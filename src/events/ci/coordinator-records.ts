@@ -12,6 +12,7 @@ import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
 import { unixNow } from "@/lib/newest-first";
 import { isWebSocketUrl, normalizeRelayUrl } from "@/lib/relay-url";
 import { unique } from "@/lib/sets";
+import { recordReader } from "./record-reader";
 
 // What coordinators, providers and maintainers tell each other about CI. An event that breaks a rule of its format
 // counts nowhere. Whether it has expired is no such rule: who reads a record compares its expiration with the clock.
@@ -329,23 +330,6 @@ export class CiProviderAdvertisement extends ExpiringRecord {
   constructor(event: NostrEvent) {
     super(event, isCiProviderAdvertisement(event), "provider advertisement");
   }
-}
-
-/** Reads the valid ones among events. Screens do that with every change: each event is checked once. */
-function recordReader<Record>(
-  isValid: (event: NostrEvent) => boolean,
-  Record: new (event: NostrEvent) => Record,
-): (events: Iterable<NostrEvent>) => Record[] {
-  const known = new WeakMap<NostrEvent, Record | "invalid">();
-  return (events) => {
-    const records: Record[] = [];
-    for (const event of events) {
-      const record = known.get(event) ?? (isValid(event) ? new Record(event) : "invalid");
-      known.set(event, record);
-      if (record !== "invalid") records.push(record);
-    }
-    return records;
-  };
 }
 
 export const readCoordinatorAdvertisements = recordReader(

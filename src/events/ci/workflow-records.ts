@@ -3,6 +3,7 @@ import { CI_JOB_RESULT_KIND, CI_RUN_KIND, CI_WORKFLOW_RESULT_KIND } from "@/even
 import { tagValue, tagValues } from "@/events/tag-values";
 import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
 import { type CiConclusion, normalizeCiConclusion } from "./ci-status";
+import { recordReader } from "./record-reader";
 
 export interface CiEventReference {
   eventId: string;
@@ -34,7 +35,14 @@ function leadingInteger(text: string | undefined): number | undefined {
 
 /** What every event about the outcome of CI work tells. */
 abstract class CiWorkflowEvent {
-  constructor(readonly event: NostrEvent) {}
+  /** The events this one rests on, each with the job it stands for. */
+  readonly jobRefs: readonly CiJobReference[];
+
+  constructor(readonly event: NostrEvent) {
+    this.jobRefs = event.tags.flatMap(([name, eventId, relay, pubkey, jobId]) =>
+      name === "q" && eventId ? [{ eventId, relay, pubkey, jobId }] : [],
+    );
+  }
 
   protected value(name: string): string | undefined {
     return tagValue(this.event, name);
@@ -85,12 +93,6 @@ abstract class CiWorkflowEvent {
   }
   get triggerEventId(): string | undefined {
     return this.value("e");
-  }
-  /** The events this one rests on, each with the job it stands for. */
-  get jobRefs(): CiJobReference[] {
-    return this.event.tags.flatMap(([name, eventId, relay, pubkey, jobId]) =>
-      name === "q" && eventId ? [{ eventId, relay, pubkey, jobId }] : [],
-    );
   }
   /** The event with which a maintainer started the run by hand. */
   get manualTriggerRef(): CiEventReference | undefined {
@@ -226,3 +228,7 @@ export class CiRun extends CiWorkflowEvent {
     return conclusion ? normalizeCiConclusion(conclusion) : undefined;
   }
 }
+
+export const readJobResults = recordReader(isCiJobResultEvent, CiJobResult);
+export const readWorkflowResults = recordReader(isCiWorkflowResultEvent, CiWorkflowResult);
+export const readRuns = recordReader(isCiRunEvent, CiRun);
