@@ -16,6 +16,8 @@ export function isHex64(text: string): boolean {
   return /^[0-9a-f]{64}$/i.test(text);
 }
 
+export const SECRET_KEY_WARNING = "Secret key detected — remove it before publishing";
+
 /** Whether a text about to be published holds somebody's secret key. */
 export function containsSecretKey(text: string): boolean {
   return SECRET_KEY_PATTERN.test(text);

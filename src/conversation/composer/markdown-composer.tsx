@@ -9,7 +9,7 @@ import {
   useState,
 } from "react";
 import type { UploadTags } from "@/events/discussion/content-tags";
-import { containsSecretKey, NOSTR_MENTION_PATTERN } from "@/lib/identifier-patterns";
+import { containsSecretKey, NOSTR_MENTION_PATTERN, SECRET_KEY_WARNING } from "@/lib/identifier-patterns";
 import { CompactMarkdown } from "@/markdown/compact-markdown";
 import { NostrReferenceChip } from "@/markdown/nostr-reference";
 import { RetryButton } from "@/ui/feedback/retry-controls";
@@ -185,7 +185,7 @@ export function MarkdownComposer({
       )}
       {containsSecretKey(value) && (
         <p role="alert" className="text-sm text-danger">
-          Secret key detected — remove it before publishing
+          {SECRET_KEY_WARNING}
         </p>
       )}
       {activeTab === "write" && <ReferenceChips text={value} />}
