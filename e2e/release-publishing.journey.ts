@@ -156,6 +156,65 @@ export const journeys: Journeys = {
     assert.equal(await reader.getByText("Fewer thorns").count(), 1);
   },
 
+  "a release that is being written survives a stalled upload and a reload, until it is published": async ({
+    world,
+    visitor,
+  }) => {
+    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    await signIn(page);
+    const dialog = await writeRelease(page, "3.2");
+    const stall = (stalls: boolean) => {
+      for (const server of world.blossomServers) server.conduct.stalls = stalls;
+    };
+    stall(true);
+    await dialog.locator("input[type=file]").setInputFiles([file("manual.txt"), file("notes.txt")]);
+    await dialog.getByText("Upload appears stalled").waitFor();
+    await dialog.getByRole("button", { name: "Cancel upload" }).click();
+    await dialog.getByText("Upload cancelled").waitFor();
+    await dialog.getByText("Uploading to Blossom").waitFor(); // the next one
+    await dialog.getByRole("textbox", { name: "Variant" }).last().fill("offline");
+
+    stall(false);
+    await page.reload();
+    await page.getByRole("button", { name: "New release" }).click();
+    await dialog.getByText("Here is the release you began earlier").waitFor();
+    await expectAccessible(page);
+    assert.equal(await dialog.getByRole("textbox", { name: "Custom version" }).inputValue(), "3.2");
+    assert.equal(await dialog.getByText("Uploaded to Blossom").count(), 1);
+    await dialog.locator("input[type=file]").setInputFiles([file("manual.txt"), file("notes.txt")]);
+    await eventually(async () => assert.equal(await dialog.getByText("Uploaded to Blossom").count(), 3));
+    assert.equal(await dialog.getByRole("textbox", { name: "Variant" }).last().inputValue(), "offline");
+    await dialog.getByRole("button", { name: "Publish release" }).click();
+    await notice(page, "Hedgerow 3.2 is now available.").waitFor();
+
+    await page.getByText("Fewer thorns").waitFor();
+    await page.getByRole("button", { name: "New release" }).click();
+    assert.equal(await dialog.getByRole("textbox", { name: "Release notes" }).inputValue(), "");
+  },
+
+  "the first release of a repository is written on while its new application appears behind it": async ({
+    visitor,
+  }) => {
+    const chioma = person("chioma");
+    const page = await visitor({ extension: new ExtensionSigner(chioma) });
+    await signIn(page);
+    await page.goto(`/${chioma.npub}/kettle/releases`);
+    await page.getByRole("button", { name: "Add release" }).click();
+    const dialog = page.getByRole("dialog", { name: "Publish a software release" });
+    await dialog.getByRole("button", { name: "Add application" }).click();
+    const editor = page.getByRole("dialog", { name: "Add a software application" });
+    await editor.getByRole("textbox", { name: "Name" }).fill("Kettle");
+    await editor.getByRole("textbox", { name: "Application ID" }).fill("example.kettle");
+    await editor.getByRole("button", { name: "Publish application" }).click();
+    await page.getByRole("alertdialog").getByRole("button", { name: "Publish application" }).click();
+    await dialog.getByRole("textbox", { name: "Release notes" }).fill("It whistles");
+    await page
+      .getByRole("link", { name: "Applications 1", includeHidden: true })
+      .waitFor({ state: "attached" });
+    await choose(dialog, "Channel", "beta");
+    assert.equal(await dialog.getByRole("textbox", { name: "Release notes" }).inputValue(), "It whistles");
+  },
+
   "an application appears in a second repository, and stays in the first as it was": async ({
     world,
     visitor,
@@ -173,7 +232,7 @@ export const journeys: Journeys = {
     relay.publish(ada.sign({ kind: APPLICATION, tags }));
     const brambleport = `/${person("chioma").npub}/brambleport`;
     await page.goto(`${brambleport}/releases/apps`);
-    await page.getByRole("button", { name: "All your applications" }).click();
+    await page.getByRole("button", { name: "All your applications" }).first().click();
     const dialog = page.getByRole("dialog", { name: "All your applications" });
     await dialog.getByRole("radio", { name: "Lantern" }).click();
     await expectAccessible(page);

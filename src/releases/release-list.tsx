@@ -1,12 +1,12 @@
 import { AppWindow } from "lucide-react";
-import type { ReactNode } from "react";
+import { type ReactNode, useState } from "react";
 import { Link, useSearchParams } from "react-router";
 import { formatCount } from "@/lib/number-text";
 import { useRepoContext } from "@/repo/repo-context";
 import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
 import { useNearEnd } from "@/ui/use-near-end";
-import { NewReleaseButton } from "./publishing/publishing-controls";
+import { NewRelease, NewReleaseButton } from "./publishing/publishing-controls";
 import { useSoftwarePublishing } from "./publishing/use-software-publishing";
 import { NoReleasesCard, ReleaseCard, ReleasesLoadingCard, ReleasesUnreachableCard } from "./release-card";
 import { useReleaseListPosition } from "./release-list-position";
@@ -19,6 +19,8 @@ export function ReleaseList({ shelf }: { shelf: ReleaseShelf }) {
   const { software, applicationByCoordinate, gitTags } = shelf;
   const { applications, applicationsSettled, releases, releasesSettled } = software;
   const publishing = useSoftwarePublishing();
+  const [isWriting, setIsWriting] = useState(false);
+  const write = () => setIsWriting(true);
   const [query, setQuery] = useSearchParams();
   const chosen = applicationByCoordinate.get(query.get("application") ?? "")?.coordinate;
   const filtered = chosen
@@ -43,17 +45,26 @@ export function ReleaseList({ shelf }: { shelf: ReleaseShelf }) {
       <div className="flex flex-wrap items-center gap-2">
         <h1 className="text-lg font-semibold">Releases</h1>
         {filtered.length > 0 && <Badge variant="secondary">{formatCount(filtered.length)}</Badge>}
-        <Button variant="outline" asChild className="ml-auto">
-          <Link to={`${basePath}/releases/apps`}>
-            <AppWindow aria-hidden />
-            Applications
-            <Badge variant="secondary">{formatCount(applications.length)}</Badge>
-          </Link>
-        </Button>
-        {publishing && (
-          <NewReleaseButton publishing={publishing} software={software} gitTags={gitTags ?? []} />
-        )}
+        <div className="ml-auto flex flex-wrap gap-2">
+          <Button variant="outline" asChild>
+            <Link to={`${basePath}/releases/apps`}>
+              <AppWindow aria-hidden />
+              Applications
+              <Badge variant="secondary">{formatCount(applications.length)}</Badge>
+            </Link>
+          </Button>
+          {publishing && <NewReleaseButton publishing={publishing} onOpen={write} />}
+        </div>
       </div>
+      {publishing && (
+        <NewRelease
+          publishing={publishing}
+          software={software}
+          gitTags={gitTags ?? []}
+          open={isWriting}
+          onOpenChange={setIsWriting}
+        />
+      )}
       {applications.length > 1 && (
         <fieldset className="flex flex-wrap items-center gap-1.5 text-sm">
           <legend className="float-left mr-1.5 text-muted">Apps in repo:</legend>
@@ -77,14 +88,7 @@ export function ReleaseList({ shelf }: { shelf: ReleaseShelf }) {
         <ReleasesUnreachableCard onRetry={software.retry} />
       ) : filtered.length === 0 ? (
         <NoReleasesCard>
-          {publishing && (
-            <NewReleaseButton
-              publishing={publishing}
-              software={software}
-              gitTags={gitTags ?? []}
-              label="Add release"
-            />
-          )}
+          {publishing && <NewReleaseButton publishing={publishing} onOpen={write} label="Add release" />}
         </NoReleasesCard>
       ) : (
         <div className="flex flex-col gap-4 lg:grid lg:grid-cols-[13rem_minmax(0,1fr)]">

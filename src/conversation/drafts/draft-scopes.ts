@@ -7,6 +7,11 @@ export function newIssueDraftScope(repoCoordinate: string): string {
   return `issue:${repoCoordinate}`;
 }
 
+/** A release of software of the repository with this coordinate. */
+export function releaseDraftScope(repoCoordinate: string): string {
+  return `release:${repoCoordinate}`;
+}
+
 /** An answer to the event: an item, or one of its comments. */
 export function replyDraftScope(eventId: string): string {
   return `comment:${eventId}`;
@@ -58,7 +63,7 @@ export function parseInlineDraftKey(key: string): InlineDraftLocation | undefine
 /** Whether the place is known to lie in a private repository. */
 export function isPrivateScope(scope: string): boolean {
   const place = scope.slice(scope.indexOf(":") + 1);
-  return scope.startsWith("issue:")
+  return scope.startsWith("issue:") || scope.startsWith("release:")
     ? isPrivateCoordinate(place)
     : isPrivateEventId(place.split(":")[0] ?? "");
 }

@@ -116,19 +116,29 @@ export function writeDraft(key: string, draft: DraftRecord): void {
 }
 
 function store(key: string, draft: DraftRecord): boolean {
-  // A key pasted by mistake must never lie open on the device; what stood there before it is kept.
-  if (containsSecretKey(draft.subject) || containsSecretKey(draft.body)) return false;
+  return keepOnDevice(key, isBlankDraft(draft) ? undefined : draft);
+}
+
+/** Keeps what stands in a form under the key of its draft, or removes it. Tells whether that worked. */
+export function keepOnDevice(key: string, form: object | undefined): boolean {
   try {
-    if (isBlankDraft(draft)) localStorage.removeItem(key);
+    if (!form) localStorage.removeItem(key);
+    // A key pasted by mistake must never lie open on the device; what stood there before it is kept.
+    else if (holdsSecretKey(form)) return false;
     else
       localStorage.setItem(
         key,
-        JSON.stringify(isPrivateScope(scopeOf(key)) ? { ...draft, [PRIVATE]: true } : draft),
+        JSON.stringify(isPrivateScope(scopeOf(key)) ? { ...form, [PRIVATE]: true } : form),
       );
     return true;
   } catch {
     return false;
   }
+}
+
+function holdsSecretKey(value: unknown): boolean {
+  if (typeof value === "string") return containsSecretKey(value);
+  return typeof value === "object" && value !== null && Object.values(value).some(holdsSecretKey);
 }
 
 /** Removes what was sent, wherever it went meanwhile. A draft that has changed since, in any window, stays. */

@@ -1,5 +1,5 @@
 import { AppWindow } from "lucide-react";
-import { useState } from "react";
+import { type ReactNode, useState } from "react";
 import { Link } from "react-router";
 import type { SoftwareApplication } from "@/events/software/software-records";
 import { UserLink } from "@/identity/people/user-link";
@@ -8,7 +8,12 @@ import { EventActionBar } from "@/repo/event-action-bar";
 import { useRepoContext } from "@/repo/repo-context";
 import { BackLink } from "@/ui/back-link";
 import { Badge } from "@/ui/controls/badge";
-import { AddApplicationButtons, EditApplication } from "../publishing/publishing-controls";
+import {
+  AddApplication,
+  AddApplicationButtons,
+  EditApplication,
+  type WayToAddApplication,
+} from "../publishing/publishing-controls";
 import { useSoftwarePublishing } from "../publishing/use-software-publishing";
 import { ReleasesLoadingCard, ReleasesUnreachableCard } from "../release-card";
 import type { ReleaseShelf } from "../use-release-shelf";
@@ -21,17 +26,15 @@ export function ApplicationList({ shelf }: { shelf: ReleaseShelf }) {
   const { applications, applicationsSettled } = software;
   const publishing = useSoftwarePublishing();
   const [edited, setEdited] = useState<string>();
+  const [wayToAdd, setWayToAdd] = useState<WayToAddApplication>();
+  const addButtons = publishing && <AddApplicationButtons publishing={publishing} onChoose={setWayToAdd} />;
   return (
     <div className="flex flex-col gap-4">
       <BackLink to={`${basePath}/releases`} label="Releases" />
       <div className="flex flex-wrap items-center gap-2">
         <h1 className="text-lg font-semibold">Applications</h1>
         {applications.length > 0 && <Badge variant="secondary">{formatCount(applications.length)}</Badge>}
-        {publishing && (
-          <div className="ml-auto flex flex-wrap gap-2">
-            <AddApplicationButtons publishing={publishing} software={software} />
-          </div>
-        )}
+        <div className="ml-auto">{addButtons}</div>
       </div>
       {applications.length > 0 ? (
         <ul className="grid gap-4 md:grid-cols-2">
@@ -52,17 +55,25 @@ export function ApplicationList({ shelf }: { shelf: ReleaseShelf }) {
       ) : software.isUnreachable ? (
         <ReleasesUnreachableCard onRetry={software.retry} />
       ) : applicationsSettled ? (
-        <NoApplicationsCard />
+        <NoApplicationsCard>{addButtons}</NoApplicationsCard>
       ) : (
         <ReleasesLoadingCard />
       )}
       {publishing && (
-        <EditApplication
-          publishing={publishing}
-          software={software}
-          application={applications.find(({ coordinate }) => coordinate === edited)}
-          onClose={() => setEdited(undefined)}
-        />
+        <>
+          <AddApplication
+            publishing={publishing}
+            software={software}
+            way={wayToAdd}
+            onClose={() => setWayToAdd(undefined)}
+          />
+          <EditApplication
+            publishing={publishing}
+            software={software}
+            application={applications.find(({ coordinate }) => coordinate === edited)}
+            onClose={() => setEdited(undefined)}
+          />
+        </>
       )}
     </div>
   );
@@ -109,14 +120,18 @@ function ApplicationCard({
   );
 }
 
-function NoApplicationsCard() {
+/** Takes what can be done about it, by those who may. */
+function NoApplicationsCard({ children }: { children: ReactNode }) {
   return (
     <div className="flex flex-col items-center gap-2 rounded-lg border border-dashed px-4 py-12 text-center">
       <AppWindow className="size-8 text-muted" aria-hidden />
       <p className="font-semibold">No applications linked</p>
       <p className="text-muted">
-        Add the product this repository builds, or link an application you already publish.
+        {children
+          ? "Add the product this repository builds, or link an application you already publish."
+          : "The maintainers of this repository have not published any software for it."}
       </p>
+      {children}
     </div>
   );
 }

@@ -12,7 +12,12 @@ export type AssetUploadState =
   | { readonly status: "queued" }
   | { readonly status: "uploading"; readonly percent: number; readonly stalled: boolean }
   | { readonly status: "uploaded"; readonly uploaded: UploadedFile }
-  | { readonly status: "error"; readonly error: string };
+  | { readonly status: "error"; readonly error: string }
+  /** The page was closed before it was uploaded, and only its owner can get at it again. */
+  | { readonly status: "missing" };
+
+/** What tells files from each other without reading them. */
+export type FileLabel = Pick<File, "name" | "size" | "lastModified">;
 
 /** What people say of a file that a release is to have. */
 export interface ReleaseAssetDetails {
@@ -37,17 +42,18 @@ export interface ReleaseAssetDetails {
 /** A file chosen for a release that isn't published yet. */
 export interface ReleaseAssetDraft extends ReleaseAssetDetails {
   readonly id: string;
-  readonly file: File;
+  readonly file: FileLabel;
   readonly upload: AssetUploadState;
 }
 
 let draftCount = 0;
 
-export function newReleaseAssetDraft(file: File): ReleaseAssetDraft {
+export function newReleaseAssetDraft(file: FileLabel & { type?: string }): ReleaseAssetDraft {
+  const { name, size, lastModified } = file;
   return {
     id: `release-asset-${++draftCount}`,
-    file,
-    filename: file.name,
+    file: { name, size, lastModified },
+    filename: name,
     mimeType: inferAssetMimeType(file),
     platforms: [],
     variant: "",
@@ -65,7 +71,7 @@ export function newReleaseAssetDraft(file: File): ReleaseAssetDraft {
 }
 
 /** Tells whether the same file is chosen twice, as far as that shows without reading it. */
-export function releaseFileKey({ name, size, lastModified }: File): string {
+export function releaseFileKey({ name, size, lastModified }: FileLabel): string {
   return `${name}:${size}:${lastModified}`;
 }
 
@@ -92,7 +98,7 @@ const MIME_TYPE_BY_ENDING: ReadonlyMap<string, string> = new Map([
 ]);
 
 /** Browsers know the types of few of the files that software comes in. */
-export function inferAssetMimeType({ type, name }: Pick<File, "type" | "name">): string {
+export function inferAssetMimeType({ type, name }: { type?: string; name: string }): string {
   const ending = /\.[^.]*$/.exec(name.toLowerCase())?.[0] ?? "";
   return type || (MIME_TYPE_BY_ENDING.get(ending) ?? "application/octet-stream");
 }

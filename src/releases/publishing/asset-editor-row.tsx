@@ -148,6 +148,7 @@ function UploadIcon({ status }: { status: AssetUploadState["status"] }) {
 function uploadText(upload: AssetUploadState): string {
   if (upload.status === "uploaded") return "Uploaded to Blossom";
   if (upload.status === "error") return upload.error;
+  if (upload.status === "missing") return "The upload was interrupted. Add the file again to go on.";
   if (upload.status === "queued") return "Waiting to upload to Blossom";
   return upload.stalled ? "Upload appears stalled" : "Uploading to Blossom";
 }
@@ -159,7 +160,7 @@ function UploadProgress({ upload }: { upload: AssetUploadState }) {
       <div className="flex gap-3">
         <p
           role="status"
-          className={`min-w-0 flex-1 wrap-anywhere ${upload.status === "error" ? "text-danger" : ""}`}
+          className={`min-w-0 flex-1 wrap-anywhere ${upload.status === "error" || upload.status === "missing" ? "text-danger" : ""}`}
         >
           {uploadText(upload)}
         </p>

@@ -7,12 +7,19 @@ const uploaded = { url: "https://media.example/x", sha256: "a".repeat(64), size:
 
 /** Uploads that end when the test says so. */
 function controlled() {
-  const running: { file: File; done: () => void; fail: (error: Error) => void; stall: () => void }[] = [];
+  const running: {
+    file: File;
+    signal: AbortSignal | undefined;
+    done: () => void;
+    fail: (error: Error) => void;
+    stall: () => void;
+  }[] = [];
   const upload: UploadFile = (sent, { signal, onStalled }) =>
     new Promise((resolve, reject) => {
       signal?.addEventListener("abort", () => reject(signal.reason));
       running.push({
         file: sent,
+        signal,
         done: () => resolve(uploaded),
         fail: reject,
         stall: () => onStalled?.(true),
@@ -59,8 +66,12 @@ it("forgets a removed file, and takes it again", async () => {
   await started(2);
   running[1]?.done();
   await vi.waitFor(() => expect(states()).toEqual(["a uploaded", "b uploaded"]));
-  uploads.clear();
-  expect([states(), running.length]).toEqual([[], 2]);
+  uploads.add([file("c"), file("d")]);
+  await started(3);
+  uploads.stop();
+  expect(running[2]?.signal?.aborted).toBe(true);
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(running.length).toBe(3);
 });
 
 it.each([

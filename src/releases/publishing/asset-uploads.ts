@@ -15,23 +15,34 @@ export type UploadFile = (file: File, options: BlossomUploadOptions) => Promise<
 
 /** The files of a release in the making. They are uploaded from when they are chosen, one after another. */
 export class AssetUploads {
-  readonly drafts$ = new BehaviorSubject<readonly ReleaseAssetDraft[]>([]);
+  readonly drafts$: BehaviorSubject<readonly ReleaseAssetDraft[]>;
+  readonly #files = new Map<string, File>();
   readonly #line = new InOrder();
   readonly #running = new Map<string, AbortController>();
 
-  constructor(private readonly uploadFile: UploadFile) {}
+  constructor(
+    private readonly uploadFile: UploadFile,
+    begun: readonly ReleaseAssetDraft[] = [],
+  ) {
+    this.drafts$ = new BehaviorSubject(begun);
+  }
 
-  /** Gives the drafts of the files that weren't chosen before. */
+  /** Gives the drafts of the files that weren't chosen before. A missing one is known by its name. */
   add(files: Iterable<File>): ReleaseAssetDraft[] {
-    const known = new Set(this.drafts$.value.map(({ file }) => releaseFileKey(file)));
     const added: ReleaseAssetDraft[] = [];
     for (const file of files) {
-      const key = releaseFileKey(file);
-      if (!known.has(key)) added.push(newReleaseAssetDraft(file));
-      known.add(key);
+      const drafts = this.drafts$.value;
+      const missing = drafts.find(
+        (draft) => draft.upload.status === "missing" && draft.file.name === file.name,
+      );
+      if (!missing && drafts.some((draft) => releaseFileKey(draft.file) === releaseFileKey(file))) continue;
+      const fresh = newReleaseAssetDraft(file);
+      const draft = missing ? { ...missing, file: fresh.file, upload: fresh.upload } : fresh;
+      this.drafts$.next(missing ? drafts.map((old) => (old === missing ? draft : old)) : [...drafts, draft]);
+      this.#files.set(draft.id, file);
+      this.#enqueue(draft);
+      added.push(draft);
     }
-    this.drafts$.next([...this.drafts$.value, ...added]);
-    for (const draft of added) this.#enqueue(draft);
     return added;
   }
 
@@ -53,14 +64,21 @@ export class AssetUploads {
 
   remove(id: string): void {
     this.drafts$.next(this.drafts$.value.filter((draft) => draft.id !== id));
+    this.#files.delete(id);
     this.cancel(id);
   }
 
-  clear(): void {
-    for (const { id } of this.drafts$.value) this.remove(id);
+  /** Nothing more is sent. */
+  stop(): void {
+    for (const { id, upload } of this.drafts$.value) {
+      if (upload.status !== "uploaded") this.#setState(id, { status: "missing" });
+      this.cancel(id);
+    }
   }
 
-  #enqueue({ id, file, mimeType }: ReleaseAssetDraft): void {
+  #enqueue({ id, mimeType }: ReleaseAssetDraft): void {
+    const file = this.#files.get(id);
+    if (!file) return;
     // Media servers keep the type a file is sent with. The file itself is not copied for this.
     const sent =
       file.type === mimeType
@@ -70,7 +88,7 @@ export class AssetUploads {
   }
 
   async #upload(id: string, file: File): Promise<void> {
-    if (!this.#find(id)) return;
+    if (this.#find(id)?.upload.status !== "queued") return;
     const controller = new AbortController();
     const { signal } = controller;
     this.#running.set(id, controller);

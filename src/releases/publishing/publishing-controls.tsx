@@ -1,5 +1,7 @@
 import { Plus } from "lucide-react";
-import { useState } from "react";
+import { releaseDraftScope } from "@/conversation/drafts/draft-scopes";
+import { draftKey } from "@/conversation/drafts/draft-store";
+import { repoCoordinate } from "@/events/coordinates";
 import type { SoftwareApplication } from "@/events/software/software-records";
 import { usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 import { formatCount } from "@/lib/number-text";
@@ -28,68 +30,105 @@ interface PublishingProps {
   software: RepositoryReleases;
 }
 
+/** Where it stands may go while the release is written: the dialog that it opens has its own place. */
 export function NewReleaseButton({
-  publishing: { account, target },
-  software,
-  gitTags,
+  publishing: { account },
+  onOpen,
   label = "New release",
-}: PublishingProps & { gitTags: readonly ReleaseGitTag[]; label?: string }) {
+}: {
+  publishing: SoftwarePublishing;
+  onOpen: () => void;
+  label?: string;
+}) {
   const { git } = useRepoContext();
   const isReadingTags = usePoolStatePart(git, ({ loading }) => loading);
-  const [open, setOpen] = useState(false);
-  const Dialog = useLazyPart(publishDialog);
-  const isReady = open || (Dialog !== undefined && account.settled && !isReadingTags);
+  const isLoaded = useLazyPart(publishDialog) !== undefined;
   return (
-    <>
-      <Button busy={!isReady} onClick={() => setOpen(true)}>
-        <Plus aria-hidden />
-        {label}
-      </Button>
-      {Dialog && (
-        <Dialog
-          {...target}
-          open={open}
-          onOpenChange={setOpen}
-          applications={software.applications}
-          accountApplications={account.applications}
-          accountApplicationsSettled={account.settled}
-          existingReleases={software.releases}
-          gitTags={gitTags}
-        />
-      )}
-    </>
+    <Button busy={!isLoaded || !account.settled || isReadingTags} onClick={onOpen}>
+      <Plus aria-hidden />
+      {label}
+    </Button>
   );
 }
 
-/** Adds applications to the repository: new ones, and those that the person publishes elsewhere. */
-export function AddApplicationButtons({ publishing: { account, target }, software }: PublishingProps) {
-  const [opened, setOpened] = useState<"editor" | "link">();
-  const Editor = useLazyPart(editorDialog);
-  const LinkDialog = useLazyPart(linkDialog);
-  const close = () => setOpened(undefined);
+export function NewRelease({
+  publishing: { pubkey: publisher, account, target },
+  software,
+  ...dialog
+}: PublishingProps & {
+  gitTags: readonly ReleaseGitTag[];
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+}) {
+  const { pubkey, repoId } = useRepoContext();
+  const keptAs = draftKey(publisher, releaseDraftScope(repoCoordinate(pubkey, repoId)));
+  const Dialog = useLazyPart(publishDialog);
   return (
-    <>
-      <Button variant="outline" disabled={!LinkDialog} onClick={() => setOpened("link")}>
+    Dialog && (
+      <Dialog
+        key={keptAs}
+        keptAs={keptAs}
+        {...target}
+        {...dialog}
+        applications={software.applications}
+        accountApplications={account.applications}
+        accountApplicationsSettled={account.settled}
+        existingReleases={software.releases}
+      />
+    )
+  );
+}
+
+/** New ones are described; those that the person publishes elsewhere are linked. */
+export type WayToAddApplication = "editor" | "link";
+
+export function AddApplicationButtons({
+  publishing: { account },
+  onChoose,
+}: {
+  publishing: SoftwarePublishing;
+  onChoose: (way: WayToAddApplication) => void;
+}) {
+  const mayDescribe = useLazyPart(editorDialog) !== undefined;
+  const mayLink = useLazyPart(linkDialog) !== undefined;
+  return (
+    <div className="flex flex-wrap gap-2">
+      <Button variant="outline" disabled={!mayLink} onClick={() => onChoose("link")}>
         All your applications
         {account.settled && <Badge variant="secondary">{formatCount(account.applications.length)}</Badge>}
       </Button>
-      <Button disabled={!Editor} onClick={() => setOpened("editor")}>
+      <Button disabled={!mayDescribe} onClick={() => onChoose("editor")}>
         <Plus aria-hidden />
         New application
       </Button>
+    </div>
+  );
+}
+
+/** Adds applications to the repository, in the way that was chosen. */
+export function AddApplication({
+  publishing: { account, target },
+  software,
+  way,
+  onClose,
+}: PublishingProps & { way: WayToAddApplication | undefined; onClose: () => void }) {
+  const Editor = useLazyPart(editorDialog);
+  const LinkDialog = useLazyPart(linkDialog);
+  return (
+    <>
       {Editor && (
         <Editor
           {...target}
-          open={opened === "editor"}
-          onOpenChange={close}
+          open={way === "editor"}
+          onOpenChange={onClose}
           existingApplications={software.applications}
         />
       )}
       {LinkDialog && (
         <LinkDialog
           {...target}
-          open={opened === "link"}
-          onOpenChange={close}
+          open={way === "link"}
+          onOpenChange={onClose}
           applications={account.applications}
           settled={account.settled}
         />

@@ -1,5 +1,6 @@
 import { LoaderCircle } from "lucide-react";
 import { type FormEvent, type ReactNode, useState } from "react";
+import { DraftSaveWarning } from "@/conversation/drafts/draft-save-warning";
 import type { SoftwareApplication, SoftwareRelease } from "@/events/software/software-records";
 import { accounts } from "@/identity/accounts/accounts";
 import { runnerOf } from "@/identity/accounts/action-runner";
@@ -33,9 +34,9 @@ import { useUnsavedWork } from "../applications/use-unsaved-work";
 import type { ReleaseGitTag } from "../release-versions";
 import type { SoftwarePublicationPreflight } from "./publication-preflight";
 import { createReleasePublisher, type ReleaseStep, releaseStepLabel } from "./publish-release";
+import { isBlankRelease } from "./release-draft";
 import { ReleaseFiles } from "./release-files";
 import {
-  type ChosenVersion,
   chosenBuild,
   isWrongCommitId,
   releasedVersions,
@@ -43,10 +44,13 @@ import {
   versionChoices,
 } from "./release-form";
 import { useAssetUploads } from "./use-asset-uploads";
+import { forgetRelease, readKeptRelease, useKeptRelease } from "./use-kept-release";
 import { useReleaseVersionAvailability } from "./use-release-version-availability";
 import { ChannelField, VersionFields } from "./version-fields";
 
 interface ReleasePublishDialogProps {
+  /** Where the device keeps a release of this repository that this account hasn't finished. */
+  keptAs: string;
   open: boolean;
   onOpenChange: (open: boolean) => void;
   /** Those of the repository. */
@@ -68,6 +72,7 @@ interface ReleasePublishDialogProps {
 export function ReleasePublishDialog(props: ReleasePublishDialogProps) {
   /** The coordinate of an application. It is still chosen when the dialog opens again. */
   const [selected, setSelected] = useState<string>();
+  const [attempt, setAttempt] = useState(0);
   if (!props.open) return null;
   // One that was just created or linked may not have reached the repository's list yet.
   const added = props.accountApplications.filter(
@@ -76,10 +81,15 @@ export function ReleasePublishDialog(props: ReleasePublishDialogProps) {
   );
   return (
     <OpenPublisher
+      key={attempt}
       {...props}
       applications={[...props.applications, ...added]}
       selected={selected}
       onSelect={setSelected}
+      onStartOver={() => {
+        forgetRelease(props.keptAs);
+        setAttempt(attempt + 1);
+      }}
     />
   );
 }
@@ -87,18 +97,29 @@ export function ReleasePublishDialog(props: ReleasePublishDialogProps) {
 interface OpenPublisherProps extends ReleasePublishDialogProps {
   selected: string | undefined;
   onSelect: (coordinate: string) => void;
+  onStartOver: () => void;
 }
 
 function OpenPublisher(props: OpenPublisherProps) {
-  const { onOpenChange, applications, repoCoordinates, relayHint, publisherPreflight } = props;
+  const { keptAs, onOpenChange, applications, repoCoordinates, relayHint, publisherPreflight } = props;
   const pubkey = useActivePubkey();
   const own = applications.filter((application) => application.pubkey === pubkey);
-  const application = own.find(({ coordinate }) => coordinate === props.selected) ?? own[0];
+  const [begun] = useState(() => readKeptRelease(keptAs));
+  const selected = props.selected ?? begun.application;
+  const application = own.find(({ coordinate }) => coordinate === selected) ?? own[0];
 
-  const [chosen, setChosen] = useState<ChosenVersion>();
-  const [channel, setChannel] = useState("main");
-  const [notes, setNotes] = useState("");
-  const { uploads, drafts } = useAssetUploads();
+  const [chosen, setChosen] = useState(begun.chosen);
+  const [channel, setChannel] = useState(begun.channel);
+  const [notes, setNotes] = useState(begun.notes);
+  const { uploads, drafts } = useAssetUploads(begun.files);
+  const written = {
+    application: selected || (application?.coordinate ?? ""),
+    chosen,
+    channel,
+    notes,
+    files: drafts,
+  };
+  const isKept = useKeptRelease(keptAs, written);
   const [publish] = useState(createReleasePublisher);
   const [step, setStep] = useState<ReleaseStep>();
   const { busy, error, submit } = useSubmission("Failed to publish release");
@@ -126,6 +147,7 @@ function OpenPublisher(props: OpenPublisherProps) {
         version,
         commit,
         channel,
+        notes,
         drafts,
       });
       if (problem !== undefined) throw new Error(problem);
@@ -140,6 +162,7 @@ function OpenPublisher(props: OpenPublisherProps) {
         () => publisherPreflight.executeApplication(application.appId, application.event.id, assertAvailable),
         setStep,
       );
+      forgetRelease(keptAs);
       toast({
         title: "Release published",
         description: `${application.name} ${version} is now available.`,
@@ -147,8 +170,7 @@ function OpenPublisher(props: OpenPublisherProps) {
       onOpenChange(false);
     });
 
-  const isWritten = chosen !== undefined || notes !== "" || drafts.length > 0;
-  const unsavedWork = useUnsavedWork(isWritten);
+  const unsavedWork = useUnsavedWork(!isBlankRelease(written));
   const mayPublish =
     application !== undefined &&
     candidateReady &&
@@ -174,6 +196,8 @@ function OpenPublisher(props: OpenPublisherProps) {
             if (mayPublish && !busy) void publishRelease();
           }}
         >
+          {!isBlankRelease(begun) && <BegunEarlier onStartOver={props.onStartOver} disabled={busy} />}
+          <DraftSaveWarning saved={isKept} />
           {application ? (
             <>
               <div className="grid gap-4 sm:grid-cols-2">
@@ -266,6 +290,19 @@ function OpenPublisher(props: OpenPublisherProps) {
         />
       </DialogContent>
     </Dialog>
+  );
+}
+
+function BegunEarlier({ onStartOver, disabled }: { onStartOver: () => void; disabled: boolean }) {
+  return (
+    <div className="flex flex-wrap items-center gap-x-3 gap-y-2 rounded-md border bg-raised px-3 py-2 text-sm">
+      <p role="status" className="min-w-0 flex-1 basis-60">
+        Here is the release you began earlier, with the files you had uploaded.
+      </p>
+      <Button variant="outline" size="sm" disabled={disabled} onClick={onStartOver}>
+        Start over
+      </Button>
+    </div>
   );
 }
 

@@ -7,7 +7,10 @@ import type { ReleaseAssetDraft } from "./asset-draft";
 import { AssetUploads, type UploadFile } from "./asset-uploads";
 
 /** The files of a release that is being written, on the media servers of whoever is signed in. */
-export function useAssetUploads(): { uploads: AssetUploads; drafts: readonly ReleaseAssetDraft[] } {
+export function useAssetUploads(begun: readonly ReleaseAssetDraft[]): {
+  uploads: AssetUploads;
+  drafts: readonly ReleaseAssetDraft[];
+} {
   const signer = useSignerAccount()?.signer;
   const servers = useBlossomServers();
   const upload: UploadFile = async (file, options) => {
@@ -21,7 +24,7 @@ export function useAssetUploads(): { uploads: AssetUploads; drafts: readonly Rel
   useEffect(() => {
     latest.current = upload;
   });
-  const [uploads] = useState(() => new AssetUploads((file, options) => latest.current(file, options)));
-  useEffect(() => () => uploads.clear(), [uploads]);
+  const [uploads] = useState(() => new AssetUploads((file, options) => latest.current(file, options), begun));
+  useEffect(() => () => uploads.stop(), [uploads]);
   return { uploads, drafts: use$(uploads.drafts$) };
 }

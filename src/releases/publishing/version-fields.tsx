@@ -161,7 +161,7 @@ export function ChannelField({
   onChange: (channel: string) => void;
   disabled: boolean;
 }) {
-  const [isCustom, setIsCustom] = useState(false);
+  const [isCustom, setIsCustom] = useState(!RELEASE_CHANNELS.includes(channel));
   return (
     <div className="min-w-0 space-y-2">
       <Field label="Channel" required>
