@@ -89,6 +89,11 @@ export const journeys: Journeys = {
     const hash = await shownHash(page, partly);
     world.blossomServers[0]?.blobs.set(hash, other);
     assert.equal(await hashOfDownload(page, partly), hash); // another server has it
+    const [first] = world.blossomServers;
+    assert(first);
+    first.conduct.stalls = true;
+    assert.equal(await hashOfDownload(page, partly), hash);
+    first.conduct.stalls = false;
 
     for (const server of world.blossomServers) server.blobs.set(await shownHash(page, forged), other);
     await page.getByRole("link", { name: `Download ${forged}` }).click();

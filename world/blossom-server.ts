@@ -14,7 +14,7 @@ interface Blob {
 export interface BlossomConduct {
   /** Milliseconds before each answer to an upload. */
   delay: number;
-  /** Stops reading uploads halfway and never answers. */
+  /** Stops reading uploads halfway, and never answers. */
   stalls: boolean;
   /** Refuses uploads for this reason. */
   refuses?: string;
@@ -74,6 +74,7 @@ export class BlossomServer implements Host {
     }
     if (request.method === "PUT" && path === "/upload") return this.receive(request, response);
     if (request.method === "PUT" && path === "/mirror") return this.mirror(request, response);
+    if (this.conduct.stalls) return;
     const blob = this.blobs.get(/^\/([0-9a-f]{64})/.exec(path)?.[1] ?? "");
     if (!blob) return answer(response, 404);
     answer(response, 200, blob.bytes, {

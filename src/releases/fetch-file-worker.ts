@@ -5,10 +5,14 @@ import type { FetchedFile, FileRequest, FileWorkerMessage } from "./fetch-releas
 /** How much of a file is in memory before the browser puts it where there is room. */
 const PIECE_BYTES = 8 * 1024 * 1024;
 
+/** A server that sends nothing for so long is given up for the next one. */
+const PATIENCE_MS = 20_000;
+
 const tell = (message: FileWorkerMessage) => self.postMessage(message);
 
 async function readAndHash(
   body: ReadableStream<Uint8Array<ArrayBuffer>>,
+  onPiece: () => void,
 ): Promise<{ hash: string; content: Blob }> {
   const reader = body.getReader();
   const hasher = sha256.create();
@@ -17,6 +21,7 @@ async function readAndHash(
   let inMemory = 0;
   let received = 0;
   for (let next = await reader.read(); !next.done; next = await reader.read()) {
+    onPiece();
     hasher.update(next.value);
     chunks.push(next.value);
     inMemory += next.value.length;
@@ -33,14 +38,27 @@ async function readAndHash(
 async function fetchFrom(addresses: readonly string[], sha256: string): Promise<FetchedFile> {
   let isForged = false;
   for (const address of addresses) {
+    const silence = new AbortController();
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const waitForMore = () => {
+      clearTimeout(timer);
+      timer = setTimeout(() => silence.abort(), PATIENCE_MS);
+    };
+    waitForMore();
     try {
-      const response = await fetch(address, { credentials: "omit", referrerPolicy: "no-referrer" });
+      const response = await fetch(address, {
+        credentials: "omit",
+        referrerPolicy: "no-referrer",
+        signal: silence.signal,
+      });
       if (!response.ok || !response.body) continue;
-      const { hash, content } = await readAndHash(response.body);
+      const { hash, content } = await readAndHash(response.body, waitForMore);
       if (hash === sha256) return { status: "fetched", content };
       isForged = true;
     } catch {
       // The next one may have it.
+    } finally {
+      clearTimeout(timer);
     }
   }
   return { status: isForged ? "forged" : "unreadable" };

@@ -84,13 +84,21 @@ it.each([
   ],
   [[["url", "https://a.example/x/My%20App.apk"]], "My App.apk"],
   [[["url", `https://a.example/${hash}`]], "app-1.0.apk"],
+  [[["url", `https://a.example/${hash}.zip`]], "app-1.0.apk"],
+  [
+    [
+      ["m", "application/zip"],
+      ["url", `https://a.example/${hash}.zip`],
+    ],
+    "app-1.0.zip",
+  ],
   [[["url", "https://a.example/%E0%A4%A"]], "app-1.0.apk"],
   [[], "app-1.0.apk"],
 ])("an asset with %j is saved as %s", (tags, filename) => {
   const type = "application/vnd.android.package-archive";
   const event = sampleEvent({
     kind: 3063,
-    tags: [["i", "app"], ["version", "1.0"], ["m", type], ["x", hash], ["size", "1e3"], ...tags],
+    tags: [...tags, ["i", "app"], ["version", "1.0"], ["m", type], ["x", hash], ["size", "1e3"]],
   });
   expect(isValidSoftwareAsset(event)).toBe(true);
   expect([new SoftwareAsset(event).filename, new SoftwareAsset(event).size]).toEqual([filename, undefined]);

@@ -187,16 +187,18 @@ export class SoftwareAsset extends SoftwareRecord {
   }
   /** The name to save the file under. */
   get filename(): string {
-    const extension = EXTENSION_BY_MIME_TYPE.get(this.mimeType) ?? "";
-    return this.value("filename") || this.nameInUrl || `${this.appId}-${this.version}${extension}`;
+    const { nameInUrl } = this;
+    // Media servers name files by their hash, which says nothing to people. What follows it may.
+    const isHash = nameInUrl.startsWith(this.sha256);
+    const ending =
+      EXTENSION_BY_MIME_TYPE.get(this.mimeType) ?? (isHash ? nameInUrl.slice(this.sha256.length) : "");
+    return this.value("filename") || (isHash ? "" : nameInUrl) || `${this.appId}-${this.version}${ending}`;
   }
-  /** Media servers name files by their hash, which says nothing to people. */
-  private get nameInUrl(): string | undefined {
+  private get nameInUrl(): string {
     try {
-      const name = decodeURIComponent(webUrl(this.value("url"))?.pathname.split("/").at(-1) ?? "");
-      return name === this.sha256 ? undefined : name;
+      return decodeURIComponent(webUrl(this.value("url"))?.pathname.split("/").at(-1) ?? "");
     } catch {
-      return undefined;
+      return "";
     }
   }
 }
