@@ -1,5 +1,5 @@
 import { LoaderCircle } from "lucide-react";
-import { type FormEvent, type ReactNode, useState } from "react";
+import { type FormEvent, useState } from "react";
 import { DraftSaveWarning } from "@/conversation/drafts/draft-save-warning";
 import type { SoftwareApplication, SoftwareRelease } from "@/events/software/software-records";
 import { accounts } from "@/identity/accounts/accounts";
@@ -16,14 +16,6 @@ import {
 } from "@/ui/controls/dialog";
 import { Field } from "@/ui/controls/field";
 import { ProgressBar } from "@/ui/controls/progress-bar";
-import {
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectSeparator,
-  SelectTrigger,
-  SelectValue,
-} from "@/ui/controls/select";
 import { Textarea } from "@/ui/controls/textarea";
 import { toast } from "@/ui/feedback/toast-store";
 import { ApplicationEditorDialog } from "../applications/application-editor-dialog";
@@ -32,6 +24,7 @@ import { SubmissionFailure } from "../applications/submission-failure";
 import { useSubmission } from "../applications/use-submission";
 import { useUnsavedWork } from "../applications/use-unsaved-work";
 import type { ReleaseGitTag } from "../release-versions";
+import { ApplicationField, NoOwnApplication } from "./application-choice";
 import type { SoftwarePublicationPreflight } from "./publication-preflight";
 import { createReleasePublisher, type ReleaseStep, releaseStepLabel } from "./publish-release";
 import { isBlankRelease } from "./release-draft";
@@ -302,86 +295,6 @@ function BegunEarlier({ onStartOver, disabled }: { onStartOver: () => void; disa
       <Button variant="outline" size="sm" disabled={disabled} onClick={onStartOver}>
         Start over
       </Button>
-    </div>
-  );
-}
-
-const ADD_APPLICATION_CHOICE = "add-application";
-
-function ApplicationField({
-  applications,
-  selected,
-  pubkey,
-  onSelect,
-  onAdd,
-  disabled,
-}: {
-  applications: readonly SoftwareApplication[];
-  selected: SoftwareApplication;
-  pubkey: string | undefined;
-  onSelect: (coordinate: string) => void;
-  onAdd: () => void;
-  disabled: boolean;
-}) {
-  return (
-    <Field
-      label="Application"
-      required
-      hint="Only the application publisher can sign its releases and software assets."
-    >
-      {(field) => (
-        <Select
-          value={selected.coordinate}
-          onValueChange={(choice) => (choice === ADD_APPLICATION_CHOICE ? onAdd() : onSelect(choice))}
-          disabled={disabled}
-        >
-          <SelectTrigger {...field}>
-            <SelectValue placeholder="Select an application" />
-          </SelectTrigger>
-          <SelectContent>
-            {applications.map((application) => (
-              <SelectItem
-                key={application.coordinate}
-                value={application.coordinate}
-                disabled={application.pubkey !== pubkey}
-              >
-                {application.name} ({application.appId})
-                {application.pubkey !== pubkey && " — another publisher"}
-              </SelectItem>
-            ))}
-            <SelectSeparator />
-            <SelectItem value={ADD_APPLICATION_CHOICE}>Add another application…</SelectItem>
-          </SelectContent>
-        </Select>
-      )}
-    </Field>
-  );
-}
-
-function NoOwnApplication({
-  settled,
-  onAdd,
-  onLink,
-}: {
-  settled: boolean;
-  onAdd: () => void;
-  onLink: () => void;
-}): ReactNode {
-  return (
-    <div className="space-y-4 rounded-md border border-dashed px-4 py-6 text-center">
-      <div className="space-y-1">
-        <p className="font-medium">No applications controlled by this account</p>
-        <p className="text-sm text-muted">
-          Only the pubkey that created an application can publish its releases and software assets. Add an
-          application, link one you already publish on Zapstore, or go back and switch accounts.
-        </p>
-      </div>
-      <div className="flex flex-wrap justify-center gap-2">
-        <Button onClick={onAdd}>Add application</Button>
-        <Button variant="outline" busy={!settled} onClick={onLink}>
-          Link existing Zapstore application
-        </Button>
-      </div>
     </div>
   );
 }
