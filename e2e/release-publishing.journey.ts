@@ -172,7 +172,7 @@ export const journeys: Journeys = {
     await dialog.getByRole("button", { name: "Cancel upload" }).click();
     await dialog.getByText("Upload cancelled").waitFor();
     await dialog.getByText("Uploading to Blossom").waitFor(); // the next one
-    await dialog.getByRole("textbox", { name: "Variant" }).last().fill("offline");
+    await dialog.getByLabel("Variant").last().fill("offline");
 
     stall(false);
     await page.reload();
@@ -183,7 +183,7 @@ export const journeys: Journeys = {
     assert.equal(await dialog.getByText("Uploaded to Blossom").count(), 1);
     await dialog.locator("input[type=file]").setInputFiles([file("manual.txt"), file("notes.txt")]);
     await eventually(async () => assert.equal(await dialog.getByText("Uploaded to Blossom").count(), 3));
-    assert.equal(await dialog.getByRole("textbox", { name: "Variant" }).last().inputValue(), "offline");
+    assert.equal(await dialog.getByLabel("Variant").last().inputValue(), "offline");
     await dialog.getByRole("button", { name: "Publish release" }).click();
     await notice(page, "Hedgerow 3.2 is now available.").waitFor();
 

@@ -236,7 +236,11 @@ function OpenEditor({
           <AlertDialogContent>
             <AlertDialogHeader>
               <AlertDialogTitle>Publish with this account?</AlertDialogTitle>
-              {pubkey && <UserLink pubkey={pubkey} noLink />}
+              {pubkey && (
+                <div className="flex max-sm:justify-center">
+                  <UserLink pubkey={pubkey} noLink />
+                </div>
+              )}
               <AlertDialogDescription>
                 This pubkey alone will control the application and publish its releases and software assets.
                 Other repository maintainers will not be able to do so.

@@ -7,6 +7,7 @@ import { countedText, formatCount } from "@/lib/number-text";
 import { EventActionBar } from "@/repo/event-action-bar";
 import { useRepoContext } from "@/repo/repo-context";
 import { BackLink } from "@/ui/back-link";
+import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
 import {
   AddApplication,
@@ -27,6 +28,7 @@ export function ApplicationList({ shelf }: { shelf: ReleaseShelf }) {
   const publishing = useSoftwarePublishing();
   const [edited, setEdited] = useState<string>();
   const [wayToAdd, setWayToAdd] = useState<WayToAddApplication>();
+  const hasNone = applications.length === 0 && applicationsSettled && !software.isUnreachable;
   const addButtons = publishing && <AddApplicationButtons publishing={publishing} onChoose={setWayToAdd} />;
   return (
     <div className="flex flex-col gap-4">
@@ -34,7 +36,10 @@ export function ApplicationList({ shelf }: { shelf: ReleaseShelf }) {
       <div className="flex flex-wrap items-center gap-2">
         <h1 className="text-lg font-semibold">Applications</h1>
         {applications.length > 0 && <Badge variant="secondary">{formatCount(applications.length)}</Badge>}
-        <div className="ml-auto">{addButtons}</div>
+        {/* On a phone they would stand there twice, one pair under the other. */}
+        <div className={mergeClassNames("ml-auto flex flex-wrap gap-2", hasNone && "max-sm:hidden")}>
+          {addButtons}
+        </div>
       </div>
       {applications.length > 0 ? (
         <ul className="grid gap-4 md:grid-cols-2">
@@ -54,7 +59,7 @@ export function ApplicationList({ shelf }: { shelf: ReleaseShelf }) {
         </ul>
       ) : software.isUnreachable ? (
         <ReleasesUnreachableCard onRetry={software.retry} />
-      ) : applicationsSettled ? (
+      ) : hasNone ? (
         <NoApplicationsCard>{addButtons}</NoApplicationsCard>
       ) : (
         <ReleasesLoadingCard />
@@ -131,7 +136,7 @@ function NoApplicationsCard({ children }: { children: ReactNode }) {
           ? "Add the product this repository builds, or link an application you already publish."
           : "The maintainers of this repository have not published any software for it."}
       </p>
-      {children}
+      {children && <div className="mt-1 flex flex-wrap justify-center gap-2">{children}</div>}
     </div>
   );
 }

@@ -92,7 +92,7 @@ export function AddApplicationButtons({
   const mayDescribe = useLazyPart(editorDialog) !== undefined;
   const mayLink = useLazyPart(linkDialog) !== undefined;
   return (
-    <div className="flex flex-wrap gap-2">
+    <>
       <Button variant="outline" disabled={!mayLink} onClick={() => onChoose("link")}>
         All your applications
         {account.settled && <Badge variant="secondary">{formatCount(account.applications.length)}</Badge>}
@@ -101,7 +101,7 @@ export function AddApplicationButtons({
         <Plus aria-hidden />
         New application
       </Button>
-    </div>
+    </>
   );
 }
 

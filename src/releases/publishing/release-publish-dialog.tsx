@@ -290,7 +290,7 @@ function BegunEarlier({ onStartOver, disabled }: { onStartOver: () => void; disa
   return (
     <div className="flex flex-wrap items-center gap-x-3 gap-y-2 rounded-md border bg-raised px-3 py-2 text-sm">
       <p role="status" className="min-w-0 flex-1 basis-60">
-        Here is the release you began earlier, with the files you had uploaded.
+        Here is the release you began earlier.
       </p>
       <Button variant="outline" size="sm" disabled={disabled} onClick={onStartOver}>
         Start over
