@@ -85,4 +85,31 @@ export const journeys: Journeys = {
     await eventually(() => assert.deepEqual(followed(), [...before, grace.pubkey, jonas.pubkey]));
     assert(!signer.asked.includes("connect"));
   },
+
+  "whoever follows nobody yet is asked before a list begins, once the relays have told that there is none":
+    async ({ world, visitor }) => {
+      const newcomer = person("newcomer");
+      const relays = outboxes.map((url) => world.relay(url));
+      const followed = () =>
+        relays.map((relay) => relay.stored.query([{ kinds: [3], authors: [newcomer.pubkey] }])[0]?.tags);
+      const relayList = newcomer.sign({ kind: 10002, tags: outboxes.map((url) => ["r", url]) });
+      for (const relay of world.relays) relay.stored.load([relayList]);
+      for (const relay of relays) relay.conduct.endOfStoredAfter = 2000;
+
+      const page = await visitor({ extension: new ExtensionSigner(newcomer) });
+      await signIn(page);
+      await page.goto(`/${grace.npub}`);
+      await page.getByRole("button", { name: "Follow for Social" }).click();
+      const question = page.getByRole("alertdialog", { name: "No follow list found" });
+      await question.waitFor();
+      assert.deepEqual(followed(), [undefined, undefined]);
+      await question.getByRole("button", { name: "Follow anyway" }).click();
+      await page.getByRole("button", { name: "Unfollow for Social" }).waitFor();
+      await eventually(() =>
+        assert.deepEqual(
+          followed(),
+          relays.map(() => [["p", grace.pubkey]]),
+        ),
+      );
+    },
 };

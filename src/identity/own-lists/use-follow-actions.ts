@@ -17,18 +17,30 @@ export const unfollowAction = peopleListAction(FOLLOW_LIST_KIND, withoutPerson);
 export const addGitAuthorAction = peopleListAction(GIT_AUTHORS_LIST_KIND, withPerson);
 export const removeGitAuthorAction = peopleListAction(GIT_AUTHORS_LIST_KIND, withoutPerson);
 
+/** The relays were asked, and know of no list. */
+export class NoFollowListError extends Error {
+  constructor() {
+    super("No follow list of yours was found. Follow somebody on their profile page to begin one.");
+  }
+}
+
 /** Runs an action on the newest version of the list, once enough relays have told theirs. */
 function usePeopleList(kind: number) {
   const { execute, pending } = usePersonalReplaceablePreflight();
-  const run = (action: PeopleListAction, pubkey: string) =>
-    execute(kind, (current) => actionRunner.run(action, current, pubkey));
+  const run = (action: PeopleListAction, pubkey: string, needsList = false) =>
+    execute(kind, (current) => {
+      if (needsList && !current) throw new NoFollowListError();
+      return actionRunner.run(action, current, pubkey);
+    });
   return { run, pending };
 }
 
 export function useFollowActions() {
   const { run, pending } = usePeopleList(FOLLOW_LIST_KIND);
   return {
-    follow: (pubkey: string) => run(followAction, pubkey),
+    follow: (pubkey: string) => run(followAction, pubkey, true),
+    /** Begins a list of its own when there is none. */
+    followAnyway: (pubkey: string) => run(followAction, pubkey),
     unfollow: (pubkey: string) => run(unfollowAction, pubkey),
     pending,
   };

@@ -1,5 +1,5 @@
 import { GitBranch, UserCheck, UserPlus } from "lucide-react";
-import { type MouseEvent, useState } from "react";
+import { type MouseEvent, useEffect, useRef, useState } from "react";
 import {
   AlertDialog,
   AlertDialogAction,
@@ -12,7 +12,7 @@ import {
 } from "@/ui/controls/alert-dialog";
 import { Button } from "@/ui/controls/button";
 import type { RunAction } from "@/ui/feedback/use-action";
-import { useFollowActions, useGitAuthorActions } from "../own-lists/use-follow-actions";
+import { NoFollowListError, useFollowActions, useGitAuthorActions } from "../own-lists/use-follow-actions";
 
 /** The card may stand in a link. */
 function pressOnly(action: () => void) {
@@ -63,14 +63,27 @@ interface FollowButtonProps {
 }
 
 export function SocialFollowButton({ pubkey, follows, run, size, labels }: FollowButtonProps) {
-  const { follow, unfollow, pending } = useFollowActions();
+  const { follow, followAnyway, unfollow, pending } = useFollowActions();
   const [asking, setAsking] = useState(false);
-  const startFollowing = () => void run("Failed to follow", () => follow(pubkey));
-  const press = () => {
-    if (follows) void run("Failed to unfollow", () => unfollow(pubkey));
-    else if (follows === undefined) setAsking(true);
-    else startFollowing();
-  };
+  /** A card may close while the relays are asked. */
+  const isShown = useRef(false);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
+  const press = () =>
+    void (follows
+      ? run("Failed to unfollow", () => unfollow(pubkey))
+      : run("Failed to follow", async () => {
+          try {
+            await follow(pubkey);
+          } catch (error) {
+            if (!(error instanceof NoFollowListError && isShown.current)) throw error;
+            setAsking(true);
+          }
+        }));
   return (
     <>
       <Button
@@ -97,7 +110,9 @@ export function SocialFollowButton({ pubkey, follows, run, size, labels }: Follo
           </AlertDialogHeader>
           <AlertDialogFooter>
             <AlertDialogCancel>Cancel</AlertDialogCancel>
-            <AlertDialogAction onClick={startFollowing}>Follow anyway</AlertDialogAction>
+            <AlertDialogAction onClick={() => void run("Failed to follow", () => followAnyway(pubkey))}>
+              Follow anyway
+            </AlertDialogAction>
           </AlertDialogFooter>
         </AlertDialogContent>
       </AlertDialog>
