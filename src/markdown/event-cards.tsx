@@ -16,7 +16,7 @@ import { tagValue } from "@/events/tag-values";
 import { getCommentRootId } from "@/events/threads/reply-tree";
 import { useRepositoryPathFromCoordinate } from "@/identity/names/use-repository-path";
 import { UserLink } from "@/identity/people/user-link";
-import { NOSTR_MENTION_PATTERN } from "@/lib/identifier-patterns";
+import { excerptOf } from "@/lib/excerpt";
 import { eventPath, toNevent } from "@/links/event-reference";
 import { useEventByPointer } from "@/nostr/use-event";
 import { privateRelaysOf } from "@/nostr/where-to-ask";
@@ -24,17 +24,6 @@ import { RepoCoordinateChip } from "@/repo/chips/repository-chip";
 import { type ItemStatusVariant, StatusIcon } from "@/repo/items/item-status";
 import { useActivityItemStatus } from "@/repo/items/use-item-status";
 import { useRelativeTime } from "@/ui/ticking-time";
-
-const EXCERPT_LENGTH = 120;
-
-/** A text's beginning. The identifiers in it tell people nothing: a few letters stand for each. */
-function excerptOf(content: string): string {
-  const text = content.replace(
-    NOSTR_MENTION_PATTERN,
-    (reference) => `${reference.slice("nostr:".length, 16)}…`,
-  );
-  return text.length > EXCERPT_LENGTH ? `${text.slice(0, EXCERPT_LENGTH).trim()}…` : text.trim();
-}
 
 /** What an event is, in a line or two. */
 export function EmbeddedEventCard({

@@ -13,6 +13,7 @@ import {
 } from "@/events/event-kinds";
 import { getPatchTitle } from "@/events/items/item-readers";
 import { tagValue } from "@/events/tag-values";
+import { excerptOf } from "@/lib/excerpt";
 
 export const ACTIVITY_ROOT_KINDS: readonly number[] = [ISSUE_KIND, PATCH_KIND, PR_KIND];
 const STATUS_KINDS: readonly number[] = [
@@ -64,13 +65,7 @@ export function activityRootId(event: NostrEvent): string | undefined {
   return reference?.[1];
 }
 
-const LONGEST_EXCERPT = 120;
-
-function shortened(line: string): string {
-  const text = line.trim();
-  if (text === "") return "(empty)";
-  return text.length > LONGEST_EXCERPT ? `${text.slice(0, LONGEST_EXCERPT)}…` : text;
-}
+const shortened = (line: string) => excerptOf(line.trim()) || "(empty)";
 
 /** The first line that says something. */
 export function firstLineExcerpt(text: string): string {
