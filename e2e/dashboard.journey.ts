@@ -1,10 +1,11 @@
 import type { Page } from "playwright-core";
+import { ciCoordinator } from "../world/ci-coordinator";
 import { person } from "../world/people";
 import { expectAccessible } from "./accessibility";
 import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
 import { eventually, type Journeys } from "./journey";
-import { assertNobodyElseHeard, storedText } from "./secrecy";
+import { assertNobodyElseHeard, storedText, watchRequests } from "./secrecy";
 import { signIn } from "./sign-in";
 
 const chioma = person("chioma");
@@ -47,17 +48,47 @@ export const journeys: Journeys = {
     await expectFirst(phone, "hedgerow");
   },
 
-  "a private repository opened from the dashboard is named to nobody, nor on the device": async ({
-    world,
-    visitor,
-  }) => {
-    const page = await visitor({ extension: new ExtensionSigner(person("ada")) });
-    await signIn(page);
-    await page.goto("/");
-    await panel(page, "Accessible private repositories").getByRole("listitem").first().waitFor();
-    await open(page, "field-notes Private repository");
-    await rows(page).nth(2).waitFor();
-    assertNobodyElseHeard(world);
-    assert(!(await storedText(page)).includes("field-notes"));
-  },
+  "what a member of a private service opens from the dashboard is named to nobody, nor on the device":
+    async ({ world, visitor }) => {
+      const [ada, ben] = [person("ada"), person("ben")];
+      const { relay } = world.privateGraspServer;
+      const issue = ben.sign({
+        kind: 1621,
+        content: "Since Tuesday",
+        tags: [
+          ["a", `30617:${ada.pubkey}:field-notes`],
+          ["p", ada.pubkey],
+          ["subject", "The gate is locked"],
+        ],
+      });
+      // Its issue is private as well, though nothing says so, and no relay has it any longer.
+      const lost = "5e".repeat(32);
+      const remark = ada.sign({
+        kind: 1111,
+        content: "I know",
+        tags: [
+          ["E", lost],
+          ["K", "1621"],
+          ["e", lost],
+          ["k", "1621"],
+        ],
+      });
+      for (const event of [issue, remark]) relay.publish(event);
+
+      const page = await visitor({ extension: new ExtensionSigner(ada) });
+      await signIn(page);
+      await page.goto("/");
+      const requests = watchRequests(page);
+      await panel(page, "Accessible private repositories").getByRole("listitem").first().waitFor();
+      await page.getByRole("link", { name: "The gate is locked" }).click();
+      await page.getByText("Since Tuesday").waitFor();
+      await page.goto("/");
+      await open(page, "field-notes Private repository");
+      await rows(page).nth(2).waitFor();
+      await page.goto(`/coordinator/${ciCoordinator.npub}`);
+      await page.getByRole("link", { name: "hedgerow" }).first().waitFor();
+      for (const secret of ["field-notes", lost]) assertNobodyElseHeard(world, requests, secret);
+      const stored = await storedText(page);
+      assert(!["field-notes", "gate is locked", lost].some((trace) => stored.includes(trace)));
+    },
 };

@@ -12,6 +12,7 @@ import {
   type Observable,
   switchMap,
 } from "rxjs";
+import { isPrivateEvent } from "@/device/private-repository-registry";
 import { gitIndexRelaysSetting } from "@/device/settings";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { getRepoRelays } from "@/events/repository/announcement";
@@ -64,7 +65,8 @@ function readActivity(pubkey: string): Observable<unknown> {
     map((events) =>
       sortedUnique(
         events
-          .filter((event) => !isActivityRoot(event) && isGitActivityEvent(event))
+          // These relays are public: what something private is about must not be asked of them.
+          .filter((event) => !isActivityRoot(event) && isGitActivityEvent(event) && !isPrivateEvent(event))
           .flatMap((event) => activityRootId(event) ?? []),
       ).filter((id) => !eventStore.hasEvent(id)),
     ),

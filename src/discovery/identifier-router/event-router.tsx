@@ -48,15 +48,16 @@ export function AddressRouter({ pointer }: { pointer: AddressPointer }) {
 
 function RoutedEvent({ event, ...road }: EventRoad & { event: NostrEvent }) {
   const destination = eventDestination(event, road);
+  const heldBy = privateRelaysOf(event);
   switch (destination.page) {
     case "event": {
       const { page, id, ...onwards } = destination;
-      return <EventRouter eventId={id} {...onwards} />;
+      // What a private event is about is private too, and its own relays have it.
+      return <EventRouter eventId={id} {...onwards} hintRelays={heldBy ?? onwards.hintRelays} />;
     }
     case "repository": {
       const { coordinates, subPath, stargazerPubkey } = destination;
       const [coordinate] = coordinates;
-      const heldBy = privateRelaysOf(event);
       const hintRelays = heldBy ?? destination.hintRelays;
       const onwards = { hintRelays, subPath, stargazerPubkey };
       // The repository of a private event may be private too; its own page finds that out before it asks for it.
