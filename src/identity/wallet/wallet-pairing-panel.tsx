@@ -4,6 +4,8 @@ import { useEffect, useId, useMemo, useRef, useState } from "react";
 import { DEFAULT_WALLET_AUTH_RELAY } from "@/device/built-in-services";
 import { messageOf } from "@/lib/error-message";
 import { unixNow } from "@/lib/newest-first";
+import { isWebSocketUrl } from "@/lib/relay-url";
+import { mergeClassNames } from "@/ui/class-names";
 import { Input } from "@/ui/controls/input";
 import { Label } from "@/ui/controls/label";
 import { RetryButton } from "@/ui/feedback/retry-controls";
@@ -32,13 +34,14 @@ export function WalletPairingPanel({
   const [relay, setRelay] = useState(DEFAULT_WALLET_AUTH_RELAY);
   const [attempt, setAttempt] = useState(0);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt makes an offer of its own
-  const offer = useMemo(() => makeOffer(relay, appName), [relay, appName, attempt]);
+  const offer = useMemo(() => makeOffer(relay.trim(), appName), [relay, appName, attempt]);
   const [failure, setFailure] = useState<{ offer: object; message: string }>();
-  const error = failure?.offer === offer ? failure.message : undefined;
+  const error = offer && failure?.offer === offer ? failure.message : undefined;
 
   const tellPaired = useRef(onPaired);
   tellPaired.current = onPaired;
   useEffect(() => {
+    if (!offer) return;
     const leaving = new AbortController();
     const timer = setTimeout(() => {
       pair(offer.wallet, leaving.signal).then(
@@ -60,33 +63,40 @@ export function WalletPairingPanel({
       <p className="text-center text-sm text-muted">
         Scan with an NWC-compatible wallet, or open the link on the same device.
       </p>
-      <a
-        href={offer.uri}
-        target="_blank"
-        rel="noreferrer"
-        title="Open in wallet app"
-        className="rounded-md bg-white p-2"
-      >
-        <QrCode value={offer.uri} size={qrSize} level="M" />
-      </a>
-      <a
-        href={offer.uri}
-        target="_blank"
-        rel="noreferrer"
-        className="touch-target inline-flex items-center gap-1.5 text-sm text-accent hover:underline"
-      >
-        <ExternalLink aria-hidden className="size-4" />
-        Open in wallet app
-      </a>
+      {/* Keeps its place, or the field below would move under whoever types into it. */}
+      <div className={mergeClassNames("flex flex-col items-center gap-3", !offer && "invisible")}>
+        <a
+          href={offer?.uri}
+          target="_blank"
+          rel="noreferrer"
+          title="Open in wallet app"
+          className="rounded-md bg-white p-2"
+        >
+          <QrCode value={offer?.uri ?? ""} size={qrSize} level="M" />
+        </a>
+        <a
+          href={offer?.uri}
+          target="_blank"
+          rel="noreferrer"
+          className="touch-target inline-flex items-center gap-1.5 text-sm text-accent hover:underline"
+        >
+          <ExternalLink aria-hidden className="size-4" />
+          Open in wallet app
+        </a>
+      </div>
       <div className="w-full space-y-1">
         <Label htmlFor={relayField}>Auth relay</Label>
         <Input
           id={relayField}
           value={relay}
           placeholder="wss://relay.example.com"
+          autoCapitalize="off"
+          spellCheck={false}
+          aria-invalid={!offer}
+          aria-describedby={`${relayField}-hint`}
           onChange={(event) => setRelay(event.target.value)}
         />
-        <p className="text-xs text-muted">
+        <p id={`${relayField}-hint`} className="text-xs text-muted">
           Your wallet must pair via the same relay. The default works for most users.
         </p>
       </div>
@@ -96,15 +106,23 @@ export function WalletPairingPanel({
           <RetryButton onRetry={() => setAttempt((attempts) => attempts + 1)} />
         </div>
       )}
-      <p role="status" className="flex items-center gap-2 text-sm text-muted">
-        <LoaderCircle aria-hidden className="size-4 animate-spin" />
-        Waiting for wallet to pair…
-      </p>
+      {offer ? (
+        <p role="status" className="flex items-center gap-2 text-sm text-muted">
+          <LoaderCircle aria-hidden className="size-4 animate-spin" />
+          Waiting for wallet to pair…
+        </p>
+      ) : (
+        <p role="alert" className="text-sm text-danger">
+          Enter a ws:// or wss:// relay URL
+        </p>
+      )}
     </div>
   );
 }
 
-function makeOffer(relay: string, name: string): { wallet: LightningWallet; uri: string } {
+/** Nothing while no relay is named over which the wallet could answer. */
+function makeOffer(relay: string, name: string): { wallet: LightningWallet; uri: string } | undefined {
+  if (!isWebSocketUrl(relay)) return undefined;
   const wallet = new LightningWallet({ relays: [relay], secret: generateSecretKey() });
   const uri = wallet.getAuthURI({ name, methods: ["pay_invoice"], expiresAt: unixNow() + OFFER_SECONDS });
   return { wallet, uri };
