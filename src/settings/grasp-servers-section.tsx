@@ -29,6 +29,11 @@ interface StagedServers {
 
 export function GraspServersSection() {
   const pubkey = useActivePubkey();
+  // What one account has staged must never be saved as another's list.
+  return <GraspServersOf key={pubkey} pubkey={pubkey} />;
+}
+
+function GraspServersOf({ pubkey }: { pubkey: string | undefined }) {
   const { servers, isFromUserList, isLoading, sourceEvent } = useGraspServerList(pubkey);
   const { execute, pending: isSaving } = usePersonalReplaceablePreflight();
   const { run } = useAction("An unexpected error occurred.");
