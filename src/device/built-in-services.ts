@@ -127,7 +127,8 @@ export const HASHTREE_GIT_VIEWER_URL = "https://viewer.hashtree.example";
 export const NIP34_URL = "https://nips.nostr.com/34";
 
 /**
- * Who makes the product, as the first part of addresses in it: a domain that names their key, or the npub itself. They
- * take reports in their repositories "brambleport" and "tavrel".
+ * Who makes the product, as the first part of addresses in it: a domain that names their key, or the npub itself. Name
+ * the real ones before deploying: the about page sends people to the repositories "brambleport" and "tavrel" of whoever
+ * stands here.
  */
 export const MAKERS = "makers.brambleport.example";
