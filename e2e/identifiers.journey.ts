@@ -1,14 +1,23 @@
-import { naddrEncode, noteEncode } from "nostr-tools/nip19";
+import type { Filter } from "nostr-tools/filter";
+import { naddrEncode, neventEncode, noteEncode } from "nostr-tools/nip19";
+import type { NostrEvent } from "nostr-tools/pure";
+import { toNevent } from "../src/links/event-reference";
 import { person } from "../world/people";
 import { expectAccessible } from "./accessibility";
+import assert from "./assert";
 import type { Journeys } from "./journey";
 
 const ada = person("ada");
 const hedgerow = { kind: 30617, pubkey: ada.pubkey, identifier: "hedgerow" };
 
 export const journeys: Journeys = {
-  "pasted identifiers lead to the repository that they belong to": async ({ world, visitor }) => {
-    const index = world.relay("wss://index.brambleport.example");
+  "whatever identifier is pasted leads to the page of what it names": async ({ world, visitor }) => {
+    const found = (filter: Filter, words: string): NostrEvent => {
+      const everywhere = world.relays.flatMap((relay) => relay.stored.query([filter]));
+      const event = everywhere.find((event) => JSON.stringify([event.content, event.tags]).includes(words));
+      assert(event, `Nothing in the sample says "${words}"`);
+      return event;
+    };
     const issue = ada.sign({
       kind: 1621,
       content: "It rains in",
@@ -19,44 +28,40 @@ export const journeys: Journeys = {
       ],
     });
     const comment = ada.sign({ kind: 1111, content: "Still", tags: [["E", issue.id]] });
-    for (const event of [issue, comment]) index.publish(event);
+    for (const event of [issue, comment]) world.relay("wss://index.brambleport.example").publish(event);
+    world.namecoin.register("d/hedges", { nostr: { names: { ada: ada.pubkey } } });
+    const [first, second] = ["[PATCH 1/2]", "[PATCH 2/2]"].map((words) => found({ kinds: [1617] }, words));
+    const star = found({ kinds: [7], "#k": ["30617"] }, ":hedgerow");
+    const release = found({ kinds: [30063], authors: [ada.pubkey] }, "hedgerow@1.1");
+    assert(first && second);
 
     const page = await visitor();
-    await page.goto(`/${naddrEncode(hedgerow)}`);
-    await page.getByRole("link", { name: "LICENSE" }).waitFor();
-    await page.goto(`/${noteEncode(comment.id)}`);
-    await page.waitForURL(
-      (url) =>
-        /\/hedgerow\/issues\/nevent1\w+$/.test(url.pathname) && url.hash === `#${comment.id.slice(0, 15)}`,
-    );
-  },
-
-  "the address of a release leads to it in its repository, and one that nobody has says so": async ({
-    world,
-    visitor,
-  }) => {
-    const index = world.relay("wss://index.brambleport.example");
-    const application = [
-      ["d", "lantern"],
-      ["name", "Lantern"],
-      ["a", `30617:${ada.pubkey}:hedgerow`],
+    const profile = page.getByRole("heading", { name: "Ada Quill" });
+    const pathEnds = (pattern: RegExp) => page.waitForURL(({ href }) => pattern.test(href));
+    const destinations: [string, () => Promise<void>][] = [
+      [ada.npub, () => profile.waitFor()],
+      [ada.pubkey.toUpperCase(), () => profile.waitFor()],
+      ["ada@people.example", () => profile.waitFor()],
+      ["ada@hedges.bit", () => profile.waitFor()],
+      [naddrEncode(hedgerow), () => page.getByRole("link", { name: "LICENSE" }).waitFor()],
+      [
+        neventEncode({ id: comment.id }),
+        () => pathEnds(new RegExp(`/hedgerow/issues/nevent1\\w+#${comment.id.slice(0, 15)}$`)),
+      ],
+      [
+        noteEncode(second.id),
+        () => pathEnds(new RegExp(`/hedgerow/prs/${toNevent(first.id)}/commit/${toNevent(second.id)}$`)),
+      ],
+      [noteEncode(star.id), () => pathEnds(new RegExp(`/hedgerow\\?stargazer=${star.pubkey}$`))],
+      [
+        naddrEncode({ kind: 30063, pubkey: ada.pubkey, identifier: "hedgerow@1.1" }),
+        () => pathEnds(new RegExp(`/hedgerow/releases/${toNevent(release.id)}$`)),
+      ],
     ];
-    const release = [
-      ["d", "lantern@1.0"],
-      ["i", "lantern"],
-      ["version", "1.0"],
-      ["c", "main"],
-      ["e", "1".repeat(64)],
-    ];
-    index.publish(ada.sign({ kind: 32267, tags: application }));
-    index.publish(ada.sign({ kind: 30063, tags: release }));
-
-    const page = await visitor();
-    const address = { kind: 30063, pubkey: ada.pubkey, identifier: "lantern@1.0" };
-    await page.goto(`/${naddrEncode(address)}`);
-    await page.waitForURL(/\/hedgerow\/releases\/nevent1\w+$/);
-    await page.goto(`/${naddrEncode({ ...address, identifier: "lantern@2.0" })}`);
-    await page.getByRole("heading", { name: "Event not found on repository relays" }).waitFor();
+    for (const [identifier, arrived] of destinations) {
+      await page.goto(`/${identifier}`);
+      await arrived();
+    }
   },
 
   "a name on the Namecoin chain leads to its holder's repository": async ({ world, visitor }) => {
@@ -77,6 +82,8 @@ export const journeys: Journeys = {
     await page.getByRole("link", { name: "View on njump.me" }).waitFor();
     await expectAccessible(page);
     await page.goto(`/${noteEncode("1".repeat(64))}`);
+    await page.getByRole("heading", { name: "Event not found on repository relays" }).waitFor();
+    await page.goto(`/${naddrEncode({ kind: 30063, pubkey: ada.pubkey, identifier: "lantern@2.0" })}`);
     await page.getByRole("heading", { name: "Event not found on repository relays" }).waitFor();
     await page.goto("/no-such-page");
     await page.getByText("Page not found").waitFor();

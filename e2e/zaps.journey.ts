@@ -7,6 +7,7 @@ import { expectAccessible } from "./accessibility";
 import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
 import { eventually, type Journeys, notice } from "./journey";
+import { storedText } from "./secrecy";
 import { signIn } from "./sign-in";
 
 const [ada, elif, hiro] = [person("ada"), person("elif"), person("hiro")];
@@ -23,7 +24,6 @@ function openAccount(world: World): LightningServer {
 }
 
 async function openZapDialog(page: Page): Promise<void> {
-  await signIn(page);
   await page.goto(`/${ada.npub}/hedgerow/issues`);
   await page.getByRole("link", { name: "Pages with a colon in the title lose half of it" }).click();
   await page.getByRole("button", { name: "Send zap" }).first().click();
@@ -34,6 +34,7 @@ export const journeys: Journeys = {
     const server = openAccount(world);
     const wallet = new Wallet("of elif", world.relay(walletRelay), walletRelay);
     const page = await visitor({ extension: new ExtensionSigner(elif) });
+    await signIn(page);
     await openZapDialog(page);
     await page.getByRole("button", { name: "500", exact: true }).click();
     await page.getByLabel("Message (optional)").fill("Well spotted");
@@ -53,10 +54,46 @@ export const journeys: Journeys = {
     await page.getByText("Well spotted").first().waitFor();
   },
 
+  "a wallet connected in the settings pays, can be read nowhere on the device, and is gone once disconnected":
+    async ({ world, visitor }) => {
+      const server = openAccount(world);
+      const wallet = new Wallet("of elif", world.relay(walletRelay), walletRelay);
+      const secret = new URL(wallet.connectionString).searchParams.get("secret") ?? "";
+      const page = await visitor({ extension: new ExtensionSigner(elif) });
+      await signIn(page);
+      await page.goto("/settings");
+      await page.getByRole("radio", { name: "Paste URI" }).click();
+      await page.getByRole("textbox", { name: "Connection string" }).fill(wallet.connectionString);
+      await page.getByRole("button", { name: "Save", exact: true }).click();
+      await page.getByText(wallet.pubkey.slice(0, 12)).waitFor();
+
+      await openZapDialog(page);
+      await page.getByRole("button", { name: "Zap 1,000 sats" }).click();
+      await page.getByRole("button", { name: "Pay with connected wallet" }).click();
+      await notice(page, "1,000 sats delivered.").waitFor();
+      assert.deepEqual(wallet.paid, server.invoices);
+      const forms = [
+        secret,
+        Buffer.from(secret, "hex").toString(),
+        btoa(wallet.connectionString).slice(9, 60),
+      ];
+      const stored = await storedText(page);
+      assert(stored.includes("nwcConnection"));
+      assert(!["walletconnect", ...forms].some((form) => stored.includes(form)));
+
+      await page.goto("/settings");
+      await page.getByRole("button", { name: "Disconnect" }).click();
+      await page.getByRole("radio", { name: "Scan QR" }).waitFor();
+      assert(!(await storedText(page)).includes("nwcConnection"));
+      await page.reload();
+      await page.getByRole("radio", { name: "Scan QR" }).waitFor();
+    },
+
   "an invoice over another amount is refused unpaid": async ({ world, visitor }) => {
     const server = openAccount(world);
     server.overcharge = 1000;
     const page = await visitor({ extension: new ExtensionSigner(elif) });
+    await signIn(page);
     await openZapDialog(page);
     await page.getByRole("button", { name: "Zap 1,000 sats" }).click();
     await page.getByText("an invoice for another amount. Nothing was paid.").waitFor();
