@@ -19,6 +19,19 @@ const firstShown: readonly [address: RegExp, modules: readonly string[]][] = [
   [/\/commit\//, ["src/code/history/commit-page.tsx"]],
 ];
 
+/** Libraries whose index hands on hundreds of parts, of which each user takes a few by name. */
+const libraryIndex =
+  /node_modules.(lucide-react.dist.esm.(lucide-react|icons.index)|radix-ui.dist.index)\.mjs$/;
+
+function usersByName(part: string, index: string, context: Rolldown.ChunkingContext): string[] {
+  const file = part.match(/react-([a-z-]+).dist.index\.mjs$|([a-z\d-]+)\.mjs$/);
+  const name = (file?.[1] ?? file?.[2] ?? "").replace(/(?:^|-)(.)/g, (_, letter) => letter.toUpperCase());
+  const isNamed = new RegExp(`\\b${name}\\b`);
+  return (context.getModuleInfo(index)?.importers ?? []).filter(
+    (user) => !libraryIndex.test(user) && isNamed.test(context.getModuleInfo(user)?.code ?? ""),
+  );
+}
+
 /** Which modules a page can't start without, by the module that begins it. */
 const neededBy = new Map<string, Map<string, boolean>>();
 
@@ -28,7 +41,9 @@ function isNeededBy(page: string, module: string, context: Rolldown.ChunkingCont
   const known = verdicts.get(module);
   if (known !== undefined) return known;
   const users = new Set([module]);
-  for (const user of users) for (const next of context.getModuleInfo(user)?.importers ?? []) users.add(next);
+  for (const user of users)
+    for (const next of context.getModuleInfo(user)?.importers ?? [])
+      for (const real of libraryIndex.test(next) ? usersByName(user, next, context) : [next]) users.add(real);
   const isNeeded = [...users].some((user) => user.endsWith(`/${page}`));
   verdicts.set(module, isNeeded);
   return isNeeded;
@@ -75,9 +90,9 @@ export const codeFiles: Rolldown.OutputOptions = {
       },
       {
         name: "shared",
-        test: /^(?!.*@shikijs.langs)/,
+        test: /^(?!.*(@shikijs.langs|emoji-picker-react))/,
         entriesAware: true,
-        entriesAwareMergeThreshold: 100_000,
+        entriesAwareMergeThreshold: 50_000,
       },
     ],
   },

@@ -10,3 +10,7 @@ const merge = extendTailwindMerge({
 export function mergeClassNames(...parts: ClassValue[]): string {
   return merge(clsx(parts));
 }
+
+/** The look of everything that floats above the page: popovers, menus and lists. */
+export const FLOATING_CLASSES =
+  "z-50 animate-appear rounded-lg border bg-surface text-ink shadow-float outline-none";

@@ -1,8 +1,7 @@
 import { Check, ChevronRight, Circle } from "lucide-react";
 import { DropdownMenu as Kit } from "radix-ui";
 import type { ComponentProps } from "react";
-import { mergeClassNames } from "../class-names";
-import { FLOATING_CLASSES } from "./popover";
+import { FLOATING_CLASSES, mergeClassNames } from "../class-names";
 
 const PANEL =
   "max-h-(--radix-dropdown-menu-content-available-height) min-w-36 overflow-y-auto overscroll-contain p-1";

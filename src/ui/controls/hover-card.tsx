@@ -1,7 +1,6 @@
 import { HoverCard as Kit } from "radix-ui";
 import type { ComponentProps } from "react";
-import { mergeClassNames } from "../class-names";
-import { FLOATING_CLASSES } from "./popover";
+import { FLOATING_CLASSES, mergeClassNames } from "../class-names";
 
 export const HoverCard = Kit.Root;
 export const HoverCardTrigger = Kit.Trigger;

@@ -1,10 +1,6 @@
 import { Popover as Kit } from "radix-ui";
 import { type ComponentProps, useCallback } from "react";
-import { mergeClassNames } from "../class-names";
-
-/** The look of everything that floats above the page: popovers, menus and lists. */
-export const FLOATING_CLASSES =
-  "z-50 animate-appear rounded-lg border bg-surface text-ink shadow-float outline-none";
+import { FLOATING_CLASSES, mergeClassNames } from "../class-names";
 
 export const Popover = Kit.Root;
 export const PopoverTrigger = Kit.Trigger;

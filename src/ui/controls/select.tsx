@@ -1,8 +1,7 @@
 import { Check, ChevronDown, ChevronUp } from "lucide-react";
 import { Select as Kit } from "radix-ui";
 import type { ComponentProps } from "react";
-import { mergeClassNames } from "../class-names";
-import { FLOATING_CLASSES } from "./popover";
+import { FLOATING_CLASSES, mergeClassNames } from "../class-names";
 
 export const Select = Kit.Root;
 export const SelectGroup = Kit.Group;
