@@ -1,5 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { repoCoordinate } from "@/events/coordinates";
+import { decodeRepoCoordinate, repoCoordinate } from "@/events/coordinates";
 import {
   COMMENT_KIND,
   ISSUE_KIND,
@@ -54,8 +54,15 @@ export function eventDestination(event: NostrEvent, road: EventRoad): EventDesti
     case PATCH_KIND:
     case PR_KIND:
       return onRepositoryPage(event, road, pullRequestPath(event, road));
+    case COMMENT_KIND: {
+      // A repository's address stays, while the version of its announcement that was commented on may be gone.
+      const repository = tagValue(event, "A");
+      const isOnRepository = tagValue(event, "K") === String(REPO_ANNOUNCEMENT_KIND);
+      if (isOnRepository && repository && decodeRepoCoordinate(repository))
+        return { page: "repository", coordinates: [repository], subPath: "", ...road };
+      return throughEvent(getCommentRootId(event), { ...road, commentId: event.id });
+    }
     case PR_UPDATE_KIND:
-    case COMMENT_KIND:
       return throughEvent(getCommentRootId(event), { ...road, commentId: event.id });
     case REACTION_KIND:
       return throughReaction(event, road);

@@ -98,7 +98,16 @@ test.each([
   expect(eventDestination(event, road)).toMatchObject({ page: "event", id, ...(commentId && { commentId }) });
 });
 
-it("leads from a star to the repository, also when its announcement has been replaced since", () => {
+it("leads from stars and comments to the repository, also when its announcement has been replaced since", () => {
+  const comment = sampleEvent({
+    kind: 1111,
+    tags: [
+      ["E", id],
+      ["A", repository],
+      ["K", "30617"],
+    ],
+  });
+  expect(eventDestination(comment, road)).toMatchObject({ page: "repository", coordinates: [repository] });
   const star = sampleEvent({
     kind: 7,
     tags: [
