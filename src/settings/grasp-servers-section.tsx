@@ -85,7 +85,9 @@ function GraspServersOf({ pubkey }: { pubkey: string | undefined }) {
     >
       {!isFromUserList && !staged && (
         <div className="flex flex-wrap items-center gap-x-3 gap-y-2 rounded-md bg-info-soft px-3 py-2 text-sm">
-          <p className="flex-1">You don't have a GRASP server list yet. These defaults are used:</p>
+          <p className="min-w-[min(16rem,100%)] flex-1">
+            You don't have a GRASP server list yet. These defaults are used:
+          </p>
           {pubkey && (
             <Button variant="outline" busy={isSaving} onClick={saveDefaults}>
               Save defaults as my list
@@ -98,6 +100,7 @@ function GraspServersOf({ pubkey }: { pubkey: string | undefined }) {
           label="GRASP servers"
           addresses={shown}
           badgeOf={badgeOf}
+          disabled={isSaving}
           onRemove={pubkey ? (address) => stage(shown.filter((listed) => listed !== address)) : undefined}
         />
       ) : (
