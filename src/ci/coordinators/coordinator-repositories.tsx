@@ -1,6 +1,6 @@
 import { use$ } from "applesauce-react/hooks/use-$";
 import type { LucideIcon } from "lucide-react";
-import { useId, useMemo } from "react";
+import { memo, useId, useMemo } from "react";
 import { Link } from "react-router";
 import type { CiRepositoryStatus } from "@/events/ci/coordinator-records";
 import { decodeRepoCoordinate } from "@/events/coordinates";
@@ -16,6 +16,7 @@ import { Card } from "@/ui/controls/card";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { ListPart } from "@/ui/list-part";
 import { useRelativeTime } from "@/ui/ticking-time";
+import { useGrowingCount } from "@/ui/use-growing-count";
 import { CiTrustBadge } from "../trust/ci-trust-badge";
 import { lookupCiTrustResolution } from "../trust/trust-classification";
 import { useCiIdentityTrust } from "../trust/use-ci-identity-trust";
@@ -24,7 +25,7 @@ import { useRepositoryCoordinatorRelationship } from "../trust/use-repository-re
 /** A repository that a coordinator has to do with, and what the coordinator says of it, if anything. */
 export interface CoordinatedRepository {
   coordinate: string;
-  status?: CiRepositoryStatus;
+  status?: CiRepositoryStatus | undefined;
 }
 
 interface CoordinatorRepositorySectionProps {
@@ -41,6 +42,7 @@ interface CoordinatorRepositorySectionProps {
 
 const ROW_HEIGHT = 105;
 const ROWS_AT_FIRST = 5;
+const PLACES = { first: 50, step: 50 };
 
 /** A coordinator may name a thousand repositories, and each is looked into: only those that people come near are. */
 export function CoordinatorRepositorySection({
@@ -53,6 +55,7 @@ export function CoordinatorRepositorySection({
   emptyMessage,
 }: CoordinatorRepositorySectionProps) {
   const heading = useId();
+  const placed = useGrowingCount(repositories?.length ?? 0, coordinatorPubkey, PLACES);
   return (
     <section aria-labelledby={heading} className="space-y-3">
       <div>
@@ -77,25 +80,15 @@ export function CoordinatorRepositorySection({
       {repositories && repositories.length > 0 && (
         <Card className="shadow-none">
           <ul className="divide-y">
-            {repositories.map(({ coordinate, status }, position) => (
-              <ListPart
+            {repositories.slice(0, placed).map(({ coordinate, status }, position) => (
+              <RepositoryPlace
                 key={coordinate}
-                as="li"
-                wanted={position < ROWS_AT_FIRST}
-                text={decodeRepoCoordinate(coordinate)?.identifier ?? coordinate}
-                height={ROW_HEIGHT}
-                rowHeight={ROW_HEIGHT}
-                className="px-4"
-              >
-                {() => (
-                  <CoordinatorRepositoryRow
-                    coordinatorPubkey={coordinatorPubkey}
-                    coordinate={coordinate}
-                    status={status}
-                    isHistorical={isHistorical}
-                  />
-                )}
-              </ListPart>
+                coordinatorPubkey={coordinatorPubkey}
+                coordinate={coordinate}
+                status={status}
+                isHistorical={isHistorical}
+                isWanted={position < ROWS_AT_FIRST}
+              />
             ))}
           </ul>
         </Card>
@@ -104,12 +97,36 @@ export function CoordinatorRepositorySection({
   );
 }
 
+type CoordinatorRepositoryRowProps = CoordinatedRepository & {
+  coordinatorPubkey: string;
+  isHistorical: boolean;
+};
+
+/** While relays answer, the lists change several times a second: what stays in them isn't drawn again. */
+const RepositoryPlace = memo(function RepositoryPlace({
+  isWanted,
+  ...row
+}: CoordinatorRepositoryRowProps & { isWanted: boolean }) {
+  return (
+    <ListPart
+      as="li"
+      wanted={isWanted}
+      text={decodeRepoCoordinate(row.coordinate)?.identifier ?? row.coordinate}
+      height={ROW_HEIGHT}
+      rowHeight={ROW_HEIGHT}
+      className="px-4"
+    >
+      {() => <CoordinatorRepositoryRow {...row} />}
+    </ListPart>
+  );
+});
+
 function CoordinatorRepositoryRow({
   coordinatorPubkey,
   coordinate,
   status,
   isHistorical,
-}: CoordinatedRepository & { coordinatorPubkey: string; isHistorical: boolean }) {
+}: CoordinatorRepositoryRowProps) {
   const repo = use$(() => {
     const address = decodeRepoCoordinate(coordinate);
     return address && eventStore.model(RepositoryModel, address.pubkey, address.identifier);

@@ -20,10 +20,10 @@ export function readyCoordinates(
   for (const repository of targetedRepositories)
     if (!isIn(candidates, repository))
       candidates.add(readinessTargetCoordinate(repository, readiness.repositoryPubkeys));
-  return [...candidates].filter((coordinate) => {
-    const repository = targetedRepositories.find(({ confirmedMaintainerCoordinates }) =>
-      confirmedMaintainerCoordinates.includes(coordinate),
-    );
-    return !acting.has(coordinate) && !(repository && isIn(acting, repository));
-  });
+  const servedElsewhere = new Set(
+    targetedRepositories
+      .filter((repository) => isIn(acting, repository))
+      .flatMap((repository) => repository.confirmedMaintainerCoordinates),
+  );
+  return [...candidates].filter((coordinate) => !acting.has(coordinate) && !servedElsewhere.has(coordinate));
 }

@@ -92,9 +92,7 @@ export function useCoordinatorOverview(pubkey: string | undefined): CoordinatorO
   return useMemo(() => {
     if (pubkey === undefined || !records || !looked) return undefined;
     // Read here, so that what the relays sent is there once they have settled.
-    const statuses = storedStatuses(pubkey).filter((record) =>
-      isFromItsPlace(record, outboxes, targets ?? []),
-    );
+    const statuses = storedStatuses(pubkey).filter(standingInPlace(outboxes, targets ?? []));
     const isLive = ({ expiration }: { expiration: number }) => expiration > looked.at;
     const isActive = (record: CiRepositoryStatus) =>
       advertisement !== undefined && isLive(advertisement) && isLive(record);
@@ -167,19 +165,23 @@ function watchStatuses(pubkey: string): Observable<{ at: number }> {
   );
 }
 
-/** Whether a claim stands where it belongs: on the coordinator's own relays, or on those of the repository. */
-function isFromItsPlace(
-  status: CiRepositoryStatus,
+/** Tells the claims that stand where they belong: on the coordinator's own relays, or on those of the repository. */
+function standingInPlace(
   outboxes: readonly string[],
   targets: readonly RepositoryView[],
-): boolean {
-  const seenOn = normalizeRelayUrlList(getSeenRelays(status.event) ?? []);
-  const isSeenOn = (relays: readonly string[]) =>
-    normalizeRelayUrlList(relays).some((relay) => seenOn.includes(relay));
-  return (
-    isSeenOn(outboxes) ||
-    targets.some(
-      (target) => status.matchesRepository(target.confirmedMaintainerCoordinates) && isSeenOn(target.relays),
-    )
+): (status: CiRepositoryStatus) => boolean {
+  const own = new Set(normalizeRelayUrlList(outboxes));
+  const targetOf = new Map(
+    targets.flatMap((target) =>
+      target.confirmedMaintainerCoordinates.map((coordinate) => [coordinate, target] as const),
+    ),
   );
+  return ({ event, repositoryCoordinates }) => {
+    const seenOn = normalizeRelayUrlList(getSeenRelays(event) ?? []);
+    if (seenOn.some((relay) => own.has(relay))) return true;
+    return repositoryCoordinates.some((coordinate) => {
+      const relays = normalizeRelayUrlList(targetOf.get(coordinate)?.relays ?? []);
+      return seenOn.some((relay) => relays.includes(relay));
+    });
+  };
 }
