@@ -6,7 +6,10 @@ const VARIANTS = {
   destructive: "border-danger/50 bg-closed-soft text-danger [&>svg]:text-danger",
 } as const;
 
-/** A notice in the page. When it begins with an icon, the rest stands beside it. */
+/**
+ * A notice in the page. When it begins with an icon, the rest stands beside it. That mustn't be said as "all after the
+ * icon": with a rule for any element after another, browsers style a whole list anew for each row that joins it.
+ */
 export function Alert({
   variant = "default",
   className,
@@ -17,7 +20,7 @@ export function Alert({
       role="alert"
       data-variant={variant}
       className={mergeClassNames(
-        "group/alert relative w-full rounded-lg border bg-surface px-4 py-3 text-sm [&>svg]:absolute [&>svg]:top-3.5 [&>svg]:left-4 [&>svg]:size-4 [&>svg~*]:pl-7",
+        "group/alert relative w-full rounded-lg border bg-surface px-4 py-3 text-sm [&>svg]:absolute [&>svg]:top-3.5 [&>svg]:left-4 [&>svg]:size-4 has-[>svg]:pl-11",
         VARIANTS[variant],
         className,
       )}
