@@ -1,6 +1,6 @@
 import "fake-indexeddb/auto";
 import { IdentityStatus } from "applesauce-loaders/helpers/dns-identity";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { nip05IdentityCache } from "@/device/nip05-identity-cache";
 import { unixNow } from "@/lib/newest-first";
 import { readClaimedAddress, toIdentityLookupResult } from "./nip05-identity";
@@ -43,4 +43,26 @@ it("what a domain said long ago no longer counts", async () => {
   await dnsIdentitiesPreloaded;
   expect(dnsIdentityLoader.getIdentity("ada", "people.example")).toMatchObject({ pubkey: ada });
   expect(dnsIdentityLoader.getIdentity("ben", "people.example")).toBeUndefined();
+});
+
+it("reads only so much of what a domain sends, and keeps only the name that was asked for", async () => {
+  const { dnsIdentityLoader } = await import("./nip05-loader");
+  let pieces = 0;
+  const endless = new ReadableStream({
+    pull(controller) {
+      pieces++;
+      controller.enqueue(new Uint8Array(1024 ** 2));
+    },
+  });
+  const fetching = vi.spyOn(globalThis, "fetch");
+  fetching.mockResolvedValueOnce(new Response(endless));
+  const answer = await dnsIdentityLoader.fetchIdentity("eve", "endless.example");
+  expect(answer).toMatchObject({ status: IdentityStatus.Error });
+  expect(pieces).toBeLessThan(10);
+
+  fetching.mockResolvedValueOnce(Response.json({ names: { Cleo: ada, dora: ada } }));
+  const found = await dnsIdentityLoader.fetchIdentity("cleo", "people.example");
+  expect(found).toMatchObject({ status: IdentityStatus.Found, pubkey: ada });
+  await expect.poll(() => nip05IdentityCache.load("cleo@people.example")).toMatchObject({ pubkey: ada });
+  expect(await nip05IdentityCache.load("dora@people.example")).toBeUndefined();
 });

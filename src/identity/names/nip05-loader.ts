@@ -1,11 +1,53 @@
-import type { Identity } from "applesauce-loaders/helpers/dns-identity";
+import {
+  getIdentityFromJson,
+  type Identity,
+  IdentityStatus,
+  normalizeIdentityJson,
+} from "applesauce-loaders/helpers/dns-identity";
 import { DnsIdentityLoader } from "applesauce-loaders/loaders/dns-identity-loader";
 import { loadNip05IdentityCache, nip05IdentityCache } from "@/device/nip05-identity-cache";
+import { readByteStream } from "@/lib/byte-streams";
+import { messageOf } from "@/lib/error-message";
+import { isRecord } from "@/lib/is-record";
 import { unixNow } from "@/lib/newest-first";
+
+/** Some domains list all their names. Whatever is longer is none of these lists. */
+const MOST_BYTES = 4 * 1024 ** 2;
+const ANSWERED_WITHIN_MS = 30_000;
+
+async function readDocument(name: string, domain: string): Promise<unknown> {
+  const url = `https://${domain}/.well-known/nostr.json?name=${encodeURIComponent(name)}`;
+  const signal = AbortSignal.timeout(ANSWERED_WITHIN_MS);
+  const response = await fetch(url, { redirect: "manual", signal });
+  if (response.status !== 200 || !response.body) throw new Error("Wrong response code");
+  const { bytes, isTooLong } = await readByteStream(response.body, MOST_BYTES);
+  if (isTooLong) throw new Error("The answer is too long");
+  return JSON.parse(new TextDecoder().decode(bytes));
+}
 
 class Nip05Loader extends DnsIdentityLoader {
   override expiration = 30 * 24 * 60 * 60;
   #requests = new Map<string, Promise<Identity>>();
+
+  /**
+   * Any stranger's profile has this called for a domain of their choice. Unlike the toolkit's, it reads only so much,
+   * and keeps only the name that was asked for.
+   */
+  override async fetchIdentity(name: string, domain: string): Promise<Identity> {
+    const checked = unixNow();
+    try {
+      const document = await readDocument(name, domain);
+      if (!isRecord(document)) throw new Error("The answer is no list of names");
+      const identity = getIdentityFromJson(name, domain, normalizeIdentityJson(document), checked);
+      const address = `${name}@${domain}`;
+      this.identities.set(address, identity);
+      if (identity.status === IdentityStatus.Found)
+        this.cache?.save({ [address]: identity })?.catch(() => {}); // it serves this visit
+      return identity;
+    } catch (error) {
+      return { name, domain, checked, status: IdentityStatus.Error, error: messageOf(error, "Unknown") };
+    }
+  }
 
   /** One request for all who ask at the same time. Unlike the toolkit's it is over when it's over, also in failure. */
   override requestIdentity(name: string, domain: string): Promise<Identity> {
