@@ -15,7 +15,6 @@ import {
   notificationItemType,
   notificationLink,
   notificationRepoCoordinate,
-  notificationTitle,
 } from "./notification-texts";
 import type { NotificationView } from "./notification-views";
 import type { NotificationActions } from "./read-state/use-notifications";
@@ -68,8 +67,7 @@ export function NotificationActivityRow({
 }
 
 function ThreadTitle({ item }: { item: ThreadNotification }) {
-  const { event, summary } = useNotificationRoot(item);
-  return <> {summary?.currentSubject ?? notificationTitle(event, item)}</>;
+  return <> {useNotificationRoot(item).title}</>;
 }
 
 function ThreadLine({ item, time }: { item: ThreadNotification; time: string | null }) {

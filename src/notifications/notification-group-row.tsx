@@ -3,7 +3,6 @@ import { useId, useState } from "react";
 import { UserAvatar } from "@/identity/people/user-avatar";
 import { UserName } from "@/identity/people/user-link";
 import { mergeClassNames } from "@/ui/class-names";
-import { Button } from "@/ui/controls/button";
 import { useRelativeTime } from "@/ui/ticking-time";
 import { narrowNotificationItem } from "./model/notification-items";
 import { NotificationActivityRow } from "./notification-activity-row";
@@ -11,6 +10,7 @@ import { marksOfEvents } from "./notification-marks";
 import { MetaLine, NotificationRowFrame, UnreadDot } from "./notification-row-frame";
 import { NotificationRow } from "./notification-rows";
 import type { NotificationActivity, NotificationUserGroup, NotificationView } from "./notification-views";
+import { OpenedList } from "./opened-list";
 import type { NotificationActions } from "./read-state/use-notifications";
 
 /** How many of somebody's activities are shown at first, and how many more at a time. */
@@ -26,7 +26,7 @@ const counted = (count: number, noun: string) => `${count} ${noun}${count === 1 
 
 /** All that one person did, which opens below their name. */
 export function NotificationGroupRow({ group, actions, currentView }: GroupRowProps) {
-  const { pubkey, eventIds, unreadEventIds, rootCount, latestActivity } = group;
+  const { pubkey, eventIds, unreadEventIds, rootCount, latestActivity, activities } = group;
   const [isOpen, setOpen] = useState(false);
   const listId = useId();
   const time = useRelativeTime(latestActivity);
@@ -38,7 +38,13 @@ export function NotificationGroupRow({ group, actions, currentView }: GroupRowPr
       archived={currentView === "archived"}
       currentView={currentView}
       subject="group"
-      below={isOpen && <GroupActivities id={listId} {...{ group, actions, currentView }} />}
+      below={
+        isOpen && (
+          <OpenedList id={listId} entries={activities} step={ACTIVITY_STEP}>
+            {(activity) => <GroupActivity {...activity} {...{ actions, currentView }} />}
+          </OpenedList>
+        )
+      }
     >
       <UnreadDot unread={unread} />
       <UserAvatar pubkey={pubkey} size="md" noHoverCard className="mt-0.5" />
@@ -68,28 +74,6 @@ export function NotificationGroupRow({ group, actions, currentView }: GroupRowPr
         </MetaLine>
       </div>
     </NotificationRowFrame>
-  );
-}
-
-function GroupActivities({ id, group, actions, currentView }: GroupRowProps & { id: string }) {
-  const [limit, setLimit] = useState(ACTIVITY_STEP);
-  const { activities } = group;
-  const more = Math.min(ACTIVITY_STEP, activities.length - limit);
-  return (
-    <div className="border-t bg-page/60 md:pl-7">
-      <ul id={id}>
-        {activities.slice(0, limit).map((activity) => (
-          <li key={activity.event.id} className="border-b last:border-b-0">
-            <GroupActivity {...activity} {...{ actions, currentView }} />
-          </li>
-        ))}
-      </ul>
-      {more > 0 && (
-        <Button variant="ghost" size="sm" className="m-2" onClick={() => setLimit(limit + more)}>
-          Show {more} more
-        </Button>
-      )}
-    </div>
   );
 }
 

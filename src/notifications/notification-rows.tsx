@@ -24,10 +24,10 @@ import {
   notificationItemType,
   notificationLink,
   notificationRepoCoordinate,
-  notificationTitle,
   satsText,
 } from "./notification-texts";
 import type { NotificationView } from "./notification-views";
+import { OpenedList } from "./opened-list";
 import type { NotificationActions } from "./read-state/use-notifications";
 import { useNotificationRoot } from "./use-notification-root";
 
@@ -48,6 +48,8 @@ export function NotificationRow({ item, ...rest }: RowProps<NotificationItem>) {
 }
 
 const LONGEST_TITLE = 70;
+/** A busy thread has thousands. */
+const ACTIVITIES_SHOWN = 30;
 
 function shortened(title: string): string {
   return title.length > LONGEST_TITLE ? `${title.slice(0, LONGEST_TITLE - 3)}...` : title;
@@ -60,14 +62,13 @@ function ThreadNotificationRow({
   currentView = "inbox",
   eventScoped = false,
 }: RowProps<ThreadNotification>) {
-  const { event: root, summary } = useNotificationRoot(item);
+  const { event: root, summary, title } = useNotificationRoot(item);
   const [isOpen, setOpen] = useState(false);
   const listId = useId();
   const ownPubkey = useActivePubkey();
   const marks = marksOfItem(actions, item, eventScoped);
   const { unread, archived, events } = item;
   const type = notificationItemType(root, item);
-  const title = summary?.currentSubject ?? notificationTitle(root, item);
   const coordinate = notificationRepoCoordinate(root, item);
   const isOwn = coordinate !== undefined && coordinatePubkey(coordinate) === ownPubkey;
   const news = notificationActivitySummary(item, type, summary?.validStatusEventIds);
@@ -81,13 +82,13 @@ function ThreadNotificationRow({
       below={
         hasList &&
         isOpen && (
-          <ul id={listId} className="border-t bg-page/60 md:pl-7">
-            {[...events].reverse().map((event) => (
-              <li key={event.id} className="border-b last:border-b-0">
-                <NotificationActivityRow {...{ item, event, actions, currentView }} nested />
-              </li>
-            ))}
-          </ul>
+          <OpenedList
+            id={listId}
+            entries={events.map((event) => ({ event })).reverse()}
+            step={ACTIVITIES_SHOWN}
+          >
+            {({ event }) => <NotificationActivityRow {...{ item, event, actions, currentView }} nested />}
+          </OpenedList>
         )
       }
     >

@@ -72,6 +72,8 @@ it("leads to the oldest of what is unread", () => {
   const [path, rest] = notificationLink(thread([]), ["1".repeat(64), "2".repeat(64)]).split("?");
   expect(path).toBe(notificationLink(thread([]), []));
   expect(rest).toBe(`unread=${"1".repeat(15)}%2C${"2".repeat(15)}#${"1".repeat(15)}`);
+  const ofBusyThread = notificationLink(thread([]), Array(2000).fill("1".repeat(64)));
+  expect(ofBusyThread.length).toBeLessThan(4000); // servers refuse longer ones
 });
 
 it("writes amounts in few characters", () => {

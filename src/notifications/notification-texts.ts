@@ -1,4 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import { parseRepoCoordinateParts } from "@/events/coordinates";
 import { getZapEntry } from "@/events/discussion/zap-events";
 import {
   COMMENT_KIND,
@@ -74,13 +75,19 @@ export function notificationRepoCoordinate(
 ): string | undefined {
   return withRoot(root, item)
     .map((event) => tagValue(event, "a"))
-    .find((coordinate) => coordinate?.startsWith(`${REPO_ANNOUNCEMENT_KIND}:`));
+    .find(
+      (coordinate) =>
+        coordinate?.startsWith(`${REPO_ANNOUNCEMENT_KIND}:`) && parseRepoCoordinateParts(coordinate),
+    );
 }
 
 /** Whoever was active last comes first. */
 export function notificationActors(events: readonly NostrEvent[]): string[] {
   return unique(events.map(notificationActor));
 }
+
+/** Servers refuse addresses of several kilobytes, at the latest when the page is loaded again. */
+const MOST_NAMED_IN_LINK = 100;
 
 /** Leads to the thread and, within it, to what is unread; the page scrolls to the oldest of that. */
 export function notificationLink(
@@ -89,7 +96,7 @@ export function notificationLink(
 ): string {
   const [newest] = events;
   const path = `/${toNevent(rootId, newest && privateRelaysOf(newest))}`;
-  const anchors = unreadEventIds.map(eventAnchorId);
+  const anchors = unreadEventIds.slice(0, MOST_NAMED_IN_LINK).map(eventAnchorId);
   if (anchors.length === 0) return path;
   return `${path}?${new URLSearchParams({ unread: anchors.join(",") })}#${anchors[0]}`;
 }

@@ -4,6 +4,7 @@ import type { ItemSummary } from "@/events/threads/current-item-state";
 import { useEventByPointer } from "@/nostr/use-event";
 import { useActivityItemStatus } from "@/repo/items/use-item-status";
 import type { NotificationItem } from "./model/notification-items";
+import { notificationTitle } from "./notification-texts";
 
 /** Where the root of the thread may be: where its newest event came from, and where that says. */
 function relaysOfRoot({ rootId, events: [newest] }: NotificationItem): string[] {
@@ -12,9 +13,13 @@ function relaysOfRoot({ rootId, events: [newest] }: NotificationItem): string[] 
   return [...relaysToName(newest), ...hints];
 }
 
+/** Some titles are a megabyte long, which no row can lay out in time. */
+const LONGEST_TITLE = 300;
+
 export interface NotificationRoot {
   event: NostrEvent | undefined;
-  /** Its current title and status, once they are known. */
+  title: string;
+  /** Its current state, once that is known. */
   summary: ItemSummary | undefined;
 }
 
@@ -23,5 +28,7 @@ export function useNotificationRoot(item: NotificationItem): NotificationRoot {
   const event = useEventByPointer(
     item.kind === "thread" ? { id: item.rootId, relays: relaysOfRoot(item) } : undefined,
   );
-  return { event, summary: useActivityItemStatus(event) };
+  const summary = useActivityItemStatus(event);
+  const title = summary?.currentSubject ?? notificationTitle(event, item);
+  return { event, summary, title: title.slice(0, LONGEST_TITLE) };
 }

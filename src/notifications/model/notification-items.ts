@@ -1,7 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { getZapEntry } from "@/events/discussion/zap-events";
 import { REACTION_KIND, STATUS_KIND_SET } from "@/events/event-kinds";
-import { compareEventsByTime } from "@/lib/newest-first";
+import { compareEventsByTime, isDatedAhead } from "@/lib/newest-first";
 import {
   isNotificationArchived,
   isNotificationRead,
@@ -77,6 +77,11 @@ export function readMarksOf(state: NotificationReadState): ReadMarks {
   };
 }
 
+/** Anybody can date an event years ahead; that must not keep a thread at the top. Newest first. */
+function lastActivity(events: readonly NostrEvent[]): number {
+  return (events.find((event) => !isDatedAhead(event)) ?? events[0])?.created_at ?? 0;
+}
+
 function itemOfEvents(rootId: string, group: Iterable<NostrEvent>, marks: ReadMarks): ItemOfEvents {
   const events = [...group].sort((a, b) => compareEventsByTime(b, a));
   const unreadEventIds = events.flatMap((event) => (marks.isRead(event) ? [] : event.id)).reverse();
@@ -87,12 +92,12 @@ function itemOfEvents(rootId: string, group: Iterable<NostrEvent>, marks: ReadMa
     unread: unreadEventIds.length > 0,
     archived: archivedEventIds.length === events.length,
     archivedEventIds,
-    latestActivity: events[0]?.created_at ?? 0,
+    latestActivity: lastActivity(events),
     unreadEventIds,
   };
 }
 
-/** The item as if it were only about some of its events. */
+/** The item as if it were only about some of its events, which keep their order. */
 export function narrowNotificationItem<Item extends NotificationItem>(
   item: Item,
   events: readonly NostrEvent[],
@@ -106,7 +111,7 @@ export function narrowNotificationItem<Item extends NotificationItem>(
     unread: unreadEventIds.length > 0,
     archived: archivedEventIds.length === events.length,
     archivedEventIds,
-    latestActivity: events.reduce((latest, { created_at }) => Math.max(latest, created_at), 0),
+    latestActivity: lastActivity(events),
     unreadEventIds,
     ...(item.kind === "repo-zap" && { totalSats: totalSatsOf(events) }),
   };

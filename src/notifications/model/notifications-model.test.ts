@@ -84,6 +84,13 @@ it("moves an answer to its thread once what it answers is there", async () => {
   await expect.poll(shown).toEqual([[patch.id, [reply.id]]]);
 });
 
+it("keeps no thread at the top for an answer dated years ahead", async () => {
+  const [old, recent] = [say(1621, BEN), say(1621, BEN)];
+  add(sampleEvent({ kind: 1111, pubkey: CLEO, created_at: 4e9, tags: [...answer(old), ["P", ME]] }));
+  await expect.poll(() => latest?.items.map(({ rootId }) => rootId)).toEqual([recent.id, old.id]);
+  expect(latest?.items[1]?.events).toHaveLength(2);
+});
+
 it("gathers stars and zaps by repository", async () => {
   const star = (pubkey: string, content: string, coordinate: string) =>
     add(
