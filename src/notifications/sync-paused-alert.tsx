@@ -14,8 +14,11 @@ export function SyncPausedAlert({ sync, onRetry }: { sync: NotificationSyncStatu
         <div className="min-w-64 flex-1">
           <AlertTitle>Cross-device notification state is paused</AlertTitle>
           <AlertDescription>
-            {message} Read, unread, archive, and restore changes still work on this device
-            {pendingChanges ? " and will be synced after recovery." : "."}
+            <p>{message}</p>
+            <p>
+              Read, unread, archive, and restore changes still work on this device
+              {pendingChanges ? " and will be synced after recovery." : "."}
+            </p>
           </AlertDescription>
         </div>
         <div className="flex gap-2">
