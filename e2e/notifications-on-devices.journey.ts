@@ -117,6 +117,17 @@ export const journeys: Journeys = {
     await versions.goto("/notifications/diagnostics");
     const signed = versions.getByRole("list", { name: "Signed versions" }).getByRole("listitem");
     await eventually(async () => assert.equal(await signed.count(), 2));
+    await versions.evaluate(() => {
+      IDBFactory.prototype.open = () => {
+        throw new Error("The disk is broken");
+      };
+    });
+    await signed
+      .last()
+      .getByRole("button", { name: /^Restore version/ })
+      .click();
+    await versions.getByText("Restore cancelled: the current state could not be backed up.").waitFor();
+    await versions.reload();
     await signed
       .last()
       .getByRole("button", { name: /^View version/ })

@@ -325,11 +325,12 @@ it("makes another key when the first could not be sent", async () => {
   );
 });
 
-/** What somebody does with two or three devices, on bad lines and with clocks that are minutes apart. */
+/** What somebody does in two windows of one device and on another one, on bad lines and with clocks that are minutes apart. */
 async function liveThrough(seed: number): Promise<void> {
   const nextRandom = seededRandom(seed);
   const random = (below: number) => Math.floor(nextRandom() * below);
-  const devices = Array.from({ length: 2 + random(2) }, () => openWindow());
+  const profile = new Profile();
+  const devices = [openWindow(profile), openWindow(profile), openWindow()];
   const marked = { read: new Set<number>(), archived: new Set<number>() };
   let isRestored = false;
   for (let deed = 0; deed < 25; deed++) {

@@ -60,11 +60,21 @@ async function withHistory<T>(use: (database: IDBPDatabase<HistorySchema>) => Pr
 
 // Reading
 
+/** States of long lists take up 40 KB each: all at once would hold the page for seconds. */
+const READ_AT_A_TIME = 25;
+
 /** Newest first. */
 export function readNotificationHistory(pubkey: string): Promise<NotificationSnapshot[]> {
-  return withHistory(async (database) =>
-    (await database.getAllFromIndex("snapshots", "pubkey", pubkey)).reverse(),
-  );
+  return withHistory(async (database) => {
+    const { store } = database.transaction("snapshots");
+    const snapshots: NotificationSnapshot[] = [];
+    let next = await store.getAll(null, READ_AT_A_TIME);
+    for (let last = next.at(-1); last; last = next.at(-1)) {
+      snapshots.push(...next.filter((snapshot) => snapshot.pubkey === pubkey));
+      next = await store.getAll(IDBKeyRange.lowerBound(last.id, true), READ_AT_A_TIME);
+    }
+    return snapshots.reverse();
+  });
 }
 
 const NOTIFICATION_HISTORY_CHANGE_EVENT = "notification-history-change";
