@@ -2,9 +2,12 @@ import { type ClipboardEvent, useState } from "react";
 import { Input } from "@/ui/controls/input";
 import { Textarea } from "@/ui/controls/textarea";
 
-/** Browsers neither fill nor correct such a field, nor send what it holds to a spelling service. */
+/**
+ * Browsers neither fill nor correct such a field, nor send what it holds to a spelling service. To reopen a page as it
+ * was, they write all readable fields to the disk, but for those that say "off".
+ */
 const UNREMEMBERED = {
-  autoComplete: "new-password",
+  autoComplete: "off",
   autoCapitalize: "none",
   autoCorrect: "off",
   spellCheck: false,
@@ -51,7 +54,7 @@ export function SecretValueField({ value, onChange, isShown, ...rest }: SecretVa
     <Input
       {...rest}
       {...UNREMEMBERED}
-      type={isShown ? "text" : "password"}
+      {...(isShown ? { type: "text" } : { type: "password", autoComplete: "new-password" })}
       className="font-mono"
       value={value}
       onPaste={keepLines}
