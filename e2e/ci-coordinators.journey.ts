@@ -105,6 +105,14 @@ export const journeys: Journeys = {
     service.report(hedgerow);
     await page.getByText("Set DEPLOY_KEY · Remove OLD_TOKEN").waitFor({ state: "hidden" });
     await page.getByText("DEPLOY_KEY", { exact: true }).waitFor();
+
+    await page.getByRole("button", { name: "Manage secrets" }).click();
+    await dialog.getByLabel("Value", { exact: true }).fill("hunter3");
+    const otherWindow = await page.context().newPage();
+    await otherWindow.goto("/about");
+    await otherWindow.getByRole("button", { name: "Account menu" }).click();
+    await otherWindow.getByRole("menuitem", { name: "Log out" }).click();
+    await dialog.waitFor({ state: "hidden" });
   },
 
   "a CI service goes offline while people read about it": async ({ visitor }) => {

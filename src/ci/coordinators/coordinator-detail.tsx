@@ -3,6 +3,7 @@ import { type ReactNode, useState } from "react";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { CiHeldSecret, CiServiceControl } from "@/events/ci/coordinator-records";
 import { WORKFLOW_SECRETS_DECRYPTION_BUNKER } from "@/events/ci/secret-rules";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { EventActionBar } from "@/repo/event-action-bar";
 import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
@@ -117,7 +118,10 @@ function SecretsPart({
     .filter(({ name }) => name !== WORKFLOW_SECRETS_DECRYPTION_BUNKER)
     .sort((a, b) => (a.name < b.name ? -1 : 1));
 
-  const [isManaging, setIsManaging] = useState(false);
+  const user = useActivePubkey();
+  const [manager, setManager] = useState<string>();
+  // Another window may change who is signed in: nobody else shall find what was typed.
+  if (manager !== undefined && manager !== user) setManager(undefined);
   const [pending, setPending] = useState<readonly PendingSecretChange[]>([]);
   // Once confirmed, a change is done with, whatever later statuses say.
   const unconfirmed = pending.filter(
@@ -156,7 +160,7 @@ function SecretsPart({
                 Relay delivery is shown as pending until coordinator repository status reports the change.
               </p>
             </div>
-            <Button variant="outline" onClick={() => setIsManaging(true)}>
+            <Button variant="outline" onClick={() => setManager(user)}>
               <KeyRound aria-hidden />
               Manage secrets
             </Button>
@@ -168,10 +172,10 @@ function SecretsPart({
           </WarningNotice>
         )}
       </Part>
-      {isManaging && (
+      {manager !== undefined && (
         <RepositorySecretsDialog
           open
-          onOpenChange={setIsManaging}
+          onOpenChange={(open) => setManager(open ? user : undefined)}
           coordinator={summary}
           repo={repo}
           pendingChanges={pending}

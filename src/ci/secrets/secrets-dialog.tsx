@@ -211,6 +211,7 @@ function useSecretDelivery(deliver: Deliver, close: () => void) {
   }, []);
 
   const send: Deliver = async (changes, sender) => {
+    repeat.current = undefined; // what failed before must not overtake this
     const attempt = async () => {
       setIsSending(true);
       try {
