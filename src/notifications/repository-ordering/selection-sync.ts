@@ -18,6 +18,8 @@ import { type RepoOrderingStatus, type RepoSelectionStore, repoSelectionStoreFor
 
 /** People open several repositories in a row, and no other device is in a hurry to know. */
 export const ORDERING_PUBLISH_DELAY_MS = 3 * 60_000;
+/** Every open window hears of a change at once. They take turns, so that the first publishes it for all. */
+const TURNS_OF_WINDOWS_MS = 15_000;
 
 const UNREADABLE = "Repository ordering is saved locally, but the synced copy could not be read.";
 
@@ -49,7 +51,7 @@ export class RepoSelectionSync implements KeyCompanion {
 
   constructor(
     readonly pubkey: string,
-    readonly device: SyncDevice,
+    readonly device: Pick<SyncDevice, "store" | "storage" | "changesOfOtherWindows$" | "publish">,
     readonly requestRun: () => void,
   ) {
     this.#store = repoSelectionStoreFor(pubkey, device);
@@ -161,11 +163,14 @@ export class RepoSelectionSync implements KeyCompanion {
       return;
     }
     if (!this.#mayPublish) {
-      this.#timer ??= setTimeout(() => {
-        this.#timer = undefined;
-        this.#mayPublish = true;
-        this.requestRun();
-      }, ORDERING_PUBLISH_DELAY_MS);
+      this.#timer ??= setTimeout(
+        () => {
+          this.#timer = undefined;
+          this.#mayPublish = true;
+          this.requestRun();
+        },
+        ORDERING_PUBLISH_DELAY_MS + Math.random() * TURNS_OF_WINDOWS_MS,
+      );
       this.#store.showStatus({
         status: "checking",
         message: "Repository ordering changes are queued for sync.",
