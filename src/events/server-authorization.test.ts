@@ -19,6 +19,14 @@ describe("authorization of requests", () => {
     expect(JSON.parse(json).content).toBe("Upload 設計図.pdf");
   });
 
+  it.each([
+    [40_000, 60],
+    [300_000_000, 6060],
+  ])("lets a file of %i bytes be sent for %i seconds", (size, seconds) => {
+    const { created_at, tags } = blossomAuthorization("Upload", "ab".repeat(32), size);
+    expect(tags).toContainEqual(["expiration", String(created_at + seconds)]);
+  });
+
   it("accepts only what was asked of the signer", () => {
     const asked = httpAuthorization(url);
     const accepts = (template: typeof asked) =>

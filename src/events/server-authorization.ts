@@ -6,15 +6,19 @@ const HTTP_AUTHORIZATION_KIND = 27235;
 const BLOSSOM_AUTHORIZATION_KIND = 24242;
 const LIFETIME_SECONDS = 60;
 
+/** Servers may look at the permission again once they have the whole file, over a connection as slow as this. */
+const SLOWEST_BYTES_PER_SECOND = 50_000;
+
 /** What a signer puts its name to so that a media server takes a file, or copies it from another server. */
 export function blossomAuthorization(purpose: string, sha256: string, size?: number): EventTemplate {
   const now = unixNow();
+  const sendingSeconds = Math.floor((size ?? 0) / SLOWEST_BYTES_PER_SECOND);
   const tags = [
     ["t", "upload"],
     ["x", sha256],
   ];
   if (size !== undefined) tags.push(["size", String(size)]);
-  tags.push(["expiration", String(now + LIFETIME_SECONDS)]);
+  tags.push(["expiration", String(now + LIFETIME_SECONDS + sendingSeconds)]);
   return { kind: BLOSSOM_AUTHORIZATION_KIND, created_at: now, tags, content: purpose };
 }
 
