@@ -203,6 +203,12 @@ export function queryWithLongList(
   return combineLatest(queries).pipe(map(combineRelaySettlements));
 }
 
+/**
+ * Every signer who joins makes another question about all of them. Relays take some twenty on a connection: the one
+ * before must not stay open for long, or a stranger with many keys has them refuse the next.
+ */
+const SIGNER_QUERY_KEPT_MS = 1_000;
+
 const networkQueries = new Map<string, Settlement$>();
 
 /** What CI services have done for these repositories, and which of these people asked them to. */
@@ -212,7 +218,7 @@ export function loadIdentityNetworkSettlement(
   coordinates: Coordinates,
   relays: Relays,
 ): Settlement$ {
-  return getSharedQuery(networkQueries, keyOf(identities, followedPubkeys, coordinates, relays), () => {
+  const readNetwork = () => {
     const activity = queryWithLongList(relays, coordinates, (part) => ({
       kinds: CI_RESULT_KINDS,
       authors: [...identities],
@@ -225,7 +231,9 @@ export function loadIdentityNetworkSettlement(
       "#p": [...identities],
     }));
     return combineLatest([activity, requests]).pipe(map(combineRelaySettlements));
-  });
+  };
+  const key = keyOf(identities, followedPubkeys, coordinates, relays);
+  return getSharedQuery(networkQueries, key, readNetwork, SIGNER_QUERY_KEPT_MS);
 }
 
 const profileQueries = new Map<string, Settlement$>();
@@ -233,10 +241,10 @@ const profileQueries = new Map<string, Settlement$>();
 /** What the signers of a page say of themselves; asked for once the page stands. */
 export function loadSignerProfiles(pubkeys: Pubkeys): Settlement$ {
   const filter = { kinds: [PROFILE_KIND], authors: [...pubkeys] };
-  return getSharedQuery(profileQueries, keyOf(pubkeys), () =>
+  const readProfiles = () =>
     from(pageDrawn()).pipe(
       switchMap(() => watchLookupAndIndexRelays()),
       switchMap((relays) => queryRelaySettlement(relayPool, relays, [filter], ciEventSink)),
-    ),
-  );
+    );
+  return getSharedQuery(profileQueries, keyOf(pubkeys), readProfiles, SIGNER_QUERY_KEPT_MS);
 }

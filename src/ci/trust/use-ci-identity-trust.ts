@@ -1,4 +1,4 @@
-import { useMemo } from "react";
+import { useEffect, useMemo, useState } from "react";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { CiRunGroup } from "@/events/ci/ci-run-groups";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
@@ -48,15 +48,18 @@ export function useCiIdentityTrust(sources: TrustSources): CiTrustResolutionSet 
   ]).join(" ");
   const identities = useMemo(() => (identityKey ? identityKey.split(" ") : []), [identityKey]);
   const domains = repo?.graspServerDomains ?? NO_DOMAINS;
-  const verifications = useIdentityVerifications(identities, domains);
-  const network = useNetworkCiEvidence(identities);
+  // Whoever joins waits until those before them are known: to begin anew with each would never end while a stranger
+  // signs with one key after another.
+  const [examined, setExamined] = useState(identities);
+  const verifications = useIdentityVerifications(examined, domains);
+  const network = useNetworkCiEvidence(examined);
+  const isExamined = verifications.settled && network.settled;
+  useEffect(() => {
+    if (isExamined) setExamined(identities);
+  }, [isExamined, identities]);
 
   const repositoryState = coordinatorState ?? repositoryRelationshipState;
-  const isReady =
-    verifications.settled &&
-    network.settled &&
-    maintainerRequests.settled &&
-    (!repo || repositoryState?.settled === true);
+  const isReady = isExamined && maintainerRequests.settled && (!repo || repositoryState?.settled === true);
   const isPartial =
     verifications.partial || network.partial || (repo !== undefined && repositoryState?.partial === true);
   const coverage = isPartial ? "partial" : "complete";
@@ -64,7 +67,7 @@ export function useCiIdentityTrust(sources: TrustSources): CiTrustResolutionSet 
   const resolutions = useMemo(() => {
     if (!isReady) return undefined;
     return new Map<string, CiTrustResolution>(
-      identities.map((pubkey) => {
+      examined.map((pubkey) => {
         const evidence = [
           ...coordinatorRelationshipEvidence(coordinatorRelationships?.get(pubkey)),
           ...repositoryDomainEvidence(verifications.identities.get(pubkey) ?? [], domains),
@@ -73,9 +76,9 @@ export function useCiIdentityTrust(sources: TrustSources): CiTrustResolutionSet 
         return [pubkey, settleCiTrustResolution(evidence, coverage)];
       }),
     );
-  }, [isReady, identities, coordinatorRelationships, verifications, domains, network, coverage]);
+  }, [isReady, examined, coordinatorRelationships, verifications, domains, network, coverage]);
 
-  // A signer who joins has all of them looked at again; what is known of the others stays meanwhile.
+  // What is known of the others stays meanwhile.
   const viewer = useActivePubkey();
   const known = useLastKnown(resolutions, !isReady, [repo?.selectedCoordinate, viewer]);
   const { requests } = maintainerRequests;

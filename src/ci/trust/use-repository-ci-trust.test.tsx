@@ -11,7 +11,7 @@ import { eventStore } from "@/nostr/event-store";
 import { startRelay, type TestRelay } from "@/nostr/test-relays";
 import { type Person, person } from "../../../world/people";
 import { resolveRunTrust } from "./run-trust";
-import { ciTrustResolutionLabel } from "./trust-classification";
+import { ciTrustResolutionLabel, lookupCiTrustResolution } from "./trust-classification";
 import { useRepositoryCiTrust } from "./use-repository-ci-trust";
 
 afterEach(cleanup);
@@ -26,9 +26,7 @@ beforeEach(async ({ task }) => {
   extraRelaysSetting.next([]);
 });
 
-/** What the page says of a run that its coordinator claims a maintainer to have asked for. */
-function shownTrust(relays: string[], request: NostrEvent) {
-  const coordinate = `30617:${maintainer.pubkey}:tools`;
+function announceRepository(relays: string[]) {
   const announcement = maintainer.sign({
     kind: 30617,
     tags: [
@@ -38,10 +36,18 @@ function shownTrust(relays: string[], request: NostrEvent) {
   });
   eventStore.add(announcement);
   const repo = resolveRepositoryView([announcement], maintainer.pubkey, "tools");
+  if (!repo) throw new Error("no repository");
+  return repo;
+}
+
+/** What the page says of a run that its coordinator claims a maintainer to have asked for. */
+function shownTrust(relays: string[], request: NostrEvent) {
+  const repo = announceRepository(relays);
+  const coordinate = repo.selectedCoordinate;
   const named = ["q", request.id, "", maintainer.pubkey, "manual-trigger"];
   const result = loom.sign({ kind: 9842, tags: [["a", coordinate], ["conclusion", "success"], named] });
   const [run] = buildCiRuns([result], [], []);
-  if (!repo || !run) throw new Error("no run of a repository");
+  if (!run) throw new Error("no run");
   const runs = [run];
   const { result: trust } = renderHook(() => useRepositoryCiTrust(repo, runs));
   return () => ciTrustResolutionLabel(resolveRunTrust(trust.current.trust, run, repo, []));
@@ -72,4 +78,24 @@ it("warns of one who only names a maintainer", async () => {
 
 it("doesn't judge while a relay of the repository can't be reached", async () => {
   await expect.poll(shownTrust([relay.url, "ws://127.0.0.1:9"], trigger(loom))).toBe("Context incomplete");
+});
+
+it("goes on warning while a stranger signs with one new key after another", async () => {
+  const repo = announceRepository([relay.url]);
+  Object.assign(relay.relay.conduct, { maxSubscriptions: 15, endOfStoredAfter: 200 });
+  const results = Array.from({ length: 50 }, (_, i) =>
+    person(`key ${i}`).sign({ kind: 9842, tags: [["a", repo.selectedCoordinate]] }),
+  );
+  const { result, rerender } = renderHook(({ runs }) => useRepositoryCiTrust(repo, runs), {
+    initialProps: { runs: buildCiRuns(results.slice(0, 1), [], []) },
+  });
+  for (let count = 2; count <= results.length; count++) {
+    rerender({ runs: buildCiRuns(results.slice(0, count), [], []) });
+    await new Promise((resolve) => setTimeout(resolve, 50));
+  }
+  const shown = results.map(({ pubkey }) =>
+    ciTrustResolutionLabel(lookupCiTrustResolution(result.current.trust, pubkey)),
+  );
+  expect(shown.slice(0, 25)).toEqual(Array(25).fill("No known context"));
+  expect(shown).not.toContain("Context incomplete");
 });

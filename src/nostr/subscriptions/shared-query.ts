@@ -6,11 +6,11 @@ import { type EventSink, type RelaySettlement, watchRelaySettlement } from "./re
 /** A query outlives its last reader by this long, so that going from page to page doesn't start it again. */
 const SHARED_QUERY_RESET_MS = 60_000;
 
-function shareWithReaders<T>(run: () => Observable<T>): Observable<T> {
+function shareWithReaders<T>(run: () => Observable<T>, keptMs = SHARED_QUERY_RESET_MS): Observable<T> {
   return defer(run).pipe(
     share({
       connector: () => new ReplaySubject<T>(1),
-      resetOnRefCountZero: () => timer(SHARED_QUERY_RESET_MS),
+      resetOnRefCountZero: () => timer(keptMs),
     }),
   );
 }
@@ -20,10 +20,12 @@ export function getSharedQuery<T>(
   cache: Map<string, Observable<T>>,
   key: string,
   factory: () => Observable<T>,
+  /** How long it outlives its last reader. */
+  keptMs?: number,
 ): Observable<T> {
   const known = cache.get(key);
   if (known) return known;
-  const query = shareWithReaders(factory);
+  const query = shareWithReaders(factory, keptMs);
   cache.set(key, query);
   return query;
 }
