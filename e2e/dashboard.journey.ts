@@ -80,6 +80,13 @@ export const journeys: Journeys = {
       await page.goto("/");
       const requests = watchRequests(page);
       await panel(page, "Accessible private repositories").getByRole("listitem").first().waitFor();
+      const remembered = page.getByRole("link", { name: "After they have set seed" });
+      const [tab] = await Promise.all([
+        page.context().waitForEvent("page"),
+        remembered.click({ modifiers: ["Control"] }),
+      ]);
+      await tab.waitForURL(/\/field-notes\/issues\//);
+      await tab.close();
       await page.getByRole("link", { name: "The gate is locked" }).click();
       await page.getByText("Since Tuesday").waitFor();
       await page.goto("/");

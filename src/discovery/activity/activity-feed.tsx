@@ -21,6 +21,7 @@ import { formatUnixTime } from "@/lib/time-text";
 import { eventPath } from "@/links/event-reference";
 import { eventStore } from "@/nostr/event-store";
 import { useEventById } from "@/nostr/use-event";
+import { privateRelaysOf } from "@/nostr/where-to-ask";
 import { RepoCoordinateChip } from "@/repo/chips/repository-chip";
 import { useActivityItemStatus } from "@/repo/items/use-item-status";
 import { mergeClassNames } from "@/ui/class-names";
@@ -231,7 +232,7 @@ export function ActivityThreadCard({
       {comments.map((comment) => (
         <Link
           key={comment.id}
-          to={eventPath(comment)}
+          to={eventPath(comment, privateRelaysOf(comment))}
           className="flex min-w-0 items-center gap-2 rounded-sm py-0.5 pl-4 text-sm text-muted hover:text-accent"
         >
           <MessageSquare aria-hidden className="size-3.5 shrink-0" />
@@ -247,7 +248,7 @@ function ActivityRootChip({ root, pageUserPubkey }: { root: NostrEvent; pageUser
   return (
     <>
       <Link
-        to={eventPath(root)}
+        to={eventPath(root, privateRelaysOf(root))}
         className="inline-flex min-w-0 items-center gap-1.5 font-medium hover:text-accent"
       >
         <ActivityKindIcon kind={root.kind} />
