@@ -16,3 +16,14 @@ export function checksOf(runs: readonly CiRunGroup[], commitId?: string): CiChec
   const status = aggregateCiStatus(current.map((run) => run.status));
   return { runs, currentRuns: current, olderRuns: older, status };
 }
+
+/**
+ * The first of these commits that something ran for. Anybody can publish a later run of another one, which must not take
+ * the place of what is known about these.
+ */
+export function firstCommitWithRuns(
+  commits: readonly string[],
+  runs: readonly CiRunGroup[],
+): string | undefined {
+  return commits.find((commit) => runs.some(({ commitId }) => commitId === commit));
+}

@@ -1,8 +1,12 @@
 import { type ReactNode, useEffect, useMemo } from "react";
 import type { CiRunGroup } from "@/events/ci/ci-run-groups";
 import { nsitePreviewsByCommit } from "@/events/ci/nsite-preview";
+import { PR_UPDATE_KIND } from "@/events/event-kinds";
+import { tagValue } from "@/events/tag-values";
+import { compareEventsByTime } from "@/lib/newest-first";
+import { eventStore } from "@/nostr/event-store";
 import { useRepoContext } from "@/repo/repo-context";
-import { checksOf } from "./ci-checks";
+import { checksOf, firstCommitWithRuns } from "./ci-checks";
 import type { CiMarks, CiMarksReaderProps } from "./ci-marks";
 import { CiStatusBadge } from "./ci-status-badge";
 import { NsitePreviewLink } from "./nsite-preview-links";
@@ -27,10 +31,26 @@ export function CommitMarksReader({ ids, onMarks }: CiMarksReaderProps) {
 
 /** Marks of pull requests tell in place how their newest commits did. */
 export function PullRequestMarksReader({ ids, onMarks }: CiMarksReaderProps) {
-  useMarks(usePullRequestsCiRuns(ids), onMarks, (_, runs, trust) => (
-    <CiStatusBadge runs={checksOf(runs).currentRuns} trust={trust} align="start" />
-  ));
+  const { repo } = useRepoContext();
+  useMarks(usePullRequestsCiRuns(ids), onMarks, (id, runs, trust) => {
+    const { currentRuns } = checksOf(
+      runs,
+      firstCommitWithRuns(versionsOf(id, repo.confirmedMaintainers), runs),
+    );
+    return <CiStatusBadge runs={currentRuns} trust={trust} align="start" />;
+  });
   return null;
+}
+
+/** The commits that a pull request ends with, and ended with before it was updated; the newest first. */
+function versionsOf(rootId: string, maintainers: readonly string[]): string[] {
+  const root = eventStore.getEvent(rootId);
+  if (!root) return [];
+  const authors = [root.pubkey, ...maintainers];
+  const updates = eventStore.getByFilters({ kinds: [PR_UPDATE_KIND], authors, "#E": [rootId] });
+  return [...updates.sort((a, b) => compareEventsByTime(b, a)), root].flatMap(
+    (event) => tagValue(event, "c") ?? [],
+  );
 }
 
 /** Marks of the commits that a pull request's versions end with lead to what CI built from them. */
