@@ -109,14 +109,18 @@ function ReleaseByline({
           {time}
         </time>
       )}
-      <span aria-hidden>·</span>
+      <span aria-hidden className="max-sm:hidden">
+        ·
+      </span>
       <span className="inline-flex min-w-0 items-center gap-1">
         <Tag className="size-3.5 shrink-0" aria-hidden />
         <span className="truncate">{withVersionPrefix(version)}</span>
       </span>
       {commit && (
         <>
-          <span aria-hidden>·</span>
+          <span aria-hidden className="max-sm:hidden">
+            ·
+          </span>
           <Link
             to={`${basePath}/commit/${commit}`}
             title={commit}
