@@ -32,6 +32,19 @@ function usersByName(part: string, index: string, context: Rolldown.ChunkingCont
   );
 }
 
+const users = new Map<string, string[]>();
+
+/** The modules that import this one; asked for it by name where an index stands between. */
+function usersOf(module: string, context: Rolldown.ChunkingContext): string[] {
+  const known = users.get(module);
+  if (known) return known;
+  const found = (context.getModuleInfo(module)?.importers ?? []).flatMap((next) =>
+    libraryIndex.test(next) ? usersByName(module, next, context) : [next],
+  );
+  users.set(module, found);
+  return found;
+}
+
 /** Which modules a page can't start without, by the module that begins it. */
 const neededBy = new Map<string, Map<string, boolean>>();
 
@@ -40,11 +53,9 @@ function isNeededBy(page: string, module: string, context: Rolldown.ChunkingCont
   neededBy.set(page, verdicts);
   const known = verdicts.get(module);
   if (known !== undefined) return known;
-  const users = new Set([module]);
-  for (const user of users)
-    for (const next of context.getModuleInfo(user)?.importers ?? [])
-      for (const real of libraryIndex.test(next) ? usersByName(user, next, context) : [next]) users.add(real);
-  const isNeeded = [...users].some((user) => user.endsWith(`/${page}`));
+  const reached = new Set([module]);
+  for (const user of reached) for (const next of usersOf(user, context)) reached.add(next);
+  const isNeeded = [...reached].some((user) => user.endsWith(`/${page}`));
   verdicts.set(module, isNeeded);
   return isNeeded;
 }
