@@ -74,12 +74,13 @@ export const journeys: Journeys = {
   },
 
   "what leads nowhere says so": async ({ world, visitor }) => {
-    const note = ada.sign({ kind: 1, content: "Good morning" });
+    const note = ada.sign({ kind: 1, content: `Good morning, nostr:${noteEncode("2".repeat(64))}` });
     world.relay("wss://index.brambleport.example").publish(note);
     const page = await visitor();
     await page.goto(`/${noteEncode(note.id)}`);
     await page.getByText("Good morning").waitFor();
     await page.getByRole("link", { name: "View on njump.me" }).waitFor();
+    await page.getByText("Still looking for").waitFor();
     await expectAccessible(page);
     await page.goto(`/${noteEncode("1".repeat(64))}`);
     await page.getByRole("heading", { name: "Event not found on repository relays" }).waitFor();

@@ -1,9 +1,13 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { AddressPointer, EventPointer } from "applesauce-core/helpers/pointers";
+import { naddrEncode } from "nostr-tools/nip19";
 import { lazy, type ReactNode, Suspense } from "react";
+import { Link } from "react-router";
+import { encodableRelays, toNevent } from "@/links/event-reference";
 import { useEventByAddress, useEventByPointer } from "@/nostr/use-event";
 import { useRepoRelays } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
+import { useIsLate } from "@/ui/use-is-late";
 import { useRepoMarkdownContext } from "./repository-markdown-context";
 
 const EmbeddedEventCard = lazy(async () => ({ default: (await import("./event-cards")).EmbeddedEventCard }));
@@ -30,7 +34,11 @@ export function EmbeddedEventByPointer({
   const relays = useRelaysToAsk(pointer);
   return (
     <EmbeddedEventFrame className={className}>
-      <LoadedEventCard event={useEventByPointer({ ...pointer, relays })} relayHints={relays} />
+      <LoadedEventCard
+        event={useEventByPointer({ ...pointer, relays })}
+        relayHints={relays}
+        identifier={toNevent(pointer.id, relays)}
+      />
     </EmbeddedEventFrame>
   );
 }
@@ -46,7 +54,11 @@ export function EmbeddedEventByAddress({
   const relays = useRelaysToAsk(pointer);
   return (
     <EmbeddedEventFrame className={className}>
-      <LoadedEventCard event={useEventByAddress({ ...pointer, relays })} relayHints={relays} />
+      <LoadedEventCard
+        event={useEventByAddress({ ...pointer, relays })}
+        relayHints={relays}
+        identifier={naddrEncode({ ...pointer, relays: encodableRelays(relays ?? []) })}
+      />
     </EmbeddedEventFrame>
   );
 }
@@ -57,14 +69,29 @@ export function useRelaysToAsk({ relays }: { relays?: string[] }): string[] | un
   return useRepoMarkdownContext()?.privateRepository ? [...own] : relays;
 }
 
+const LONGEST_SILENCE_MS = 6000;
+
 function LoadedEventCard({
   event,
   relayHints,
+  identifier,
 }: {
   event: NostrEvent | undefined;
   relayHints: readonly string[] | undefined;
+  identifier: string;
 }) {
-  return event ? <EmbeddedEventCard event={event} relayHints={relayHints} /> : <EmbeddedEventSkeleton />;
+  const isLate = useIsLate(LONGEST_SILENCE_MS);
+  if (event) return <EmbeddedEventCard event={event} relayHints={relayHints} />;
+  if (!isLate) return <EmbeddedEventSkeleton />;
+  // It may not exist. Its own page tells who was asked.
+  return (
+    <span className="text-muted">
+      Still looking for{" "}
+      <Link to={`/${identifier}`} className="font-mono text-xs text-ink hover:text-accent">
+        {identifier.slice(0, 16)}…
+      </Link>
+    </span>
+  );
 }
 
 function EmbeddedEventFrame({ className, children }: { className?: string; children: ReactNode }) {

@@ -1,5 +1,6 @@
 // Adds to each link what the event's "imeta" tags tell of its file.
 import "applesauce-content/text/imeta";
+import type { Content, Root } from "applesauce-content/nast";
 import { getParsedContent } from "applesauce-content/text";
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { isImageURL, isVideoURL } from "applesauce-core/helpers/url";
@@ -32,6 +33,19 @@ const NOTE_CONTENT_COMPONENTS: ComponentMap = {
   hashtag: ({ node }) => <span className="font-medium text-accent">#{node.name}</span>,
 };
 
+const isCard = (node: Content | undefined) =>
+  node?.type === "mention" && node.decoded.type !== "npub" && node.decoded.type !== "nprofile";
+
+/** Cards have lines to themselves anyway: the breaks that people put around mentions would leave holes. */
+function withoutBreaksAroundCards({ children, ...root }: Root): Root {
+  const closed = children.map((node, place) => {
+    if (node.type !== "text") return node;
+    const value = isCard(children[place - 1]) ? node.value.trimStart() : node.value;
+    return { ...node, value: isCard(children[place + 1]) ? value.trimEnd() : value };
+  });
+  return { ...root, children: closed };
+}
+
 /** What people write outside of Markdown, as they broke the lines. */
 export const NoteContent = memo(function NoteContent({
   event,
@@ -40,6 +54,9 @@ export const NoteContent = memo(function NoteContent({
   event: NostrEvent;
   className?: string;
 }) {
-  const text = useMemo(() => renderNast(getParsedContent(event), NOTE_CONTENT_COMPONENTS), [event]);
+  const text = useMemo(
+    () => renderNast(withoutBreaksAroundCards(getParsedContent(event)), NOTE_CONTENT_COMPONENTS),
+    [event],
+  );
   return <div className={mergeClassNames("whitespace-pre-wrap wrap-anywhere", className)}>{text}</div>;
 });
