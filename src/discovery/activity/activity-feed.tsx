@@ -215,8 +215,8 @@ export function ActivityThreadCard({
   const statuses = events.filter((event) => isStatus(event) && validIds.includes(event.id));
   return (
     <li className="space-y-1.5 border-t px-3 py-2.5 first:border-t-0">
-      <div className="flex items-start gap-3 text-sm">
-        <span className="flex min-w-0 flex-1 flex-wrap items-center gap-x-2 gap-y-1">
+      <div className="flex flex-wrap items-start justify-end gap-x-3 text-sm">
+        <span className="flex min-w-[min(12rem,100%)] flex-1 flex-wrap items-center gap-x-2 gap-y-1">
           <span className="text-muted">{phraseOf(thread, comments.length, statuses)}</span>
           {root ? (
             <ActivityRootChip root={root} pageUserPubkey={pageUserPubkey} />
