@@ -1,12 +1,12 @@
 import { expect, it, vi } from "vitest";
-import { inferAssetMimeType } from "./asset-draft";
+import { inferAssetMimeType, newReleaseAssetDraft, type ReleaseAssetDraft } from "./asset-draft";
 import { AssetUploads, type UploadFile } from "./asset-uploads";
 
 const file = (name: string) => new File(["text"], name, { lastModified: 1 });
 const uploaded = { url: "https://media.example/x", sha256: "a".repeat(64), size: 4 };
 
 /** Uploads that end when the test says so. */
-function controlled() {
+function controlled(begun?: readonly ReleaseAssetDraft[]) {
   const running: {
     file: File;
     signal: AbortSignal | undefined;
@@ -25,7 +25,7 @@ function controlled() {
         stall: () => onStalled?.(true),
       });
     });
-  const uploads = new AssetUploads(upload);
+  const uploads = new AssetUploads(upload, begun);
   const states = () =>
     uploads.drafts$.value.map(
       ({ file, upload }) => `${file.name} ${"error" in upload ? upload.error : upload.status}`,
@@ -72,6 +72,23 @@ it("forgets a removed file, and takes it again", async () => {
   expect(running[2]?.signal?.aborted).toBe(true);
   await new Promise((resolve) => setTimeout(resolve));
   expect(running.length).toBe(3);
+});
+
+it("a file that went missing keeps what was said of it, and never takes what was said of its namesake", () => {
+  const missing = (name: string, size: number, variant: string): ReleaseAssetDraft => ({
+    ...newReleaseAssetDraft({ name, size, lastModified: 1 }),
+    variant,
+    upload: { status: "missing" },
+  });
+  const { uploads } = controlled([
+    missing("app.zip", 9, "full"),
+    missing("app.zip", 4, "minimal"),
+    missing("rebuilt.zip", 9, "debug"),
+  ]);
+  const added = uploads.add([file("app.zip"), file("rebuilt.zip")]);
+  expect(added.map(({ variant }) => variant)).toEqual(["minimal", "debug"]);
+  expect(uploads.drafts$.value.map(({ upload }) => upload.status)).toEqual(["missing", "queued", "queued"]);
+  expect(uploads.add([file("rebuilt.zip")])).toEqual([]); // chosen twice
 });
 
 it.each([

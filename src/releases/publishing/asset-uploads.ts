@@ -13,6 +13,12 @@ import {
 
 export type UploadFile = (file: File, options: BlossomUploadOptions) => Promise<UploadedFile>;
 
+/** The missing file that another one of its name stands for: it may have been built anew. None if two are called so. */
+function missingNamesake(drafts: readonly ReleaseAssetDraft[], name: string): ReleaseAssetDraft | undefined {
+  const namesakes = drafts.filter(({ file, upload }) => upload.status === "missing" && file.name === name);
+  return namesakes.length === 1 ? namesakes[0] : undefined;
+}
+
 /** The files of a release in the making. They are uploaded from when they are chosen, one after another. */
 export class AssetUploads {
   readonly drafts$: BehaviorSubject<readonly ReleaseAssetDraft[]>;
@@ -27,15 +33,14 @@ export class AssetUploads {
     this.drafts$ = new BehaviorSubject(begun);
   }
 
-  /** Gives the drafts of the files that weren't chosen before. A missing one is known by its name. */
+  /** Gives the drafts of the files that weren't chosen before. Missing ones go on where they were. */
   add(files: Iterable<File>): ReleaseAssetDraft[] {
     const added: ReleaseAssetDraft[] = [];
     for (const file of files) {
       const drafts = this.drafts$.value;
-      const missing = drafts.find(
-        (draft) => draft.upload.status === "missing" && draft.file.name === file.name,
-      );
-      if (!missing && drafts.some((draft) => releaseFileKey(draft.file) === releaseFileKey(file))) continue;
+      const same = drafts.find((draft) => releaseFileKey(draft.file) === releaseFileKey(file));
+      if (same && same.upload.status !== "missing") continue;
+      const missing = same ?? missingNamesake(drafts, file.name);
       const fresh = newReleaseAssetDraft(file);
       const draft = missing ? { ...missing, file: fresh.file, upload: fresh.upload } : fresh;
       this.drafts$.next(missing ? drafts.map((old) => (old === missing ? draft : old)) : [...drafts, draft]);
