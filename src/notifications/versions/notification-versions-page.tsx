@@ -51,7 +51,8 @@ function NotificationVersionsPanel({ pubkey }: { pubkey: string }) {
     (kind === "signed"
       ? pickSignedVersions(snapshots)
       : snapshots.filter(({ eventId }) => eventId === undefined));
-  const status = [hasFailed && "Could not load saved versions. Check browser storage permissions.", outcome];
+  const loadError = hasFailed && "Could not load saved versions. Check browser storage permissions.";
+  const status = [loadError, outcome].filter(Boolean).join(" ");
 
   return (
     <div className="mx-auto w-full max-w-3xl px-4 py-6">
@@ -92,12 +93,13 @@ function NotificationVersionsPanel({ pubkey }: { pubkey: string }) {
         )}
       </div>
       {/* Stays in view: whoever restores a version may be far up in the list. */}
-      <p
-        role="status"
-        className="sticky bottom-4 mx-auto mt-4 w-fit rounded-md border bg-surface px-3 py-2 text-sm shadow-float empty:invisible"
-      >
-        {status.filter(Boolean).join(" ")}
-      </p>
+      <div role="status" className="sticky bottom-4 mt-4">
+        {status && (
+          <p className="mx-auto w-fit rounded-md border bg-surface px-3 py-2 text-sm shadow-float">
+            {status}
+          </p>
+        )}
+      </div>
       {viewed && (
         <JsonDialog
           open
