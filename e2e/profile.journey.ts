@@ -136,4 +136,21 @@ export const journeys: Journeys = {
       );
     });
   },
+
+  "of hundreds of repositories those are drawn that people scroll to": async ({ world, visitor }) => {
+    const announced = Array.from({ length: 150 }, (_, i) =>
+      cleo.sign({ kind: 30617, created_at: 1_700_000_000 + i, tags: [["d", `numbered-${i}`]] }),
+    );
+    for (const url of DEFAULT_GIT_INDEX_RELAYS) world.relay(url).stored.load(announced);
+    const page = await visitor();
+    await page.goto(`/${cleo.npub}?tab=repositories`);
+    const rows = page.getByRole("main").getByRole("listitem");
+    await rows.filter({ hasText: "numbered-149" }).waitFor();
+    assert(Number(await rows.count()) < 100);
+    await eventually(async () => {
+      await rows.last().scrollIntoViewIfNeeded();
+      assert.match(await rows.last().innerText(), /^numbered-0/);
+    });
+    assert.equal(await rows.count(), 150);
+  },
 };

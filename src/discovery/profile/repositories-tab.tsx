@@ -5,6 +5,7 @@ import { formatCount } from "@/lib/number-text";
 import type { ListReading } from "@/nostr/subscriptions/relay-reading";
 import { mergeClassNames } from "@/ui/class-names";
 import { Skeleton } from "@/ui/controls/skeleton";
+import { GrowingList } from "@/ui/growing-list";
 import { EmptyTab } from "./empty-tab";
 import { PinnedRepositoriesSortableList } from "./pinned-repositories-list";
 import { ProfileRepositoryCard, pinCoordinate, RepositoryCardSkeleton, ROWS_BOX } from "./repository-cards";
@@ -88,17 +89,21 @@ function RepositoryRows({
   isOwnProfile: boolean;
 }) {
   return (
-    <ul className={ROWS_BOX}>
-      {repositories.map((repository) => (
-        <ProfileRepositoryCard
-          key={pinCoordinate(repository)}
-          repository={repository}
-          pinnedCoordinates={NO_PINS}
-          showPinControl={isOwnProfile}
-          compact
-        />
-      ))}
-    </ul>
+    <GrowingList items={repositories}>
+      {(shown) => (
+        <ul className={ROWS_BOX}>
+          {shown.map((repository) => (
+            <ProfileRepositoryCard
+              key={pinCoordinate(repository)}
+              repository={repository}
+              pinnedCoordinates={NO_PINS}
+              showPinControl={isOwnProfile}
+              compact
+            />
+          ))}
+        </ul>
+      )}
+    </GrowingList>
   );
 }
 

@@ -11,6 +11,7 @@ import { formatCount } from "@/lib/number-text";
 import { type ListReading, type ReadingState, whatIsKnown } from "@/nostr/subscriptions/relay-reading";
 import { useRepositoriesByAuthor } from "@/repo/lists/use-repository-lists";
 import { Button } from "@/ui/controls/button";
+import { GrowingList } from "@/ui/growing-list";
 import { PageHead } from "@/ui/page-head";
 import { ActivityFeed } from "../activity/activity-feed";
 import { useUserGitActivity } from "../activity/use-user-git-activity";
@@ -228,15 +229,19 @@ function RepositoriesOf({
   if (repositories === "unread") return <UnreadProfile />;
   if (repositories?.length === 0) return empty;
   return repositories ? (
-    <ul className={ROWS_BOX}>
-      {repositories.map((repository) => (
-        <ProfileRepositoryCard
-          key={repository.componentId}
-          repository={repository}
-          pinnedCoordinates={pinnedCoordinates === "unread" ? NO_PINS : pinnedCoordinates}
-        />
-      ))}
-    </ul>
+    <GrowingList items={repositories}>
+      {(shown) => (
+        <ul className={ROWS_BOX}>
+          {shown.map((repository) => (
+            <ProfileRepositoryCard
+              key={repository.componentId}
+              repository={repository}
+              pinnedCoordinates={pinnedCoordinates === "unread" ? NO_PINS : pinnedCoordinates}
+            />
+          ))}
+        </ul>
+      )}
+    </GrowingList>
   ) : (
     <div className={ROWS_BOX} aria-busy>
       <RepositoryCardSkeleton />
@@ -266,10 +271,14 @@ function FollowedAuthors({ pubkeys }: { pubkeys: ListReading<string> }) {
       />
     );
   return (
-    <div className={AUTHORS}>
-      {pubkeys.map((pubkey) => (
-        <GitAuthorCard key={pubkey} pubkey={pubkey} />
-      ))}
-    </div>
+    <GrowingList items={pubkeys}>
+      {(shown) => (
+        <div className={AUTHORS}>
+          {shown.map((pubkey) => (
+            <GitAuthorCard key={pubkey} pubkey={pubkey} />
+          ))}
+        </div>
+      )}
+    </GrowingList>
   );
 }
