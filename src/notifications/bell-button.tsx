@@ -40,7 +40,7 @@ export function BellButton({ unreadCount, loading }: BellButtonProps) {
               <span
                 className={mergeClassNames(
                   "absolute -top-0.5 left-1/2 flex h-4 min-w-4 items-center justify-center rounded-full bg-accent-fill px-1",
-                  "text-[10px] leading-none font-semibold text-on-accent tabular-nums max-md:top-1",
+                  "text-[0.625rem] leading-none font-semibold text-on-accent tabular-nums max-md:top-1",
                 )}
               >
                 {unreadCount > 99 ? "99+" : unreadCount}

@@ -46,16 +46,16 @@ export function NotificationActivityRow({
     <NotificationRowFrame {...{ marks, unread, archived, currentView }} subject="activity" compact={nested}>
       <UnreadDot unread={unread} />
       <UserAvatar pubkey={actor} size={nested ? "xs" : "sm"} noHoverCard className={nested ? "mt-0.5" : ""} />
-      <div className="min-w-0 grow">
+      <div className="min-w-24 grow basis-0">
         <RowLink
           to={notificationLink(item, unread ? [event.id] : [])}
           unread={unread}
           onOpen={() => unread && marks.read()}
         >
           <UserName pubkey={actor} noHoverCard />{" "}
-          <span className="font-normal">{activityVerb(event, nested)}</span>
+          <span className="font-normal">{activityVerb(event, nested)}</span>{" "}
           {nested ? (
-            time && <span className="text-xs font-normal whitespace-nowrap text-muted"> {time}</span>
+            time && <span className="inline-block text-xs font-normal text-muted">{time}</span>
           ) : (
             <ThreadTitle item={item} />
           )}
@@ -67,7 +67,7 @@ export function NotificationActivityRow({
 }
 
 function ThreadTitle({ item }: { item: ThreadNotification }) {
-  return <> {useNotificationRoot(item).title}</>;
+  return useNotificationRoot(item).title;
 }
 
 function ThreadLine({ item, time }: { item: ThreadNotification; time: string | null }) {
@@ -76,7 +76,7 @@ function ThreadLine({ item, time }: { item: ThreadNotification; time: string | n
   const coordinate = notificationRepoCoordinate(event, item);
   return (
     <MetaLine>
-      {time && <span className="whitespace-nowrap">{time}</span>}
+      {time && <span>{time}</span>}
       <ThreadIcon type={notificationItemType(event, item)} status={summary?.status} compact />
       {coordinate && (
         <RepoCoordinateChip

@@ -48,7 +48,7 @@ export function NotificationGroupRow({ group, actions, currentView }: GroupRowPr
     >
       <UnreadDot unread={unread} />
       <UserAvatar pubkey={pubkey} size="md" noHoverCard className="mt-0.5" />
-      <div className="min-w-0 grow">
+      <div className="min-w-24 grow basis-0">
         <button
           type="button"
           className={mergeClassNames(

@@ -76,7 +76,7 @@ export function NotificationRowFrame({
       >
         <div
           className={mergeClassNames(
-            "group/row relative flex items-start gap-2.5 px-3 hover:bg-raised/60",
+            "group/row relative flex items-start gap-2.5 px-3 max-md:flex-wrap hover:bg-raised/60",
             compact ? "py-2" : "py-2.5 md:px-4",
           )}
         >
@@ -89,7 +89,7 @@ export function NotificationRowFrame({
           {/* With a mouse or the keyboard they show on the row that one is at, in the place of what stands there otherwise. */}
           <span
             className={mergeClassNames(
-              "z-10 flex shrink-0 group-hover/row:opacity-100 group-has-focus-visible/row:opacity-100 max-md:-mr-2 md:gap-1",
+              "z-10 ml-auto flex shrink-0 group-hover/row:opacity-100 group-has-focus-visible/row:opacity-100 max-md:-mr-2 md:gap-1",
               "md:pointer-fine:absolute md:pointer-fine:top-2 md:pointer-fine:right-3 md:pointer-fine:opacity-0",
               isOneLine ? "max-md:-my-2.5" : "max-md:-my-1 max-md:flex-col",
             )}

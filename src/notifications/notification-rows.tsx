@@ -117,7 +117,7 @@ function ThreadNotificationRow({
       <span className="flex h-5 items-center">
         <ThreadIcon type={type} status={summary?.status} compact={compact} />
       </span>
-      <div className="min-w-0 grow">
+      <div className="min-w-24 grow basis-0">
         <RowLink
           to={notificationLink(item, item.unreadEventIds)}
           unread={unread}
@@ -139,7 +139,7 @@ function ThreadNotificationRow({
               <ActorList pubkeys={notificationActors(events)} />
             </span>
           )}
-          {time && <span className="whitespace-nowrap">active {time}</span>}
+          {time && <span>active {time}</span>}
         </MetaLine>
       </div>
     </NotificationRowFrame>
@@ -164,7 +164,7 @@ function RepositoryRow({
     <NotificationRowFrame {...{ marks, unread, archived, currentView, compact }}>
       <UnreadDot unread={unread} />
       <span className="flex h-5 items-center">{icon}</span>
-      <div className="min-w-0 grow">
+      <div className="min-w-24 grow basis-0">
         <RowLink
           to={repository && buildRepositoryPath(repository.pubkey, repository.dTag)}
           unread={unread}
@@ -173,7 +173,7 @@ function RepositoryRow({
           {children}
         </RowLink>
         <MetaLine>
-          {time && <span className="whitespace-nowrap">{time}</span>}
+          {time && <span>{time}</span>}
           <RepoCoordinateChip coord={repoCoord} asSpan />
         </MetaLine>
       </div>

@@ -174,7 +174,7 @@ export function BulkActions({
   onArchiveAll: () => void;
 }) {
   return (
-    <div className="ml-auto flex gap-2 max-md:w-full max-md:[&>*]:grow">
+    <div className="ml-auto flex gap-2 max-md:w-full max-md:flex-wrap max-md:[&>*]:grow">
       <Button variant="outline" size="sm" onClick={onReadAll}>
         <CheckCheck aria-hidden />
         Mark all read
