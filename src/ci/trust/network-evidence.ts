@@ -44,13 +44,16 @@ export function findNetworkEvidence(
   const maintainersOf = (event: NostrEvent) =>
     repositoriesOf(event).flatMap((repository) => repository.confirmedMaintainers);
   const requesters = new Map(identities.map((identity) => [identity, new Set<string>()]));
-  for (const event of events)
-    if (followed.has(event.pubkey) && isCiRequest(event) && maintainersOf(event).includes(event.pubkey))
-      for (const identity of tagValues(event, "p")) requesters.get(identity)?.add(event.pubkey);
-
-  // Anybody can publish results about anybody's repository: they count for those whom somebody asked for any.
+  // Anybody can publish results about anybody's repository: they count for those whom a maintainer asked for any. That
+  // may be the viewer, or somebody who works with people they follow.
   const served = new Map<string, Set<string>>();
-  for (const [identity, { size }] of requesters) if (size > 0) served.set(identity, new Set());
+  for (const event of events) {
+    if (!isCiRequest(event) || !maintainersOf(event).includes(event.pubkey)) continue;
+    for (const identity of tagValues(event, "p")) {
+      served.set(identity, new Set());
+      if (followed.has(event.pubkey)) requesters.get(identity)?.add(event.pubkey);
+    }
+  }
   for (const event of events) {
     const people = served.get(event.pubkey);
     if (!people || !isStartedActivity(event)) continue;

@@ -64,6 +64,11 @@ it("lets no service recommend itself by what it does for somebody followed", () 
   const kinds = [{ kind: "contact-request" }, { kind: "network-activity" }];
   const asked = { classification: "seen-in-your-network", evidence: kinds };
   expect(classify(job, request)).toMatchObject([asked, asked]);
+  const ownRequest = signed(me, 9843, about(me, "garden"));
+  expect(classify(job, ownRequest)).toMatchObject([
+    { classification: "seen-in-your-network", evidence: [{ kind: "network-activity" }] },
+    { classification: "maintainer-directed" },
+  ]);
 });
 
 it("tells how a coordinator stands to the viewer and their circle", () => {

@@ -44,7 +44,7 @@ export function watchNetworkActivity(
     switchMap((isSettled) =>
       isSettled ? people$.pipe(switchMap((people) => watchRepositoriesOf(people))) : of(undefined),
     ),
-    switchMap((circle) => (circle ? watchActivity(circle, identities) : of(undefined))),
+    switchMap((circle) => (circle ? watchActivity(viewer, circle, identities) : of(undefined))),
   );
   return combineLatest([graph$, found$]).pipe(
     map(([graph, found]) => found && { ...found, settlements: [...partsOf(graph), ...found.settlements] }),
@@ -68,7 +68,11 @@ function watchRepositoriesOf(people: readonly string[]): Observable<Circle> {
   );
 }
 
-function watchActivity(circle: Circle, identities: readonly string[]): Observable<NetworkActivity> {
+function watchActivity(
+  viewer: string,
+  circle: Circle,
+  identities: readonly string[],
+): Observable<NetworkActivity> {
   const { people, repositories } = circle;
   const coordinates = repositories.flatMap((repository) => repository.confirmedMaintainerCoordinates);
   if (coordinates.length === 0) return of({ ...circle, events: [], settlements: [] });
@@ -81,7 +85,12 @@ function watchActivity(circle: Circle, identities: readonly string[]): Observabl
       "#p": [...identities],
     },
   ];
-  const settlement$ = loadIdentityNetworkSettlement(identities, people, coordinates, relays);
+  const settlement$ = loadIdentityNetworkSettlement(
+    identities,
+    unique([viewer, ...people]),
+    coordinates,
+    relays,
+  );
   return watchAnswers(eventStore, filters, settlement$).pipe(
     map(({ events, settlement }) => ({ ...circle, events, settlements: [settlement] })),
   );
