@@ -62,7 +62,9 @@ export function CiIdentityFrame({
             </div>
             <p className="text-muted">{subtitle}</p>
             <p className="flex flex-wrap gap-x-4 gap-y-1 text-sm">
-              {profile?.nip05 && <span className="text-muted">{nip05DisplayText(profile.nip05)}</span>}
+              {profile?.nip05 && (
+                <span className="text-muted wrap-anywhere">{nip05DisplayText(profile.nip05)}</span>
+              )}
               <IdentityLink to={`${buildUserPath(pubkey)}?tab=overview`}>Nostr profile</IdentityLink>
               {links}
             </p>
@@ -109,7 +111,7 @@ export function CiIdentityCard({ title, mark, description, action, children }: C
               </h2>
               {mark}
             </div>
-            {description && <p className="mt-0.5 text-sm text-muted">{description}</p>}
+            {description && <p className="mt-0.5 text-sm text-muted wrap-anywhere">{description}</p>}
           </div>
           {action}
         </div>

@@ -59,7 +59,9 @@ export function CoordinatorDetail({
         <div className="flex min-w-0 flex-1 flex-wrap items-center gap-x-3 gap-y-1.5">
           <CoordinatorChip pubkey={pubkey} avatarSize="md" nameClassName="text-lg font-semibold" />
           <CiTrustBadge resolution={lookupCiTrustResolution(trust, pubkey)} />
-          {advertisement.version && <span className="text-sm text-muted">v{advertisement.version}</span>}
+          {advertisement.version && (
+            <span className="max-w-full truncate text-sm text-muted">v{advertisement.version}</span>
+          )}
           <AvailabilityBadge availability={availability} />
         </div>
         <EventActionBar event={advertisement.event} />
@@ -149,7 +151,7 @@ function SecretsPart({
         {isMaintainer && pending.length > 0 && (
           <div aria-live="polite" className="rounded-md bg-raised px-3 py-2 text-sm">
             <p className="text-muted">Delivered to the coordinator’s relays; awaiting their confirmation</p>
-            <p className="font-mono">{pending.map(pendingChangeText).join(" · ")}</p>
+            <p className="font-mono wrap-anywhere">{pending.map(pendingChangeText).join(" · ")}</p>
           </div>
         )}
         {isMaintainer && advertisement.secretsRecipient && (

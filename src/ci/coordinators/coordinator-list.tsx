@@ -206,7 +206,7 @@ function CoordinatorRow({
         className="relative"
       />
       <div className="flex flex-wrap items-center gap-x-3 gap-y-1 text-sm text-muted md:ml-auto">
-        {version && <span>v{version}</span>}
+        {version && <span className="max-w-32 truncate">v{version}</span>}
         <AvailabilityBadge availability={live?.availability} />
         <span className="tabular-nums">
           {countedText(runCount, "run")}

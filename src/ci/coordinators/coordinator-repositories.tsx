@@ -176,7 +176,7 @@ function ReportedClaim({ status }: { status: CiRepositoryStatus }) {
     <>
       <span>Reported {useRelativeTime(status.event.created_at)}</span>
       {status.workflowPaths.map((path) => (
-        <code key={path} className="rounded-sm bg-raised px-1.5 py-0.5 font-mono">
+        <code key={path} className="rounded-sm bg-raised px-1.5 py-0.5 font-mono wrap-anywhere">
           {path}
         </code>
       ))}

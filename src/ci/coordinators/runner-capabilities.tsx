@@ -11,11 +11,13 @@ export function RunnerCapabilities({
   return (
     <div className="flex flex-wrap gap-1.5">
       {families.map((family) => (
-        <Badge key={family}>{family}</Badge>
+        <Badge key={family} title={family}>
+          <span className="truncate">{family}</span>
+        </Badge>
       ))}
       {selectors.map((selector) => (
-        <Badge key={selector} variant="outline" className="font-mono">
-          {selector}
+        <Badge key={selector} title={selector} variant="outline" className="font-mono">
+          <span className="truncate">{selector}</span>
         </Badge>
       ))}
     </div>

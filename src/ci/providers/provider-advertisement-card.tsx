@@ -57,7 +57,7 @@ function Advertisement({ advertisement }: { advertisement: CiProviderAdvertiseme
 
 function ValueBadgeList({ title, values }: { title: string; values: readonly string[] }) {
   return (
-    <div className="space-y-1.5">
+    <div className="min-w-0 space-y-1.5">
       <h3 className="text-sm font-medium">{title}</h3>
       <div className="flex flex-wrap gap-1.5">
         {values.map((value) => (

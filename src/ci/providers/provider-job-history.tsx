@@ -70,7 +70,7 @@ function ProviderJobRow({ job }: { job: CiJobResult }) {
   return (
     <li className="flex items-start gap-3 py-3">
       <CiStatusIcon status={status} decorative className="mt-1" />
-      <div className="min-w-0 flex-1 space-y-1">
+      <div className="min-w-0 flex-1 space-y-1 wrap-anywhere">
         <p className="flex flex-wrap items-baseline gap-x-2">
           <span className={name ? "font-medium" : "font-mono text-sm"}>{name ?? jobId}</span>
           <span className="text-sm text-muted">{ciStatusLabel(status)}</span>

@@ -51,7 +51,7 @@ function HeldSecret({
   return (
     <div className="min-w-0 flex-1">
       <p className="flex flex-wrap items-center gap-x-2 gap-y-1">
-        <code className="font-mono text-sm">{name}</code>
+        <code className="font-mono text-sm wrap-anywhere">{name}</code>
         {pending && (
           <Badge variant="secondary">
             {pending.operation === "set" ? "Update pending" : "Removal pending"}
