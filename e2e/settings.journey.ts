@@ -17,7 +17,12 @@ export const journeys: Journeys = {
     const page = await visitor();
     await page.goto("/settings");
     await expectAccessible(page);
+    const authRelay = page.getByLabel("Auth relay");
+    await authRelay.fill("wss:/"); // no wallet could answer there
+    await page.getByText("Enter a ws:// or wss:// relay URL").waitFor();
     const offer = page.getByRole("link", { name: "Open in wallet app" }).last();
+    assert.equal(await offer.count(), 0);
+    await authRelay.fill(walletRelay);
     wallet.accept((await offer.getAttribute("href")) ?? "");
     await page.getByText("Connected", { exact: true }).waitFor();
     await page.getByText(wallet.pubkey.slice(0, 12)).waitFor();
@@ -133,5 +138,15 @@ export const journeys: Journeys = {
         .getByText(/changed after you began editing/)
         .first()
         .waitFor();
+
+      // The edit still stands there, and is nobody else's.
+      await page.getByRole("button", { name: "Account menu" }).click();
+      await page.getByRole("menuitem", { name: "Add another account" }).click();
+      await page.getByRole("button", { name: "Secret Key" }).click();
+      await page.getByLabel("Your secret key").fill(person("another newcomer").nsec);
+      await page.keyboard.press("Enter");
+      await page.getByRole("dialog").waitFor({ state: "hidden" });
+      await grasp.getByRole("button", { name: "Save defaults as my list" }).waitFor();
+      assert.equal(await grasp.getByRole("button", { name: "Save", exact: true }).count(), 0);
     },
 };
