@@ -59,7 +59,8 @@ const found = (shown: readonly RunEntry[]) => shown.map((shownEntry) => entries.
 
 describe("runs of a repository", () => {
   it("count from when they started, or were queued, or else were told of", () => {
-    expect(entries.map(({ startedAt }) => startedAt)).toEqual([300, 200, 900]);
+    const inYearsToCome = entry("test", drift, "unassociated", [["started_at", "4000000000"]]);
+    expect([...entries, inYearsToCome].map(({ startedAt }) => startedAt)).toEqual([300, 200, 900, 900]);
   });
 
   it.each<[string, Partial<RunFilters>, number[]]>([

@@ -20,9 +20,10 @@ export interface RunEntry {
   readonly level: CoordinatorRelationship["level"];
 }
 
+/** Never after the event that tells of it: a run that claims to start in years to come would head the list till then. */
 export function runStartedAt(run: CiRunGroup): number {
   const { startedAt, queuedAt } = getRunTiming(run);
-  return startedAt ?? queuedAt ?? run.createdAt;
+  return Math.min(startedAt ?? queuedAt ?? run.createdAt, run.createdAt);
 }
 
 /** The one choice for the runs of all pull requests; branches and tags stand by their full names. */
