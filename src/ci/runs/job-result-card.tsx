@@ -52,7 +52,7 @@ export function JobResultCard({
   return (
     <article className="@container overflow-clip rounded-md border bg-surface text-sm">
       <header className="flex flex-wrap items-center gap-x-3 gap-y-1 py-1 pr-1 pl-3">
-        <span className="flex min-w-0 flex-1 items-center gap-2">
+        <span className="flex min-w-0 flex-auto items-center gap-2">
           <CiStatusIcon status={status} />
           <span className={mergeClassNames("truncate font-medium", !name && "font-mono text-xs")}>
             {name || jobId}
@@ -62,8 +62,8 @@ export function JobResultCard({
           )}
         </span>
         <span className="hidden min-w-0 items-center gap-1.5 text-xs @3xl:flex">{executor}</span>
-        {duration && <span className="shrink-0 text-xs text-muted tabular-nums">{duration}</span>}
-        <span className="flex shrink-0 items-center">
+        <span className="ml-auto flex shrink-0 items-center">
+          {duration && <span className="mr-2 text-xs text-muted tabular-nums">{duration}</span>}
           {hasLog && (
             <Button variant="ghost" size="sm" aria-expanded={showsLog} onClick={() => setShowsLog(!showsLog)}>
               {showsLog ? "Hide log" : "Show log"}
