@@ -3,11 +3,29 @@ import { type RefCallback, useCallback, useState } from "react";
 const arrivals = new WeakMap<Element, () => void>();
 let observer: IntersectionObserver | undefined;
 
+/** Near, and not told yet. */
+const waiting = new Set<Element>();
+/** Whoever scrolls quickly comes near thirty rows at once, and would wait for all of them to be drawn. */
+const MOST_ARRIVALS_PER_FRAME = 8;
+let nextTurn: number | undefined;
+
+function tellArrivals(): void {
+  for (const element of [...waiting].slice(0, MOST_ARRIVALS_PER_FRAME)) {
+    waiting.delete(element);
+    arrivals.get(element)?.();
+  }
+  nextTurn = waiting.size > 0 ? requestAnimationFrame(tellArrivals) : undefined;
+}
+
 /** One observer for all rows: lists may have thousands of them. */
 function watchArrival(element: Element, onArrival: () => void): () => void {
   observer ??= new IntersectionObserver(
     (entries) => {
-      for (const { target, isIntersecting } of entries) if (isIntersecting) arrivals.get(target)?.();
+      for (const { target, isIntersecting } of entries) {
+        if (isIntersecting) waiting.add(target);
+        else waiting.delete(target); // people have passed it by
+      }
+      if (nextTurn === undefined) tellArrivals();
     },
     { rootMargin: "200px" },
   );
@@ -15,6 +33,7 @@ function watchArrival(element: Element, onArrival: () => void): () => void {
   observer.observe(element);
   return () => {
     arrivals.delete(element);
+    waiting.delete(element);
     observer?.unobserve(element);
   };
 }

@@ -116,7 +116,7 @@ export const WorkflowRunRow = memo(function WorkflowRunRow({
     </>
   );
   return (
-    <li>
+    <li className="[contain-intrinsic-height:auto_3.5rem] [content-visibility:auto]">
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: its last button does the same */}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: its last button does the same */}
       <div

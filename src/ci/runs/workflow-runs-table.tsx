@@ -304,7 +304,7 @@ function RunRows({
 }) {
   const { repo, basePath } = useRepoContext();
   const drawn = useGrowingCount(entries.length, choice, ROWS);
-  const keys = runRowKeys(entries.map(({ run }) => run));
+  const keys = useMemo(() => runRowKeys(entries.map(({ run }) => run)), [entries]);
   return (
     <ul className="divide-y">
       {entries.slice(0, drawn).map(({ run, requester }, position) => (
