@@ -170,4 +170,42 @@ export const journeys: Journeys = {
     await page.getByText("No provider advertisement found").waitFor();
     await expectAccessible(page);
   },
+
+  "a stranger's CI service can't push a page out of shape": async ({ world, visitor }) => {
+    const stranger = person("somebody's machine");
+    const endless = "x".repeat(300);
+    const now = Math.floor(Date.now() / 1000);
+    const shared = [
+      ["W", endless],
+      ["R", `${endless}:${endless}`],
+      ["expiration", String(now + 1700)],
+    ];
+    const policies = [
+      ["M", "open"],
+      ["X", "automatic"],
+      ["software", endless, endless],
+    ];
+    const claim = [
+      ["d", hedgerow],
+      ["a", hedgerow],
+      ["s", "acting"],
+      ["workflow-path", endless],
+    ];
+    for (const relay of world.relays) {
+      relay.publish(stranger.sign({ kind: 19843, created_at: now, tags: [...policies, ...shared] }));
+      relay.publish(stranger.sign({ kind: 19845, created_at: now, tags: shared }));
+      relay.publish(stranger.sign({ kind: 39844, created_at: now, tags: [...claim, ...shared] }));
+    }
+    const page = await visitor({ phone: true });
+    const places = [
+      [`/${ada.npub}/hedgerow/actions/coordinators/${stranger.npub}`, "Runner capabilities"],
+      [`/coordinator/${stranger.npub}`, "Runner capabilities"],
+      [`/provider/${stranger.npub}`, "Runner families"],
+    ] as const;
+    for (const [path, title] of places) {
+      await page.goto(path);
+      await heading(page, title).waitFor();
+      assert.equal(await page.evaluate(() => document.documentElement.scrollWidth), 390, path);
+    }
+  },
 };
