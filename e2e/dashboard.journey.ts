@@ -73,7 +73,14 @@ export const journeys: Journeys = {
           ["k", "1621"],
         ],
       });
-      for (const event of [issue, remark]) relay.publish(event);
+      const closing = ada.sign({
+        kind: 1632,
+        tags: [
+          ["e", lost, "", "root"],
+          ["k", "1621"],
+        ],
+      });
+      for (const event of [issue, remark, closing]) relay.publish(event);
 
       const page = await visitor({ extension: new ExtensionSigner(ada) });
       await signIn(page);

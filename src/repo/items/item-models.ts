@@ -1,4 +1,4 @@
-import type { Model } from "applesauce-core/event-store";
+import type { IEventStore, Model } from "applesauce-core/event-store";
 import type { NostrEvent } from "nostr-tools/pure";
 import {
   combineLatest,
@@ -13,7 +13,14 @@ import {
 } from "rxjs";
 import { type RoleHistory, roleHistoryKey } from "@/events/authority/role-history";
 import { coordinatePubkey, parseRepoCoordinateParts } from "@/events/coordinates";
-import { DELETION_KIND, ISSUE_KIND, PATCH_KIND, PATCH_PR_KINDS, PR_KIND } from "@/events/event-kinds";
+import {
+  DELETION_KIND,
+  ISSUE_KIND,
+  PATCH_KIND,
+  PATCH_PR_KINDS,
+  PR_KIND,
+  STATUS_KINDS,
+} from "@/events/event-kinds";
 import { repositoryCoordinatesOf } from "@/events/items/item-readers";
 import { tagValues } from "@/events/tag-values";
 import {
@@ -27,6 +34,7 @@ import { referencesAnyRepo } from "@/events/threads/who-may-change-items";
 import { workInSlices } from "@/lib/hand-back-thread";
 import { sameStringList } from "@/lib/sets";
 import { isItemUnread, itemsRead$ } from "@/nostr/loaders/unread-items";
+import { privateRelaysOf } from "@/nostr/where-to-ask";
 import { deletionsBy } from "../finding/deletions-by-author";
 import { RepositoryModel } from "../finding/repository-model";
 import { synchronous } from "../synchronous-store";
@@ -202,6 +210,12 @@ function namesEvent(deletion: NostrEvent, id: string): boolean {
 
 const NO_IDS: ReadonlySet<string> = new Set();
 
+/** What private statuses are about is private too: only the relays that sent them may be asked for it. */
+function relaysToAsk(store: IEventStore, itemId: string): string[] {
+  const statuses = store.getByFilters({ kinds: STATUS_KINDS, "#e": [itemId] });
+  return Array.from(statuses).flatMap((status) => privateRelaysOf(status) ?? []);
+}
+
 /** Those statuses of the items that somebody set who may. */
 export function ValidStatusEventIdsModel(
   itemIds: readonly string[],
@@ -210,7 +224,7 @@ export function ValidStatusEventIdsModel(
   return (store) => {
     if (itemIds.length === 0) return of(NO_IDS);
     const idsOfEach = itemIds.map((id) =>
-      store.event(id).pipe(
+      store.event({ id, relays: relaysToAsk(synchronous(store), id) }).pipe(
         switchMap((item) =>
           item && isItemRoot(item) ? store.model(ItemStatusModel, item, deletionEvidence) : of(undefined),
         ),
