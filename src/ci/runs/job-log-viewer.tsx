@@ -1,5 +1,7 @@
 import { CircleAlert, LoaderCircle } from "lucide-react";
+import { formatByteSize } from "@/lib/number-text";
 import { RetryControls } from "@/ui/feedback/retry-controls";
+import { MOST_LOG_BYTES } from "./fetch-log";
 import { splitLogTail } from "./job-log-tail";
 import { useFullLog } from "./use-full-log";
 
@@ -8,6 +10,7 @@ export function JobLogViewer({ log: savedLog, logUrl }: { log: string; logUrl: s
   const { text: savedText, omittedBytes } = splitLogTail(savedLog);
   const { log, recovery } = useFullLog(logUrl);
   const isCut = omittedBytes !== undefined;
+  const saved = isCut ? "tail" : "log output";
   return (
     <div className="flex max-h-64 flex-col border-t bg-page text-xs">
       {log.status === "reading" && (
@@ -20,10 +23,16 @@ export function JobLogViewer({ log: savedLog, logUrl }: { log: string; logUrl: s
         <div className={HEADER_CLASSES}>
           <span className="flex items-center gap-2">
             <CircleAlert className="size-3.5 shrink-0 text-danger" aria-hidden />
-            Could not fetch the full log. Showing the saved {isCut ? "tail" : "log output"}. ({log.reason})
+            Could not fetch the full log. Showing the saved {saved}. ({log.reason})
           </span>
           <RetryControls recovery={recovery} />
         </div>
+      )}
+      {log.status === "too long" && (
+        <p className={HEADER_CLASSES}>
+          <CircleAlert className="size-3.5 shrink-0" aria-hidden />
+          The full log is larger than {formatByteSize(MOST_LOG_BYTES)}. Showing the saved {saved}.
+        </p>
       )}
       {log.status === "none" && isCut && (
         <p className={`${HEADER_CLASSES} text-danger`}>

@@ -1,24 +1,16 @@
 import { useCallback, useEffect, useState } from "react";
 import { messageOf } from "@/lib/error-message";
-import { parseSafeHttpUrl } from "@/lib/safe-url";
 import { type RecoveryState, type RetryPolicy, useAutoRetry } from "@/ui/feedback/use-auto-retry";
+import { fetchLog } from "./fetch-log";
 
 export type FullLog =
   | { status: "none" }
   | { status: "reading" }
   | { status: "read"; text: string }
+  | { status: "too long" }
   | { status: "failed"; reason: string };
 
 const POLICY: RetryPolicy = { mode: "read", requiresSigning: false, context: "connection" };
-
-/** Any key can sign a job's result, so its link may lead anywhere, the host of this page included. */
-async function fetchLog(link: string, signal: AbortSignal): Promise<string> {
-  const url = parseSafeHttpUrl(link);
-  if (!url) throw new Error("not a web address");
-  const response = await fetch(url, { signal, credentials: "omit", referrerPolicy: "no-referrer" });
-  if (!response.ok) throw new Error(`HTTP ${response.status}`);
-  return response.text();
-}
 
 /** The whole log of a job, of which the signed event may hold only the end. */
 export function useFullLog(link: string | undefined): { log: FullLog; recovery: RecoveryState } {
@@ -29,7 +21,7 @@ export function useFullLog(link: string | undefined): { log: FullLog; recovery: 
       setLog({ status: "reading" });
       try {
         const text = await fetchLog(link, signal);
-        if (!signal.aborted) setLog({ status: "read", text });
+        if (!signal.aborted) setLog(text === undefined ? { status: "too long" } : { status: "read", text });
       } catch (error) {
         if (!signal.aborted) setLog({ status: "failed", reason: messageOf(error, "Unknown error") });
       }
