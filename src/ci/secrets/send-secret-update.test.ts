@@ -30,6 +30,23 @@ function advertise(relays: string[], created_at = unixNow(), seconds = 600): CiC
   return new CiCoordinatorAdvertisement(coordinator.sign({ kind: 19843, created_at, tags }));
 }
 
+/** What the coordinator says that it holds. */
+const reportOf = (created_at: number, ...secrets: string[][]) =>
+  new CiRepositoryStatus(
+    coordinator.sign({
+      kind: 39844,
+      created_at,
+      tags: [
+        ["d", "x"],
+        ["a", "x"],
+        ["s", "acting"],
+        ["expiration", String(created_at + 60)],
+        ...runners,
+        ...secrets.map((secret) => ["secret", ...secret]),
+      ],
+    }),
+  );
+
 const send = (advertisement: CiCoordinatorAdvertisement, signer = ada) =>
   sendCiSecretUpdate({
     signer: signerOf(signer),
@@ -61,6 +78,18 @@ it("reaches the inboxes and nobody else, and counts as delivered once one of the
   );
 });
 
+it("can be told from the one before, also while the coordinator's clock is ahead", async () => {
+  const { url } = await startRelay();
+  const advertisement = advertise([url], unixNow() + 200);
+  const [first, second] = [await send(advertisement), await send(advertisement)];
+  const held = ["TOKEN", ada.pubkey, String(first.createdAt)];
+  const isConfirmed = (receipt: CiSecretUpdateReceipt) =>
+    withDeliveredUpdate([], { ...receipt, removeNames: [] }, undefined).every((change) =>
+      isSecretChangeConfirmed(change, reportOf(first.createdAt + 60, held)),
+    );
+  expect([first, second].map(isConfirmed)).toEqual([true, false]);
+});
+
 it("is not sent under another name, nor to a recipient whose time is over", async () => {
   const { relay, url } = await startRelay();
   await expect(send(advertise([url]), ben)).rejects.toThrow("does not match the repository maintainer");
@@ -78,30 +107,15 @@ it("counts as done when a later status of the coordinator says so", () => {
     acceptedRelays: [],
     attemptedRelays: [],
   };
-  const status = (created_at: number, ...secrets: string[][]) =>
-    new CiRepositoryStatus(
-      coordinator.sign({
-        kind: 39844,
-        created_at,
-        tags: [
-          ["d", "x"],
-          ["a", "x"],
-          ["s", "acting"],
-          ["expiration", String(created_at + 60)],
-          ...runners,
-          ...secrets.map((secret) => ["secret", ...secret]),
-        ],
-      }),
-    );
-  const baseline = status(100);
+  const baseline = reportOf(100);
   const changes = withDeliveredUpdate([], receipt, baseline.event.id);
   const pendingAfter = (latest: CiRepositoryStatus) =>
     changes.filter((change) => !isSecretChangeConfirmed(change, latest)).map(({ name }) => name);
   expect(pendingAfter(baseline)).toEqual(["TOKEN", "OLD"]);
-  expect(pendingAfter(status(99))).toEqual(["TOKEN", "OLD"]);
-  expect(pendingAfter(status(101, ["TOKEN", ben.pubkey, "101"], ["OLD"]))).toEqual(["TOKEN", "OLD"]);
-  expect(pendingAfter(status(101, ["TOKEN", ada.pubkey, "99"]))).toEqual(["TOKEN"]);
-  expect(pendingAfter(status(101, ["TOKEN", ada.pubkey, "100"]))).toEqual([]);
+  expect(pendingAfter(reportOf(99))).toEqual(["TOKEN", "OLD"]);
+  expect(pendingAfter(reportOf(101, ["TOKEN", ben.pubkey, "101"], ["OLD"]))).toEqual(["TOKEN", "OLD"]);
+  expect(pendingAfter(reportOf(101, ["TOKEN", ada.pubkey, "99"]))).toEqual(["TOKEN"]);
+  expect(pendingAfter(reportOf(101, ["TOKEN", ada.pubkey, "100"]))).toEqual([]);
 
   const replaced = withDeliveredUpdate(
     changes,

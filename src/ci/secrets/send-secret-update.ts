@@ -29,6 +29,9 @@ export interface CiSecretUpdateReceipt {
   attemptedRelays: string[];
 }
 
+/** When each coordinator's last update was, by its pubkey. */
+const lastUpdates = new Map<string, number>();
+
 /**
  * Hands secrets to a coordinator. The event goes to its inbox relays alone: it takes no part in the event store, the
  * cache or the outbox, and is not sent again later. That a relay took it doesn't say that the coordinator did.
@@ -38,10 +41,12 @@ export async function sendCiSecretUpdate(update: SecretUpdateToSend): Promise<Ci
   const recipient = advertisement.secretsRecipient;
   if (!recipient || recipient.relays.length === 0)
     throw new Error("This coordinator is not accepting encrypted secrets.");
-  // Its clock may be ahead of this one.
-  const createdAt = Math.max(unixNow(), advertisement.event.created_at);
+  // Its clock may be ahead of this one. It tells updates apart by their times: no two of them may have the same.
+  const earliest = (lastUpdates.get(advertisement.pubkey) ?? 0) + 1;
+  const createdAt = Math.max(unixNow(), advertisement.event.created_at, earliest);
   if (createdAt >= advertisement.expiration)
     throw new Error("The coordinator's secret recipient has expired. Wait for its next advertisement.");
+  lastUpdates.set(advertisement.pubkey, createdAt);
   const advertisementRelayHint = getEventRelayHint(advertisement.event.id) ?? gitIndexRelaysSetting.value[0];
   if (!advertisementRelayHint)
     throw new Error("No relay hint is available for the coordinator advertisement.");
