@@ -211,10 +211,10 @@ const SIGNER_QUERY_KEPT_MS = 1_000;
 
 const networkQueries = new Map<string, Settlement$>();
 
-/** What CI services have done for these repositories, and which of these people asked them to. */
+/** What CI services have done for these repositories, and which of the maintainers asked them to. */
 export function loadIdentityNetworkSettlement(
   identities: Pubkeys,
-  followedPubkeys: Pubkeys,
+  maintainers: Pubkeys,
   coordinates: Coordinates,
   relays: Relays,
 ): Settlement$ {
@@ -225,14 +225,14 @@ export function loadIdentityNetworkSettlement(
       "#a": part,
     }));
     // Whoever reads the requests looks for the repositories themselves: two long lists would make many queries.
-    const requests = queryWithLongList(relays, followedPubkeys, (part) => ({
+    const requests = queryWithLongList(relays, maintainers, (part) => ({
       kinds: [CI_REQUEST_KIND, ...SERVICE_CONTROL_KINDS],
       authors: part,
       "#p": [...identities],
     }));
     return combineLatest([activity, requests]).pipe(map(combineRelaySettlements));
   };
-  const key = keyOf(identities, followedPubkeys, coordinates, relays);
+  const key = keyOf(identities, maintainers, coordinates, relays);
   return getSharedQuery(networkQueries, key, readNetwork, SIGNER_QUERY_KEPT_MS);
 }
 

@@ -14,6 +14,8 @@ afterEach(cleanup);
 
 it("finds in a large network who asked for a CI service, with a handful of questions", async () => {
   const [me, ada, loom, mill] = [person("me"), person("ada"), person("loom"), person("mill")];
+  const fellow = person("ada's fellow maintainer");
+  const shared = ["a", `30617:${fellow.pubkey}:shared`];
   const relay = await startRelay(
     me.sign({
       kind: 3,
@@ -38,6 +40,17 @@ it("finds in a large network who asked for a CI service, with a handful of quest
         ["p", loom.pubkey],
       ],
     }),
+    ...[ada, fellow].map((by) =>
+      by.sign({
+        kind: 30617,
+        tags: [
+          ["d", "shared"],
+          ["maintainers", ada.pubkey, fellow.pubkey],
+        ],
+      }),
+    ),
+    fellow.sign({ kind: 9843, tags: [shared, ["p", mill.pubkey]] }),
+    mill.sign({ kind: 9841, tags: [shared] }),
   );
   for (const setting of [gitIndexRelaysSetting, lookupRelaysSetting]) setting.next([relay.url]);
   const account = PrivateKeyAccount.fromKey(me.secretKey);
@@ -51,6 +64,6 @@ it("finds in a large network who asked for a CI service, with a handful of quest
   const found = identities.map((pubkey) =>
     result.current.evidence.get(pubkey)?.map(({ summary }) => summary),
   );
-  expect(found).toEqual([["Requested on another repository"], []]);
+  expect(found).toEqual([["Requested on another repository"], ["CI activity in your network"]]);
   expect(relay.requests().length).toBeLessThan(20);
 });

@@ -44,7 +44,7 @@ export function watchNetworkActivity(
     switchMap((isSettled) =>
       isSettled ? people$.pipe(switchMap((people) => watchRepositoriesOf(people))) : of(undefined),
     ),
-    switchMap((circle) => (circle ? watchActivity(viewer, circle, identities) : of(undefined))),
+    switchMap((circle) => (circle ? watchActivity(circle, identities) : of(undefined))),
   );
   return combineLatest([graph$, found$]).pipe(
     map(([graph, found]) => found && { ...found, settlements: [...partsOf(graph), ...found.settlements] }),
@@ -68,12 +68,9 @@ function watchRepositoriesOf(people: readonly string[]): Observable<Circle> {
   );
 }
 
-function watchActivity(
-  viewer: string,
-  circle: Circle,
-  identities: readonly string[],
-): Observable<NetworkActivity> {
-  const { people, repositories } = circle;
+function watchActivity(circle: Circle, identities: readonly string[]): Observable<NetworkActivity> {
+  const { repositories } = circle;
+  const maintainers = unique(repositories.flatMap((repository) => repository.confirmedMaintainers));
   const coordinates = repositories.flatMap((repository) => repository.confirmedMaintainerCoordinates);
   if (coordinates.length === 0) return of({ ...circle, events: [], settlements: [] });
   const relays = unique([...gitIndexRelaysSetting.value, ...mostNamedRelays(repositories)]);
@@ -85,12 +82,7 @@ function watchActivity(
       "#p": [...identities],
     },
   ];
-  const settlement$ = loadIdentityNetworkSettlement(
-    identities,
-    unique([viewer, ...people]),
-    coordinates,
-    relays,
-  );
+  const settlement$ = loadIdentityNetworkSettlement(identities, maintainers, coordinates, relays);
   return watchAnswers(eventStore, filters, settlement$).pipe(
     map(({ events, settlement }) => ({ ...circle, events, settlements: [settlement] })),
   );
