@@ -20,5 +20,6 @@ it("shows how a pull request's own commits did, whatever a stranger publishes la
   );
   const statusOf = (...commits: string[]) => checksOf(runs, firstCommitWithRuns(commits, runs)).status;
   expect(statusOf("third", "second", "first")).toBe("failure");
+  expect(statusOf("third")).toBeUndefined();
   expect(statusOf()).toBe("success"); // patches name no commits
 });

@@ -18,12 +18,12 @@ export function checksOf(runs: readonly CiRunGroup[], commitId?: string): CiChec
 }
 
 /**
- * The first of these commits that something ran for. Anybody can publish a later run of another one, which must not take
- * the place of what is known about these.
+ * The first of these commits that something ran for, or else the first. Anybody can publish a run of another one, which
+ * must not pass for one of these.
  */
 export function firstCommitWithRuns(
   commits: readonly string[],
   runs: readonly CiRunGroup[],
 ): string | undefined {
-  return commits.find((commit) => runs.some(({ commitId }) => commitId === commit));
+  return commits.find((commit) => runs.some(({ commitId }) => commitId === commit)) ?? commits[0];
 }

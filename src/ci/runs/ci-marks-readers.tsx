@@ -1,10 +1,17 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { use$ } from "applesauce-react/hooks/use-$";
 import { type ReactNode, useEffect, useMemo } from "react";
+import type { RepositoryView } from "@/events/authority/repository-view";
 import type { CiRunGroup } from "@/events/ci/ci-run-groups";
 import { nsitePreviewsByCommit } from "@/events/ci/nsite-preview";
 import { PR_UPDATE_KIND } from "@/events/event-kinds";
+import { mayReviseItem } from "@/events/items/patch-revisions";
 import { tagValue } from "@/events/tag-values";
+import { groupBy } from "@/lib/group-by";
 import { compareEventsByTime } from "@/lib/newest-first";
+import { sortedSetKey } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
+import { watchStoredEvents } from "@/nostr/watch-stored-events";
 import { useRepoContext } from "@/repo/repo-context";
 import { checksOf, firstCommitWithRuns } from "./ci-checks";
 import type { CiMarks, CiMarksReaderProps } from "./ci-marks";
@@ -32,24 +39,37 @@ export function CommitMarksReader({ ids, onMarks }: CiMarksReaderProps) {
 /** Marks of pull requests tell in place how their newest commits did. */
 export function PullRequestMarksReader({ ids, onMarks }: CiMarksReaderProps) {
   const { repo } = useRepoContext();
-  useMarks(usePullRequestsCiRuns(ids), onMarks, (id, runs, trust) => {
-    const { currentRuns } = checksOf(
-      runs,
-      firstCommitWithRuns(versionsOf(id, repo.confirmedMaintainers), runs),
-    );
-    return <CiStatusBadge runs={currentRuns} trust={trust} align="start" />;
-  });
+  const runs = usePullRequestsCiRuns(ids);
+  const updates = use$(
+    () => watchStoredEvents(eventStore, [{ kinds: [PR_UPDATE_KIND], "#E": [...ids] }]),
+    [sortedSetKey(ids)],
+  );
+  const currentRuns = useMemo(() => {
+    const updatesOf = groupBy(updates ?? [], (update) => tagValue(update, "E"));
+    const currentOf = (id: string | undefined, runs: readonly CiRunGroup[]) => {
+      const commits = commitsOf(id, updatesOf.get(id) ?? [], repo);
+      return checksOf(runs, firstCommitWithRuns(commits, runs)).currentRuns;
+    };
+    return runs && new Map(Array.from(runs, ([id, ofItem]) => [id, currentOf(id, ofItem)]));
+  }, [runs, updates, repo]);
+  useMarks(currentRuns, onMarks, (_, runs, trust) => (
+    <CiStatusBadge runs={runs} trust={trust} align="start" />
+  ));
   return null;
 }
 
 /** The commits that a pull request ends with, and ended with before it was updated; the newest first. */
-function versionsOf(rootId: string, maintainers: readonly string[]): string[] {
-  const root = eventStore.getEvent(rootId);
+function commitsOf(
+  rootId: string | undefined,
+  updates: readonly NostrEvent[],
+  { confirmedMaintainers, roleHistory }: RepositoryView,
+): string[] {
+  const root = rootId && eventStore.getEvent(rootId);
   if (!root) return [];
-  const authors = [root.pubkey, ...maintainers];
-  const updates = eventStore.getByFilters({ kinds: [PR_UPDATE_KIND], authors, "#E": [rootId] });
-  return [...updates.sort((a, b) => compareEventsByTime(b, a)), root].flatMap(
-    (event) => tagValue(event, "c") ?? [],
+  const revisers = { maintainers: new Set(confirmedMaintainers), roleHistory };
+  const counted = updates.filter((update) => mayReviseItem(update, root, revisers));
+  return [...counted.sort((a, b) => compareEventsByTime(b, a)), root].flatMap(
+    (event) => tagValue(event, "c")?.toLowerCase() || [],
   );
 }
 
