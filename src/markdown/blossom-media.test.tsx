@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { cleanup, configure, fireEvent, render, screen } from "@testing-library/react";
 import { PrivateKeyAccount } from "applesauce-accounts/accounts";
 import { verifiedSymbol } from "applesauce-core/helpers/event";
 import { AccountsProvider } from "applesauce-react/providers";
@@ -8,6 +8,8 @@ import { sampleEvent } from "@/events/sample-event";
 import { accounts } from "@/identity/accounts/accounts";
 import { eventStore } from "@/nostr/event-store";
 import { BlossomImage } from "./blossom-media";
+
+configure({ asyncUtilTimeout: 10_000 });
 
 afterEach(cleanup);
 

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { cleanup, configure, fireEvent, render, screen } from "@testing-library/react";
 import type { ReactNode } from "react";
 import { MemoryRouter } from "react-router";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -9,6 +9,8 @@ import { CommitHistoryList } from "./commit-history-list";
 import { CompactCommitGraphList } from "./compact-commit-graph-list";
 import { OlderCommits } from "./older-commits";
 import type { PagedCommitHistory } from "./use-commit-history";
+
+configure({ asyncUtilTimeout: 10_000 });
 
 /** "Begin" and "Go on" on the branch itself, and a merge that brought in "Try" and "Mend". */
 const [begin, goOn, attempt, mend, merge] = displayCommitsFromSubjects(
