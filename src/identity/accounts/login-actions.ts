@@ -19,7 +19,7 @@ import { isDoneWithin } from "@/lib/done-within";
 import { accounts } from "./accounts";
 import { AndroidNativeAccount, AndroidNativeSigner } from "./android-signer";
 import { NewRemoteSigner } from "./remote-signer";
-import { accountChangesSaved, accountsRestored } from "./saved-accounts";
+import { accountChangesSaved, accountsRestored, tellStillSaving } from "./saved-accounts";
 import { attachSignerNudges, SIGNER_TIMEOUT_MS } from "./signer-prompts";
 
 export const AMBER_PACKAGE_NAME = "com.greenart7c3.nostrsigner";
@@ -72,7 +72,7 @@ export function createLoginActions(manager: AccountManager, restored: Promise<vo
     await restored;
     abortSignal?.throwIfAborted();
     makeActive(found);
-    await isDoneWithin(LONGEST_SAVING_MS, accountChangesSaved());
+    if (!(await isDoneWithin(LONGEST_SAVING_MS, accountChangesSaved()))) tellStillSaving();
   }
 
   function makeActive(found: IAccount): void {

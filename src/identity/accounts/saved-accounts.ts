@@ -60,6 +60,13 @@ function tellNotKept(): void {
   });
 }
 
+export function tellStillSaving(): void {
+  toast({
+    title: "This device is still saving who signed in",
+    description: "Keep this page open for a moment, or you may have to sign in again.",
+  });
+}
+
 /** Some browsers show what one window wrote to another a little late, which then writes its own list over it. */
 const LATE_LIST_MS = 2_000;
 
