@@ -55,7 +55,17 @@ it("finds out at once that there is nothing, and gives a relay that says nothing
   expect(loader.historyLoading$.value).toBe(true);
   vi.advanceTimersByTime(1000);
   expect([loader.historyLoading$.value, loader.historyHasMore$.value]).toEqual([false, true]);
+  expect(loader.hasQuorum()).toBe(false);
   vi.useRealTimers();
+});
+
+it("believes three relays that there is nothing, however many others refuse to answer", async () => {
+  const relays = await Promise.all(Array.from({ length: 7 }, () => startRelay()));
+  for (const { relay } of relays.slice(3)) relay.conduct.refuseRequest = () => "blocked: not here";
+  const { loader, load } = openHistory(relays);
+  expect(loader.hasQuorum()).toBe(false);
+  await load(200);
+  expect([loader.hasQuorum(), loader.isReadBackTo(0)]).toEqual([true, false]);
 });
 
 it("asks a relay that is only found later for as much as the others", async () => {

@@ -4,6 +4,7 @@ import { type Filter, matchFilter } from "applesauce-core/helpers/filter";
 import type { RelayPool } from "applesauce-relay";
 import { BehaviorSubject, concat, defer, EMPTY, filter, type Observable, Subscription, tap } from "rxjs";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
+import { meetsRelayQuorum } from "@/nostr/read-before-write/relay-quorum";
 import { resilientSingleRelayRequest } from "@/nostr/subscriptions/relay-query";
 
 // Older notifications, a block at a time from each relay. Relays give out the newest first, and fewer at a time than
@@ -105,6 +106,8 @@ export interface NotificationHistoryLoader {
   recheckArchiveCutoff(): void;
   /** Whether nothing since that time (unix seconds) is missing, as far as the relays can tell. */
   isReadBackTo(time: number): boolean;
+  /** Whether enough relays have answered to believe them that there is nothing. */
+  hasQuorum(): boolean;
   destroy(): void;
 }
 
@@ -211,6 +214,13 @@ export function createNotificationHistoryLoader(
       const readBack = [...histories.values()].filter(({ readSince }) => readSince <= time);
       // One that is gone for good must not keep it from ever being true.
       return readBack.length > 0 && 3 * readBack.length >= 2 * histories.size;
+    },
+
+    hasQuorum() {
+      const answered = [...histories.values()].filter(
+        ({ readSince }) => readSince < Number.POSITIVE_INFINITY,
+      );
+      return meetsRelayQuorum(answered.length, histories.size);
     },
 
     destroy() {

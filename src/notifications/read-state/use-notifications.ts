@@ -2,7 +2,6 @@ import { use$ } from "applesauce-react/hooks/use-$";
 import { useEffect, useMemo, useState } from "react";
 import { of } from "rxjs";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
-import { unixNow } from "@/lib/newest-first";
 import { deletionEvidenceStream, eventStore } from "@/nostr/event-store";
 import { type Notifications, NotificationsModel } from "../model/notifications-model";
 import type { NotificationHistoryLoader } from "./history-pager";
@@ -90,7 +89,7 @@ function useHistory(session: NotificationSession | undefined): NotificationHisto
     loading,
     hasMore: use$(loader?.historyHasMore$) ?? false,
     reachedArchive: use$(loader?.historyReachedArchive$) ?? false,
-    isUnanswered: loader !== undefined && !loading && !loader.isReadBackTo(unixNow()),
+    isUnanswered: loader !== undefined && !loading && !loader.hasQuorum(),
     loadMore: () => loader?.loadMore(HISTORY_PAGE_LIMIT),
   };
 }
