@@ -54,6 +54,13 @@ it.each([
   expect(notificationRows(items, { view, group }).map(brief)).toEqual(expected);
 });
 
+it("keeps nobody at the top for something dated years ahead", () => {
+  const events = [event("future", 1111, BEN, 4e9), event("new", 1111, CLEO, 60), event("old", 1111, BEN, 50)];
+  const item: NotificationItem = { kind: "thread", rootId: "thread", ...state(events, "", "") };
+  const groups = notificationRows([item], { view: "all", group: "user" });
+  expect(groups.map(({ key }) => key)).toEqual([CLEO, BEN]);
+});
+
 it("keeps how somebody looks at the inbox in the address, in as few words as it takes", () => {
   const start = new URLSearchParams("view=foo&group=bar&page=1.5&other=x");
   expect(readNotificationQuery(start)).toEqual({ view: "inbox", group: "root", page: 1 });

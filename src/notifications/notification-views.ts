@@ -3,6 +3,7 @@ import { groupBy } from "@/lib/group-by";
 import { notificationActor } from "./model/notification-events";
 import {
   byLatestActivity,
+  lastActivity,
   type NotificationItem,
   narrowNotificationItem,
   type ThreadNotification,
@@ -115,7 +116,7 @@ function rowsByUser(items: readonly NotificationItem[], view: NotificationView):
         eventIds,
         unreadEventIds: eventIds.filter((id) => unreadIds.has(id)),
         rootCount: new Set(ofUser.map(({ item }) => item.rootId)).size,
-        latestActivity: activities.at(-1)?.event.created_at ?? 0,
+        latestActivity: lastActivity(activities.map(({ event }) => event).reverse()),
         activities,
       };
     },

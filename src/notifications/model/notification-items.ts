@@ -77,8 +77,8 @@ export function readMarksOf(state: NotificationReadState): ReadMarks {
   };
 }
 
-/** Anybody can date an event years ahead; that must not keep a thread at the top. Newest first. */
-function lastActivity(events: readonly NostrEvent[]): number {
+/** Anybody can date an event years ahead; that must not keep others below it for good. Newest first. */
+export function lastActivity(events: readonly NostrEvent[]): number {
   return (events.find((event) => !isDatedAhead(event)) ?? events[0])?.created_at ?? 0;
 }
 
