@@ -208,6 +208,7 @@ function useRestore(pubkey: string): Restoring {
 
   const restore = async (version: NotificationReadState) => {
     setIsBusy(true);
+    setOutcome(undefined); // the next one may read the same
     const isSaved = await recordNotificationSnapshot(
       pubkey,
       session.readState$.value,
