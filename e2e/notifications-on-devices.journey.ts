@@ -122,11 +122,10 @@ export const journeys: Journeys = {
         throw new Error("The disk is broken");
       };
     });
-    await signed
-      .last()
-      .getByRole("button", { name: /^Restore version/ })
-      .click();
+    const restore = signed.last().getByRole("button", { name: /^Restore version/ });
+    await restore.click();
     await versions.getByText("Restore cancelled: the current state could not be backed up.").waitFor();
+    await restore.and(versions.locator(":focus")).waitFor();
     await versions.reload();
     await signed
       .last()

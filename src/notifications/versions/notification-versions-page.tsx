@@ -168,7 +168,7 @@ function VersionRow({ snapshot, onView, onRestore }: RowProps) {
           variant="outline"
           size="sm"
           aria-label={`Restore version ${spokenName}`}
-          disabled={!onRestore}
+          aria-disabled={!onRestore || undefined} // not disabled, or it would lose the focus
           onClick={onRestore}
         >
           Restore
