@@ -22,3 +22,9 @@ export const SECRET_KEY_WARNING = "Secret key detected — remove it before publ
 export function containsSecretKey(text: string): boolean {
   return SECRET_KEY_PATTERN.test(text);
 }
+
+/** Whether any text of a form does. */
+export function holdsSecretKey(value: unknown): boolean {
+  if (typeof value === "string") return containsSecretKey(value);
+  return typeof value === "object" && value !== null && Object.values(value).some(holdsSecretKey);
+}

@@ -1,5 +1,5 @@
 import type { UploadTags } from "@/events/discussion/content-tags";
-import { containsSecretKey } from "@/lib/identifier-patterns";
+import { holdsSecretKey } from "@/lib/identifier-patterns";
 import { isPrivateScope } from "./draft-scopes";
 
 // What people have typed and not sent yet. It stays on this device, for the account that typed it.
@@ -134,11 +134,6 @@ export function keepOnDevice(key: string, form: object | undefined): boolean {
   } catch {
     return false;
   }
-}
-
-function holdsSecretKey(value: unknown): boolean {
-  if (typeof value === "string") return containsSecretKey(value);
-  return typeof value === "object" && value !== null && Object.values(value).some(holdsSecretKey);
 }
 
 /** Removes what was sent, wherever it went meanwhile. A draft that has changed since, in any window, stays. */

@@ -1,7 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { ApplicationInput } from "@/events/software/software-event-factories";
 import type { SoftwareApplication } from "@/events/software/software-records";
-import { containsSecretKey, SECRET_KEY_WARNING } from "@/lib/identifier-patterns";
+import { holdsSecretKey, SECRET_KEY_WARNING } from "@/lib/identifier-patterns";
 import { replacementTime } from "@/lib/newest-first";
 import { isHttpUrl } from "@/lib/safe-url";
 import { splitCommaList, splitLineList } from "@/lib/text-lists";
@@ -69,7 +69,7 @@ export function applicationProblem(
   if (pubkey === undefined) return "Log in with a repository maintainer account.";
   if (!maintainers.includes(pubkey))
     return "Select a repository maintainer account to publish this application.";
-  if (Object.values(form).some(containsSecretKey)) return SECRET_KEY_WARNING;
+  if (holdsSecretKey(form)) return SECRET_KEY_WARNING;
   const appId = form.appId.trim();
   if (appId === "") return "Enter an application ID.";
   if (form.name.trim() === "") return "Enter an application name.";

@@ -68,6 +68,7 @@ it("tells the first thing that keeps a release from being published", () => {
   expect(problem({ channel: " ", commit: "abc" })).toBe("Enter a release channel.");
   expect(problem({ commit: "abc", drafts: [] })).toMatch(/^The build commit must be a full/);
   expect(problem({ notes: "nsec1qqqq", drafts: [] })).toMatch(/^Secret key detected/);
+  expect(problem({ drafts: [file("a", { variant: "nsec1qqqq" })] })).toMatch(/^Secret key detected/);
   expect(problem({ drafts: [] })).toBe("Add at least one release file.");
   expect(problem({ drafts: [file("a", { upload: { status: "queued" } })] })).toMatch(/^Wait for every/);
   expect(problem({ drafts: [file("a"), file("b", { commit: "abc", mimeType: "" })] })).toBe(

@@ -1,6 +1,6 @@
 import type { SoftwareApplication, SoftwareRelease } from "@/events/software/software-records";
 import { COMMIT_ID_PATTERN } from "@/git/objects/commit-ids";
-import { containsSecretKey, SECRET_KEY_WARNING } from "@/lib/identifier-patterns";
+import { holdsSecretKey, SECRET_KEY_WARNING } from "@/lib/identifier-patterns";
 import { normaliseVersion, type ReleaseGitTag } from "../release-versions";
 import { ANDROID_PACKAGE_TYPE } from "./asset-choices";
 import type { ReleaseAssetDraft } from "./asset-draft";
@@ -81,7 +81,7 @@ export function releaseProblem(form: ReleaseForm): string | undefined {
   if (form.tagOfTypedVersion) return `Use the ${form.tagOfTypedVersion.name} Git tag for this version.`;
   if (form.channel.trim() === "") return "Enter a release channel.";
   if (isWrongCommitId(form.commit)) return "The build commit must be a full 40-character Git commit ID.";
-  if (containsSecretKey(form.notes)) return SECRET_KEY_WARNING;
+  if (holdsSecretKey([version, form.channel, form.notes, drafts])) return SECRET_KEY_WARNING;
   if (drafts.length === 0) return "Add at least one release file.";
   if (drafts.some(({ upload }) => upload.status !== "uploaded"))
     return "Wait for every release file to finish uploading to Blossom.";
