@@ -37,7 +37,7 @@ import {
   versionChoices,
 } from "./release-form";
 import { useAssetUploads } from "./use-asset-uploads";
-import { forgetRelease, readKeptRelease, useKeptRelease } from "./use-kept-release";
+import { openKeptRelease, useKeptRelease } from "./use-kept-release";
 import { useReleaseVersionAvailability } from "./use-release-version-availability";
 import { ChannelField, VersionFields } from "./version-fields";
 
@@ -63,42 +63,44 @@ interface ReleasePublishDialogProps {
 
 /** Publishes a new version of software, with its files. */
 export function ReleasePublishDialog(props: ReleasePublishDialogProps) {
-  /** The coordinate of an application. It is still chosen when the dialog opens again. */
-  const [selected, setSelected] = useState<string>();
+  /** The coordinate of an application. The next release is of the same one, as long as nothing else is chosen. */
+  const [lastSelected, setLastSelected] = useState("");
   const [attempt, setAttempt] = useState(0);
   if (!props.open) return null;
-  // One that was just created or linked may not have reached the repository's list yet.
-  const added = props.accountApplications.filter(
-    ({ coordinate }) =>
-      coordinate === selected && !props.applications.some((listed) => listed.coordinate === coordinate),
-  );
   return (
     <OpenPublisher
       key={attempt}
       {...props}
-      applications={[...props.applications, ...added]}
-      selected={selected}
-      onSelect={setSelected}
-      onStartOver={() => {
-        forgetRelease(props.keptAs);
-        setAttempt(attempt + 1);
-      }}
+      lastSelected={lastSelected}
+      onSelect={setLastSelected}
+      onStartOver={() => setAttempt(attempt + 1)}
     />
   );
 }
 
 interface OpenPublisherProps extends ReleasePublishDialogProps {
-  selected: string | undefined;
+  lastSelected: string;
   onSelect: (coordinate: string) => void;
   onStartOver: () => void;
 }
 
 function OpenPublisher(props: OpenPublisherProps) {
-  const { keptAs, onOpenChange, applications, repoCoordinates, relayHint, publisherPreflight } = props;
+  const { onOpenChange, repoCoordinates, relayHint, publisherPreflight } = props;
   const pubkey = useActivePubkey();
+  const [kept] = useState(() => openKeptRelease(props.keptAs));
+  const { begun } = kept;
+  const [selected, setSelected] = useState(begun.application || props.lastSelected);
+  const select = (coordinate: string) => {
+    setSelected(coordinate);
+    props.onSelect(coordinate);
+  };
+  // One that was just created or linked may not have reached the repository's list yet.
+  const added = props.accountApplications.filter(
+    ({ coordinate }) =>
+      coordinate === selected && !props.applications.some((listed) => listed.coordinate === coordinate),
+  );
+  const applications = [...props.applications, ...added];
   const own = applications.filter((application) => application.pubkey === pubkey);
-  const [begun] = useState(() => readKeptRelease(keptAs));
-  const selected = props.selected ?? begun.application;
   const application = own.find(({ coordinate }) => coordinate === selected) ?? own[0];
 
   const [chosen, setChosen] = useState(begun.chosen);
@@ -112,7 +114,7 @@ function OpenPublisher(props: OpenPublisherProps) {
     notes,
     files: drafts,
   };
-  const isKept = useKeptRelease(keptAs, written);
+  const isKept = useKeptRelease(kept, written);
   const [publish] = useState(createReleasePublisher);
   const [step, setStep] = useState<ReleaseStep>();
   const { busy, error, submit } = useSubmission("Failed to publish release");
@@ -155,7 +157,7 @@ function OpenPublisher(props: OpenPublisherProps) {
         () => publisherPreflight.executeApplication(application.appId, application.event.id, assertAvailable),
         setStep,
       );
-      forgetRelease(keptAs);
+      kept.forget();
       toast({
         title: "Release published",
         description: `${application.name} ${version} is now available.`,
@@ -189,7 +191,15 @@ function OpenPublisher(props: OpenPublisherProps) {
             if (mayPublish && !busy) void publishRelease();
           }}
         >
-          {!isBlankRelease(begun) && <BegunEarlier onStartOver={props.onStartOver} disabled={busy} />}
+          {!isBlankRelease(begun) && (
+            <BegunEarlier
+              onStartOver={() => {
+                kept.forget();
+                props.onStartOver();
+              }}
+              disabled={busy}
+            />
+          )}
           <DraftSaveWarning saved={isKept} />
           {application ? (
             <>
@@ -198,7 +208,7 @@ function OpenPublisher(props: OpenPublisherProps) {
                   applications={applications}
                   selected={application}
                   pubkey={pubkey}
-                  onSelect={props.onSelect}
+                  onSelect={select}
                   onAdd={() => setNested("editor")}
                   disabled={busy}
                 />
@@ -269,7 +279,7 @@ function OpenPublisher(props: OpenPublisherProps) {
           maintainerPubkeys={props.maintainerPubkeys}
           relayHint={relayHint}
           publisherPreflight={publisherPreflight}
-          onPublished={({ coordinate }) => props.onSelect(coordinate)}
+          onPublished={({ coordinate }) => select(coordinate)}
         />
         <LinkApplicationDialog
           open={nested === "link"}
@@ -279,7 +289,7 @@ function OpenPublisher(props: OpenPublisherProps) {
           repoCoordinates={repoCoordinates}
           relayHint={relayHint}
           publisherPreflight={publisherPreflight}
-          onLinked={({ coordinate }) => props.onSelect(coordinate)}
+          onLinked={({ coordinate }) => select(coordinate)}
         />
       </DialogContent>
     </Dialog>

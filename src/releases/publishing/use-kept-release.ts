@@ -2,28 +2,48 @@ import { useEffect, useMemo, useState } from "react";
 import { keepOnDevice } from "@/conversation/drafts/draft-store";
 import { isBlankRelease, parseKeptRelease, type ReleaseDraft, releaseToKeep } from "./release-draft";
 
-export function readKeptRelease(key: string): ReleaseDraft {
+/** The device's place for a release in the making, as one dialog uses it. */
+export interface KeptRelease {
+  /** What stood there when the dialog opened. */
+  readonly begun: ReleaseDraft;
+  /** Tells whether that worked. */
+  readonly keep: (release: ReleaseDraft) => boolean;
+  readonly forget: () => void;
+}
+
+/** Windows share the place: what another one has written since is neither replaced nor removed unread. */
+export function openKeptRelease(key: string): KeptRelease {
+  let known = storedText(key);
+  const write = (form: object | undefined): boolean => {
+    const stored = storedText(key);
+    if (stored !== null && stored !== known) return form === undefined;
+    const isKept = keepOnDevice(key, form);
+    known = storedText(key);
+    return isKept;
+  };
+  return {
+    begun: parseKeptRelease(known),
+    keep: (release) => write(isBlankRelease(release) ? undefined : releaseToKeep(release)),
+    forget: () => void write(undefined),
+  };
+}
+
+function storedText(key: string): string | null {
   try {
-    return parseKeptRelease(localStorage.getItem(key));
+    return localStorage.getItem(key);
   } catch {
-    return parseKeptRelease(null);
+    return null;
   }
 }
 
-export function forgetRelease(key: string): void {
-  keepOnDevice(key, undefined);
-}
-
 /** Keeps what is being written on the device, with every change. Tells whether that works. */
-export function useKeptRelease(key: string, release: ReleaseDraft): boolean {
+export function useKeptRelease({ keep }: KeptRelease, release: ReleaseDraft): boolean {
   const [isKept, setIsKept] = useState(true);
   const { application, chosen, channel, notes, files } = release;
   const written = useMemo(
     () => ({ application, chosen, channel, notes, files }),
     [application, chosen, channel, notes, files],
   );
-  useEffect(() => {
-    setIsKept(keepOnDevice(key, isBlankRelease(written) ? undefined : releaseToKeep(written)));
-  }, [key, written]);
+  useEffect(() => setIsKept(keep(written)), [keep, written]);
   return isKept;
 }
