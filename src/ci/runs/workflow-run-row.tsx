@@ -126,7 +126,7 @@ export const WorkflowRunRow = memo(function WorkflowRunRow({
         <span className="@max-[30rem]:hidden">
           <RunStatusIcon run={run} />
         </span>
-        <div className="min-w-0 flex-1 @max-2xl:basis-[calc(100%-9rem)]">
+        <div className="min-w-0 flex-1 @max-2xl:basis-[calc(100%-12rem)]">
           <div className="flex min-w-0 items-center gap-2">
             <span title={workflowPath} className="truncate font-medium">
               {name}
