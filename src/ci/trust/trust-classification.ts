@@ -108,10 +108,17 @@ export function lookupCiTrustResolution(
   return set.resolutions.get(pubkey) ?? settleCiTrustResolution([], set.coverage);
 }
 
-/** One resolution for what several have signed: the weakest of them decides. */
+function isUnknownSigner({ classification, coverage }: SettledCiTrustResolution): boolean {
+  return classification === "no-known-context" && coverage === "complete";
+}
+
+/**
+ * One resolution for what several have signed: the weakest of them decides. An unknown one does so before the others are
+ * known: a stranger who signs with one new key after another would else never be warned of.
+ */
 export function combineCiTrustResolutions(resolutions: readonly CiTrustResolution[]): CiTrustResolution {
   const settled = resolutions.filter((resolution) => resolution.phase === "settled");
-  if (settled.length < resolutions.length) return LOADING;
+  if (settled.length < resolutions.length) return settled.find(isUnknownSigner) ?? LOADING;
   const [first, ...others] = settled;
   if (!first) return settleCiTrustResolution([], "complete");
   const weakest = others.reduce(
@@ -148,6 +155,5 @@ export function ciTrustResolutionLabel(resolution: CiTrustResolution): string {
 export function ciTrustResolutionTone(resolution: CiTrustResolution): "caution" | "danger" | undefined {
   if (resolution.phase === "loading") return undefined;
   if (resolution.classification === "seen-in-your-network") return "caution";
-  const isUnknown = resolution.classification === "no-known-context" && resolution.coverage === "complete";
-  return isUnknown ? "danger" : undefined;
+  return isUnknownSigner(resolution) ? "danger" : undefined;
 }
