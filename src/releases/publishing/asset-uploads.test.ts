@@ -74,6 +74,22 @@ it("forgets a removed file, and takes it again", async () => {
   expect(running.length).toBe(3);
 });
 
+it("a file that was built anew since it was chosen has to be chosen again", async () => {
+  const { uploads, running, states, started } = controlled();
+  const type = "application/zip";
+  const old = new File(["old"], "a.zip", { type, lastModified: 1 });
+  old.slice = () => {
+    throw new DOMException("It has changed.", "NotReadableError");
+  };
+  const [draft] = uploads.add([old]);
+  uploads.change(draft?.id ?? "", { variant: "offline" });
+  await started(1);
+  running[0]?.fail(new Error("The server can't be reached."));
+  await vi.waitFor(() => expect(states()).toEqual(["a.zip missing"]));
+  const [rebuilt] = uploads.add([new File(["new"], "a.zip", { type, lastModified: 2 })]);
+  expect([states(), rebuilt?.variant]).toEqual([["a.zip queued"], "offline"]);
+});
+
 it("a file that went missing keeps what was said of it, and never takes what was said of its namesake", () => {
   const missing = (name: string, size: number, variant: string): ReleaseAssetDraft => ({
     ...newReleaseAssetDraft({ name, size, lastModified: 1 }),

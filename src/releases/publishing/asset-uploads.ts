@@ -19,6 +19,16 @@ function missingNamesake(drafts: readonly ReleaseAssetDraft[], name: string): Re
   return namesakes.length === 1 ? namesakes[0] : undefined;
 }
 
+/** Browsers no longer read a file that was built anew since it was chosen. */
+async function isReadable(file: File): Promise<boolean> {
+  try {
+    await file.slice(0, 1).arrayBuffer();
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 /** The files of a release in the making. They are uploaded from when they are chosen, one after another. */
 export class AssetUploads {
   readonly drafts$: BehaviorSubject<readonly ReleaseAssetDraft[]>;
@@ -117,7 +127,8 @@ export class AssetUploads {
       this.#setState(id, { status: "uploaded", uploaded });
     } catch (failure) {
       const error = signal.aborted ? "Upload cancelled" : messageOf(failure, "Upload failed");
-      this.#setState(id, { status: "error", error });
+      const canRetry = await isReadable(file);
+      this.#setState(id, canRetry ? { status: "error", error } : { status: "missing" });
     } finally {
       this.#running.delete(id);
     }
