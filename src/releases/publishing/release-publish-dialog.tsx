@@ -5,6 +5,7 @@ import type { SoftwareApplication, SoftwareRelease } from "@/events/software/sof
 import { accounts } from "@/identity/accounts/accounts";
 import { runnerOf } from "@/identity/accounts/action-runner";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { containsSecretKey, SECRET_KEY_WARNING } from "@/lib/identifier-patterns";
 import { Button } from "@/ui/controls/button";
 import {
   Dialog,
@@ -225,7 +226,10 @@ function OpenPublisher(props: OpenPublisherProps) {
                 />
                 <ChannelField channel={channel} onChange={setChannel} disabled={busy} />
               </div>
-              <Field label="Release notes">
+              <Field
+                label="Release notes"
+                problem={containsSecretKey(notes) ? SECRET_KEY_WARNING : undefined}
+              >
                 {(field) => (
                   <Textarea
                     {...field}
