@@ -1,5 +1,5 @@
 import { useMemo } from "react";
-import { combineLatest, firstValueFrom, from, map, type Observable, startWith } from "rxjs";
+import { combineLatest, firstValueFrom, from, map, type Observable, startWith, timer } from "rxjs";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { CiRunGroup } from "@/events/ci/ci-run-groups";
 import type { CiEventReference } from "@/events/ci/workflow-records";
@@ -10,6 +10,7 @@ import { sortedSetKey } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { eventLoader } from "@/nostr/loaders/event-loaders";
 import { watchStoredEvents } from "@/nostr/watch-stored-events";
+import { useLastKnown } from "@/ui/use-last-known";
 import { useStreamOf } from "../use-stream-of";
 import {
   findMaintainerRequests,
@@ -20,14 +21,16 @@ import {
 
 export interface FoundRequests {
   readonly requests: MaintainerRequests;
-  /** What isn't there by now won't be found. */
+  /** What isn't there by now won't be found, or was named later than the rest. */
   readonly settled: boolean;
 }
 
 export const NOTHING_NAMED: FoundRequests = { requests: NO_REQUESTS, settled: true };
-const SEARCHING: FoundRequests = { requests: NO_REQUESTS, settled: false };
 
-type Repository = Pick<RepositoryView, "confirmedMaintainers" | "confirmedMaintainerCoordinates" | "relays">;
+type Repository = Pick<
+  RepositoryView,
+  "selectedCoordinate" | "confirmedMaintainers" | "confirmedMaintainerCoordinates" | "relays"
+>;
 
 /** Looks up what a repository's maintainers asked for, as far as the runs rest on it. */
 export function useMaintainerRequests(
@@ -46,7 +49,13 @@ export function useMaintainerRequests(
     [repo, named],
   );
   const found = useStreamOf(key, () => watchRequests(named, repo));
-  return key === undefined ? NOTHING_NAMED : (found ?? SEARCHING);
+  // A stranger's runs may name another request every second: nobody waits for longer than one search takes, and what has
+  // been found stays meanwhile.
+  const place = key === undefined ? undefined : repo?.selectedCoordinate;
+  const isTimeUp = useStreamOf(place, () => timer(LONGEST_SEARCH_MS)) !== undefined;
+  const requests = useLastKnown(found?.requests, found === undefined, [place]) ?? NO_REQUESTS;
+  const settled = key === undefined || found?.settled === true || isTimeUp;
+  return useMemo(() => ({ requests, settled }), [requests, settled]);
 }
 
 function watchRequests(

@@ -99,3 +99,40 @@ it("goes on warning while a stranger signs with one new key after another", asyn
   expect(shown.slice(0, 25)).toEqual(Array(25).fill("No known context"));
   expect(shown).not.toContain("Context incomplete");
 });
+
+it("tells strangers from others while one of them names one invented request after another", async () => {
+  const repo = announceRepository([relay.url]);
+  const silent = await startRelay();
+  silent.relay.conduct.endOfStoredAfter = "never";
+  const request = trigger(maintainer);
+  relay.relay.publish(request);
+  const mallory = person("mallory");
+  const runUnder = (by: Person, id: string, place = "") => {
+    const named = ["q", id, place, maintainer.pubkey, "manual-trigger"];
+    return by.sign({ kind: 9842, tags: [["a", repo.selectedCoordinate], named] });
+  };
+  const results = [runUnder(loom, request.id)];
+  const runsNow = () => {
+    results.push(runUnder(mallory, results.length.toString(16).padStart(64, "f"), silent.url));
+    return { runs: buildCiRuns(results, [], []) };
+  };
+  const shownOf = { [loom.pubkey]: new Set<string>(), [mallory.pubkey]: new Set<string>() };
+  const { rerender } = renderHook(
+    ({ runs }) => {
+      const { trust } = useRepositoryCiTrust(repo, runs);
+      for (const run of runs)
+        shownOf[run.pubkey]?.add(ciTrustResolutionLabel(resolveRunTrust(trust, run, repo, [])));
+    },
+    { initialProps: runsNow() },
+  );
+  const shown = () => {
+    rerender(runsNow());
+    return Object.values(shownOf).map((labels) => [...labels].join(", then "));
+  };
+  await expect
+    .poll(shown, { interval: 500, timeout: 12_000 })
+    .toEqual([
+      "Checking runner context, then Maintainer-directed",
+      "Checking runner context, then No known context",
+    ]);
+}, 15_000);
