@@ -218,20 +218,23 @@ export function loadIdentityNetworkSettlement(
   coordinates: Coordinates,
   relays: Relays,
 ): Settlement$ {
-  const readNetwork = () => {
-    const activity = queryWithLongList(relays, coordinates, (part) => ({
+  const readAbout = (services: string[]) => [
+    queryWithLongList(relays, coordinates, (part) => ({
       kinds: CI_RESULT_KINDS,
-      authors: [...identities],
+      authors: services,
       "#a": part,
-    }));
-    // Whoever reads the requests looks for the repositories themselves: two long lists would make many queries.
-    const requests = queryWithLongList(relays, maintainers, (part) => ({
+    })),
+    // Whoever reads the requests looks for the repositories themselves: another long list would make many queries.
+    queryWithLongList(relays, maintainers, (part) => ({
       kinds: [CI_REQUEST_KIND, ...SERVICE_CONTROL_KINDS],
       authors: part,
-      "#p": [...identities],
-    }));
-    return combineLatest([activity, requests]).pipe(map(combineRelaySettlements));
-  };
+      "#p": services,
+    })),
+  ];
+  const readNetwork = () =>
+    combineLatest(slicesOf(sortedUnique(identities), LONGEST_LIST).flatMap(readAbout)).pipe(
+      map(combineRelaySettlements),
+    );
   const key = keyOf(identities, maintainers, coordinates, relays);
   return getSharedQuery(networkQueries, key, readNetwork, SIGNER_QUERY_KEPT_MS);
 }
@@ -240,11 +243,12 @@ const profileQueries = new Map<string, Settlement$>();
 
 /** What the signers of a page say of themselves; asked for once the page stands. */
 export function loadSignerProfiles(pubkeys: Pubkeys): Settlement$ {
-  const filter = { kinds: [PROFILE_KIND], authors: [...pubkeys] };
   const readProfiles = () =>
     from(pageDrawn()).pipe(
       switchMap(() => watchLookupAndIndexRelays()),
-      switchMap((relays) => queryRelaySettlement(relayPool, relays, [filter], ciEventSink)),
+      switchMap((relays) =>
+        queryWithLongList(relays, pubkeys, (authors) => ({ kinds: [PROFILE_KIND], authors })),
+      ),
     );
   return getSharedQuery(profileQueries, keyOf(pubkeys), readProfiles, SIGNER_QUERY_KEPT_MS);
 }

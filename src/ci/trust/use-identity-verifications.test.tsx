@@ -29,3 +29,14 @@ it("leaves nothing open because a signer claims an address that never answers", 
   expect(fetch).toHaveBeenCalledWith(expect.stringContaining("git.example:1/"), expect.anything());
   expect(result.current.partial).toBe(false);
 });
+
+it("leaves nothing open because a stranger signs with a thousand keys", async () => {
+  const relay = await startRelay();
+  relay.relay.conduct.refuseRequest = (filters) =>
+    JSON.stringify(filters).length > 65_536 ? "invalid: too long" : undefined;
+  for (const setting of [gitIndexRelaysSetting, lookupRelaysSetting]) setting.next([relay.url]);
+  const keys = Array.from({ length: 1000 }, (_, i) => i.toString(16).padStart(64, "a"));
+  const { result } = renderHook(() => useIdentityVerifications(keys, []));
+  await expect.poll(() => result.current.settled, { timeout: 8000 }).toBe(true);
+  expect(result.current.partial).toBe(false);
+});
