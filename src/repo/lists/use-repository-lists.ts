@@ -1,7 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { use$ } from "applesauce-react/hooks/use-$";
 import { useMemo } from "react";
-import { concat, delay, EMPTY, type Observable } from "rxjs";
+import { concat, delay, EMPTY, map, type Observable } from "rxjs";
 import { isPrivateCoordinate, privateRegistryVersion } from "@/device/private-repository-registry";
 import { gitIndexRelaysSetting } from "@/device/settings";
 import type { RepositoryView } from "@/events/authority/repository-view";
@@ -35,7 +35,8 @@ function useAnnouncementsOf(
   relays: readonly string[],
   { relayUrls: privateRelays, generation }: PrivateGitRelayListState,
 ): ReadingState {
-  const state = use$(() => {
+  const subject = [author, ...relays].join(" ");
+  const latest = use$(() => {
     const announcements = { kinds: [REPO_ANNOUNCEMENT_KIND], ...(author && { authors: [author] }) };
     const admitted = {
       add: (event: NostrEvent) =>
@@ -43,9 +44,11 @@ function useAnnouncementsOf(
     };
     return readFromRelays(relayPool, relays, [announcements], admitted, { paginate: true }).pipe(
       delay(LISTED_WITHIN_MS),
+      map((state) => ({ subject, state })),
     );
-  }, [author, relays.join(" "), generation]);
-  return state ?? "loading";
+  }, [subject, generation]);
+  // For a moment there is only what was said of somebody else, or by other relays.
+  return latest?.subject === subject ? latest.state : "loading";
 }
 
 /** What the device remembers of somebody's announcements comes first: the list is put together from all of it at once. */
