@@ -20,8 +20,15 @@ interface ProfileRepositoriesTabProps {
 
 export function ProfileRepositoriesTab(props: ProfileRepositoriesTabProps) {
   const { repositories, pinnedRepositories, pinnedCoordinates, isOwnProfile } = props;
-  if (repositories === "unread" || pinnedRepositories === "unread" || pinnedCoordinates === "unread")
-    return <UnreadProfile />;
+  if (repositories === "unread") return <UnreadProfile />;
+  if (pinnedRepositories === "unread" || pinnedCoordinates === "unread") {
+    // What is known shows, without a word on pins that nobody could tell.
+    return repositories?.length ? (
+      <RepositoryRows repositories={repositories} isOwnProfile={false} />
+    ) : (
+      <UnreadProfile />
+    );
+  }
   if (!repositories || !pinnedRepositories || !pinnedCoordinates) return <RepositoriesSkeleton />;
   if (repositories.length === 0 && pinnedRepositories.length === 0)
     return (
