@@ -3,6 +3,7 @@ import type { Profile } from "@/events/profile";
 import { sampleEvent } from "@/events/sample-event";
 import {
   announcementMatchesTerms,
+  isLikelyAnswer,
   profileMatchTier,
   rankProfileMatches,
   searchTerms,
@@ -51,4 +52,20 @@ it("finds an announcement by terms that stand anywhere in it, if all do", () => 
   });
   expect(announcementMatchesTerms(event, searchTerms("MEADOW  notes"))).toBe(true);
   expect(announcementMatchesTerms(event, searchTerms("meadow notes web"))).toBe(false);
+});
+
+it.each<[query: string, isLikely: boolean]>([
+  ["zurich", true],
+  ["ZÜRICH trams", true],
+  ["timetables", true],
+  ["kettle", false],
+])("takes what a relay sends for %o for an answer: %o", (query, isLikely) => {
+  const event = sampleEvent({
+    kind: 30617,
+    tags: [
+      ["d", "trams"],
+      ["description", "The timetable of Zürich"],
+    ],
+  });
+  expect(isLikelyAnswer(event, searchTerms(query))).toBe(isLikely);
 });

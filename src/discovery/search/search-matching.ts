@@ -1,5 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { type Profile, readProfile } from "@/events/profile";
+import { plainLetters } from "@/lib/plain-letters";
 
 /** Somebody who may be meant. */
 export interface ProfileCandidate {
@@ -77,7 +78,7 @@ export function rankProfileMatches(
 }
 
 export function searchTerms(query: string): string[] {
-  return query.toLowerCase().split(/\s+/).filter(Boolean);
+  return plainLetters(query).split(/\s+/).filter(Boolean);
 }
 
 /** Texts in which terms are looked for, made once for each event: thousands are searched with each letter. */
@@ -86,7 +87,7 @@ function textCache(partsOf: (event: NostrEvent) => readonly string[]): (event: N
   return (event) => {
     const known = texts.get(event);
     if (known !== undefined) return known;
-    const text = partsOf(event).join("\n").toLowerCase();
+    const text = plainLetters(partsOf(event).join("\n"));
     texts.set(event, text);
     return text;
   };

@@ -1,16 +1,11 @@
 import type { ItemSummary } from "@/events/threads/current-item-state";
 import { idleTime, workInSlices } from "@/lib/hand-back-thread";
 import { isNearlyWord } from "@/lib/mistyped-words";
+import { plainLetters } from "@/lib/plain-letters";
 
 type Searched = Pick<ItemSummary, "currentSubject" | "originalSubject" | "content"> & {
   readonly targetBranch?: string | undefined;
 };
-
-/** As people type it: without accents and capitals. */
-function plain(text: string): string {
-  const isAscii = !/[^\p{ASCII}]/u.test(text);
-  return (isAscii ? text : text.normalize("NFD").replace(/\p{M}/gu, "")).toLowerCase();
-}
 
 /** What is searched of an item, most telling first. */
 class SearchTexts {
@@ -20,14 +15,14 @@ class SearchTexts {
   #content: string | undefined;
 
   constructor(item: Searched) {
-    this.subject = plain(item.currentSubject);
-    this.others = plain(`${item.originalSubject} ${item.targetBranch ?? ""}`);
+    this.subject = plainLetters(item.currentSubject);
+    this.others = plainLetters(`${item.originalSubject} ${item.targetBranch ?? ""}`);
     this.#item = item;
   }
 
   /** Long; most words stand in a title. */
   get content(): string {
-    this.#content ??= plain(this.#item.content);
+    this.#content ??= plainLetters(this.#item.content);
     return this.#content;
   }
 }
@@ -103,7 +98,7 @@ function forgivingRelevance(items: readonly Searched[], words: readonly string[]
  * whoever mistyped. All of them for a blank query.
  */
 export function searchItems<Item extends Searched>(items: readonly Item[], query: string): readonly Item[] {
-  const words = wordsOf(plain(query));
+  const words = wordsOf(plainLetters(query));
   if (words.length === 0) return items;
   const found = rank(items, words, relevanceOf);
   if (found.length > 0 || words.join("").length < 3) return found;
