@@ -20,3 +20,14 @@ it("shows a part whose code arrives just after the first picture", async () => {
   render(<Page />);
   expect(await screen.findByText("here")).toBeTruthy();
 });
+
+it("fetches a part again that couldn't be fetched ahead of time", async () => {
+  let tries = 0;
+  const flaky = new LazyPart<object>(async () => {
+    if (++tries === 1) throw new Error("no network");
+    return () => "after all";
+  });
+  await expect(flaky.load()).rejects.toThrow();
+  await flaky.load();
+  expect(flaky.component).toBeDefined();
+});

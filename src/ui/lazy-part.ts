@@ -1,6 +1,6 @@
 import { type FunctionComponent, useEffect, useState } from "react";
 
-/** A part of the app whose code is fetched once, when it is first needed. */
+/** A part of the app whose code is fetched once, when it is first needed. What failed is tried again at the next need. */
 export class LazyPart<Props> {
   /** Undefined until the code is there. */
   component: FunctionComponent<Props> | undefined;
@@ -9,9 +9,15 @@ export class LazyPart<Props> {
   constructor(private readonly fetchComponent: () => Promise<FunctionComponent<Props>>) {}
 
   load(): Promise<void> {
-    this.loading ??= this.fetchComponent().then((component) => {
-      this.component = component;
-    });
+    this.loading ??= this.fetchComponent().then(
+      (component) => {
+        this.component = component;
+      },
+      (error: unknown) => {
+        this.loading = undefined;
+        throw error;
+      },
+    );
     return this.loading;
   }
 
