@@ -17,6 +17,7 @@ import { relayPool, startRelayLiveness } from "@/nostr/relay-pool";
 import { followActiveAccount } from "./account-sessions";
 import { App } from "./app-root";
 import { ErrorBoundary } from "./error-boundary";
+import { preloadAccountMenu } from "./header-and-footer/account-menu";
 import { preloadPage } from "./routes/route-table";
 
 /** Reading the saved accounts takes a moment; should it hang, the page comes without them. */
@@ -24,6 +25,7 @@ const ACCOUNTS_WAIT_MS = 1_000;
 
 startTheme();
 preloadPage(window.location.pathname);
+preloadAccountMenu();
 
 startEventStore();
 void idleTime().then(prepareSignatureCheck);

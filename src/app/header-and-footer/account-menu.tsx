@@ -1,5 +1,6 @@
 import { use$ } from "applesauce-react/hooks/use-$";
 import { accounts } from "@/identity/accounts/accounts";
+import { isSomebodyRemembered } from "@/identity/accounts/saved-accounts";
 import { useAuthModal } from "@/identity/sign-in/auth-modal-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
@@ -7,6 +8,11 @@ import { LazyPart, useLazyPart } from "@/ui/lazy-part";
 
 /** Strangers, who have no accounts here, don't wait for its code. */
 const accountDropdown = new LazyPart(async () => (await import("./account-dropdown")).AccountDropdown);
+
+/** Once it shows, everything beside it moves: those who were signed in should have it with the first picture. */
+export function preloadAccountMenu(): void {
+  if (isSomebodyRemembered()) accountDropdown.preload();
+}
 
 function KnownAccounts({ onAddAccountClick }: { onAddAccountClick: () => void }) {
   const AccountDropdown = useLazyPart(accountDropdown);
