@@ -137,6 +137,22 @@ export const journeys: Journeys = {
     });
   },
 
+  "repositories that an earlier visit has seen stay on a profile while no relay answers": async ({
+    world,
+    visitor,
+  }) => {
+    const announced = cleo.sign({ kind: 30617, tags: [["d", "lantern"]] });
+    for (const url of DEFAULT_GIT_INDEX_RELAYS) world.relay(url).stored.load([announced]);
+    const page = await visitor();
+    await page.goto(`/${cleo.npub}?tab=repositories`);
+    const repository = page.getByRole("main").getByRole("link", { name: "lantern" });
+    await repository.waitFor();
+    await page.waitForTimeout(1000); // it is being written to the device
+    for (const relay of world.relays) relay.down = true;
+    await page.reload();
+    await repository.waitFor();
+  },
+
   "of hundreds of repositories those are drawn that people scroll to": async ({ world, visitor }) => {
     const announced = Array.from({ length: 150 }, (_, i) =>
       cleo.sign({ kind: 30617, created_at: 1_700_000_000 + i, tags: [["d", `numbered-${i}`]] }),
