@@ -2,10 +2,11 @@ import { CircleCheck, Inbox, type LucideIcon, Send } from "lucide-react";
 import { Link } from "react-router";
 import { type RelayInformationState, useRelayInformation } from "@/git/access/use-relay-information";
 import { useNip05Identity } from "@/identity/names/use-nip05-identity";
-import { normalizeNip05, pubkeyFromIdentifier } from "@/links/person-identifier";
+import { pubkeyFromIdentifier } from "@/links/person-identifier";
 import { Button } from "@/ui/controls/button";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { RetryControls } from "@/ui/feedback/retry-controls";
+import { readNip05Address } from "../trust/identity-verification";
 import { CiIdentityCard } from "./ci-identity-frame";
 import type { CoordinatorOverview } from "./use-coordinator-overview";
 import { WarningNotice } from "./warning-notice";
@@ -26,14 +27,13 @@ export function CoordinatorInfrastructureCard({
   nip05,
   graspDomainHint,
 }: CoordinatorInfrastructureCardProps) {
-  const named = graspDomainHint ?? nip05;
-  const address = named && normalizeNip05(named);
+  const address = readNip05Address(graspDomainHint ?? nip05 ?? "");
   return (
     <CiIdentityCard title="Coordinator infrastructure">
       <div className="space-y-2">
         <h3 className="text-sm font-medium">Linked GRASP service</h3>
         {address ? (
-          <LinkedService pubkey={pubkey} address={address} />
+          <LinkedService pubkey={pubkey} nip05={address.nip05} domain={address.domain} />
         ) : (
           <p className="text-sm text-muted">No linked service domain is available yet.</p>
         )}
@@ -55,16 +55,15 @@ export function CoordinatorInfrastructureCard({
 }
 
 /** The name has to lead to the coordinator, and the service at its domain back to the same key. */
-function LinkedService({ pubkey, address }: { pubkey: string; address: string }) {
-  const domain = address.slice(address.indexOf("@") + 1);
-  const identity = useNip05Identity(address);
+function LinkedService({ pubkey, nip05, domain }: { pubkey: string; nip05: string; domain: string }) {
+  const identity = useNip05Identity(nip05);
   const isOwn = identity.status === "found" && identity.pubkey === pubkey;
   const service = useRelayInformation(isOwn ? domain : undefined);
   if (identity.status === "loading") return <Skeleton className="h-10" />;
   if (!isOwn)
     return (
       <WarningNotice title="Identity does not match">
-        <p>{`${address} does not currently resolve to this coordinator key.`}</p>
+        <p>{`${nip05} does not currently resolve to this coordinator key.`}</p>
         {identity.status === "error" && <RetryControls recovery={identity.recovery} />}
       </WarningNotice>
     );
