@@ -53,6 +53,7 @@ export function CoordinatorDetail({
   const { billingPolicy } = advertisement;
   const runners = repositoryStatus ?? advertisement;
   const workflows = repositoryStatus?.workflowPaths ?? [];
+  const user = useActivePubkey();
   return (
     <Card className="space-y-4 p-4 shadow-none">
       <div className="flex items-start gap-2">
@@ -93,7 +94,8 @@ export function CoordinatorDetail({
           </Part>
         )}
       </div>
-      <SecretsPart summary={summary} repo={repo} isMaintainer={isMaintainer} trust={trust} />
+      {/* Another window may change who is signed in: nobody else shall find what was typed, nor what is under way. */}
+      <SecretsPart key={user} summary={summary} repo={repo} isMaintainer={isMaintainer} trust={trust} />
     </Card>
   );
 }
@@ -120,10 +122,7 @@ function SecretsPart({
     .filter(({ name }) => name !== WORKFLOW_SECRETS_DECRYPTION_BUNKER)
     .sort((a, b) => (a.name < b.name ? -1 : 1));
 
-  const user = useActivePubkey();
-  const [manager, setManager] = useState<string>();
-  // Another window may change who is signed in: nobody else shall find what was typed.
-  if (manager !== undefined && manager !== user) setManager(undefined);
+  const [isManaging, setIsManaging] = useState(false);
   const [pending, setPending] = useState<readonly PendingSecretChange[]>([]);
   // Once confirmed, a change is done with, whatever later statuses say.
   const unconfirmed = pending.filter(
@@ -162,7 +161,7 @@ function SecretsPart({
                 Relay delivery is shown as pending until coordinator repository status reports the change.
               </p>
             </div>
-            <Button variant="outline" onClick={() => setManager(user)}>
+            <Button variant="outline" onClick={() => setIsManaging(true)}>
               <KeyRound aria-hidden />
               Manage secrets
             </Button>
@@ -174,10 +173,10 @@ function SecretsPart({
           </WarningNotice>
         )}
       </Part>
-      {manager !== undefined && (
+      {isManaging && (
         <RepositorySecretsDialog
           open
-          onOpenChange={(open) => setManager(open ? user : undefined)}
+          onOpenChange={setIsManaging}
           coordinator={summary}
           repo={repo}
           pendingChanges={pending}
