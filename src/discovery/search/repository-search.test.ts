@@ -30,7 +30,14 @@ function announce(owner: Person, name: string, maintainers: Person[], created_at
 
 async function shownFor(matches: RepositoryMatches, inGivenOrder = false): Promise<string[]> {
   const announcements = await firstValueFrom(knownAnnouncements$);
-  const wanted: WantedRepositories = { subject: "", matches, announcements, count: 20, inGivenOrder };
+  const wanted: WantedRepositories = {
+    subject: "",
+    people: new Set(),
+    matches,
+    announcements,
+    count: 20,
+    inGivenOrder,
+  };
   const { repositories } = await firstValueFrom(showRepositories(new BehaviorSubject(wanted)));
   return repositories.map(({ dTag }) => dTag);
 }

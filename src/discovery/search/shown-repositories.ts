@@ -14,6 +14,8 @@ import type { RepositoryMatches } from "./matching-repositories";
 export interface WantedRepositories {
   /** What was typed. */
   readonly subject: string;
+  /** Who may be meant by it. */
+  readonly people: ReadonlySet<string>;
   readonly matches: RepositoryMatches;
   readonly announcements: KnownEvents;
   readonly count: number;

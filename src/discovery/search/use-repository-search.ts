@@ -81,8 +81,8 @@ export function useRepositorySearch(input: RepositorySearchInput): RepositorySea
   const [wanted$] = useState(() => new BehaviorSubject<WantedRepositories | undefined>(undefined));
   useEffect(() => {
     if (!announcements || !matches) return;
-    wanted$.next({ subject: typed, matches, announcements, count, inGivenOrder });
-  }, [wanted$, typed, matches, announcements, count, inGivenOrder]);
+    wanted$.next({ subject: typed, people, matches, announcements, count, inGivenOrder });
+  }, [wanted$, typed, people, matches, announcements, count, inGivenOrder]);
   const latest = use$(() => showRepositories(wanted$.pipe(filter((wanted) => wanted !== undefined))), []);
   /** What a store tells is drawn at one go, and a list of new rows takes longer than the pause between two letters. */
   const shown = useDeferredValue(latest);
@@ -100,7 +100,7 @@ export function useRepositorySearch(input: RepositorySearchInput): RepositorySea
     hasMore: hasMoreAtHand || mayHaveMore,
     hasMoreAtHand,
     loadMore,
-    matchedUserPubkeys: typed === "" ? NOBODY : people,
+    matchedUserPubkeys: shown?.wanted.subject ? shown.wanted.people : NOBODY,
     relayStatuses,
     profileRelayStatuses,
     namecoin,
