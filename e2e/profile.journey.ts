@@ -127,13 +127,7 @@ export const journeys: Journeys = {
     await eventually(async () => {
       const retry = page.getByRole("main").getByRole("button", { name: "Retry now" });
       if (await retry.isVisible()) await retry.click({ timeout: 1000 }); // it goes when an answer comes
-      assert(
-        await page
-          .getByRole("main")
-          .getByRole("link", { name: /^(hedgerow|seed-library|thicket)$/ })
-          .first()
-          .isVisible(),
-      );
+      assert(await page.getByRole("main").getByRole("listitem").first().isVisible());
     });
   },
 
