@@ -38,3 +38,18 @@ export function anyAbortSignal(signals: readonly AbortSignal[]): AbortSignal {
   for (const signal of signals) linkAbortSignal(controller, signal);
   return controller.signal;
 }
+
+/** Aborts the controller once a host has sent nothing for so long. `heard` is to be called for whatever it sends. */
+export function abortOnSilence(
+  controller: AbortController,
+  longestMs: number,
+): { heard: () => void; end: () => void } {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const end = () => clearTimeout(timer);
+  const heard = () => {
+    end();
+    timer = setTimeout(() => controller.abort(new Error("the host stopped answering")), longestMs);
+  };
+  heard();
+  return { heard, end };
+}

@@ -1,5 +1,6 @@
 import { sha256 } from "@noble/hashes/sha2.js";
 import { bytesToHex } from "@noble/hashes/utils.js";
+import { abortOnSilence } from "@/lib/abort-signals";
 import type { FetchedFile, FileRequest, FileWorkerMessage } from "./fetch-released-file";
 
 /** How much of a file is in memory before the browser puts it where there is room. */
@@ -38,27 +39,22 @@ async function readAndHash(
 async function fetchFrom(addresses: readonly string[], sha256: string): Promise<FetchedFile> {
   let isForged = false;
   for (const address of addresses) {
-    const silence = new AbortController();
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const waitForMore = () => {
-      clearTimeout(timer);
-      timer = setTimeout(() => silence.abort(), PATIENCE_MS);
-    };
-    waitForMore();
+    const controller = new AbortController();
+    const silence = abortOnSilence(controller, PATIENCE_MS);
     try {
       const response = await fetch(address, {
         credentials: "omit",
         referrerPolicy: "no-referrer",
-        signal: silence.signal,
+        signal: controller.signal,
       });
       if (!response.ok || !response.body) continue;
-      const { hash, content } = await readAndHash(response.body, waitForMore);
+      const { hash, content } = await readAndHash(response.body, silence.heard);
       if (hash === sha256) return { status: "fetched", content };
       isForged = true;
     } catch {
       // The next one may have it.
     } finally {
-      clearTimeout(timer);
+      silence.end();
     }
   }
   return { status: isForged ? "forged" : "unreadable" };

@@ -1,4 +1,4 @@
-import { linkAbortSignal } from "@/lib/abort-signals";
+import { abortOnSilence, linkAbortSignal } from "@/lib/abort-signals";
 import { readByteStream } from "@/lib/byte-streams";
 import { parseSafeHttpUrl } from "@/lib/safe-url";
 
@@ -17,12 +17,7 @@ export async function fetchLog(link: string, signal: AbortSignal): Promise<strin
   if (!url) throw new Error("not a web address");
   const controller = new AbortController();
   const unlink = linkAbortSignal(controller, signal);
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const waitForMore = () => {
-    clearTimeout(timer);
-    timer = setTimeout(() => controller.abort(new Error("the host stopped answering")), PATIENCE_MS);
-  };
-  waitForMore();
+  const silence = abortOnSilence(controller, PATIENCE_MS);
   try {
     const response = await fetch(url, {
       signal: controller.signal,
@@ -31,10 +26,10 @@ export async function fetchLog(link: string, signal: AbortSignal): Promise<strin
     });
     if (!response.ok) throw new Error(`HTTP ${response.status}`);
     if (!response.body) return "";
-    const { bytes, isTooLong } = await readByteStream(response.body, MOST_LOG_BYTES, waitForMore);
+    const { bytes, isTooLong } = await readByteStream(response.body, MOST_LOG_BYTES, silence.heard);
     return isTooLong ? undefined : new TextDecoder().decode(bytes);
   } finally {
-    clearTimeout(timer);
+    silence.end();
     unlink();
     controller.abort(); // a body that nobody read would hold its connection
   }
