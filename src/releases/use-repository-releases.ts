@@ -30,6 +30,7 @@ import type { SoftwareApplication, SoftwareAsset, SoftwareRelease } from "@/even
 import { calmly } from "@/lib/calmly";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { sameStringList, sortedSetKey, unique } from "@/lib/sets";
+import { slicesOf } from "@/lib/slices";
 import { eventStore } from "@/nostr/event-store";
 import { addressLoader } from "@/nostr/loaders/event-loaders";
 import { relayPool } from "@/nostr/relay-pool";
@@ -96,10 +97,7 @@ const NONE: RepositoryReleases = {
 };
 
 export function assetFilters(ids: readonly string[]): Filter[] {
-  return Array.from({ length: Math.ceil(ids.length / ASSET_ID_BATCH_SIZE) }, (_, batch) => ({
-    kinds: [SOFTWARE_ASSET_KIND],
-    ids: ids.slice(batch * ASSET_ID_BATCH_SIZE, (batch + 1) * ASSET_ID_BATCH_SIZE),
-  }));
+  return slicesOf(ids, ASSET_ID_BATCH_SIZE).map((batch) => ({ kinds: [SOFTWARE_ASSET_KIND], ids: batch }));
 }
 
 /** Whether everybody's relay list was looked for. */

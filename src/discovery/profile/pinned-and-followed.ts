@@ -15,6 +15,7 @@ import { listedRepositories } from "@/events/lists/repository-list-edits";
 import { tagValue, tagValues } from "@/events/tag-values";
 import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
 import { sortedUnique, unique } from "@/lib/sets";
+import { slicesOf } from "@/lib/slices";
 import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
 import {
@@ -82,11 +83,8 @@ const ASKED_FOR_AT_ONCE = 100;
 /** Looks for the announcements on the device and on the index relays, many at a time. */
 function readAnnouncements(coordinates: readonly string[]): Observable<ReadingState> {
   const wanted = coordinates.flatMap((coordinate) => decodeRepoCoordinate(coordinate) ?? []);
-  const groups = Array.from({ length: Math.ceil(wanted.length / ASKED_FOR_AT_ONCE) }, (_, i) =>
-    wanted.slice(i * ASKED_FOR_AT_ONCE, (i + 1) * ASKED_FOR_AT_ONCE),
-  );
-  if (groups.length === 0) return of("read");
-  const filters = groups.map((group) => ({
+  if (wanted.length === 0) return of("read");
+  const filters = slicesOf(wanted, ASKED_FOR_AT_ONCE).map((group) => ({
     kinds: [REPO_ANNOUNCEMENT_KIND],
     authors: sortedUnique(group.map(({ pubkey }) => pubkey)),
     "#d": sortedUnique(group.map(({ identifier }) => identifier)),

@@ -7,6 +7,7 @@ import { coordinatesBelongToRepo } from "@/events/threads/who-may-change-items";
 import { UserAvatar } from "@/identity/people/user-avatar";
 import { UserName } from "@/identity/people/user-link";
 import { formatCompactNumber } from "@/lib/number-text";
+import { slicesOf } from "@/lib/slices";
 import { toNevent } from "@/links/event-reference";
 import type { AttributionItem } from "@/repo/attribution/addressed-maintainers";
 import { AttributionCheckPopover } from "@/repo/attribution/attribution-warnings";
@@ -128,13 +129,7 @@ interface ItemRowsProps<Item extends ItemSummary> {
 
 /** All rows of a list, of which there may be thousands. */
 export function ItemRows<Item extends ItemSummary>({ label, items, showRow }: ItemRowsProps<Item>) {
-  const parts = useMemo(
-    () =>
-      Array.from({ length: Math.ceil(items.length / ROWS_IN_PART) }, (_, part) =>
-        items.slice(part * ROWS_IN_PART, (part + 1) * ROWS_IN_PART),
-      ),
-    [items],
-  );
+  const parts = useMemo(() => slicesOf(items, ROWS_IN_PART), [items]);
   return (
     <section aria-label={label}>
       {parts.map((part, position) => (
