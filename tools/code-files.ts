@@ -23,11 +23,13 @@ const firstShown: readonly [address: RegExp, modules: readonly string[]][] = [
 const libraryIndex =
   /node_modules.(lucide-react.dist.esm.(lucide-react|icons.index)|radix-ui.dist.index)\.mjs$/;
 
+/** An icon may have several names, which only the index tells: `History` lies in `rotate-ccw-clock.mjs`. */
 function usersByName(part: string, index: string, context: Rolldown.ChunkingContext): string[] {
-  const file = part.match(/react-([a-z-]+).dist.index\.mjs$|([a-z\d-]+)\.mjs$/);
-  const name = (file?.[1] ?? file?.[2] ?? "").replace(/(?:^|-)(.)/g, (_, letter) => letter.toUpperCase());
-  const isNamed = new RegExp(`\\b${name}\\b`);
-  return (context.getModuleInfo(index)?.importers ?? []).filter(
+  const { code, importers = [] } = context.getModuleInfo(index) ?? {};
+  const file = part.match(/(react-[a-z-]+).dist.index\.mjs$/)?.[1] ?? part.match(/[^\\/]+$/)?.[0];
+  const handedOn = code?.split("\n").find((line) => new RegExp(`/${file}["']`).test(line)) ?? "";
+  const isNamed = new RegExp(`\\b(${handedOn.match(/\b[A-Z]\w*/g)?.join("|")})\\b`);
+  return importers.filter(
     (user) => !libraryIndex.test(user) && isNamed.test(context.getModuleInfo(user)?.code ?? ""),
   );
 }
