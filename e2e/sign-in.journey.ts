@@ -12,6 +12,7 @@ import { expectAccessible } from "./accessibility";
 import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
 import { copied, eventually, type Journeys, notice } from "./journey";
+import { signIn } from "./sign-in";
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 
@@ -123,6 +124,54 @@ export const journeys: Journeys = {
     });
     await page.reload();
     await isSignedIn(page);
+  },
+
+  "whoever is chosen in another window while an account is made keeps their profile": async ({
+    world,
+    visitor,
+  }) => {
+    const ada = person("ada");
+    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    await signIn(page);
+    const addAccount = async () => {
+      await accountMenu(page).click();
+      await page.getByRole("menuitem", { name: "Add another account" }).click();
+    };
+    await addAccount();
+    await logInWithKey(page, "ben");
+    const other = await page.context().newPage();
+    await other.goto("/");
+    await isSignedIn(other);
+
+    await addAccount();
+    await button(page, "Create account").click();
+    await page.getByLabel("Display name").fill("Clementine");
+    await button(page, "Continue").click();
+    for (const word of ["If I lose", "If anyone else"]) await page.getByText(word).click();
+    await button(page, "Copy key").last().click();
+    // The new account is saved only once no other window writes the list of accounts.
+    await other.evaluate(
+      () =>
+        new Promise<void>((taken) => {
+          void navigator.locks.request("brambleport:accounts", () => {
+            taken();
+            return new Promise((release) => addEventListener("release", release, { once: true }));
+          });
+        }),
+    );
+    await button(page, "Create account").click();
+    await page.getByText("Publishing your profile and relay list...").waitFor();
+    await accountMenu(other).click();
+    await other.getByRole("menuitem", { name: "Ada Quill" }).click();
+    await page.locator("header").getByText("Ada Quill").waitFor();
+    await other.evaluate(() => dispatchEvent(new Event("release")));
+    await notice(page, "Account created").waitFor();
+
+    const relay = world.relay(ACCOUNT_BOOTSTRAP_RELAYS[0] ?? "");
+    const profileOf = (name: string) =>
+      relay.stored.query([{ kinds: [0] }]).find(({ content }) => content.includes(name));
+    await eventually(() => assert(profileOf("Clementine")));
+    assert.equal(profileOf("Ada Quill")?.pubkey, ada.pubkey);
   },
 
   "an invitation answered by a remote signer signs in, and a reload needs no second one": async ({

@@ -1,4 +1,4 @@
-import type { IAccount } from "applesauce-accounts";
+import { type IAccount, SignerMismatchError } from "applesauce-accounts";
 import {
   type EventTemplate,
   getEventHash,
@@ -78,9 +78,19 @@ async function signLatest(template: EventTemplate, account: IAccount): Promise<N
   const { pubkey } = account;
   const replacedId = () => eventStore.versionToReplace({ ...template, pubkey })?.id;
   const expected = replacedId();
-  const event = await account.signEvent(unlikeDeleted(template, pubkey));
+  const event = await signAs(account, unlikeDeleted(template, pubkey));
   if (replacedId() === expected) return event;
   throw new Error("This changed on another device while it waited for your signature. Please try again.");
+}
+
+/** People with several identities forget which of them their signer is set to. */
+async function signAs(account: IAccount, template: EventTemplate): Promise<NostrEvent> {
+  try {
+    return await account.signEvent(template);
+  } catch (error) {
+    if (!(error instanceof SignerMismatchError)) throw error;
+    throw new Error("Your signer didn't sign for this account. Another one may be chosen in it.");
+  }
 }
 
 /** Whoever takes a star back and gives it again within a second would sign the very event that was deleted. */

@@ -13,7 +13,7 @@ import {
 } from "applesauce-signers";
 import { decode } from "nostr-tools/nip19";
 import { nativeShell } from "@/device/native-shell";
-import { defaultNostrConnectRelaysSetting } from "@/device/settings";
+import { DEFAULT_NOSTR_CONNECT_RELAYS, defaultNostrConnectRelaysSetting } from "@/device/settings";
 import { raceWithAbort } from "@/lib/abort-signals";
 import { isDoneWithin } from "@/lib/done-within";
 import { accounts } from "./accounts";
@@ -50,9 +50,15 @@ export interface LoginActions {
   amber(abortSignal?: AbortSignal): Promise<void>;
 }
 
+/** Somebody may have removed all relays from the settings, but the signer has to answer somewhere. */
+function relaysToMeetOn(): string[] {
+  const chosen = defaultNostrConnectRelaysSetting.value;
+  return chosen.length > 0 ? chosen : DEFAULT_NOSTR_CONNECT_RELAYS;
+}
+
 export function createNostrConnectSigner(
   name = APP_CLIENT_NAME,
-  relays: string[] = defaultNostrConnectRelaysSetting.value,
+  relays = relaysToMeetOn(),
 ): PendingRemoteSigner {
   const signer = new NewRemoteSigner({ relays });
   const uri = signer.getNostrConnectURI({

@@ -12,7 +12,8 @@ import { toast } from "@/ui/feedback/toast-store";
 import { useAction } from "@/ui/feedback/use-action";
 import { useCopiedMark } from "@/ui/feedback/use-copied-mark";
 import { useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
-import { actionRunner } from "../accounts/action-runner";
+import { accounts } from "../accounts/accounts";
+import { runnerOf } from "../accounts/action-runner";
 import { loginActions } from "../accounts/login-actions";
 import { CreateAccount } from "./create-account-action";
 import { DialogHeading, DialogSymbol } from "./dialog-parts";
@@ -20,12 +21,12 @@ import { DialogHeading, DialogSymbol } from "./dialog-parts";
 /** The key exists only here until the account is made. */
 interface NewKey {
   nsec: string;
-  npub: string;
+  pubkey: string;
 }
 
 function newKey(): NewKey {
   const secret = generateSecretKey();
-  return { nsec: nsecEncode(secret), npub: npubEncode(getPublicKey(secret)) };
+  return { nsec: nsecEncode(secret), pubkey: getPublicKey(secret) };
 }
 
 /** What a new account has so far. */
@@ -54,10 +55,11 @@ export function CreateAccountSteps({ draft, onDraft, onBack, onSignIn, onCreated
   const { name, key, backup } = draft;
   const { busy: publishing, run } = useAction("Failed to create account");
 
-  const createAccount = (nsec: string) =>
+  const createAccount = ({ nsec, pubkey }: NewKey) =>
     run("Account creation failed", async () => {
       await loginActions.nsec(nsec);
-      await actionRunner.run(CreateAccount, name.trim());
+      // Another window may have chosen somebody else by now, whose profile and relays this would replace.
+      await runnerOf(accounts.getAccountForPubkey(pubkey)).run(CreateAccount, name.trim());
       toast({ title: "Account created", description: "Your profile and relay list have been published." });
       onCreated();
     });
@@ -91,7 +93,7 @@ export function CreateAccountSteps({ draft, onDraft, onBack, onSignIn, onCreated
             newKey={key}
             backup={backup}
             onBackup={(changed) => onDraft({ ...draft, backup: changed })}
-            onCreate={() => createAccount(key.nsec)}
+            onCreate={() => createAccount(key)}
           />
         </>
       )}
@@ -194,7 +196,10 @@ function SecureStep({
 
   const downloadKey = () => {
     try {
-      downloadFile(keyFileName(newKey.npub), new Blob([newKey.nsec], { type: "text/plain; charset=utf-8" }));
+      downloadFile(
+        keyFileName(newKey.pubkey),
+        new Blob([newKey.nsec], { type: "text/plain; charset=utf-8" }),
+      );
       onBackup({ ...backup, saved: true });
     } catch {
       recoveryToast.toast({
@@ -305,7 +310,7 @@ function Acknowledgement({
 }
 
 /** Tells accounts and sites apart in a folder of saved keys. */
-function keyFileName(npub: string): string {
+function keyFileName(pubkey: string): string {
   const start = "npub1".length;
-  return `nostr-${location.hostname.replaceAll(".", "-")}-${npub.slice(start, start + 4)}.nsec.txt`;
+  return `nostr-${location.hostname.replaceAll(".", "-")}-${npubEncode(pubkey).slice(start, start + 4)}.nsec.txt`;
 }

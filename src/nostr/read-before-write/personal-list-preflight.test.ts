@@ -109,6 +109,18 @@ it("lets somebody without a relay list begin one, once two lookup relays know of
   await expect(begin(3)).rejects.toThrow("Could not find your relay list");
 });
 
+it("lets somebody whose own relays are gone name others, and change nothing else until then", async () => {
+  const lookups = [await startRelay(), await startRelay()];
+  lookupRelaysSetting.next(lookups.map(({ url }) => url));
+  const latest = ada.sign({ kind: 10002, created_at: unixNow() + 1, tags: [["r", outboxes[0]?.url ?? ""]] });
+  for (const { relay } of lookups) relay.publish(latest);
+  for (const { relay } of outboxes) relay.down = true;
+  signIn();
+  const [relayList, follows] = [rewrite(10002, {}, async (current) => current?.id), rewrite(3)];
+  await expect(follows.result).rejects.toThrow("outbox relay(s) have current query coverage");
+  expect(await relayList.result).toBe(latest.id);
+}, 10_000);
+
 it("writes nothing for an account that is no longer the active one", async () => {
   let active = true;
   for (const { relay } of outboxes) relay.conduct.endOfStoredAfter = 200;

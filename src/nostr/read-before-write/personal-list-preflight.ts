@@ -77,7 +77,12 @@ async function latestVersion({
   const assess = (coverage: RelayCoverageTracker | undefined, what: string) =>
     assessCoverage(coverage, outboxes(), kind, what);
 
-  await waitForLists(pubkey, (coverage) => assess(coverage, "query coverage"));
+  await waitForLists(pubkey, (coverage) => assess(coverage, "query coverage")).catch((error: unknown) => {
+    // Somebody whose own relays are gone for good must be able to name others: the lookup relays have the list, too.
+    const isToldElsewhere =
+      kind === RELAY_LIST_KIND && assessCoverage(identityCoverage.get(pubkey), [], kind, "").met;
+    if (!isToldElsewhere) throw error;
+  });
   await fetchStoredReplaceable(kind, pubkey);
   if (DELETABLE_PERSONAL_LIST_KINDS.includes(kind)) {
     const checkedId = current()?.id;
