@@ -15,9 +15,10 @@ export function headingSlug(text: string): string {
     .replace(/^-|-$/g, "");
 }
 
-/** A heading that can be linked to. */
+/** A heading that can be linked to, also by the id that its text gives it. */
 export function AnchoredHeading({
   level,
+  id: givenId,
   children,
   className,
   ...attributes
@@ -27,7 +28,7 @@ export function AnchoredHeading({
   const id = headingSlug(text);
   return (
     <Heading {...attributes} id={id} className={mergeClassNames("group/heading", className)}>
-      {children}
+      {givenId === undefined ? children : <span id={givenId}>{children}</span>}
       <HeadingAnchor id={id} text={text} />
     </Heading>
   );

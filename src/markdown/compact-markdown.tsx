@@ -10,11 +10,7 @@ import { type TextElements, useMarkdown } from "./use-markdown";
 /** In a discussion headings only stress: they are no places to link to, and no larger than the text. */
 const COMPACT_MARKDOWN_ELEMENTS: TextElements = {
   ...TEXT_ELEMENTS,
-  a: ({ href = "", title, children }) => (
-    <TextLink href={href} title={title}>
-      {children}
-    </TextLink>
-  ),
+  a: ({ node: _, href = "", ...attributes }) => <TextLink {...attributes} href={href} />,
   img({ src, alt = "", title }) {
     if (!src) return null;
     return alt === VIDEO_ALT ? (

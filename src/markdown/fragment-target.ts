@@ -2,24 +2,24 @@ import { decodePathSegment } from "@/links/path-segments";
 import { headingSlug } from "./anchored-heading";
 
 /**
- * The place in the page that its address names. Ids that come from a text's own HTML have a prefix, lest they pass
- * for one of ours. Texts written for other sites know a heading by an id with more dashes in it.
+ * The place in the page that its address names, as near to the given one as can be: several texts of a page may each
+ * have a first footnote. Ids that come from a text's own HTML have a prefix, lest they pass for one of ours. Texts
+ * written for other sites know a heading by an id with more dashes in it.
  */
-function fragmentTarget(): HTMLElement | undefined | null {
+function fragmentTarget(from: Element): Element | undefined {
   const id = decodePathSegment(window.location.hash.slice(1));
-  const own = `user-content-${id}`;
-  return (
-    document.getElementById(id) ??
-    document.getElementById(own) ??
-    document.getElementsByName(own)[0] ??
-    document.getElementById(headingSlug(id))
-  );
+  const ids = [id, `user-content-${id}`, headingSlug(id)];
+  for (let around: Element | null = from; around; around = around.parentElement) {
+    const target = Array.from(around.querySelectorAll("[id]")).find((place) => ids.includes(place.id));
+    if (target) return target;
+  }
+  return undefined;
 }
 
 /** Scrolls there with the next picture; the returned function calls it off. */
-export function scrollToFragment(): () => void {
+export function scrollToFragment(from: Element = document.body): () => void {
   const frame = requestAnimationFrame(() =>
-    fragmentTarget()?.scrollIntoView({ behavior: "smooth", block: "start" }),
+    fragmentTarget(from)?.scrollIntoView({ behavior: "smooth", block: "start" }),
   );
   return () => cancelAnimationFrame(frame);
 }

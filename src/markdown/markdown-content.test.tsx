@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, configure, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { cleanup, configure, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import { AccountsProvider } from "applesauce-react/providers";
 import { MemoryRouter } from "react-router";
 import { afterEach, expect, test, vi } from "vitest";
@@ -97,6 +97,29 @@ test("a file's links lead to other files, to places in it, and elsewhere in a wi
     "https://x.example _blank",
   ]);
   expect(text.textContent).toContain("abc1234");
+});
+
+test("links lead to whatever their own text names, in whichever way", async () => {
+  const seen: Element[] = [];
+  Element.prototype.scrollIntoView = function () {
+    seen.push(this);
+  };
+  const content = [
+    '<a name="old"></a>Old <a id="new"></a>New\n\n<h2 id="given">A heading</h2>\n\nA note[^1]\n\n[^1]: Its text',
+    ...["old", "new", "given", "a-heading"].map((id) => `[to ${id}](#${id})`),
+  ].join("\n\n");
+  await show(content, { allowHtml: true });
+  const text = await show(content, { allowHtml: true });
+  for (const name of [/^to /, "1", "Back to reference 1"]) {
+    for (const link of within(text).getAllByRole("link", { name })) {
+      const count = seen.length;
+      fireEvent.click(link);
+      await waitFor(() => expect(seen.length).toBeGreaterThan(count));
+    }
+  }
+  expect(
+    seen.filter((place) => text.contains(place)).map(({ id }) => id.replace(/^user-content-/, "")),
+  ).toEqual(["old", "new", "given", "a-heading", "user-content-fn-1", "user-content-fnref-1"]);
 });
 
 test("a press on a picture shows it among all others of the text, and one within a link follows the link", async () => {

@@ -33,23 +33,15 @@ export function markdownComponents(
   const file = cloneUrls.length > 0 && commitHash !== null ? { cloneUrls, commitHash, filePath } : undefined;
   return {
     ...TEXT_ELEMENTS,
-    a({ href = "", title, children }) {
-      if (!file || !isRepoRelativeHref(href)) {
-        return (
-          <TextLink href={href} title={title}>
-            {children}
-          </TextLink>
-        );
-      }
+    a({ node: _, href = "", ...attributes }) {
+      if (!file || !isRepoRelativeHref(href)) return <TextLink {...attributes} href={href} />;
       return (
         <RepoRelativeLink
+          {...attributes}
           href={href}
-          title={title}
           gitRef={gitRef ?? file.commitHash}
           filePath={file.filePath}
-        >
-          {children}
-        </RepoRelativeLink>
+        />
       );
     },
     img({ src, alt, width, height, title }) {

@@ -72,9 +72,10 @@ function readHtml(text: string): Nodes {
   return fromParse5(read);
 }
 
-const { protocols } = defaultSchema;
+const { attributes, protocols } = defaultSchema;
 const FILE_SCHEMA: Schema = {
   ...defaultSchema,
+  attributes: { ...attributes, a: ["href", "ariaLabel"] },
   protocols: { ...protocols, href: [...(protocols?.href ?? []), "nostr", "commit"] },
 };
 const COMMENT_SCHEMA: Schema = {
@@ -134,6 +135,7 @@ function treeOf({ text, source }: MarkdownText): Nodes {
       const address = element.properties[name];
       if (typeof address === "string") element.properties[name] = sanitizeLinkUrl(address);
     }
+    if (element.tagName === "a") element.properties.id ??= element.properties.name; // an older way to name a place
     markAlertQuote(element);
   });
   return tree;

@@ -15,24 +15,24 @@ export function NewTabLink({ children, ...attributes }: ComponentProps<"a">) {
 
 const opensElsewhere = ({ ctrlKey, metaKey, shiftKey }: MouseEvent) => ctrlKey || metaKey || shiftKey;
 
-/** What a link in Markdown leads to. */
-export function TextLink({
-  href,
-  title,
-  children,
-}: Pick<ComponentProps<"a">, "title" | "children"> & { href: string }) {
-  if (href === "") return children; // an address that is not opened from here
+/** What a link in Markdown leads to. Some are only places for others to lead to. */
+export function TextLink({ href, children, ...attributes }: ComponentProps<"a"> & { href: string }) {
+  if (href === "") return <span id={attributes.id}>{children}</span>; // or its address is not opened from here
   if (href.startsWith("commit:")) return <CommitChip hash={href.slice("commit:".length)} />;
   if (href.startsWith("nostr:")) return <NostrReference identifier={href.slice("nostr:".length)} />;
   if (href.startsWith("#")) {
     return (
-      <a href={href} title={title} onClick={(event) => opensElsewhere(event) || scrollToFragment()}>
+      <a
+        {...attributes}
+        href={href}
+        onClick={(event) => opensElsewhere(event) || scrollToFragment(event.currentTarget)}
+      >
         <InsideLinkContext value={true}>{children}</InsideLinkContext>
       </a>
     );
   }
   return (
-    <NewTabLink href={href} title={title}>
+    <NewTabLink {...attributes} href={href}>
       {children}
     </NewTabLink>
   );
