@@ -8,8 +8,7 @@ import { accounts } from "@/identity/accounts/accounts";
 import { reachRemoteSignersThrough } from "@/identity/accounts/remote-signer";
 import { restoreAndPersistAccounts } from "@/identity/accounts/saved-accounts";
 import { isDoneWithin } from "@/lib/done-within";
-import { idleTime } from "@/lib/hand-back-thread";
-import { eventStore, prepareSignatureCheck, startEventStore } from "@/nostr/event-store";
+import { eventStore, startEventStore } from "@/nostr/event-store";
 import { startLoadingMissingEvents } from "@/nostr/loaders/event-loaders";
 import { startOutbox } from "@/nostr/outbox/outbox";
 import { authenticateRelays } from "@/nostr/relay-authentication";
@@ -28,7 +27,6 @@ preloadPage(window.location.pathname);
 preloadAccountMenu();
 
 startEventStore();
-void idleTime().then(prepareSignatureCheck);
 startLoadingMissingEvents();
 startRelayLiveness();
 authenticateRelays(relayPool, eventStore, accounts.active$);

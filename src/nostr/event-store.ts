@@ -1,3 +1,4 @@
+import { secp256k1 } from "@noble/curves/secp256k1";
 import { EventStore } from "applesauce-core/event-store";
 import {
   isFromCache,
@@ -7,7 +8,7 @@ import {
   verifyEvent,
 } from "applesauce-core/helpers/event";
 import { addSeenRelay } from "applesauce-core/helpers/relays";
-import { getPublicKey, validateEvent } from "nostr-tools/pure";
+import { validateEvent } from "nostr-tools/pure";
 import type { Observable } from "rxjs";
 import { DeletionTombstoneManager } from "@/device/deletion-tombstones";
 import {
@@ -22,6 +23,7 @@ import { tagValue } from "@/events/tag-values";
 import { calmly } from "@/lib/calmly";
 import { isDoneWithin } from "@/lib/done-within";
 import { isNewerEvent } from "@/lib/newest-first";
+import { pageDrawn } from "@/lib/page-drawn";
 import { sameTagLists } from "@/lib/sets";
 import { hasProvenSignature } from "./compiled-signature-check";
 
@@ -37,10 +39,11 @@ export function isValidEvent(event: NostrEvent): boolean {
   return true;
 }
 
-/** Works out the tables that the first check needs, while the page waits for something to check. */
-export function prepareSignatureCheck(): void {
-  getPublicKey(new Uint8Array(32).fill(1));
-}
+/**
+ * The first check works out tables for all others. Smaller ones than usual are done in a fifth of the time, and make each
+ * check hardly slower; where many events arrive, compiled code takes over anyway.
+ */
+const SIGNATURE_TABLE_BITS = 4;
 
 export const deletionTombstones: DeletionTombstoneManager = new DeletionTombstoneManager({
   load: loadStoredDeletions,
@@ -110,13 +113,22 @@ export function storedDeletionsAwaited(): Promise<unknown> | undefined {
   return readingDeletions;
 }
 
+/** Writing takes as long as checking, so the page goes first. What several relays send meanwhile is one write. */
+function keepArrivingEvents(): void {
+  const arrived: NostrEvent[] = [];
+  eventStore.insert$.subscribe((event) => {
+    if (isFromCache(event)) return;
+    arrived.push(event);
+    if (arrived.length === 1) void pageDrawn().then(() => addEventsToLocalCache(arrived.splice(0)));
+  });
+}
+
 /** Starts writing what arrives to the device, and reading what was deleted. */
 export function startEventStore(): void {
+  secp256k1.ProjectivePoint.BASE._setWindowSize(SIGNATURE_TABLE_BITS);
   // A private service may hold copies of public events, and links to these go to people who don't know of it.
   setRelayHintEventStore(eventStore, (relay, event) => !isPrivateRelay(relay) || isPrivateEvent(event));
-  eventStore.insert$.subscribe((event) => {
-    if (!isFromCache(event)) addEventsToLocalCache([event]);
-  });
+  keepArrivingEvents();
   setTimeout(() => pruneLocalCache().catch(() => {}), 60_000);
   readingDeletions = isDoneWithin(DELETIONS_WAIT_MS, deletionTombstones.hydrate()).then((isDone) => {
     if (!isDone) console.warn("The stored deletions are still not read.");
