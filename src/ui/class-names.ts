@@ -1,14 +1,9 @@
 import { type ClassValue, clsx } from "clsx";
-import { extendTailwindMerge } from "tailwind-merge";
-
-/** The names that the theme file adds to those of the framework. */
-const merge = extendTailwindMerge({
-  extend: { theme: { shadow: ["float"], animate: ["appear", "fade-in", "slide-in", "slide-out"] } },
-});
+import { mergeUtilities } from "./utility-groups";
 
 /** Joins class names; of two utilities that set the same thing the later one wins. */
 export function mergeClassNames(...parts: ClassValue[]): string {
-  return merge(clsx(parts));
+  return mergeUtilities(clsx(parts));
 }
 
 /** The look of everything that floats above the page: popovers, menus and lists. */
