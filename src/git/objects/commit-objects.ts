@@ -1,3 +1,4 @@
+import { decodeLine } from "@/lib/text-bytes";
 import { GitDataError } from "./git-data-error";
 import { gitObjectBytes, makePackableObject, type PackableObject, sha1Hex } from "./git-objects";
 
@@ -85,7 +86,7 @@ export function hashGitCommit(commit: CommitFields): Promise<string> {
 
 /** Reads a stored commit. `hash` is taken as given: whoever read the object has computed it. */
 export function parseCommitObject(data: Uint8Array, hash: string): GitCommit {
-  const text = textDecoder.decode(data);
+  const { text } = decodeLine(data); // old projects have commits that are no UTF-8
   const headerEnd = text.indexOf("\n\n");
   if (headerEnd < 0) throw new GitDataError(`Invalid commit format for ${hash}: no message separator found`);
 

@@ -148,6 +148,12 @@ test.each([
   expect(() => parseCommitObject(bytes(text), "id")).toThrow(message);
 });
 
+test("people can read the names and words of old commits that are no UTF-8", () => {
+  const text = "tree 1\nauthor José <j> 1 +0000\ncommitter José <j> 1 +0000\nencoding latin1\n\nCafé";
+  const { author, message } = parseCommitObject(Buffer.from(text, "latin1"), "id");
+  expect([author.name, message]).toEqual(["José", "Café"]);
+});
+
 test.each([
   ["Ada Hedge <ada@example.org> 1700000000 +0200", ada],
   ["Ada", { name: "Ada", email: "", timestamp: Number.NaN, timezone: "" }],
