@@ -2,7 +2,7 @@ import { throwIfAborted } from "@/lib/abort-signals";
 import { isFullCommitId } from "../objects/commit-ids";
 import { GitDataError } from "../objects/git-data-error";
 import { ZERO_OBJECT_ID } from "../objects/git-objects";
-import { GitNaturalHttpError } from "./git-errors";
+import { GitFetchError, GitNaturalHttpError } from "./git-errors";
 import { askGitServer, gitHttpErrorFromResponse, type Heard, readAnswer } from "./http-answer";
 import { readPktLineLength } from "./pkt-lines";
 
@@ -96,6 +96,9 @@ export function parseRefAdvertisement(bytes: Uint8Array): InfoRefs {
     const id = line.slice(0, idEnd).toLowerCase();
     if (!isFullCommitId(id)) continue; // such as the commits where a shallow copy ends
     if (name === NO_REFS || isPlainRef(name) || isPeeledTag(name, refs)) refs.set(name, id);
+  }
+  if (capabilities.includes("object-format=sha256")) {
+    throw new GitFetchError("The repository names its objects in a way that can't be read", "packfile-error");
   }
   // Many versions of git leave that line out for an empty repository, and would look like no git server at all.
   if (isFromGit && refs.size === 0) refs.set(NO_REFS, ZERO_OBJECT_ID);

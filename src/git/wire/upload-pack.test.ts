@@ -53,6 +53,11 @@ describe("a list of refs", () => {
     }
   });
 
+  test("with ids of another kind doesn't pass for that of an empty repository", () => {
+    const text = advertisement(`${"5".repeat(64)} refs/heads/main\0shallow object-format=sha256\n`);
+    expect(() => parseRefAdvertisement(bytes(text))).toThrow("can't be read");
+  });
+
   test("is refused when it is cut short, at the end of a line as well", () => {
     const text = advertisement(`${id} refs/heads/main\0shallow\n`, `${id} refs/heads/next\n`);
     for (const cut of [4, 5, 30]) {
