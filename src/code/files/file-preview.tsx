@@ -1,5 +1,5 @@
 import { Download } from "lucide-react";
-import { type ReactNode, Suspense } from "react";
+import { type ReactNode, Suspense, useState } from "react";
 import type { FileKind } from "@/lib/file-kind";
 import { LazyMarkdownContent } from "@/markdown/lazy-markdown-content";
 import { Button } from "@/ui/controls/button";
@@ -41,24 +41,19 @@ export function FilePreview({
   const isRendered = viewMode === "rendered";
   switch (mediaType?.kind) {
     case "image":
-      return <Picture bytes={fileBytes} mime={mediaType.mime} name={filename} />;
+      return <Picture bytes={fileBytes} mime={mediaType.mime} name={filename} onDownload={onDownload} />;
     case "svg":
-      if (isRendered) return <Picture bytes={fileBytes} mime="image/svg+xml" name={filename} />;
-      break;
+      if (!isRendered) break;
+      return <Picture bytes={fileBytes} mime="image/svg+xml" name={filename} onDownload={onDownload} />;
     case "video":
       return <Player bytes={fileBytes} mime={mediaType.mime} tag="video" />;
     case "audio":
       return <Player bytes={fileBytes} mime={mediaType.mime} tag="audio" />;
     case "binary":
       return (
-        <div className="flex flex-col items-center gap-2 px-4 py-16 text-center">
-          <Download className="size-7 text-muted" aria-hidden />
-          <p className="font-medium">Binary file</p>
-          <p className="text-muted">This file cannot be previewed in the browser.</p>
-          <Button variant="outline" className="mt-2 max-w-full" onClick={onDownload}>
-            <span className="truncate">Download {filename}</span>
-          </Button>
-        </div>
+        <NoPreview title="Binary file" name={filename} onDownload={onDownload}>
+          This file cannot be previewed in the browser.
+        </NoPreview>
       );
   }
   if (content === undefined) return null;
@@ -97,15 +92,58 @@ const CHECKERBOARD =
   "bg-[repeating-conic-gradient(var(--raised)_0_25%,transparent_0_50%)] bg-[length:16px_16px]";
 
 /** Drawings as well are shown by an image element only: there, the scripts in them never run. */
-function Picture({ bytes, mime, name }: { bytes: Uint8Array; mime: string; name: string }) {
+function Picture({
+  bytes,
+  mime,
+  name,
+  onDownload,
+}: {
+  bytes: Uint8Array;
+  mime: string;
+  name: string;
+  onDownload: () => void;
+}) {
+  const [unreadable, setUnreadable] = useState<Uint8Array>();
+  const address = useFileAddress(bytes, mime);
+  if (unreadable === bytes) {
+    return (
+      <NoPreview title="This picture can't be shown" name={name} onDownload={onDownload}>
+        It may be damaged, of a kind that the browser doesn't know, or kept elsewhere.
+      </NoPreview>
+    );
+  }
   return (
     <div className="flex justify-center p-4 sm:p-8">
       <img
-        src={useFileAddress(bytes, mime)}
+        src={address}
         alt={name}
+        onError={() => setUnreadable(bytes)}
         // Drawings without a size of their own would fill the page.
         className={`h-auto max-w-full ${CHECKERBOARD} ${mime === "image/svg+xml" ? "max-h-[70dvh] min-w-30" : ""}`}
       />
+    </div>
+  );
+}
+
+function NoPreview({
+  title,
+  name,
+  onDownload,
+  children,
+}: {
+  title: string;
+  name: string;
+  onDownload: () => void;
+  children: ReactNode;
+}) {
+  return (
+    <div className="flex flex-col items-center gap-2 px-4 py-16 text-center">
+      <Download className="size-7 text-muted" aria-hidden />
+      <p className="font-medium">{title}</p>
+      <p className="text-muted">{children}</p>
+      <Button variant="outline" className="mt-2 max-w-full" onClick={onDownload}>
+        <span className="truncate">Download {name}</span>
+      </Button>
     </div>
   );
 }
