@@ -18,7 +18,7 @@ import { RepoTabBar } from "./repo-tabs";
 import { RepoStarButton } from "./star-button";
 import { RepoZapButton } from "./zap-button";
 
-interface RepoBreadcrumbProps {
+interface BreadcrumbProps {
   pubkey: string;
   repoName: string;
   basePath: string;
@@ -34,7 +34,7 @@ function ownerNameOf(pubkey: string, profile: Profile | undefined, nip05: string
   return localPart === "_" ? domain : localPart;
 }
 
-export function RepoBreadcrumb({ pubkey, repoName, basePath, nip05 }: RepoBreadcrumbProps) {
+function Breadcrumb({ pubkey, repoName, basePath, nip05 }: BreadcrumbProps) {
   const profile = useProfile(pubkey);
   const userPath = useUserPath(pubkey);
   return (
@@ -63,6 +63,14 @@ function useOwnerIsNamed(pubkey: string): boolean {
   return profile !== undefined || isLate;
 }
 
+/** Undefined `repoName`: the repository is still being looked for. */
+export function RepoBreadcrumb(props: Omit<BreadcrumbProps, "repoName"> & { repoName: string | undefined }) {
+  const { repoName } = props;
+  const isOwnerNamed = useOwnerIsNamed(props.pubkey);
+  if (repoName === undefined || !isOwnerNamed) return <BreadcrumbPlaceholder />;
+  return <Breadcrumb {...props} repoName={repoName} />;
+}
+
 interface RepoHeaderProps extends ComponentProps<typeof RepoTabBar> {
   pubkey: string;
   repoId: string;
@@ -82,7 +90,6 @@ export const RepoHeader = memo(function RepoHeader({
   ...tabs
 }: RepoHeaderProps) {
   const { basePath, repo, isPrivate } = tabs;
-  const isOwnerNamed = useOwnerIsNamed(pubkey);
   const repoName = repo?.name ?? (isMissing ? repoId : undefined);
   const showsTopPage = subPage === "code" || subPage === "about";
   return (
@@ -90,11 +97,7 @@ export const RepoHeader = memo(function RepoHeader({
       <div className="mx-auto max-w-[1280px] px-4">
         <div className="flex min-h-11 flex-wrap items-center gap-x-4 gap-y-2 pt-3 pb-1">
           <div className="flex min-w-0 flex-1 items-center gap-2 max-md:basis-full">
-            {repoName === undefined || !isOwnerNamed ? (
-              <BreadcrumbPlaceholder />
-            ) : (
-              <RepoBreadcrumb pubkey={pubkey} repoName={repoName} basePath={basePath} nip05={nip05} />
-            )}
+            <RepoBreadcrumb pubkey={pubkey} repoName={repoName} basePath={basePath} nip05={nip05} />
             {repo && isPrivate && (
               <Badge variant="outline">
                 <LockKeyhole aria-hidden />

@@ -9,7 +9,7 @@ import {
   Play,
   Settings,
 } from "lucide-react";
-import { useEffect, useMemo, useState } from "react";
+import { memo, useEffect, useMemo, useState } from "react";
 import { Link } from "react-router";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { ItemSummary } from "@/events/threads/current-item-state";
@@ -37,7 +37,7 @@ interface RepoTab {
 }
 
 /** A tab of the bar. A count that is being looked up has its room, so that the tabs after it stay in place. */
-function RepoTabLink({ tab, basePath }: { tab: RepoTab; basePath: string }) {
+const RepoTabLink = memo(function RepoTabLink({ tab, basePath }: { tab: RepoTab; basePath: string }) {
   const { icon: Icon, label, active, count } = tab;
   const preload = () => preloadSubPage(tab.subPage);
   return (
@@ -63,7 +63,7 @@ function RepoTabLink({ tab, basePath }: { tab: RepoTab; basePath: string }) {
       )}
     </Link>
   );
-}
+});
 
 /** What the tab bar has to know. */
 export interface RepoTabFacts {
@@ -104,7 +104,13 @@ export function repoTabs(facts: RepoTabFacts): { first: RepoTab[]; more: RepoTab
   };
 }
 
-function MoreTabsMenu({ tabs, basePath }: { tabs: readonly RepoTab[]; basePath: string }) {
+const MoreTabsMenu = memo(function MoreTabsMenu({
+  tabs,
+  basePath,
+}: {
+  tabs: readonly RepoTab[];
+  basePath: string;
+}) {
   return (
     <DropdownMenu>
       <DropdownMenuTrigger
@@ -128,7 +134,7 @@ function MoreTabsMenu({ tabs, basePath }: { tabs: readonly RepoTab[]; basePath: 
       </DropdownMenuContent>
     </DropdownMenu>
   );
-}
+});
 
 const FIRST_COUNT_DELAY_MS = 400;
 
@@ -158,11 +164,15 @@ interface RepoTabBarProps extends Omit<RepoTabFacts, "openIssues" | "openPrs"> {
   repo: RepositoryView | undefined;
 }
 
-export function RepoTabBar({ basePath, repo, ...facts }: RepoTabBarProps) {
+export function RepoTabBar(props: RepoTabBarProps) {
+  const { basePath, repo, pageSuffix, isPrivate, isMaintainer, hasCi, hasReleases } = props;
   const { issues, prs } = useRepoItems();
   const openIssues = useOpenCount(issues, repo);
   const openPrs = useOpenCount(prs, repo);
-  const { first, more } = repoTabs({ ...facts, openIssues, openPrs });
+  const { first, more } = useMemo(
+    () => repoTabs({ pageSuffix, isPrivate, isMaintainer, hasCi, hasReleases, openIssues, openPrs }),
+    [pageSuffix, isPrivate, isMaintainer, hasCi, hasReleases, openIssues, openPrs],
+  );
   return (
     <nav aria-label="Pages of the repository" className="-mx-2 -mb-px flex gap-1">
       {first.map((tab) => (

@@ -155,6 +155,7 @@ function PageBody({
 }) {
   const { route, resolution, context } = page;
   const { privateProbe } = resolution;
+  const placeholder = useMemo(() => <SubPagePlaceholder route={route} />, [route]);
   if (context) {
     return (
       <ResolvedRepoContext value={resolution.resolved}>
@@ -182,7 +183,7 @@ function PageBody({
       </>
     );
   }
-  return <SubPagePlaceholder route={route} />;
+  return placeholder;
 }
 
 interface OpenRepositoryProps {

@@ -34,6 +34,7 @@ export function Toaster() {
     return () => observer.disconnect();
   }, [container]);
 
+  if (toasts.length === 0) return null;
   const inside = container?.isConnected ?? false;
   const list = (
     <ToastProvider>
