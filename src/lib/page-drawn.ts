@@ -26,9 +26,9 @@ export function holdPlace(): () => void {
   };
 }
 
-/** Done at once when no part of the page is being loaded. */
+/** Done at once when no part of the page is being loaded. Whoever asked first goes on first. */
 export function pageDrawn(): Promise<void> {
-  if (placeholders === 0) return Promise.resolve();
+  if (placeholders === 0 && waiting.size === 0) return Promise.resolve();
   return new Promise((resolve) => {
     waiting.add(resolve);
     setTimeout(resolve, LONGEST_WAIT_MS);

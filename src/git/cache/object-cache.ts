@@ -1,4 +1,5 @@
 import { idleTime } from "@/lib/hand-back-thread";
+import { pageDrawn } from "@/lib/page-drawn";
 import type { GitCommit } from "../objects/commit-objects";
 import type { GitTag } from "../objects/tag-objects";
 import type { FullTree, GitTree } from "../objects/tree-objects";
@@ -50,8 +51,12 @@ export class GitObjectCache {
     return this.persistent ? read().catch(() => undefined) : undefined;
   }
 
+  /** The browser copies what it is to store: the branches of a large repository take longer than the frame of a page. */
   private write(write: () => Promise<void>): void {
-    if (this.persistent) write().catch(() => {});
+    if (!this.persistent) return;
+    pageDrawn()
+      .then(write)
+      .catch(() => {});
   }
 
   private writeInBatches<Store extends StoreName>(
