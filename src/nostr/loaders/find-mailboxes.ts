@@ -33,6 +33,9 @@ export function findMailboxes(pubkey: string): Observable<Mailboxes> {
   return merge(known, request).pipe(take(1), map(readMailboxes));
 }
 
+/** People list many relays; what is published goes to the first of them only, which reach whoever follows the list. */
+export const MAILBOX_RELAYS_PER_GROUP = 5;
+
 const MAILBOX_WAIT_MS = 3000;
 
 /** The same with a time limit; nothing when no relay list was found by then. */

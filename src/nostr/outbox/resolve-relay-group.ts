@@ -10,12 +10,9 @@ import { tagValue } from "@/events/tag-values";
 import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
 import { eventStore } from "../event-store";
 import { fetchReplaceableIfMissing } from "../loaders/current-replaceable";
-import { waitForMailboxes, watchOutboxRelays } from "../loaders/find-mailboxes";
+import { MAILBOX_RELAYS_PER_GROUP, waitForMailboxes, watchOutboxRelays } from "../loaders/find-mailboxes";
 import type { OutboxStore } from "./outbox-store";
 import { fixedRelayGroupUrls, type RelayGroupId, unwrapRelayGroupId } from "./relay-group-id";
-
-/** People list many relays; a few of them reach whoever follows the list. */
-const MAILBOX_RELAYS_PER_GROUP = 5;
 
 /** The relays a group stands for at this moment; none when that can't be found out. */
 export async function resolveRelayGroup(id: RelayGroupId): Promise<readonly string[]> {

@@ -54,6 +54,16 @@ it("hands over the newest version that any relay knows, not the one at hand", as
   expect(await rewrite(3).result).toBe("from another device");
 });
 
+it("doesn't take the word of relays that are listed too far down to be sent every version", async () => {
+  outboxes.push(...(await Promise.all(Array.from({ length: 6 }, () => startRelay()))));
+  const relayList = { kind: 10002, created_at: unixNow() + 1, tags: outboxes.map(({ url }) => ["r", url]) };
+  eventStore.add(ada.sign(relayList));
+  for (const { relay } of outboxes.slice(0, 5)) relay.conduct.refuseRequest = () => "blocked: go away";
+  for (const { relay } of outboxes.slice(5)) relay.publish(ada.sign({ kind: 3, content: "old" }));
+  signIn();
+  await expect(rewrite(3).result).rejects.toThrow("None of your 5 outbox relay(s)");
+});
+
 it("knows a list that was signed long ago and delivered only while the connection was lost", async () => {
   const signedAgo = (minutes: number, kind: number, content = "") =>
     ada.sign({ kind, created_at: unixNow() - 60 * minutes, content });

@@ -8,11 +8,11 @@ import {
   RELAY_LIST_KIND,
 } from "@/events/event-kinds";
 import { inOrderAcrossWindows } from "@/lib/in-order";
-import { normalizeRelayUrlList, sortedRelayUrlSet } from "@/lib/relay-url";
+import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { type Assessment, waitUntil } from "@/lib/wait-until";
 import { eventStore } from "../event-store";
 import { fetchStoredReplaceable } from "../loaders/current-replaceable";
-import { outboxRelaysOf } from "../loaders/find-mailboxes";
+import { MAILBOX_RELAYS_PER_GROUP, outboxRelaysOf } from "../loaders/find-mailboxes";
 import { type DeletionCoverage, deletionCoverage, identityCoverage } from "./own-lists-read-progress";
 import { COVERAGE_SETTLEMENT_MS, type RelayCoverageTracker } from "./read-progress";
 import {
@@ -73,7 +73,8 @@ async function latestVersion({
 }: PersonalListPreflight): Promise<NostrEvent | undefined> {
   const name = personalListName(kind);
   const current = () => eventStore.getReplaceable(kind, pubkey);
-  const outboxes = () => sortedRelayUrlSet(outboxRelaysOf(pubkey));
+  // Only these are sent every version: what the others have may be years old.
+  const outboxes = () => outboxRelaysOf(pubkey).slice(0, MAILBOX_RELAYS_PER_GROUP);
   const assess = (coverage: RelayCoverageTracker | undefined, what: string) =>
     assessCoverage(coverage, outboxes(), kind, what);
 
