@@ -62,6 +62,7 @@ test("a star and a followed list name no repository first", () => {
 
 test.each<[Partial<OutboxRelayEntry> & Pick<OutboxRelayEntry, "status">, string]>([
   [{ status: "success", message: "duplicate" }, "already stored"],
+  [{ status: "success", message: "outdated" }, "has a later version"],
   [{ status: "permanent", permanentReason: "paid relay" }, "paid relay"],
   [{ status: "retrying" }, "rate limited"],
   [{ status: "failed", message: "Timeout" }, "no response"],

@@ -62,6 +62,11 @@ export function outboxKindLabel(kind: number): string {
   return KIND_LABELS.get(kind) ?? `Kind ${kind}`;
 }
 
+const ACCEPTANCE_TEXTS = new Map([
+  ["duplicate", "already stored"],
+  ["outdated", "has a later version"],
+]);
+
 const RETRY_TEXTS = new Map([
   ["publish-timeout", "no response"],
   ["connection-timeout", "connection timeout"],
@@ -86,7 +91,7 @@ const FAILURE_TEXTS: readonly [RegExp, string][] = [
 export function relayStatusText(relay: OutboxRelayEntry): string {
   switch (relay.status) {
     case "success":
-      return relay.message === "duplicate" ? "already stored" : "accepted";
+      return ACCEPTANCE_TEXTS.get(relay.message) ?? "accepted";
     case "permanent":
       return relay.permanentReason ?? "rejected";
     case "retrying":

@@ -74,6 +74,10 @@ test.each<[{ ok: boolean; message?: string }, Partial<OutboxRelayEntry>]>([
     { status: "success", message: "duplicate" },
   ],
   [
+    { ok: false, message: "replaced: have newer event" },
+    { status: "success", message: "outdated" },
+  ],
+  [
     { ok: false, message: "blocked: no" },
     { status: "permanent", permanentReason: "blocked" },
   ],

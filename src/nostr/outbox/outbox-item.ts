@@ -116,7 +116,8 @@ export function withAnswer(
     const failure = classifyPublishFailure(message);
     switch (failure.kind) {
       case "duplicate":
-        return { ...relay, attempts, status: "success", message: "duplicate" };
+      case "outdated":
+        return { ...relay, attempts, status: "success", message: failure.kind };
       case "permanent":
         return { ...relay, attempts, status: "permanent", message, permanentReason: failure.reason };
       case "transient": {

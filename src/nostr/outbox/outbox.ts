@@ -1,4 +1,5 @@
 import { defer, fromEvent, map, NEVER } from "rxjs";
+import { dismissDeletedItems } from "./dismiss-deleted";
 import { OutboxStore, type WindowNews } from "./outbox-store";
 import { publishPrivateRepositoryEvent } from "./private-publication";
 import { sendToRelay } from "./publish-to-each-relay";
@@ -25,5 +26,6 @@ export const outboxStore = new OutboxStore({
 
 export function startOutbox(): void {
   startOutboxReResolution(outboxStore);
+  dismissDeletedItems(outboxStore);
   outboxStore.start();
 }

@@ -5,6 +5,8 @@ export type PublishFailureClass =
   | { kind: "permanent"; reason: string }
   | { kind: "transient"; subkind: TransientSubkind }
   | { kind: "duplicate" }
+  /** The relay has a later version, so that this one is needed no more. */
+  | { kind: "outdated" }
   | { kind: "unknown" };
 
 // In both tables the first match wins.
@@ -34,5 +36,6 @@ export function classifyPublishFailure(message: string): PublishFailureClass {
   if (permanent) return { kind: "permanent", reason: permanent[1] };
   const transient = TRANSIENT_FAILURE_PATTERNS.find(matches);
   if (transient) return { kind: "transient", subkind: transient[1] };
-  return /duplicate/i.test(message) ? { kind: "duplicate" } : { kind: "unknown" };
+  if (/duplicate/i.test(message)) return { kind: "duplicate" };
+  return /^replaced:|newer event/i.test(message) ? { kind: "outdated" } : { kind: "unknown" };
 }
