@@ -63,10 +63,13 @@ export function EmbeddedEventByAddress({
   );
 }
 
+/** Browsers open some 250 connections in all, and a single mention may name as many relays. */
+const MOST_HINTS = 2;
+
 /** What the texts of a private repository mention is looked up on its own relays only: others would learn of it. */
 export function useRelaysToAsk({ relays }: { relays?: string[] }): string[] | undefined {
   const own = useRepoRelays();
-  return useRepoMarkdownContext()?.privateRepository ? [...own] : relays;
+  return useRepoMarkdownContext()?.privateRepository ? [...own] : relays?.slice(0, MOST_HINTS);
 }
 
 const LONGEST_SILENCE_MS = 6000;

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { cleanup, configure, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import { AccountsProvider } from "applesauce-react/providers";
+import { npubEncode } from "nostr-tools/nip19";
 import { MemoryRouter } from "react-router";
 import { afterEach, expect, test, vi } from "vitest";
 import { accounts } from "@/identity/accounts/accounts";
@@ -137,6 +138,13 @@ test("lines flow in files and stay in comments, where HTML is text", async () =>
   expect((await show(content, { allowHtml: true })).querySelector("p")?.innerHTML).toBe("one\n<b>two</b>");
   cleanup();
   expect((await show(content)).querySelector("p")?.innerHTML).toBe("one<br>\n&lt;b&gt;two&lt;/b&gt;");
+});
+
+test("of hundreds of references some are looked up, and the others can still be read", async () => {
+  const ids = Array.from({ length: 150 }, (_, id) => npubEncode(id.toString(16).padStart(64, "0")));
+  const text = await show(ids.map((id) => `nostr:${id}`).join(" "));
+  expect(text.querySelectorAll("a")).toHaveLength(100);
+  expect(text.textContent).toContain(`nostr:${ids.at(-1)}`);
 });
 
 test.each([

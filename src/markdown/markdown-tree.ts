@@ -1,4 +1,4 @@
-import type { Nodes, Root } from "hast";
+import type { Element, Nodes, Root } from "hast";
 import { fromParse5 } from "hast-util-from-parse5";
 import { defaultSchema, type Schema, sanitize } from "hast-util-sanitize";
 import { toHtml } from "hast-util-to-html";
@@ -83,6 +83,15 @@ const COMMENT_SCHEMA: Schema = {
   protocols: { ...FILE_SCHEMA.protocols, src: [...(protocols?.src ?? []), "data"] },
 };
 
+/** Each is looked up at relays or git servers for every reader. What a text names beyond them stays text. */
+const MOST_REFERENCES = 100;
+
+function unlinkReference(link: Element): void {
+  const address = String(link.properties.href);
+  if (link.children.length === 0) link.children.push({ type: "text", value: address });
+  link.properties.href = undefined;
+}
+
 const ADDRESSES = ["cite", "href", "longDesc", "src"];
 
 function countElements(node: Nodes, depth = 0): number {
@@ -130,12 +139,16 @@ function treeOf({ text, source }: MarkdownText): Nodes {
     readHtml(toHtml(unread, { allowDangerousHtml: isFile })),
     isFile ? FILE_SCHEMA : COMMENT_SCHEMA,
   );
+  let references = 0;
   visit(tree, "element", (element) => {
     for (const name of ADDRESSES) {
       const address = element.properties[name];
       if (typeof address === "string") element.properties[name] = sanitizeLinkUrl(address);
     }
     if (element.tagName === "a") element.properties.id ??= element.properties.name; // an older way to name a place
+    if (/^(?:nostr|commit):/i.test(String(element.properties.href)) && ++references > MOST_REFERENCES) {
+      unlinkReference(element);
+    }
     markAlertQuote(element);
   });
   return tree;
