@@ -20,6 +20,9 @@ export function imageSizeStyle(width: Size, height: Size): CSSProperties {
   return { width: cssSize(width), height: cssSize(height) };
 }
 
+/** True within a link, where a press on an image follows the link. */
+export const InsideLinkContext = createContext(false);
+
 /** An image that is looked for on all of the reader's media servers. */
 export function BlossomImage({
   src,
@@ -31,6 +34,9 @@ export function BlossomImage({
   ...attributes
 }: ComponentProps<"img"> & { src: string }) {
   const media = useBlossomMediaFallback(src);
+  const insideLink = useContext(InsideLinkContext);
+  // A button in a link would open the link.
+  if (media.failed && insideLink) return alt || "Could not load media.";
   if (media.failed) return <MediaFailure mediaUrl={src} media={media} />;
   return (
     <img
@@ -49,9 +55,6 @@ export function BlossomVideo({ src, ...attributes }: ComponentProps<"video"> & {
   if (media.failed) return <MediaFailure mediaUrl={src} media={media} />;
   return <video controls preload="metadata" {...attributes} src={media.src} onError={media.onError} />;
 }
-
-/** True within a link, where a press on an image follows the link. */
-export const InsideLinkContext = createContext(false);
 
 /** What makes an image one of the gallery of its text. */
 export function viewerImageProps(insideLink: boolean, alt: string) {

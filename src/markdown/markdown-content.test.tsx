@@ -123,7 +123,7 @@ test("links lead to whatever their own text names, in whichever way", async () =
   ).toEqual(["old", "new", "given", "a-heading", "user-content-fn-1", "user-content-fnref-1"]);
 });
 
-test("a press on a picture shows it among all others of the text, and one within a link follows the link", async () => {
+test("a press on a picture shows it among all others of the text, and one within a link follows the link, also when it can't be shown", async () => {
   const text = await show(
     "![first](https://x.example/1.png) [![linked](https://x.example/2.png)](https://x.example) https://x.example/3.png",
   );
@@ -131,6 +131,9 @@ test("a press on a picture shows it among all others of the text, and one within
   expect(linked?.hasAttribute("data-image-viewer")).toBe(false);
   if (last) fireEvent.keyDown(last, { key: "Enter" });
   expect((await screen.findAllByAltText("Image 2")).length).toBeGreaterThan(0);
+
+  if (linked) fireEvent.error(linked);
+  expect(text.querySelector("a")?.innerHTML).toBe("linked");
 });
 
 test("lines flow in files and stay in comments, where HTML is text", async () => {

@@ -30,6 +30,7 @@ export function RepoRelativeImage({
 }) {
   const pool = useReadingPool(cloneUrls);
   const path = resolveRepoRelativePath(filePath, src);
+  const insideLink = useContext(InsideLinkContext);
   const { state, recovery } = useGitRead(pool, `${commitHash}:${path}`, {
     read: (pool, signal) => readImage(pool, commitHash, path, signal),
     place: path,
@@ -38,6 +39,7 @@ export function RepoRelativeImage({
   if (state.status === "reading") {
     return <span className={`${BADGE_CLASSES} animate-pulse`}>Loading {src}…</span>;
   }
+  if (state.status === "failed" && insideLink) return attributes.alt || `Failed to load: ${src}`;
   if (state.status === "failed") {
     return (
       <span className={BADGE_CLASSES}>
