@@ -10,6 +10,7 @@ import {
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { diffFileAnchorId, diffLineAnchorId } from "@/ui/source-text/line-anchors";
+import { inWrittenOrder } from "@/ui/source-text/line-content";
 import { useNearViewport } from "@/ui/use-near-viewport";
 import { type InlineCommentDiffSnippet, useCommentThread } from "./comment-thread-context";
 
@@ -117,7 +118,7 @@ function SnippetLines({ snippet }: { snippet: InlineCommentDiffSnippet }) {
         >
           <span className="w-12 shrink-0 px-2 text-right text-muted tabular-nums select-none">{lineNum}</span>
           <span className="w-4 shrink-0 select-none">{prefix}</span>
-          <span className="whitespace-pre">{content}</span>
+          <span className="whitespace-pre">{inWrittenOrder(content)}</span>
         </div>
       ))}
     </div>

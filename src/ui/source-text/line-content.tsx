@@ -18,6 +18,30 @@ export function pieceRowsOf(line: string, columns: number): number {
   return line.length > PIECE_LENGTH ? rowsOf(PIECE_LENGTH, columns) : 0;
 }
 
+const TURNING_SIGNS = /([\u202a-\u202e\u2066-\u2069])/;
+
+/**
+ * Some signs that nobody sees have browsers write what follows from right to left: code would read otherwise than it
+ * runs. So each of them shows, in a box of its own that keeps it from turning anything.
+ */
+export function inWrittenOrder(text: string): ReactNode {
+  if (!TURNING_SIGNS.test(text)) return text;
+  return text.split(TURNING_SIGNS).map((part, index) => {
+    if (index % 2 === 0) return part;
+    return (
+      <span
+        // biome-ignore lint/suspicious/noArrayIndexKey: a sign is its place in the text
+        key={index}
+        title="A hidden sign that changes the order in which text is shown"
+        data-sign={`U+${part.charCodeAt(0).toString(16).toUpperCase()}`}
+        className="inline-block rounded-sm bg-danger px-0.5 text-surface before:content-[attr(data-sign)]"
+      >
+        {part}
+      </span>
+    );
+  });
+}
+
 /** From one character of a line to another, which is not part of it. */
 export type TextRange = readonly [start: number, end: number];
 
@@ -40,7 +64,7 @@ export function lineContent(
   // A line feed keeps the height of an empty row.
   if (line === "") return "\n";
   if (pieceRows > 0) return linePieces(line, wrap, pieceRows);
-  if (marks.length === 0) return tokens ? tokens.map(coloured) : line;
+  if (marks.length === 0) return tokens ? tokens.map(coloured) : inWrittenOrder(line);
 
   const parts: ReactNode[] = [];
   let shown = 0;
@@ -60,10 +84,10 @@ export function lineContent(
 }
 
 function coloured({ content, color }: SourceToken, index: number): ReactNode {
-  if (color === undefined) return content;
+  if (color === undefined) return inWrittenOrder(content);
   return (
     <span key={index} style={{ color }}>
-      {content}
+      {inWrittenOrder(content)}
     </span>
   );
 }
@@ -99,7 +123,7 @@ function linePieces(line: string, wrap: boolean, pieceRows: number): ReactNode {
           containIntrinsicSize: `auto none auto ${rem(pieceRows * ROW_HEIGHT)}`,
         }}
       >
-        {piece}
+        {inWrittenOrder(piece)}
       </span>
     );
   });
