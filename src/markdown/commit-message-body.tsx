@@ -5,7 +5,7 @@ import { type ComponentMap, renderNast } from "applesauce-react/helpers";
 import { memo, useMemo } from "react";
 import { mergeClassNames } from "@/ui/class-names";
 import { CommitChip } from "./commit-chip";
-import { linkCommitHashes } from "./link-plugins";
+import { linkCommitHashes, withFewReferences } from "./link-plugins";
 import { NostrReference } from "./nostr-reference";
 import { NewTabLink } from "./text-link";
 
@@ -33,7 +33,11 @@ export const CommitMessageBody = memo(function CommitMessageBody({
   className?: string;
 }) {
   const text = useMemo(
-    () => renderNast(getParsedContent(body, undefined, TRANSFORMERS), COMMIT_MESSAGE_COMPONENTS),
+    () =>
+      renderNast(
+        withFewReferences(getParsedContent(body, undefined, TRANSFORMERS)),
+        COMMIT_MESSAGE_COMPONENTS,
+      ),
     [body],
   );
   return <div className={mergeClassNames("whitespace-pre-wrap wrap-anywhere", className)}>{text}</div>;

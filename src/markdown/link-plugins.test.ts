@@ -1,8 +1,16 @@
+import { getParsedContent } from "applesauce-content/text";
+import { nostrMentions } from "applesauce-content/text/mentions";
 import type { Nodes } from "mdast";
 import { npubEncode } from "nostr-tools/nip19";
 import { expect, test } from "vitest";
 import { parseMarkdown } from "@/lib/parse-markdown";
-import { remarkBareMediaLinks, remarkCommitHashes, remarkNostrLinks } from "./link-plugins";
+import {
+  linkCommitHashes,
+  remarkBareMediaLinks,
+  remarkCommitHashes,
+  remarkNostrLinks,
+  withFewReferences,
+} from "./link-plugins";
 
 /** The addresses of the links (with their texts) and images of a text, in their order. */
 function linksIn(markdown: string): string[] {
@@ -37,4 +45,16 @@ test.each([
   ["[a picture](https://x.example/a.png)", ["https://x.example/a.png a picture"]],
 ])("%s", (markdown, links) => {
   expect(linksIn(markdown)).toEqual(links);
+});
+
+test("a commit message keeps all its words, but few references", () => {
+  const message = `${hash} nostr:${npub} `.repeat(80);
+  const { children } = withFewReferences(
+    getParsedContent(message, undefined, [nostrMentions, linkCommitHashes]),
+  );
+  expect(children.filter(({ type }) => type !== "text")).toHaveLength(100);
+  const words = children.map((node) =>
+    node.type === "mention" ? `nostr:${node.encoded}` : "value" in node ? node.value : "",
+  );
+  expect(words.join("")).toBe(message);
 });

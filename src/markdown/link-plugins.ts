@@ -1,8 +1,11 @@
-import { findAndReplace, type Root as NoteRoot } from "applesauce-content/nast";
+import { type Content, findAndReplace, type Root as NoteRoot } from "applesauce-content/nast";
 import { Tokens } from "applesauce-core/helpers/regexp";
 import { isImageURL, isVideoURL } from "applesauce-core/helpers/url";
 import type { Link, Nodes, PhrasingContent, Text } from "mdast";
 import { decode } from "nostr-tools/nip19";
+
+/** Each is looked up at relays or git servers for every reader. What a text names beyond them stays text. */
+export const MOST_REFERENCES = 100;
 
 /** An image with this text is a video. */
 export const VIDEO_ALT = "__video__";
@@ -92,4 +95,15 @@ export function linkCommitHashes() {
     findAndReplace(tree, [
       [COMMIT_HASH_PATTERN, (hash: string) => ({ type: "link", href: `commit:${hash}`, value: hash })],
     ]);
+}
+
+/** Leaves as many references in such a text as one may hold. */
+export function withFewReferences({ children, ...root }: NoteRoot): NoteRoot {
+  let references = 0;
+  const few = children.map((node): Content => {
+    const isCommit = node.type === "link" && node.href.startsWith("commit:");
+    if (!(isCommit || node.type === "mention") || ++references <= MOST_REFERENCES) return node;
+    return { type: "text", value: node.type === "mention" ? `nostr:${node.encoded}` : node.value };
+  });
+  return { ...root, children: few };
 }

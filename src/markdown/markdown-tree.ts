@@ -10,7 +10,7 @@ import { visit } from "unist-util-visit";
 import { parseMarkdown } from "@/lib/parse-markdown";
 import { sanitizeLinkUrl } from "@/lib/safe-url";
 import { markAlertQuote } from "./alert-marks";
-import { remarkBareMediaLinks, remarkCommitHashes, remarkNostrLinks } from "./link-plugins";
+import { MOST_REFERENCES, remarkBareMediaLinks, remarkCommitHashes, remarkNostrLinks } from "./link-plugins";
 
 export interface MarkdownText {
   text: string;
@@ -82,9 +82,6 @@ const COMMENT_SCHEMA: Schema = {
   ...FILE_SCHEMA,
   protocols: { ...FILE_SCHEMA.protocols, src: [...(protocols?.src ?? []), "data"] },
 };
-
-/** Each is looked up at relays or git servers for every reader. What a text names beyond them stays text. */
-const MOST_REFERENCES = 100;
 
 function unlinkReference(link: Element): void {
   const address = String(link.properties.href);

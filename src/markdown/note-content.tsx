@@ -8,6 +8,7 @@ import { type ComponentMap, renderNast } from "applesauce-react/helpers";
 import { memo, useMemo } from "react";
 import { mergeClassNames } from "@/ui/class-names";
 import { BlossomImage, BlossomVideo } from "./blossom-media";
+import { withFewReferences } from "./link-plugins";
 import { NostrReference } from "./nostr-reference";
 import { NewTabLink } from "./text-link";
 
@@ -55,7 +56,11 @@ export const NoteContent = memo(function NoteContent({
   className?: string;
 }) {
   const text = useMemo(
-    () => renderNast(withoutBreaksAroundCards(getParsedContent(event)), NOTE_CONTENT_COMPONENTS),
+    () =>
+      renderNast(
+        withoutBreaksAroundCards(withFewReferences(getParsedContent(event))),
+        NOTE_CONTENT_COMPONENTS,
+      ),
     [event],
   );
   return <div className={mergeClassNames("whitespace-pre-wrap wrap-anywhere", className)}>{text}</div>;
