@@ -2,6 +2,7 @@ import { ChevronRight, File, FileMinus2, FilePlus2, WrapText } from "lucide-reac
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
+import { inWrittenOrder } from "@/ui/source-text/line-content";
 import { type ChangedFile, filePath } from "../file-diff";
 
 interface LineCounts {
@@ -56,8 +57,8 @@ export function DiffFileHeader({
             aria-label={!before ? "New" : !after ? "Deleted" : undefined}
           />
           <span className="min-w-0 font-mono text-sm wrap-anywhere">
-            {movedFrom !== undefined && <span className="text-muted">{movedFrom} → </span>}
-            {filePath(file)}
+            {movedFrom !== undefined && <span className="text-muted">{inWrittenOrder(movedFrom)} → </span>}
+            {inWrittenOrder(filePath(file))}
             {changesMode && (
               <span className="ml-2 font-sans text-xs whitespace-nowrap text-muted">
                 {before.mode} → {after.mode}
