@@ -55,7 +55,7 @@ export function* gitObjectId(type: GitObjectType, data: Uint8Array): Generator<v
 }
 
 /** From this size on the platform's digest, which works beside the page's own thread, is worth its wait. */
-const PLATFORM_DIGEST_BYTES = 256 * 1024;
+const PLATFORM_DIGEST_BYTES = 16 * 1024;
 
 export async function sha1Digest(bytes: Uint8Array): Promise<Uint8Array> {
   // Pages served over plain HTTP have no `subtle`.

@@ -1,3 +1,4 @@
+import "fake-indexeddb/auto";
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -5,6 +6,7 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { type Door, openDoor } from "../../../world/doors";
 import { git } from "../../../world/git";
 import { GitHost } from "../../../world/git-host";
+import { commitMemo, fullTreeMemo } from "../cache/object-cache-storage";
 import { findTreeEntryByPath } from "../objects/tree-objects";
 import { encodePktLine } from "../wire/pkt-lines";
 import { GitServerPool } from "./git-server-pool";
@@ -83,4 +85,29 @@ test("a server that leaves out directories is passed over, and nothing of its tr
   expect(full && findTreeEntryByPath(full.tree, ["src", "deep", "er.c"])).toMatchObject({ isDir: false });
   alone.dispose();
   pool.dispose();
+});
+
+test("asks no server again for the diff of a commit that the device has", async () => {
+  const repository = await new GitHost(folder).repository("two.git");
+  const commit = (text: string) =>
+    `commit refs/heads/main\ncommitter Ada <a@b> 1700000000 +0000\ndata 1\n${text}\nM 100644 inline ${text}\ndata 1\n${text}\n`;
+  await git(repository, ["fast-import", "--quiet"], { input: commit("1") + commit("2") });
+  const [newer = "", older = ""] = (await git(repository, ["rev-list", "main"])).split("\n");
+  const send = vi.fn(fetch);
+  vi.stubGlobal("fetch", send);
+  const visit = async () => {
+    const pool = new GitServerPool({ cloneUrls: [first.replace("a.git", "two.git")] });
+    pool.prepareCommitDiff(newer);
+    const range = await pool.getCommitRange(newer, older);
+    pool.dispose();
+    return [range?.tipTree.files.length, range?.baseTree.files.length];
+  };
+  expect(await visit()).toEqual([2, 1]);
+  await vi.waitFor(async () => {
+    // As after a reload: the database stays, memory doesn't.
+    for (const memo of [commitMemo, fullTreeMemo]) memo.clear();
+    send.mockClear();
+    expect(await visit()).toEqual([2, 1]);
+    expect(send).not.toHaveBeenCalled();
+  });
 });

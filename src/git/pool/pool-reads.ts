@@ -201,10 +201,11 @@ export class PoolReads {
     fallbackUrls?: readonly string[],
   ): Promise<Map<string, FullTree>> {
     const found = new Map<string, FullTree>();
-    for (const id of commitIds) {
+    const look = async (id: string) => {
       const cached = await this.cache.getFullTree(id);
       if (cached) found.set(id, cached);
-    }
+    };
+    await Promise.all(commitIds.map(look));
     const missing = commitIds.filter((id) => !found.has(id));
     const read = await this.collect(missing, readFullTrees, signal, fallbackUrls);
     return new Map([...found, ...read]);
@@ -447,8 +448,19 @@ export class PoolReads {
   prepareCommitDiff(commitId: string, fallbackUrls?: readonly string[]): void {
     const id = commitId.toLowerCase();
     if (this.readAhead.has(id) || this.cache.peekCommit(id)) return;
-    const readWithParents = (server: GitServer, ids: readonly string[], signal: AbortSignal) =>
+    void this.keepAhead(id, this.readWithParents(id, fallbackUrls));
+  }
+
+  /** From the device, when it has the commit with its tree; what it lacks of the parent is left to the comparison. */
+  private async readWithParents(id: string, fallbackUrls: readonly string[] | undefined): Promise<void> {
+    const [commit, tree] = await Promise.all([this.cache.getCommit(id), this.cache.getFullTree(id)]);
+    if (commit && tree) {
+      const [parent] = commit.parents;
+      if (parent) await this.cache.getFullTree(parent);
+      return;
+    }
+    const read = (server: GitServer, ids: readonly string[], signal: AbortSignal) =>
       readFullTrees(server, ids, signal, 2);
-    void this.keepAhead(id, this.collect([id], readWithParents, undefined, fallbackUrls));
+    await this.collect([id], read, undefined, fallbackUrls);
   }
 }

@@ -103,8 +103,10 @@ export function judgeSignedRef(ref: string, signed: SignedRef, evidence: RefEvid
     };
   }
   const rivals = rivalGroups(ref, signed, evidence.servers);
-  const followers = rivals.length > 0 ? findFollowers(commitId, rivals, evidence) : [];
   const tagId = signed.tagId ?? tagIdOf(ref, commitId, evidence.servers);
+  // Of thousands of refs, hardly any has one.
+  if (rivals.length === 0) return { commitId, tagId, signed, source: "state", isPending: false };
+  const followers = findFollowers(commitId, rivals, evidence);
   if (followers === "pending") return { commitId, tagId, signed, source: "state", isPending: true };
   const ahead = followers.length > 0 ? followers.map(({ group }) => group.commitId) : undefined;
   const newest = selectNewest(followers, evidence.winnerUrl);
