@@ -10,7 +10,7 @@ import { buttonVariants } from "@/ui/controls/button";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import { GitPageFrame, useGitPage } from "../git-page-frame";
 import { useRetryOnArrival } from "../refs/use-retry-on-arrival";
-import { placeLabel, type ShownPlace } from "../refs/use-shown-refs";
+import { placeLabel, type ShownPlace } from "../refs/use-shown-ref";
 import type { CodeUnavailableDetail } from "../servers/code-unavailable";
 import { CodeUnavailablePanel } from "../servers/code-unavailable-panel";
 import { chooseReadme } from "./choose-readme";
@@ -33,7 +33,7 @@ export function CodePage({ route: { treeRefAndPath } }: { route: RepoSubPageRout
   const { repoId, repo } = useRepoContext();
   const page = useGitPage();
   const { pool, poolState, selectedSource } = page;
-  const { refs, place, view, headCommit, reload } = useCodeView(pool, poolState, treeRefAndPath);
+  const { place, view, headCommit, reload } = useCodeView(pool, poolState, treeRefAndPath);
   const path = place?.path ?? "";
   const hasMoved = useHasMoved(treeRefAndPath);
   const fullFileTree = useFullTreeListing(pool, place?.commitId, place?.linkName);
@@ -59,7 +59,6 @@ export function CodePage({ route: { treeRefAndPath } }: { route: RepoSubPageRout
     >
       <CodeToolbar
         page={page}
-        refs={refs}
         place={place}
         view={view}
         headCommit={headCommit}

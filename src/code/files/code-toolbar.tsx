@@ -11,9 +11,9 @@ import { mergeClassNames } from "@/ui/class-names";
 import { buttonVariants } from "@/ui/controls/button";
 import { sourceQuery } from "../explorer-source";
 import { type GitPage, useIsChecking } from "../git-page-frame";
-import type { RefListItem } from "../refs/ref-list";
+import { hasRefs } from "../refs/ref-list";
 import { RefSelector } from "../refs/ref-selector";
-import type { ShownPlace } from "../refs/use-shown-refs";
+import type { ShownPlace } from "../refs/use-shown-ref";
 import { GitServerStatusPopover } from "../servers/git-server-status-popover";
 import { HeadCommitSkeleton, RefSelectorSkeleton } from "./code-skeletons";
 import { type CodeView, splitPath } from "./code-view";
@@ -24,14 +24,12 @@ import type { FullTreeListing } from "./use-full-tree-listing";
 /** Where one is in the repository, the ways to elsewhere, and the newest commit there. */
 export function CodeToolbar({
   page,
-  refs,
   place,
   view,
   headCommit,
   fullFileTree,
 }: {
   page: GitPage;
-  refs: readonly RefListItem[];
   place: ShownPlace | undefined;
   view: CodeView;
   headCommit: GitCommit | undefined;
@@ -60,10 +58,9 @@ export function CodeToolbar({
           isChecking && "checking-sweep",
         )}
       >
-        {refs.length > 0 ? (
+        {hasRefs(page.poolState) ? (
           <RefSelector
             page={page}
-            refs={refs}
             place={place}
             loading={loading}
             onRefChange={(ref, source) => page.openPage(urlOf(ref), source)}

@@ -8,7 +8,7 @@ import { effectiveSource } from "../explorer-source";
 import type { GitPage } from "../git-page-frame";
 import { CommitOriginNotice } from "../refs/commit-origin-notice";
 import { fullRefName } from "../refs/ref-list";
-import type { ShownPlace } from "../refs/use-shown-refs";
+import type { ShownPlace } from "../refs/use-shown-ref";
 import { isProvenAhead } from "../servers/server-status";
 import { chooseStateNotice } from "./state-notice";
 

@@ -81,7 +81,6 @@ test("finds directories, files and submodules, and what was read before at once"
   await waitFor(() => expect(namesIn(result.current.view)).toEqual(["src", "README.md"]));
   await waitFor(() => expect(result.current.headCommit?.message).toBe("x"));
   expect(result.current.place).toMatchObject({ linkName: "main", path: "" });
-  expect(result.current.refs.map(({ name }) => name)).toEqual(["main", "feature/x"]);
   rerender({ refAndPath: "main/src/beds/rose.txt" });
   await waitFor(() =>
     expect(result.current.view).toMatchObject({

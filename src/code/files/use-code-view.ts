@@ -5,16 +5,16 @@ import { type GitPoolState, isConcluded } from "@/git/pool/pool-state";
 import { useSingleCommit } from "@/git/pool/use-commit";
 import { useGitReadState } from "@/git/pool/use-git-read";
 import { useLastKnown } from "@/ui/use-last-known";
-import { listRefs, type RefListItem } from "../refs/ref-list";
+import { listRefs } from "../refs/ref-list";
 import type { RefAndPath } from "../refs/ref-resolution";
 import { useReadAhead } from "../refs/use-read-ahead";
 import {
   placeLabel,
   type ShownPlace,
-  type ShownRefs,
+  type ShownRef,
   subjectOfPlace,
-  useShownRefs,
-} from "../refs/use-shown-refs";
+  useShownRef,
+} from "../refs/use-shown-ref";
 import { describeCodeUnavailable } from "../servers/code-unavailable";
 import { chooseReadme } from "./choose-readme";
 import { type CodeView, findAtPath, splitPath } from "./code-view";
@@ -37,14 +37,13 @@ export function useCodeView(
   state: GitPoolState,
   refAndPath?: string,
 ): {
-  refs: readonly RefListItem[];
   place: ShownPlace | undefined;
   view: CodeView;
   headCommit: GitCommit | undefined;
   reload: () => void;
 } {
   useReadAhead(pool, refAndPath, readFilesAhead);
-  const shown = useShownRefs(pool, state, refAndPath);
+  const shown = useShownRef(pool, state, refAndPath);
   const { commitId = "", path = "", isPending = false } = shown.place ?? {};
   const depth = depthOf(path);
   const { state: tree, reload } = useGitReadState(pool, shown.place && `${commitId}:${depth}:${isPending}`, {
@@ -64,11 +63,11 @@ export function useCodeView(
   const { place, view } = known ?? current;
   // It usually comes with the tree.
   const headCommit = useSingleCommit(pool, place?.commitId, !known);
-  return { refs: shown.refs, place, view, headCommit, reload };
+  return { place, view, headCommit, reload };
 }
 
 function describeAbsence(
-  { status, place }: ShownRefs,
+  { status, place }: ShownRef,
   state: GitPoolState,
   refAndPath: string | undefined,
   tree: "reading" | "read" | "failed",

@@ -29,8 +29,8 @@ export function CommitHistoryList({
   collapseMergedCommits?: boolean;
   /** Where merges took their commits from, by hash. */
   mergeSourceNames?: ReadonlyMap<string, string>;
-  /** What points at each commit, by hash. */
-  refLabels?: ReadonlyMap<string, readonly RefListItem[]>;
+  /** What points at a commit: the same object for as long as that is so. */
+  refLabels?: (commitId: string) => readonly RefListItem[] | undefined;
 }) {
   const merged = useMemo(
     () => (collapseMergedCommits ? findMergedInGroups(commits) : undefined),
@@ -60,7 +60,7 @@ export function CommitHistoryList({
             graphRow={row}
             graphFlip={oldestFirst}
             height={height}
-            refLabels={refLabels?.get(hash)}
+            refLabels={refLabels?.(hash)}
           />
         );
         const members = merged?.groups.get(hash);

@@ -1,10 +1,9 @@
 import { History as HistoryIcon, LoaderCircle } from "lucide-react";
-import { useMemo } from "react";
+import { useCallback, useMemo } from "react";
 import { useLocation } from "react-router";
 import { CiMarksProvider } from "@/ci/runs/ci-marks";
 import { useSingleCommit } from "@/git/pool/use-commit";
 import { useReadRecovery } from "@/git/pool/use-read-recovery";
-import { groupBy } from "@/lib/group-by";
 import { commitsUrl } from "@/links/code-path";
 import type { RepoSubPageRoute } from "@/links/repository-sub-page";
 import { useRepoContext, useRepoState } from "@/repo/repo-context";
@@ -13,11 +12,11 @@ import { useRelativeTime } from "@/ui/ticking-time";
 import { useLastKnown } from "@/ui/use-last-known";
 import { StateWarnings } from "../files/state-warnings";
 import { type GitPage, GitPageFrame, useGitPage, useIsChecking } from "../git-page-frame";
-import type { RefListItem } from "../refs/ref-list";
+import { hasRefs, listRefs, refsAt } from "../refs/ref-list";
 import { RefSelector } from "../refs/ref-selector";
 import { useReadAhead } from "../refs/use-read-ahead";
 import { useRetryOnArrival } from "../refs/use-retry-on-arrival";
-import { placeLabel, type ShownPlace, subjectOfPlace, useShownRefs } from "../refs/use-shown-refs";
+import { placeLabel, type ShownPlace, subjectOfPlace, useShownRef } from "../refs/use-shown-ref";
 import { describeCodeUnavailable } from "../servers/code-unavailable";
 import { GitServerStatusPopover } from "../servers/git-server-status-popover";
 import { CommitHistoryList } from "./commit-history-list";
@@ -33,7 +32,7 @@ export function CommitsPage({ route: { commitsRef } }: { route: RepoSubPageRoute
   useReadAhead(pool, commitsRef, (pool, { commitId }) =>
     pool.prepareCommitHistory(commitId, HISTORY_PAGE_SIZE),
   );
-  const { refs, status, place: found } = useShownRefs(pool, poolState, commitsRef);
+  const { status, place: found } = useShownRef(pool, poolState, commitsRef);
   const { key: visit } = useLocation();
   const isResolving = status === "loading" || found?.isPending === true;
   const subject = subjectOfPlace(pool, poolState, commitsRef, found);
@@ -52,10 +51,9 @@ export function CommitsPage({ route: { commitsRef } }: { route: RepoSubPageRoute
         <h1 className="flex items-center gap-2 text-lg font-semibold">
           <HistoryIcon className="size-4 text-muted" aria-hidden /> Commits on
         </h1>
-        {refs.length > 0 ? (
+        {hasRefs(poolState) ? (
           <RefSelector
             page={page}
-            refs={refs}
             place={place}
             loading={isResolving}
             onRefChange={(ref, source) => page.openPage(commitsUrl(basePath, ref), source)}
@@ -70,19 +68,19 @@ export function CommitsPage({ route: { commitsRef } }: { route: RepoSubPageRoute
       </div>
       <StateWarnings page={page} place={place} headCommit={headCommit} />
       {settled ? (
-        <History key={visit} page={page} place={settled} visit={visit} refs={refs} />
+        <History key={visit} page={page} place={settled} visit={visit} />
       ) : isResolving ? (
         <CommitListSkeleton count={8} />
       ) : (
-        <NoPlace page={page} refs={refs} />
+        <NoPlace page={page} />
       )}
     </GitPageFrame>
   );
 }
 
 /** No ref is the wanted one; or there are none, since no server could be asked. */
-function NoPlace({ page: { pool, poolState }, refs }: { page: GitPage; refs: readonly RefListItem[] }) {
-  const { message, detail } = describeCodeUnavailable(poolState, refs);
+function NoPlace({ page: { pool, poolState } }: { page: GitPage }) {
+  const { message, detail } = describeCodeUnavailable(poolState, listRefs(poolState));
   const hasFailed = detail.kind === "no-servers";
   const recovery = useReadRecovery(pool, {
     subject: "refs",
@@ -98,17 +96,19 @@ function History({
   page: { pool, poolState },
   place,
   visit,
-  refs,
 }: {
   page: GitPage;
   place: ShownPlace;
   visit: string;
-  refs: readonly RefListItem[];
 }) {
   const { basePath } = useRepoContext();
   const { commits, ...more } = usePagedCommitHistory(pool, place.commitId, visit);
   useRetryOnArrival(poolState, place, more.recovery);
-  const refLabels = useMemo(() => groupBy(refs, ({ hash }) => hash), [refs]);
+  const { effectiveRefs, defaultBranch } = poolState;
+  const refLabels = useCallback(
+    (commitId: string) => refsAt({ effectiveRefs, defaultBranch }, commitId),
+    [effectiveRefs, defaultBranch],
+  );
   const commitIds = useMemo(() => commits.map(({ hash }) => hash), [commits]);
   if (commits.length > 0) {
     return (

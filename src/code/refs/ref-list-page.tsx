@@ -12,16 +12,16 @@ import { describeCodeUnavailable } from "../servers/code-unavailable";
 import { ExplorerSourceTrigger } from "../servers/explorer-source-chooser";
 import type { RefWithStatus } from "./ref-verification";
 import { useRefVerification } from "./use-ref-verification";
-import { useShownRefs } from "./use-shown-refs";
+import { useShownRef } from "./use-shown-ref";
 
 /** The refs of a page that lists them, as far as they are known. */
 export function useRefList(page: GitPage) {
   const { pool, poolState, selectedSource } = page;
-  const { refs, status } = useShownRefs(pool, poolState);
-  const verified = useRefVerification(refs, page);
+  const { status } = useShownRef(pool, poolState);
+  const verified = useRefVerification(page);
   const error =
-    status === "not-found" && refs.length === 0
-      ? describeCodeUnavailable(poolState, refs).message
+    status === "not-found" && verified.refs.length === 0
+      ? describeCodeUnavailable(poolState, verified.refs).message
       : undefined;
   const recovery = useReadRecovery(pool, {
     subject: selectedSource,

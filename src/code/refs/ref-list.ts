@@ -1,5 +1,6 @@
 import type { AuthoritativeRef, GitPoolState } from "@/git/pool/pool-state";
 import type { SignedRef } from "@/git/pool/signed-refs";
+import { groupBy } from "@/lib/group-by";
 import { compareNames } from "@/lib/name-order";
 import { resolveRefAndPath } from "./ref-resolution";
 
@@ -54,27 +55,77 @@ function itemOf(
   };
 }
 
-const lists = new WeakMap<
-  EffectiveRefs,
-  { defaultBranch: string | undefined; items: readonly RefListItem[] }
->();
+type RefSource = Pick<GitPoolState, "effectiveRefs" | "defaultBranch">;
 
-/** The branches and tags: the default branch first, then branches before tags. Made once: many have thousands. */
-export function listRefs({
-  effectiveRefs,
-  defaultBranch,
-}: Pick<GitPoolState, "effectiveRefs" | "defaultBranch">): readonly RefListItem[] {
-  const known = lists.get(effectiveRefs);
-  if (known?.defaultBranch === defaultBranch && known) return known.items;
-  const items = [...effectiveRefs]
-    .filter(([name]) => /^refs\/(heads|tags)\//.test(name))
-    .map(([name, ref]) => itemOf(name, ref, effectiveRefs, defaultBranch))
-    .sort(
-      (a, b) =>
-        Number(b.isDefault) - Number(a.isDefault) ||
-        Number(b.isBranch) - Number(a.isBranch) ||
-        compareNames(a.name, b.name),
-    );
-  lists.set(effectiveRefs, { defaultBranch, items });
+/** What was made of the refs so far. Many repositories have thousands, and a page mostly shows one of them. */
+interface RefTable {
+  defaultBranch: string | undefined;
+  /** By full name. */
+  items: Map<string, RefListItem>;
+  list?: readonly RefListItem[];
+  namesByCommit?: ReadonlyMap<string, readonly string[]>;
+  itemsByCommit: Map<string, readonly RefListItem[]>;
+}
+
+const tables = new WeakMap<EffectiveRefs, RefTable>();
+
+function tableOf({ effectiveRefs, defaultBranch }: RefSource): RefTable {
+  const known = tables.get(effectiveRefs);
+  if (known?.defaultBranch === defaultBranch && known) return known;
+  const table: RefTable = { defaultBranch, items: new Map(), itemsByCommit: new Map() };
+  tables.set(effectiveRefs, table);
+  return table;
+}
+
+const isListed = (fullName: string) => /^refs\/(heads|tags)\//.test(fullName);
+
+/** Whether there is any branch or tag. */
+export function hasRefs({ effectiveRefs }: Pick<GitPoolState, "effectiveRefs">): boolean {
+  for (const name of effectiveRefs.keys()) if (isListed(name)) return true;
+  return false;
+}
+
+/** The branch or tag of that full name; the same object for as long as no ref changes. */
+export function findRefItem(source: RefSource, fullName: string): RefListItem | undefined {
+  const ref = source.effectiveRefs.get(fullName);
+  if (!ref || !isListed(fullName)) return undefined;
+  const { items } = tableOf(source);
+  const item = items.get(fullName) ?? itemOf(fullName, ref, source.effectiveRefs, source.defaultBranch);
+  items.set(fullName, item);
+  return item;
+}
+
+export function findDefaultBranch(source: RefSource): RefListItem | undefined {
+  return findRefItem(source, `refs/heads/${source.defaultBranch}`);
+}
+
+/** The default branch first, then branches before tags. */
+const byPlace = (a: RefListItem, b: RefListItem) =>
+  Number(b.isDefault) - Number(a.isDefault) ||
+  Number(b.isBranch) - Number(a.isBranch) ||
+  compareNames(a.name, b.name);
+
+const itemsOf = (source: RefSource, names: Iterable<string>) =>
+  [...names].flatMap((name) => findRefItem(source, name) ?? []).sort(byPlace);
+
+/** All branches and tags, in order. */
+export function listRefs(source: RefSource): readonly RefListItem[] {
+  const table = tableOf(source);
+  table.list ??= itemsOf(source, source.effectiveRefs.keys());
+  return table.list;
+}
+
+/** The branches and tags that stand at a commit, in the same order; undefined for most commits. */
+export function refsAt(source: RefSource, commitId: string): readonly RefListItem[] | undefined {
+  const table = tableOf(source);
+  table.namesByCommit ??= namesByCommit(source.effectiveRefs);
+  const names = table.namesByCommit.get(commitId);
+  if (!names) return undefined;
+  const items = table.itemsByCommit.get(commitId) ?? itemsOf(source, names);
+  table.itemsByCommit.set(commitId, items);
   return items;
+}
+
+function namesByCommit(refs: EffectiveRefs): ReadonlyMap<string, readonly string[]> {
+  return groupBy(refs.keys(), (name) => refs.get(name)?.commitId ?? "");
 }

@@ -1,5 +1,5 @@
 import { ChevronDown, GitBranch, Search, Tag } from "lucide-react";
-import { useCallback, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { type RefObject, useCallback, useLayoutEffect, useMemo, useRef, useState } from "react";
 import type { ExplorerSource } from "@/git/pool/pool-state";
 import { urlHostname } from "@/lib/url-text";
 import { compareVersions } from "@/lib/version-order";
@@ -13,14 +13,14 @@ import { useGrowingCount } from "@/ui/use-growing-count";
 import type { GitPage } from "../git-page-frame";
 import { isManualSource } from "../servers/explorer-source-chooser";
 import { AheadIcon } from "../servers/server-icons";
-import { fullRefName, type RefListItem } from "./ref-list";
+import { findDefaultBranch, fullRefName } from "./ref-list";
 import { CompactRefRow } from "./ref-row";
 import { type RefWithStatus, sourceWithRef } from "./ref-verification";
 import { RefStatusIcon } from "./ref-verification-mark";
 import { StateDiscrepancySummary } from "./refs-not-as-signed-list";
 import { StateStatusPopover } from "./state-status-popover";
-import { useRefVerification } from "./use-ref-verification";
-import { placeLabel, type ShownPlace } from "./use-shown-refs";
+import { useRefSummary, useRefVerification } from "./use-ref-verification";
+import { placeLabel, type ShownPlace } from "./use-shown-ref";
 
 /** A list this short is read faster than it is searched. */
 const MOST_WITHOUT_SEARCH = 8;
@@ -29,84 +29,25 @@ const ROWS = { first: 30, step: 60 };
 /** Picks the branch or tag that a page shows, and tells how it stands to the signed state. */
 export function RefSelector({
   page,
-  refs,
   place,
   loading,
   onRefChange,
 }: {
   page: GitPage;
-  refs: readonly RefListItem[];
   place: ShownPlace | undefined;
   loading: boolean;
   /** Shows another ref, by its `linkName`, from another source when one is given. */
   onRefChange: (linkName: string, source?: ExplorerSource) => void;
 }) {
-  const { pool, selectedSource, stateBehindGit } = page;
-  const { repoState, repoRelayEose } = useRepoState();
+  const { selectedSource, stateBehindGit } = page;
   const [open, setOpen] = useState(false);
-  const [query, setQuery] = useState("");
   const searchField = useRef<HTMLInputElement>(null);
   const { triggerRef, popoverStyle, avoidCollisions } = useMobilePopoverPlacement({ open, margin: 8 });
-
-  const verified = useRefVerification(refs, page, place?.ref);
-  const { effectiveSource, mismatchCount, branches, servers } = verified;
-  const tags = useMemo(
-    () => (open ? verified.tags.toSorted((a, b) => compareVersions(a.name, b.name)) : []),
-    [open, verified.tags],
-  );
-  const wanted = query.toLowerCase();
-  const [shownBranches, shownTags] = useMemo(() => {
-    const matches = ({ name }: RefWithStatus) => name.toLowerCase().includes(wanted);
-    return wanted === "" ? [branches, tags] : [branches.filter(matches), tags.filter(matches)];
-  }, [branches, tags, wanted]);
-  const drawn = useGrowingCount(open ? shownBranches.length + shownTags.length : 0, `${open}${wanted}`, ROWS);
-
-  const close = () => {
-    setOpen(false);
-    setQuery("");
-  };
-  const choose = (ref: RefWithStatus) => {
-    onRefChange(
-      ref.linkName,
-      ref.status === "not-on-server" ? sourceWithRef(ref, selectedSource, servers) : undefined,
-    );
-    close();
-  };
-  // The rows of a long list are drawn anew only when they change: they keep one function for good.
-  const latestChoose = useRef(choose);
-  useLayoutEffect(() => {
-    latestChoose.current = choose;
-  });
-  const onSelect = useCallback((ref: RefWithStatus) => latestChoose.current(ref), []);
-
-  if (loading && refs.length === 0) return null;
-
-  const currentName = place?.ref && fullRefName(place.ref);
-  const current = verified.refs.find((ref) => fullRefName(ref) === currentName);
-  const defaultBranch = verified.refs.find(({ isDefault, isBranch }) => isDefault && isBranch);
-  const status = current?.status ?? "loading";
+  const { effectiveSource, mismatchCount, status } = useRefSummary(page, place?.ref);
   const isManual = isManualSource(selectedSource);
   const needsAttention = (mismatchCount > 0 || stateBehindGit) && !isManual;
-
-  const showDefaultBranch = (source: ExplorerSource) =>
-    defaultBranch ? onRefChange(defaultBranch.linkName, source) : page.onSourceChange(source);
-
-  const rows = (list: readonly RefWithStatus[], most: number) =>
-    list
-      .slice(0, Math.max(most, 0))
-      .map((ref) => (
-        <CompactRefRow
-          key={fullRefName(ref)}
-          item={ref}
-          pool={pool}
-          servers={servers}
-          isSelected={ref === current}
-          onSelect={onSelect}
-        />
-      ));
-
   return (
-    <Popover open={open} onOpenChange={(isOpen) => (isOpen ? setOpen(true) : close())}>
+    <Popover open={open} onOpenChange={setOpen}>
       <PopoverTrigger asChild>
         <Button
           ref={triggerRef}
@@ -124,7 +65,7 @@ export function RefSelector({
               {urlHostname(effectiveSource)} /
             </span>
           )}
-          {current?.isTag ? <Tag aria-hidden /> : <GitBranch aria-hidden />}
+          {place?.ref?.isTag ? <Tag aria-hidden /> : <GitBranch aria-hidden />}
           {!place && !loading && <span className="truncate text-muted">Choose a ref</span>}
           <span className="truncate font-mono text-xs">
             {place && (place.linkName === place.commitId ? place.commitId.slice(0, 8) : placeLabel(place))}
@@ -153,55 +94,134 @@ export function RefSelector({
           searchField.current.focus();
         }}
       >
-        <div className="border-b p-1">
-          <StateStatusPopover
-            page={page}
-            verified={verified}
-            currentRef={current && { fullName: fullRefName(current), isDefault: current.isDefault }}
-            onSelectSource={page.onSourceChange}
-            onRefRevertToDefault={showDefaultBranch}
-          />
-        </div>
-        <div className="min-h-0 flex-1 overflow-y-auto p-2">
-          {needsAttention && repoState !== undefined && repoRelayEose && (
-            <StateDiscrepancySummary
-              page={page}
-              refs={verified.refs}
-              sourceIsNostr={effectiveSource === "nostr"}
-            />
-          )}
-          {branches.length + tags.length > MOST_WITHOUT_SEARCH && (
-            <div className="relative mb-2">
-              <Search
-                aria-hidden
-                className="pointer-events-none absolute top-1/2 left-2.5 size-4 -translate-y-1/2 text-muted"
-              />
-              <Input
-                ref={searchField}
-                type="search"
-                aria-label="Find a branch or tag"
-                placeholder="Find a branch or tag…"
-                value={query}
-                onChange={(event) => setQuery(event.target.value)}
-                className="pl-8"
-              />
-            </div>
-          )}
-          {wanted !== "" && shownBranches.length + shownTags.length === 0 && (
-            <p className="px-2 py-4 text-center text-sm text-muted">No refs matching "{query}"</p>
-          )}
-          {shownBranches.length > 0 && (
-            <section className="mb-2 border-b pb-2">
-              <h3 className="px-2 py-1 text-xs font-medium text-muted">Branches ({shownBranches.length})</h3>
-              {rows(shownBranches, drawn)}
-            </section>
-          )}
-          <section>
-            <h3 className="px-2 py-1 text-xs font-medium text-muted">Tags ({shownTags.length})</h3>
-            {rows(shownTags, drawn - shownBranches.length)}
-          </section>
-        </div>
+        <RefChoices
+          page={page}
+          place={place}
+          searchField={searchField}
+          onRefChange={onRefChange}
+          onChosen={() => setOpen(false)}
+        />
       </PopoverContent>
     </Popover>
+  );
+}
+
+/** All branches and tags, to search and to choose from. */
+function RefChoices({
+  page,
+  place,
+  searchField,
+  onRefChange,
+  onChosen,
+}: {
+  page: GitPage;
+  place: ShownPlace | undefined;
+  searchField: RefObject<HTMLInputElement | null>;
+  onRefChange: (linkName: string, source?: ExplorerSource) => void;
+  onChosen: () => void;
+}) {
+  const { pool, poolState, selectedSource, stateBehindGit } = page;
+  const { repoState, repoRelayEose } = useRepoState();
+  const [query, setQuery] = useState("");
+  const verified = useRefVerification(page, place?.ref);
+  const { effectiveSource, mismatchCount, branches, servers } = verified;
+  const tags = useMemo(
+    () => verified.tags.toSorted((a, b) => compareVersions(a.name, b.name)),
+    [verified.tags],
+  );
+  const wanted = query.toLowerCase();
+  const [shownBranches, shownTags] = useMemo(() => {
+    const matches = ({ name }: RefWithStatus) => name.toLowerCase().includes(wanted);
+    return wanted === "" ? [branches, tags] : [branches.filter(matches), tags.filter(matches)];
+  }, [branches, tags, wanted]);
+  const drawn = useGrowingCount(shownBranches.length + shownTags.length, wanted, ROWS);
+
+  const choose = (ref: RefWithStatus) => {
+    onRefChange(
+      ref.linkName,
+      ref.status === "not-on-server" ? sourceWithRef(ref, selectedSource, servers) : undefined,
+    );
+    onChosen();
+  };
+  // The rows of a long list are drawn anew only when they change: they keep one function for good.
+  const latestChoose = useRef(choose);
+  useLayoutEffect(() => {
+    latestChoose.current = choose;
+  });
+  const onSelect = useCallback((ref: RefWithStatus) => latestChoose.current(ref), []);
+
+  const currentName = place?.ref && fullRefName(place.ref);
+  const current = verified.refs.find((ref) => fullRefName(ref) === currentName);
+  const defaultBranch = findDefaultBranch(poolState);
+  const needsAttention = (mismatchCount > 0 || stateBehindGit) && !isManualSource(selectedSource);
+
+  const showDefaultBranch = (source: ExplorerSource) =>
+    defaultBranch ? onRefChange(defaultBranch.linkName, source) : page.onSourceChange(source);
+
+  const rows = (list: readonly RefWithStatus[], most: number) =>
+    list
+      .slice(0, Math.max(most, 0))
+      .map((ref) => (
+        <CompactRefRow
+          key={fullRefName(ref)}
+          item={ref}
+          pool={pool}
+          servers={servers}
+          isSelected={ref === current}
+          onSelect={onSelect}
+        />
+      ));
+
+  return (
+    <>
+      <div className="border-b p-1">
+        <StateStatusPopover
+          page={page}
+          verified={verified}
+          currentRef={current && { fullName: fullRefName(current), isDefault: current.isDefault }}
+          onSelectSource={page.onSourceChange}
+          onRefRevertToDefault={showDefaultBranch}
+        />
+      </div>
+      <div className="min-h-0 flex-1 overflow-y-auto p-2">
+        {needsAttention && repoState !== undefined && repoRelayEose && (
+          <StateDiscrepancySummary
+            page={page}
+            refs={verified.refs}
+            sourceIsNostr={effectiveSource === "nostr"}
+          />
+        )}
+        {branches.length + tags.length > MOST_WITHOUT_SEARCH && (
+          <div className="relative mb-2">
+            <Search
+              aria-hidden
+              className="pointer-events-none absolute top-1/2 left-2.5 size-4 -translate-y-1/2 text-muted"
+            />
+            <Input
+              ref={searchField}
+              type="search"
+              aria-label="Find a branch or tag"
+              placeholder="Find a branch or tag…"
+              value={query}
+              onChange={(event) => setQuery(event.target.value)}
+              className="pl-8"
+            />
+          </div>
+        )}
+        {wanted !== "" && shownBranches.length + shownTags.length === 0 && (
+          <p className="px-2 py-4 text-center text-sm text-muted">No refs matching "{query}"</p>
+        )}
+        {shownBranches.length > 0 && (
+          <section className="mb-2 border-b pb-2">
+            <h3 className="px-2 py-1 text-xs font-medium text-muted">Branches ({shownBranches.length})</h3>
+            {rows(shownBranches, drawn)}
+          </section>
+        )}
+        <section>
+          <h3 className="px-2 py-1 text-xs font-medium text-muted">Tags ({shownTags.length})</h3>
+          {rows(shownTags, drawn - shownBranches.length)}
+        </section>
+      </div>
+    </>
   );
 }

@@ -1,6 +1,6 @@
 import { describe, expect, test } from "vitest";
 import type { AuthoritativeRef } from "@/git/pool/pool-state";
-import { listRefs } from "./ref-list";
+import { findRefItem, listRefs, refsAt } from "./ref-list";
 import { resolveCompareRef, resolveRefAndPath } from "./ref-resolution";
 
 const id = (letter: string) => letter.repeat(40);
@@ -73,4 +73,7 @@ test("lists the default branch, then branches, then tags, each under a name that
   ]);
   expect(items.at(-1)).toMatchObject({ name: "v1", isTag: true, hash: id("d"), rawTagOid: id("e") });
   expect(listRefs({ effectiveRefs, defaultBranch: "release" })[0]).toMatchObject({ name: "release" });
+  expect(refsAt(table, id("d"))).toEqual(items.slice(-2));
+  expect(refsAt(table, id("0"))).toBeUndefined();
+  expect(findRefItem(table, "refs/pull/1/head")).toBeUndefined();
 });

@@ -1,10 +1,15 @@
-import { useMemo, useState } from "react";
+import { useCallback, useMemo, useState } from "react";
 import type { GitPoolState } from "@/git/pool/pool-state";
 import { useRepoState } from "@/repo/repo-context";
 import { effectiveSource } from "../explorer-source";
 import type { GitPage } from "../git-page-frame";
-import { fullRefName, type RefListItem } from "./ref-list";
-import { type RefWithStatus, type ServerRefs, verifyRefs } from "./ref-verification";
+import { findDefaultBranch, findRefItem, fullRefName, listRefs, type RefListItem } from "./ref-list";
+import {
+  type RefVerificationStatus,
+  type RefWithStatus,
+  type ServerRefs,
+  verifyRefs,
+} from "./ref-verification";
 
 export interface VerifiedRefs {
   /** Who supplies the commit that the page shows: "nostr", or a clone URL. */
@@ -34,28 +39,77 @@ function useServerRefs({ urls }: Pick<GitPoolState, "urls">): VerifiedRefs["serv
   return urls;
 }
 
+/** Checks refs against the signed state, by what is known now. */
+function useVerifier({ poolState }: Pick<GitPage, "poolState">) {
+  const { repoState, repoRelayEose, relayStateMap } = useRepoState();
+  const { viewSource, effectiveRefs, winnerUrl } = poolState;
+  const servers = useServerRefs(poolState);
+  const verify = useCallback(
+    (refs: readonly RefListItem[]) =>
+      verifyRefs(
+        refs,
+        { repoState, repoRelayEose, relayStateMap },
+        { viewSource, effectiveRefs, winnerUrl, servers },
+      ),
+    [repoState, repoRelayEose, relayStateMap, viewSource, effectiveRefs, winnerUrl, servers],
+  );
+  return { verify, servers };
+}
+
+const countMismatches = (refs: readonly RefWithStatus[]) =>
+  refs.filter(({ status }) => status === "mismatch").length;
+
+function sourceOfPage(poolState: GitPoolState, currentRef: RefListItem | undefined): string {
+  const mainRef = currentRef ?? findDefaultBranch(poolState);
+  return effectiveSource(poolState, mainRef && fullRefName(mainRef));
+}
+
 /** The refs of a git page, each checked against the signed state. */
 export function useRefVerification(
-  refs: readonly RefListItem[],
   { poolState }: Pick<GitPage, "poolState">,
   /** The ref that the page shows; the default branch when missing. */
   currentRef?: RefListItem,
 ): VerifiedRefs {
-  const { repoState, repoRelayEose, relayStateMap } = useRepoState();
-  const { viewSource, effectiveRefs, winnerUrl } = poolState;
-  const servers = useServerRefs(poolState);
+  const { verify, servers } = useVerifier({ poolState });
+  const refs = listRefs(poolState);
   const verified = useMemo(() => {
-    const shown = { viewSource, effectiveRefs, winnerUrl, servers };
-    const list = verifyRefs(refs, { repoState, repoRelayEose, relayStateMap }, shown);
+    const list = verify(refs);
     return {
       refs: list,
       branches: list.filter(({ isBranch }) => isBranch),
       tags: list.filter(({ isTag }) => isTag),
-      mismatchCount: list.filter(({ status }) => status === "mismatch").length,
+      mismatchCount: countMismatches(list),
       servers,
     };
-  }, [refs, repoState, repoRelayEose, relayStateMap, viewSource, effectiveRefs, winnerUrl, servers]);
+  }, [verify, refs, servers]);
+  return { ...verified, effectiveSource: sourceOfPage(poolState, currentRef) };
+}
 
-  const mainRef = currentRef ?? refs.find(({ isDefault, isBranch }) => isDefault && isBranch);
-  return { ...verified, effectiveSource: effectiveSource(poolState, mainRef && fullRefName(mainRef)) };
+/** What a page tells of its refs without listing them: thousands would have to be checked before its content shows. */
+export function useRefSummary(
+  { poolState }: Pick<GitPage, "poolState">,
+  currentRef: RefListItem | undefined,
+): Pick<VerifiedRefs, "effectiveSource" | "mismatchCount"> & { status: RefVerificationStatus } {
+  const { verify, servers } = useVerifier({ poolState });
+  const { effectiveRefs, defaultBranch } = poolState;
+  const mismatchCount = useMemo(() => {
+    const names = namesOfRefsBehind(servers);
+    return countMismatches(
+      verify(names.flatMap((name) => findRefItem({ effectiveRefs, defaultBranch }, name) ?? [])),
+    );
+  }, [verify, servers, effectiveRefs, defaultBranch]);
+  const [current] = currentRef ? verify([currentRef]) : [];
+  return {
+    effectiveSource: sourceOfPage(poolState, currentRef),
+    mismatchCount,
+    status: current?.status ?? "loading",
+  };
+}
+
+/** Where a server has another commit than what was signed. No other ref can be a mismatch. */
+function namesOfRefsBehind(servers: VerifiedRefs["servers"]): string[] {
+  const names = new Set<string>();
+  for (const { refStatus } of servers.values())
+    for (const [name, status] of refStatus) if (status === "behind") names.add(name);
+  return [...names];
 }

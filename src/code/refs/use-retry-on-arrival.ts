@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import type { GitPoolState } from "@/git/pool/pool-state";
 import type { RecoveryState } from "@/ui/feedback/use-auto-retry";
 import { fullRefName } from "./ref-list";
-import type { ShownPlace } from "./use-shown-refs";
+import type { ShownPlace } from "./use-shown-ref";
 
 /** A commit is signed a little before it is pushed: what could not be read is read as soon as a server has it. */
 export function useRetryOnArrival(

@@ -1,7 +1,7 @@
-import { useEffect, useMemo } from "react";
+import { useEffect } from "react";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { type GitPoolState, isConcluded } from "@/git/pool/pool-state";
-import { fullRefName, listRefs, type RefListItem } from "./ref-list";
+import { findDefaultBranch, findRefItem, fullRefName, listRefs, type RefListItem } from "./ref-list";
 import { resolveRefAndPath } from "./ref-resolution";
 
 /** Where an address leads. */
@@ -35,18 +35,18 @@ export function placeLabel({ ref, linkName }: ShownPlace): string {
   return ref?.name ?? linkName;
 }
 
-/** The refs of a page, and which of them it shows. */
-export type ShownRefs = {
-  /** The branches and tags of the chosen source, the default branch first. */
-  refs: readonly RefListItem[];
-} & ({ status: "loading" | "not-found"; place?: undefined } | { status: "found"; place: ShownPlace });
+/** What a page shows of the refs. */
+export type ShownRef =
+  { status: "loading" | "not-found"; place?: undefined } | { status: "found"; place: ShownPlace };
 
 /**
  * Without a ref in the address, the default branch; without a HEAD, the first branch. The default branch may be signed
  * ahead of what the servers have, with a push on its way: until it arrives, the commit that most of them have is shown.
  */
-function findDefaultPlace(state: GitPoolState, refs: readonly RefListItem[]): ShownPlace | undefined {
-  const ref = refs.find(({ isDefault, isBranch }) => isDefault || (isBranch && isConcluded(state)));
+function findDefaultPlace(state: GitPoolState): ShownPlace | undefined {
+  const ref =
+    findDefaultBranch(state) ??
+    (isConcluded(state) ? listRefs(state).find(({ isBranch }) => isBranch) : undefined);
   if (!ref) return undefined;
   // What was signed shows at once, and moves on when a server turns out to be ahead.
   return { ref, linkName: ref.linkName, commitId: availableCommit(state, ref), path: "", isPending: false };
@@ -57,16 +57,12 @@ function availableCommit({ warning }: GitPoolState, { isDefault, hash }: RefList
   return (isDefault && isMissing && warning.substituteCommitId) || hash;
 }
 
-function findPlace(
-  state: GitPoolState,
-  refs: readonly RefListItem[],
-  refAndPath: string,
-): ShownPlace | undefined {
+function findPlace(state: GitPoolState, refAndPath: string): ShownPlace | undefined {
   const found = resolveRefAndPath(refAndPath, state.effectiveRefs);
   if (!found) return undefined;
   const { fullName, commitId, isPending } = found;
   const path = found.path.split("/").filter(Boolean).join("/");
-  const ref = fullName === undefined ? undefined : refs.find((item) => fullRefName(item) === fullName);
+  const ref = fullName === undefined ? undefined : findRefItem(state, fullName);
   if (!ref) return { linkName: fullName ?? commitId, commitId, path, isPending };
   return { ref, linkName: ref.linkName, commitId: availableCommit(state, ref), path, isPending };
 }
@@ -75,14 +71,13 @@ function findPlace(
  * The one answer to which commit an address means, for every page: `refAndPath` is what follows "tree/" or "commits/"
  * in it.
  */
-export function useShownRefs(
+export function useShownRef(
   pool: GitServerPool | undefined,
   state: GitPoolState,
   refAndPath?: string,
-): ShownRefs {
-  const { effectiveRefs, defaultBranch } = state;
-  const refs = useMemo(() => listRefs({ effectiveRefs, defaultBranch }), [effectiveRefs, defaultBranch]);
-  const place = refAndPath ? findPlace(state, refs, refAndPath) : findDefaultPlace(state, refs);
+): ShownRef {
+  const { effectiveRefs } = state;
+  const place = refAndPath ? findPlace(state, refAndPath) : findDefaultPlace(state);
 
   // Servers may have something newer, or tell of a tag what only the tag itself can prove.
   const fullName = place?.ref && fullRefName(place.ref);
@@ -91,6 +86,6 @@ export function useShownRefs(
     if (fullName !== undefined) pool?.resolveRef(fullName);
   }, [pool, fullName, effectiveRefs]);
 
-  if (place) return { refs, status: "found", place };
-  return { refs, status: isConcluded(state) ? "not-found" : "loading" };
+  if (place) return { status: "found", place };
+  return { status: isConcluded(state) ? "not-found" : "loading" };
 }
