@@ -29,6 +29,7 @@ export class RecentMap<Value> {
   }
 
   set(key: string, value: Value): void {
+    if (this.get(key) === value) return; // large values take a while to weigh
     this.delete(key);
     this.values.set(key, value);
     this.weight += this.weigh(value);

@@ -14,8 +14,8 @@ import { BLOCK_LINES, useSourceTokens } from "./use-source-tokens";
 import { useTextColumns } from "./use-text-columns";
 import { isWrapShortcut } from "./wrap-shortcut";
 
-/** Three blocks stand at once; the others follow. */
-const BLOCKS_AT_A_TIME = { first: 3, step: 5 };
+/** The first block fills a window, and stands at once; the others follow. */
+const BLOCKS_AT_A_TIME = { first: 1, step: 2 };
 
 /** The text of a file, coloured, with numbered lines to select, to copy and to link to. */
 export const HighlightedCodeBlock = memo(function HighlightedCodeBlock({
