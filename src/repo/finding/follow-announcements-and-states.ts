@@ -6,10 +6,9 @@ import {
   combineLatest,
   debounceTime,
   distinctUntilChanged,
-  EMPTY,
   filter,
+  from,
   map,
-  merge,
   Observable,
   of,
   shareReplay,
@@ -30,10 +29,9 @@ import {
 } from "@/nostr/read-before-write/read-progress";
 import { relayPool } from "@/nostr/relay-pool";
 import { resilientSubscription } from "@/nostr/subscriptions/many-relays-subscription";
-import { loadCachedEvents } from "@/nostr/subscriptions/relay-settlement";
 import { createReplaceableWriteWindow } from "../write-preflight/replaceable-write-window";
 import type { ReplaceableCoverage } from "./repository-resolution";
-import { watchStoredStates } from "./stored-states";
+import { storedStatesShown, watchStoredStates } from "./stored-states";
 
 const REPLACEABLE_SETTLEMENT_TIMEOUT_MS = 5000;
 const CANDIDATES_REST_MS = 1000;
@@ -118,24 +116,27 @@ export function followReplaceables(
       relayStates$.next(relays);
     }
 
-    /** A subscription with a tracker of its own, which stops with it. */
-    const follow = (filters: Filter[]): Observable<RelayCoverageTracker> =>
+    /** A subscription with a tracker of its own, which stops with it. It begins when `ready` is done. */
+    const follow = (filters: Filter[], ready = Promise.resolve()): Observable<RelayCoverageTracker> =>
       new Observable((trackers) => {
         const tracker = createRelayCoverageTracker({
           settlementTimeoutMs: REPLACEABLE_SETTLEMENT_TIMEOUT_MS,
         });
         trackers.next(tracker);
+        const answers$ = resilientSubscription(relayPool, filters.length > 0 ? relays$ : [], filters, {
+          settle: false,
+          reconnect: false, // one may have been signed long before it reached the relay
+          retryCount: Number.POSITIVE_INFINITY,
+          onRelayLifecycle: tracker.onLifecycle,
+        });
         trackers.add(
-          resilientSubscription(relayPool, filters.length > 0 ? relays$ : [], filters, {
-            settle: false,
-            reconnect: false, // one may have been signed long before it reached the relay
-            retryCount: Number.POSITIVE_INFINITY,
-            onRelayLifecycle: tracker.onLifecycle,
-          }).subscribe((item) => {
-            if (item === "EOSE") return;
-            noteState(item);
-            eventStore.add(item);
-          }),
+          from(ready)
+            .pipe(switchMap(() => answers$))
+            .subscribe((item) => {
+              if (item === "EOSE") return;
+              noteState(item);
+              eventStore.add(item);
+            }),
         );
         trackers.add(() => tracker.stop());
       });
@@ -143,8 +144,8 @@ export function followReplaceables(
     const base$ = combineLatest([people$, restarts.base]).pipe(
       switchMap(([{ stateAuthors, deletionAuthors }]) => {
         const filters: Filter[] = [{ kinds: [REPO_ANNOUNCEMENT_KIND], "#d": [identifier] }];
-        const states = { kinds: [REPO_STATE_KIND], authors: [...stateAuthors], "#d": [identifier] };
-        if (stateAuthors.length > 0) filters.push(states);
+        if (stateAuthors.length > 0)
+          filters.push({ kinds: [REPO_STATE_KIND], authors: [...stateAuthors], "#d": [identifier] });
         if (deletionAuthors.length > 0) {
           const addresses = deletionAuthors.flatMap((author) => [
             repoCoordinate(author, identifier),
@@ -153,10 +154,7 @@ export function followReplaceables(
           filters.push({ kinds: [DELETION_KIND], authors: [...deletionAuthors], "#a": addresses });
         }
         // Code that is on the device can be shown by the state that was last heard of.
-        return merge(
-          stateAuthors.length > 0 ? loadCachedEvents([states], eventStore) : EMPTY,
-          follow(filters),
-        );
+        return follow(filters, storedStatesShown(identifier, stateAuthors));
       }),
     );
     const deletions$ = combineLatest([people$, candidates$, restarts.deletions]).pipe(

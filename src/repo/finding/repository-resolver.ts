@@ -3,6 +3,7 @@ import {
   defer,
   distinctUntilChanged,
   filter,
+  from,
   ignoreElements,
   map,
   merge,
@@ -45,6 +46,7 @@ import type {
   RepositoryResolution,
   ResolvedRepository,
 } from "./repository-resolution";
+import { storedStatesShown } from "./stored-states";
 
 /** What the address of a repository page names. */
 export interface RepositoryAddress {
@@ -192,7 +194,8 @@ function resolvePublic(
 /** The repository's own relays have the state for certain, but are known only once its announcement is. */
 function askIndexForState(pubkey: string, identifier: string): Observable<never> {
   const filters = [{ kinds: [REPO_STATE_KIND], authors: [pubkey], "#d": [identifier] }];
-  return resilientRequest(relayPool, gitIndexRelaysSetting.value, filters, { settle: false }).pipe(
+  return from(storedStatesShown(identifier, [pubkey])).pipe(
+    switchMap(() => resilientRequest(relayPool, gitIndexRelaysSetting.value, filters, { settle: false })),
     tap((item) => item !== "EOSE" && eventStore.add(item)),
     ignoreElements(),
   );
