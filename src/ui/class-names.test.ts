@@ -8,7 +8,8 @@ it("lets the later of two conflicting utilities win, and keeps size and colour o
     "text-sm text-muted p-4",
   );
   expect(mergeClassNames("text-base text-accent", "text-on-accent")).toBe("text-base text-on-accent");
-  expect(mergeClassNames("shadow-float shadow-xs")).toBe("shadow-xs");
+  expect(mergeClassNames("shadow-float", "shadow-xs")).toBe("shadow-xs");
+  expect(mergeClassNames("touch-target", "touch-none")).toBe("touch-target touch-none");
 });
 
 it("knows which of the utilities in use conflict", () => {

@@ -1,9 +1,10 @@
 import { type ClassValue, clsx } from "clsx";
 import { mergeUtilities } from "./utility-groups";
 
-/** Joins class names; of two utilities that set the same thing the later one wins. */
+/** Joins class names; of two utilities in different parts that set the same thing the later one wins. */
 export function mergeClassNames(...parts: ClassValue[]): string {
-  return mergeUtilities(clsx(parts));
+  const given = parts.filter(Boolean);
+  return given.length > 1 ? mergeUtilities(clsx(given)) : clsx(given);
 }
 
 /** The look of everything that floats above the page: popovers, menus and lists. */

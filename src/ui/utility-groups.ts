@@ -13,7 +13,7 @@ const isTextSize: ClassValidator = (value) => /^(xs|sm|base|lg|\d?xl|\[[\d.]+(px
 
 /** Utilities that all set the same thing if they begin alike. */
 const PREFIXES =
-  "animate aspect basis bg blur bottom break brightness col col-start cursor decoration divide divide-x divide-y duration fill gap gap-x gap-y grid-cols grow h inset inset-x inset-y items justify leading left line-clamp m max-h max-w mb min-h min-w ml mr mt mx my object opacity order outline-offset overflow overflow-x overflow-y p pb pl place-items pointer-events pr pt px py resize right rotate rounded rounded-b rounded-l rounded-r rounded-t row row-start scroll-mt self shadow shrink size space-x space-y top touch transition translate-x translate-y underline-offset w whitespace z".split(
+  "animate aspect basis bg blur bottom break brightness col col-start cursor decoration divide divide-x divide-y duration fill gap gap-x gap-y grid-cols grow h inset inset-x inset-y items justify leading left line-clamp m max-h max-w mb min-h min-w ml mr mt mx my object opacity order outline-offset overflow overflow-x overflow-y p pb pl place-items pointer-events pr pt px py resize right rotate rounded rounded-b rounded-l rounded-r rounded-t row row-start scroll-mt self shadow shrink size space-x space-y top transition translate-x translate-y underline-offset w whitespace z".split(
     " ",
   );
 
@@ -48,6 +48,7 @@ const GROUPS: Groups = {
   "text-color": [{ text: [any] }],
   "text-case": ["uppercase", "lowercase", "capitalize"],
   "text-line": ["underline", "line-through", "no-underline"],
+  touch: [{ touch: ["none", "pan-y"] }],
   truncate: ["truncate"],
   "vertical-align": [{ align: [any] }],
   "sr-only": ["sr-only"],
