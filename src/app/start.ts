@@ -22,8 +22,11 @@ import { preloadPage } from "./routes/route-table";
 /** Reading the saved accounts takes a moment; should it hang, the page comes without them. */
 const ACCOUNTS_WAIT_MS = 1_000;
 
+/** Code that is on the device is there in a moment: then the page is drawn at once, without placeholders before. */
+const PAGE_WAIT_MS = 40;
+
 startTheme();
-preloadPage(window.location.pathname);
+const pageLoaded = preloadPage(window.location.pathname).catch(() => {}); // it is tried again when it is drawn
 preloadAccountMenu();
 
 startEventStore();
@@ -48,6 +51,7 @@ void startApp();
 async function startApp(): Promise<void> {
   if (!(await isDoneWithin(ACCOUNTS_WAIT_MS, accountsListed)))
     console.warn("The saved accounts are still not read.");
+  await isDoneWithin(PAGE_WAIT_MS, pageLoaded);
   const container = document.getElementById("root");
   if (container === null) throw new Error("The page has no element to render into.");
   createRoot(container).render(createElement(ErrorBoundary, null, createElement(App)));

@@ -17,10 +17,11 @@ const repositoryLayout = new LazyPart(async () => {
 });
 
 /** Fetches the code of a repository's page, and connects to the relay that will be asked for its announcement. */
-export function preloadRepositoryPage(pathname: string): void {
+export async function preloadRepositoryPage(pathname: string): Promise<void> {
   for (const url of gitIndexRelaysSetting.value) relayPool.relay(url).connect();
-  repositoryLayout.preload();
+  const layoutLoaded = repositoryLayout.load();
   preloadSubPage(parseRepoSubPage(repositoryPageSuffix(pathname)).subPage);
+  await layoutLoaded;
 }
 
 export function RepositoryLoadingSkeleton() {

@@ -55,12 +55,12 @@ function RepositoryPages() {
   return moved ? <LegacyRedirect destination={moved} search={search} hash={hash} /> : <RepoLayoutRoute />;
 }
 
-/** Fetches the page of an address while the client is still starting. */
-export function preloadPage(pathname: string): void {
-  if (pathname === "/" && isSomebodyRemembered()) homeDashboard.preload();
-  else if (pathname === "/" || pathname === "/landing") landingPage.preload();
-  else if (pathname === "/search") directoryPage.preload();
-  else if (parseRepositoryPath(pathname)) preloadRepositoryPage(pathname);
+/** Fetches the page of an address while the client is still starting; done when its code is there. */
+export async function preloadPage(pathname: string): Promise<void> {
+  if (pathname === "/" && isSomebodyRemembered()) await homeDashboard.load();
+  else if (pathname === "/" || pathname === "/landing") await landingPage.load();
+  else if (pathname === "/search") await directoryPage.load();
+  else if (parseRepositoryPath(pathname)) await preloadRepositoryPage(pathname);
 }
 
 const ROUTES = createRoutesFromElements(
