@@ -75,7 +75,7 @@ export function RefListPage({
       )}
       <div className="flex min-w-0 items-center gap-2">
         <Icon aria-hidden className="size-5 shrink-0 text-muted" />
-        <h1 className="text-lg font-semibold">{title}</h1>
+        <h1 className="shrink-0 text-lg font-semibold">{title}</h1>
         {items.length > 0 && <Badge variant="secondary">{items.length}</Badge>}
         {differing > 0 && (
           <Badge
