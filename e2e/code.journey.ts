@@ -146,7 +146,7 @@ export const journeys: Journeys = {
     await page.getByRole("heading", { name: "No git server is serving this repository" }).waitFor();
     await page.getByText("no git repository served at this URL (404)").first().waitFor();
     await page.getByText("temporarily unreachable").first().waitFor();
-    await page.getByText("blocked by CORS — direct and proxy both failed").first().waitFor();
+    await page.getByText("proxy error — unreachable via CORS proxy").first().waitFor();
     await expectAccessible(page);
     first.git.conduct.status = undefined;
     await fileRows(page).getByText("package.json").waitFor();

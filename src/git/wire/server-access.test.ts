@@ -123,6 +123,18 @@ describe("when the list of refs can't be read", () => {
       `Both direct and proxy fetch failed for ${remote}: Failed to fetch`,
     ],
     [
+      "down, as the proxy tells",
+      { "https://proxy.example/git.example/a.git": () => new Response("", { status: 502 }) },
+      "proxy-error",
+      `Both direct and proxy fetch failed for ${remote}: HTTP 502`,
+    ],
+    [
+      "missing, as the proxy tells",
+      { "https://proxy.example/git.example/a.git": () => new Response("", { status: 404 }) },
+      "http-error",
+      `Both direct and proxy fetch failed for ${remote}: HTTP 404`,
+    ],
+    [
       "a page",
       { [remote]: () => new Response("<html>") },
       "not-git",

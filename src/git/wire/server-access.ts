@@ -145,7 +145,7 @@ export class ServerAccess {
       if (errorClass === "permanent") {
         throw this.remember(url, new GitFetchError(`Permanent HTTP error for ${url}: ${message}`, kind));
       }
-      if (isProxied) throw this.remember(url, blockedBothWays(url, message));
+      if (isProxied) throw this.remember(url, failedBothWays(url, failure));
       if (!this.cors.enabled || !this.cors.isCorsLikeError(failure)) throw failure;
       return this.requestInfoRefsThroughProxy(url, onSlow);
     }
@@ -164,7 +164,7 @@ export class ServerAccess {
       return info;
     } catch (failure) {
       if (failure instanceof GitFetchError || this.lifecycleSignal.aborted) throw failure;
-      throw this.remember(url, blockedBothWays(url, failureMessage(failure)));
+      throw this.remember(url, failedBothWays(url, failure));
     }
   }
 
@@ -223,6 +223,10 @@ export class ServerAccess {
   }
 }
 
-function blockedBothWays(url: string, message: string): GitFetchError {
-  return new GitFetchError(`Both direct and proxy fetch failed for ${url}: ${message}`, "cors-blocked");
+/** The browser doesn't tell why it got no answer. A status that comes through the proxy does. */
+function failedBothWays(url: string, failure: unknown): GitFetchError {
+  const message = `Both direct and proxy fetch failed for ${url}: ${failureMessage(failure)}`;
+  if (!(failure instanceof GitStatusError)) return new GitFetchError(message, "cors-blocked");
+  const { errorClass, kind } = classifyGitError(failure);
+  return new GitFetchError(message, errorClass === "permanent" ? kind : "proxy-error");
 }
