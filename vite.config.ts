@@ -70,7 +70,13 @@ export default defineConfig(({ mode }) => ({
     target: "es2022",
     sourcemap: true,
     chunkSizeWarningLimit: 900,
-    rolldownOptions: { output: codeFiles },
+    rolldownOptions: {
+      output: codeFiles,
+      // They don't say so themselves; without this, signers come along that nobody here can use.
+      treeshake: {
+        moduleSideEffects: [{ test: /applesauce-(accounts|core|relay|signers)\b/, sideEffects: false }],
+      },
+    },
   },
   test: {
     include: ["src/**/*.test.{ts,tsx}", "world/**/*.test.ts", "tools/**/*.test.ts"],

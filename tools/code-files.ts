@@ -9,6 +9,14 @@ const readingPages = [
   "src/markdown/markdown-content.tsx",
   "src/code/files/code-page.tsx",
 ];
+/** Pages that links often lead to as well. */
+const laterPages = {
+  commits: "src/code/history/commits-page.tsx",
+  commit: "src/code/history/commit-page.tsx",
+  issues: "src/issues/lists/issues-page.tsx",
+  issue: "src/issues/issue/issue-page.tsx",
+  home: "src/discovery/home/home-dashboard.tsx",
+};
 
 /** The code that an address shows first, by the modules that begin it; of all patterns that fit. */
 const firstShown: readonly [address: RegExp, modules: readonly string[]][] = [
@@ -100,6 +108,16 @@ export const codeFiles: Rolldown.OutputOptions = {
         debugName: "reading",
         name: (module, context) =>
           readingPages.some((page) => isNeededBy(page, module, context)) ? "reading" : null,
+      },
+      // What the same of these pages need lies together, and what that needs in turn by the same rule: so each of them
+      // fetches little else.
+      {
+        debugName: "later pages",
+        name: (module, context) =>
+          Object.entries(laterPages)
+            .flatMap(([name, page]) => (isNeededBy(page, module, context) ? [name] : []))
+            .join("-") || null,
+        includeDependenciesRecursively: false,
       },
       {
         name: "shared",

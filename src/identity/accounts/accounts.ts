@@ -1,9 +1,16 @@
 import { AccountManager } from "applesauce-accounts";
-import { AmberClipboardAccount, registerCommonAccountTypes } from "applesauce-accounts/accounts";
+import {
+  AmberClipboardAccount,
+  ExtensionAccount,
+  NostrConnectAccount,
+  PrivateKeyAccount,
+} from "applesauce-accounts/accounts";
 import { AndroidNativeAccount } from "./android-signer";
 
 export function registerAccountTypes(manager: AccountManager): void {
-  registerCommonAccountTypes(manager);
+  manager.registerType(ExtensionAccount);
+  manager.registerType(PrivateKeyAccount);
+  manager.registerType(NostrConnectAccount);
   manager.registerType(AndroidNativeAccount);
 }
 
