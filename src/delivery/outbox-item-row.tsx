@@ -54,7 +54,7 @@ export const OutboxItemRow = memo(function OutboxItemRow({
       <div className="flex items-start gap-2.5">
         <OutboxItemStatusIcon status={status} />
         <div className="min-w-0 grow">
-          <div className="flex items-center gap-2">
+          <div className="flex flex-wrap items-center gap-x-2">
             <Badge variant="secondary">{outboxKindLabel(item.event.kind)}</Badge>
             <RelativeTime unixSeconds={item.createdAt} />
           </div>

@@ -6,6 +6,7 @@ import { relayPool } from "@/nostr/relay-pool";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { Input } from "@/ui/controls/input";
+import { addressRow, addressText } from "./address-row";
 import { relayUrlFromText, relayWebAddress } from "./relay-address";
 
 interface RelayListEditorProps {
@@ -20,7 +21,7 @@ export function RelayListEditor({ label, relays, onAdd, onRemove }: RelayListEdi
   return (
     <div className="space-y-3">
       {relays.length > 0 && (
-        <ul aria-label={label} className="divide-y rounded-md border">
+        <ul aria-label={label} className="@container divide-y rounded-md border">
           {relays.map((relay) => (
             <RelayListRow key={relay} relay={relay} onRemove={() => onRemove(relay)} />
           ))}
@@ -46,7 +47,7 @@ function RelayListRow({ relay, onRemove }: RelayListRowProps) {
     setRemoving(false);
   };
   return (
-    <li className="flex min-h-10 items-center gap-3 px-3 py-1">
+    <li className={addressRow}>
       <a
         href={relayWebAddress(relay)}
         target="_blank"
@@ -57,10 +58,10 @@ function RelayListRow({ relay, onRemove }: RelayListRowProps) {
       >
         <RelayIcon relay={relay} />
       </a>
-      <code title={relay} className="min-w-0 flex-1 truncate font-mono text-sm">
+      <code title={relay} className={addressText}>
         {relay}
       </code>
-      <span title={connection} className="max-md:hidden">
+      <span title={connection} className="ml-auto max-md:hidden">
         {isConnected ? (
           <Wifi aria-hidden className="size-4 text-open" />
         ) : (
@@ -74,7 +75,7 @@ function RelayListRow({ relay, onRemove }: RelayListRowProps) {
         aria-label={`Remove ${relay}`}
         busy={isRemoving}
         onClick={remove}
-        className="text-danger"
+        className="text-danger max-md:ml-auto"
       >
         <Trash2 aria-hidden />
         <span className="max-md:hidden">Remove</span>

@@ -1,6 +1,7 @@
 import { Server, X } from "lucide-react";
 import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
+import { addressRow, addressText } from "./address-row";
 
 interface ServerListProps {
   label: string;
@@ -13,13 +14,13 @@ interface ServerListProps {
 
 export function ServerList({ label, addresses, badgeOf, onRemove, disabled }: ServerListProps) {
   return (
-    <ul aria-label={label} className="divide-y rounded-md border">
+    <ul aria-label={label} className="@container divide-y rounded-md border">
       {addresses.map((address) => {
         const badge = badgeOf(address);
         return (
-          <li key={address} className="flex min-h-10 items-center gap-3 px-3 py-1">
+          <li key={address} className={addressRow}>
             <Server aria-hidden className="size-4 shrink-0 text-muted" />
-            <code title={address} className="min-w-0 truncate font-mono text-sm">
+            <code title={address} className={addressText}>
               {address}
             </code>
             {badge && <Badge variant={badge === "new" ? "default" : "secondary"}>{badge}</Badge>}
