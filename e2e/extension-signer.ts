@@ -13,6 +13,8 @@ export class ExtensionSigner {
   refuses = false;
   /** Says no to these events only. */
   refusesEvent: (template: EventTemplate) => boolean = () => false;
+  /** What it was asked to sign. */
+  readonly asked: EventTemplate[] = [];
 
   constructor(readonly holder: Person) {}
 
@@ -42,6 +44,7 @@ export class ExtensionSigner {
   private async answer(method: string, args: unknown[]): Promise<unknown> {
     const { pubkey, secretKey } = this.holder;
     if (method === "getPublicKey") return pubkey;
+    if (method === "signEvent") this.asked.push(args[0] as EventTemplate);
     while (this.isAway) await sleep(20);
     if (this.refuses) throw new Error("User rejected");
     if (method === "signEvent") {

@@ -316,4 +316,36 @@ export const journeys: Journeys = {
       const merged = await clone(fixture.world, hedgerow);
       assert.equal(await git(merged, ["ls-tree", "--name-only", "main", "ada", "chioma"]), "ada\nchioma");
     },
+
+  "a branch that another maintainer makes while a merge waits for its signature stays": async (fixture) => {
+    const { graspServers } = fixture.world;
+    const fork = await clone(fixture.world, hedgerow);
+    await commit(fork, "main", [["AUTHORS", "Ada\n", "Name Ada"]]);
+    const pullRequest = await openPullRequest(fixture.world, hedgerow, elif, fork);
+    const extension = new ExtensionSigner(ada);
+    const page = await fixture.visitor({ extension });
+    await signIn(page);
+    await page.goto(`/${ada.npub}/hedgerow/prs/${noteEncode(pullRequest.id)}`);
+    extension.isAway = true;
+    await confirm(page, "Merge", "Confirm merge");
+    await eventually(() => assert(extension.asked.some(({ kind }) => kind === 30618)));
+
+    const states = { kinds: [30618], "#d": ["hedgerow"] };
+    const [current] = graspServers[0]?.relay.stored.query([states]) ?? [];
+    assert(current);
+    const branch = ["refs/heads/notes", await git(fork, ["rev-parse", "main~1"])];
+    // Chioma signed it before Ada's merge was prepared, and was slow to send it.
+    const created_at = Math.floor(Date.now() / 1000) - 30;
+    const state = chioma.sign({ ...current, created_at, tags: [...current.tags, branch] });
+    for (const { relay } of graspServers) await relay.houseRule?.(state);
+    publish(fixture.world, state);
+    await page.waitForTimeout(1000);
+    extension.isAway = false;
+
+    await page.getByText("PR merged into main").waitFor();
+    await page.getByText("Pushed to 5/5 Grasp servers.").first().waitFor();
+    const merged = await clone(fixture.world, hedgerow);
+    assert.match(await git(merged, ["log", "-1", "--format=%s", "origin/main"]), /^Merge #/);
+    assert.equal(await git(merged, ["rev-parse", "origin/notes"]), branch[1]);
+  },
 };

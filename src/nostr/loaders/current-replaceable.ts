@@ -1,6 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { localCacheRequest } from "@/device/local-event-cache";
-import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import {
   getRepoCloneUrls,
   getRepoRelays,
@@ -56,8 +56,13 @@ export function currentReplaceableEvent(
     const announcement = eventStore.getReplaceable(kind, pubkey, identifier);
     return announcement && isRepositoryAnnouncementEvent(announcement) ? announcement : undefined;
   }
-  const states = eventStore.getByFilters({ kinds: [kind], authors: [...maintainers], "#d": [identifier] });
-  return newestEventOf(states.filter(isRepositoryStateEvent));
+  return newestEventOf(findRepositoryStates(identifier, maintainers));
+}
+
+/** The latest state of each maintainer. */
+export function findRepositoryStates(identifier: string, maintainers: readonly string[]): NostrEvent[] {
+  const filter = { kinds: [REPO_STATE_KIND], authors: [...maintainers], "#d": [identifier] };
+  return [...eventStore.getByFilters(filter)].filter(isRepositoryStateEvent);
 }
 
 /** The stored announcement when it names exactly these clone addresses and relays. */

@@ -11,7 +11,9 @@ import { BranchMovedError } from "@/git/push-rivals";
 import type { PushProgress, TakenPush } from "@/git/push-to-grasp-servers";
 import type { ActionContext } from "@/identity/accounts/action-runner";
 import { graspServiceListIncludes } from "@/lib/grasp-service-address";
+import { isNewerEvent, newestEventOf } from "@/lib/newest-first";
 import { eventStore } from "@/nostr/event-store";
+import { findRepositoryStates } from "@/nostr/loaders/current-replaceable";
 import { buildPublishGroups } from "@/nostr/outbox/publish-groups";
 import { publishStateToGraspRelays } from "@/nostr/outbox/publish-to-each-relay";
 import type { MergeFlow, MergeStep } from "../merge/merge-flow";
@@ -95,19 +97,25 @@ export async function buildMergeFlow(
       if (repo.isPrivate) markEventPrivate(event);
       eventStore.add(event);
     },
+    findStateSince: (previous, own) =>
+      newestEventOf(
+        findRepositoryStates(repo.dTag, repo.confirmedMaintainers).filter(
+          (state) => state.id !== own.id && (!previous || isNewerEvent(state, previous)),
+        ),
+      ),
     publishStateToGrasp: async (state) => {
       const answers = await publishStateToGraspRelays(state, graspRelays);
-      onPublication({ event: state, answers });
+      if (!push) onPublication({ event: state, answers });
       if (!answers.some(({ ok }) => ok)) {
         throw new Error("No Grasp relay acknowledged the state event. Git objects have not been pushed.");
       }
     },
-    pushObjects: async (objects, refUpdate) => {
+    pushObjects: async (objects, refUpdate, stateBefore) => {
       letGo = pool.subscribe(() => {});
       try {
         push = await pushRefUpdate(pool, objects, refUpdate, {
           targetCloneUrls: repo.graspCloneUrls,
-          currentStateEvent,
+          currentStateEvent: stateBefore,
           fallbackUrls: pr.tip.cloneUrls,
           onUpdate: onProgress,
         });

@@ -62,6 +62,7 @@ const flow = (changes: Partial<MergeFlow> = {}): MergeFlow => {
       earlierCommits: [],
       publishIssueStatus: tell("issue"),
     },
+    findStateSince: () => undefined,
     publishStateToGrasp: tell("grasp"),
     pushObjects: async (objects, { refName, oldHash }) =>
       void log.push(`push ${objects.length} ${refName} ${oldHash === head}`),
@@ -135,6 +136,40 @@ test("nothing is signed for a merge that must not be, and nothing shows that no 
   const outlastRivals = vi.fn().mockRejectedValue(new Error("Somebody else changed main"));
   await expect(merge({ outlastRivals })).rejects.toThrow("Somebody else");
   expect(log.some((line) => /^(status|issue|broadcast|show 1631)/.test(line))).toBe(false);
+});
+
+test("what others sign during a merge is kept, whenever it comes to light", async () => {
+  const sinceThen = (branch: string) =>
+    ben.sign({
+      kind: 30618,
+      created_at: now + 501,
+      tags: [
+        ["d", "garden"],
+        ["refs/heads/main", branch],
+        ["refs/tags/v2", head],
+      ],
+    });
+  for (const moment of ["sign 30618", "grasp 30618", "push 2 refs/heads/main true"]) {
+    const findStateSince = (known: NostrEvent | undefined) =>
+      known === previous && log.includes(moment) ? sinceThen(head) : undefined;
+    log = [];
+    const { state, mergeCommit } = await merge({ findStateSince });
+    expect([moment, state.created_at, state.tags]).toEqual([
+      moment,
+      now + 502,
+      [
+        ["d", "garden"],
+        ["refs/tags/v2", head],
+        ["refs/heads/main", mergeCommit.hash],
+      ],
+    ]);
+    expect(log.slice(-2)).toEqual(["broadcast 30618", "- done"]);
+  }
+  log = [];
+  await expect(merge({ findStateSince: () => sinceThen("c".repeat(40)) })).rejects.toThrow(
+    "Nothing was pushed: main has moved to cccccccc meanwhile.",
+  );
+  expect(log).toEqual(["- building", "sign 30618"]);
 });
 
 test("an issue that can't be closed doesn't undo the merge", async () => {

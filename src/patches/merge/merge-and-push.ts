@@ -1,10 +1,10 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { isStatusEvent, MergedStatusFactory } from "@/events/items/status-event";
-import { RepositoryStateFactory } from "@/events/repository/state-event";
 import { assertFastForward } from "@/git/commit-graph";
 import type { GitIdentity } from "@/git/objects/commit-objects";
 import type { PackableObject } from "@/git/objects/git-objects";
 import { timeToOverrule } from "@/repo/items/time-to-overrule";
+import { announceBranch, keepBranchAnnounced } from "./announce-branch";
 import { buildMergeCommit, type MergeMessageInput, type PreparedMerge } from "./merge-commit";
 import type { MergeFlow } from "./merge-flow";
 import { autoResolveIssuesFromCommits } from "./resolve-issues-from-commits";
@@ -34,28 +34,20 @@ export async function publishDefaultBranchUpdate(
     throw new Error("Cannot safely update a non-default branch without the current repository state.");
   }
   assertFastForward(objects, defaultBranchHead, newTip);
-  const state = await account.sign(
-    await RepositoryStateFactory.updateBranch(
-      flow.dTag,
-      currentStateEvent,
-      newTip,
-      flow.defaultBranchName,
-      updateHead,
-    ),
-  );
-  onStep?.("publishing-state");
-  await flow.publishStateToGrasp(state);
+  const announced = await announceBranch(flow, newTip);
   onStep?.("pushing");
   const refName = `refs/heads/${flow.defaultBranchName}`;
-  await flow.pushObjects(objects, { refName, oldHash: defaultBranchHead, newHash: newTip });
-  onEvent?.(state);
+  const refUpdate = { refName, oldHash: defaultBranchHead, newHash: newTip };
+  await flow.pushObjects(objects, refUpdate, announced.previous);
+  onEvent?.(announced.state);
 
   onStep?.("publishing-status");
   const item = { id: flow.rootEventId, pubkey: flow.rootAuthorPubkey };
   const merged = MergedStatusFactory.create(item, repoCoords, account.self, newTip, flow.patchEventIds);
   const draft = await merged.created(timeToOverrule(item, repoCoords, isStatusEvent));
   // Servers are asked while the maintainer signs, so that nobody waits for both.
-  const [status] = await Promise.all([account.sign(draft), flow.outlastRivals(state)]);
+  const [status] = await Promise.all([account.sign(draft), flow.outlastRivals(announced.state)]);
+  const state = await keepBranchAnnounced(flow, newTip, announced);
   await flow.publishStatusBroadly(status);
   onEvent?.(status);
   const issueStatuses = await autoResolveIssuesFromCommits(flow, newTip, objects);

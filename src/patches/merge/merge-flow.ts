@@ -35,10 +35,16 @@ export interface MergeFlow {
   /** Left out when the merge closes no issues, as on any branch but the default one. */
   issueAutoResolve?: IssueAutoResolve | undefined;
 
+  /** The newest state that came to light beside these two and is newer than the first. */
+  findStateSince: (previous: NostrEvent | undefined, own: NostrEvent) => NostrEvent | undefined;
   /** Done when one GRASP relay has the state: only then its git server takes the push. */
   publishStateToGrasp: (state: NostrEvent) => Promise<unknown>;
   /** Done when one GRASP server has taken the push. */
-  pushObjects: (objects: readonly PackableObject[], refUpdate: RefUpdate) => Promise<unknown>;
+  pushObjects: (
+    objects: readonly PackableObject[],
+    refUpdate: RefUpdate,
+    stateBefore: NostrEvent | undefined,
+  ) => Promise<unknown>;
   /** Fails when somebody else has moved the branch at the same moment and theirs counts, as then nothing is merged. */
   outlastRivals: (state: NostrEvent) => Promise<void>;
   publishStatusBroadly: (status: NostrEvent) => Promise<unknown>;

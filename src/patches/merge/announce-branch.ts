@@ -1,0 +1,62 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
+import { getStateRefs, RepositoryStateFactory } from "@/events/repository/state-event";
+import { BranchMovedError } from "@/git/push-rivals";
+import type { MergeFlow } from "./merge-flow";
+
+// A state says where all branches and tags are, and replaces the one before as a whole. What another maintainer signed
+// while this one was being made is not in it, and servers would drop a branch or tag that is only there.
+
+export interface AnnouncedState {
+  state: NostrEvent;
+  /** What it was made from. */
+  previous: NostrEvent | undefined;
+}
+
+const refOf = ({ defaultBranchName }: MergeFlow) => `refs/heads/${defaultBranchName}`;
+
+const positionIn = (state: NostrEvent | undefined, ref: string) =>
+  state && getStateRefs(state).find(({ name }) => name === ref)?.commitId;
+
+/** Where another state has moved the branch; undefined when it left it alone. */
+function movedTo(flow: MergeFlow, state: NostrEvent): string | undefined {
+  const position = positionIn(state, refOf(flow));
+  const before = [positionIn(flow.currentStateEvent, refOf(flow)), flow.defaultBranchHead];
+  return before.includes(position) ? undefined : position;
+}
+
+/** Signs where the branch stands from now on and tells the servers, again until nobody else was as quick. */
+export async function announceBranch(
+  flow: MergeFlow,
+  newTip: string,
+  previous = flow.currentStateEvent,
+): Promise<AnnouncedState> {
+  const { account, dTag, defaultBranchName, updateHead = true, findStateSince, onStep } = flow;
+  // Others may have chosen another default branch since.
+  const setHead = updateHead && previous === flow.currentStateEvent;
+  const state = await account.sign(
+    await RepositoryStateFactory.updateBranch(dTag, previous, newTip, defaultBranchName, setHead),
+  );
+  let since = findStateSince(previous, state);
+  if (!since) {
+    onStep?.("publishing-state");
+    await flow.publishStateToGrasp(state);
+    since = findStateSince(previous, state);
+  }
+  if (!since) return { state, previous };
+  const rival = movedTo(flow, since);
+  if (rival) throw new BranchMovedError(refOf(flow), rival);
+  return announceBranch(flow, newTip, since);
+}
+
+/** Announces a pushed branch once more when another state came to light that knows nothing of it. */
+export async function keepBranchAnnounced(
+  flow: MergeFlow,
+  newTip: string,
+  { state, previous }: AnnouncedState,
+): Promise<NostrEvent> {
+  const since = flow.findStateSince(previous, state);
+  if (!since || movedTo(flow, since)) return state;
+  const again = await announceBranch(flow, newTip, since);
+  flow.onEvent?.(again.state);
+  return again.state;
+}
