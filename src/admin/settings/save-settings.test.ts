@@ -9,13 +9,17 @@ import { saveRepositorySettings } from "./save-settings";
 
 const [ada, ben] = [person("ada"), person("ben")];
 const published: NostrEvent[] = [];
+let whileSigning = () => {};
 
 vi.mock("@/identity/accounts/action-runner", () => ({
   actionRunner: {
     run: (action: (...args: unknown[]) => Action, ...args: unknown[]) =>
       action(...args)({
         self: ada.pubkey,
-        sign: async (template) => ada.sign(template),
+        sign: async (template) => {
+          whileSigning();
+          return ada.sign(template);
+        },
         publish: async (event) => {
           published.push(event);
         },
@@ -23,7 +27,7 @@ vi.mock("@/identity/accounts/action-runner", () => ({
   },
 }));
 
-test("a new default branch never takes back what somebody pushed while the maintainers were being changed", async () => {
+test("a new default branch never takes back what somebody pushed while the maintainer approved it", async () => {
   const people = [ada.pubkey, ben.pubkey];
   const announcements = [ada, ben].map((author) =>
     author.sign({
@@ -82,8 +86,11 @@ test("a new default branch never takes back what somebody pushed while the maint
   await save(() => {});
   expect(published.map(({ tags }) => tags.at(-1))).toEqual([["HEAD", "ref: refs/heads/next"]]);
   published.length = 0;
-  await expect(save(() => eventStore.add(stateAt(2000, "2")))).rejects.toThrow(
-    /changed after this operation/,
-  );
+  const push = () => void eventStore.add(stateAt(2000, "2"));
+  await expect(save(push)).rejects.toThrow(/changed after this operation/);
+  eventStore.remove(stateAt(2000, "2"));
+  eventStore.add(before);
+  whileSigning = push;
+  await expect(save(() => {})).rejects.toThrow(/changed after this operation/);
   expect(published).toEqual([]);
 });

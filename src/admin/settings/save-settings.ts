@@ -1,4 +1,4 @@
-import type { EventTemplate } from "nostr-tools/pure";
+import type { EventTemplate, NostrEvent } from "nostr-tools/pure";
 import type { MembershipMutation } from "@/admin/membership/membership-intent";
 import type { RosterChange } from "@/admin/membership/roster-role-tags";
 import type { RepositoryView } from "@/events/authority/repository-view";
@@ -49,28 +49,36 @@ export async function saveRepositorySettings(
     const options = { expectedAnnouncementId: announcementId, announcementFields: fields };
     await membership.mutate({ type: "update-roster", ...roster }, options);
   } else if (fields) {
-    const created_at = replacementTime(announcement);
-    await actionRunner.run(publishAction, repo, async () => ({
+    await actionRunner.run(replaceAction, repo, announcement, REPO_ANNOUNCEMENT_KIND, async () => ({
       kind: REPO_ANNOUNCEMENT_KIND,
-      created_at,
+      created_at: replacementTime(announcement),
       ...fields,
     }));
   }
   if (branch === undefined || !state) return;
-  await actionRunner.run(publishAction, repo, async () => {
-    // Approving the rest may have taken a minute, in which somebody else pushed.
-    const latest = currentReplaceableEvent(REPO_STATE_KIND, pubkey, repo.dTag, repo.confirmedMaintainers);
-    if (latest?.id !== state.id)
-      throw new Error(
-        "The repository announcement or state changed after this operation began. Review the latest value and try again.",
-      );
-    return RepositoryStateFactory.switchHead(state, branch);
-  });
+  await actionRunner.run(replaceAction, repo, state, REPO_STATE_KIND, () =>
+    RepositoryStateFactory.switchHead(state, branch),
+  );
 }
 
-function publishAction(repo: RepositoryView, makeTemplate: () => Promise<EventTemplate>): Action {
+/** Publishes a new version, unless somebody replaced the same one while people approved this change. */
+function replaceAction(
+  { dTag, confirmedMaintainers }: RepositoryView,
+  replaced: NostrEvent | undefined,
+  kind: number,
+  makeTemplate: () => PromiseLike<EventTemplate>,
+): Action {
   return async ({ self, sign, publish }) => {
+    const refuseIfChanged = () => {
+      const latest = currentReplaceableEvent(kind, self, dTag, confirmedMaintainers);
+      if (latest?.id !== replaced?.id)
+        throw new Error(
+          "The repository announcement or state changed after this operation began. Review the latest value and try again.",
+        );
+    };
+    refuseIfChanged();
     const event = await sign(await makeTemplate());
-    await publish(event, publicationGroups(event, [repoCoordinate(self, repo.dTag)]));
+    refuseIfChanged();
+    await publish(event, publicationGroups(event, [repoCoordinate(self, dTag)]));
   };
 }
