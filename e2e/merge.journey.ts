@@ -324,6 +324,12 @@ export const journeys: Journeys = {
     const pullRequest = await openPullRequest(fixture.world, hedgerow, elif, fork);
     const extension = new ExtensionSigner(ada);
     const page = await fixture.visitor({ extension });
+    let hasHeard = false;
+    page.on("websocket", (socket) =>
+      socket.on("framereceived", ({ payload }) => {
+        hasHeard ||= payload.includes("refs/heads/notes");
+      }),
+    );
     await signIn(page);
     await page.goto(`/${ada.npub}/hedgerow/prs/${noteEncode(pullRequest.id)}`);
     extension.isAway = true;
@@ -339,7 +345,7 @@ export const journeys: Journeys = {
     const state = chioma.sign({ ...current, created_at, tags: [...current.tags, branch] });
     for (const { relay } of graspServers) await relay.houseRule?.(state);
     publish(fixture.world, state);
-    await page.waitForTimeout(1000);
+    await eventually(() => assert(hasHeard));
     extension.isAway = false;
 
     await page.getByText("PR merged into main").waitFor();
@@ -348,4 +354,25 @@ export const journeys: Journeys = {
     assert.match(await git(merged, ["log", "-1", "--format=%s", "origin/main"]), /^Merge #/);
     assert.equal(await git(merged, ["rev-parse", "origin/notes"]), branch[1]);
   },
+
+  "a maintainer is told of commits that a git server has put on the branch, before a merge signs them":
+    async (fixture) => {
+      const { world } = fixture;
+      const fork = await clone(world, hedgerow);
+      await commit(fork, "main", [["AUTHORS", "Ada\n", "Name Ada"]]);
+      const pullRequest = await openPullRequest(world, hedgerow, elif, fork);
+      const intruder = await clone(world, hedgerow);
+      await commit(intruder, "main", [["door", "open\n", "Add a back door"]]);
+      const repository = await world.graspServers[1]?.git.repository(pathOf(hedgerow));
+      assert(repository);
+      await git(intruder, ["push", "-q", repository, "HEAD:main"]);
+
+      const { page, panel } = await openAsMaintainer(fixture, hedgerow, pullRequest);
+      await panel.getByText("This branch has commits that no maintainer has signed.").waitFor();
+      await panel.getByRole("button", { name: "Merge", exact: true }).click();
+      await page.getByText("This also signs commits on main").waitFor();
+      await page.getByRole("button", { name: "Cancel" }).click();
+      await panel.getByRole("link", { name: "look at them first" }).click();
+      await page.getByText("Showing 1 changed file").waitFor();
+    },
 };

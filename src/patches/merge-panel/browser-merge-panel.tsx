@@ -2,7 +2,7 @@ import { CircleCheck, LoaderCircle, RotateCw } from "lucide-react";
 import { Fragment, type ReactNode } from "react";
 import type { PatchEvent } from "@/events/items/patch-event";
 import type { StackItem } from "@/events/threads/pull-request-stacks";
-import { usePoolStatePart } from "@/git/pool/use-repository-git-pool";
+import { type RepositoryGitPool, usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 import { useRepoContext, useRepoState } from "@/repo/repo-context";
 import { Button } from "@/ui/controls/button";
 import { Card } from "@/ui/controls/card";
@@ -23,6 +23,8 @@ import {
   LocalMergeBox,
   MergeBaseNotice,
   ScanLimitNotice,
+  type UnsignedCommits,
+  UnsignedCommitsNotice,
 } from "./merge-notices";
 import {
   MERGE_STEP_LABELS,
@@ -57,7 +59,7 @@ export function BrowserMergePanel({
   isPageBusy,
   mergeRun,
 }: BrowserMergePanelProps) {
-  const { repo, git } = useRepoContext();
+  const { repo, git, basePath } = useRepoContext();
   const { repoState } = useRepoState();
   const isPoolBusy = usePoolStatePart(git, ({ loading, pulling }) => loading || pulling);
   const { targetBranchName: branch = "main", targetBranchHead, targetIsDefaultBranch } = target;
@@ -94,6 +96,9 @@ export function BrowserMergePanel({
   const mismatch = "mergeBaseMismatch" in mergeability ? mergeability.mergeBaseMismatch : undefined;
   const mergedStackParent = useMergedStackParent(mismatch?.computed, pr);
 
+  const unsigned = useUnsignedCommits(git, branch);
+  const movesBranch = controls.includes("merge") || controls.includes("apply-to-tip");
+
   const copy = useCopyWithRecovery();
   const localCommand = `tavrel merge ${pr.id.slice(0, 8)} && git push`;
   const copyLocalCommand = () =>
@@ -127,6 +132,7 @@ export function BrowserMergePanel({
         branch={branch}
         behindCount={mergeability.behindCount}
         serverCount={repo.graspCloneUrls.length}
+        signsOthers={unsigned !== undefined}
         onConfirm={() => operations.merge(mergeability, fetchBranchObjects)}
       />
     ),
@@ -143,6 +149,7 @@ export function BrowserMergePanel({
     "apply-to-tip": mergeability.status === "ready-apply-only" && (
       <ApplyToTipButton
         branch={branch}
+        signsOthers={unsigned !== undefined}
         mergeStrategyError={mergeability.mergeStrategyError}
         onConfirm={() => operations.applyToTip(mergeability.replay)}
       />
@@ -196,6 +203,9 @@ export function BrowserMergePanel({
           branch={branch}
         />
       )}
+      {movesBranch && unsigned && (
+        <UnsignedCommitsNotice commits={unsigned} branch={branch} basePath={basePath} />
+      )}
       {isIdle && !detected && search?.hitLimit && (
         <ScanLimitNotice
           search={search}
@@ -219,4 +229,11 @@ export function BrowserMergePanel({
       )}
     </Card>
   );
+}
+
+function useUnsignedCommits(git: RepositoryGitPool, branch: string): UnsignedCommits | undefined {
+  const { repoState } = useRepoState();
+  const ref = usePoolStatePart(git, ({ authoritativeRefs }) => authoritativeRefs.get(`refs/heads/${branch}`));
+  if (!repoState || ref?.sourceUrl === undefined || ref.signed?.commitId === ref.commitId) return undefined;
+  return { signedHead: ref.signed?.commitId, head: ref.commitId, sourceUrl: ref.sourceUrl };
 }

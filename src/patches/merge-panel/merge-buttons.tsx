@@ -22,6 +22,19 @@ interface MergeButtonProps {
   onConfirm: () => void;
 }
 
+interface MoveButtonProps extends MergeButtonProps {
+  /** The branch has commits that no maintainer has signed yet. */
+  signsOthers: boolean;
+}
+
+function SignsOthersWarning({ branch }: { branch: string }) {
+  return (
+    <p className="text-warning">
+      This also signs commits on <Code>{branch}</Code> that no maintainer has signed yet.
+    </p>
+  );
+}
+
 /** A button that asks before it acts. When the offer ends, as after a push by somebody else, so does the question. */
 function ConfirmedButton({
   label,
@@ -69,8 +82,9 @@ export function MergeButton({
   branch,
   behindCount,
   serverCount,
+  signsOthers,
   onConfirm,
-}: MergeButtonProps & { behindCount: number; serverCount: number }) {
+}: MoveButtonProps & { behindCount: number; serverCount: number }) {
   return (
     <ConfirmedButton
       label={MERGE_LABEL}
@@ -89,6 +103,7 @@ export function MergeButton({
           </>
         )}
       </p>
+      {signsOthers && <SignsOthersWarning branch={branch} />}
     </ConfirmedButton>
   );
 }
@@ -105,8 +120,9 @@ export function BlockedMergeButton({ parentId }: { parentId: string }) {
 export function ApplyToTipButton({
   branch,
   mergeStrategyError,
+  signsOthers,
   onConfirm,
-}: Omit<MergeButtonProps, "kind"> & { mergeStrategyError: string }) {
+}: Omit<MoveButtonProps, "kind"> & { mergeStrategyError: string }) {
   return (
     <ConfirmedButton
       label="Apply to Tip"
@@ -124,6 +140,7 @@ export function ApplyToTipButton({
         you will be recorded as the committer.
       </p>
       <p>Merge strategy failed: {mergeStrategyError}</p>
+      {signsOthers && <SignsOthersWarning branch={branch} />}
     </ConfirmedButton>
   );
 }

@@ -1,8 +1,10 @@
 import { Copy } from "lucide-react";
 import type { ReactNode } from "react";
+import { Link } from "react-router";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { StackItem } from "@/events/threads/pull-request-stacks";
-import { describeNonGraspServer } from "@/links/clone-url-text";
+import { cloneUrlLabel, describeNonGraspServer } from "@/links/clone-url-text";
+import { commitsUrl, comparePath } from "@/links/code-path";
 import type { RelayAnswer } from "@/nostr/outbox/publish-to-each-relay";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
@@ -143,6 +145,40 @@ export function DetectedMergeNotice({
         present yet.
       </p>
       <MergeCommitLine commit={commit} />
+    </Notice>
+  );
+}
+
+/** What a branch has beyond its signed state. Only the word of a server stands for it. */
+export interface UnsignedCommits {
+  /** Undefined when nobody has signed anything for the branch. */
+  readonly signedHead: string | undefined;
+  readonly head: string;
+  readonly sourceUrl: string;
+}
+
+/** Whoever merges signs all that the branch holds. */
+export function UnsignedCommitsNotice({
+  commits: { signedHead, head, sourceUrl },
+  branch,
+  basePath,
+}: {
+  commits: UnsignedCommits;
+  branch: string;
+  basePath: string;
+}) {
+  return (
+    <Notice look="warning" title="This branch has commits that no maintainer has signed.">
+      <p>
+        They come from {cloneUrlLabel(sourceUrl)}. A merge signs them as part of <Code>{branch}</Code>:{" "}
+        <Link
+          to={signedHead ? comparePath(basePath, signedHead, head) : commitsUrl(basePath, head)}
+          className="text-accent hover:underline"
+        >
+          look at them first
+        </Link>
+        .
+      </p>
     </Notice>
   );
 }

@@ -1,6 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { getStateRefs, RepositoryStateFactory } from "@/events/repository/state-event";
 import { BranchMovedError } from "@/git/push-rivals";
+import { replacementTime } from "@/lib/newest-first";
 import type { MergeFlow } from "./merge-flow";
 
 // A state says where all branches and tags are, and replaces the one before as a whole. What another maintainer signed
@@ -28,24 +29,27 @@ function movedTo(flow: MergeFlow, state: NostrEvent): string | undefined {
 export async function announceBranch(
   flow: MergeFlow,
   newTip: string,
-  previous = flow.currentStateEvent,
+  start: { previous: NostrEvent | undefined; own?: NostrEvent } = { previous: flow.currentStateEvent },
 ): Promise<AnnouncedState> {
   const { account, dTag, defaultBranchName, updateHead = true, findStateSince, onStep } = flow;
-  // Others may have chosen another default branch since.
-  const setHead = updateHead && previous === flow.currentStateEvent;
-  const state = await account.sign(
-    await RepositoryStateFactory.updateBranch(dTag, previous, newTip, defaultBranchName, setHead),
-  );
-  let since = findStateSince(previous, state);
-  if (!since) {
-    onStep?.("publishing-state");
-    await flow.publishStateToGrasp(state);
-    since = findStateSince(previous, state);
+  for (let { previous, own } = start; ; ) {
+    // Others may have chosen another default branch since.
+    const setHead = updateHead && previous === flow.currentStateEvent;
+    const draft = RepositoryStateFactory.updateBranch(dTag, previous, newTip, defaultBranchName, setHead);
+    const time = Math.max(replacementTime(previous), replacementTime(own));
+    const state = await account.sign(await draft.created(time));
+    let since = findStateSince(previous, state);
+    if (!since) {
+      onStep?.("publishing-state");
+      await flow.publishStateToGrasp(state);
+      own = state;
+      since = findStateSince(previous, state);
+    }
+    if (!since) return { state, previous };
+    const rival = movedTo(flow, since);
+    if (rival) throw new BranchMovedError(refOf(flow), rival);
+    previous = since;
   }
-  if (!since) return { state, previous };
-  const rival = movedTo(flow, since);
-  if (rival) throw new BranchMovedError(refOf(flow), rival);
-  return announceBranch(flow, newTip, since);
 }
 
 /** Announces a pushed branch once more when another state came to light that knows nothing of it. */
@@ -56,7 +60,7 @@ export async function keepBranchAnnounced(
 ): Promise<NostrEvent> {
   const since = flow.findStateSince(previous, state);
   if (!since || movedTo(flow, since)) return state;
-  const again = await announceBranch(flow, newTip, since);
+  const again = await announceBranch(flow, newTip, { previous: since, own: state });
   flow.onEvent?.(again.state);
   return again.state;
 }

@@ -139,36 +139,43 @@ test("nothing is signed for a merge that must not be, and nothing shows that no 
 });
 
 test("what others sign during a merge is kept, whenever it comes to light", async () => {
-  const sinceThen = (branch: string) =>
+  const stateAt = (created_at: number, branch: string, tag: string) =>
     ben.sign({
       kind: 30618,
-      created_at: now + 501,
+      created_at,
       tags: [
         ["d", "garden"],
         ["refs/heads/main", branch],
-        ["refs/tags/v2", head],
+        [`refs/tags/${tag}`, head],
       ],
     });
-  for (const moment of ["sign 30618", "grasp 30618", "push 2 refs/heads/main true"]) {
-    const findStateSince = (known: NostrEvent | undefined) =>
-      known === previous && log.includes(moment) ? sinceThen(head) : undefined;
+  const currentStateEvent = stateAt(now - 100, head, "v1");
+  for (const moment of ["sign 30618", "told 30618", "push 2 refs/heads/main true"]) {
     log = [];
-    const { state, mergeCommit } = await merge({ findStateSince });
-    expect([moment, state.created_at, state.tags]).toEqual([
+    const told: number[] = [];
+    const { state, mergeCommit } = await merge({
+      currentStateEvent,
+      findStateSince: (known) =>
+        known === currentStateEvent && log.includes(moment) ? stateAt(now - 50, head, "v2") : undefined,
+      publishStateToGrasp: async ({ kind, created_at }) => {
+        told.push(created_at);
+        log.push(`told ${kind}`);
+      },
+    });
+    expect([moment, state.tags]).toEqual([
       moment,
-      now + 502,
       [
         ["d", "garden"],
         ["refs/tags/v2", head],
         ["refs/heads/main", mergeCommit.hash],
       ],
     ]);
+    expect(told).toEqual([...new Set(told)].sort()); // of two states of one second, either may count
     expect(log.slice(-2)).toEqual(["broadcast 30618", "- done"]);
   }
   log = [];
-  await expect(merge({ findStateSince: () => sinceThen("c".repeat(40)) })).rejects.toThrow(
-    "Nothing was pushed: main has moved to cccccccc meanwhile.",
-  );
+  const findStateSince = () => stateAt(now, "c".repeat(40), "v2");
+  await expect(merge({ findStateSince })).rejects.toThrow("Nothing was pushed: main has moved to cccccccc");
   expect(log).toEqual(["- building", "sign 30618"]);
 });
 
