@@ -5,7 +5,7 @@ import { Link, Navigate, useNavigate } from "react-router";
 import { useMaintainerRelays } from "@/admin/membership/use-maintainer-relays";
 import { useRepositoryMembershipMutation } from "@/admin/membership/use-membership-mutation";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { resolveRepositoryView } from "@/events/authority/resolve-repository";
+import { resolveCopyOf } from "@/events/authority/resolve-repository";
 import { upstreamMatchesRepo } from "@/events/repository/upstreams";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { messageOf } from "@/lib/error-message";
@@ -75,7 +75,7 @@ function viewOf(
   user: string | undefined,
 ): RepositoryView | undefined {
   if (!resolved || user === undefined || !resolved.repo.confirmedMaintainers.includes(user)) return undefined;
-  return resolveRepositoryView(resolved.repo.discoveredAnnouncements, user, resolved.repo.dTag);
+  return resolveCopyOf(resolved.repo, user);
 }
 
 interface SettingsFormProps {

@@ -4,7 +4,7 @@ import { isAuthorisedAt } from "./authority-at-time";
 import { certainLead } from "./lead-maintainer";
 import { groupMaintainerInvitations } from "./maintainer-invitations";
 import type { RepositoryView } from "./repository-view";
-import { resolveRepositoryView } from "./resolve-repository";
+import { resolveCopyOf, resolveRepositoryView } from "./resolve-repository";
 import { A, announcement, B, C, D, deletion } from "./test-announcements";
 
 const nameOf = (pubkey: string) => pubkey.charAt(0).toUpperCase();
@@ -241,6 +241,13 @@ describe("what the combined view shows", () => {
       (pubkey) => resolveRepositoryView(events, pubkey, "docs")?.roleHistory,
     );
     expect(ofCopy).toEqual(ofLead);
+  });
+
+  it("is the same for every maintainer's copy, also after one of them deleted theirs", () => {
+    const events = [B, C].map((member) => announcement(member, `M A | m ${member === B ? "B" : "C"}`));
+    const before = [announcement(A, "M A | m B | m C"), ...events];
+    const view = resolveRepositoryView([...before, deletion(B, 3000, address(B))], A, "docs");
+    expect(view && resolveCopyOf(view, C)?.confirmedMaintainers).toEqual([A, C]);
   });
 
   it("still shows a deleted copy, and calls a nameless one by its identifier", () => {

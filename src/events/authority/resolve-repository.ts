@@ -95,3 +95,14 @@ export function resolveRepositoryView(
   lastResolved.set(own, { roster, view });
   return view;
 }
+
+/** The same repository as another person's copy shows it; nothing when that person has none. */
+export function resolveCopyOf(
+  { discoveredAnnouncements, deletedAnnouncementTimestamps, dTag }: RepositoryView,
+  pubkey: string,
+): RepositoryView | undefined {
+  const standing = discoveredAnnouncements.filter(
+    (event) => !deletedAnnouncementTimestamps.has(event.pubkey),
+  );
+  return resolveRepositoryView(standing, pubkey, dTag);
+}
