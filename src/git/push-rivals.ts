@@ -67,12 +67,17 @@ export async function findRival(
   await isDoneWithin(TELLING_REFS_MS, Promise.all(all));
   throwIfAborted(push.signal);
   const rivals: string[] = [];
-  for (const commitId of found) {
-    const isRival = (await push.isAncestor(oldHash, commitId)) && (await isBuiltOn(commitId, push)) === false;
-    if (isRival) rivals.push(commitId);
-  }
+  for (const commitId of found) if (await isRival(commitId, push)) rivals.push(commitId);
   // Where servers went on in different directions, none of them says where the branch is.
   return rivals.length === 1 ? rivals[0] : undefined;
+}
+
+/** Whether a commit goes on from the old one without the pushed one. */
+async function isRival(commitId: string, push: BranchPush): Promise<boolean> {
+  const { oldHash, newHash } = push.refUpdate;
+  if (!(await push.isAncestor(oldHash, commitId)) || (await isBuiltOn(commitId, push)) !== false)
+    return false;
+  return !(await push.isAncestor(newHash, commitId));
 }
 
 const LOOKS = 3;
@@ -80,11 +85,12 @@ const BETWEEN_LOOKS_MS = 500;
 
 /**
  * Looks for a rival on the servers that didn't take this push. One that refused it and stands where it stood may be about
- * to take another one: it is asked more than once.
+ * to take another one: it is asked more than once. Where servers are slow to tell, what others signed counts.
  */
 export async function findLateRival(
   serversWithoutIt: () => readonly string[],
   push: BranchPush,
+  signedByOthers: () => string | undefined,
 ): Promise<string | undefined> {
   const { refName, oldHash } = push.refUpdate;
   for (let look = 1; ; look++) {
@@ -95,7 +101,10 @@ export async function findLateRival(
       return refs;
     });
     const rival = await findRival(refsOfServers, push);
-    if (rival || !mayStillMove || look === LOOKS) return rival;
+    if (rival) return rival;
+    const signed = signedByOthers();
+    if (signed !== undefined && (await isRival(signed, push))) return signed;
+    if (!mayStillMove || look === LOOKS) return undefined;
     await new Promise((resolve) => setTimeout(resolve, BETWEEN_LOOKS_MS));
   }
 }

@@ -202,9 +202,17 @@ test("finds what somebody else pushed to other servers at the same moment, and c
     { targetCloneUrls: [urls[0] ?? "", urls[2] ?? ""], currentStateEvent: state(tip) },
   );
   expect(taken.successCount).toBe(1);
-  expect(await taken.findRival()).toBe(theirs);
+  expect(await taken.findRival(() => undefined)).toBe(theirs);
 
   await first?.relay.take(state(theirs));
   await taken.giveWayTo(theirs);
   expect(await refsOn(first)).toContain(`refs/heads/main ${theirs}`);
+
+  // A server that tells nothing hides it no longer once it was signed; who builds on the push is no rival.
+  if (third) third.git.conduct.status = 503;
+  const repository = (await first?.git.repository(path)) ?? "";
+  const later = await git(repository, ["commit-tree", "-p", ours.hash, "-m", "Later", `${tip}^{tree}`]);
+  await git(repository, ["update-ref", "refs/heads/later", later]);
+  expect(await taken.findRival(() => theirs)).toBe(theirs);
+  expect(await taken.findRival(() => later)).toBeUndefined();
 });

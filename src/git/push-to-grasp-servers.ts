@@ -62,9 +62,9 @@ export interface GraspPush extends BranchPush {
 export interface TakenPush extends PushProgress {
   /**
    * The commit to which somebody else has moved the branch on other servers at the same moment. Waits for the answers
-   * of all servers that were there before the push.
+   * of all servers that were there before the push. Also told is what others have signed for the branch since.
    */
-  findRival: () => Promise<string | undefined>;
+  findRival: (signedByOthers: () => string | undefined) => Promise<string | undefined>;
   /** Brings the servers that took this push to a rival's commit, as far as they let it happen. Never fails. */
   giveWayTo: (rival: string) => Promise<void>;
 }
@@ -153,9 +153,9 @@ export async function pushToGraspServers(push: GraspPush): Promise<TakenPush> {
   try {
     return {
       ...(await Promise.any(pushes)),
-      findRival: async () => {
+      findRival: async (signedByOthers) => {
         await isDoneWithin(TELLING_REFS_MS, Promise.allSettled(waitedFor));
-        return findLateRival(() => withoutIt().map(({ cloneUrl }) => cloneUrl), context);
+        return findLateRival(() => withoutIt().map(({ cloneUrl }) => cloneUrl), context, signedByOthers);
       },
       giveWayTo: async (rival) => {
         const taken = outcomes.filter(({ ok }) => ok);

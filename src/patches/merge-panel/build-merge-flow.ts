@@ -72,8 +72,15 @@ export async function buildMergeFlow(
     account.publish(event, buildPublishGroups(account.self, repo.confirmedMemberCoordinates, [author]));
   const closable = issues.filter(({ status }) => status === "open" || status === "draft");
   const refName = `refs/heads/${branch}`;
-  const signedHead =
-    currentStateEvent && getStateRefs(currentStateEvent).find(({ name }) => name === refName)?.commitId;
+  const positionIn = (state: NostrEvent | undefined) =>
+    state && getStateRefs(state).find(({ name }) => name === refName)?.commitId;
+  const signedHead = positionIn(currentStateEvent);
+  const findStateSince: MergeFlow["findStateSince"] = (previous, own) =>
+    newestEventOf(
+      findRepositoryStates(repo.dTag, repo.confirmedMaintainers).filter(
+        (state) => state.id !== own.id && (!previous || isNewerEvent(state, previous)),
+      ),
+    );
 
   const graspRelays = repo.relays.filter((url) => graspServiceListIncludes(url, repo.graspServerAddresses));
   let push: TakenPush | undefined;
@@ -97,12 +104,7 @@ export async function buildMergeFlow(
       if (repo.isPrivate) markEventPrivate(event);
       eventStore.add(event);
     },
-    findStateSince: (previous, own) =>
-      newestEventOf(
-        findRepositoryStates(repo.dTag, repo.confirmedMaintainers).filter(
-          (state) => state.id !== own.id && (!previous || isNewerEvent(state, previous)),
-        ),
-      ),
+    findStateSince,
     publishStateToGrasp: async (state) => {
       const answers = await publishStateToGraspRelays(state, graspRelays);
       if (!push) onPublication({ event: state, answers });
@@ -128,7 +130,7 @@ export async function buildMergeFlow(
     outlastRivals: async (state) => {
       if (!push) return;
       try {
-        const commitId = await push.findRival();
+        const commitId = await push.findRival(() => positionIn(findStateSince(state, state)));
         if (!commitId) return;
         if (await prevailsOver(state, { refName, commitId }, graspRelays, repo.confirmedMaintainers)) return;
         await push.giveWayTo(commitId);
