@@ -1,4 +1,6 @@
 import type { Plugin, Rolldown } from "vite";
+import { askEarly } from "../src/app/early-questions/ask-early.ts";
+import { DEFAULT_GIT_INDEX_RELAYS } from "../src/device/built-in-services.ts";
 
 // Into which files the built code is cut, and which of them an address needs first. Every file costs a question to the
 // server, and on the device to its store.
@@ -173,7 +175,7 @@ export function preloadByAddress(): Plugin {
           {
             tag: "script",
 
-            children: `{${script}}`,
+            children: `(${askEarly})(${JSON.stringify(DEFAULT_GIT_INDEX_RELAYS)});{${script}}`,
             injectTo: "head-prepend",
           },
         ];

@@ -15,6 +15,7 @@ import { authenticateRelays } from "@/nostr/relay-authentication";
 import { relayPool, startRelayLiveness } from "@/nostr/relay-pool";
 import { followActiveAccount } from "./account-sessions";
 import { App } from "./app-root";
+import { takeEarlyEvents } from "./early-questions/take-early-events";
 import { ErrorBoundary } from "./error-boundary";
 import { preloadAccountMenu } from "./header-and-footer/account-menu";
 import { preloadPage } from "./routes/route-table";
@@ -30,6 +31,7 @@ const pageLoaded = preloadPage(window.location.pathname).catch(() => {}); // it 
 preloadAccountMenu();
 
 startEventStore();
+void takeEarlyEvents();
 startLoadingMissingEvents();
 startRelayLiveness();
 authenticateRelays(relayPool, eventStore, accounts.active$);

@@ -102,6 +102,7 @@ export async function buildRepository(
     history.parts.map((part) => (typeof part === "string" ? Buffer.from(part) : part)),
   );
   await git(draft, ["fast-import", "--quiet", "--date-format=raw"], { input });
+  await git(draft, ["pack-refs", "--all"]); // as servers do in time: thousands of files take a while to read
   await rename(draft, folder).catch(() => rm(draft, { recursive: true }));
   return folder;
 }

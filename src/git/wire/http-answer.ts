@@ -1,5 +1,6 @@
 import { linkAbortSignal } from "@/lib/abort-signals";
 import { readByteStream } from "@/lib/byte-streams";
+import { takeEarlyResponse } from "@/lib/early-answers";
 import { TooMuchDataError } from "../objects/git-data-error";
 import { GitHttpError } from "./git-errors";
 
@@ -49,7 +50,8 @@ export async function askGitServer<Result>(
     controller.abort(new Error("the git server stopped answering"));
   }, LOOK_EVERY_MS);
   try {
-    const response = await fetch(url, { ...init, signal: controller.signal });
+    const early = await takeEarlyResponse(url, init.body)?.catch(() => undefined);
+    const response = early ?? (await fetch(url, { ...init, signal: controller.signal }));
     heard(0);
     return await read(response, heard);
   } finally {

@@ -1,0 +1,104 @@
+import { npubEncode } from "nostr-tools/nip19";
+import { afterEach, expect, test, vi } from "vitest";
+import { fetchCommitsWithTrees, fetchHistory, type UploadPackServer } from "@/git/wire/upload-pack";
+import { askEarly } from "./ask-early";
+
+const pubkey = "0f".repeat(32);
+const npub = npubEncode(pubkey);
+const cloneUrl = `https://grasp.example/${npub}/garden.git`;
+const [main, topic, other] = ["a", "b", "c"].map((digit) => digit.repeat(40)) as [string, string, string];
+const server: UploadPackServer = {
+  url: cloneUrl,
+  capabilities: [
+    "multi_ack_detailed",
+    "side-band-64k",
+    "no-progress",
+    "ofs-delta",
+    "shallow",
+    "filter",
+    "object-format=sha1",
+  ],
+};
+
+/** A page that has only its head yet; gives the sockets it opened and the requests it sent. */
+function openPage(
+  path: string,
+  { stored = {}, state = null }: { stored?: object; state?: object | null } = {},
+) {
+  const sockets: { url: string; sent: unknown[]; onopen?: () => void; onmessage?: (m: object) => void }[] =
+    [];
+  const fetched = vi.fn(async () => new Response("no pack"));
+  vi.stubGlobal("window", {});
+  vi.stubGlobal("location", { pathname: path });
+  vi.stubGlobal("history", { state });
+  vi.stubGlobal("localStorage", { getItem: (key: string) => Reflect.get(stored, key) ?? null });
+  vi.stubGlobal("fetch", fetched);
+  vi.stubGlobal(
+    "WebSocket",
+    class {
+      sent: unknown[] = [];
+      constructor(readonly url: string) {
+        sockets.push(this);
+      }
+      send(text: string) {
+        this.sent.push(JSON.parse(text));
+      }
+      close() {}
+    },
+  );
+  askEarly(["wss://index.example"]);
+  for (const socket of sockets) socket.onopen?.();
+  return { sockets, fetched };
+}
+
+function answer(page: ReturnType<typeof openPage>) {
+  const [socket] = page.sockets;
+  const tell = (event: object) => socket?.onmessage?.({ data: JSON.stringify(["EVENT", "early", event]) });
+  tell({ kind: 30617, tags: [["clone", "https://elsewhere.example/garden.git", cloneUrl]] });
+  const branches = [
+    ["refs/heads/main", main],
+    ["refs/heads/topic/roses", topic],
+  ];
+  tell({ kind: 30618, tags: [...branches, ["HEAD", "ref: refs/heads/main"]] });
+}
+
+afterEach(() => {
+  vi.unstubAllGlobals();
+  globalThis.earlyAnswers = undefined;
+});
+
+const files = (depth: number) => ({ depth: 1, filter: `combine:tree:${depth}+blob:none` as const });
+
+test.each([
+  ["", () => fetchCommitsWithTrees(server, [main], files(2))],
+  ["/tree/main/src/beds", () => fetchCommitsWithTrees(server, [main], files(4))],
+  ["/tree/topic/roses/src", () => fetchCommitsWithTrees(server, [topic], files(3))],
+  [`/tree/${other}/src`, () => fetchCommitsWithTrees(server, [other], files(3))],
+  ["/commits/topic/roses", () => fetchHistory(server, [topic], 15)],
+  [`/commit/${other}`, () => fetchCommitsWithTrees(server, [other], { depth: 2, filter: "blob:none" })],
+])("asks for what the client itself would ask for at …/garden%s", async (path, ask) => {
+  const page = openPage(`/${npub}/garden${path}`);
+  expect(page.sockets[0]?.sent).toEqual([
+    ["REQ", "early", { kinds: [30617, 30618], authors: [pubkey], "#d": ["garden"] }],
+  ]);
+  answer(page);
+  expect(page.fetched).toHaveBeenCalledOnce();
+  await ask().catch(() => {}); // it is no pack
+  expect(page.fetched).toHaveBeenCalledOnce();
+});
+
+test.each([
+  ["somebody is signed in", `/${npub}/garden`, { stored: { "active-account": "1" } }],
+  ["other relays were chosen", `/${npub}/garden`, { stored: { gitIndexRelays: "[]" } }],
+  ["a private repository was open here", `/${npub}/garden`, { state: { private: { key: "default" } } }],
+  ["the address names a relay", `/${npub}/relay.example/garden`, {}],
+  ["it names no owner's key", "/ada@people.example/garden", {}],
+])("asks nobody when %s", (_, path, visit) => {
+  expect(openPage(path, visit).sockets).toEqual([]);
+});
+
+test("asks no server where an address leads to no known branch", () => {
+  const page = openPage(`/${npub}/garden/tree/gone/src`);
+  answer(page);
+  expect(page.fetched).not.toHaveBeenCalled();
+});
