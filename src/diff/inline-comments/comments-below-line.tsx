@@ -6,7 +6,6 @@ import { parseInlineCommentLocation } from "@/events/discussion/inline-comment-e
 import { flattenCommentThread } from "@/events/discussion/inline-comment-index";
 import type { ChosenLines } from "./commented-lines";
 import { useDiffComments } from "./diff-comments";
-import { InlineCommentThread } from "./inline-comment-thread";
 
 interface CommentsBelowLineProps {
   /** The id of the line's row. */
@@ -35,7 +34,7 @@ export function CommentsBelowLine({
   const [begun, setBegun] = useState<ChosenLines>();
   const box = useRef<HTMLDivElement>(null);
   if (!discussion) return null;
-  const { index, thread, commitId } = discussion;
+  const { index, thread, commitId, Thread } = discussion;
   const count = flattenCommentThread(comments, index).length;
   const resolutionOf = (comment: NostrEvent) =>
     findThreadResolution(index.resolutionsByThreadId.get(comment.id) ?? [], thread.authorizedPubkeys);
@@ -78,7 +77,7 @@ export function CommentsBelowLine({
         const { line, lineSide } = parseInlineCommentLocation(head);
         const isWriting = heads === open && addsToThread;
         return (
-          <InlineCommentThread
+          <Thread
             key={head.id}
             discussion={discussion}
             comments={flattenCommentThread(heads, index)}
@@ -90,7 +89,7 @@ export function CommentsBelowLine({
         );
       })}
       {composing && !addsToThread && (
-        <InlineCommentThread
+        <Thread
           key={composing.line}
           discussion={discussion}
           comments={[]}

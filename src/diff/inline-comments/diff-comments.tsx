@@ -1,19 +1,10 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { createContext, type ReactNode, useContext, useMemo } from "react";
+import { createContext, type FunctionComponent, useContext, useMemo } from "react";
 import type { CommentThreadContextValue } from "@/conversation/comments/comment-thread-context";
-import {
-  type InlineDraftLocation,
-  inlineDraftPrefix,
-  parseInlineDraftKey,
-  replyDraftScope,
-} from "@/conversation/drafts/draft-scopes";
+import type { ThreadResolution } from "@/conversation/comments/thread-resolution";
+import { type InlineDraftLocation, replyDraftScope } from "@/conversation/drafts/draft-scopes";
 import { useDraftScopes } from "@/conversation/drafts/use-draft";
-import {
-  buildInlineCommentIndex,
-  flattenCommentThread,
-  type InlineCommentIndex,
-} from "@/events/discussion/inline-comment-index";
-import { useRepoRelays } from "@/repo/repo-context";
+import { flattenCommentThread, type InlineCommentIndex } from "@/events/discussion/inline-comment-index";
 
 /** The discussion that a diff belongs to. */
 export interface DiffComments {
@@ -29,9 +20,22 @@ export interface DiffComments {
   /** Those that were shown here before it: what the reader began to write about them stays here. */
   readonly earlierCommitIds: readonly string[];
   readonly relayHint: string | undefined;
+  /** What was said about some lines. It comes along with the discussion: other diffs do without all that it needs. */
+  readonly Thread: FunctionComponent<InlineCommentThreadProps>;
 }
 
-const DiffCommentsContext = createContext<DiffComments | undefined>(undefined);
+export interface InlineCommentThreadProps {
+  discussion: DiffComments;
+  /** Each comment on the lines followed by its answers; none for a thread that is being begun. */
+  comments: readonly NostrEvent[];
+  location: InlineDraftLocation;
+  resolution?: ThreadResolution | undefined;
+  /** Somebody has just asked to write here. */
+  isWriting: boolean;
+  onClose?: (() => void) | undefined;
+}
+
+export const DiffCommentsContext = createContext<DiffComments | undefined>(undefined);
 
 /** Undefined where the lines of a diff can't be commented on. */
 export function useDiffComments(): DiffComments | undefined {
@@ -39,7 +43,6 @@ export function useDiffComments(): DiffComments | undefined {
 }
 
 const NO_FILES: readonly string[] = [];
-const NO_COMMITS: readonly string[] = [];
 
 /** The files on whose lines the reader has begun to answer somebody. */
 export function useFilesBeingAnswered(): readonly string[] {
@@ -56,39 +59,4 @@ export function useFilesBeingAnswered(): readonly string[] {
       return comments.some(({ id }) => scopes.has(replyDraftScope(id))) ? path : [];
     });
   }, [index, begun]);
-}
-
-interface DiffCommentsProviderProps {
-  thread: CommentThreadContextValue;
-  /** All that was said about the item. */
-  comments: readonly NostrEvent[];
-  parentEvent?: NostrEvent | undefined;
-  commitId: string | undefined;
-  /** Where later versions take the place of earlier ones. */
-  earlierCommitIds?: readonly string[];
-  children: ReactNode;
-}
-
-/** Lets people talk about the lines of the diffs inside it. */
-export function DiffCommentsProvider(props: DiffCommentsProviderProps) {
-  const { thread, comments, parentEvent = thread.rootEvent, commitId, children } = props;
-  const { earlierCommitIds = NO_COMMITS } = props;
-  const [relayHint] = useRepoRelays();
-  const commentIds = comments.map(({ id }) => id).join();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: an item's list is made anew with each answer to it
-  const index = useMemo(() => buildInlineCommentIndex(comments), [commentIds]);
-  const draftScopes = useDraftScopes(inlineDraftPrefix(thread.rootEvent.id, parentEvent.id));
-  const discussion = useMemo(
-    (): DiffComments => ({
-      thread,
-      parentEvent,
-      index,
-      draftLocations: draftScopes.flatMap((scope) => parseInlineDraftKey(scope) ?? []),
-      commitId,
-      earlierCommitIds,
-      relayHint,
-    }),
-    [thread, parentEvent, index, draftScopes, commitId, earlierCommitIds, relayHint],
-  );
-  return <DiffCommentsContext value={discussion}>{children}</DiffCommentsContext>;
 }

@@ -4,12 +4,7 @@ import { Fragment, useMemo, useState } from "react";
 import { markThreadResolvedAction } from "@/conversation/actions/comment-actions";
 import { CommentCard } from "@/conversation/comments/comment-card";
 import { CommentThreadContext } from "@/conversation/comments/comment-thread-context";
-import type { ThreadResolution } from "@/conversation/comments/thread-resolution";
-import {
-  type InlineDraftLocation,
-  inlineDraftKey,
-  replyDraftScope,
-} from "@/conversation/drafts/draft-scopes";
+import { inlineDraftKey, replyDraftScope } from "@/conversation/drafts/draft-scopes";
 import { useHasAnyDraft } from "@/conversation/drafts/use-draft";
 import { isInlineCodeComment, parseInlineCommentLocation } from "@/events/discussion/inline-comment-event";
 import { actionRunner } from "@/identity/accounts/action-runner";
@@ -19,21 +14,10 @@ import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { toast } from "@/ui/feedback/toast-store";
 import { useAction } from "@/ui/feedback/use-action";
-import type { DiffComments } from "./diff-comments";
+import type { DiffComments, InlineCommentThreadProps } from "./diff-comments";
 import { EarlierLines } from "./earlier-lines";
 import { InlineCommentComposer } from "./inline-comment-composer";
 import { InlineResolutionCard } from "./inline-resolution-card";
-
-interface InlineCommentThreadProps {
-  discussion: DiffComments;
-  /** Each comment on the lines followed by its answers; none for a thread that is being begun. */
-  comments: readonly NostrEvent[];
-  location: InlineDraftLocation;
-  resolution?: ThreadResolution | undefined;
-  /** Somebody has just asked to write here. */
-  isWriting: boolean;
-  onClose?: (() => void) | undefined;
-}
 
 function placeText(line: string | undefined): string {
   if (!line) return "";

@@ -15,7 +15,7 @@ import { playWorker } from "@/markdown/test-worker";
 import { TooltipProvider } from "@/ui/controls/tooltip";
 import { DiffFileList } from "../files/diff-file-list";
 import { parseUnifiedDiff } from "../text/unified-diff-parser";
-import { DiffCommentsProvider } from "./diff-comments";
+import { DiffCommentsProvider } from "./diff-comments-provider";
 
 let reader = PrivateKeyAccount.generateNew();
 const [maintainer, stranger] = ["a".repeat(64), "b".repeat(64)];

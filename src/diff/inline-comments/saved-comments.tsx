@@ -1,7 +1,6 @@
 import { inlineDraftKey } from "@/conversation/drafts/draft-scopes";
 import type { ChosenLines } from "./commented-lines";
 import { useDiffComments } from "./diff-comments";
-import { InlineCommentThread } from "./inline-comment-thread";
 
 interface SavedCommentsProps {
   filePath: string;
@@ -13,7 +12,7 @@ interface SavedCommentsProps {
 export function SavedComments({ filePath, composing }: SavedCommentsProps) {
   const discussion = useDiffComments();
   if (!discussion) return null;
-  const { draftLocations, commitId, earlierCommitIds } = discussion;
+  const { draftLocations, commitId, earlierCommitIds, Thread } = discussion;
   const saved = draftLocations.filter((draft) => {
     if (draft.filePath !== filePath) return false;
     if (draft.commitId !== commitId) return earlierCommitIds.includes(draft.commitId ?? "");
@@ -23,7 +22,7 @@ export function SavedComments({ filePath, composing }: SavedCommentsProps) {
   return (
     <div className="flex flex-col gap-2 border-t p-3">
       {saved.map((location) => (
-        <InlineCommentThread
+        <Thread
           key={inlineDraftKey("", "", location)}
           discussion={discussion}
           comments={[]}

@@ -11,7 +11,6 @@ import { COMMENT_KIND } from "@/events/event-kinds";
 import { eventTemplate } from "@/events/event-template";
 import { tagValue } from "@/events/tag-values";
 import { unixNow } from "@/lib/newest-first";
-import { hashtagTagsFromMarkdown } from "./content-tags";
 
 /** Names what a comment is about: its root scope in capitals, its parent in small letters. */
 function pointersTo(event: NostrEvent): string[][] {
@@ -54,6 +53,8 @@ export async function commentTemplate(parent: NostrEvent, content: string, root 
     tagPubkeyMentions(),
     includeQuoteTags(),
   )({ kind: COMMENT_KIND, created_at: unixNow(), tags: scope, content: "" });
+  // Who only reads comments needs no parser.
+  const { hashtagTagsFromMarkdown } = await import("./content-tags");
   return {
     ...draft,
     kind: COMMENT_KIND,

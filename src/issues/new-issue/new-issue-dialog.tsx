@@ -7,7 +7,9 @@ import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { useIsBuzzRepo, useRepoContext } from "@/repo/repo-context";
 import { Button } from "@/ui/controls/button";
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from "@/ui/controls/dialog";
-import { NewIssueForm } from "./new-issue-form";
+import { LazyPart, useLazyPart } from "@/ui/lazy-part";
+
+const newIssueForm = new LazyPart(async () => (await import("./new-issue-form")).NewIssueForm);
 
 /** Opens the form of a new issue, which also comes back by itself with what somebody left unfinished. */
 export function NewIssueButton() {
@@ -18,43 +20,61 @@ export function NewIssueButton() {
   const { key, hasDraft } = useDraft(scope);
   const [openKey, setOpenKey] = useState<string>();
   const [closedKey, setClosedKey] = useState<string>();
-  const priorityPubkeys = useMemo(() => [...repo.confirmedMembers], [repo]);
   if (hasDraft && key !== openKey && key !== closedKey) setOpenKey(key);
 
   const isOver = repo.coordinateStatus === "archived" || repo.coordinateStatus === "deleted";
   if (isOver || isBuzz || repo.confirmedMemberCoordinates.length === 0) return null;
-  const close = () => {
-    setClosedKey(key);
-    setOpenKey(undefined);
-  };
   return (
     <>
       {visitor !== undefined && (
-        <Button size="sm" onClick={() => setOpenKey(key)}>
+        <Button
+          size="sm"
+          onPointerEnter={() => newIssueForm.preload()}
+          onFocus={() => newIssueForm.preload()}
+          onClick={() => setOpenKey(key)}
+        >
           <Plus aria-hidden />
           New Issue
         </Button>
       )}
-      <Dialog open={openKey === key} onOpenChange={(isOpen) => !isOpen && close()}>
-        <DialogContent className="max-w-2xl">
-          <DialogHeader>
-            <DialogTitle className="flex items-center gap-2 max-sm:justify-center">
-              <CircleDot aria-hidden className="size-5 text-open" />
-              New Issue
-            </DialogTitle>
-            <DialogDescription>
-              Submit a bug report, feature request, or question for {repo.name}.
-            </DialogDescription>
-          </DialogHeader>
-          <NewIssueForm
-            key={key}
-            repoCoords={repo.confirmedMemberCoordinates}
-            draftScope={scope}
-            priorityPubkeys={priorityPubkeys}
-            onClose={close}
-          />
-        </DialogContent>
-      </Dialog>
+      {openKey === key && (
+        <NewIssueDialog
+          key={key}
+          scope={scope}
+          onClose={() => {
+            setClosedKey(key);
+            setOpenKey(undefined);
+          }}
+        />
+      )}
     </>
+  );
+}
+
+function NewIssueDialog({ scope, onClose }: { scope: string; onClose: () => void }) {
+  const { repo } = useRepoContext();
+  const priorityPubkeys = useMemo(() => [...repo.confirmedMembers], [repo]);
+  const NewIssueForm = useLazyPart(newIssueForm);
+  if (!NewIssueForm) return null;
+  return (
+    <Dialog open onOpenChange={(isOpen) => !isOpen && onClose()}>
+      <DialogContent className="max-w-2xl">
+        <DialogHeader>
+          <DialogTitle className="flex items-center gap-2 max-sm:justify-center">
+            <CircleDot aria-hidden className="size-5 text-open" />
+            New Issue
+          </DialogTitle>
+          <DialogDescription>
+            Submit a bug report, feature request, or question for {repo.name}.
+          </DialogDescription>
+        </DialogHeader>
+        <NewIssueForm
+          repoCoords={repo.confirmedMemberCoordinates}
+          draftScope={scope}
+          priorityPubkeys={priorityPubkeys}
+          onClose={onClose}
+        />
+      </DialogContent>
+    </Dialog>
   );
 }

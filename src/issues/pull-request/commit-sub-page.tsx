@@ -1,7 +1,7 @@
 import { useMemo } from "react";
 import { CommitView, CommitViewSkeleton } from "@/code/history/commit-view";
 import type { CommentThreadContextValue } from "@/conversation/comments/comment-thread-context";
-import { DiffCommentsProvider } from "@/diff/inline-comments/diff-comments";
+import { DiffCommentsProvider } from "@/diff/inline-comments/diff-comments-provider";
 import type { PatchEvent } from "@/events/items/patch-event";
 import { hasGitServers } from "@/git/pool/use-repository-git-pool";
 import { OutdatedNotice } from "@/patches/commits/outdated-notice";

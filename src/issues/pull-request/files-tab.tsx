@@ -2,7 +2,7 @@ import { LoaderCircle, TriangleAlert } from "lucide-react";
 import { type ReactNode, useMemo } from "react";
 import type { CommentThreadContextValue } from "@/conversation/comments/comment-thread-context";
 import { CommitRangeDiff } from "@/diff/commit-range-diff";
-import { DiffCommentsProvider } from "@/diff/inline-comments/diff-comments";
+import { DiffCommentsProvider } from "@/diff/inline-comments/diff-comments-provider";
 import { tagValue } from "@/events/tag-values";
 import { hasGitServers } from "@/git/pool/use-repository-git-pool";
 import { PatchSetDiffView } from "@/patches/commits/patch-set-diff-view";
