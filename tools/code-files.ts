@@ -125,7 +125,7 @@ export const codeFiles: Rolldown.OutputOptions = {
         name: "shared",
         test: /^(?!.*(@shikijs.langs|emoji-picker-react))/,
         entriesAware: true,
-        entriesAwareMergeThreshold: 50_000,
+        entriesAwareMergeThreshold: 12_000,
       },
     ],
   },
