@@ -70,7 +70,7 @@ afterEach(() => {
 const files = (depth: number) => ({ depth: 1, filter: `combine:tree:${depth}+blob:none` as const });
 
 test.each([
-  ["", () => fetchCommitsWithTrees(server, [main], files(2))],
+  ["", () => fetchCommitsWithTrees(server, [main], { filter: "combine:tree:2+blob:limit=32k" })],
   ["/tree/main/src/beds", () => fetchCommitsWithTrees(server, [main], files(4))],
   ["/tree/topic/roses/src", () => fetchCommitsWithTrees(server, [topic], files(3))],
   [`/tree/${other}/src`, () => fetchCommitsWithTrees(server, [other], files(3))],

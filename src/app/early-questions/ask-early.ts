@@ -39,12 +39,13 @@ export function askEarly(indexRelays: readonly string[]): void {
     if (!isId(commit) || !server?.startsWith("https:")) return;
 
     const line = (text: string) => `${(text.length + 5).toString(16).padStart(4, "0")}${text}\n`;
+    const depth = segments.length - named + 2;
     const [steps, filter] =
       page === "commit"
         ? [2, "blob:none"]
         : page === "commits"
           ? [15, "tree:0"]
-          : [1, `combine:tree:${segments.length - named + 2}+blob:none`];
+          : [1, `combine:tree:${depth}+blob:${depth === 2 ? "limit=32k" : "none"}`];
     const abilities = "ofs-delta no-progress multi_ack_detailed side-band-64k filter agent=nsa/1.0.0";
     const wanted = `${line(`want ${commit} ${abilities}`)}${line(`deepen ${steps}`)}${line(`filter ${filter}`)}`;
     const body = `${wanted}0000${line("done")}`;

@@ -116,6 +116,25 @@ test("reads the files that the server has, and nothing else as a file", async ()
   expect([...(await readBlobs(server, ["1".repeat(40), rose], signal)).keys()]).toEqual([rose]);
 });
 
+test("a root comes with its small files, unless these are a flood", async () => {
+  const requests = () => host.requests.filter(({ method }) => method === "POST").length;
+  const before = requests();
+  const tree = await readTree(server, tip, 1, signal);
+  const readme = tree.files.find(({ name }) => name === "README.md")?.hash ?? "";
+  expect(text(server.access.cache.peekBlob(readme))).toBe("# Garden\n");
+  expect(requests()).toBe(before + 1);
+
+  const flood = Array.from(
+    { length: 50 },
+    (_, i) => `M 100644 inline ${i}.bin\ndata 30000\n${`${i}`.padEnd(30_000)}\n`,
+  );
+  const commit = `commit refs/heads/flood\ncommitter Ada <ada@example.org> 1700000000 +0000\ndata 0\n${flood.join("")}\n`;
+  await git(repository, ["fast-import", "--quiet"], { input: commit });
+  const flooded = await readTree(server, await id("flood"), 1, signal);
+  expect(flooded.files).toHaveLength(50);
+  expect(server.access.cache.peekBlob(flooded.files[0]?.hash ?? "")).toBeUndefined();
+});
+
 test("reads annotated tags, and tells them from commits", async () => {
   const v1 = await id("v1");
   const tags = await readTags(server, [v1, tip, "1".repeat(40)], signal);

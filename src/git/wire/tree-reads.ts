@@ -1,9 +1,31 @@
-import { GitDataError } from "../objects/git-data-error";
+import type { GitObjectCache } from "../cache/object-cache";
+import { GitDataError, TooMuchDataError } from "../objects/git-data-error";
 import { packObjectType } from "../objects/packfile-reader";
 import { type FullTree, type GitTree, materializeFullTrees, materializeTree } from "../objects/tree-objects";
 import { RefusedRequestError } from "./git-errors";
 import type { GitServer } from "./server-access";
-import { type CommitsWithTrees, fetchCommitsWithTrees, type ObjectFilter } from "./upload-pack";
+import {
+  type CommitPart,
+  type CommitsWithTrees,
+  fetchCommitsWithTrees,
+  type ObjectFilter,
+} from "./upload-pack";
+
+/** What the files that come along with a root may take, taken out of their pack. */
+const MOST_SMALL_FILES_BYTES = 1024 ** 2;
+
+/** The root with what lies in it but for large files: one of these tells what the repository is about. */
+async function readRootWithFiles(server: GitServer, commitId: string): Promise<CommitsWithTrees | undefined> {
+  const filter: ObjectFilter = "combine:tree:2+blob:limit=32k";
+  try {
+    return await filtered(server, filter, () =>
+      requestTrees(server, [commitId], { depth: 1, filter, mostBytes: MOST_SMALL_FILES_BYTES }),
+    );
+  } catch (failure) {
+    if (failure instanceof TooMuchDataError) return undefined;
+    throw failure;
+  }
+}
 
 /**
  * A commit's tree down to that depth: 0 is the root's own entries. Like the next one, it fails when the server doesn't
@@ -19,11 +41,14 @@ export function readTree(
   const read = async (tellSlow: () => void) => {
     const asked = { ...server, onSlow: tellSlow };
     const part: ObjectFilter = `combine:tree:${depth + 1}+blob:none`;
-    const answer = await filtered(server, part, () => requestTrees(asked, [commitId], 1, part));
+    const answer =
+      (depth === 1 ? await readRootWithFiles(asked, commitId) : undefined) ??
+      (await filtered(server, part, () => requestTrees(asked, [commitId], { depth: 1, filter: part })));
     if (!answer) return treeOf(commitId, await readFullTrees(asked, [commitId]));
     const roots = new Map(answer.commits.map((commit) => [commit.hash, commit.tree]));
     const tree = await materializeTree(treeOf(commitId, roots), answer.objects, depth);
     access.cache.putTree(commitId, depth, tree);
+    keepFiles(access.cache, answer.objects, () => new Set(tree.files.map(({ hash }) => hash)));
     return tree;
   };
   return access.treeRequests.join(`${url} ${commitId} ${depth}`, read, { signal, onSlow });
@@ -39,7 +64,7 @@ export function readFullTrees(
   const { access, url, onSlow } = server;
   const read = async (tellSlow: () => void) => {
     const request = (filter?: ObjectFilter) =>
-      requestTrees({ ...server, onSlow: tellSlow }, commitIds, steps, filter);
+      requestTrees({ ...server, onSlow: tellSlow }, commitIds, { depth: steps, filter });
     return keepFullTrees(
       server,
       (await filtered(server, "blob:none", () => request("blob:none"))) ?? (await request()),
@@ -75,19 +100,29 @@ async function filtered<T>(
 async function requestTrees(
   server: GitServer,
   commitIds: readonly string[],
-  depth: number,
-  filter: ObjectFilter | undefined,
+  part: CommitPart,
 ): Promise<CommitsWithTrees> {
   const { access } = server;
   const { lifecycleSignal } = access;
   const answer = await access.send(server, lifecycleSignal, (to) =>
-    fetchCommitsWithTrees(to, commitIds, { depth, filter }, lifecycleSignal),
+    fetchCommitsWithTrees(to, commitIds, part, lifecycleSignal),
   );
   access.cache.putCommits(answer.commits);
   return answer;
 }
 
-/** Files that came along are kept, too: they would have to be asked for next. */
+/** Files that came along with their trees would have to be asked for next. */
+function keepFiles(
+  cache: GitObjectCache,
+  objects: CommitsWithTrees["objects"],
+  idsInTrees: () => ReadonlySet<string>,
+): void {
+  const files = [...objects.values()].filter((object) => packObjectType(object) === "blob");
+  if (files.length === 0) return;
+  const ids = idsInTrees();
+  cache.putBlobs(files.filter(({ hash }) => ids.has(hash)));
+}
+
 async function keepFullTrees(
   { access: { cache } }: GitServer,
   { commits, objects }: CommitsWithTrees,
@@ -103,11 +138,7 @@ async function keepFullTrees(
     byCommit.set(hash, tree);
     cache.putFullTree(hash, tree);
   }
-  const files = [...objects.values()].filter((object) => packObjectType(object) === "blob");
-  if (files.length > 0) {
-    const known = collectFileIds(trees.values());
-    cache.putBlobs(files.filter(({ hash }) => known.has(hash)));
-  }
+  keepFiles(cache, objects, () => collectFileIds(trees.values()));
   return byCommit;
 }
 

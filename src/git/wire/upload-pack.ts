@@ -41,8 +41,9 @@ export function negotiateCapabilities(offered: readonly string[]): string[] {
   return [...requested, ...required];
 }
 
-/** The second is for trees down to a depth: 1 is the root's own entries. */
-export type ObjectFilter = "tree:0" | `combine:tree:${number}+blob:none` | "blob:none";
+/** The second is for trees down to a depth: 1 is the root's own entries. The third lets the root's small files through. */
+export type ObjectFilter =
+  "tree:0" | `combine:tree:${number}+blob:none` | "combine:tree:2+blob:limit=32k" | "blob:none";
 
 export interface WantOptions {
   depth?: number | undefined;
@@ -188,14 +189,18 @@ export interface CommitsWithTrees {
   objects: PackContents["objects"];
 }
 
+export interface CommitPart extends Pick<WantOptions, "depth" | "filter"> {
+  /** Fails when the answer takes more, taken out of its pack. */
+  mostBytes?: number;
+}
+
 /** Commits with the trees that the filter lets through; without one, with all their files too. */
 export async function fetchCommitsWithTrees(
   server: UploadPackServer,
   ids: readonly string[],
-  { depth = 1, filter }: Pick<WantOptions, "depth" | "filter">,
+  { depth = 1, filter, mostBytes = filter ? MAX_FILELESS_BYTES : MAX_PACK_BYTES }: CommitPart,
   signal?: AbortSignal,
 ): Promise<CommitsWithTrees> {
-  const mostBytes = filter ? MAX_FILELESS_BYTES : MAX_PACK_BYTES;
   const objects = await requestObjects(server, ids, { depth, filter }, signal, { mostBytes });
   return { commits: commitsIn(objects), objects };
 }
