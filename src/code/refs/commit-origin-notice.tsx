@@ -1,12 +1,9 @@
 import { TriangleAlert } from "lucide-react";
-import { compareCommits } from "@/git/pool/history-queries";
 import { useGitReadState } from "@/git/pool/use-git-read";
 import { usePoolState } from "@/git/pool/use-repository-git-pool";
 import { useRepoContext } from "@/repo/repo-context";
 import { Alert, AlertDescription, AlertTitle } from "@/ui/controls/alert";
-
-/** So far back a commit is looked for. */
-const MOST_COMMITS = 5_000;
+import { isProvenToLeadTo } from "./commit-origin";
 
 /**
  * Stands on pages that an address leads to by a commit's id. Git servers also keep what strangers propose, and a link
@@ -19,14 +16,9 @@ export function CommitOriginNotice({ commitId }: { commitId: string }) {
   const isSigned = [...authoritativeRefs.values()].some(({ signed }) => signed?.commitId === commitId);
   const key = head?.signed && !isSigned ? `${head.commitId}...${commitId}` : undefined;
   const { state } = useGitReadState(git.pool, key, {
-    read: async (pool, signal) => {
-      const found = await compareCommits(pool, head?.commitId ?? "", commitId, {
-        signal,
-        limit: MOST_COMMITS,
-      });
-      // A server that hides where its commit comes from proves nothing.
-      return { isOnDefaultBranch: typeof found !== "string" && found.headOnlyCommits.length === 0 };
-    },
+    read: async (pool, signal) => ({
+      isOnDefaultBranch: await isProvenToLeadTo(pool, commitId, head?.commitId ?? "", signal),
+    }),
   });
   if (key === undefined || state.status !== "read" || state.value.isOnDefaultBranch) return null;
   return (
