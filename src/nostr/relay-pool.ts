@@ -103,7 +103,7 @@ export class ClientRelay extends Relay {
   /**
    * Every event received comes through here. What has not even the form of one is dropped: it would throw wherever its
    * tags are read. The others are marked before anyone sees them, since the event store writes whatever is not private
-   * to the device at once. From private relays only answers count: with public events that nobody asked for, a
+   * to the device. From private relays only answers count: with public events that nobody asked for, a
    * stranger's relay would make those count as private.
    */
   override req(...args: Parameters<Relay["req"]>): ReturnType<Relay["req"]> {
