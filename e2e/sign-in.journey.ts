@@ -143,6 +143,7 @@ export const journeys: Journeys = {
     await other.goto("/");
     await isSignedIn(other);
 
+    await page.bringToFront(); // a window behind another one draws too rarely to be clicked in
     await addAccount();
     await button(page, "Create account").click();
     await page.getByLabel("Display name").fill("Clementine");
@@ -161,6 +162,7 @@ export const journeys: Journeys = {
     );
     await button(page, "Create account").click();
     await page.getByText("Publishing your profile and relay list...").waitFor();
+    await other.bringToFront();
     await accountMenu(other).click();
     await other.getByRole("menuitem", { name: "Ada Quill" }).click();
     await page.locator("header").getByText("Ada Quill").waitFor();
