@@ -31,7 +31,7 @@ const pageLoaded = preloadPage(window.location.pathname).catch(() => {}); // it 
 preloadAccountMenu();
 
 startEventStore();
-void takeEarlyEvents();
+takeEarlyEvents();
 startLoadingMissingEvents();
 startRelayLiveness();
 authenticateRelays(relayPool, eventStore, accounts.active$);

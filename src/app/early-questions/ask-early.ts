@@ -73,4 +73,5 @@ export function askEarly(indexRelays: readonly string[]): void {
       if (announcement && state && answers.responses.size === 0) askForCode(announcement, state);
     };
   }
+  setTimeout(() => new Intl.Collator().compare("a", "b")); // the first one takes browsers some 10 ms
 }

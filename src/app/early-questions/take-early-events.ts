@@ -1,15 +1,20 @@
 import { isEvent } from "applesauce-core/helpers/event";
+import { tagValue } from "@/events/tag-values";
 import type { EarlyAnswers } from "@/lib/early-answers";
-import { eventStore, storedDeletionsAwaited } from "@/nostr/event-store";
+import { eventStore } from "@/nostr/event-store";
+import { fetchReplaceableIfMissing } from "@/nostr/loaders/current-replaceable";
+
+async function take({ relay, event }: EarlyAnswers["events"][number]): Promise<void> {
+  if (!isEvent(event)) return;
+  // A copy of what this device has checked before needs no check.
+  await fetchReplaceableIfMissing(event.kind, event.pubkey, tagValue(event, "d"));
+  eventStore.add(event, relay);
+}
 
 /** Takes over the events that were found while the client's code was being fetched. The store checks them. */
-export async function takeEarlyEvents(): Promise<void> {
+export function takeEarlyEvents(): void {
   const answers = globalThis.earlyAnswers;
   if (!answers) return;
-  await storedDeletionsAwaited();
-  const take = ({ relay, event }: EarlyAnswers["events"][number]) => {
-    if (isEvent(event)) eventStore.add(event, relay);
-  };
   answers.events.forEach(take);
   answers.onEvent = take;
 }
