@@ -75,12 +75,7 @@ export async function buildMergeFlow(
   const positionIn = (state: NostrEvent | undefined) =>
     state && getStateRefs(state).find(({ name }) => name === refName)?.commitId;
   const signedHead = positionIn(currentStateEvent);
-  const findStateSince: MergeFlow["findStateSince"] = (previous, own) =>
-    newestEventOf(
-      findRepositoryStates(repo.dTag, repo.confirmedMaintainers).filter(
-        (state) => state.id !== own.id && (!previous || isNewerEvent(state, previous)),
-      ),
-    );
+  const findStates = () => findRepositoryStates(repo.dTag, repo.confirmedMaintainers);
 
   const graspRelays = repo.relays.filter((url) => graspServiceListIncludes(url, repo.graspServerAddresses));
   let push: TakenPush | undefined;
@@ -104,7 +99,7 @@ export async function buildMergeFlow(
       if (repo.isPrivate) markEventPrivate(event);
       eventStore.add(event);
     },
-    findStateSince,
+    findStates,
     publishStateToGrasp: async (state) => {
       const answers = await publishStateToGraspRelays(state, graspRelays);
       if (!push) onPublication({ event: state, answers });
@@ -130,7 +125,9 @@ export async function buildMergeFlow(
     outlastRivals: async (state) => {
       if (!push) return;
       try {
-        const commitId = await push.findRival(() => positionIn(findStateSince(state, state)));
+        const commitId = await push.findRival(() =>
+          positionIn(newestEventOf(findStates().filter((other) => isNewerEvent(other, state)))),
+        );
         if (!commitId) return;
         if (await prevailsOver(state, { refName, commitId }, graspRelays, repo.confirmedMaintainers)) return;
         await push.giveWayTo(commitId);

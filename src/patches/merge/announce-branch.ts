@@ -1,7 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { getStateRefs, RepositoryStateFactory } from "@/events/repository/state-event";
 import { BranchMovedError } from "@/git/push-rivals";
-import { replacementTime } from "@/lib/newest-first";
+import { isNewerEvent, newestEventOf, replacementTime } from "@/lib/newest-first";
 import type { MergeFlow } from "./merge-flow";
 
 // A state says where all branches and tags are, and replaces the one before as a whole. What another maintainer signed
@@ -25,25 +25,38 @@ function movedTo(flow: MergeFlow, state: NostrEvent): string | undefined {
   return before.includes(position) ? undefined : position;
 }
 
+/** The newest state since another one, unless it says itself that the branch is at the new tip. */
+function findStateSince(
+  flow: MergeFlow,
+  newTip: string,
+  previous: NostrEvent | undefined,
+): NostrEvent | undefined {
+  const leadsToTip = (state: NostrEvent) => positionIn(state, refOf(flow)) === newTip;
+  const isOwn = (state: NostrEvent) => state.pubkey === flow.account.self && leadsToTip(state);
+  const since = flow.findStates().filter((state) => !previous || isNewerEvent(state, previous));
+  const newest = newestEventOf(since.filter((state) => !isOwn(state)));
+  return newest && !leadsToTip(newest) ? newest : undefined;
+}
+
 /** Signs where the branch stands from now on and tells the servers, again until nobody else was as quick. */
 export async function announceBranch(
   flow: MergeFlow,
   newTip: string,
   start: { previous: NostrEvent | undefined; own?: NostrEvent } = { previous: flow.currentStateEvent },
 ): Promise<AnnouncedState> {
-  const { account, dTag, defaultBranchName, updateHead = true, findStateSince, onStep } = flow;
+  const { account, dTag, defaultBranchName, updateHead = true, onStep } = flow;
   for (let { previous, own } = start; ; ) {
     // Others may have chosen another default branch since.
     const setHead = updateHead && previous === flow.currentStateEvent;
     const draft = RepositoryStateFactory.updateBranch(dTag, previous, newTip, defaultBranchName, setHead);
     const time = Math.max(replacementTime(previous), replacementTime(own));
     const state = await account.sign(await draft.created(time));
-    let since = findStateSince(previous, state);
+    let since = findStateSince(flow, newTip, previous);
     if (!since) {
       onStep?.("publishing-state");
       await flow.publishStateToGrasp(state);
       own = state;
-      since = findStateSince(previous, state);
+      since = findStateSince(flow, newTip, previous);
     }
     if (!since) return { state, previous };
     const rival = movedTo(flow, since);
@@ -58,7 +71,7 @@ export async function keepBranchAnnounced(
   newTip: string,
   { state, previous }: AnnouncedState,
 ): Promise<NostrEvent> {
-  const since = flow.findStateSince(previous, state);
+  const since = findStateSince(flow, newTip, previous);
   if (!since || movedTo(flow, since)) return state;
   const again = await announceBranch(flow, newTip, { previous: since, own: state });
   flow.onEvent?.(again.state);

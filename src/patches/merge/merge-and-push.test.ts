@@ -62,7 +62,7 @@ const flow = (changes: Partial<MergeFlow> = {}): MergeFlow => {
       earlierCommits: [],
       publishIssueStatus: tell("issue"),
     },
-    findStateSince: () => undefined,
+    findStates: () => [previous],
     publishStateToGrasp: tell("grasp"),
     pushObjects: async (objects, { refName, oldHash }) =>
       void log.push(`push ${objects.length} ${refName} ${oldHash === head}`),
@@ -152,14 +152,17 @@ test("what others sign during a merge is kept, whenever it comes to light", asyn
   const currentStateEvent = stateAt(now - 100, head, "v1");
   for (const moment of ["sign 30618", "told 30618", "push 2 refs/heads/main true"]) {
     log = [];
-    const told: number[] = [];
+    const told: NostrEvent[] = [];
     const { state, mergeCommit } = await merge({
       currentStateEvent,
-      findStateSince: (known) =>
-        known === currentStateEvent && log.includes(moment) ? stateAt(now - 50, head, "v2") : undefined,
-      publishStateToGrasp: async ({ kind, created_at }) => {
-        told.push(created_at);
-        log.push(`told ${kind}`);
+      // Own states come back from relays like those of others.
+      findStates: () => [
+        log.includes(moment) ? stateAt(now - 50, head, "v2") : currentStateEvent,
+        ...told.slice(-1),
+      ],
+      publishStateToGrasp: async (event) => {
+        told.push(event);
+        log.push(`told ${event.kind}`);
       },
     });
     expect([moment, state.tags]).toEqual([
@@ -170,12 +173,13 @@ test("what others sign during a merge is kept, whenever it comes to light", asyn
         ["refs/heads/main", mergeCommit.hash],
       ],
     ]);
-    expect(told).toEqual([...new Set(told)].sort()); // of two states of one second, either may count
+    const times = told.map(({ created_at }) => created_at);
+    expect(times).toEqual([...new Set(times)].sort()); // of two states of one second, either may count
     expect(log.slice(-2)).toEqual(["broadcast 30618", "- done"]);
   }
   log = [];
-  const findStateSince = () => stateAt(now, "c".repeat(40), "v2");
-  await expect(merge({ findStateSince })).rejects.toThrow("Nothing was pushed: main has moved to cccccccc");
+  const findStates = () => [stateAt(now + 600, "c".repeat(40), "v2")];
+  await expect(merge({ findStates })).rejects.toThrow("Nothing was pushed: main has moved to cccccccc");
   expect(log).toEqual(["- building", "sign 30618"]);
 });
 

@@ -35,8 +35,8 @@ export interface MergeFlow {
   /** Left out when the merge closes no issues, as on any branch but the default one. */
   issueAutoResolve?: IssueAutoResolve | undefined;
 
-  /** The newest state that came to light beside these two and is newer than the first. */
-  findStateSince: (previous: NostrEvent | undefined, own: NostrEvent) => NostrEvent | undefined;
+  /** The latest state of each maintainer that has come to light. */
+  findStates: () => readonly NostrEvent[];
   /** Done when one GRASP relay has the state: only then its git server takes the push. */
   publishStateToGrasp: (state: NostrEvent) => Promise<unknown>;
   /** Done when one GRASP server has taken the push. */
