@@ -2,12 +2,14 @@ import "fake-indexeddb/auto";
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { getSeenRelays } from "applesauce-core/helpers/relays";
 import { expect, test } from "vitest";
+import { localCacheRequest } from "@/device/local-event-cache";
 import {
   clearPrivateRegistry,
   markEventPrivate,
   setPrivateListRelays,
 } from "@/device/private-repository-registry";
 import { relaysToName } from "@/events/relay-hints";
+import { holdPlace, pageDrawn } from "@/lib/page-drawn";
 import { person } from "../../world/people";
 import { eventStore, startEventStore, storedDeletionsAwaited } from "./event-store";
 
@@ -54,4 +56,18 @@ test("no link to a public event names the private relay that has a copy of it", 
   expect(relaysOf(issue)).toEqual(["wss://open.example"]);
   expect(relaysOf(secret)).toContain("wss://members.example");
   clearPrivateRegistry();
+});
+
+test("what was private when it came is never written to the device, though its reader signs out before", async () => {
+  const leavePlace = holdPlace();
+  const [comment, secret] = ["open", "secret"].map((content) => received(ada.sign({ kind: 1111, content })));
+  if (!comment || !secret) throw new Error("No comments");
+  markEventPrivate(secret);
+  for (const event of [secret, comment]) eventStore.add(event, "wss://members.example");
+  clearPrivateRegistry();
+  leavePlace();
+  await pageDrawn();
+  const stored = () => localCacheRequest([{ kinds: [1111] }]);
+  await expect.poll(stored).not.toEqual([]);
+  expect((await stored()).map(({ id }) => id)).toEqual([comment.id]);
 });

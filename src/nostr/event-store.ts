@@ -113,11 +113,14 @@ export function storedDeletionsAwaited(): Promise<unknown> | undefined {
   return readingDeletions;
 }
 
-/** Writing takes as long as checking, so the page goes first. What several relays send meanwhile is one write. */
+/**
+ * Writing takes as long as checking, so the page goes first. What several relays send meanwhile is one write. Until then
+ * an account may have signed out, and nobody knows any more which events were private to it.
+ */
 function keepArrivingEvents(): void {
   const arrived: NostrEvent[] = [];
   eventStore.insert$.subscribe((event) => {
-    if (isFromCache(event)) return;
+    if (isFromCache(event) || isPrivateEvent(event)) return;
     arrived.push(event);
     if (arrived.length === 1) void pageDrawn().then(() => addEventsToLocalCache(arrived.splice(0)));
   });
