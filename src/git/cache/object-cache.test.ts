@@ -1,5 +1,6 @@
 import "fake-indexeddb/auto";
 import { afterEach, expect, test, vi } from "vitest";
+import { holdPlace, pageDrawn } from "@/lib/page-drawn";
 import type { GitCommit } from "../objects/commit-objects";
 import type { FullTree } from "../objects/tree-objects";
 import type { InfoRefs } from "../wire/ref-advertisement";
@@ -94,6 +95,22 @@ test("a list of refs is served for a minute, reloads included, and never after i
   expect(await cache.getInfoRefs(url)).toBeUndefined();
   cache.putInfoRefs(url, info);
   expect(await cache.getInfoRefs(url)).toEqual(info);
+});
+
+test("refs thrown away while the page is being drawn are gone after a reload", async () => {
+  const cache = new GitObjectCache();
+  const stored = () => storage.gitCacheGet("infoRefs", url);
+  cache.putInfoRefs(url, info);
+  await written();
+  const leavePlace = holdPlace();
+  cache.putInfoRefs(url, info);
+  cache.invalidateInfoRefs(url);
+  await written();
+  expect(await stored()).toBeUndefined();
+  leavePlace();
+  await pageDrawn();
+  await written();
+  expect(await stored()).toBeUndefined();
 });
 
 test("a deeper tree answers for a shallower one, after a reload as well", async () => {

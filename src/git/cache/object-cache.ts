@@ -153,13 +153,16 @@ export class GitObjectCache {
     const fetchedAt = Date.now();
     infoRefsMemo.set(this.key(url), { info, fetchedAt });
     if (this.persistent) invalidatedInfoRefs.delete(url);
-    this.write(() => gitCachePut("infoRefs", [{ url, info, fetchedAt }]));
+    this.write(async () => {
+      if (!invalidatedInfoRefs.has(url)) await gitCachePut("infoRefs", [{ url, info, fetchedAt }]);
+    });
   }
 
   invalidateInfoRefs(url: string): void {
     infoRefsMemo.delete(this.key(url));
-    if (this.persistent) invalidatedInfoRefs.add(url);
-    this.write(() => gitCacheDelete("infoRefs", url));
+    if (!this.persistent) return;
+    invalidatedInfoRefs.add(url);
+    gitCacheDelete("infoRefs", url).catch(() => {}); // at once: who has pushed may reload the page before it is drawn
   }
 
   /** The tree down to that depth or a deeper one. */
