@@ -1,11 +1,12 @@
 import { isEvent } from "applesauce-core/helpers/event";
 import { tagValue } from "@/events/tag-values";
 import type { EarlyAnswers } from "@/lib/early-answers";
-import { eventStore } from "@/nostr/event-store";
+import { eventStore, storedDeletionsAwaited } from "@/nostr/event-store";
 import { fetchReplaceableIfMissing } from "@/nostr/loaders/current-replaceable";
 
 async function take({ relay, event }: EarlyAnswers["events"][number]): Promise<void> {
   if (!isEvent(event)) return;
+  await storedDeletionsAwaited(); // what was deleted must not show again
   // A copy of what this device has checked before needs no check.
   await fetchReplaceableIfMissing(event.kind, event.pubkey, tagValue(event, "d"));
   eventStore.add(event, relay);
