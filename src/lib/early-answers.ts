@@ -1,10 +1,16 @@
+interface EarlyResponse {
+  readonly response: Promise<Response>;
+  /** Ends the request, or the reading of its answer. */
+  readonly end: AbortController;
+}
+
 /** Answers to what the head of the document asked before the client's code was there. Nothing of it is checked. */
 export interface EarlyAnswers {
   readonly events: { readonly relay: string; readonly event: unknown }[];
   /** Told of the events that come after somebody has read the list. */
   onEvent?: (found: EarlyAnswers["events"][number]) => void;
   /** By address and body of the request. */
-  readonly responses: Map<string, Promise<Response>>;
+  readonly responses: Map<string, EarlyResponse>;
 }
 
 declare global {
@@ -12,10 +18,10 @@ declare global {
 }
 
 /** The answer to a request that was sent early; each is there once. It may have failed. */
-export function takeEarlyResponse(url: string, body: unknown): Promise<Response> | undefined {
+export function takeEarlyResponse(url: string, body: unknown): EarlyResponse | undefined {
   const responses = globalThis.earlyAnswers?.responses;
   const key = `${url} ${body}`;
-  const response = responses?.get(key);
+  const early = responses?.get(key);
   responses?.delete(key);
-  return response;
+  return early;
 }

@@ -1,6 +1,7 @@
 import { npubEncode } from "nostr-tools/nip19";
 import { afterEach, expect, test, vi } from "vitest";
 import { fetchCommitsWithTrees, fetchHistory, type UploadPackServer } from "@/git/wire/upload-pack";
+import { raceWithAbort } from "@/lib/abort-signals";
 import { askEarly } from "./ask-early";
 
 const pubkey = "0f".repeat(32);
@@ -27,7 +28,9 @@ function openPage(
 ) {
   const sockets: { url: string; sent: unknown[]; onopen?: () => void; onmessage?: (m: object) => void }[] =
     [];
-  const fetched = vi.fn(async () => new Response("no pack"));
+  const fetched = vi.fn(
+    async (_url: string, _init: { signal: AbortSignal }): Promise<Response> => new Response("no pack"),
+  );
   vi.stubGlobal("window", {});
   vi.stubGlobal("location", { pathname: path });
   vi.stubGlobal("history", { state });
@@ -43,7 +46,9 @@ function openPage(
       send(text: string) {
         this.sent.push(JSON.parse(text));
       }
-      close() {}
+      close() {
+        Reflect.deleteProperty(this, "onmessage");
+      }
     },
   );
   askEarly(["wss://index.example"]);
@@ -53,8 +58,12 @@ function openPage(
 
 function answer(page: ReturnType<typeof openPage>) {
   const [socket] = page.sockets;
-  const tell = (event: object) => socket?.onmessage?.({ data: JSON.stringify(["EVENT", "early", event]) });
+  const say = (...message: unknown[]) => socket?.onmessage?.({ data: JSON.stringify(message) });
+  const tell = ({ kind, tags }: { kind: number; tags: string[][] }, name = "garden") =>
+    say("EVENT", "early", { kind, pubkey, tags: [["d", name], ...tags] });
+  say("AUTH", "who are you?");
   tell({ kind: 30617, tags: [["clone", "https://elsewhere.example/garden.git", cloneUrl]] });
+  tell({ kind: 30618, tags: [["refs/heads/main", "d".repeat(40)]] }, "orchard"); // nobody asked for it
   const branches = [
     ["refs/heads/main", main],
     ["refs/heads/topic/roses", topic],
@@ -63,6 +72,7 @@ function answer(page: ReturnType<typeof openPage>) {
 }
 
 afterEach(() => {
+  vi.useRealTimers();
   vi.unstubAllGlobals();
   globalThis.earlyAnswers = undefined;
 });
@@ -84,7 +94,19 @@ test.each([
   answer(page);
   expect(page.fetched).toHaveBeenCalledOnce();
   await ask().catch(() => {}); // it is no pack
+  answer(page); // as another relay, a little later
   expect(page.fetched).toHaveBeenCalledOnce();
+});
+
+test("gives up a server that never answers, as the client does with its own requests", async () => {
+  vi.useFakeTimers();
+  const page = openPage(`/${npub}/garden`);
+  page.fetched.mockImplementation((_url, { signal }) => raceWithAbort(new Promise(() => {}), signal));
+  answer(page);
+  const reading = fetchCommitsWithTrees(server, [main], { filter: "combine:tree:2+blob:limit=32k" });
+  const failure = expect(reading).rejects.toThrow("the git server stopped answering");
+  await vi.advanceTimersByTimeAsync(25_000);
+  await failure;
 });
 
 test.each([
@@ -93,6 +115,7 @@ test.each([
   ["a private repository was open here", `/${npub}/garden`, { state: { private: { key: "default" } } }],
   ["the address names a relay", `/${npub}/relay.example/garden`, {}],
   ["it names no owner's key", "/ada@people.example/garden", {}],
+  ["it can't be read", `/${npub}/50%zz`, {}],
 ])("asks nobody when %s", (_, path, visit) => {
   expect(openPage(path, visit).sockets).toEqual([]);
 });

@@ -10,31 +10,35 @@ export function askEarly(indexRelays: readonly string[]): void {
     location.pathname,
   );
   if (!address || history.state?.private || "brambleportShell" in window) return;
+  const [, npub = "", , page = "tree"] = address;
+  let name = "";
+  let segments: string[] = [];
   try {
     // Somebody who is signed in may mean a private repository, whose name no public relay must hear.
     if (localStorage.getItem("active-account") || localStorage.getItem("gitIndexRelays")) return;
+    name = decodeURIComponent(address[2] ?? "");
+    segments = (address[4] ?? "").split("/").filter(Boolean).map(decodeURIComponent);
   } catch {
-    return; // nobody can tell who is signed in
+    return; // nobody can tell who is signed in, or what exactly is meant
   }
-  const [, npub = "", name = "", page = "tree", place = ""] = address;
   const letters = "qpzry9x8gf2tvdw0s3jn54khce6mua7l";
   const bits = [...npub.slice(5, 57)].reduce((n, letter) => n * 32n + BigInt(letters.indexOf(letter)), 0n);
   const pubkey = (bits >> 4n).toString(16).padStart(64, "0");
-  const question = { kinds: [30617, 30618], authors: [pubkey], "#d": [decodeURIComponent(name)] };
+  const question = { kinds: [30617, 30618], authors: [pubkey], "#d": [name] };
 
+  const mostPatienceMs = 30_000;
   const answers: EarlyAnswers = { events: [], responses: new Map() };
   globalThis.earlyAnswers = answers;
 
   const askForCode = (announcement: string[][], state: string[][]) => {
     const refs = new Map(state.map(([ref = "", commit = ""]) => [ref, commit]));
-    const segments = place.split("/").filter(Boolean).map(decodeURIComponent);
     const isId = (text = "") => /^[\da-f]{40}$/.test(text);
     // A commit id, or else the longest beginning that names a branch; without either, the default branch.
     let named = isId(segments[0]) ? 1 : segments.length;
     const find = () =>
       isId(segments[0]) ? segments[0] : refs.get(`refs/heads/${segments.slice(0, named).join("/")}`);
     while (named > 0 && !find()) named--;
-    const commit = place ? find() : refs.get((refs.get("HEAD") ?? "").slice("ref: ".length));
+    const commit = segments.length > 0 ? find() : refs.get((refs.get("HEAD") ?? "").slice("ref: ".length));
     const server = announcement.find(([tag]) => tag === "clone")?.find((url) => url.includes(npub));
     if (!isId(commit) || !server?.startsWith("https:")) return;
 
@@ -54,24 +58,40 @@ export function askEarly(indexRelays: readonly string[]): void {
       "Content-Type": "application/x-git-upload-pack-request",
       Accept: "application/x-git-upload-pack-result",
     };
-    const response = fetch(url, { method: "POST", headers, body });
+    const end = new AbortController();
+    const response = fetch(url, { method: "POST", headers, body, signal: end.signal });
     response.catch(() => {}); // whoever takes it asks again
-    answers.responses.set(`${url} ${body}`, response);
+    const key = `${url} ${body}`;
+    answers.responses.set(key, { response, end });
+    // Nobody takes it where the device has the files, and an answer that nobody reads holds its connection.
+    setTimeout(() => answers.responses.delete(key) && end.abort(), mostPatienceMs);
   };
 
+  let isCodeAskedFor = false;
   for (const relay of indexRelays) {
     const socket = new WebSocket(relay);
     const tags = new Map<number, string[][]>();
-    socket.onopen = () => socket.send(JSON.stringify(["REQ", "early", question]));
-    socket.onmessage = ({ data }) => {
-      const [type, , event] = JSON.parse(data);
-      if (type !== "EVENT") return socket.close();
+    const hear = ([type, , event]: [string, string, { kind: number; pubkey: string; tags: string[][] }]) => {
+      if (type === "EOSE" || type === "CLOSED") socket.close();
+      if (type !== "EVENT" || event.pubkey !== pubkey) return;
+      if (!event.tags.some(([tag, value]) => tag === "d" && value === name)) return;
       answers.events.push({ relay, event });
       answers.onEvent?.({ relay, event });
       tags.set(event.kind, event.tags);
       const [announcement, state] = [tags.get(30617), tags.get(30618)];
-      if (announcement && state && answers.responses.size === 0) askForCode(announcement, state);
+      if (!announcement || !state || isCodeAskedFor) return;
+      isCodeAskedFor = true;
+      askForCode(announcement, state);
     };
+    socket.onopen = () => socket.send(JSON.stringify(["REQ", "early", question]));
+    socket.onmessage = ({ data }) => {
+      try {
+        hear(JSON.parse(data));
+      } catch {
+        socket.close(); // it doesn't speak as relays do
+      }
+    };
+    setTimeout(() => socket.close(), mostPatienceMs);
   }
   setTimeout(() => new Intl.Collator().compare("a", "b")); // the first one takes browsers some 10 ms
 }

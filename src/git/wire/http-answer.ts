@@ -30,7 +30,8 @@ export async function askGitServer<Result>(
   read: (response: Response, heard: Heard) => Promise<Result>,
   onSlow?: () => void,
 ): Promise<Result> {
-  const controller = new AbortController();
+  const early = takeEarlyResponse(url, init.body);
+  const controller = early?.end ?? new AbortController();
   const unlink = linkAbortSignal(controller, signal ?? undefined);
   const start = performance.now();
   let lastSign = start;
@@ -50,8 +51,9 @@ export async function askGitServer<Result>(
     controller.abort(new Error("the git server stopped answering"));
   }, LOOK_EVERY_MS);
   try {
-    const early = await takeEarlyResponse(url, init.body)?.catch(() => undefined);
-    const response = early ?? (await fetch(url, { ...init, signal: controller.signal }));
+    const response =
+      (await early?.response.catch(() => undefined)) ??
+      (await fetch(url, { ...init, signal: controller.signal }));
     heard(0);
     return await read(response, heard);
   } finally {
