@@ -4,23 +4,38 @@ import { RepoHeaderPlaceholder } from "@/app/repository-frame/repo-header-placeh
 import { SubPageSkeleton } from "@/app/repository-frame/sub-page-placeholder";
 import { preloadSubPage } from "@/app/repository-frame/sub-pages";
 import { gitIndexRelaysSetting } from "@/device/settings";
+import { isMarkdownFilename } from "@/lib/file-kind";
+import { pageDrawn } from "@/lib/page-drawn";
+import { pathSegments } from "@/links/path-segments";
 import { parseRepositoryPath, repositoryPageSuffix } from "@/links/repository-path";
-import { parseRepoSubPage } from "@/links/repository-sub-page";
+import { parseRepoSubPage, type RepoSubPageRoute } from "@/links/repository-sub-page";
 import { preloadMarkdownContent } from "@/markdown/lazy-markdown-content";
 import { relayPool } from "@/nostr/relay-pool";
 import { LazyPart, useLazyPart } from "@/ui/lazy-part";
 
-/** The repository pages, with the Markdown renderer they nearly always need. */
-const repositoryLayout = new LazyPart(async () => {
-  const [pages] = await Promise.all([import("@/app/repository-frame/repo-layout"), preloadMarkdownContent()]);
-  return pages.default;
-});
+const repositoryLayout = new LazyPart(
+  async () => (await import("@/app/repository-frame/repo-layout")).default,
+);
+
+/** Commits and most files show without Markdown; nearly all else begins with it. */
+function beginsWithMarkdown(route: RepoSubPageRoute): boolean {
+  if (route.subPage === "commit" || route.subPage === "commits") return false;
+  const name = (route.subPage === "code" && pathSegments(route.treeRefAndPath ?? "").at(-1)) || "";
+  return !name.includes(".") || isMarkdownFilename(name);
+}
+
+function preloadRepositoryPages(): void {
+  repositoryLayout.preload();
+  void preloadMarkdownContent();
+}
 
 /** Fetches the code of a repository's page, and connects to the relay that will be asked for its announcement. */
 export async function preloadRepositoryPage(pathname: string): Promise<void> {
   for (const url of gitIndexRelaysSetting.value) relayPool.relay(url).connect();
   const layoutLoaded = repositoryLayout.load();
-  preloadSubPage(parseRepoSubPage(repositoryPageSuffix(pathname)).subPage);
+  const route = parseRepoSubPage(repositoryPageSuffix(pathname));
+  preloadSubPage(route.subPage);
+  if (beginsWithMarkdown(route)) void preloadMarkdownContent();
   await layoutLoaded;
 }
 
@@ -37,6 +52,9 @@ export function RepositoryLoadingSkeleton() {
 
 export function RepoLayoutRoute() {
   const RepoLayout = useLazyPart(repositoryLayout);
+  useEffect(() => {
+    void pageDrawn().then(preloadMarkdownContent); // for the pages that come next
+  }, []);
   return RepoLayout ? <RepoLayout /> : <RepositoryLoadingSkeleton />;
 }
 
@@ -60,7 +78,7 @@ export function RepoLayoutPrefetcher() {
   useEffect(() => {
     let cancelIdle = () => {};
     const schedule = () => {
-      cancelIdle = whenIdle(() => repositoryLayout.preload());
+      cancelIdle = whenIdle(preloadRepositoryPages);
     };
     if (document.readyState === "complete") schedule();
     else window.addEventListener("load", schedule, { once: true });
@@ -68,7 +86,7 @@ export function RepoLayoutPrefetcher() {
     const onInterest = (event: Event) => {
       const anchor =
         event.target instanceof Element ? event.target.closest<HTMLAnchorElement>("a[href]") : null;
-      if (anchor && isRepositoryLink(anchor)) repositoryLayout.preload();
+      if (anchor && isRepositoryLink(anchor)) preloadRepositoryPages();
     };
     document.addEventListener("pointerover", onInterest);
     document.addEventListener("focusin", onInterest);
