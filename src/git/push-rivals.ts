@@ -80,31 +80,40 @@ async function isRival(commitId: string, push: BranchPush): Promise<boolean> {
   return !(await push.isAncestor(newHash, commitId));
 }
 
-const LOOKS = 3;
 const BETWEEN_LOOKS_MS = 500;
+/** So long a server that stands where it stood is given to take another push. */
+const STANDSTILL_MS = 1_000;
+/** The same for one that had all commits and refused them: it knows of a newer state, whose push may be a large one. */
+const REFUSAL_MS = 15_000;
+
+export interface ServerWithoutPush {
+  cloneUrl: string;
+  hasRefused: boolean;
+}
 
 /**
- * Looks for a rival on the servers that didn't take this push. One that refused it and stands where it stood may be about
- * to take another one: it is asked more than once. Where servers are slow to tell, what others signed counts.
+ * Looks for a rival on the servers that didn't take this push. One that stands where it stood may be about to take
+ * another one: it is asked more than once. Where servers are slow to tell, what others signed counts.
  */
 export async function findLateRival(
-  serversWithoutIt: () => readonly string[],
+  serversWithoutIt: () => readonly ServerWithoutPush[],
   push: BranchPush,
   signedByOthers: () => string | undefined,
 ): Promise<string | undefined> {
   const { refName, oldHash } = push.refUpdate;
-  for (let look = 1; ; look++) {
-    let mayStillMove = false;
-    const refsOfServers = serversWithoutIt().map(async (cloneUrl) => {
+  for (const start = Date.now(); ; ) {
+    let patience = 0;
+    const refsOfServers = serversWithoutIt().map(async ({ cloneUrl, hasRefused }) => {
       const refs = await readServerRefs(cloneUrl, push);
-      if (refs?.refs.get(refName) === oldHash) mayStillMove = true;
+      if (refs?.refs.get(refName) === oldHash)
+        patience = Math.max(patience, hasRefused ? REFUSAL_MS : STANDSTILL_MS);
       return refs;
     });
     const rival = await findRival(refsOfServers, push);
     if (rival) return rival;
     const signed = signedByOthers();
     if (signed !== undefined && (await isRival(signed, push))) return signed;
-    if (!mayStillMove || look === LOOKS) return undefined;
+    if (Date.now() - start >= patience) return undefined;
     await new Promise((resolve) => setTimeout(resolve, BETWEEN_LOOKS_MS));
   }
 }

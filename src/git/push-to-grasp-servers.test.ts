@@ -13,7 +13,7 @@ import { GitServerPool } from "./pool/git-server-pool";
 import { pushRefUpdate } from "./pool/pool-push";
 import { formatPushSummary, type PushProgress } from "./push-to-grasp-servers";
 
-vi.setConfig({ testTimeout: 20_000 }); // git runs for every step, on a machine that may be busy
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 }); // git runs for every step, on a machine that may be busy
 
 const ada = person("ada");
 const path = `${ada.npub}/garden.git`;
@@ -189,11 +189,12 @@ test("finds what somebody else pushed to other servers at the same moment, and c
   ];
   const [first, , third] = servers;
   await first?.relay.take(state(ours.hash));
-  const takes = first?.git.afterPush;
-  if (first)
-    first.git.afterPush = async (repository) => {
-      await git(work, ["push", "-q", (await third?.git.repository(path)) ?? "", `${theirs}:refs/heads/main`]);
-      await takes?.(repository);
+  const late = (await third?.git.repository(path)) ?? "";
+  await git(work, ["push", "-q", late, "main"]);
+  await third?.relay.take(state(theirs)); // it refuses any other push, and theirs takes a while
+  if (third)
+    third.git.afterPush = async () => {
+      setTimeout(() => git(work, ["push", "-q", late, `${theirs}:refs/heads/main`]), 1_500);
     };
   const taken = await pushRefUpdate(
     pool,

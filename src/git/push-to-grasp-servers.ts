@@ -16,7 +16,7 @@ import {
   TELLING_REFS_MS,
 } from "./push-rivals";
 import { GitHttpError } from "./wire/git-errors";
-import { type ReceivePackReport, type RefUpdate, sendReceivePack } from "./wire/receive-pack";
+import { type ReceivePackReport, type RefResult, type RefUpdate, sendReceivePack } from "./wire/receive-pack";
 import { type InfoRefs, PEELED } from "./wire/ref-advertisement";
 
 /** How the push to one server went. */
@@ -74,6 +74,8 @@ interface PushContext extends GraspPush {
   packfile: Uint8Array;
   /** What every server must hold, by ref. */
   desiredRefs: ReadonlyMap<string, string>;
+  /** The clone URLs of those that had all commits, and didn't let the branch move there. */
+  refusing: Set<string>;
 }
 
 /** An answer later than this is told as such. */
@@ -117,6 +119,7 @@ export async function pushToGraspServers(push: GraspPush): Promise<TakenPush> {
     objects,
     packfile,
     desiredRefs: desiredRefsOf(push.currentStateEvent, refUpdate),
+    refusing: new Set<string>(),
   };
   const refsOfServers = cloneUrls.map((cloneUrl) => readServerRefs(cloneUrl, context));
   const present = new Set<string>();
@@ -149,13 +152,16 @@ export async function pushToGraspServers(push: GraspPush): Promise<TakenPush> {
   });
   const settled: Promise<PushProgress> = Promise.allSettled(pushes).then(progress);
   const waitedFor = pushes.filter((_, i) => present.has(cloneUrls[i] ?? ""));
-  const withoutIt = () => outcomes.filter(({ cloneUrl, ok }) => !ok && present.has(cloneUrl));
+  const withoutIt = () =>
+    outcomes
+      .filter(({ cloneUrl, ok }) => !ok && present.has(cloneUrl))
+      .map(({ cloneUrl }) => ({ cloneUrl, hasRefused: context.refusing.has(cloneUrl) }));
   try {
     return {
       ...(await Promise.any(pushes)),
       findRival: async (signedByOthers) => {
         await isDoneWithin(TELLING_REFS_MS, Promise.allSettled(waitedFor));
-        return findLateRival(() => withoutIt().map(({ cloneUrl }) => cloneUrl), context, signedByOthers);
+        return findLateRival(withoutIt, context, signedByOthers);
       },
       giveWayTo: async (rival) => {
         const taken = outcomes.filter(({ ok }) => ok);
@@ -200,6 +206,8 @@ async function pushToGraspServer(
     if (isGood && ((await isInPlace()) || (await isInPlace())))
       return end(true, describeAcceptance(answeredAt));
     if (!isGood && (await isInPlace())) return end(true, "accepted");
+    const isRefusal = ({ refName, ok }: RefResult) => refName === context.refUpdate.refName && !ok;
+    if (report.unpackOk && report.refResults.some(isRefusal)) context.refusing.add(cloneUrl);
     return end(false, describeRefusal(report));
   } catch (failure) {
     throwIfAborted(signal);

@@ -99,12 +99,13 @@ export function describeServedState(
   return { text: `The relay accepted the event but is not broadcasting it${ending}`, isWarning: true };
 }
 
-const LOOKS_FOR_RIVAL = 3;
+/** A server takes a push only for a signed state. Its relay shows that once the commits are in place. */
+const STATE_OF_PUSH_MS = 10_000;
 const BETWEEN_LOOKS_MS = 500;
 
 /**
  * Whether everybody follows the state, not one that another maintainer signed for a commit which a server has for the
- * branch. Relays show that one a moment after its push.
+ * branch.
  */
 export async function prevailsOver(
   state: NostrEvent,
@@ -120,13 +121,13 @@ export async function prevailsOver(
   const leadsToRival = (event: NostrEvent) =>
     isValidEvent(event) &&
     getStateRefs(event).some(({ name, commitId }) => name === rival.refName && commitId === rival.commitId);
-  for (let look = 1; ; look++) {
+  for (const start = Date.now(); ; ) {
     const answers = await Promise.all(
       relays.map((relay) => queryRelayToCompletion(relayPool, relay, [states], PATIENCE_MS)),
     );
     const rivals = answers.flatMap(({ events }) => events.filter(leadsToRival));
     if (rivals.length > 0) return rivals.every((event) => isNewerEvent(state, event));
-    if (look === LOOKS_FOR_RIVAL) return answers.every(({ complete }) => complete);
+    if (Date.now() - start >= STATE_OF_PUSH_MS) return answers.every(({ complete }) => complete);
     await new Promise((resolve) => setTimeout(resolve, BETWEEN_LOOKS_MS));
   }
 }
