@@ -2,11 +2,17 @@ import type { Filter } from "nostr-tools/filter";
 import { naddrEncode } from "nostr-tools/nip19";
 import type { NostrEvent } from "nostr-tools/pure";
 import type { Locator, Page } from "playwright-core";
-import { DEFAULT_EXTRA_RELAYS, DEFAULT_GIT_INDEX_RELAYS } from "../src/device/built-in-services";
+import {
+  DEFAULT_EXTRA_RELAYS,
+  DEFAULT_GIT_INDEX_RELAYS,
+  PRODUCT_WEB_URL,
+} from "../src/device/built-in-services";
 import { person } from "../world/people";
+import { StaticSite } from "../world/static-site";
 import type { World } from "../world/world";
 import { expectAccessible } from "./accessibility";
 import assert from "./assert";
+import { builtClient } from "./browser-slot";
 import { ExtensionSigner } from "./extension-signer";
 import { eventually, type Journeys } from "./journey";
 import { signIn } from "./sign-in";
@@ -32,6 +38,30 @@ function published(world: World, filter: Filter): NostrEvent[] {
 }
 
 export const journeys: Journeys = {
+  "pages and forms whose code can't be fetched say so in their place, and come once the server is back":
+    async ({ world, visitor }) => {
+      const site = world.add(PRODUCT_WEB_URL, new StaticSite(builtClient));
+      const page = await visitor({ extension: new ExtensionSigner(ben) });
+      await signIn(page);
+      await page.goto(`/${ada.npub}/hedgerow`);
+      await page.getByText("README.md").first().waitFor();
+      const missing = page.getByText("couldn't be fetched");
+      const open = async (control: Locator, inIt: Locator) => {
+        site.down = true;
+        await control.click();
+        await missing.waitFor();
+        site.down = false;
+        await page.getByRole("button", { name: "Retry now" }).click();
+        await inIt.waitFor();
+        assert.equal(await missing.count(), 0);
+      };
+      const newIssue = page.getByRole("button", { name: "New Issue" });
+      await open(tabs(page).getByRole("link", { name: "Issues" }), newIssue);
+      await open(newIssue, page.getByRole("dialog").getByLabel("Title"));
+      await page.keyboard.press("Escape");
+      await open(page.getByRole("button", { name: "Create repository" }), page.getByLabel("Repository name"));
+    },
+
   "a maintainer's copy of a repository leads to that of the lead, page, query and place in it included":
     async ({ visitor }) => {
       const page = await visitor();

@@ -10,6 +10,7 @@ import { ScrollToTopOnNavigate } from "./scroll-to-top";
 
 const deliveryRunners = new LazyPart(
   async () => (await import("@/admin/announcement-delivery/delivery-runners")).AnnouncementDeliveryRunners,
+  () => null,
 );
 
 function DeliveryRunners() {

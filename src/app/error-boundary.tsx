@@ -1,5 +1,6 @@
 import { Component, type ErrorInfo, type ReactNode } from "react";
 import { Button } from "@/ui/controls/button";
+import { isSiteInReach } from "@/ui/lazy-part";
 import { isChunkLoadError, reloadOncePerBuild } from "./reload-after-deploy";
 
 interface ErrorBoundaryProps {
@@ -19,8 +20,9 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, ErrorBoundarySt
     return { stage: "caught", error };
   }
 
-  override componentDidCatch(error: unknown, info: ErrorInfo): void {
-    if (isChunkLoadError(error) && reloadOncePerBuild()) return;
+  override async componentDidCatch(error: unknown, info: ErrorInfo): Promise<void> {
+    // Without its server the browser would show its own page in place of this one.
+    if (isChunkLoadError(error) && (await isSiteInReach()) && reloadOncePerBuild()) return;
     console.error("Error caught by ErrorBoundary:", error, info);
     this.setState({ stage: "failed", error });
   }

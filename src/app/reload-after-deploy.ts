@@ -30,7 +30,6 @@ export function reloadAddress(href: string, buildId: string): string | undefined
  * whether it reloads: when it did so before, the fault lies elsewhere.
  */
 export function reloadOncePerBuild(): boolean {
-  if (!navigator.onLine) return false; // the browser would show its own page in place of this one
   const address = reloadAddress(window.location.href, BUILD_ID);
   if (address === undefined) return false;
   window.location.replace(address);

@@ -1,16 +1,23 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { AddressPointer, EventPointer } from "applesauce-core/helpers/pointers";
 import { naddrEncode } from "nostr-tools/nip19";
-import { lazy, type ReactNode, Suspense } from "react";
+import type { ComponentProps, ReactNode } from "react";
 import { Link } from "react-router";
 import { encodableRelays, toNevent } from "@/links/event-reference";
 import { useEventByAddress, useEventByPointer } from "@/nostr/use-event";
 import { useRepoRelays } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
+import { LazyPart, useLazyPart } from "@/ui/lazy-part";
 import { useIsLate } from "@/ui/use-is-late";
+import type { EmbeddedEventCard } from "./event-cards";
 import { useRepoMarkdownContext } from "./repository-markdown-context";
 
-const EmbeddedEventCard = lazy(async () => ({ default: (await import("./event-cards")).EmbeddedEventCard }));
+const eventCard = new LazyPart(async () => (await import("./event-cards")).EmbeddedEventCard);
+
+function LazyEventCard(props: ComponentProps<typeof EmbeddedEventCard>) {
+  const Card = useLazyPart(eventCard);
+  return Card ? <Card {...props} /> : <EmbeddedEventSkeleton />;
+}
 
 // All of it is made of spans: a card may stand in the middle of a paragraph.
 
@@ -18,7 +25,7 @@ const EmbeddedEventCard = lazy(async () => ({ default: (await import("./event-ca
 export function EmbeddedEvent({ event, className }: { event: NostrEvent; className?: string }) {
   return (
     <EmbeddedEventFrame className={className}>
-      <EmbeddedEventCard event={event} />
+      <LazyEventCard event={event} />
     </EmbeddedEventFrame>
   );
 }
@@ -84,7 +91,7 @@ function LoadedEventCard({
   identifier: string;
 }) {
   const isLate = useIsLate(LONGEST_SILENCE_MS);
-  if (event) return <EmbeddedEventCard event={event} relayHints={relayHints} />;
+  if (event) return <LazyEventCard event={event} relayHints={relayHints} />;
   if (!isLate) return <EmbeddedEventSkeleton />;
   // It may not exist. Its own page tells who was asked.
   return (
@@ -105,7 +112,7 @@ function EmbeddedEventFrame({ className, children }: { className?: string; child
         className,
       )}
     >
-      <Suspense fallback={<EmbeddedEventSkeleton />}>{children}</Suspense>
+      {children}
     </span>
   );
 }

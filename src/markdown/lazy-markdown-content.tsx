@@ -9,10 +9,16 @@ let loaded: Renderer | undefined;
 /** Fetches the renderer on the first call. */
 export function loadMarkdownContent(): Promise<Renderer> {
   void startMarkdownReader();
-  loading ??= import("./markdown-content").then(({ MarkdownContent }) => {
-    loaded = MarkdownContent;
-    return MarkdownContent;
-  });
+  loading ??= import("./markdown-content").then(
+    ({ MarkdownContent }) => {
+      loaded = MarkdownContent;
+      return MarkdownContent;
+    },
+    (error: unknown) => {
+      loading = undefined;
+      throw error;
+    },
+  );
   return loading;
 }
 

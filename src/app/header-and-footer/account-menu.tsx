@@ -1,4 +1,5 @@
 import { use$ } from "applesauce-react/hooks/use-$";
+import { RotateCw } from "lucide-react";
 import { accounts } from "@/identity/accounts/accounts";
 import { isSomebodyRemembered } from "@/identity/accounts/saved-accounts";
 import { useAuthModal } from "@/identity/sign-in/auth-modal-context";
@@ -7,7 +8,20 @@ import { Button } from "@/ui/controls/button";
 import { LazyPart, useLazyPart } from "@/ui/lazy-part";
 
 /** Strangers, who have no accounts here, don't wait for its code. */
-const accountDropdown = new LazyPart(async () => (await import("./account-dropdown")).AccountDropdown);
+const accountDropdown = new LazyPart(
+  async () => (await import("./account-dropdown")).AccountDropdown,
+  ({ retry, retrying }) => (
+    <Button
+      variant="ghost"
+      size="icon"
+      busy={retrying}
+      onClick={retry}
+      aria-label="Fetch the account menu again"
+    >
+      <RotateCw aria-hidden />
+    </Button>
+  ),
+);
 
 /** Once it shows, everything beside it moves: those who were signed in should have it with the first picture. */
 export function preloadAccountMenu(): void {

@@ -3,10 +3,13 @@ import { BellButton } from "@/notifications/bell-button";
 import { LazyPart, useLazyPart } from "@/ui/lazy-part";
 
 /** Nobody waits for the count before the page they came for stands. */
-const notificationBell = new LazyPart(async () => {
-  await pageDrawn();
-  return (await import("@/notifications/notification-bell")).NotificationBell;
-});
+const notificationBell = new LazyPart(
+  async () => {
+    await pageDrawn();
+    return (await import("@/notifications/notification-bell")).NotificationBell;
+  },
+  () => <BellButton unreadCount={0} loading />,
+);
 
 export function HeaderBell() {
   const NotificationBell = useLazyPart(notificationBell);

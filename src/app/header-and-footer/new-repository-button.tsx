@@ -3,9 +3,11 @@ import { useState } from "react";
 import { Button } from "@/ui/controls/button";
 import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
 import { LazyPart, useLazyPart } from "@/ui/lazy-part";
+import { MissingDialog } from "@/ui/missing-dialog";
 
 const creationDialog = new LazyPart(
   async () => (await import("@/admin/create-repository/create-repository-dialog")).CreateRepositoryDialog,
+  (recovery, { isOpen, onClose }) => isOpen && <MissingDialog recovery={recovery} onClose={onClose} />,
 );
 
 export function NewRepositoryButton() {

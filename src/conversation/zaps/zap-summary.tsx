@@ -13,9 +13,13 @@ import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
 import { LazyPart, useLazyPart } from "@/ui/lazy-part";
+import { MissingDialog } from "@/ui/missing-dialog";
 import { lightningAddressOf, type ZapRefusal, zapRefusal } from "./zap-recipient";
 
-const zapDialog = new LazyPart(async () => (await import("./zap-dialog")).ZapDialog);
+const zapDialog = new LazyPart(
+  async () => (await import("./zap-dialog")).ZapDialog,
+  (recovery, { onOpenChange }) => <MissingDialog recovery={recovery} onClose={() => onOpenChange(false)} />,
+);
 
 const REFUSALS: Record<ZapRefusal, string> = {
   private: "Zaps are read-only for private repositories",

@@ -12,6 +12,7 @@ import { useRepositoriesByAuthor } from "@/repo/lists/use-repository-lists";
 import { Button } from "@/ui/controls/button";
 import { RetryButton } from "@/ui/feedback/retry-controls";
 import { LazyPart, useLazyPart } from "@/ui/lazy-part";
+import { MissingDialog } from "@/ui/missing-dialog";
 import { usePinnedRepositoryCoordinates } from "../profile/pinned-and-followed";
 import { RepositoryPanel } from "./repository-panel";
 
@@ -79,6 +80,7 @@ function OrderingNote({ sync, retrySync, enableSync }: RepositorySelections) {
 
 const creationDialog = new LazyPart(
   async () => (await import("@/admin/create-repository/create-repository-dialog")).CreateRepositoryDialog,
+  (recovery, { isOpen, onClose }) => isOpen && <MissingDialog recovery={recovery} onClose={onClose} />,
 );
 
 function NewButton() {

@@ -18,17 +18,14 @@ import { LoginDialog } from "./login-dialog";
 
 const GREETINGS = ["Hey there", "You're in", "Hello"];
 
-export function AuthDialogs({
-  initialView,
-  onClose,
-  onLoggedIn,
-  onCreated,
-}: {
+export interface AuthDialogsProps {
   initialView: AuthModalView;
   onClose: () => void;
   onLoggedIn: () => void;
   onCreated: () => void;
-}) {
+}
+
+export function AuthDialogs({ initialView, onClose, onLoggedIn, onCreated }: AuthDialogsProps) {
   const [view, setView] = useState(initialView);
   const [loginOpen, setLoginOpen] = useState(initialView === "sign-in");
   /** Outlasts a look at the ways to sign in: its key may be saved already. */

@@ -1,4 +1,7 @@
-import { lazy, Suspense, useCallback, useEffect, useState } from "react";
+import { useCallback, useEffect, useState } from "react";
+import { LazyPart, useLazyPart } from "@/ui/lazy-part";
+import { MissingDialog } from "@/ui/missing-dialog";
+import type { AuthDialogsProps } from "./auth-dialogs";
 import { useAuthModal } from "./auth-modal-context";
 
 const GREETING_SHOWN_MS = 2_000;
@@ -6,9 +9,24 @@ const GREETING_SHOWN_MS = 2_000;
 const PRELOAD_AFTER_MS = 3_000;
 
 /** Most visits never open the dialogs, so they stay out of the way of the first picture. */
-const loadDialogs = () => import("./auth-dialogs");
-const AuthDialogs = lazy(async () => ({ default: (await loadDialogs()).AuthDialogs }));
-const WelcomeDialog = lazy(async () => ({ default: (await loadDialogs()).WelcomeDialog }));
+const authDialogs = new LazyPart(
+  async () => (await import("./auth-dialogs")).AuthDialogs,
+  (recovery, { onClose }) => <MissingDialog recovery={recovery} onClose={onClose} />,
+);
+const welcomeDialog = new LazyPart(
+  async () => (await import("./auth-dialogs")).WelcomeDialog,
+  () => null,
+);
+
+function OpenAuthDialogs(props: AuthDialogsProps) {
+  const Dialogs = useLazyPart(authDialogs);
+  return Dialogs && <Dialogs {...props} />;
+}
+
+function Welcome(props: { onClose: () => void }) {
+  const Dialog = useLazyPart(welcomeDialog);
+  return Dialog && <Dialog {...props} />;
+}
 
 /** The dialogs behind `useAuthModal`. Mounted once. */
 export function AuthModal() {
@@ -17,7 +35,7 @@ export function AuthModal() {
   const [welcome, setWelcome] = useState<{ next: (() => void) | undefined }>();
 
   useEffect(() => {
-    const timer = setTimeout(() => loadDialogs().catch(() => {}), PRELOAD_AFTER_MS);
+    const timer = setTimeout(() => authDialogs.preload(), PRELOAD_AFTER_MS);
     return () => clearTimeout(timer);
   }, []);
 
@@ -41,10 +59,10 @@ export function AuthModal() {
   }, [welcome, goOn]);
 
   return (
-    <Suspense>
+    <>
       {isOpen && (
         // Mounted anew at each opening: no name, key or tick of an earlier one comes back.
-        <AuthDialogs
+        <OpenAuthDialogs
           key={initialView}
           initialView={initialView}
           onClose={closeAuthModal}
@@ -52,7 +70,7 @@ export function AuthModal() {
           onCreated={created}
         />
       )}
-      {welcome && <WelcomeDialog onClose={goOn} />}
-    </Suspense>
+      {welcome && <Welcome onClose={goOn} />}
+    </>
   );
 }

@@ -8,20 +8,30 @@ import { formatCount } from "@/lib/number-text";
 import { useRepoContext } from "@/repo/repo-context";
 import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
+import type { RecoveryState } from "@/ui/feedback/use-auto-retry";
 import { LazyPart, useLazyPart } from "@/ui/lazy-part";
+import { MissingDialog } from "@/ui/missing-dialog";
 import type { ReleaseGitTag } from "../release-versions";
 import type { RepositoryReleases } from "../use-repository-releases";
 import type { SoftwarePublishing } from "./use-software-publishing";
 
+const missingDialog = (
+  recovery: RecoveryState,
+  { open, onOpenChange }: { open: boolean; onOpenChange: (open: boolean) => void },
+) => open && <MissingDialog recovery={recovery} onClose={() => onOpenChange(false)} />;
+
 // Most people who come here only read.
 const publishDialog = new LazyPart(
   async () => (await import("./release-publish-dialog")).ReleasePublishDialog,
+  missingDialog,
 );
 const editorDialog = new LazyPart(
   async () => (await import("../applications/application-editor-dialog")).ApplicationEditorDialog,
+  missingDialog,
 );
 const linkDialog = new LazyPart(
   async () => (await import("../applications/link-application-dialog")).LinkApplicationDialog,
+  missingDialog,
 );
 
 interface PublishingProps {

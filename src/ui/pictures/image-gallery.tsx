@@ -1,10 +1,21 @@
-import { lazy, type ReactNode, Suspense, useCallback, useState } from "react";
+import { type ComponentProps, type ReactNode, useCallback, useState } from "react";
+import { LazyPart, useLazyPart } from "../lazy-part";
+import { MissingDialog } from "../missing-dialog";
+import type { ImageLightbox } from "./image-lightbox";
 
 export type GallerySlide = { src: string; alt: string };
 
 type OpenGallery = (slides: readonly GallerySlide[], startIndex?: number) => void;
 
-const ImageLightbox = lazy(async () => ({ default: (await import("./image-lightbox")).ImageLightbox }));
+const imageLightbox = new LazyPart(
+  async () => (await import("./image-lightbox")).ImageLightbox,
+  (recovery, { open, onClose }) => open && <MissingDialog recovery={recovery} onClose={onClose} />,
+);
+
+function LazyLightbox(props: ComponentProps<typeof ImageLightbox>) {
+  const Lightbox = useLazyPart(imageLightbox);
+  return Lightbox && <Lightbox {...props} />;
+}
 
 /** Lets what it holds open pictures over the whole window. */
 export function ImageGalleryProvider({ children }: { children: (openGallery: OpenGallery) => ReactNode }) {
@@ -23,15 +34,13 @@ export function ImageGalleryProvider({ children }: { children: (openGallery: Ope
     <>
       {children(openGallery)}
       {slides.length > 0 && (
-        <Suspense>
-          <ImageLightbox
-            open={open}
-            slides={slides}
-            index={index}
-            onClose={() => setOpen(false)}
-            onIndexChange={setIndex}
-          />
-        </Suspense>
+        <LazyLightbox
+          open={open}
+          slides={slides}
+          index={index}
+          onClose={() => setOpen(false)}
+          onIndexChange={setIndex}
+        />
       )}
     </>
   );
