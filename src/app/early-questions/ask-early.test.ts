@@ -84,7 +84,7 @@ test.each([
   ["/tree/main/src/beds", () => fetchCommitsWithTrees(server, [main], files(4))],
   ["/tree/topic/roses/src", () => fetchCommitsWithTrees(server, [topic], files(3))],
   [`/tree/${other}/src`, () => fetchCommitsWithTrees(server, [other], files(3))],
-  ["/commits/topic/roses", () => fetchHistory(server, [topic], 15)],
+  ["/commits/topic/roses", () => fetchHistory(server, [topic], 50)],
   [`/commit/${other}`, () => fetchCommitsWithTrees(server, [other], { depth: 2, filter: "blob:none" })],
 ])("asks for what the client itself would ask for at …/garden%s", async (path, ask) => {
   const page = openPage(`/${npub}/garden${path}`);

@@ -48,7 +48,7 @@ export function askEarly(indexRelays: readonly string[]): void {
       page === "commit"
         ? [2, "blob:none"]
         : page === "commits"
-          ? [15, "tree:0"]
+          ? [50, "tree:0"]
           : [1, `combine:tree:${depth}+blob:${depth === 2 ? "limit=32k" : "none"}`];
     const abilities = "ofs-delta no-progress multi_ack_detailed side-band-64k filter agent=nsa/1.0.0";
     const wanted = `${line(`want ${commit} ${abilities}`)}${line(`deepen ${steps}`)}${line(`filter ${filter}`)}`;

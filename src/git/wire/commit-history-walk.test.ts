@@ -77,6 +77,15 @@ test("asks for all side branches at once and lists each commit once", async () =
   expect(requests.length).toBeLessThan(5);
 });
 
+test("reads a short list in one go, and step by step where that would be far more", async () => {
+  const short = play(line(500));
+  expect(await short.walk("c0", 50)).toHaveLength(50);
+  expect(short.requests).toEqual([{ tips: ["c0"], depth: 50, sent: 50 }]);
+  const merged = play(line(500), (depth) => (depth > 15 ? new TooMuchDataError() : undefined));
+  expect(await merged.walk("c0", 50)).toHaveLength(50);
+  expect(merged.requests.map(({ depth }) => depth).slice(0, 2)).toEqual([50, 15]);
+});
+
 test("has little sent twice or in vain where every step back is a merge", async () => {
   // Each merge brings in three commits that parted from the line up to twelve merges before.
   const merges = Array.from({ length: 3_000 }, (_, i): [string, string[]][] => [
@@ -137,13 +146,13 @@ test("a shallow copy ends where its commits end", async () => {
 
 test("a lost connection leaves a history that is not taken for the whole", async () => {
   let answers = 0;
-  const { walk, commits } = play(line(50), () =>
+  const { walk, commits } = play(line(100), () =>
     answers++ > 0 ? new TypeError("Failed to fetch") : undefined,
   );
-  const hashes = await walk("c0", 40);
+  const hashes = await walk("c0", 80);
   expect(hashes).toHaveLength(15);
   const history = hashes.flatMap((hash) => commits.get(hash) ?? []);
-  expect(isWholeHistory(history, 40)).toBe(false);
+  expect(isWholeHistory(history, 80)).toBe(false);
   expect(isWholeHistory(history, 15)).toBe(true);
   expect(isWholeHistory([...commits.values()], 200)).toBe(true);
 });

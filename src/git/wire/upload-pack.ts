@@ -178,9 +178,10 @@ export async function fetchHistory(
   ids: readonly string[],
   depth: number,
   signal?: AbortSignal,
+  mostBytes: number = MAX_FILELESS_BYTES,
 ): Promise<PackContents["objects"]> {
   const filter = withoutTrees(server);
-  const limits = { mostBytes: MAX_FILELESS_BYTES, historyOnly: !filter };
+  const limits = { mostBytes, historyOnly: !filter };
   return requestObjects(server, ids, { depth, filter }, signal, limits);
 }
 
