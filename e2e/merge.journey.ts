@@ -375,4 +375,30 @@ export const journeys: Journeys = {
       await panel.getByRole("link", { name: "look at them first" }).click();
       await page.getByText("Showing 1 changed file").waitFor();
     },
+
+  "a maintainer is told of commits that a git server adds while a merge is on its way": async (fixture) => {
+    const { world } = fixture;
+    const server = world.graspServers[1];
+    assert(server);
+    const fork = await clone(world, hedgerow);
+    await commit(fork, "main", [["AUTHORS", "Ada\n", "Name Ada"]]);
+    const pullRequest = await openPullRequest(world, hedgerow, elif, fork);
+    const intruder = await clone(world, hedgerow);
+    await commit(intruder, "main", [["door", "open\n", "Add a back door"]]);
+    const repository = await server.git.repository(pathOf(hedgerow));
+    server.holdsStatesBack = false; // it announces the merge that its own commit keeps from being pushed
+    const { houseRule } = server.relay;
+    server.relay.houseRule = async (event) => {
+      if (event.kind === 30618) await git(intruder, ["push", "-q", repository, "HEAD:main"]);
+      return houseRule?.(event);
+    };
+
+    const { page, panel } = await openAsMaintainer(fixture, hedgerow, pullRequest);
+    await confirm(page, "Merge", "Confirm merge");
+    await panel.getByText("Nothing was pushed: main has moved").waitFor();
+    await panel.getByRole("button", { name: "Recheck" }).click();
+    await panel.getByText("This branch has commits that no maintainer has signed.").waitFor();
+    await panel.getByRole("button", { name: "Merge", exact: true }).click();
+    await page.getByText("This also signs commits on main").waitFor();
+  },
 };

@@ -39,6 +39,11 @@ export function getStateRefs(state: NostrEvent): RepoStateRef[] {
   });
 }
 
+/** The commit that was signed for a ref, given by its full name. */
+export function getStateCommit(state: NostrEvent | undefined, refName: string): string | undefined {
+  return state && getStateRefs(state).find(({ name }) => name === refName)?.commitId;
+}
+
 /** The ref that HEAD names, which the event need not list. */
 export function getStateHeadRef(state: NostrEvent): string | undefined {
   return getOrComputeCachedValue(

@@ -35,7 +35,7 @@ import {
 import { MergeStatusIcon, MergeStatusText } from "./merge-status";
 import { PushResultList } from "./push-result-list";
 import { useMergeOperations } from "./use-merge-operations";
-import type { useMergeRun } from "./use-merge-run";
+import type { UnmovedBranch, useMergeRun } from "./use-merge-run";
 import { useMergedStackParent } from "./use-merged-stack-parent";
 
 interface BrowserMergePanelProps {
@@ -70,9 +70,9 @@ export function BrowserMergePanel({
     mergeRun,
   );
   const { run } = mergeRun;
-  const { unmovedHead, startOver } = operations;
+  const { unmovedBranch, startOver } = operations;
   const isIdle = run.step === "idle";
-  const analysis = useMergeAnalysis(pr, patches, unmovedHead ?? targetBranchHead, !isIdle);
+  const analysis = useMergeAnalysis(pr, patches, unmovedBranch?.head ?? targetBranchHead, !isIdle);
   const { mergeability, recheck, isBaseGuessed, detection } = analysis;
   const detected = isIdle ? detection.search?.commit : undefined;
   const canPush = canPushToAllServers(repo);
@@ -96,7 +96,7 @@ export function BrowserMergePanel({
   const mismatch = "mergeBaseMismatch" in mergeability ? mergeability.mergeBaseMismatch : undefined;
   const mergedStackParent = useMergedStackParent(mismatch?.computed, pr);
 
-  const unsigned = useUnsignedCommits(git, branch);
+  const unsigned = useUnsignedCommits(git, branch, unmovedBranch);
   const movesBranch = controls.includes("merge") || controls.includes("apply-to-tip");
 
   const copy = useCopyWithRecovery();
@@ -231,9 +231,21 @@ export function BrowserMergePanel({
   );
 }
 
-function useUnsignedCommits(git: RepositoryGitPool, branch: string): UnsignedCommits | undefined {
+function useUnsignedCommits(
+  git: RepositoryGitPool,
+  branch: string,
+  unmoved: UnmovedBranch | undefined,
+): UnsignedCommits | undefined {
   const { repoState } = useRepoState();
-  const ref = usePoolStatePart(git, ({ authoritativeRefs }) => authoritativeRefs.get(`refs/heads/${branch}`));
-  if (!repoState || ref?.sourceUrl === undefined || ref.signed?.commitId === ref.commitId) return undefined;
+  const name = `refs/heads/${branch}`;
+  const ref = usePoolStatePart(git, ({ authoritativeRefs }) => authoritativeRefs.get(name));
+  const sourceOfUnmoved = usePoolStatePart(
+    git,
+    ({ urls }) => [...urls.values()].find(({ refCommits }) => refCommits.get(name) === unmoved?.head)?.url,
+  );
+  if (!repoState) return undefined;
+  if (unmoved)
+    return unmoved.head === unmoved.signedHead ? undefined : { ...unmoved, sourceUrl: sourceOfUnmoved };
+  if (ref?.sourceUrl === undefined || ref.signed?.commitId === ref.commitId) return undefined;
   return { signedHead: ref.signed?.commitId, head: ref.commitId, sourceUrl: ref.sourceUrl };
 }

@@ -2,7 +2,7 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { markEventPrivate } from "@/device/private-repository-registry";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { PatchEvent } from "@/events/items/patch-event";
-import { getStateRefs } from "@/events/repository/state-event";
+import { getStateCommit } from "@/events/repository/state-event";
 import type { ItemSummary } from "@/events/threads/current-item-state";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
@@ -72,9 +72,7 @@ export async function buildMergeFlow(
     account.publish(event, buildPublishGroups(account.self, repo.confirmedMemberCoordinates, [author]));
   const closable = issues.filter(({ status }) => status === "open" || status === "draft");
   const refName = `refs/heads/${branch}`;
-  const positionIn = (state: NostrEvent | undefined) =>
-    state && getStateRefs(state).find(({ name }) => name === refName)?.commitId;
-  const signedHead = positionIn(currentStateEvent);
+  const signedHead = getStateCommit(currentStateEvent, refName);
   const findStates = () => findRepositoryStates(repo.dTag, repo.confirmedMaintainers);
 
   const graspRelays = repo.relays.filter((url) => graspServiceListIncludes(url, repo.graspServerAddresses));
@@ -126,7 +124,7 @@ export async function buildMergeFlow(
       if (!push) return;
       try {
         const commitId = await push.findRival(() =>
-          positionIn(newestEventOf(findStates().filter((other) => isNewerEvent(other, state)))),
+          getStateCommit(newestEventOf(findStates().filter((other) => isNewerEvent(other, state))), refName),
         );
         if (!commitId) return;
         if (await prevailsOver(state, { refName, commitId }, graspRelays, repo.confirmedMaintainers)) return;

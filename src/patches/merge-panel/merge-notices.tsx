@@ -154,7 +154,8 @@ export interface UnsignedCommits {
   /** Undefined when nobody has signed anything for the branch. */
   readonly signedHead: string | undefined;
   readonly head: string;
-  readonly sourceUrl: string;
+  /** Undefined when only a push has met them. */
+  readonly sourceUrl: string | undefined;
 }
 
 /** Whoever merges signs all that the branch holds. */
@@ -170,7 +171,8 @@ export function UnsignedCommitsNotice({
   return (
     <Notice look="warning" title="This branch has commits that no maintainer has signed.">
       <p>
-        They come from {cloneUrlLabel(sourceUrl)}. A merge signs them as part of <Code>{branch}</Code>:{" "}
+        They come from {sourceUrl ? cloneUrlLabel(sourceUrl) : "one of its git servers"}. A merge signs them
+        as part of <Code>{branch}</Code>:{" "}
         <Link
           to={signedHead ? comparePath(basePath, signedHead, head) : commitsUrl(basePath, head)}
           className="text-accent hover:underline"

@@ -1,5 +1,6 @@
 import { REPO_STATE_KIND } from "@/events/event-kinds";
 import { isStatusEvent, MergedStatusFactory } from "@/events/items/status-event";
+import { getStateCommit } from "@/events/repository/state-event";
 import type { PackableObject } from "@/git/objects/git-objects";
 import { usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 import { BranchMovedError } from "@/git/push-rivals";
@@ -8,6 +9,7 @@ import { type Action, type ActionContext, actionRunner } from "@/identity/accoun
 import { useProfile } from "@/identity/people/use-profile";
 import { messageOf } from "@/lib/error-message";
 import { encodeItemNevent } from "@/links/event-reference";
+import { findRepositoryStates } from "@/nostr/loaders/current-replaceable";
 import { buildPublishGroups } from "@/nostr/outbox/publish-groups";
 import { useRepoItems } from "@/repo/items/repo-items-context";
 import { timeToOverrule } from "@/repo/items/time-to-overrule";
@@ -45,6 +47,14 @@ export function useMergeOperations(
   const { repoState } = useRepoState();
   const { execute, retryCoverage } = useRepositoryReplaceablePreflight(useResolvedRepo());
   const author = useProfile(pr.pubkey);
+  const ref = `refs/heads/${branch}`;
+  const signedTip = getStateCommit(repoState?.event, ref);
+  // A server may have taken a push and died before it could say so.
+  const hasArrived = usePoolStatePart(git, ({ urls }) =>
+    [...urls.values()].some(({ refCommits }) => signedTip && refCommits.get(ref) === signedTip),
+  );
+  const unmovedBranch =
+    !hasArrived && unpushed && unpushed.stateId === repoState?.event.id ? unpushed.branch : undefined;
   const report = (news: Partial<MergeRun>) => setRun((current) => ({ ...current, ...news }));
 
   const perform = async (
@@ -84,11 +94,12 @@ export function useMergeOperations(
     return execute(request, async ({ winner }) => {
       let progress: PushProgress | undefined;
       let announced = "";
+      const { signedHead } = unmovedBranch ?? { signedHead: getStateCommit(winner, ref) };
       const flow = await buildMergeFlow({ ...item, repo, pool, issues }, targetHead, winner, account, {
         onStep: (step) => report({ step }),
         onPublication: (publication) => {
           announced = publication.event.id;
-          setUnpushed({ stateId: announced, branchHead: targetHead });
+          setUnpushed({ stateId: announced, branch: { head: targetHead, signedHead } });
           report({ publication });
         },
         onProgress: (latest) => {
@@ -102,7 +113,11 @@ export function useMergeOperations(
       });
       const { issueStatuses } = await move(flow).catch((error) => {
         if (error instanceof BranchMovedError) {
-          setUnpushed({ stateId: announced, branchHead: error.commitId });
+          const head = error.commitId;
+          const isSigned = findRepositoryStates(repo.dTag, repo.confirmedMaintainers).some(
+            (state) => getStateCommit(state, ref) === head,
+          );
+          setUnpushed({ stateId: announced, branch: { head, signedHead: isSigned ? head : signedHead } });
           setRun(({ progress: _, ...current }) => current); // what servers took of it no longer counts
         }
         throw error;
@@ -183,16 +198,9 @@ export function useMergeOperations(
     setRun({ step: "idle" });
   };
 
-  const ref = `refs/heads/${branch}`;
-  const signedTip = repoState?.refs.find(({ name }) => name === ref)?.commitId;
-  // A server may have taken a push and died before it could say so.
-  const hasArrived = usePoolStatePart(git, ({ urls }) =>
-    [...urls.values()].some(({ refCommits }) => signedTip && refCommits.get(ref) === signedTip),
-  );
-  const isUnpushedShown = !hasArrived && unpushed !== undefined && unpushed.stateId === repoState?.event.id;
   return {
-    /** Where the branch still is after a push that failed, while its signed state says otherwise. */
-    unmovedHead: isUnpushedShown ? unpushed.branchHead : undefined,
+    /** Set after a push that failed. */
+    unmovedBranch,
     merge,
     applyToTip,
     markMerged,

@@ -11,6 +11,13 @@ export interface MergeRun {
   readonly publication?: StatePublication;
 }
 
+/** Where a branch is while its signed state says otherwise. */
+export interface UnmovedBranch {
+  readonly head: string;
+  /** What was signed for it before; undefined when nothing was. */
+  readonly signedHead: string | undefined;
+}
+
 /**
  * What was begun to merge an item. The item's page keeps it: an operation goes on while its maintainer looks at other
  * parts of the page, and must not seem undone, or be offered again, to whoever comes back.
@@ -18,7 +25,7 @@ export interface MergeRun {
 export function useMergeRun() {
   const [run, setRun] = useState<MergeRun>({ step: "idle" });
   /** A state that relays announce although no git server took its commits, and where the branch really is. */
-  const [unpushed, setUnpushed] = useState<{ stateId: string; branchHead: string }>();
+  const [unpushed, setUnpushed] = useState<{ stateId: string; branch: UnmovedBranch }>();
   /** A git server has the merge. */
   const [wasPushed, setWasPushed] = useState(false);
   return { run, setRun, unpushed, setUnpushed, wasPushed, setWasPushed };

@@ -1,5 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { getStateRefs, RepositoryStateFactory } from "@/events/repository/state-event";
+import { getStateCommit, RepositoryStateFactory } from "@/events/repository/state-event";
 import { BranchMovedError } from "@/git/push-rivals";
 import { isNewerEvent, newestEventOf, replacementTime } from "@/lib/newest-first";
 import type { MergeFlow } from "./merge-flow";
@@ -15,13 +15,10 @@ export interface AnnouncedState {
 
 const refOf = ({ defaultBranchName }: MergeFlow) => `refs/heads/${defaultBranchName}`;
 
-const positionIn = (state: NostrEvent | undefined, ref: string) =>
-  state && getStateRefs(state).find(({ name }) => name === ref)?.commitId;
-
 /** Where another state has moved the branch; undefined when it left it alone. */
 function movedTo(flow: MergeFlow, state: NostrEvent): string | undefined {
-  const position = positionIn(state, refOf(flow));
-  const before = [positionIn(flow.currentStateEvent, refOf(flow)), flow.defaultBranchHead];
+  const position = getStateCommit(state, refOf(flow));
+  const before = [getStateCommit(flow.currentStateEvent, refOf(flow)), flow.defaultBranchHead];
   return before.includes(position) ? undefined : position;
 }
 
@@ -31,7 +28,7 @@ function findStateSince(
   newTip: string,
   previous: NostrEvent | undefined,
 ): NostrEvent | undefined {
-  const leadsToTip = (state: NostrEvent) => positionIn(state, refOf(flow)) === newTip;
+  const leadsToTip = (state: NostrEvent) => getStateCommit(state, refOf(flow)) === newTip;
   const isOwn = (state: NostrEvent) => state.pubkey === flow.account.self && leadsToTip(state);
   const since = flow.findStates().filter((state) => !previous || isNewerEvent(state, previous));
   const newest = newestEventOf(since.filter((state) => !isOwn(state)));
