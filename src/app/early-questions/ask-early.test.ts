@@ -34,7 +34,10 @@ function openPage(
   vi.stubGlobal("window", {});
   vi.stubGlobal("location", { pathname: path });
   vi.stubGlobal("history", { state });
-  vi.stubGlobal("localStorage", { getItem: (key: string) => Reflect.get(stored, key) ?? null });
+  vi.stubGlobal("localStorage", {
+    getItem: (key: string) => Reflect.get(stored, key) ?? null,
+    setItem: (key: string, value: string) => Reflect.set(stored, key, value),
+  });
   vi.stubGlobal("fetch", fetched);
   vi.stubGlobal(
     "WebSocket",
@@ -118,6 +121,20 @@ test.each([
   ["it can't be read", `/${npub}/50%zz`, {}],
 ])("asks nobody when %s", (_, path, visit) => {
   expect(openPage(path, visit).sockets).toEqual([]);
+});
+
+test("asks no more for code that nobody took, since the device has it", () => {
+  vi.useFakeTimers();
+  const stored = {};
+  const visit = (path: string) => {
+    const page = openPage(`/${npub}/garden${path}`, { stored });
+    answer(page);
+    return page.fetched.mock.calls.length;
+  };
+  expect(visit(`/commit/${other}`)).toBe(1);
+  vi.advanceTimersByTime(60_000);
+  expect(visit(`/commit/${other}`)).toBe(0);
+  expect(visit(`/tree/${other}`)).toBe(1);
 });
 
 test("asks no server where an address leads to no known branch", () => {

@@ -50,6 +50,10 @@ export function askEarly(indexRelays: readonly string[]): void {
         : page === "commits"
           ? [50, "tree:0"]
           : [1, `combine:tree:${depth}+blob:${depth === 2 ? "limit=32k" : "none"}`];
+    // What earlier visits left on the device is remembered here, so that servers aren't asked for it each time.
+    const part = `${commit}:${steps}:${filter}`;
+    const atHand = (localStorage.getItem("code-at-hand") ?? "").split(" ");
+    if (atHand.includes(part)) return;
     const abilities = "ofs-delta no-progress multi_ack_detailed side-band-64k filter agent=nsa/1.0.0";
     const wanted = `${line(`want ${commit} ${abilities}`)}${line(`deepen ${steps}`)}${line(`filter ${filter}`)}`;
     const body = `${wanted}0000${line("done")}`;
@@ -63,8 +67,14 @@ export function askEarly(indexRelays: readonly string[]): void {
     response.catch(() => {}); // whoever takes it asks again
     const key = `${url} ${body}`;
     answers.responses.set(key, { response, end });
-    // Nobody takes it where the device has the files, and an answer that nobody reads holds its connection.
-    setTimeout(() => answers.responses.delete(key) && end.abort(), mostPatienceMs);
+    setTimeout(() => {
+      if (!answers.responses.delete(key)) return;
+      // Nobody took it, since the device has the files. An answer that nobody reads holds its connection.
+      end.abort();
+      try {
+        localStorage.setItem("code-at-hand", [part, ...atHand].slice(0, 50).join(" "));
+      } catch {} // it is full
+    }, mostPatienceMs);
   };
 
   let isCodeAskedFor = false;
