@@ -283,6 +283,9 @@ export const journeys: Journeys = {
       // The first server hears of the later state only when it has taken the earlier push.
       const { houseRule } = first.relay;
       const { afterPush } = first.git;
+      const mainOf = async (path: string) =>
+        git(await first.git.repository(path), ["rev-parse", "refs/heads/main"]);
+      const before = await mainOf(pathOf(hedgerow));
       let heldBack: NostrEvent | undefined;
       first.relay.houseRule = async (event) => {
         if (event.kind !== 30618 || event.pubkey !== chioma.pubkey) return houseRule?.(event);
@@ -291,6 +294,7 @@ export const journeys: Journeys = {
       };
       first.git.afterPush = async (path) => {
         await afterPush?.(path);
+        if ((await mainOf(path)) === before) return; // the later push came first, and was refused
         first.relay.houseRule = houseRule;
         if (heldBack) await houseRule?.(heldBack);
       };
