@@ -1,16 +1,9 @@
 import { AccountManager } from "applesauce-accounts";
-import {
-  AmberClipboardAccount,
-  ExtensionAccount,
-  NostrConnectAccount,
-  PrivateKeyAccount,
-} from "applesauce-accounts/accounts";
+import { AmberClipboardAccount, registerCommonAccountTypes } from "applesauce-accounts/accounts";
 import { AndroidNativeAccount } from "./android-signer";
 
 export function registerAccountTypes(manager: AccountManager): void {
-  manager.registerType(ExtensionAccount);
-  manager.registerType(PrivateKeyAccount);
-  manager.registerType(NostrConnectAccount);
+  registerCommonAccountTypes(manager);
   manager.registerType(AndroidNativeAccount);
 }
 

@@ -151,6 +151,16 @@ test("a text that is no list is set aside before a new list takes its place", as
   expect([...device.texts.values()]).toContain("[{broken");
 });
 
+test.each([
+  ["readonly", undefined],
+  ["ncryptsec", { ncryptsec: "ncryptsec1q" }],
+])("an account of the type %s, which nobody can add any more, is still there", async (type, signer) => {
+  const record = { id: "x1", type, pubkey: "f".repeat(64), signer };
+  device.texts.set("accounts", JSON.stringify([record]));
+  const { accounts } = await device.openWindow();
+  expect(accounts.map(({ pubkey }) => pubkey)).toEqual([record.pubkey]);
+});
+
 test("records that this version cannot restore are carried over", async () => {
   const foreign = { id: "x1", type: "from-the-future", pubkey: "f".repeat(64), signer: { secret: "s" } };
   const malformed = { id: "x2", type: "nsec", pubkey: "f".repeat(64), signer: { key: "not hex" } };
