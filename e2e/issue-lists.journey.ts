@@ -10,6 +10,29 @@ const elif = person("elif");
 const path = `/${ada.npub}/hedgerow`;
 
 export const journeys: Journeys = {
+  "the press of New Issue is answered on a slow line, and the focus goes to the title and back": async ({
+    visitor,
+  }) => {
+    const page = await visitor({ extension: new ExtensionSigner(person("ben")) });
+    await signIn(page);
+    let comes = () => {};
+    const form = new Promise<void>((resolve) => {
+      comes = resolve;
+    });
+    await page.route("**/assets/new-issue-form-*.js", async (route) => {
+      await form;
+      await route.continue();
+    });
+    await page.goto(`${path}/issues`);
+    const button = page.getByRole("button", { name: "New Issue" });
+    await button.click();
+    await page.getByRole("heading", { name: "New Issue" }).waitFor();
+    comes();
+    await page.locator("input:focus").and(page.getByLabel("Title")).waitFor();
+    await page.keyboard.press("Escape");
+    await page.locator("button:focus").and(button).waitFor();
+  },
+
   "issues are found by status, label, words, number and author": async ({ visitor }) => {
     const page = await visitor();
     await page.goto(`${path}/issues`);

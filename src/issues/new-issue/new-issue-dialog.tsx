@@ -7,6 +7,7 @@ import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { useIsBuzzRepo, useRepoContext } from "@/repo/repo-context";
 import { Button } from "@/ui/controls/button";
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from "@/ui/controls/dialog";
+import { Skeleton } from "@/ui/controls/skeleton";
 import { LazyPart, useLazyPart } from "@/ui/lazy-part";
 
 const newIssueForm = new LazyPart(async () => (await import("./new-issue-form")).NewIssueForm);
@@ -55,7 +56,6 @@ function NewIssueDialog({ scope, onClose }: { scope: string; onClose: () => void
   const { repo } = useRepoContext();
   const priorityPubkeys = useMemo(() => [...repo.confirmedMembers], [repo]);
   const NewIssueForm = useLazyPart(newIssueForm);
-  if (!NewIssueForm) return null;
   return (
     <Dialog open onOpenChange={(isOpen) => !isOpen && onClose()}>
       <DialogContent className="max-w-2xl">
@@ -68,12 +68,16 @@ function NewIssueDialog({ scope, onClose }: { scope: string; onClose: () => void
             Submit a bug report, feature request, or question for {repo.name}.
           </DialogDescription>
         </DialogHeader>
-        <NewIssueForm
-          repoCoords={repo.confirmedMemberCoordinates}
-          draftScope={scope}
-          priorityPubkeys={priorityPubkeys}
-          onClose={onClose}
-        />
+        {NewIssueForm ? (
+          <NewIssueForm
+            repoCoords={repo.confirmedMemberCoordinates}
+            draftScope={scope}
+            priorityPubkeys={priorityPubkeys}
+            onClose={onClose}
+          />
+        ) : (
+          <Skeleton className="h-112" />
+        )}
       </DialogContent>
     </Dialog>
   );
