@@ -102,7 +102,11 @@ export async function buildMergeFlow(
       const answers = await publishStateToGraspRelays(state, graspRelays);
       if (!push) onPublication({ event: state, answers });
       if (!answers.some(({ ok }) => ok)) {
-        throw new Error("No Grasp relay acknowledged the state event. Git objects have not been pushed.");
+        throw new Error(
+          push
+            ? "The merge was pushed, but no Grasp relay acknowledged the state event that keeps what somebody else signed meanwhile."
+            : "No Grasp relay acknowledged the state event. Git objects have not been pushed.",
+        );
       }
     },
     pushObjects: async (objects, refUpdate, stateBefore) => {

@@ -39,6 +39,7 @@ function findStateSince(
 export async function announceBranch(
   flow: MergeFlow,
   newTip: string,
+  /** With an own state, its commits have been pushed. */
   start: { previous: NostrEvent | undefined; own?: NostrEvent } = { previous: flow.currentStateEvent },
 ): Promise<AnnouncedState> {
   const { account, dTag, defaultBranchName, updateHead = true, onStep } = flow;
@@ -57,7 +58,7 @@ export async function announceBranch(
     }
     if (!since) return { state, previous };
     const rival = movedTo(flow, since);
-    if (rival) throw new BranchMovedError(refOf(flow), rival);
+    if (rival) throw new BranchMovedError(refOf(flow), rival, start.own !== undefined);
     previous = since;
   }
 }

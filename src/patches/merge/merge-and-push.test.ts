@@ -181,6 +181,16 @@ test("what others sign during a merge is kept, whenever it comes to light", asyn
   const findStates = () => [stateAt(now + 600, "c".repeat(40), "v2")];
   await expect(merge({ findStates })).rejects.toThrow("Nothing was pushed: main has moved to cccccccc");
   expect(log).toEqual(["- building", "sign 30618"]);
+
+  // After the push, somebody signs a tag, and another commit while that is being kept.
+  log = [];
+  const findLater = () => {
+    const shownAt = log.indexOf("show 30618");
+    if (shownAt < 0) return [];
+    const isSignedAgain = log.includes("sign 30618", shownAt);
+    return [isSignedAgain ? stateAt(now + 700, "c".repeat(40), "v2") : stateAt(now + 600, head, "v2")];
+  };
+  await expect(merge({ findStates: findLater })).rejects.toThrow("Somebody else changed main");
 });
 
 test("an issue that can't be closed doesn't undo the merge", async () => {
