@@ -62,6 +62,25 @@ export const journeys: Journeys = {
       await open(page.getByRole("button", { name: "Create repository" }), page.getByLabel("Repository name"));
     },
 
+  "a page opened before a deployment loads the new version when it needs a part that is gone": async ({
+    visitor,
+  }) => {
+    const page = await visitor();
+    await page.goto(`/${ada.npub}/hedgerow/about?x=1`);
+    await tabs(page).waitFor();
+    const gone = "**/assets/tags-page-*.js";
+    await page.route(gone, (route) => route.fulfill({ status: 404 }));
+    await page.evaluate((address) => {
+      history.pushState(null, "", address);
+      dispatchEvent(new PopStateEvent("popstate"));
+    }, `/${ada.npub}/hedgerow/tags?x=1`);
+    await page.waitForURL("**/hedgerow/tags?x=1&brambleport-reload=*");
+    await page.getByRole("heading", { name: "Something went wrong" }).waitFor(); // once is enough
+    await page.unroute(gone);
+    await page.getByRole("button", { name: "Try again" }).click();
+    await page.getByRole("heading", { name: "Tags" }).waitFor();
+  },
+
   "a maintainer's copy of a repository leads to that of the lead, page, query and place in it included":
     async ({ visitor }) => {
       const page = await visitor();
