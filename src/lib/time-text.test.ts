@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
-import { formatDuration, formatRelativeTime, formatUnixTime, unixToIsoTimestamp } from "./time-text";
+import { formatUnixTime } from "./date-text";
+import { formatDuration, formatRelativeTime, unixToIsoTimestamp } from "./time-text";
 
 it("has no text for no time and for times beyond the range of dates", () => {
   for (const seconds of [0, 1e15, Number.NaN]) {

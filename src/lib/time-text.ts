@@ -1,15 +1,10 @@
-import { type FormatDistanceOptions, format, formatDistance, isValid } from "date-fns";
+import { type FormatDistanceOptions, formatDistance } from "date-fns/formatDistance";
+import { isValid } from "date-fns/isValid";
 
 /** Unix seconds as a date; null when they are 0 (no time was given) or beyond what a date can hold. */
-function dateOf(seconds: number): Date | null {
+export function dateOf(seconds: number): Date | null {
   const date = new Date(seconds * 1000);
   return seconds !== 0 && isValid(date) ? date : null;
-}
-
-/** The time in a pattern of date-fns. Tooltips use "PPpp": the local date and time in full. */
-export function formatUnixTime(seconds: number, pattern: string): string | null {
-  const date = dateOf(seconds);
-  return date && format(date, pattern);
 }
 
 /** How far a time is from now, in words; with `addSuffix`: "3 days ago". */
@@ -23,12 +18,6 @@ export function formatTimeBetween(seconds: number, otherSeconds: number): string
   const date = dateOf(seconds);
   const other = dateOf(otherSeconds);
   return date && other && formatDistance(date, other);
-}
-
-/** The local time as the value of an `<input type="datetime-local">`; the empty text when it is no date. */
-export function localDateTimeInputValue(seconds: number): string {
-  const date = new Date(seconds * 1000);
-  return isValid(date) ? format(date, "yyyy-MM-dd'T'HH:mm") : "";
 }
 
 export function unixToIsoTimestamp(seconds: number): string | undefined {

@@ -2,7 +2,8 @@ import { Archive, type LucideIcon, UserX } from "lucide-react";
 import type { ReactNode } from "react";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { UserLink } from "@/identity/people/user-link";
-import { formatRelativeTime, formatUnixTime } from "@/lib/time-text";
+import { formatUnixTime } from "@/lib/date-text";
+import { formatRelativeTime } from "@/lib/time-text";
 
 const READ_ONLY = "Its last signed snapshot remains available here as a read-only archive.";
 const RESTARTED =

@@ -1,5 +1,5 @@
 import { type CiCoordinatorAdvertisement, formatCoordinatorPolicy } from "@/events/ci/coordinator-records";
-import { formatUnixTime } from "@/lib/time-text";
+import { formatUnixTime } from "@/lib/date-text";
 import { EventActionBar } from "@/repo/event-action-bar";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { useRelativeTime } from "@/ui/ticking-time";

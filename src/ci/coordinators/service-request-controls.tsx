@@ -4,7 +4,7 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import type { CiCoordinatorAdvertisement, CiServiceControl } from "@/events/ci/coordinator-records";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import { UserLink } from "@/identity/people/user-link";
-import { formatUnixTime } from "@/lib/time-text";
+import { formatUnixTime } from "@/lib/date-text";
 import { firstLinkRelay } from "@/links/relay-segment";
 import { EventActionBar } from "@/repo/event-action-bar";
 import { Badge } from "@/ui/controls/badge";

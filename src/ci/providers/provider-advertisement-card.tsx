@@ -1,5 +1,5 @@
 import type { CiProviderAdvertisement } from "@/events/ci/coordinator-records";
-import { formatUnixTime } from "@/lib/time-text";
+import { formatUnixTime } from "@/lib/date-text";
 import { EventActionBar } from "@/repo/event-action-bar";
 import { Badge } from "@/ui/controls/badge";
 import { Skeleton } from "@/ui/controls/skeleton";

@@ -1,6 +1,7 @@
 import type { CSSProperties, ReactNode } from "react";
 import { Link } from "react-router";
-import { formatRelativeTime, formatUnixTime } from "@/lib/time-text";
+import { formatUnixTime } from "@/lib/date-text";
+import { formatRelativeTime } from "@/lib/time-text";
 import { mergeClassNames } from "@/ui/class-names";
 import { rem } from "@/ui/rem";
 import {

@@ -3,7 +3,7 @@ import type { ReactNode } from "react";
 import { Link } from "react-router";
 import type { GitCommit, GitIdentity } from "@/git/objects/commit-objects";
 import { commitBody, commitTitle } from "@/git/objects/commit-text";
-import { formatUnixTime } from "@/lib/time-text";
+import { formatUnixTime } from "@/lib/date-text";
 import { CommitMessageBody } from "@/markdown/commit-message-body";
 import { Button } from "@/ui/controls/button";
 import { useCopyValue } from "@/ui/copy-field";

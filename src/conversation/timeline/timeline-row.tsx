@@ -1,7 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { Clock } from "lucide-react";
 import type { ReactNode } from "react";
-import { formatUnixTime } from "@/lib/time-text";
+import { formatUnixTime } from "@/lib/date-text";
 import { useRelativeTime } from "@/ui/ticking-time";
 
 /** When something was said or done, in words; exactly on a second look. */

@@ -7,7 +7,7 @@ import { ZapSummary } from "@/conversation/zaps/zap-summary";
 import { DeliveryStatusBadge } from "@/delivery/delivery-status-badge";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { UserLink } from "@/identity/people/user-link";
-import { formatUnixTime } from "@/lib/time-text";
+import { formatUnixTime } from "@/lib/date-text";
 import { LazyMarkdownContent } from "@/markdown/lazy-markdown-content";
 import { EventActionBar } from "@/repo/event-action-bar";
 import { Badge } from "@/ui/controls/badge";

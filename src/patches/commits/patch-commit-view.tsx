@@ -7,7 +7,7 @@ import type { GitRead } from "@/git/pool/use-git-read";
 import { useReadRecovery } from "@/git/pool/use-read-recovery";
 import { hasGitServers } from "@/git/pool/use-repository-git-pool";
 import { UserLink } from "@/identity/people/user-link";
-import { formatUnixTime } from "@/lib/time-text";
+import { formatUnixTime } from "@/lib/date-text";
 import { EventJsonButton } from "@/repo/event-action-bar";
 import { useRepoContext, useRepoRelays } from "@/repo/repo-context";
 import { BackLink } from "@/ui/back-link";

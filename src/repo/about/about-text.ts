@@ -1,6 +1,6 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import type { ProvenanceValue, RepositoryView } from "@/events/authority/repository-view";
-import { formatUnixTime } from "@/lib/time-text";
+import { formatUnixTime } from "@/lib/date-text";
 
 const NOSTR_ID = /\b(?:npub|nsec|note|nevent|naddr|nprofile)1[a-z0-9]+/g;
 const LONGEST_TEXT = 60;
