@@ -10,7 +10,11 @@ const [ada, dmitri] = [person("ada"), person("dmitri")];
 const path = `${ada.npub}/hedgerow`;
 
 /** The series that the sample has as a branch, sent anew with some words of its last patch replaced. */
-async function publishSeries(world: World, words: string, others: string): Promise<string> {
+async function publishSeries(
+  world: World,
+  words: string,
+  others: string,
+): Promise<{ rootId: string; firstCommit: string }> {
   const [server] = world.graspServers;
   assert(server);
   const folder = await server.git.repository(`${path}.git`);
@@ -26,7 +30,8 @@ async function publishSeries(world: World, words: string, others: string): Promi
   });
   server.relay.publish(root);
   server.relay.publish(last);
-  return root.id;
+  const [, firstCommit = ""] = first.tags.find(([name]) => name === "commit") ?? [];
+  return { rootId: root.id, firstCommit };
 }
 
 export const journeys: Journeys = {
@@ -34,7 +39,7 @@ export const journeys: Journeys = {
     world,
     visitor,
   }) => {
-    const rootId = await publishSeries(world, "speaks only", "speaks just");
+    const { rootId, firstCommit } = await publishSeries(world, "speaks only", "speaks just");
     const page = await visitor();
     await page.goto(`/${path}/prs/${rootId}/commits`);
     const commits = page.getByRole("list", { name: "Commits" });
@@ -47,7 +52,7 @@ export const journeys: Journeys = {
     await expectAccessible(page);
     await page.keyboard.press("Escape");
 
-    await page.getByRole("link", { name: "ef402c85" }).click();
+    await page.getByRole("link", { name: firstCommit.slice(0, 8) }).click();
     await page.getByRole("heading", { name: "Say nothing with --quiet", level: 1 }).last().waitFor();
     await page.getByRole("heading", { name: "Applied diff" }).waitFor();
     await page.getByText("checking").waitFor({ state: "detached" });
@@ -55,7 +60,7 @@ export const journeys: Journeys = {
   },
 
   "a patch that doesn't fit shows as it was sent, beside all that does": async ({ world, visitor }) => {
-    const rootId = await publishSeries(world, "hedgerow --watch", "hedgerow --look");
+    const { rootId } = await publishSeries(world, "hedgerow --watch", "hedgerow --look");
     const page = await visitor();
     await page.goto(`/${path}/prs/${rootId}/files`);
     await page.getByRole("button", { name: "Couldn't cleanly apply patch" }).click();
