@@ -157,6 +157,7 @@ export const journeys: Journeys = {
     const page = await visitor();
     await page.goto("/settings");
     await page.getByRole("radio", { name: /^Curated/ }).click();
+    for (const { relay } of world.graspServers) relay.conduct.endOfStoredAfter = 1_000;
     await Promise.all([
       page.getByText("Fetching issue…").waitFor(),
       page.goto(`${hedgerow}/issues/${issue.id}`),
