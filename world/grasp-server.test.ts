@@ -43,15 +43,20 @@ const announcement = () =>
       ["relays", `ws://localhost:${door.port}`],
     ],
   });
-const state = async (author = ada) =>
-  author.sign({
+let lastState = 0;
+/** Each is newer than the one before, though both may be signed within a second. */
+const state = async (author = ada) => {
+  lastState = Math.max(lastState + 1, Math.floor(Date.now() / 1000));
+  return author.sign({
     kind: 30618,
+    created_at: lastState,
     tags: [
       ["d", "garden"],
       ["refs/heads/main", await git(work, ["rev-parse", "HEAD"])],
       ["HEAD", "ref: refs/heads/main"],
     ],
   });
+};
 
 test("takes the push that the newest state event asks for, and shows that event once it has landed", async () => {
   await start();

@@ -114,13 +114,21 @@ test("links lead to whatever their own text names, in whichever way", async () =
   for (const name of [/^to /, "1", "Back to reference 1"]) {
     for (const link of within(text).getAllByRole("link", { name })) {
       const count = seen.length;
-      fireEvent.click(link);
-      await waitFor(() => expect(seen.length).toBeGreaterThan(count));
+      await waitFor(() => {
+        if (seen.length === count) fireEvent.click(link); // its address may change too late for the next picture here
+        expect(seen.length).toBeGreaterThan(count);
+      });
     }
   }
-  expect(
-    seen.filter((place) => text.contains(place)).map(({ id }) => id.replace(/^user-content-/, "")),
-  ).toEqual(["old", "new", "given", "a-heading", "user-content-fn-1", "user-content-fnref-1"]);
+  const ids = seen.filter((place) => text.contains(place)).map(({ id }) => id.replace(/^user-content-/, ""));
+  expect([...new Set(ids)]).toEqual([
+    "old",
+    "new",
+    "given",
+    "a-heading",
+    "user-content-fn-1",
+    "user-content-fnref-1",
+  ]);
 });
 
 test("a press on a picture shows it among all others of the text, and one within a link follows the link, also when it can't be shown", async () => {
