@@ -1,39 +1,26 @@
 import { type ComponentProps, lazy } from "react";
+import { LazyPart } from "@/ui/lazy-part";
 import { startMarkdownReader } from "./markdown-reader";
 
 type Renderer = typeof import("./markdown-content").MarkdownContent;
 
-let loading: Promise<Renderer> | undefined;
-let loaded: Renderer | undefined;
+const fetchRenderer = async (): Promise<Renderer> => (await import("./markdown-content")).MarkdownContent;
+const renderer = new LazyPart(fetchRenderer);
 
-/** Fetches the renderer on the first call. */
-export function loadMarkdownContent(): Promise<Renderer> {
+/** Fetches what reads texts, and what draws them. */
+export function preloadMarkdownContent(): void {
   void startMarkdownReader();
-  loading ??= import("./markdown-content").then(
-    ({ MarkdownContent }) => {
-      loaded = MarkdownContent;
-      return MarkdownContent;
-    },
-    (error: unknown) => {
-      loading = undefined;
-      throw error;
-    },
-  );
-  return loading;
+  renderer.preload();
 }
 
-export function getMarkdownContent(): Renderer | undefined {
-  return loaded;
-}
-
-export async function preloadMarkdownContent(): Promise<void> {
-  await loadMarkdownContent();
-}
-
-const AwaitedMarkdownContent = lazy(async () => ({ default: await loadMarkdownContent() }));
+const AwaitedMarkdownContent = lazy(async () => {
+  void startMarkdownReader();
+  await renderer.load();
+  return { default: await fetchRenderer() };
+});
 
 /** Markdown as all pages show it. Until the renderer has come, the page's own placeholder stands there. */
 export function LazyMarkdownContent(props: ComponentProps<Renderer>) {
-  const MarkdownContent = getMarkdownContent() ?? AwaitedMarkdownContent;
+  const MarkdownContent = renderer.component ?? AwaitedMarkdownContent;
   return <MarkdownContent {...props} />;
 }

@@ -1,5 +1,6 @@
 import { npubEncode } from "nostr-tools/nip19";
 import { afterEach, expect, test, vi } from "vitest";
+import { USUAL_CAPABILITIES } from "@/git/wire/server-access";
 import { fetchCommitsWithTrees, fetchHistory, type UploadPackServer } from "@/git/wire/upload-pack";
 import { raceWithAbort } from "@/lib/abort-signals";
 import { askEarly } from "./ask-early";
@@ -8,18 +9,7 @@ const pubkey = "0f".repeat(32);
 const npub = npubEncode(pubkey);
 const cloneUrl = `https://grasp.example/${npub}/garden.git`;
 const [main, topic, other] = ["a", "b", "c"].map((digit) => digit.repeat(40)) as [string, string, string];
-const server: UploadPackServer = {
-  url: cloneUrl,
-  capabilities: [
-    "multi_ack_detailed",
-    "side-band-64k",
-    "no-progress",
-    "ofs-delta",
-    "shallow",
-    "filter",
-    "object-format=sha1",
-  ],
-};
+const server: UploadPackServer = { url: cloneUrl, capabilities: USUAL_CAPABILITIES };
 
 /** A page that has only its head yet; gives the sockets it opened and the requests it sent. */
 function openPage(

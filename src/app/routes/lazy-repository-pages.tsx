@@ -26,7 +26,7 @@ function beginsWithMarkdown(route: RepoSubPageRoute): boolean {
 
 function preloadRepositoryPages(): void {
   repositoryLayout.preload();
-  void preloadMarkdownContent();
+  preloadMarkdownContent();
 }
 
 /** Fetches the code of a repository's page, and connects to the relay that will be asked for its announcement. */
@@ -35,7 +35,7 @@ export async function preloadRepositoryPage(pathname: string): Promise<void> {
   const layoutLoaded = repositoryLayout.load();
   const route = parseRepoSubPage(repositoryPageSuffix(pathname));
   preloadSubPage(route.subPage);
-  if (beginsWithMarkdown(route)) void preloadMarkdownContent();
+  if (beginsWithMarkdown(route)) preloadMarkdownContent();
   await layoutLoaded;
 }
 

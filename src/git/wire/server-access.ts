@@ -19,7 +19,8 @@ export interface GitServer {
   readonly onSlow?: (() => void) | undefined;
 }
 
-const USUAL_CAPABILITIES = [
+/** What nearly every server can do. */
+export const USUAL_CAPABILITIES = [
   "multi_ack_detailed",
   "side-band-64k",
   "no-progress",
