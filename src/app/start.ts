@@ -8,6 +8,7 @@ import { accounts } from "@/identity/accounts/accounts";
 import { reachRemoteSignersThrough } from "@/identity/accounts/remote-signer";
 import { restoreAndPersistAccounts } from "@/identity/accounts/saved-accounts";
 import { isDoneWithin } from "@/lib/done-within";
+import { holdPlace } from "@/lib/page-drawn";
 import { eventStore, startEventStore } from "@/nostr/event-store";
 import { startLoadingMissingEvents } from "@/nostr/loaders/event-loaders";
 import { startOutbox } from "@/nostr/outbox/outbox";
@@ -23,15 +24,16 @@ import { preloadPage } from "./routes/route-table";
 /** Reading the saved accounts takes a moment; should it hang, the page comes without them. */
 const ACCOUNTS_WAIT_MS = 1_000;
 
-/** Code that is on the device is there in a moment: then the page is drawn at once, without placeholders before. */
+/** What is on the device is there in a moment: then the page is drawn at once, without placeholders before. */
 const PAGE_WAIT_MS = 40;
 
+const leavePlace = holdPlace();
 startTheme();
-const pageLoaded = preloadPage(window.location.pathname).catch(() => {}); // it is tried again when it is drawn
+startEventStore();
+const eventsTaken = takeEarlyEvents();
+const pageReady = preloadPage(window.location.pathname, eventsTaken).catch(() => {}); // it is tried again when it is drawn
 preloadAccountMenu();
 
-startEventStore();
-takeEarlyEvents();
 startLoadingMissingEvents();
 startRelayLiveness();
 authenticateRelays(relayPool, eventStore, accounts.active$);
@@ -53,8 +55,9 @@ void startApp();
 async function startApp(): Promise<void> {
   if (!(await isDoneWithin(ACCOUNTS_WAIT_MS, accountsListed)))
     console.warn("The saved accounts are still not read.");
-  await isDoneWithin(PAGE_WAIT_MS, pageLoaded);
+  await isDoneWithin(PAGE_WAIT_MS, pageReady);
   const container = document.getElementById("root");
   if (container === null) throw new Error("The page has no element to render into.");
   createRoot(container).render(createElement(ErrorBoundary, null, createElement(App)));
+  requestAnimationFrame(() => setTimeout(leavePlace)); // by then its own placeholders stand
 }

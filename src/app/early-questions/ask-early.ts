@@ -27,6 +27,8 @@ export function askEarly(indexRelays: readonly string[]): void {
   const question = { kinds: [30617, 30618], authors: [pubkey], "#d": [name] };
 
   const mostPatienceMs = 30_000;
+  /** By then, what the page took lies on the device. */
+  const timeToStoreMs = 1_000;
   const answers: EarlyAnswers = { events: [], responses: new Map() };
   globalThis.earlyAnswers = answers;
 
@@ -67,13 +69,17 @@ export function askEarly(indexRelays: readonly string[]): void {
     response.catch(() => {}); // whoever takes it asks again
     const key = `${url} ${body}`;
     answers.responses.set(key, { response, end });
+    const noteAtHand = () => {
+      try {
+        localStorage.setItem("code-at-hand", [part, ...atHand].slice(0, 50).join(" "));
+      } catch {} // it is full
+    };
+    setTimeout(() => !answers.responses.has(key) && noteAtHand(), timeToStoreMs);
     setTimeout(() => {
       if (!answers.responses.delete(key)) return;
       // Nobody took it, since the device has the files. An answer that nobody reads holds its connection.
       end.abort();
-      try {
-        localStorage.setItem("code-at-hand", [part, ...atHand].slice(0, 50).join(" "));
-      } catch {} // it is full
+      noteAtHand();
     }, mostPatienceMs);
   };
 

@@ -13,9 +13,9 @@ async function take({ relay, event }: EarlyAnswers["events"][number]): Promise<v
 }
 
 /** Takes over the events that were found while the client's code was being fetched. The store checks them. */
-export function takeEarlyEvents(): void {
+export function takeEarlyEvents(): Promise<unknown> {
   const answers = globalThis.earlyAnswers;
-  if (!answers) return;
-  answers.events.forEach(take);
+  if (!answers) return Promise.resolve();
   answers.onEvent = take;
+  return Promise.all(answers.events.map(take));
 }

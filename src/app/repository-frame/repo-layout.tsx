@@ -12,6 +12,8 @@ import {
 } from "./status-pages";
 import type { RepositoryPageAddress } from "./use-repository-page";
 
+export { readPageAhead } from "./read-page-ahead";
+
 const NO_RELAYS: readonly string[] = [];
 
 /** The page of every path that names a repository. */

@@ -29,14 +29,16 @@ function preloadRepositoryPages(): void {
   preloadMarkdownContent();
 }
 
-/** Fetches the code of a repository's page, and connects to the relay that will be asked for its announcement. */
-export async function preloadRepositoryPage(pathname: string): Promise<void> {
+/** Fetches the code of a repository's page and what it shows, and connects to the relay that will be asked for it. */
+export async function preloadRepositoryPage(pathname: string, eventsTaken: Promise<unknown>): Promise<void> {
   for (const url of gitIndexRelaysSetting.value) relayPool.relay(url).connect();
   const layoutLoaded = repositoryLayout.load();
   const route = parseRepoSubPage(repositoryPageSuffix(pathname));
   preloadSubPage(route.subPage);
   if (beginsWithMarkdown(route)) preloadMarkdownContent();
-  await layoutLoaded;
+  await Promise.all([layoutLoaded, eventsTaken]);
+  const { readPageAhead } = await import("@/app/repository-frame/repo-layout");
+  await readPageAhead(pathname);
 }
 
 export function RepositoryLoadingSkeleton() {

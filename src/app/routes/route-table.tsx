@@ -55,12 +55,15 @@ function RepositoryPages() {
   return moved ? <LegacyRedirect destination={moved} search={search} hash={hash} /> : <RepoLayoutRoute />;
 }
 
-/** Fetches the page of an address while the client is still starting; done when its code is there. */
-export async function preloadPage(pathname: string): Promise<void> {
+/**
+ * Fetches the page of an address while the client is still starting; done when it can be drawn. `eventsTaken` is done
+ * when the event store has what was found before.
+ */
+export async function preloadPage(pathname: string, eventsTaken: Promise<unknown>): Promise<void> {
   if (pathname === "/" && isSomebodyRemembered()) await homeDashboard.load();
   else if (pathname === "/" || pathname === "/landing") await landingPage.load();
   else if (pathname === "/search") await directoryPage.load();
-  else if (parseRepositoryPath(pathname)) await preloadRepositoryPage(pathname);
+  else if (parseRepositoryPath(pathname)) await preloadRepositoryPage(pathname, eventsTaken);
 }
 
 const ROUTES = createRoutesFromElements(

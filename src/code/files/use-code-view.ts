@@ -20,12 +20,12 @@ import { chooseReadme } from "./choose-readme";
 import { type CodeView, findAtPath, splitPath } from "./code-view";
 
 /** Reads the files of a place, and of what is in there the text that the page shows with them. */
-async function readFilesAhead(pool: GitServerPool, { commitId, path }: RefAndPath): Promise<void> {
+export async function readFilesAhead(pool: GitServerPool, { commitId, path }: RefAndPath): Promise<void> {
   const tree = await pool.prepareTree(commitId, depthOf(path));
   const found = tree && findAtPath(tree, path);
   const text =
     found?.kind === "directory" ? chooseReadme(found.entries) : found?.kind === "file" && found.entry;
-  if (text && text.type === "file") pool.prepareBlob(text.hash);
+  if (text && text.type === "file") await pool.prepareBlob(text.hash);
 }
 
 /** The tree must hold the shown directory and the names of what is in its directories. */

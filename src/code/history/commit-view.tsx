@@ -32,7 +32,7 @@ export function CommitView({
   /** Stands between the commit and its diff. */
   headerExtra?: ReactNode;
 }) {
-  useEffect(() => pool.prepareCommitDiff(commitId, fallbackUrls), [pool, commitId, fallbackUrls]);
+  useEffect(() => void pool.prepareCommitDiff(commitId, fallbackUrls), [pool, commitId, fallbackUrls]);
   const { state, recovery } = useCommit(pool, commitId, { fallbackUrls, context: "availability" });
   return (
     <div className="flex min-w-0 flex-col gap-4">

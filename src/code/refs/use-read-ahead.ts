@@ -3,7 +3,8 @@ import type { GitServerPool } from "@/git/pool/git-server-pool";
 import type { GitPoolState } from "@/git/pool/pool-state";
 import { type RefAndPath, resolveRefAndPath } from "./ref-resolution";
 
-function placeOf({ effectiveRefs, defaultBranch }: GitPoolState, refAndPath: string | undefined) {
+/** What an address leads to; undefined while nobody knows it. */
+export function placeOf({ effectiveRefs, defaultBranch }: GitPoolState, refAndPath: string | undefined) {
   return resolveRefAndPath(refAndPath || `refs/heads/${defaultBranch}`, effectiveRefs);
 }
 

@@ -1,4 +1,6 @@
 import { linkAbortSignal } from "@/lib/abort-signals";
+import { isDoneWithin } from "@/lib/done-within";
+import { PAGE_GOES_FIRST_MS, pageDrawn } from "@/lib/page-drawn";
 import { isNonHttpCloneUrl } from "@/links/clone-url-text";
 import type { GitCommit } from "../objects/commit-objects";
 import { commitTimestamp } from "../objects/commit-text";
@@ -99,15 +101,18 @@ export class FetchCycle {
 
   /** Completes once the servers are being asked. */
   async start(): Promise<void> {
-    const { access, servers, live } = this.tools;
+    const { access, servers, signed, live } = this.tools;
     const usable = servers.getUsable();
     if (usable.length === 0) {
       this.isFinished = true;
       live.publish({ loading: false, pulling: false, error: UNREACHABLE, health: "all-failed" });
       return;
     }
+    // What was signed can be shown by itself, and each server lists its refs by the thousand.
+    const isUrgent = !signed.currentState;
     // Asked at once: the device may take longer to look than a server to answer.
-    for (const { url } of usable) if (!isNonHttpCloneUrl(url)) access.fetchInfoRefs(url).catch(() => {});
+    if (isUrgent)
+      for (const { url } of usable) if (!isNonHttpCloneUrl(url)) access.fetchInfoRefs(url).catch(() => {});
     await this.offerCachedHeads(usable);
     if (this.isCancelled) return;
     const head = this.chooseHead();
@@ -116,7 +121,8 @@ export class FetchCycle {
     // Another look at servers that are known to work goes unnoticed, unless there is news.
     const isFirst = lastCheckedAt === undefined || error !== undefined;
     live.publish(isFirst ? { ...head, loading: true, pulling: isShown, error: undefined } : head);
-    this.askAll(usable);
+    if (!isUrgent) await isDoneWithin(PAGE_GOES_FIRST_MS, pageDrawn());
+    if (!this.isCancelled) this.askAll(usable);
   }
 
   /** What the signed state and the servers' last answers stand for, as far as it is on the device. */

@@ -1,4 +1,5 @@
 import { anyAbortSignal, raceWithAbort } from "@/lib/abort-signals";
+import { isDoneWithin } from "@/lib/done-within";
 import { pageDrawn } from "@/lib/page-drawn";
 import { isNonHttpCloneUrl } from "@/links/clone-url-text";
 import { UnverifiedPrivateGitRootError } from "../access/git-authorization";
@@ -23,6 +24,9 @@ import { SharedBatch } from "./shared-batch";
 const MOST_NESTED_TAGS = 5;
 /** A comparison may ask the device for tens of thousands. */
 const BLOBS_READ_AT_ONCE = 250;
+
+/** What should come along with something else is waited for so long before it is asked for by itself. */
+const COMES_ALONG_MS = 500;
 
 export interface CommitRange {
   tipCommit: GitCommit;
@@ -370,6 +374,8 @@ export class PoolReads {
   ): Promise<GitCommit | undefined> {
     assertFullCommitId(commitId);
     const id = commitId.toLowerCase();
+    const diff = this.readAhead.get(id);
+    if (diff) await isDoneWithin(COMES_ALONG_MS, diff);
     const cached = await this.cache.getCommit(id);
     if (cached || signal?.aborted) return cached;
     const wasRead = await this.commitBatch.join(id);
@@ -436,19 +442,19 @@ export class PoolReads {
     return this.keepAhead(`${commitId.toLowerCase()}:${depth}`, this.getTree(commitId, depth));
   }
 
-  prepareBlob(blobId: string): void {
-    void this.keepAhead(blobId.toLowerCase(), this.getBlob(blobId));
+  prepareBlob(blobId: string): Promise<unknown> {
+    return this.keepAhead(blobId.toLowerCase(), this.getBlob(blobId));
   }
 
-  prepareCommitHistory(tip: string, maximum: number): void {
-    void this.keepAhead(`${tip.toLowerCase()}:history:${maximum}`, this.getCommitHistory(tip, maximum));
+  prepareCommitHistory(tip: string, maximum: number): Promise<unknown> {
+    return this.keepAhead(`${tip.toLowerCase()}:history:${maximum}`, this.getCommitHistory(tip, maximum));
   }
 
   /** Begins to read what the diff of a commit needs before anybody knows its parents. */
-  prepareCommitDiff(commitId: string, fallbackUrls?: readonly string[]): void {
+  async prepareCommitDiff(commitId: string, fallbackUrls?: readonly string[]): Promise<void> {
     const id = commitId.toLowerCase();
     if (this.readAhead.has(id) || this.cache.peekCommit(id)) return;
-    void this.keepAhead(id, this.readWithParents(id, fallbackUrls));
+    await this.keepAhead(id, this.readWithParents(id, fallbackUrls));
   }
 
   /** From the device, when it has the commit with its tree; what it lacks of the parent is left to the comparison. */

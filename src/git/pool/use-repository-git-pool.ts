@@ -40,7 +40,7 @@ export function hasGitServers({ pool, pendingState }: RepositoryGitPool): boolea
   return pool !== undefined || pendingState.loading;
 }
 
-function snapshotOf(event: NostrEvent | null | undefined): KnownState {
+export function stateSnapshot(event: NostrEvent | null | undefined): KnownState {
   if (!event) return event;
   return { refs: getStateRefs(event), headRef: getStateHeadRef(event), createdAt: event.created_at };
 }
@@ -58,7 +58,7 @@ export function useRepositoryGitPool(
   const urlList = (isPrivate ? (access?.cloneUrls ?? []) : cloneUrls).join("\n");
   const privateAccessError = access?.error;
 
-  const state = useMemo(() => snapshotOf(stateEvent), [stateEvent]);
+  const state = useMemo(() => stateSnapshot(stateEvent), [stateEvent]);
   const [held, setHeld] = useState<{ pool: GitServerPool; repository: string; accessScope?: string }>();
   /** The first round of questions begins with the signed state, if it is known. */
   const subscribe = useEffectEvent((pool: GitServerPool) => {

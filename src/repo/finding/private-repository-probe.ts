@@ -141,7 +141,11 @@ export function probePrivateRepository(
     };
 
     // What the device remembers of a public repository spares its page the questions to private services.
-    return from(fetchReplaceableIfMissing(REPO_ANNOUNCEMENT_KIND, pubkey, identifier)).pipe(
+    const isKnown = eventStore.hasReplaceable(REPO_ANNOUNCEMENT_KIND, pubkey, identifier);
+    const stored = isKnown
+      ? of(undefined)
+      : fetchReplaceableIfMissing(REPO_ANNOUNCEMENT_KIND, pubkey, identifier);
+    return from(stored).pipe(
       switchMap(() => combineLatest([privateReader$, watchKnownRepository(pubkey, identifier)])),
       switchMap(([reader]) => evaluate(reader)),
       startWith(LOADING),

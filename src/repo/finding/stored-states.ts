@@ -4,7 +4,7 @@ import { REPO_STATE_KIND } from "@/events/event-kinds";
 import { isRepositoryStateEvent } from "@/events/repository/state-event";
 import { tagValue } from "@/events/tag-values";
 import { isDoneWithin } from "@/lib/done-within";
-import { pageDrawn } from "@/lib/page-drawn";
+import { PAGE_GOES_FIRST_MS, pageDrawn } from "@/lib/page-drawn";
 import { eventStore } from "@/nostr/event-store";
 import { loadCachedEvents } from "@/nostr/subscriptions/relay-settlement";
 
@@ -31,8 +31,6 @@ export function watchStoredStates(
     ),
   );
 }
-
-const PAGE_GOES_FIRST_MS = 400;
 
 /**
  * Brings the device's states into the store, and is done when it is time to ask relays for newer ones. Each of them sends
