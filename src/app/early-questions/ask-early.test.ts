@@ -127,6 +127,22 @@ test("asks no more for code that nobody took, since the device has it", () => {
   expect(visit(`/tree/${other}`)).toBe(1);
 });
 
+test.each([
+  ["asks no more for code that the page has taken", 200, 0],
+  ["asks again for code that the page didn't get", 500, 1],
+])("%s", async (_, status, asked) => {
+  vi.useFakeTimers();
+  const stored = {};
+  const first = openPage(`/${npub}/garden`, { stored });
+  first.fetched.mockImplementation(async () => new Response("no pack", { status }));
+  answer(first);
+  await fetchCommitsWithTrees(server, [main], { filter: "combine:tree:2+blob:limit=32k" }).catch(() => {});
+  await vi.advanceTimersByTimeAsync(5_000);
+  const second = openPage(`/${npub}/garden`, { stored });
+  answer(second);
+  expect(second.fetched).toHaveBeenCalledTimes(asked);
+});
+
 test("asks no server where an address leads to no known branch", () => {
   const page = openPage(`/${npub}/garden/tree/gone/src`);
   answer(page);

@@ -66,7 +66,6 @@ export function askEarly(indexRelays: readonly string[]): void {
     };
     const end = new AbortController();
     const response = fetch(url, { method: "POST", headers, body, signal: end.signal });
-    response.catch(() => {}); // whoever takes it asks again
     const key = `${url} ${body}`;
     answers.responses.set(key, { response, end });
     const noteAtHand = () => {
@@ -74,7 +73,10 @@ export function askEarly(indexRelays: readonly string[]): void {
         localStorage.setItem("code-at-hand", [part, ...atHand].slice(0, 50).join(" "));
       } catch {} // it is full
     };
-    setTimeout(() => !answers.responses.has(key) && noteAtHand(), timeToStoreMs);
+    response.then(
+      ({ ok }) => ok && setTimeout(() => !answers.responses.has(key) && noteAtHand(), timeToStoreMs),
+      () => {}, // whoever takes it asks again
+    );
     setTimeout(() => {
       if (!answers.responses.delete(key)) return;
       // Nobody took it, since the device has the files. An answer that nobody reads holds its connection.
