@@ -66,7 +66,8 @@ export async function openDoor(
     strangers,
     openAt: (address) =>
       new Promise((resolve) => {
-        const further = net.createServer((socket) => server.emit("connection", socket));
+        // As web servers have it: else the end of an answer in several pieces may come 40 ms late.
+        const further = net.createServer({ noDelay: true }, (socket) => server.emit("connection", socket));
         further.once("error", () => resolve(false));
         further.listen(ownPort, address, () => resolve(true));
         furtherDoors.add(further);
