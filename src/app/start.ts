@@ -24,8 +24,8 @@ import { preloadPage } from "./routes/route-table";
 /** Reading the saved accounts takes a moment; should it hang, the page comes without them. */
 const ACCOUNTS_WAIT_MS = 1_000;
 
-/** What is on the device is there in a moment: then the page is drawn at once, without placeholders before. */
-const PAGE_WAIT_MS = 40;
+/** What is on the device, or was asked for early, is there in a moment: then the page is drawn once, and whole. */
+const PAGE_WAIT_MS = 70;
 
 const leavePlace = holdPlace();
 startTheme();

@@ -17,11 +17,6 @@ declare global {
   var earlyAnswers: EarlyAnswers | undefined;
 }
 
-/** Whether something was asked for, since the device lacks it, that nobody has taken yet. */
-export function isAskedEarly(): boolean {
-  return (globalThis.earlyAnswers?.responses.size ?? 0) > 0;
-}
-
 /** The answer to a request that was sent early; each is there once. It may have failed. */
 export function takeEarlyResponse(url: string, body: unknown): EarlyResponse | undefined {
   const responses = globalThis.earlyAnswers?.responses;

@@ -7,7 +7,6 @@ import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { applyPoolStateEvent, getOrCreateGitServerPool } from "@/git/pool/pool-registry";
 import { stateSnapshot } from "@/git/pool/use-repository-git-pool";
-import { isAskedEarly } from "@/lib/early-answers";
 import { parseRepositoryPath, repositoryPageSuffix } from "@/links/repository-path";
 import { parseRepoSubPage, type RepoSubPageRoute } from "@/links/repository-sub-page";
 import { currentReplaceableEvent, fetchReplaceableIfMissing } from "@/nostr/loaders/current-replaceable";
@@ -15,8 +14,7 @@ import { inspectKnownRepository } from "@/repo/finding/discover-private-reposito
 
 /**
  * Begins to read what an address shows of a public repository that is known here, before its page is drawn for the first
- * time: that takes as long as a git server takes to answer. Done when the page needs no placeholders, or nothing on the
- * device can spare it these.
+ * time: that takes as long as a git server takes to answer. Done when the page needs no placeholders.
  */
 export async function readPageAhead(pathname: string): Promise<void> {
   const address = parseRepositoryPath(pathname);
@@ -33,8 +31,7 @@ export async function readPageAhead(pathname: string): Promise<void> {
   if (!state) return;
   const pool = getOrCreateGitServerPool({ cloneUrls, repository: repoCoordinate(pubkey, repoId) });
   applyPoolStateEvent(pool, stateSnapshot(state), "seed");
-  const reading = readWhatShows(pool, parseRepoSubPage(repositoryPageSuffix(pathname)));
-  if (!isAskedEarly()) await reading;
+  await readWhatShows(pool, parseRepoSubPage(repositoryPageSuffix(pathname)));
 }
 
 async function readWhatShows(pool: GitServerPool, route: RepoSubPageRoute): Promise<unknown> {

@@ -17,11 +17,11 @@ const repositoryLayout = new LazyPart(
   async () => (await import("@/app/repository-frame/repo-layout")).default,
 );
 
-/** Commits and most files show without Markdown; nearly all else begins with it. */
+/** Commits and most files and folders show without Markdown; nearly all else begins with it. */
 function beginsWithMarkdown(route: RepoSubPageRoute): boolean {
   if (route.subPage === "commit" || route.subPage === "commits") return false;
-  const name = (route.subPage === "code" && pathSegments(route.treeRefAndPath ?? "").at(-1)) || "";
-  return !name.includes(".") || isMarkdownFilename(name);
+  const refAndPath = route.subPage === "code" ? pathSegments(route.treeRefAndPath ?? "") : [];
+  return refAndPath.length < 2 || isMarkdownFilename(refAndPath.at(-1) ?? "");
 }
 
 function preloadRepositoryPages(): void {
