@@ -8,10 +8,12 @@ import {
 } from "../src/device/built-in-services";
 import { person } from "../world/people";
 import { RemoteSigner } from "../world/remote-signer";
+import { Wallet } from "../world/wallet";
 import { expectAccessible } from "./accessibility";
 import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
 import { copied, eventually, type Journeys, notice } from "./journey";
+import { storedText } from "./secrecy";
 import { signIn } from "./sign-in";
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
@@ -264,6 +266,49 @@ export const journeys: Journeys = {
     await chooseByKeyboard(page, "Ben Achterberg");
     await isSignedIn(page);
   },
+
+  "who signs in after somebody else has logged out finds neither their wallet nor what they published":
+    async ({ world, visitor }) => {
+      const signInAs = async (name: string) => {
+        await button(page, "Log in").click();
+        await button(page, "Secret Key").click();
+        await page.getByLabel("Your secret key").fill(person(name).nsec);
+        await page.keyboard.press("Enter");
+        await isSignedIn(page);
+        await page.getByRole("alertdialog").waitFor({ state: "hidden" });
+      };
+      const page = await visitor();
+      await page.goto("/");
+      await signInAs("ada");
+      const relay = "wss://relay.getalby.com/v1";
+      await page.goto("/settings");
+      await page.getByRole("radio", { name: "Paste URI" }).click();
+      const { connectionString } = new Wallet("of ada", world.relay(relay), relay);
+      await page.getByRole("textbox", { name: "Connection string" }).fill(connectionString);
+      await button(page, "Save").click();
+      await button(page, "Disconnect").waitFor();
+      await page.goto(`/${person("ada").npub}/hedgerow`);
+      await page.getByRole("button", { name: /^Star/ }).click();
+      await page.goto("/outbox");
+      await page.getByRole("listitem").filter({ hasText: "Reaction" }).waitFor();
+
+      await logOut(page);
+      await signInAs("ben");
+      await page.getByText("No published events yet").waitFor();
+      await page.reload();
+      await page.getByText("No published events yet").waitFor();
+      await page.goto("/settings");
+      await page.getByRole("radio", { name: "Scan QR" }).waitFor();
+      assert(!(await storedText(page)).includes("nwcConnection"));
+
+      await page.goto("/outbox");
+      await page.getByRole("button", { name: "Account menu" }).click();
+      await page.getByRole("menuitem", { name: "Add another account" }).click();
+      await button(page, "Secret Key").click();
+      await page.getByLabel("Your secret key").fill(person("ada").nsec);
+      await page.keyboard.press("Enter");
+      await page.getByRole("listitem").filter({ hasText: "Reaction" }).waitFor();
+    },
 
   "two windows share accounts, and a forgotten one stays forgotten": async ({ visitor }) => {
     const page = await visitor();

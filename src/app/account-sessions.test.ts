@@ -1,5 +1,6 @@
 import { PrivateKeyAccount } from "applesauce-accounts/accounts";
 import { beforeAll, expect, test, vi } from "vitest";
+import { draftKey } from "@/conversation/drafts/draft-store";
 import { RELAY_LIST_KIND } from "@/events/event-kinds";
 import { privateGitRelayListState } from "@/git/access/private-relay-session";
 import { accounts } from "@/identity/accounts/accounts";
@@ -44,4 +45,23 @@ test("one session runs, for the active account and the relays of its newest list
   accounts.removeAccount(ben);
   expect([...running]).toEqual([]);
   expect(privateGitRelayListState.value.status).toBe("logged-out");
+});
+
+test("who logs out leaves no secret behind, and who connects their signer anew loses nothing", async () => {
+  const ada = PrivateKeyAccount.generateNew();
+  const draft = draftKey(ada.pubkey, "issue:vault");
+  const removeItem = vi.fn();
+  vi.stubGlobal("localStorage", { [draft]: "", getItem: () => '{"private":true}', removeItem });
+  accounts.addAccount(ada);
+
+  accounts.removeAccount(ada);
+  accounts.addAccount(new PrivateKeyAccount(ada.pubkey, ada.signer));
+  await new Promise((done) => setTimeout(done));
+  expect(removeItem).not.toHaveBeenCalled();
+
+  for (const account of accounts.accounts) accounts.removeAccount(account);
+  await vi.waitFor(() => {
+    for (const key of [draft, "nwcConnection", `notifications_nsec:${ada.pubkey}`])
+      expect(removeItem).toHaveBeenCalledWith(key);
+  });
 });

@@ -1,16 +1,29 @@
 import type { IAccount } from "applesauce-accounts";
-import { distinctUntilChanged, EMPTY, map, Observable, of, pairwise, switchMap } from "rxjs";
+import {
+  asapScheduler,
+  distinctUntilChanged,
+  EMPTY,
+  map,
+  Observable,
+  observeOn,
+  of,
+  pairwise,
+  switchMap,
+} from "rxjs";
 import { deliveryJobs } from "@/admin/announcement-delivery/delivery-job-store";
 import { forgetPrivateDrafts } from "@/conversation/drafts/draft-store";
+import { secretStorage } from "@/device/secret-storage";
 import { forgetCachedPrivateGitRelayList } from "@/git/access/private-relay-list";
 import { startPrivateGitRelayListSession } from "@/git/access/private-relay-session";
 import { accounts } from "@/identity/accounts/accounts";
+import { clearNwcConnection } from "@/identity/wallet/stored-wallet";
 import { sameStringList } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { watchOutboxRelays } from "@/nostr/loaders/find-mailboxes";
 import { outboxStore } from "@/nostr/outbox/outbox";
 import { watchOutboxesForReResolution } from "@/nostr/outbox/resolve-relay-group";
 import { startUserIdentitySubscription } from "@/nostr/read-before-write/own-lists-subscription";
+import { notificationKeyStorageKey } from "@/notifications/read-state/notification-key-storage";
 
 interface AccountSession {
   account: IAccount;
@@ -46,13 +59,21 @@ export function followActiveAccount(): void {
     )
     .subscribe();
 
-  accounts.accounts$.pipe(pairwise()).subscribe(([before]) => {
-    for (const { pubkey } of before) {
-      if (accounts.getAccountForPubkey(pubkey)) continue;
-      void forgetCachedPrivateGitRelayList(pubkey);
-      forgetPrivateDrafts(pubkey);
-    }
+  // A remote signer that is connected anew replaces its account: only a moment later it shows who is really gone.
+  accounts.accounts$.pipe(pairwise(), observeOn(asapScheduler)).subscribe(([before]) => {
+    const gone = before.filter(({ pubkey }) => !accounts.getAccountForPubkey(pubkey));
+    for (const { pubkey } of gone) forgetAccount(pubkey);
+    // The wallet is the device's, and would pay for whoever signs in next.
+    if (gone.length > 0 && accounts.accounts.length === 0) void clearNwcConnection();
   });
+}
+
+/** For somebody who has logged out: their secrets go, and what they wrote is nobody else's business. */
+function forgetAccount(pubkey: string): void {
+  void forgetCachedPrivateGitRelayList(pubkey);
+  void secretStorage.remove(notificationKeyStorageKey(pubkey)).catch(() => {});
+  forgetPrivateDrafts(pubkey);
+  outboxStore.concealItemsOf(pubkey);
 }
 
 /** Begins without relays of its own; begins anew as soon as the account's relay list is known, or names others. */

@@ -1,12 +1,11 @@
-import { use$ } from "applesauce-react/hooks/use-$";
 import { Inbox } from "lucide-react";
 import { useState } from "react";
-import { outboxStore } from "@/nostr/outbox/outbox";
 import type { OutboxItem } from "@/nostr/outbox/outbox-item";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
 import { ToggleGroup, ToggleGroupItem } from "@/ui/controls/toggle-group";
 import { OutboxItemRow } from "./outbox-item-row";
+import { useShownOutbox } from "./use-shown-outbox";
 
 const FILTERS = {
   all: () => true,
@@ -30,7 +29,7 @@ export function OutboxPanel({
   onClose?: () => void;
 }) {
   const [filter, setFilter] = useState<Filter>("all");
-  const items = use$(outboxStore.items$).filter((item) => !item.hidden);
+  const items = useShownOutbox();
   const shown = items.filter(FILTERS[filter]);
   const isPage = variant === "page";
   return (

@@ -1,12 +1,8 @@
 import { use$ } from "applesauce-react/hooks/use-$";
 import { Zap } from "lucide-react";
 import { type FormEvent, useState } from "react";
-import {
-  clearNwcConnection,
-  nwcConnectionSetting,
-  setNwcConnection,
-  walletConnection,
-} from "@/identity/wallet/wallet-connection";
+import { clearNwcConnection, nwcConnectionSetting } from "@/identity/wallet/stored-wallet";
+import { setNwcConnection, walletConnection } from "@/identity/wallet/wallet-connection";
 import { WalletPairingPanel } from "@/identity/wallet/wallet-pairing-panel";
 import { hasWebLnProvider } from "@/identity/wallet/web-ln";
 import { messageOf } from "@/lib/error-message";

@@ -3,12 +3,8 @@ import { expect, it, vi } from "vitest";
 import { startRelay } from "@/nostr/test-relays";
 import { Wallet } from "../../../world/wallet";
 import { LightningWallet } from "./lightning-wallet";
-import {
-  clearNwcConnection,
-  nwcConnectionSetting,
-  setNwcConnection,
-  walletConnection,
-} from "./wallet-connection";
+import { clearNwcConnection, nwcConnectionSetting } from "./stored-wallet";
+import { setNwcConnection, walletConnection } from "./wallet-connection";
 
 const stored = vi.hoisted(() => new Map<string, string>());
 vi.mock("@/device/secret-storage", () => ({

@@ -193,6 +193,23 @@ test("what is dismissed in one window is sent by none, and stays gone", async ()
   expect(next.outbox.items$.value).toEqual([]);
 });
 
+test("what somebody wrote who logs out is marked in every window and at the next visit, and still sent", async () => {
+  const [page, other] = [await openPage({ one: [A] }), await openPage({ one: [A] })];
+  page.tellOtherWindows.mockImplementation((news) => other.otherWindows$.next(news));
+  await page.publish(note(), ["one"]);
+  await page.publish(person("ben").sign({ kind: 1 }), ["one"]);
+  await other.outbox.start();
+  page.outbox.concealItemsOf(ada.pubkey);
+  const marked = ({ outbox }: typeof page) =>
+    outbox.items$.value.filter(({ authorLeft }) => authorLeft).map(({ event }) => event.pubkey);
+  await vi.waitFor(() => expect([marked(page), marked(other)]).toEqual([[ada.pubkey], [ada.pubkey]]));
+  await other.answer(A, { ok: false, message: "Timeout" });
+  const next = await openPage({ one: [A] });
+  await next.outbox.start();
+  expect(marked(next)).toEqual([ada.pubkey]);
+  expect(next.outbox.items$.value).toHaveLength(2);
+});
+
 test("private events never enter the queue", async () => {
   const page = await openPage({ "fallback-relays": [A] });
   const coordinate = `30617:${ada.pubkey}:vault`;

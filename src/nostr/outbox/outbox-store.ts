@@ -38,8 +38,8 @@ export interface OutboxConnections {
   tellOtherWindows: (news: WindowNews) => void;
 }
 
-/** What the windows of the app tell each other: this one closes, or somebody has dismissed an item in it. */
-export type WindowNews = "closed" | { dismissed: string };
+/** What the windows of the app tell each other: this one closes, or somebody has dismissed an item or logged out. */
+export type WindowNews = "closed" | { dismissed: string } | { loggedOut: string };
 
 const OUTBOX_SENT_RETENTION_MS = 172_800_000;
 const OUTBOX_UNSENT_RETENTION_MS = 604_800_000;
@@ -72,9 +72,11 @@ export class OutboxStore {
       this.retryUnreached();
       this.resolveBehind(this.items$.value.filter((item) => !item.broadlySent)); // lists may have been out of reach
     });
-    this.connections.otherWindows$.subscribe((news) =>
-      news === "closed" ? this.takeUpStored() : this.forget(news.dismissed),
-    );
+    this.connections.otherWindows$.subscribe((news) => {
+      if (news === "closed") void this.takeUpStored();
+      else if ("dismissed" in news) void this.forget(news.dismissed);
+      else this.markAuthorLeft(news.loggedOut);
+    });
     await this.takeUpStored();
   }
 
@@ -164,6 +166,22 @@ export class OutboxStore {
   async dismiss(id: string): Promise<void> {
     await this.forget(id);
     this.connections.tellOtherWindows({ dismissed: id });
+  }
+
+  /** What somebody wrote who logs out is sent on, but isn't shown to whoever uses the device next. */
+  concealItemsOf(author: string): void {
+    this.markAuthorLeft(author);
+    this.connections.tellOtherWindows({ loggedOut: author });
+  }
+
+  /** Each window marks its own items, or its next change of one would store it without the mark. */
+  private markAuthorLeft(author: string): void {
+    for (const { id, event } of this.items$.value) {
+      if (event.pubkey !== author) continue;
+      this.change(id, (item) => ({ ...item, authorLeft: true })).catch((error: unknown) =>
+        console.warn("[outbox] Could not note that an author has logged out:", error),
+      );
+    }
   }
 
   /** Each window deletes the item after its own last change of it: whoever came later would bring it back. */

@@ -5,6 +5,7 @@ import { generateSecretKey, getPublicKey } from "nostr-tools/pure";
 import { notificationKeyTemplate } from "@/events/app-data/notification-events";
 import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
 import { type Dated, isNewerEvent } from "@/lib/newest-first";
+import { notificationKeyStorageKey } from "./notification-key-storage";
 import type { SyncDevice } from "./sync-device";
 
 /** The key that a person's devices share for their notifications, ready for use. */
@@ -20,8 +21,6 @@ interface CachedKey {
   eventId: string;
   createdAt: number;
 }
-
-const notificationKeyStorageKey = (pubkey: string) => `notifications_nsec:${pubkey}`;
 
 function isCachedKey(value: unknown): value is CachedKey {
   if (typeof value !== "object" || value === null) return false;
