@@ -133,6 +133,19 @@ export const journeys: Journeys = {
       await page.keyboard.press("Enter");
       await heading.getByText("A small site, whole").waitFor();
 
+      const [remark] = published(world, 1111).filter(({ content }) =>
+        content.startsWith("Where pictures go!"),
+      );
+      assert(remark);
+      const about = [
+        ["E", issue.id, "", issue.pubkey],
+        ["e", remark.id, "", remark.pubkey],
+        ["l", "resolved"],
+      ];
+      world.graspServers[0]?.relay.publish(jonas.sign({ kind: 1111, tags: about }));
+      await reader.getByText("proposed resolving (not a maintainer)").waitFor();
+      await reader.getByText("Where pictures go!").waitFor();
+
       change(1632, jonas);
       await reader.getByText("proposed status").waitFor();
       await reader.getByText("User is not a maintainer — status change not applied").waitFor();

@@ -68,7 +68,7 @@ const HIGHLIGHTS = { strong: "bg-pink/20", subtle: "bg-pink/8", none: "" } as co
 
 function DrawnComment({ event, hideBanner }: Required<CommentCardProps>) {
   const thread = useCommentThread();
-  const answerable = useIsBuzzRepo() ? undefined : thread;
+  const answerable = useIsBuzzRepo() || thread?.isReadOnly ? undefined : thread;
   const isOwn = useActivePubkey() === event.pubkey;
   const anchorId = eventAnchorId(event.id);
   const { ref, highlight } = useAnchorHighlight(anchorId);

@@ -30,6 +30,8 @@ export interface CommentThreadContextValue {
   readonly priorityPubkeys?: readonly string[] | undefined;
   /** Whose word closes a thread; anybody's does when nobody is named. */
   readonly authorizedPubkeys?: ReadonlySet<string> | undefined;
+  /** Set where the comments only show, with nothing to do about them. */
+  readonly isReadOnly?: boolean | undefined;
   /** False where comments have no composers of their own. */
   readonly canReply?: boolean | undefined;
   /** Takes replies instead of the comments' own composers. */

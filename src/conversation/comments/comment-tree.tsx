@@ -15,7 +15,7 @@ import { useCommentThread } from "./comment-thread-context";
 import { InlineCommentBanner } from "./inline-comment-context";
 import { findThreadResolution } from "./thread-resolution";
 
-/** A comment with everything that answers it. The page provides a `CommentThreadContext` where it can be answered. */
+/** A comment with everything that answers it, within the `CommentThreadContext` of its page. */
 export const CommentTree = memo(function CommentTree({
   node,
   depth = 0,

@@ -1,4 +1,5 @@
 import { MessageSquare } from "lucide-react";
+import { useMemo } from "react";
 import { CommentComposer } from "@/conversation/composer/comment-composer";
 import { coordinatesBelongToRepo } from "@/events/threads/who-may-change-items";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
@@ -66,7 +67,8 @@ function ShownIssue({ issue }: { issue: IssueDetail }) {
   const { repo, basePath } = useRepoContext();
   const isSignedIn = useActivePubkey() !== undefined;
   const mentions = useItemMentions(id);
-  const { rights, repoCoords, priorityPubkeys, thread } = useItemPage(issue);
+  const { rights, repoCoords, priorityPubkeys, thread: itemThread } = useItemPage(issue);
+  const thread = useMemo(() => ({ ...itemThread, isReadOnly: !isSignedIn }), [itemThread, isSignedIn]);
   const shared = {
     item: issue,
     variant: "issue",
@@ -105,7 +107,7 @@ function ShownIssue({ issue }: { issue: IssueDetail }) {
             mentions={mentions}
             variant="issue"
             repoCoords={repoCoords}
-            thread={isSignedIn ? thread : undefined}
+            thread={thread}
             emptyText="No comments yet. The conversation awaits its first voice."
           />
           {!repo.isBuzz && (

@@ -24,8 +24,8 @@ interface ItemTimelineProps<Revision extends TimelineRevision> {
   mentions: readonly NostrEvent[] | undefined;
   variant: "issue" | "pr";
   repoCoords: readonly string[];
-  /** What the comments are told; without it they can only be read. */
-  thread: CommentThreadContextValue | undefined;
+  /** What the comments are told. */
+  thread: CommentThreadContextValue;
   /** Stands there until something has happened. */
   emptyText: string;
   /** Draws a version of a pull request or patch; nothing where it shows elsewhere. */
