@@ -190,6 +190,14 @@ export const journeys: Journeys = {
     for (let i = 0; i < 2; i++) await field.press("Control+z");
     await says(page, "Ask npub1q first");
 
+    // Another window shows the same draft, and leaves it to the one in front.
+    const behind = await page.context().newPage();
+    await behind.addInitScript(() => {
+      document.hasFocus = () => false; // which tests would have all windows say
+    });
+    await behind.goto(path);
+    await says(behind, "Ask npub1q first");
+
     await field.fill("");
     const reference = `nostr:${neventEncode({ id: issue.id, author: issue.pubkey, kind: issue.kind })}`;
     await field.pressSequentially(`As in #${issue.id.slice(0, 9)}`);

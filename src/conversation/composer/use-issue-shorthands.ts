@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from "react";
-import { auditTime, filter } from "rxjs";
+import { auditTime, filter, fromEvent, merge } from "rxjs";
 import { ISSUE_KIND, PATCH_PR_KINDS } from "@/events/event-kinds";
 import { eventStore } from "@/nostr/event-store";
 import { mayHoldIssueShorthand, rewriteIssueShorthands } from "../mentions/issue-shorthands";
@@ -10,7 +10,8 @@ const ARRIVALS_GATHERED_MS = 100;
 
 /**
  * Finds references for the shorthands in each new text, and when the items they stand for arrive later. The function it
- * returns looks once more, when nothing follows behind the caret for now.
+ * returns looks once more, when nothing follows behind the caret for now. Only the window in front looks: others show
+ * the same draft, and would change it under the hands of whoever is typing.
  */
 export function useIssueShorthands(
   text: string,
@@ -19,7 +20,7 @@ export function useIssueShorthands(
 ): () => void {
   const isWaiting = enabled && mayHoldIssueShorthand(text);
   function rewrite(isComplete: boolean): void {
-    if (!isWaiting) return;
+    if (!isWaiting || !document.hasFocus()) return;
     const references = rewriteIssueShorthands(text, eventStore.getByFilters({ kinds: ITEM_KINDS }));
     if (references.length > 0) onFound(references, isComplete);
   }
@@ -29,12 +30,11 @@ export function useIssueShorthands(
     if (!isWaiting) return;
     // In the middle of an update, React would take back what is written into the field.
     queueMicrotask(() => rewriteArrived(false));
-    const subscription = eventStore.insert$
-      .pipe(
-        filter(({ kind }) => ITEM_KINDS.includes(kind)),
-        auditTime(ARRIVALS_GATHERED_MS),
-      )
-      .subscribe(() => rewriteArrived(false));
+    const arrivals = eventStore.insert$.pipe(
+      filter(({ kind }) => ITEM_KINDS.includes(kind)),
+      auditTime(ARRIVALS_GATHERED_MS),
+    );
+    const subscription = merge(arrivals, fromEvent(window, "focus")).subscribe(() => rewriteArrived(false));
     return () => subscription.unsubscribe();
   }, [isWaiting, text]);
   return () => rewrite(true);
