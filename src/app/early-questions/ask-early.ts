@@ -111,5 +111,4 @@ export function askEarly(indexRelays: readonly string[]): void {
     };
     setTimeout(() => socket.close(), mostPatienceMs);
   }
-  setTimeout(() => new Intl.Collator().compare("a", "b")); // the first one takes browsers some 10 ms
 }
