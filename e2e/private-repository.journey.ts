@@ -83,11 +83,14 @@ export const journeys: Journeys = {
     await page.getByRole("navigation", { name: "History" }).getByRole("link", { name: "Commits" }).click();
     await page.getByRole("link", { name: "Plan the next walk" }).click();
     await page.getByRole("heading", { name: "Plan the next walk" }).waitFor();
-    await page.getByRole("link", { name: "About" }).first().click();
+    await page.goto(`${fieldNotes}/about`);
     await page.getByRole("button", { name: "Share links" }).click();
     await page.getByRole("dialog").getByText("event id").waitFor();
     assert.equal(await page.getByText("njump.me").count(), 0); // no viewer outside may learn of it
     await page.keyboard.press("Escape");
+    await page.evaluate(() => {
+      location.hash = "owl"; // as a link within a text does
+    });
 
     const [probe, ...reads] = privateGraspServer.git.requests;
     assert(probe && reads.length > 0);

@@ -11,10 +11,16 @@ function currentState(): HistoryState {
 /**
  * Notes beside the address of a private repository, which the browser remembers anyway, who reads it there. After a
  * reload nothing else tells the page that the name in its address must not be looked for in public, nor that the
- * service in it must not meet the key of the next account.
+ * service in it must not meet the key of the next account. Returns what ends that.
  */
-export function markHistoryEntryPrivate(key: string, reader: string): void {
-  window.history.replaceState({ ...currentState(), private: { key, reader } }, "");
+export function keepHistoryEntryPrivate(key: string, reader: string): () => void {
+  const mark = () => window.history.replaceState({ ...currentState(), private: { key, reader } }, "");
+  mark();
+  const { pathname } = window.location;
+  // Links within a text are followed by the browser itself, which notes nothing beside the address.
+  const markAgain = () => window.location.pathname === pathname && mark();
+  window.addEventListener("popstate", markAgain);
+  return () => window.removeEventListener("popstate", markAgain);
 }
 
 /** Who read a private repository at this place in the browser's history; nobody, as far as is known, elsewhere. */

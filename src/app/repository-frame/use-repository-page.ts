@@ -2,7 +2,7 @@ import { use$ } from "applesauce-react/hooks/use-$";
 import { useEffect, useMemo } from "react";
 import type { Location } from "react-router";
 import { BehaviorSubject } from "rxjs";
-import { markHistoryEntryPrivate } from "@/device/private-history-entry";
+import { keepHistoryEntryPrivate } from "@/device/private-history-entry";
 import { relayCurationModeSetting } from "@/device/settings";
 import { repoCoordinate } from "@/events/coordinates";
 import { useRepositoryGitPool } from "@/git/pool/use-repository-git-pool";
@@ -57,9 +57,10 @@ export function useRepositoryPage(address: RepositoryPageAddress, location: Loca
   usePrefetchNip05Identities(repo && !isPrivate ? repo.confirmedMembers : NONE);
   useMailboxItems(isPrivate ? undefined : resolved);
   const reader = useActivePubkey();
-  useEffect(() => {
-    if (isPrivate && reader !== undefined) markHistoryEntryPrivate(location.key, reader);
-  }, [isPrivate, reader, location.key]);
+  useEffect(
+    () => (isPrivate && reader !== undefined ? keepHistoryEntryPrivate(location.key, reader) : undefined),
+    [isPrivate, reader, location.key],
+  );
 
   const pageSuffix = repositoryPageSuffix(location.pathname);
   const expectedLeadPath =
