@@ -3,7 +3,6 @@ import { use$ } from "applesauce-react/hooks/use-$";
 import { type ReactNode, useEffect, useMemo } from "react";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { CiRunGroup } from "@/events/ci/ci-run-groups";
-import { nsitePreviewsByCommit } from "@/events/ci/nsite-preview";
 import { PR_UPDATE_KIND } from "@/events/event-kinds";
 import { mayReviseItem } from "@/events/items/patch-revisions";
 import { tagValue } from "@/events/tag-values";
@@ -13,10 +12,11 @@ import { sortedSetKey } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { watchStoredEvents } from "@/nostr/watch-stored-events";
 import { useRepoContext } from "@/repo/repo-context";
+import { bestKnownPreview } from "./best-known-preview";
 import { checksOf, firstCommitWithRuns } from "./ci-checks";
 import type { CiMarks, CiMarksReaderProps } from "./ci-marks";
 import { CiStatusBadge } from "./ci-status-badge";
-import { NsitePreviewLink } from "./nsite-preview-links";
+import { JudgedPreviewLink } from "./nsite-preview-links";
 import type { RunsTrust } from "./runs-trust";
 import {
   type RunsBySubject,
@@ -76,12 +76,11 @@ function commitsOf(
 /** Marks of the commits that a pull request's versions end with lead to what CI built from them. */
 export function SiteMarksReader({ ids: [rootId], onMarks }: CiMarksReaderProps) {
   const runs = usePullRequestCiRuns(rootId)?.runs;
-  useEffect(() => {
-    const marks = new Map<string, ReactNode>();
-    for (const [commitId, preview] of nsitePreviewsByCommit(runs ?? []))
-      marks.set(commitId, <NsitePreviewLink preview={preview} />);
-    onMarks(marks);
-  }, [runs, onMarks]);
+  const runsOfCommits = useMemo(() => runs && groupBy(runs, ({ commitId }) => commitId), [runs]);
+  useMarks(runsOfCommits, onMarks, (_, runs, trust) => {
+    const preview = bestKnownPreview(runs, trust);
+    return preview && <JudgedPreviewLink preview={preview} trust={trust} />;
+  });
   return null;
 }
 

@@ -1,6 +1,6 @@
 import { useLocation } from "react-router";
-import { findNsitePreview } from "@/events/ci/nsite-preview";
 import { useRepoContext } from "@/repo/repo-context";
+import { bestKnownPreview } from "./best-known-preview";
 import { ChecksCard } from "./checks-card";
 import type { PullRequestCiProps } from "./ci-cards";
 import { checksOf } from "./ci-checks";
@@ -35,6 +35,7 @@ export function PullRequestChecks({ rootId, tipCommitId }: PullRequestCiProps) {
 
 export function PullRequestPreview({ rootId, tipCommitId }: PullRequestCiProps) {
   const checks = usePullRequestCiRuns(rootId, tipCommitId);
-  const preview = checks && findNsitePreview(checks.currentRuns);
-  return preview && <NsitePreviewCard preview={preview} runs={checks.runs} />;
+  const trust = useRunsTrust(checks?.runs);
+  const preview = checks && bestKnownPreview(checks.currentRuns, trust);
+  return preview && <NsitePreviewCard preview={preview} trust={trust} />;
 }

@@ -1,9 +1,8 @@
 import { ExternalLink, Globe, TriangleAlert } from "lucide-react";
 import { CiTrustBadge } from "@/ci/trust/ci-trust-badge";
-import type { CiRunGroup } from "@/events/ci/ci-run-groups";
 import type { NsitePreview } from "@/events/ci/nsite-preview";
 import { buttonVariants } from "@/ui/controls/button";
-import { useRunsTrust } from "./use-runs-trust";
+import type { RunsTrust } from "./runs-trust";
 
 /** What opens a site that a stranger's code made. */
 function siteLink({ url, name }: NsitePreview) {
@@ -29,9 +28,29 @@ export function NsitePreviewLink({
   );
 }
 
+interface JudgedPreviewProps {
+  preview: NsitePreview;
+  /** Undefined for a private repository, where nobody is asked about signers. */
+  trust: RunsTrust | undefined;
+}
+
+/** Warns of a site that somebody published of whom little is known. */
+function PreviewTrustBadge({ preview: { run, job }, trust }: JudgedPreviewProps) {
+  return trust && <CiTrustBadge resolution={trust.ofJob(run, job)} visibility="exceptions-only" />;
+}
+
+/** Stands by itself, below a commit, where nothing else tells who built the site. */
+export function JudgedPreviewLink(props: JudgedPreviewProps) {
+  return (
+    <span className="flex flex-wrap items-center gap-x-2 gap-y-1">
+      <NsitePreviewLink preview={props.preview} />
+      <PreviewTrustBadge {...props} />
+    </span>
+  );
+}
+
 /** The newest version of a pull request as a site to try out. */
-export function NsitePreviewCard({ preview, runs }: { preview: NsitePreview; runs: readonly CiRunGroup[] }) {
-  const trust = useRunsTrust(runs);
+export function NsitePreviewCard({ preview, trust }: JudgedPreviewProps) {
   return (
     <section aria-label="Pull request preview" className="rounded-lg border bg-surface text-sm">
       <div className="flex flex-wrap items-center gap-3 px-4 py-3">
@@ -41,9 +60,7 @@ export function NsitePreviewCard({ preview, runs }: { preview: NsitePreview; run
           <p className="text-muted">CI published the current pull request build as an nsite.</p>
           <p className="flex flex-wrap items-center gap-x-2 text-xs">
             <span className="truncate font-mono text-muted">{preview.hostname}</span>
-            {trust && (
-              <CiTrustBadge resolution={trust.ofJob(preview.run, preview.job)} visibility="exceptions-only" />
-            )}
+            <PreviewTrustBadge preview={preview} trust={trust} />
           </p>
         </div>
         <a {...siteLink(preview)} className={buttonVariants({ variant: "outline" })}>

@@ -25,14 +25,3 @@ export function findNsitePreview(runs: readonly CiRunGroup[]): NsitePreview | un
   }
   return undefined;
 }
-
-/** For each commit the site of its first run that has one. */
-export function nsitePreviewsByCommit(runs: readonly CiRunGroup[]): Map<string, NsitePreview> {
-  const previews = new Map<string, NsitePreview>();
-  for (const run of runs) {
-    if (!run.commitId || previews.has(run.commitId)) continue;
-    const preview = findNsitePreview([run]);
-    if (preview) previews.set(run.commitId, preview);
-  }
-  return previews;
-}

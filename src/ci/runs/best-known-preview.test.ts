@@ -1,0 +1,56 @@
+import { expect, it } from "vitest";
+import { settleCiTrustResolution } from "@/ci/trust/trust-classification";
+import { buildCiRuns, type CiRunGroup } from "@/events/ci/ci-run-groups";
+import { sampleEvent } from "@/events/sample-event";
+import { bestKnownPreview } from "./best-known-preview";
+import type { RunsTrust } from "./runs-trust";
+
+const [maintainers, stranger] = ["c".repeat(64), "e".repeat(64)];
+
+function runsWithSites(...published: [signer: string, site: string, created_at: number][]): CiRunGroup[] {
+  const jobs = published.map(([pubkey, site]) =>
+    sampleEvent({
+      kind: 9841,
+      pubkey,
+      tags: [
+        ["conclusion", "success"],
+        ["output", "nsite", site],
+      ],
+    }),
+  );
+  const results = published.map(([pubkey, , created_at], i) =>
+    sampleEvent({ kind: 9842, pubkey, created_at, tags: [["q", jobs[i]?.id ?? ""]] }),
+  );
+  return buildCiRuns(results, [], jobs);
+}
+
+/** The signers of whom everything is known that can be. */
+function trustIn(...known: string[]): RunsTrust {
+  const ofRun = ({ pubkey }: CiRunGroup) => {
+    if (!known.includes(pubkey)) return { phase: "loading" } as const;
+    const evidence = {
+      kind: "maintainer-request",
+      classification: "maintainer-directed",
+      summary: "",
+      detail: "",
+      scope: "run",
+    } as const;
+    return settleCiTrustResolution(pubkey === maintainers ? [evidence] : [], "complete");
+  };
+  return { ofRun, ofRuns: ([run]) => (run ? ofRun(run) : { phase: "loading" }), ofJob: ofRun };
+}
+
+it("never offers a stranger's newer site in place of the one that maintainers had built", () => {
+  const runs = runsWithSites(
+    [maintainers, "https://old.example/", 10],
+    [maintainers, "https://real.example/", 20],
+    [stranger, "https://trap.example/", 30],
+  );
+  const siteWhenKnown = (...known: string[]) => bestKnownPreview(runs, trustIn(...known))?.url;
+  expect(siteWhenKnown(maintainers, stranger)).toBe("https://real.example/");
+  expect(siteWhenKnown(maintainers)).toBe("https://real.example/");
+  expect(siteWhenKnown(stranger)).toBeUndefined();
+  expect(siteWhenKnown()).toBeUndefined();
+  const [onlySite] = runsWithSites([stranger, "https://trap.example/", 30]);
+  expect(onlySite && bestKnownPreview([onlySite], trustIn())?.url).toBe("https://trap.example/");
+});
