@@ -1,5 +1,6 @@
-import { useCallback, useSyncExternalStore } from "react";
+import { useMemo, useSyncExternalStore } from "react";
 import type { ListSortOption } from "@/events/app-data/preferences-event";
+import type { RepositoryView } from "@/events/authority/repository-view";
 import type { ItemStatus } from "@/events/threads/current-item-state";
 import type { ItemFilters } from "./filter-items";
 
@@ -31,12 +32,15 @@ const DEFAULTS: Record<ItemListName, RepoListViewState> = {
   prs: defaultsOf("prs"),
 };
 
+/** By list and coordinate of the repository; the same one for all its copies. */
 const states = new Map<string, RepoListViewState>();
 const listeners = new Set<() => void>();
 
-function change(key: string, state: RepoListViewState | undefined): void {
-  if (state) states.set(key, state);
-  else states.delete(key);
+function change(keys: readonly string[], state: RepoListViewState | undefined): void {
+  for (const key of keys) {
+    if (state) states.set(key, state);
+    else states.delete(key);
+  }
   for (const listener of listeners) listener();
 }
 
@@ -51,15 +55,24 @@ export interface RepoListView {
   readonly reset: () => void;
 }
 
-/** All copies of one repository share their lists. */
-export function useRepoListState(componentId: string, list: ItemListName): RepoListView {
-  const key = `${list}:${componentId}`;
-  const state = useSyncExternalStore(subscribe, () => states.get(key) ?? DEFAULTS[list]);
-  const update = useCallback(
-    (changes: Partial<RepoListViewState>) =>
-      change(key, { ...(states.get(key) ?? DEFAULTS[list]), ...changes }),
-    [key, list],
-  );
-  const reset = useCallback(() => change(key, undefined), [key]);
-  return { state, update, reset };
+/**
+ * All copies of one repository share their lists. Some of them may become known only while somebody is typing: that
+ * changes nothing for the copy that is open.
+ */
+export function useRepoListState(
+  repo: Pick<RepositoryView, "selectedCoordinate" | "confirmedMaintainerCoordinates">,
+  list: ItemListName,
+): RepoListView {
+  const { selectedCoordinate, confirmedMaintainerCoordinates } = repo;
+  const { read, update, reset } = useMemo(() => {
+    const copies = [selectedCoordinate, ...confirmedMaintainerCoordinates];
+    const keys = copies.map((coordinate) => `${list}:${coordinate}`);
+    const read = () => keys.map((key) => states.get(key)).find(Boolean) ?? DEFAULTS[list];
+    return {
+      read,
+      update: (changes: Partial<RepoListViewState>) => change(keys, { ...read(), ...changes }),
+      reset: () => change(keys, undefined),
+    };
+  }, [selectedCoordinate, confirmedMaintainerCoordinates, list]);
+  return { state: useSyncExternalStore(subscribe, read), update, reset };
 }

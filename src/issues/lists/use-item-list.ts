@@ -34,7 +34,7 @@ export function useItemList<Item extends ItemSummary>(
   items: readonly Item[] | undefined,
 ): ItemList<Item> {
   const { repo } = useRepoContext();
-  const view = useRepoListState(repo.componentId, list);
+  const view = useRepoListState(repo, list);
   const sorting = useListSorting(view);
   const filters = useDeferredValue(view.state);
   const { sort } = sorting;
