@@ -81,6 +81,9 @@ export const journeys: Journeys = {
     const page = await visitor({ extension: new ExtensionSigner(elif) });
     await signIn(page);
     await page.goto(`${path}/issues`);
+    const otherWindow = await page.context().newPage();
+    await otherWindow.goto(`${path}/issues`);
+    await otherWindow.getByRole("button", { name: "New Issue" }).waitFor();
     await page.getByRole("button", { name: "New Issue" }).click();
     await page.getByLabel("Title").fill("The menu forgets its place");
     await page.getByRole("textbox", { name: "Description" }).fill("It happens with #menu entries");
@@ -94,6 +97,7 @@ export const journeys: Journeys = {
     await eventually(async () =>
       assert.match(await row.innerText(), /^The menu forgets its place\s+bug\s+menu/),
     );
-    await reader.getByRole("link", { name: "The menu forgets its place" }).waitFor();
+    for (const other of [reader, otherWindow]) // a dialog in front of it would hide the link
+      await other.getByRole("link", { name: "The menu forgets its place" }).waitFor();
   },
 };

@@ -12,7 +12,10 @@ import { LazyPart, useLazyPart } from "@/ui/lazy-part";
 
 const newIssueForm = new LazyPart(async () => (await import("./new-issue-form")).NewIssueForm);
 
-/** Opens the form of a new issue, which also comes back by itself with what somebody left unfinished. */
+/**
+ * Opens the form of a new issue, which also comes back by itself with what somebody left unfinished. What they begin
+ * later on in another window stays there.
+ */
 export function NewIssueButton() {
   const { pubkey, repoId, repo } = useRepoContext();
   const isBuzz = useIsBuzzRepo();
@@ -20,8 +23,11 @@ export function NewIssueButton() {
   const scope = newIssueDraftScope(repoCoordinate(pubkey, repoId));
   const { key, hasDraft } = useDraft(scope);
   const [openKey, setOpenKey] = useState<string>();
-  const [closedKey, setClosedKey] = useState<string>();
-  if (hasDraft && key !== openKey && key !== closedKey) setOpenKey(key);
+  const [knownKeys, setKnownKeys] = useState<readonly string[]>([]);
+  if (!knownKeys.includes(key)) {
+    setKnownKeys([...knownKeys, key]);
+    if (hasDraft) setOpenKey(key);
+  }
 
   const isOver = repo.coordinateStatus === "archived" || repo.coordinateStatus === "deleted";
   if (isOver || isBuzz || repo.confirmedMemberCoordinates.length === 0) return null;
@@ -38,16 +44,7 @@ export function NewIssueButton() {
           New Issue
         </Button>
       )}
-      {openKey === key && (
-        <NewIssueDialog
-          key={key}
-          scope={scope}
-          onClose={() => {
-            setClosedKey(key);
-            setOpenKey(undefined);
-          }}
-        />
-      )}
+      {openKey === key && <NewIssueDialog key={key} scope={scope} onClose={() => setOpenKey(undefined)} />}
     </>
   );
 }
