@@ -1,4 +1,5 @@
 import { Tag } from "lucide-react";
+import { countedText } from "@/lib/number-text";
 import { mergeClassNames } from "./class-names";
 import { Badge } from "./controls/badge";
 
@@ -29,5 +30,20 @@ export function LabelBadge({ label, className }: { label: string; className?: st
       <Tag aria-hidden />
       <span className="truncate">{label}</span>
     </Badge>
+  );
+}
+
+const MOST_LABELS = 20;
+
+/** Anybody can give an item of theirs hundreds of labels, and push all others out of sight. */
+export function LabelBadges({ labels }: { labels: readonly string[] }) {
+  const more = labels.length - MOST_LABELS;
+  return (
+    <>
+      {labels.slice(0, MOST_LABELS).map((label) => (
+        <LabelBadge key={label} label={label} />
+      ))}
+      {more > 0 && <Badge variant="secondary">{countedText(more, "more label")}</Badge>}
+    </>
   );
 }

@@ -22,6 +22,23 @@ export interface ReactionGroup {
   events: readonly NostrEvent[];
 }
 
+const MOST_GROUPS = 20;
+
+/**
+ * Those to show. Anybody may react with any text, as often as they like: where there are too many to read, only what most
+ * people say counts, and what the reader said.
+ */
+export function shownReactions(
+  groups: readonly ReactionGroup[],
+  reader: string | undefined,
+): readonly ReactionGroup[] {
+  if (groups.length <= MOST_GROUPS) return groups;
+  const isOwn = ({ pubkeys }: ReactionGroup) => Number(reader !== undefined && pubkeys.includes(reader));
+  const heaviest = groups.toSorted((a, b) => isOwn(b) - isOwn(a) || b.pubkeys.length - a.pubkeys.length);
+  const shown = new Set(heaviest.slice(0, MOST_GROUPS));
+  return groups.filter((group) => shown.has(group));
+}
+
 /** The reactions by what they say, in the order in which each was first said. */
 export function groupReactions(oldestFirst: readonly NostrEvent[]): ReactionGroup[] {
   // Saying nothing is a like, and some clients send the emoji that stands for one.

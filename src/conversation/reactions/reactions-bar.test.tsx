@@ -21,6 +21,16 @@ const react = (who: typeof reader, content: string, created_at: number) =>
   eventStore.add(who.sign({ kind: 7, content, created_at, tags: [["e", comment.id]] }));
 afterEach(cleanup);
 
+function show() {
+  render(
+    <AccountsProvider manager={accounts}>
+      <MemoryRouter>
+        <ReactionsBar event={comment} repoCoords={[]} />
+      </MemoryRouter>
+    </AccountsProvider>,
+  );
+  return screen.getAllByRole("button").map(({ textContent }) => textContent);
+}
 const press = (name: string) => act(async () => void fireEvent.click(screen.getByRole("button", { name })));
 
 it("counts people, not reactions, and offers nobody to say the same twice", async () => {
@@ -29,14 +39,7 @@ it("counts people, not reactions, and offers nobody to say the same twice", asyn
   react(reader, "👍", 12);
   react(neighbour, "🚀", 13);
   const run = vi.spyOn(actionRunner, "run").mockResolvedValue();
-  render(
-    <AccountsProvider manager={accounts}>
-      <MemoryRouter>
-        <ReactionsBar event={comment} repoCoords={[]} />
-      </MemoryRouter>
-    </AccountsProvider>,
-  );
-  expect(screen.getAllByRole("button").map(({ textContent }) => textContent)).toEqual(["👍2", "🚀1", ""]);
+  expect(show()).toEqual(["👍2", "🚀1", ""]);
 
   await press("Add reaction");
   expect(screen.queryByRole("button", { name: "React with 👍" })).toBeNull();
@@ -50,4 +53,15 @@ it("counts people, not reactions, and offers nobody to say the same twice", asyn
   await press("Send deletion request");
   const [removed] = run.mock.lastCall?.slice(1) ?? [];
   expect(removed).toMatchObject([{ pubkey: reader.pubkey, content: "👍" }]);
+});
+
+it("one person's flood of reactions hides neither what others share nor what the reader said", () => {
+  for (let i = 0; i < 300; i++) react(neighbour, `Buy coins ${i}`, 20 + i);
+  react(reader, "🫂", 400);
+  react(neighbour, "👀", 401);
+  react(author, "👀", 402);
+  const shown = show();
+  expect(shown).toHaveLength(21);
+  expect(shown).toEqual(expect.arrayContaining(["👍2", "🫂1", "👀2"]));
+  expect(screen.queryByText("284 other reactions")).not.toBeNull();
 });

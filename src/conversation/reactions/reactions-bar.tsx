@@ -8,6 +8,7 @@ import { actionRunner } from "@/identity/accounts/action-runner";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { reactAction } from "@/identity/actions/react-and-delete-actions";
 import { UserLink } from "@/identity/people/user-link";
+import { countedText } from "@/lib/number-text";
 import { useEventsAbout } from "@/repo/items/use-events-about";
 import { useOptionalRepoContext } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
@@ -20,6 +21,7 @@ import {
   type ReactionGroup,
   reactionDisplay,
   reactionOfEmoji,
+  shownReactions,
 } from "./reaction-display";
 
 const REMOVAL_TEXTS: DeletionTexts = {
@@ -60,9 +62,11 @@ export function ReactionsBar({ event, repoCoords }: { event: NostrEvent; repoCoo
   }
 
   const isOpen = expanded && isSignedIn && !isReadOnly;
+  const shown = shownReactions(groups, self);
+  const hidden = groups.length - shown.length;
   return (
     <>
-      {groups.map((group) =>
+      {shown.map((group) =>
         isOpen ? (
           <ReactionToggle
             key={group.reaction}
@@ -81,6 +85,7 @@ export function ReactionsBar({ event, repoCoords }: { event: NostrEvent; repoCoo
           />
         ),
       )}
+      {hidden > 0 && <span className="text-xs text-muted">{countedText(hidden, "other reaction")}</span>}
       {!isOpen && mayReact && (
         <Button
           variant="ghost"
@@ -96,7 +101,7 @@ export function ReactionsBar({ event, repoCoords }: { event: NostrEvent; repoCoo
       )}
       {isOpen && mayReact && (
         <>
-          {QUICK_REACTIONS.filter((reaction) => !groups.some((group) => group.reaction === reaction)).map(
+          {QUICK_REACTIONS.filter((reaction) => !shown.some((group) => group.reaction === reaction)).map(
             (reaction) => (
               <Button
                 key={reaction}

@@ -20,7 +20,7 @@ import { useEventByPointer } from "@/nostr/use-event";
 import { EventActionBar } from "@/repo/event-action-bar";
 import { ItemStatusBadge, ItemStatusIcon } from "@/repo/items/item-status";
 import { Badge } from "@/ui/controls/badge";
-import { LabelBadge } from "@/ui/label-badge";
+import { LabelBadges } from "@/ui/label-badge";
 import { EventTime, TimelineRow } from "./timeline-row";
 
 interface ChangeProps {
@@ -85,9 +85,7 @@ export function LabelChangeItem({
     >
       <UserLink pubkey={event.pubkey} /> {authorised ? "added" : "proposed"} label
       {labels.length === 1 ? "" : "s"}
-      {labels.map((label) => (
-        <LabelBadge key={label} label={label} />
-      ))}
+      <LabelBadges labels={labels} />
       <EventTime event={event} />
     </TimelineRow>
   );

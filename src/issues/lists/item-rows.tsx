@@ -11,7 +11,7 @@ import { slicesOf } from "@/lib/slices";
 import { toNevent } from "@/links/event-reference";
 import type { AttributionItem } from "@/repo/attribution/addressed-maintainers";
 import { AttributionCheckPopover } from "@/repo/attribution/attribution-warnings";
-import { LabelBadge } from "@/ui/label-badge";
+import { LabelBadges } from "@/ui/label-badge";
 import { RestingPart } from "@/ui/resting-part";
 import { useRelativeTime } from "@/ui/ticking-time";
 
@@ -46,9 +46,7 @@ export function ItemRow({ item, path, repo, itemLabel, icon, badges }: ItemRowPr
             {currentSubject}
           </Link>
           {badges}
-          {labels.map((label) => (
-            <LabelBadge key={label} label={label} />
-          ))}
+          <LabelBadges labels={labels} />
         </div>
         <div className="flex flex-wrap items-center gap-x-1.5 text-sm text-muted">
           <span className="font-mono text-xs whitespace-nowrap">#{id.slice(0, 8)}</span>
