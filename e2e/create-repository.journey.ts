@@ -8,7 +8,7 @@ import { person } from "../world/people";
 import { expectAccessible } from "./accessibility";
 import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
-import type { Journeys } from "./journey";
+import { eventually, type Journeys } from "./journey";
 import { assertNobodyElseHeard, storedText, watchRequests } from "./secrecy";
 import { signIn } from "./sign-in";
 
@@ -48,6 +48,24 @@ export const journeys: Journeys = {
       await readClone(world.graspServers[0], `${ada.npub}/reed-bed.git`),
       "# reed bed\n\nWhat grows at the water’s edge\n",
     );
+  },
+
+  "a server that is away while a repository is made hears of it once it is back": async ({
+    world,
+    visitor,
+  }) => {
+    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    await signIn(page);
+    const [, server] = world.graspServers;
+    assert(server);
+    server.down = true;
+    await fillIn(page, "marsh");
+    await page.getByRole("button", { name: "Create Repository" }).click();
+    await page.getByText(`${server.relay.name} didn’t take the code.`).waitFor();
+    server.down = false;
+    await page.evaluate(() => window.dispatchEvent(new Event("online")));
+    const announcement = { kinds: [30617], authors: [ada.pubkey], "#d": ["marsh"] };
+    await eventually(() => assert.equal(server.relay.stored.query([announcement]).length, 1));
   },
 
   "a push that every server refuses can be tried again, also after a reload": async ({ world, visitor }) => {

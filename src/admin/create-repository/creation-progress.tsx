@@ -36,6 +36,8 @@ const ICONS: Record<Look, React.ReactNode> = {
 
 /** How far a new repository has come, and what can be done where it stopped. */
 export function CreationProgress({ state, servers, onRetryPush, onBack, onClose }: CreationProgressProps) {
+  const withoutCode = state.step === "done" ? state.serversWithoutCode : [];
+  const pushedTo = servers.filter((server) => !withoutCode.includes(server));
   return (
     <div className="space-y-4">
       <ol className="space-y-2.5">
@@ -46,12 +48,17 @@ export function CreationProgress({ state, servers, onRetryPush, onBack, onClose 
               {ICONS[look]}
               <span className="min-w-0 wrap-anywhere">
                 {label}
-                {key === "pushing" && servers.length > 0 && ` to ${servers.join(", ")}`}
+                {key === "pushing" && pushedTo.length > 0 && ` to ${pushedTo.join(", ")}`}
               </span>
             </li>
           );
         })}
       </ol>
+      {withoutCode.length > 0 && (
+        <p role="status" className="rounded-md bg-warning-soft px-3 py-2 text-sm wrap-anywhere">
+          {withoutCode.join(", ")} didn’t take the code. The next push or merge brings it there.
+        </p>
+      )}
       {state.step === "error" ? (
         <>
           <div role="alert" className="flex gap-2 rounded-md bg-closed-soft p-3 text-sm text-danger">

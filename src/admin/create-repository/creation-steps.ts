@@ -13,7 +13,12 @@ export type CreationStep = (typeof REPOSITORY_CREATION_STEPS)[number]["key"];
 export type RepositoryCreationState =
   | { readonly step: "idle" }
   | { readonly step: CreationStep }
-  | { readonly step: "done"; readonly identifier: string }
+  | {
+      readonly step: "done";
+      readonly identifier: string;
+      /** The addresses of those that didn't take the code, while others did. */
+      readonly serversWithoutCode: readonly string[];
+    }
   | {
       readonly step: "error";
       readonly failedStep: CreationStep;

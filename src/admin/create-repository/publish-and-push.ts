@@ -9,18 +9,20 @@ import { pushInitialCommit } from "./push-initial-commit";
 
 /**
  * Brings a public repository into being. Its servers take the events before the code that these name; the rest of the
- * world hears of its branch only once somebody serves it.
+ * world hears of its branch only once somebody serves it. Gives the clone URLs of the servers that didn't.
  */
 export async function publishAndPushNewRepository(
   creation: PendingRepositoryCreation,
   signal: AbortSignal,
   onStep: (step: CreationStep) => void,
-): Promise<void> {
+): Promise<readonly string[]> {
   const { pubkey, identifier, announcement, state, relayUrls, cloneUrls } = creation;
+  const repository = repoCoordinate(pubkey, identifier);
   onStep("publishing-announcement");
   await publishToGraspRelays(announcement, relayUrls, signal);
   throwIfAborted(signal);
-  await outboxStore.publish(announcement, [`outbox:${pubkey}`, "git-index", "fallback-relays"]);
+  // A server that is away now has to hear of the repository later, or it would refuse every push.
+  await outboxStore.publish(announcement, [`outbox:${pubkey}`, repository, "git-index", "fallback-relays"]);
   eventStore.add(announcement);
 
   onStep("publishing-state");
@@ -37,6 +39,6 @@ export async function publishAndPushNewRepository(
     });
     throw new Error(["Git push failed on all servers:", ...problems].join("\n"));
   }
-  const groups = [`outbox:${pubkey}`, repoCoordinate(pubkey, identifier), "fallback-relays"];
-  await outboxStore.publish(state, groups);
+  await outboxStore.publish(state, [`outbox:${pubkey}`, repository, "fallback-relays"]);
+  return cloneUrls.filter((_, position) => pushes[position]?.status === "rejected");
 }

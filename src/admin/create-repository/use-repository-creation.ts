@@ -7,6 +7,7 @@ import { type SignerAccount, useSignerAccount } from "@/identity/accounts/use-si
 import { useActiveProfile } from "@/identity/people/use-profile";
 import { throwIfAborted } from "@/lib/abort-signals";
 import { messageOf } from "@/lib/error-message";
+import { getGraspServiceAddress } from "@/lib/grasp-clone-url";
 import { type GraspServiceEndpoint, graspCloneUrl } from "@/lib/grasp-service-address";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { sameStringSet } from "@/lib/sets";
@@ -119,10 +120,15 @@ async function prepare(
   return { isPrivate: false, creation };
 }
 
-async function publish(signed: SignedCreation, { account, signal, onStep }: Run): Promise<void> {
-  if (signed.isPrivate) return publishAndPushPrivateRepository(account, signed.creation, signal, onStep);
-  await publishAndPushNewRepository(signed.creation, signal, onStep);
+/** Gives the addresses of the servers that didn't take the code. */
+async function publish(signed: SignedCreation, { account, signal, onStep }: Run): Promise<readonly string[]> {
+  if (signed.isPrivate) {
+    await publishAndPushPrivateRepository(account, signed.creation, signal, onStep);
+    return [];
+  }
+  const withoutCode = await publishAndPushNewRepository(signed.creation, signal, onStep);
   removePendingRepositoryCreation(signed.creation);
+  return withoutCode.map((url) => getGraspServiceAddress(url) ?? url);
 }
 
 export interface RepositoryCreation {
@@ -165,8 +171,9 @@ export function useRepositoryCreation(): RepositoryCreation {
     try {
       signed.current = await find(run);
       throwIfAborted(signal);
-      await publish(signed.current, run);
-      if (!signal.aborted) setState({ step: "done", identifier: signed.current.creation.identifier });
+      const serversWithoutCode = await publish(signed.current, run);
+      const { identifier } = signed.current.creation;
+      if (!signal.aborted) setState({ step: "done", identifier, serversWithoutCode });
     } catch (failure) {
       if (signal.aborted) return;
       const error = messageOf(failure, "An unknown error occurred");
