@@ -123,8 +123,10 @@ function HeadCommitRow({
             {commitTitle(commit.message)}
           </span>
           <span className="flex shrink-0 text-muted">
-            <span className="max-w-40 truncate max-sm:max-w-24">{commit.author.name}</span>
-            {time && <span className="whitespace-pre"> · {time}</span>}
+            <span className="max-w-40 min-w-9 shrink-[9999] truncate max-sm:max-w-24">
+              {commit.author.name}
+            </span>
+            {time && <span className="truncate">&nbsp;· {time}</span>}
           </span>
         </span>
       </Link>
