@@ -4,7 +4,7 @@ import { type Person, person } from "../world/people";
 import type { World } from "../world/world";
 import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
-import { eventually, type Journeys } from "./journey";
+import { eventually, type Journeys, notice } from "./journey";
 import { signIn } from "./sign-in";
 
 const [indexUrl = ""] = DEFAULT_GIT_INDEX_RELAYS;
@@ -92,12 +92,17 @@ export const journeys: Journeys = {
 
   "a secret key that is pasted into the search goes nowhere": async ({ world, visitor }) => {
     const page = await visitor();
+    const addresses: string[] = [];
+    page.on("framenavigated", (frame) => addresses.push(frame.url()));
     await page.goto("/search");
     const secret = person("ada").nsec;
+    await page.getByRole("banner").getByRole("searchbox").fill(secret);
+    await page.keyboard.press("Enter");
+    await notice(page, "This is a secret key").waitFor();
     await searchBox(page).fill(secret);
-    await page.getByText(/This is a secret key/).waitFor();
+    await page.getByText("This is a secret key. It was not searched for").waitFor();
     await page.waitForTimeout(1000); // longer than the pause after which relays are asked
-    assert(!page.url().includes("nsec"));
+    assert(!addresses.some((address) => address.includes("nsec")));
     assert(![...SEARCH_RELAYS, indexUrl].some((url) => world.relay(url).heard(secret)));
   },
 

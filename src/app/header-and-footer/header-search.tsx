@@ -1,10 +1,12 @@
 import { Search, X } from "lucide-react";
 import { type ChangeEvent, type FormEvent, useEffect, useRef, useState } from "react";
 import { useLocation, useNavigate } from "react-router";
+import { containsSecretKey } from "@/lib/identifier-patterns";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { Input } from "@/ui/controls/input";
 import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
+import { toast } from "@/ui/feedback/toast-store";
 
 function useSearchField(onSubmitted?: () => void) {
   const { pathname, search } = useLocation();
@@ -20,6 +22,16 @@ function useSearchField(onSubmitted?: () => void) {
   const onSubmit = (event: FormEvent) => {
     event.preventDefault();
     const query = text.trim();
+    if (containsSecretKey(query)) {
+      // Browsers remember every address, and many share them with other devices.
+      setText("");
+      toast({
+        title: "This is a secret key",
+        description: "It was not searched for: whoever sees it can sign in your name.",
+        variant: "destructive",
+      });
+      return;
+    }
     navigate(query === "" ? "/search" : `/search?q=${encodeURIComponent(query)}`);
     onSubmitted?.();
   };
