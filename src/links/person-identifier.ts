@@ -28,7 +28,9 @@ function decodeProfile(text: string): { pubkey: string; relays: string[] } | und
   return undefined;
 }
 
-export function pubkeyFromIdentifier(text: string): string | undefined {
+/** A key as people paste it, also out of a link. */
+export function pubkeyFromIdentifier(pasted: string): string | undefined {
+  const text = pasted.replace(/^nostr:/i, "");
   if (isHex64(text)) return text.toLowerCase();
   return text.startsWith("npub1") ? decodeProfile(text)?.pubkey : undefined;
 }

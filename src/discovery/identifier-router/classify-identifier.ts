@@ -13,7 +13,8 @@ export type IdentifiedThing =
   | { type: "name"; nip05: string };
 
 /** Nothing when the text is no identifier. A bare key is a person's, never an event's. */
-export function classifyIdentifier(text: string): IdentifiedThing | undefined {
+export function classifyIdentifier(pasted: string): IdentifiedThing | undefined {
+  const text = pasted.replace(/^nostr:/i, ""); // as links and other clients write it
   if (/^(naddr|note|nevent|npub|nprofile)1/.test(text)) return thingOf(decoded(text));
   if (isHex64(text)) return { type: "person", pubkey: text.toLowerCase() };
   const coordinate = parseCoordinate(text);

@@ -20,6 +20,7 @@ test.each([
   [neventEncode({ id, relays: [relay], author: ada }), { type: "event", id, relays: [relay], author: ada }],
   [npubEncode(ada), { type: "person", pubkey: ada }],
   [nprofileEncode({ pubkey: ada }), { type: "person", pubkey: ada }],
+  [`nostr:${npubEncode(ada)}`, { type: "person", pubkey: ada }],
   [ada.toUpperCase(), { type: "person", pubkey: ada }],
   ["people.example", { type: "name", nip05: "_@people.example" }],
   ["ada@people.example", { type: "name", nip05: "ada@people.example" }],
