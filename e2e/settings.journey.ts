@@ -48,6 +48,9 @@ export const journeys: Journeys = {
     await signIn(page);
     await page.goto("/settings");
     const fallback = page.getByRole("region", { name: "Fallback Relays" });
+    await fallback.getByRole("textbox").fill("not a relay");
+    await fallback.getByRole("button", { name: "Add" }).click();
+    await fallback.getByText("That is no relay address.").waitFor();
     await fallback.getByRole("textbox").fill("relay.new.example");
     await fallback.getByRole("button", { name: "Add" }).click();
     await fallback.getByText("wss://relay.new.example", { exact: true }).waitFor();

@@ -1,5 +1,10 @@
 import { expect, test } from "vitest";
-import { normalizeRelayUrl, sortedRelayUrlSet, uniqueWebSocketRelayUrls } from "./relay-url";
+import {
+  normalizeRelayUrl,
+  relayUrlFromText,
+  sortedRelayUrlSet,
+  uniqueWebSocketRelayUrls,
+} from "./relay-url";
 
 test.each([
   ["WSS://Relay.Example:443//inner//path//", "wss://relay.example/inner/path"],
@@ -31,4 +36,17 @@ test("the same relays in another order and form give the same sorted list", () =
     "wss://a.example",
     "wss://b.example",
   ]);
+});
+
+test.each([
+  ["relay.example", "wss://relay.example"],
+  [" Relay.example:4848/inbox/ ", "wss://relay.example:4848/inbox"],
+  ["https://relay.example", "wss://relay.example"],
+  ["http://relay.example", "ws://relay.example"],
+  ["ws://relay.example", "ws://relay.example"],
+  ["ftp://relay.example", "wss://relay.example"],
+  ["not a relay", undefined],
+  ["", undefined],
+])("%j means %s", (text, url) => {
+  expect(relayUrlFromText(text)).toBe(url);
 });

@@ -32,6 +32,16 @@ export function sortedRelayUrlSet(urls: Iterable<string>): string[] {
   return normalizeRelayUrlList(urls).sort();
 }
 
+/**
+ * The relay that somebody means: names without a scheme and web addresses will do. Nothing when it can't be one. Some
+ * browsers escape blanks in the name of a host, and so take any words for an address.
+ */
+export function relayUrlFromText(text: string): string | undefined {
+  const [, scheme = "wss", rest = ""] = /^(?:([a-z][a-z\d+.-]*):\/\/)?(.*)$/is.exec(text.trim()) ?? [];
+  const url = `${/^(http|ws)$/i.test(scheme) ? "ws" : "wss"}://${rest}`;
+  return URL.canParse(url) && !new URL(url).host.includes("%") ? normalizeRelayUrl(url) : undefined;
+}
+
 /** As people read it: without what all relays have in common. */
 export function relayDisplayText(relayUrl: string): string {
   return relayUrl.replace(/^wss?:\/\//, "").replace(/\/$/, "");

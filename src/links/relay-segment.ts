@@ -1,4 +1,4 @@
-import { isWebSocketUrl, normalizeRelayUrl } from "@/lib/relay-url";
+import { isWebSocketUrl, normalizeRelayUrl, relayUrlFromText } from "@/lib/relay-url";
 
 /** Whether a path segment can stand for a relay: it names a host, or a scheme. */
 export function isRelayHostSegment(segment: string): boolean {
@@ -20,11 +20,7 @@ function decoded(segment: string): string | undefined {
 }
 
 export function relayUrlFromSegment(segment: string): string | undefined {
-  const text = decoded(segment)?.replace(/^ws:(?!\/\/)/, "ws://");
-  if (text === undefined) return undefined;
-  const [, scheme = "wss", rest = text] = /^([^/]*):\/\/(.*)$/s.exec(text) ?? [];
-  const url = `${/^(http|ws)$/i.test(scheme) ? "ws" : "wss"}://${rest}`;
-  return URL.canParse(url) ? normalizeRelayUrl(url) : undefined;
+  return relayUrlFromText(decoded(segment)?.replace(/^ws:(?!\/\/)/, "ws://") ?? "");
 }
 
 /** The relay a link names: the first that a connection can be opened to, whatever else an announcement lists. */

@@ -1,13 +1,13 @@
 import { use$ } from "applesauce-react/hooks/use-$";
 import { Server, Trash2, Wifi, WifiOff } from "lucide-react";
 import { type FormEvent, useId, useState } from "react";
+import { relayUrlFromText } from "@/lib/relay-url";
 import { isHttpUrl } from "@/lib/safe-url";
 import { relayPool } from "@/nostr/relay-pool";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { Input } from "@/ui/controls/input";
 import { addressRow, addressText } from "./address-row";
-import { relayUrlFromText, relayWebAddress } from "./relay-address";
 
 interface RelayListEditorProps {
   /** What the list is, for those who can't see where it stands. */
@@ -49,7 +49,7 @@ function RelayListRow({ relay, onRemove }: RelayListRowProps) {
   return (
     <li className={addressRow}>
       <a
-        href={relayWebAddress(relay)}
+        href={relay.replace(/^ws/i, "http")}
         target="_blank"
         rel="noreferrer"
         title="Open in new tab"
