@@ -180,6 +180,10 @@ export const journeys: Journeys = {
     world.relay(index).publish(issue);
     await button(page, "Try more relays").click();
     await page.getByRole("heading", { name: "Moss", level: 1 }).waitFor();
+
+    const [pullRequest] = published(world, 1618);
+    await page.goto(`${hedgerow}/issues/${pullRequest?.id}`);
+    await page.getByText("This address names no issue.").waitFor();
   },
 
   "a comment on a private issue that its relay doesn't take is not lost, and nobody else hears of it": async (
