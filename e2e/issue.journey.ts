@@ -108,10 +108,14 @@ export const journeys: Journeys = {
       for (const name of ["Title", "Cover note"]) // what is being edited stays behind with its issue
         assert.equal(await bens.getByRole("textbox", { name }).count(), 0);
 
+      await bens.getByText("Look,").scrollIntoViewIfNeeded();
+      await button(received, "Reply to comment").click();
+      await bens.keyboard.type("I did look");
       await button(comment(page, "Look,"), "Delete comment").click();
       await page.getByRole("alertdialog").getByRole("textbox").fill("Wrong issue");
       await button(page, "Send deletion request").click();
       for (const each of [page, bens]) await each.getByText("Look,").waitFor({ state: "hidden" });
+      await eventually(async () => assert.equal(await composer(bens).last().inputValue(), "I did look"));
     },
 
   "what a maintainer changes on an issue shows at once to whoever looks at it; what strangers change doesn't count":
