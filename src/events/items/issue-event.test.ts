@@ -75,7 +75,8 @@ it("names the commits that resolved an issue, in tags and in words", async () =>
 it.each([
   [" Good First  Issue! ", "good-first-issue", false],
   ["?!", "", false],
-  ["日本語2", "2", true],
+  ["日本語2", "日本語2", true],
+  ["Größe", "größe", true],
   ["bug_fix", "bugfix", false],
 ])("%j as a label is %j", (text, label, isWord) => {
   expect([normaliseLabel(text), isSingleWordLabel(text)]).toEqual([label, isWord]);
