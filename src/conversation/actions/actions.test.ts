@@ -76,7 +76,7 @@ it.each<[string, Action, Partial<NostrEvent>, readonly string[]]>([
         ["p", mentioned],
       ],
     },
-    [...repoCoords, `inbox:${owner}`],
+    [...repoCoords, `inbox:${owner}`, `inbox:${mentioned}`],
   ],
   [
     "closes it",
@@ -141,7 +141,7 @@ it.each<[string, Action, Partial<NostrEvent>, readonly string[]]>([
   ],
   [
     "comments on removed lines of a later patch",
-    postInlineReviewCommentAction(issue, patch, "Why?", {
+    postInlineReviewCommentAction(issue, patch, `Why, ${npubEncode(mentioned)}?`, {
       filePath: "gate.ts",
       commitId: "f00",
       line: "3-5",
@@ -150,11 +150,12 @@ it.each<[string, Action, Partial<NostrEvent>, readonly string[]]>([
     }),
     {
       kind: 1111,
-      content: "Why?",
+      content: `Why, nostr:${npubEncode(mentioned)}?`,
       tags: [
         ["e", patch.id, "", author],
         ["k", "1617"],
         ["p", author],
+        ["p", mentioned],
         ...scope,
         ["f", "gate.ts"],
         ["alt", "Inline code review comment on gate.ts"],
@@ -163,7 +164,7 @@ it.each<[string, Action, Partial<NostrEvent>, readonly string[]]>([
         ["q", ownersRepo, ""],
       ],
     },
-    [ownersRepo, `inbox:${author}`],
+    [ownersRepo, `inbox:${author}`, `inbox:${mentioned}`],
   ],
   [
     "resolves a thread",

@@ -32,11 +32,11 @@ export function postInlineReviewCommentAction(
   content: string,
   location: NewInlineCommentLocation,
 ): Action {
-  return async ({ self, sign, publish }) =>
-    publish(
-      await sign(await InlineReviewCommentFactory.forLocation(root, parent, content, location)),
-      buildPublishGroups(self, location.repoCoords, [root.pubkey, parent.pubkey]),
-    );
+  return async ({ self, sign, publish }) => {
+    const comment = await sign(await InlineReviewCommentFactory.forLocation(root, parent, content, location));
+    const concerned = [root.pubkey, parent.pubkey, ...tagValues(comment, "p")];
+    await publish(comment, buildPublishGroups(self, location.repoCoords, concerned));
+  };
 }
 
 export function markThreadResolvedAction(

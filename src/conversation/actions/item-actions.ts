@@ -14,6 +14,7 @@ import {
   type StatusName,
 } from "@/events/items/status-event";
 import { repositoryOwners } from "@/events/pointer-tags";
+import { tagValues } from "@/events/tag-values";
 import type { Action } from "@/identity/accounts/action-runner";
 import { buildPublishGroups } from "@/nostr/outbox/publish-groups";
 import { timeToOverrule } from "@/repo/items/time-to-overrule";
@@ -29,11 +30,11 @@ export function createIssueAction(
   body: string,
   options?: IssueOptions,
 ): Action {
-  return async ({ self, sign, publish }) =>
-    publish(
-      await sign(await GitIssueFactory.create(repoCoords, subject, body, options)),
-      buildPublishGroups(self, repoCoords, repositoryOwners(repoCoords)),
-    );
+  return async ({ self, sign, publish }) => {
+    const issue = await sign(await GitIssueFactory.create(repoCoords, subject, body, options));
+    // It names the owners of the repository, and whom the text mentions.
+    await publish(issue, buildPublishGroups(self, repoCoords, tagValues(issue, "p")));
+  };
 }
 
 export function setItemStatusAction(item: Item, repoCoords: readonly string[], status: StatusName): Action {
