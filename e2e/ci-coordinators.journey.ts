@@ -4,7 +4,7 @@ import { person } from "../world/people";
 import { expectAccessible } from "./accessibility";
 import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
-import { type Journeys, notice } from "./journey";
+import { eventually, type Journeys, notice } from "./journey";
 import { storedText, watchRequests } from "./secrecy";
 import { signIn } from "./sign-in";
 
@@ -114,6 +114,35 @@ export const journeys: Journeys = {
     await otherWindow.getByRole("menuitem", { name: "Log out" }).click();
     await dialog.waitFor({ state: "hidden" });
   },
+
+  "secrets that are being typed stay while the CI service falls silent, and reach it once it is back":
+    async ({ world, visitor }) => {
+      const { ciCoordinator: service } = world;
+      const page = await visitor({ extension: new ExtensionSigner(ada) });
+      await signIn(page);
+      await page.clock.install({ time: Date.now() });
+      await page.goto(detailPath(ada.npub, "hedgerow"));
+      await page.getByRole("button", { name: "Manage secrets" }).click();
+      const dialog = page.getByRole("dialog", { name: "Repository secrets" });
+      await dialog.getByLabel("Name", { exact: true }).fill("DEPLOY_TOKEN");
+      await dialog.getByLabel("Value", { exact: true }).fill("hunter2");
+
+      service.advertise(1);
+      await eventually(async () => {
+        await page.clock.fastForward("00:31");
+        await page.getByText("Offline coordinator", { exact: true }).waitFor({ timeout: 2000 });
+      });
+      await dialog.getByRole("button", { name: "Send encrypted update" }).click();
+      await dialog
+        .getByText(/secret recipient has expired/)
+        .first()
+        .waitFor();
+      service.advertise();
+      await page.getByText("Coordinator service", { exact: true }).waitFor();
+      await dialog.getByRole("button", { name: "Send encrypted update" }).click();
+      await dialog.waitFor({ state: "hidden" });
+      await eventually(() => assert.match(service.secretUpdates[0] ?? "", /"DEPLOY_TOKEN":"hunter2"/));
+    },
 
   "a CI service goes offline while people read about it": async ({ visitor }) => {
     const page = await visitor();

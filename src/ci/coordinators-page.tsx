@@ -1,4 +1,4 @@
-import { useMemo } from "react";
+import { useMemo, useState } from "react";
 import { Link } from "react-router";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { buildUserPath, pubkeyFromIdentifier } from "@/links/person-identifier";
@@ -10,6 +10,7 @@ import { Card } from "@/ui/controls/card";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { NotFoundPage } from "@/ui/not-found-page";
 import { PageHead } from "@/ui/page-head";
+import { useLastKnown } from "@/ui/use-last-known";
 import { CoordinatorChip } from "./coordinators/coordinator-chip";
 import { CoordinatorDetail } from "./coordinators/coordinator-detail";
 import { CoordinatorList } from "./coordinators/coordinator-list";
@@ -66,6 +67,9 @@ function OneCoordinator({ pubkey }: { pubkey: string }) {
   const { coordinatorState, relationships, trust } = ciTrust;
   const live = coordinatorState?.coordinators.find((entry) => entry.pubkey === pubkey);
   const isOffline = useKnownCoordinators(coordinatorState) !== undefined && !live;
+  // A service that falls silent for a moment must not take along the secrets that somebody is typing for it.
+  const [areSecretsOpen, setAreSecretsOpen] = useState(false);
+  const shown = useLastKnown(live, !live && areSecretsOpen, [pubkey]);
   const controls = coordinatorState?.serviceControls.filter(
     (control) => control.coordinatorPubkey === pubkey,
   );
@@ -98,9 +102,16 @@ function OneCoordinator({ pubkey }: { pubkey: string }) {
         </Button>
       </div>
       <section aria-label="Coordinator details">
-        {!live && !isOffline && <DetailSkeleton />}
-        {live && <CoordinatorDetail {...shared} summary={live} controls={controls ?? []} />}
-        {isOffline && (
+        {!shown && !isOffline && <DetailSkeleton />}
+        {shown && (
+          <CoordinatorDetail
+            {...shared}
+            summary={shown}
+            controls={controls ?? []}
+            onSecretsOpenChange={setAreSecretsOpen}
+          />
+        )}
+        {isOffline && !shown && (
           <Card className="space-y-4 p-4 shadow-none">
             <CoordinatorChip pubkey={pubkey} avatarSize="md" nameClassName="text-lg font-semibold" />
             <WarningNotice>

@@ -1,5 +1,5 @@
 import { KeyRound, LockKeyhole } from "lucide-react";
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { CiHeldSecret, CiServiceControl } from "@/events/ci/coordinator-records";
 import { WORKFLOW_SECRETS_DECRYPTION_BUNKER } from "@/events/ci/secret-rules";
@@ -33,6 +33,8 @@ interface CoordinatorDetailProps {
   /** What maintainers asked of it, newest first. */
   controls: readonly CiServiceControl[];
   trust: CiTrustResolutionSet;
+  /** Told whether somebody may be typing secrets. */
+  onSecretsOpenChange: (areOpen: boolean) => void;
 }
 
 const BILLING_TEXTS = {
@@ -48,6 +50,7 @@ export function CoordinatorDetail({
   relationship,
   controls,
   trust,
+  onSecretsOpenChange,
 }: CoordinatorDetailProps) {
   const { pubkey, advertisement, repositoryStatus, availability } = summary;
   const { billingPolicy } = advertisement;
@@ -95,7 +98,14 @@ export function CoordinatorDetail({
         )}
       </div>
       {/* Another window may change who is signed in: nobody else shall find what was typed, nor what is under way. */}
-      <SecretsPart key={user} summary={summary} repo={repo} isMaintainer={isMaintainer} trust={trust} />
+      <SecretsPart
+        key={user}
+        summary={summary}
+        repo={repo}
+        isMaintainer={isMaintainer}
+        trust={trust}
+        onOpenChange={onSecretsOpenChange}
+      />
     </Card>
   );
 }
@@ -114,7 +124,10 @@ function SecretsPart({
   repo,
   isMaintainer,
   trust,
-}: Pick<CoordinatorDetailProps, "summary" | "repo" | "isMaintainer" | "trust">) {
+  onOpenChange,
+}: Pick<CoordinatorDetailProps, "summary" | "repo" | "isMaintainer" | "trust"> & {
+  onOpenChange: CoordinatorDetailProps["onSecretsOpenChange"];
+}) {
   const { advertisement, repositoryStatus } = summary;
   const secrets = repositoryStatus?.secrets ?? [];
   const hasBinding = secrets.some(({ name }) => name === WORKFLOW_SECRETS_DECRYPTION_BUNKER);
@@ -123,6 +136,10 @@ function SecretsPart({
     .sort((a, b) => (a.name < b.name ? -1 : 1));
 
   const [isManaging, setIsManaging] = useState(false);
+  useEffect(() => {
+    onOpenChange(isManaging);
+    return () => onOpenChange(false);
+  }, [isManaging, onOpenChange]);
   const [pending, setPending] = useState<readonly PendingSecretChange[]>([]);
   // Once confirmed, a change is done with, whatever later statuses say.
   const unconfirmed = pending.filter(
