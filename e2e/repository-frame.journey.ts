@@ -154,6 +154,10 @@ export const journeys: Journeys = {
   },
 
   "a maintainer deletes a repository, and it is gone for everybody": async ({ world, visitor }) => {
+    const kettle = { kinds: [30617], authors: [chioma.pubkey], "#d": ["kettle"] };
+    const [announcement] = published(world, kettle);
+    assert(announcement);
+    world.relay("wss://relay.primal.net").publish(announcement); // where whatever is saved here goes, too
     const page = await visitor({ extension: new ExtensionSigner(chioma) });
     await signIn(page);
     await page.goto(`/${chioma.npub}/kettle/about`);
@@ -168,6 +172,7 @@ export const journeys: Journeys = {
       const [request] = published(world, { kinds: [5], authors: [chioma.pubkey] });
       assert.equal(request?.content, "I drink coffee now");
       assert(request.tags.some(([name, value]) => name === "a" && value === `30617:${chioma.pubkey}:kettle`));
+      assert.deepEqual(published(world, kettle), []);
     });
 
     const stranger = await visitor();

@@ -2,7 +2,7 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { DeletionRequestFactory } from "@/events/discussion/deletion-request";
 import { ReactionFactory } from "@/events/discussion/reaction-event";
 import type { Action } from "@/identity/accounts/action-runner";
-import { buildPublishGroups } from "@/nostr/outbox/publish-groups";
+import { buildPublishGroups, publicationGroups } from "@/nostr/outbox/publish-groups";
 
 export function reactAction(target: NostrEvent, reaction: string, repoCoords: readonly string[]): Action {
   return async ({ self, sign, publish }) =>
@@ -43,7 +43,8 @@ export function deleteRepoAnnouncementAction(
       mode === "version"
         ? DeletionRequestFactory.forEvents([announcement], reason)
         : DeletionRequestFactory.forAddressable(announcement, reason);
-    await publish(await sign(await request), [...buildPublishGroups(self, repoCoords), "git-index"]);
+    // Wherever announcements are published, or the repository would still be found there.
+    await publish(await sign(await request), publicationGroups(announcement, repoCoords));
   };
 }
 
