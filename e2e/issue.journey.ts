@@ -96,6 +96,7 @@ export const journeys: Journeys = {
       await bens.keyboard.type("So it is");
       await bens.keyboard.press("Control+Enter");
       await comment(page, "So it is").getByText("Ben Achterberg").waitFor();
+      await received.locator("button:focus").and(button(received, "Reply to comment")).first().waitFor();
       await expectAccessible(page);
 
       await bens.goto(`${hedgerow}/issues/${other.id}`);

@@ -20,6 +20,7 @@ import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { ListPart } from "@/ui/list-part";
 import { useAddressedEntry, useAnchorHighlight } from "@/ui/use-anchor-highlight";
+import { useFocusAfter } from "@/ui/use-focus-after";
 import { type CommentThreadContextValue, useCommentThread } from "./comment-thread-context";
 import { DeletionRequestDialog, type DeletionTexts } from "./deletion-dialog";
 import { InlineCommentContext } from "./inline-comment-context";
@@ -75,6 +76,7 @@ function DrawnComment({ event, hideBanner }: Required<CommentCardProps>) {
   const anchorId = eventAnchorId(event.id);
   const { ref, highlight } = useAnchorHighlight(anchorId);
   const reply = useReply(event, answerable);
+  const replyButton = useFocusAfter(reply.isComposing);
   return (
     <article
       ref={ref}
@@ -94,6 +96,7 @@ function DrawnComment({ event, hideBanner }: Required<CommentCardProps>) {
         <span className={ENTRY_ACTIONS_CLASSES}>
           {reply.press && (
             <Button
+              ref={replyButton}
               variant="ghost"
               size="icon"
               title="Reply to comment"

@@ -41,9 +41,12 @@ it("counts people, not reactions, and offers nobody to say the same twice", asyn
   const run = vi.spyOn(actionRunner, "run").mockResolvedValue();
   expect(show()).toEqual(["👍2", "🚀1", ""]);
 
+  const focused = () => document.activeElement?.getAttribute("aria-label");
   await press("Add reaction");
+  expect(focused()).toBe("Close reaction picker");
   expect(screen.queryByRole("button", { name: "React with 👍" })).toBeNull();
   await press("React with 🚀");
+  expect(focused()).toBe("Add reaction");
   expect(run.mock.lastCall?.slice(1)).toEqual([comment, "🚀", []]);
 
   await press("Add reaction");

@@ -14,6 +14,7 @@ import { useOptionalRepoContext } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { useAction } from "@/ui/feedback/use-action";
+import { useFocusAfter } from "@/ui/use-focus-after";
 import { EmojiReactionPicker } from "./emoji-reaction-picker";
 import {
   groupReactions,
@@ -38,6 +39,7 @@ export function ReactionsBar({ event, repoCoords }: { event: NostrEvent; repoCoo
   const self = useActivePubkey();
   const isReadOnly = useOptionalRepoContext()?.repo.isPrivate ?? false;
   const [expanded, setExpanded] = useState(false);
+  const toggleButton = useFocusAfter(expanded);
   const removal = useEventDeletion(repoCoords, REMOVAL_FAILURE);
   const { busy: sending, run } = useAction("Request failed");
 
@@ -88,6 +90,7 @@ export function ReactionsBar({ event, repoCoords }: { event: NostrEvent; repoCoo
       {hidden > 0 && <span className="text-xs text-muted">{countedText(hidden, "other reaction")}</span>}
       {!isOpen && mayReact && (
         <Button
+          ref={toggleButton}
           variant="ghost"
           size="sm"
           title="Add reaction"
@@ -122,6 +125,7 @@ export function ReactionsBar({ event, repoCoords }: { event: NostrEvent; repoCoo
       )}
       {isOpen && (
         <Button
+          ref={toggleButton}
           variant="ghost"
           size="sm"
           title="Close reaction picker"
