@@ -201,6 +201,40 @@ export const journeys: Journeys = {
       assert(!["field-notes", "members-only", "Bring boots"].some((trace) => stored.includes(trace)));
     },
 
+  "what happened in a private repository is marked as unread, and no other relay is asked for it": async ({
+    world,
+    visitor,
+  }) => {
+    const issue = ben.sign({
+      kind: 1621,
+      tags: [
+        ["a", `30617:${ada.pubkey}:field-notes`],
+        ["p", ada.pubkey],
+        ["subject", "Owls at noon"],
+      ],
+    });
+    world.privateGraspServer.relay.publish(issue);
+    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    await signIn(page);
+    await page.goto(`${fieldNotes}/issues`);
+    await page.getByText("Owls at noon").first().waitFor();
+    await page.getByRole("banner").getByRole("link", { name: "Notifications" }).click();
+    const row = page
+      .getByRole("list", { name: "Notifications" })
+      .getByRole("listitem")
+      .filter({ hasText: "Owls at noon" });
+    for (const mark of ["Mark as read", "Mark as unread"]) {
+      await row.hover();
+      await row.getByRole("button", { name: mark, exact: true }).click();
+    }
+    await row.getByRole("button", { name: "Mark as read", exact: true }).waitFor();
+    await page.reload(); // nothing is left that would tell the event for a private one
+    await eventually(() => {
+      assertNobodyElseHeard(world);
+      assert(world.relay("wss://nos.lol").heard(`"since":${issue.created_at},"until":${issue.created_at}`));
+    });
+  },
+
   "a private repository stays closed to an account that its service doesn't know": async ({
     world,
     visitor,

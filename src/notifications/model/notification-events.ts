@@ -62,6 +62,13 @@ export function repoZapFilter(coordinates: readonly string[]): Filter {
   return { kinds: [ZAP_RECEIPT_KIND], "#a": [...coordinates], limit: 50 };
 }
 
+/** All that a person with these repositories is told of. */
+export function notificationFilters(pubkey: string, coordinates: readonly string[]): Filter[] {
+  const ofRepositories =
+    coordinates.length > 0 ? [repoStarFilter(coordinates), repoZapFilter(coordinates)] : [];
+  return [...notificationHistoryFilters(pubkey), ...ofRepositories];
+}
+
 /** Who did it. Of a zap only the request is signed by the sender: what its receipt says beside that proves nothing. */
 export function notificationActor(event: NostrEvent): string {
   return getZapEntry(event)?.sender ?? event.pubkey;

@@ -4,7 +4,7 @@ import { unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import {
   isOwnNotificationEvent,
-  notificationHistoryFilters,
+  notificationFilters,
   notificationThreadKey,
   repoStarFilter,
   repoZapFilter,
@@ -14,9 +14,7 @@ import { STAR_KEY_PREFIX, ZAP_KEY_PREFIX } from "../model/notification-items";
 // What others did and a person is told of, as far as it is known here.
 
 export function eventsOfOthers(pubkey: string, coordinates: readonly string[]): NostrEvent[] {
-  const ofRepositories =
-    coordinates.length > 0 ? [repoStarFilter(coordinates), repoZapFilter(coordinates)] : [];
-  const events = eventStore.getByFilters([...notificationHistoryFilters(pubkey), ...ofRepositories]);
+  const events = eventStore.getByFilters(notificationFilters(pubkey, coordinates));
   return unique(events).filter((event) => !isOwnNotificationEvent(event, pubkey));
 }
 

@@ -4,12 +4,14 @@ import {
   BehaviorSubject,
   catchError,
   combineLatest,
+  concat,
+  concatMap,
   debounceTime,
+  defer,
   distinctUntilChanged,
   EMPTY,
   from,
   map,
-  mergeMap,
   type Observable,
   of,
   pairwise,
@@ -21,13 +23,16 @@ import {
 } from "rxjs";
 import { gitIndexRelaysSetting } from "@/device/settings";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import type { Dated } from "@/lib/newest-first";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
-import { sameStringList } from "@/lib/sets";
+import { sameStringList, unique } from "@/lib/sets";
+import { slicesOf } from "@/lib/slices";
 import { eventStore } from "@/nostr/event-store";
-import { eventLoader } from "@/nostr/loaders/event-loaders";
 import { relayPool } from "@/nostr/relay-pool";
+import { resilientRequest } from "@/nostr/subscriptions/many-relays-subscription";
 import { loadCachedEvents } from "@/nostr/subscriptions/relay-settlement";
 import {
+  notificationFilters,
   notificationHistoryFilters,
   notificationPollFilters,
   repoStarFilter,
@@ -47,7 +52,7 @@ import { createNotificationHistoryLoader, type NotificationHistoryLoader } from 
 import type { NotificationChange } from "./local-read-state";
 import type { TimeOf } from "./marks";
 import { NotificationSync } from "./notification-sync";
-import { idsLeftBehind, type NotificationReadState } from "./read-state";
+import { eventsLeftBehind, type NotificationReadState } from "./read-state";
 import {
   readLocalNotificationState,
   saveNotificationTimestamps,
@@ -136,7 +141,7 @@ function startSession(pubkey: string): NotificationSession {
       times = keepOnDevice(pubkey, state);
     }),
   );
-  running.add(loadLeftBehind(session, inboxRelays$).subscribe());
+  running.add(loadLeftBehind(session).subscribe());
   running.add(
     readState$.pipe(pairwise()).subscribe(([before, { ab }]) => {
       if (ab < before.ab) session.historyLoader?.recheckArchiveCutoff();
@@ -187,20 +192,47 @@ function compactIfKnown(
   return compactReadState(events, state, pubkey, timeOf, historyLoader.isReadBackTo);
 }
 
-/** Relays are only asked for the newest, so what somebody took out of the archive again is looked up by its id. */
-function loadLeftBehind(
-  { readState$ }: NotificationSession,
-  inboxRelays$: Observable<readonly string[]>,
-): Observable<unknown> {
-  const asked = new Set<string>();
-  return combineLatest([readState$, inboxRelays$]).pipe(
-    mergeMap(([state, relays]) => {
-      const missing = idsLeftBehind(state).filter((id) => !asked.has(id) && !eventStore.hasEvent(id));
-      for (const id of missing) asked.add(id);
-      return from(missing).pipe(
-        mergeMap((id) => eventLoader({ id, relays: [...relays] }).pipe(catchError(() => EMPTY))),
+/** Relays and repositories become known in quick succession. */
+const PLACES_SETTLE_MS = 500;
+/** Each makes some five filters, and relays take ten at a time. */
+const TIMES_AT_ONCE = 2;
+
+/**
+ * Relays are only asked for the newest, so what somebody took out of the archive again is looked up. Never by its id: it
+ * may have happened in a private repository, of which only that one's own relays may hear.
+ */
+function loadLeftBehind({
+  pubkey,
+  readState$,
+  repoCoords$,
+  historyRelays$,
+}: NotificationSession): Observable<unknown> {
+  const isMissing = ({ id }: Dated) => !eventStore.hasEvent(id);
+  return combineLatest([historyRelays$, repoCoords$]).pipe(
+    debounceTime(PLACES_SETTLE_MS),
+    switchMap(([relays, coordinates]) => {
+      const wanted = notificationFilters(pubkey, coordinates);
+      const askAt = (times: readonly number[]) => {
+        const filters = times.flatMap((time) =>
+          wanted.map((each) => ({ ...each, since: time, until: time })),
+        );
+        return resilientRequest(relayPool, relays, filters).pipe(catchError(() => EMPTY));
+      };
+      const asked = new Set<string>();
+      return readState$.pipe(
+        concatMap((state) => {
+          const missing = eventsLeftBehind(state).filter((event) => !asked.has(event.id) && isMissing(event));
+          if (missing.length === 0) return EMPTY;
+          for (const { id } of missing) asked.add(id);
+          const fromRelays = defer(() => {
+            const times = unique(missing.filter(isMissing).map(({ created_at }) => created_at));
+            return from(slicesOf(times, TIMES_AT_ONCE)).pipe(concatMap(askAt));
+          });
+          return concat(loadCachedEvents([{ ids: missing.map(({ id }) => id) }], eventStore), fromRelays);
+        }),
       );
     }),
+    tap((event) => event !== "EOSE" && eventStore.add(event)),
   );
 }
 
@@ -210,9 +242,8 @@ function discoverRepositoryActivity(
   inboxRelays$: Observable<readonly string[]>,
   repositoryRelays$: Observable<readonly string[]>,
 ): Observable<boolean> {
-  const COORDINATES_SETTLE_MS = 500;
   return combineLatest([
-    repoCoords$.pipe(debounceTime(COORDINATES_SETTLE_MS)),
+    repoCoords$.pipe(debounceTime(PLACES_SETTLE_MS)),
     repositoryRelays$,
     inboxRelays$,
   ]).pipe(

@@ -92,8 +92,10 @@ export function isNotificationArchived(
 }
 
 /** Events that are unread, or in the inbox, although what is as old is not: pages that look for the newest miss them. */
-export function idsLeftBehind({ rt = {}, at = {} }: NotificationReadState): string[] {
-  return [...Object.entries(rt), ...Object.entries(at)].flatMap(([id, [level]]) => (level % 2 ? [] : id));
+export function eventsLeftBehind({ rt = {}, at = {} }: NotificationReadState): Dated[] {
+  return [...Object.entries(rt), ...Object.entries(at)].flatMap(([id, [level, created_at]]) =>
+    level % 2 ? [] : { id, created_at },
+  );
 }
 
 /** An earlier version as the newest one. */
