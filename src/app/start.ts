@@ -25,7 +25,7 @@ import { preloadPage } from "./routes/route-table";
 const ACCOUNTS_WAIT_MS = 1_000;
 
 /** What is on the device, or was asked for early, is there in a moment: then the page is drawn once, and whole. */
-const PAGE_WAIT_MS = 70;
+const PAGE_WAIT_MS = 100;
 
 const leavePlace = holdPlace();
 startTheme();

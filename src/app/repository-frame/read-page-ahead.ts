@@ -14,7 +14,7 @@ import { inspectKnownRepository } from "@/repo/finding/discover-private-reposito
 
 /**
  * Begins to read what an address shows of a public repository that is known here, before its page is drawn for the first
- * time: that takes as long as a git server takes to answer. Done when the page needs no placeholders.
+ * time: that takes as long as a git server takes to answer. Done when the page can do without most of its placeholders.
  */
 export async function readPageAhead(pathname: string): Promise<void> {
   const address = parseRepositoryPath(pathname);

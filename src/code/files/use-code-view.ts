@@ -19,13 +19,13 @@ import { describeCodeUnavailable } from "../servers/code-unavailable";
 import { chooseReadme } from "./choose-readme";
 import { type CodeView, findAtPath, splitPath } from "./code-view";
 
-/** Reads the files of a place, and of what is in there the text that the page shows with them. */
+/** Reads the files of a place, and begins with the text that the page shows with them. */
 export async function readFilesAhead(pool: GitServerPool, { commitId, path }: RefAndPath): Promise<void> {
   const tree = await pool.prepareTree(commitId, depthOf(path));
   const found = tree && findAtPath(tree, path);
   const text =
     found?.kind === "directory" ? chooseReadme(found.entries) : found?.kind === "file" && found.entry;
-  if (text && text.type === "file") await pool.prepareBlob(text.hash);
+  if (text && text.type === "file") void pool.prepareBlob(text.hash);
 }
 
 /** The tree must hold the shown directory and the names of what is in its directories. */
