@@ -256,10 +256,11 @@ describe("older pages", () => {
     await expect.poll(() => heard.at(-1)).toBe("EOSE");
     const counts = [10, 19, 25, 25].map((count) => count + 1); // a page begins with the last one's oldest second
     for (const count of counts) {
+      await expect.poll(() => new Set(heard).size).toBe(count);
+      await new Promise((resolve) => setTimeout(resolve, 50));
       expect(new Set(heard).size).toBe(count);
       more.next();
       more.next(); // ignored while a page is loading
-      await new Promise((resolve) => setTimeout(resolve, 50));
     }
     expect(relay.requests().length).toBeLessThanOrEqual(4);
   });
