@@ -56,6 +56,24 @@ test("storage that refuses writes costs nothing but a warning", async () => {
   expect(warn).toHaveBeenCalledWith("Failed to save extraRelays to localStorage:", expect.anything());
 });
 
+test("relays that were added in another window stay when this one adds its own", async () => {
+  const window = new EventTarget();
+  vi.stubGlobal("window", window);
+  const { extraRelaysSetting, DEFAULT_EXTRA_RELAYS } = await import("./settings");
+  const tell = (text?: string) => {
+    if (text) stored.set("extraRelays", text);
+    else stored.delete("extraRelays");
+    window.dispatchEvent(
+      Object.assign(new Event("storage"), { key: "extraRelays", storageArea: localStorage }),
+    );
+  };
+  tell('["wss://theirs.example"]');
+  extraRelaysSetting.next([...extraRelaysSetting.value, "wss://ours.example"]);
+  expect(stored.get("extraRelays")).toBe('["wss://theirs.example","wss://ours.example"]');
+  tell();
+  expect(extraRelaysSetting.value).toEqual(DEFAULT_EXTRA_RELAYS);
+});
+
 test("another order of the default relays counts as customised", async () => {
   const settings = await import("./settings");
   const seen: boolean[] = [];

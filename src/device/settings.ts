@@ -66,6 +66,16 @@ export function persist<T>(
 function relayListSetting(key: string, defaultValue: string[]): BehaviorSubject<string[]> {
   const setting = new BehaviorSubject(defaultValue);
   persist(setting, key, { deserialize: parseRelayList, defaultValue });
+  // A list is written as a whole: from an older copy, it would lose the relays that were added in another window.
+  globalThis.window?.addEventListener("storage", (event) => {
+    if (event.storageArea !== localStorage || event.key !== key) return;
+    const text = localStorage.getItem(key); // a third window may have written since
+    try {
+      setting.next(text === null ? defaultValue : parseRelayList(text));
+    } catch (error) {
+      console.warn(`Failed to read ${key} as another window wrote it:`, error);
+    }
+  });
   return setting;
 }
 
