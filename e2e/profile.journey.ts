@@ -97,7 +97,10 @@ export const journeys: Journeys = {
     const page = await visitor({ extension: new ExtensionSigner(ada) });
     await signIn(page);
     await page.goto(`/${grace.npub}/tidewater`);
-    await page.getByRole("complementary").getByRole("link", { name: "Grace Pentland" }).first().click();
+    const name = page.getByRole("complementary").getByRole("link", { name: "Grace Pentland" }).first();
+    await name.hover();
+    await page.getByRole("img", { name: "Confirmed by its domain" }).waitFor();
+    await name.click();
     await page.getByRole("heading", { level: 1, name: "Grace Pentland" }).waitFor();
     await page.getByRole("button", { name: "Follow for Git" }).click();
     await page.getByRole("button", { name: "Unfollow for Git" }).waitFor();

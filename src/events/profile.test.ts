@@ -8,7 +8,7 @@ const profileOf = (content: string) => readProfile(sampleEvent({ kind: PROFILE_K
 test("only what has the right form is taken from a profile", () => {
   const content = {
     name: 7,
-    displayName: " \n",
+    displayName: "\u200b \u3164\u2800\n",
     username: "\u202eada\n\u0000quill ",
     display_name: "Ada",
     picture: "javascript:alert(1)",

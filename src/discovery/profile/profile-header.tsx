@@ -1,11 +1,10 @@
-import { BadgeCheck, Globe, Play, Zap } from "lucide-react";
+import { Globe, Play, Zap } from "lucide-react";
 import { npubEncode } from "nostr-tools/nip19";
 import { Link } from "react-router";
 import type { Profile } from "@/events/profile";
-import { useVerifiedNip05 } from "@/identity/names/use-verified-nip05";
+import { ClaimedAddress } from "@/identity/people/claimed-address";
 import { UserAvatar } from "@/identity/people/user-avatar";
 import { isHttpUrl } from "@/lib/safe-url";
-import { nip05DisplayText } from "@/links/person-identifier";
 import { BackLink } from "@/ui/back-link";
 import { Button } from "@/ui/controls/button";
 import { Skeleton } from "@/ui/controls/skeleton";
@@ -81,7 +80,7 @@ function ProfileTexts({ pubkey, profile, name }: { pubkey: string; profile: Prof
         <p className="max-h-60 max-w-prose overflow-y-auto whitespace-pre-line wrap-anywhere">{about}</p>
       )}
       <p className="flex flex-wrap items-center gap-x-4 gap-y-1 text-sm text-muted">
-        {nip05 && <Nip05Address pubkey={pubkey} address={nip05} />}
+        {nip05 && <ClaimedAddress pubkey={pubkey} address={nip05} />}
         {profile.website && <Website address={profile.website.trim()} />}
         {(lud16 || lud06) && (
           <span className="inline-flex items-center gap-1">
@@ -91,22 +90,6 @@ function ProfileTexts({ pubkey, profile, name }: { pubkey: string; profile: Prof
         )}
       </p>
     </>
-  );
-}
-
-/** Anybody can write any address into their profile: a mark says that its domain names them too. */
-function Nip05Address({ pubkey, address }: { pubkey: string; address: string }) {
-  const isConfirmed = useVerifiedNip05(pubkey) !== undefined;
-  return (
-    <span
-      title={isConfirmed ? "Confirmed by its domain" : "Not confirmed by its domain"}
-      className="inline-flex items-center gap-1"
-    >
-      <span className="line-clamp-1 wrap-anywhere">{nip05DisplayText(address)}</span>
-      {isConfirmed && (
-        <BadgeCheck role="img" aria-label="Confirmed by its domain" className="size-3.5 text-open" />
-      )}
-    </span>
   );
 }
 

@@ -1,12 +1,12 @@
 import type { ReactNode } from "react";
 import { Link } from "react-router";
-import { nip05DisplayText } from "@/links/person-identifier";
 import { HoverCard, HoverCardContent, HoverCardTrigger } from "@/ui/controls/hover-card";
 import { type RunAction, useAction } from "@/ui/feedback/use-action";
 import { LazyPart, useLazyPart } from "@/ui/lazy-part";
 import { useActivePubkey } from "../accounts/use-signer-account";
 import { useUserPath } from "../names/use-verified-nip05";
 import type { CardFollowButtonsProps } from "./card-follow-buttons";
+import { ClaimedAddress } from "./claimed-address";
 import { useIsFollowing, useIsGitAuthorFollowed } from "./follow-checks";
 import { AvatarFollowBadges, ProfilePicture } from "./profile-picture";
 import { useDisplayName } from "./use-display-name";
@@ -78,7 +78,11 @@ function ProfileHoverCardContent({
         <Link to={path} className="truncate font-semibold hover:underline">
           {name}
         </Link>
-        {profile?.nip05 && <p className="truncate text-sm text-muted">{nip05DisplayText(profile.nip05)}</p>}
+        {profile?.nip05 && (
+          <p className="text-sm text-muted">
+            <ClaimedAddress pubkey={pubkey} address={profile.nip05} />
+          </p>
+        )}
         {profile?.about && <p className="line-clamp-3 text-sm whitespace-pre-line">{profile.about}</p>}
         {activePubkey !== undefined && activePubkey !== pubkey && (
           <div className="mt-2 min-h-7 max-md:min-h-9">
