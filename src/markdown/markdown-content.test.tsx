@@ -151,6 +151,17 @@ test("lines flow in files and stay in comments, where HTML is text", async () =>
   expect((await show(content)).querySelector("p")?.innerHTML).toBe("one<br>\n&lt;b&gt;two&lt;/b&gt;");
 });
 
+test.each([
+  ["---\ntitle: Guide\ntags: [a]\n---\n\n# Setting up\n\n---", "pre h1 hr"],
+  ["---\n\nNote: it stands between lines\n\n---\n", "hr p hr"],
+])("what tools keep at the beginning of a file is no heading: %j", (text, expected) => {
+  const reading = readMarkdown({ text, source: "file" });
+  const elements = "parts" in reading ? reading.parts.flatMap(({ children }) => children) : [];
+  expect(elements.flatMap((element) => ("tagName" in element ? element.tagName : [])).join(" ")).toBe(
+    expected,
+  );
+});
+
 test("of hundreds of references some are looked up, and the others can still be read", async () => {
   const ids = Array.from({ length: 150 }, (_, id) => npubEncode(id.toString(16).padStart(64, "0")));
   const text = await show(ids.map((id) => `nostr:${id}`).join(" "));

@@ -30,6 +30,9 @@ const MOST_ELEMENTS = 100_000;
 const DEEPEST_ELEMENT = 200;
 const EMPTY_CELL = "<td></td>";
 
+/** What tools keep at the beginning of a file, such as its title: it would pass for a heading of several lines. */
+const FRONT_MATTER = /^---[ \t]*\r?\n((?:#.*\n)*[\w"'-]+[ \t]*:[\s\S]*?)\r?\n---[ \t]*(?:\r?\n|$)/;
+
 /** How much is drawn at a time. */
 const PART_ELEMENTS = 300;
 
@@ -122,7 +125,10 @@ export function readMarkdown(text: MarkdownText): MarkdownReading {
 
 function treeOf({ text, source }: MarkdownText): Nodes {
   if (text.replace(NO_SIGNS, "").length > MOST_SIGNS) throw new Error("The text has too many signs.");
-  const markdown = parseMarkdown(text);
+  const isFile = source === "file";
+  const [frontMatter = "", keptByTools] = (isFile && FRONT_MATTER.exec(text)) || [];
+  const markdown = parseMarkdown(text.slice(frontMatter.length));
+  if (keptByTools) markdown.children.unshift({ type: "code", lang: "yaml", value: keptByTools });
   refuseUnfolding(markdown);
   // Identifiers are linked before commits: the digits within them are none.
   for (const plugin of [remarkNostrLinks, remarkBareMediaLinks, remarkCommitHashes]) plugin()(markdown);
@@ -131,7 +137,6 @@ function treeOf({ text, source }: MarkdownText): Nodes {
     allowDangerousHtml: true,
     footnoteLabelProperties: {}, // theirs hides the heading of the footnotes
   });
-  const isFile = source === "file";
   const tree = sanitize(
     readHtml(toHtml(unread, { allowDangerousHtml: isFile })),
     isFile ? FILE_SCHEMA : COMMENT_SCHEMA,
