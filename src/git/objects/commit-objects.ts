@@ -84,9 +84,21 @@ export function hashGitCommit(commit: CommitFields): Promise<string> {
   return sha1Hex(gitObjectBytes("commit", encodeCommitObject(commit)));
 }
 
+/** Old projects have commits that are no UTF-8. Most of them say what they are. */
+function decodeCommit(data: Uint8Array): string {
+  const { text, notUtf8 } = decodeLine(data);
+  const encoding = notUtf8 && /^encoding (\S+)$/m.exec(text.slice(0, text.indexOf("\n\n")))?.[1];
+  if (!encoding) return text;
+  try {
+    return new TextDecoder(encoding).decode(data);
+  } catch {
+    return text; // nobody knows that one
+  }
+}
+
 /** Reads a stored commit. `hash` is taken as given: whoever read the object has computed it. */
 export function parseCommitObject(data: Uint8Array, hash: string): GitCommit {
-  const { text } = decodeLine(data); // old projects have commits that are no UTF-8
+  const text = decodeCommit(data);
   const headerEnd = text.indexOf("\n\n");
   if (headerEnd < 0) throw new GitDataError(`Invalid commit format for ${hash}: no message separator found`);
 

@@ -40,6 +40,10 @@ test("nothing of a message is lost between its title and its body", () => {
     "Plant",
     "at once\n\nBody",
   ]);
+  expect([commitTitle("\n \r\nPlant\n\nBody"), commitBody("\n \r\nPlant\n\nBody")]).toEqual([
+    "Plant",
+    "Body",
+  ]);
   expect([commitTitle("\n"), commitBody("\n")]).toEqual(["(no message)", ""]);
 });
 

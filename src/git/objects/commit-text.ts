@@ -12,9 +12,12 @@ export function commitTimestamp(commit: CommitTimes | null | undefined): number 
   return committed === undefined || Number.isNaN(committed) ? commit.author.timestamp : committed;
 }
 
+/** Some programs begin a message with empty lines: as to git, these mean nothing. */
+const withoutEmptyStart = (message: string) => message.replace(/^(?:[ \t]*\r?\n)+/, "");
+
 /** The first line as it stands, white space included. */
 export function firstMessageLine(message: string | null | undefined): string {
-  return /^[^\r\n]*/.exec(message ?? "")?.[0] ?? "";
+  return /^[^\r\n]*/.exec(withoutEmptyStart(message ?? ""))?.[0] ?? "";
 }
 
 export function commitSubject(message: string): string {
@@ -28,7 +31,7 @@ export function commitTitle(message: string): string {
 
 /** All that follows the first line, also where no empty line parts them. */
 export function commitBody(message: string): string {
-  return message.slice(firstMessageLine(message).length).trim();
+  return withoutEmptyStart(message).slice(firstMessageLine(message).length).trim();
 }
 
 /** How git and the big forges name the merged branch in the subject of a merge commit, in the order tried. */

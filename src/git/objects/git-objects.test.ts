@@ -148,10 +148,15 @@ test.each([
   expect(() => parseCommitObject(bytes(text), "id")).toThrow(message);
 });
 
-test("people can read the names and words of old commits that are no UTF-8", () => {
-  const text = "tree 1\nauthor José <j> 1 +0000\ncommitter José <j> 1 +0000\nencoding latin1\n\nCafé";
-  const { author, message } = parseCommitObject(Buffer.from(text, "latin1"), "id");
-  expect([author.name, message]).toEqual(["José", "Café"]);
+test.each([
+  ["latin1", "é", 0xe9],
+  ["windows-1251", "й", 0xe9],
+  ["unheard-of", "é", 0xe9],
+])("people can read the names and words of old commits in %s", (encoding, letter, byte) => {
+  const text = `tree 1\nauthor Jos\0 <j> 1 +0000\ncommitter J <j> 1 +0000\nencoding ${encoding}\n\nCaf\0`;
+  const data = Buffer.from(text).map((value) => value || byte);
+  const { author, message } = parseCommitObject(data, "id");
+  expect([author.name, message]).toEqual([`Jos${letter}`, `Caf${letter}`]);
 });
 
 test.each([
