@@ -105,7 +105,10 @@ it.each<[ItemStatus, "issue" | "pr", string, string[]]>([
     { value: "resolved", label: variant === "pr" ? "Merged" : "Resolved" },
     { value: "closed", label: "Closed" },
   ] as const;
-  render(<ItemStatusDropdown {...{ item, variant, options, repoCoords }} canEdit />, { wrapper: Page });
+  const control = (status: ItemStatus) => (
+    <ItemStatusDropdown {...{ item: { ...item, status }, variant, options, repoCoords }} canEdit />
+  );
+  const { rerender } = render(control(status), { wrapper: Page });
   expect(screen.getByText(label)).toBeTruthy();
   if (choices.length === 0) return expect(screen.queryByRole("button")).toBeNull();
   fireEvent.keyDown(screen.getByRole("button"), { key: "Enter" });
@@ -113,6 +116,10 @@ it.each<[ItemStatus, "issue" | "pr", string, string[]]>([
   fireEvent.click(screen.getByRole("menuitem", { name: "Closed" }));
   expect(await screen.findByText('Status changed to "closed".')).toBeTruthy();
   expect(published.map(({ kind }) => kind)).toEqual([1632]);
+
+  rerender(control("closed"));
+  rerender(control(status)); // somebody else takes it back
+  expect(screen.queryByRole("menu")).toBeNull();
 });
 
 it("adds labels as they are written everywhere, each once, and takes back only the visitor's own", async () => {

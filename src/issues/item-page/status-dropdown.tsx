@@ -47,11 +47,13 @@ export function ItemStatusDropdown({
   if (!canEdit || status === "deleted" || choices.length === 0)
     return <ItemStatusBadge status={status} variant={variant} className={className} />;
 
-  const choose = (chosen: StatusName) =>
+  function choose(chosen: StatusName) {
+    setOpenFor(undefined); // the menu, which is closed while busy, doesn't say so any more
     run("Failed to update status", async () => {
       await actionRunner.run(setItemStatusAction, item, repoCoords, chosen);
       toast({ title: "Status updated", description: `Status changed to "${chosen}".` });
     });
+  }
   const { icon: Icon, label, badge } = itemStatusStyle(status, variant);
   return (
     <DropdownMenu
