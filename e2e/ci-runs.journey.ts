@@ -142,4 +142,11 @@ export const journeys: Journeys = {
     await run.getByRole("button", { name: "Expand workflow run" }).click();
     await run.getByRole("button", { name: "Context incomplete. Open CI trust context" }).waitFor();
   },
+
+  "relays that can't be read don't pass for a repository without runs": async ({ world, visitor }) => {
+    for (const server of world.graspServers) server.down = true;
+    const page = await visitor();
+    await page.goto(actions);
+    await page.getByText("No workflow runs found, but some relays could not be read.").waitFor();
+  },
 };

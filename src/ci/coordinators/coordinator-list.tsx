@@ -62,7 +62,6 @@ export function CoordinatorsSummaryCard({ runs = [], ciTrust }: CoordinatorListP
           {coordinators && known.length > 0 && (
             <div className="mt-0.5 flex flex-wrap items-center gap-x-1.5 text-sm text-muted">
               <span>{counts.filter(Boolean).join(" · ")}</span>
-              <span aria-hidden>·</span>
               <TrustCounts summary={summarizeCoordinatorTrust(trust, known)} />
             </div>
           )}
@@ -101,13 +100,14 @@ function TrustCounts({ summary }: { summary: CoordinatorTrustSummary | undefined
     [summary.network, "seen in your network"],
     [summary.noKnownContext, "with no known context"],
   ];
+  const told = texts.filter(([n]) => n > 0).map(([n, text]) => `${n} ${text}`);
   return (
-    <span>
-      {texts
-        .filter(([n]) => n > 0)
-        .map(([n, text]) => `${n} ${text}`)
-        .join(" · ")}
-    </span>
+    told.length > 0 && (
+      <span>
+        <span aria-hidden>· </span>
+        {told.join(" · ")}
+      </span>
+    )
   );
 }
 
@@ -155,7 +155,9 @@ export function CoordinatorList({ runs, ciTrust }: CoordinatorListProps) {
   if (rows.length === 0)
     return (
       <p className="rounded-lg border border-dashed px-4 py-10 text-center text-muted">
-        No live or historical CI coordinators were found for this repository.
+        {ciTrust.coordinatorState?.partial
+          ? "No CI coordinators were found, but some relays could not be read."
+          : "No live or historical CI coordinators were found for this repository."}
       </p>
     );
   return (

@@ -130,7 +130,9 @@ export function WorkflowRunsTable({
           <p className="px-4 py-12 text-center text-muted">
             {isFiltered
               ? "No workflow runs match your filters."
-              : "No workflow runs found for this repository yet."}
+              : coordinatorState?.partial
+                ? "No workflow runs found, but some relays could not be read."
+                : "No workflow runs found for this repository yet."}
           </p>
         )}
       </div>
