@@ -43,6 +43,20 @@ it("tells the first thing that keeps an application from being published", () =>
   expect(problem({ icon: " https://a.example/i.png " })).toBeUndefined();
 });
 
+it("shows addresses as another client wrote them, so that no edit loses them unseen", () => {
+  const tags = [
+    ["url", "garden.example"],
+    ["icon", "icon.png"],
+    ["image", "https://a.example/1.png"],
+    ["image", "two.png"],
+  ];
+  expect(applicationForm(application(ada, "app", tags))).toMatchObject({
+    website: "garden.example",
+    icon: "icon.png",
+    screenshots: "https://a.example/1.png\ntwo.png",
+  });
+});
+
 it("replaces also what was saved by a computer whose clock runs ahead", async () => {
   const ahead = application(ada, "app", [["a", `30617:${ada}:garden`]], unixNow() + 300);
   const input = applicationInput(applicationForm(ahead), ahead.event);

@@ -1,6 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { ApplicationInput } from "@/events/software/software-event-factories";
 import type { SoftwareApplication } from "@/events/software/software-records";
+import { tagValues } from "@/events/tag-values";
 import { holdsSecretKey, SECRET_KEY_WARNING } from "@/lib/identifier-patterns";
 import { replacementTime } from "@/lib/newest-first";
 import { isHttpUrl } from "@/lib/safe-url";
@@ -23,15 +24,17 @@ export interface ApplicationForm {
   readonly platforms: string;
 }
 
+/** Addresses stand as they were written: what is none would otherwise be gone from the next version. */
 export function applicationForm(application: SoftwareApplication | undefined): ApplicationForm {
+  const written = (name: string) => (application ? tagValues(application.event, name) : []);
   return {
     appId: application?.appId ?? "",
     name: application?.name ?? "",
     summary: application?.summary ?? "",
     description: application?.description ?? "",
-    icon: application?.icon ?? "",
-    screenshots: application?.images.join("\n") ?? "",
-    website: application?.website ?? "",
+    icon: written("icon")[0] ?? "",
+    screenshots: written("image").join("\n"),
+    website: written("url")[0] ?? "",
     repository: application?.repository ?? "",
     license: application?.license ?? "",
     topics: application?.topics.join(", ") ?? "",
