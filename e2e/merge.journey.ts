@@ -247,6 +247,25 @@ export const journeys: Journeys = {
     }
   },
 
+  "a merge that no server took, though relays announce it, keeps nobody from merging": async (fixture) => {
+    const servers = fixture.world.graspServers.slice(0, 2);
+    const fork = await clone(fixture.world, kettle);
+    await commit(fork, "main", [["AUTHORS", "Chioma\n", "Say who made this"]]);
+    const pullRequest = await openPullRequest(fixture.world, kettle, elif, fork);
+    for (const server of servers) {
+      server.git.conduct.allowsPush = false;
+      server.holdsStatesBack = false;
+    }
+    const { page, panel } = await openAsMaintainer(fixture, kettle, pullRequest);
+    await confirm(page, "Merge", "Confirm merge");
+    await panel.getByText("Push failed on all 2 Grasp servers.").waitFor();
+    for (const server of servers) server.git.conduct.allowsPush = true;
+    await page.reload(); // it knows no more than any other maintainer's now
+    await panel.getByText("The newest signed commit of this branch is on no git server.").waitFor();
+    await confirm(page, "Merge", "Confirm merge");
+    await panel.getByText("Pushed to 2/2 Grasp servers.").waitFor();
+  },
+
   "a merge whose only server died before it could say yes isn't made twice": async (fixture) => {
     const [first, second] = fixture.world.graspServers;
     assert(first && second);

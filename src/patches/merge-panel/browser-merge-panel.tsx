@@ -3,6 +3,7 @@ import { Fragment, type ReactNode } from "react";
 import type { PatchEvent } from "@/events/items/patch-event";
 import type { StackItem } from "@/events/threads/pull-request-stacks";
 import { type RepositoryGitPool, usePoolStatePart } from "@/git/pool/use-repository-git-pool";
+import { substituteHead } from "@/repo/default-branch";
 import { useRepoContext, useRepoState } from "@/repo/repo-context";
 import { Button } from "@/ui/controls/button";
 import { Card } from "@/ui/controls/card";
@@ -21,6 +22,7 @@ import {
   DetectedMergeNotice,
   FailureBox,
   LocalMergeBox,
+  LostCommitNotice,
   MergeBaseNotice,
   ScanLimitNotice,
   type UnsignedCommits,
@@ -97,6 +99,8 @@ export function BrowserMergePanel({
   const mergedStackParent = useMergedStackParent(mismatch?.computed, pr);
 
   const unsigned = useUnsignedCommits(git, branch, unmovedBranch);
+  const substitute = usePoolStatePart(git, substituteHead);
+  const isSignedCommitLost = targetIsDefaultBranch && substitute !== undefined && !unmovedBranch;
   const movesBranch = controls.includes("merge") || controls.includes("apply-to-tip");
 
   const copy = useCopyWithRecovery();
@@ -206,6 +210,7 @@ export function BrowserMergePanel({
       {movesBranch && unsigned && (
         <UnsignedCommitsNotice commits={unsigned} branch={branch} basePath={basePath} />
       )}
+      {movesBranch && isSignedCommitLost && <LostCommitNotice head={substitute} basePath={basePath} />}
       {isIdle && !detected && search?.hitLimit && (
         <ScanLimitNotice
           search={search}

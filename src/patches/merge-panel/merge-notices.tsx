@@ -185,6 +185,21 @@ export function UnsignedCommitsNotice({
   );
 }
 
+/** Somebody signed a commit that no git server has got: a merge goes on from what was there before. */
+export function LostCommitNotice({ head, basePath }: { head: string; basePath: string }) {
+  return (
+    <Notice look="warning" title="The newest signed commit of this branch is on no git server.">
+      <p>
+        A merge goes on from{" "}
+        <Link to={commitsUrl(basePath, head)} className="text-accent hover:underline">
+          what the servers have
+        </Link>
+        . If somebody is pushing at the moment, wait for that.
+      </p>
+    </Notice>
+  );
+}
+
 /** For repositories with servers that the client can't push to. */
 export function LocalMergeBox({
   repo,
