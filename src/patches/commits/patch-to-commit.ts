@@ -6,12 +6,15 @@ import type { GitCommit } from "@/git/objects/commit-objects";
 import { commitBody } from "@/git/objects/commit-text";
 import { ZERO_OBJECT_ID } from "@/git/objects/git-objects";
 
-/** The message of the commit that the patch was made from, as far as the patch tells it. */
-export function patchCommitMessage({ event, subject, body }: PatchEvent): string {
+/**
+ * The message of the commit that the patch was made from, as far as the patch tells it. There may be two: some programs
+ * describe a patch by its subject alone, and a mail may say more than the commit, such as who signs it off.
+ */
+export function patchCommitMessages({ event, subject, body }: PatchEvent): readonly [string, string?] {
   // Only the description has the message to the letter: mails join the lines of a long subject.
   const description = withoutPatchPrefix(tagValue(event, "description") ?? "");
-  if (commitBody(description)) return description;
-  return body ? `${subject}\n\n${body}` : subject;
+  if (commitBody(description)) return [description];
+  return body ? [`${subject}\n\n${body}`, subject] : [subject];
 }
 
 function senderIdentity({ event }: PatchEvent): PatchIdentity | undefined {
@@ -31,6 +34,6 @@ export function patchToDisplayCommit(patch: PatchEvent): GitCommit {
     parents: patch.parentCommitId ? [patch.parentCommitId] : [],
     author,
     committer: patchIdentity(patch, "committer") ?? author,
-    message: patchCommitMessage(patch),
+    message: patchCommitMessages(patch)[0],
   };
 }

@@ -9,7 +9,7 @@ import { type FullTree, SUBMODULE_MODE } from "@/git/objects/tree-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { workInSlices } from "@/lib/hand-back-thread";
 import { applyPatch, filesOfTree, type PatchConflict } from "./apply-patch";
-import { patchCommitMessage } from "./patch-to-commit";
+import { patchCommitMessages } from "./patch-to-commit";
 import { patchedFiles } from "./patched-files";
 import { type PathConflict, writeUpdatedTree } from "./working-tree";
 
@@ -88,16 +88,22 @@ export function* rebuildCommit(
   const author = patchIdentity(patch, "author");
   if (!author) return { problem: "no-author" };
 
+  const [message, otherMessage] = patchCommitMessages(patch);
   const fields = {
     treeHash: updated.hash,
     parentHashes: [parent],
     author,
     committer: committer ?? patchIdentity(patch, "committer") ?? author,
-    message: patchCommitMessage(patch),
+    message,
   };
   const gpgSignature = tagValue(patch.event, "commit-pgp-sig");
-  let data = encodeCommitObject(gpgSignature ? { ...fields, gpgSignature } : fields);
+  const signedFields = gpgSignature ? { ...fields, gpgSignature } : fields;
+  let data = encodeCommitObject(signedFields);
   let hash = yield* gitObjectId("commit", data);
+  if (hash !== claimed && otherMessage !== undefined) {
+    const otherData = encodeCommitObject({ ...signedFields, message: otherMessage });
+    if ((yield* gitObjectId("commit", otherData)) === claimed) [data, hash] = [otherData, claimed];
+  }
   const isAsSigned = hash === claimed || (!committer && parent === patch.parentCommitId);
   if (gpgSignature && !isAsSigned) {
     // It would be the signature of another commit, which is worse than none.

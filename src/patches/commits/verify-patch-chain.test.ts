@@ -154,7 +154,7 @@ test("the patches of a series build on one another", async () => {
   const signed = await commit(moved, branchOf("several hunks"), signedBy, "Move back\n\nAnd more.");
   const drawn = await commit(signed, `${Object.keys(changes).length}`, people("Ada +0000"), "Draw");
   const last = await commit(drawn, "main", people("Ada +0000"), "End");
-  const mails = await patchMails(repository, `${main}..${last}`);
+  const mails = await patchMails(repository, `${main}..${last}`, ["--signoff"]); // which is in no commit
   expect(await verdictsOf(...mails)).toEqual([
     "match",
     "match",
