@@ -6,7 +6,7 @@ type Behaviour = "answers" | "has nothing" | "is slow" | "hangs" | "is slow and 
 async function ask(...behaviours: Behaviour[]) {
   const asked: string[] = [];
   const result = await askInTurn(
-    behaviours.map((_, i) => `server ${i}`),
+    () => behaviours.map((_, i) => `server ${i}`),
     async (url, hurry) => {
       asked.push(url);
       const behaviour = behaviours[Number(url.slice(-1))];

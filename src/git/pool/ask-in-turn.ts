@@ -7,26 +7,25 @@ export interface TurnResult<T> {
 
 /**
  * Asks one server after the other until one has an answer. The next one's turn comes when the last has nothing to
- * give, or when `ask` calls `hurry` because it takes too long: from then on whoever answers first counts. `ask` must
- * not fail.
+ * give, or when `ask` calls `hurry` because it takes too long: from then on whoever answers first counts. Servers may become known
+ * meanwhile. `ask` must not fail.
  */
 export function askInTurn<T>(
-  urls: readonly string[],
+  urls: () => readonly string[],
   ask: (url: string, hurry: () => void) => Promise<T | undefined>,
 ): Promise<TurnResult<T> | undefined> {
   return new Promise((resolve) => {
     /** Those that have yet to answer, in the order of their turns. */
     const waiting = new Set<string>();
-    let nextTurn = 0;
+    const asked: string[] = [];
     let isOver = false;
     const takeTurn = () => {
-      const turn = nextTurn;
-      const url = urls[turn];
-      if (isOver || url === undefined) return;
-      nextTurn += 1;
+      const url = isOver ? undefined : urls().find((other) => !asked.includes(other));
+      if (url === undefined) return;
+      const turn = asked.push(url);
       waiting.add(url);
       const passOn = () => {
-        if (nextTurn === turn + 1) takeTurn();
+        if (asked.length === turn) takeTurn();
       };
       ask(url, passOn).then((answer) => {
         if (answer !== undefined) {

@@ -111,3 +111,33 @@ test("asks no server again for the diff of a commit that the device has", async 
     expect(send).not.toHaveBeenCalled();
   });
 });
+
+test("a server out of reach is waited for once, and those that become known meanwhile are asked as well", async () => {
+  const repository = await new GitHost(folder).repository("moved.git");
+  await git(repository, ["fast-import", "--quiet"], {
+    input: "commit refs/heads/main\ncommitter Ada <a@b> 1700000000 +0000\ndata 1\nm\n",
+  });
+  const commit = await git(repository, ["rev-parse", "main"]);
+  const send = fetch;
+  const requests: string[] = [];
+  vi.stubGlobal("fetch", async (url: string, init?: RequestInit) => {
+    if (url.startsWith(new URL(second).origin)) return send(url, init);
+    const method = init?.method ?? "GET";
+    requests.push(method);
+    await new Promise((resolve) => setTimeout(resolve, method === "GET" ? 50 : 100));
+    throw new Error("the git server stopped answering");
+  });
+  const pool = new GitServerPool({ cloneUrls: [first.replace("a.git", "moved.git")] });
+  pool.subscribe(() => {});
+  const read = async () => {
+    pool.prepareTree(commit, 0);
+    pool.prepareTree(commit, 0);
+    return pool.getTree(commit, 0);
+  };
+  expect(await read()).toBeUndefined();
+  expect(requests.sort()).toEqual(["GET", "POST"]);
+  const reading = read();
+  pool.addUrls([second.replace("a.git", "moved.git")]);
+  expect(await reading).toBeDefined();
+  pool.dispose();
+});

@@ -99,6 +99,7 @@ export class PoolReads {
     const { access } = this;
     const ownUrls = this.getOrderedUrls();
     const otherUrls = fallbackUrls.filter((url) => !ownUrls.includes(url) && !isNonHttpCloneUrl(url));
+    const urls = () => [...this.getOrderedUrls(), ...otherUrls];
     const { authorizationProvider } = access;
     const refused =
       authorizationProvider && otherUrls.find((url) => !authorizationProvider.canAuthorize(url));
@@ -110,7 +111,7 @@ export class PoolReads {
       try {
         return await access.reach(url, readSignal, hurry);
       } catch (failure) {
-        const tracker = ownUrls.includes(url) ? this.servers.get(url) : undefined;
+        const tracker = this.servers.get(url);
         if (!tracker || readSignal.aborted) return undefined;
         recordFailure(tracker, failure);
         this.live.publish();
@@ -123,13 +124,18 @@ export class PoolReads {
     };
     const ask = async (url: string, hurry: () => void): Promise<T | undefined> => {
       if (readSignal.aborted) return undefined;
-      return (await readFrom(access.assume(url, hurry))) ?? readFrom(await reach(url, hurry));
+      const statusBefore = this.servers.get(url)?.status;
+      const answer = await readFrom(access.assume(url, hurry));
+      const status = this.servers.get(url)?.status;
+      // Nobody waits a second time for a server that meanwhile turned out to be out of reach.
+      const isLost = status !== statusBefore && (status === "error" || status === "permanent-failure");
+      return answer ?? (isLost ? undefined : readFrom(await reach(url, hurry)));
     };
-    const found = await askInTurn([...ownUrls, ...otherUrls], ask);
+    const found = await askInTurn(urls, ask);
     end.abort();
     if (!found) return undefined;
     for (const url of found.overtaken) this.servers.get(url)?.recordSilence(PATIENCE_MS);
-    if (ownUrls.includes(found.url)) this.reconsiderWinner(found.url);
+    if (this.servers.get(found.url)) this.reconsiderWinner(found.url);
     return found.answer;
   }
 
@@ -172,7 +178,7 @@ export class PoolReads {
     fallbackUrls?: readonly string[],
   ): Promise<GitTree | undefined> {
     const commitHash = commitId.toLowerCase();
-    await this.readAhead.get(`${commitHash}:${depth}`);
+    if (await this.hasFailedAhead(`${commitHash}:${depth}`, fallbackUrls)) return undefined;
     const cached = await this.cache.getTree(commitHash, depth);
     if (cached) return cached;
     const read = async (server: GitServer, readSignal: AbortSignal) => {
@@ -260,7 +266,7 @@ export class PoolReads {
     fallbackUrls?: readonly string[],
   ): Promise<Uint8Array | undefined> {
     const id = blobId.toLowerCase();
-    await this.readAhead.get(id);
+    if (await this.hasFailedAhead(id, fallbackUrls)) return undefined;
     const cached = await this.cache.getBlob(id);
     return cached ?? (await this.collect([id], readBlobs, signal, fallbackUrls)).get(id);
   }
@@ -317,7 +323,7 @@ export class PoolReads {
     stopCommit?: string,
   ): Promise<GitCommit[] | undefined> {
     const tipId = tip.toLowerCase();
-    await this.readAhead.get(`${tipId}:history:${maximum}`);
+    if (await this.hasFailedAhead(`${tipId}:history:${maximum}`, fallbackUrls)) return undefined;
     const cached = await this.cache.getCommitHistory(tipId, maximum);
     if (cached) return cached;
     let longest: GitCommit[] | undefined;
@@ -432,29 +438,42 @@ export class PoolReads {
   /** What was begun before the page that shows it asks; its own read then waits for that. */
   private readonly readAhead = new Map<string, Promise<unknown>>();
 
-  private keepAhead<T>(key: string, reading: Promise<T>): Promise<T | undefined> {
-    const read = reading.catch(() => undefined).finally(() => this.readAhead.delete(key));
-    this.readAhead.set(key, read);
-    return read;
+  private keepAhead(key: string, read: () => Promise<unknown>): Promise<unknown> {
+    const known = this.readAhead.get(key);
+    if (known) return known;
+    const reading = read()
+      .catch(() => undefined)
+      .finally(() => this.readAhead.delete(key));
+    this.readAhead.set(key, reading);
+    return reading;
   }
 
-  prepareTree(commitId: string, depth: number): Promise<GitTree | undefined> {
-    return this.keepAhead(`${commitId.toLowerCase()}:${depth}`, this.getTree(commitId, depth));
+  /** Waits for what was begun ahead. When no server gave it, only further ones are worth asking. */
+  private async hasFailedAhead(key: string, fallbackUrls: readonly string[] = []): Promise<boolean> {
+    const reading = this.readAhead.get(key);
+    return reading !== undefined && (await reading) === undefined && fallbackUrls.length === 0;
+  }
+
+  async prepareTree(commitId: string, depth: number): Promise<GitTree | undefined> {
+    const id = commitId.toLowerCase();
+    await this.keepAhead(`${id}:${depth}`, () => this.getTree(id, depth));
+    return this.cache.peekTree(id, depth);
   }
 
   prepareBlob(blobId: string): Promise<unknown> {
-    return this.keepAhead(blobId.toLowerCase(), this.getBlob(blobId));
+    return this.keepAhead(blobId.toLowerCase(), () => this.getBlob(blobId));
   }
 
   prepareCommitHistory(tip: string, maximum: number): Promise<unknown> {
-    return this.keepAhead(`${tip.toLowerCase()}:history:${maximum}`, this.getCommitHistory(tip, maximum));
+    const id = tip.toLowerCase();
+    return this.keepAhead(`${id}:history:${maximum}`, () => this.getCommitHistory(id, maximum));
   }
 
   /** Begins to read what the diff of a commit needs before anybody knows its parents. */
   async prepareCommitDiff(commitId: string, fallbackUrls?: readonly string[]): Promise<void> {
     const id = commitId.toLowerCase();
-    if (this.readAhead.has(id) || this.cache.peekCommit(id)) return;
-    await this.keepAhead(id, this.readWithParents(id, fallbackUrls));
+    if (this.cache.peekCommit(id)) return;
+    await this.keepAhead(id, () => this.readWithParents(id, fallbackUrls));
   }
 
   /** From the device, when it has the commit with its tree; what it lacks of the parent is left to the comparison. */
