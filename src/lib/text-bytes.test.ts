@@ -10,3 +10,9 @@ test("each line of a file shows its letters, whichever way they are stored", () 
   ]);
   expect(decodeFile(Uint8Array.from(bytes))).toBe(`${lines.join("\n").slice(1)}\n`);
 });
+
+test("a README that was written by a Windows shell can be read", () => {
+  const bytes = Buffer.from("\ufeff# Hedge ü\r\n", "utf16le");
+  expect(decodeFile(bytes)).toBe("# Hedge ü\r\n");
+  expect(decodeFile(bytes.swap16())).toBe("# Hedge ü\r\n");
+});

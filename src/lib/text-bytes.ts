@@ -17,8 +17,16 @@ export function decodeLine(bytes: Uint8Array): { text: string; notUtf8?: true } 
   return text === undefined ? { text: westernLetters.decode(bytes), notUtf8: true } : { text };
 }
 
+/** Some programs store texts with two bytes for each letter, and say so in the first two. */
+function wideEncodingOf([first, second]: Uint8Array): string | undefined {
+  if (first === 0xff && second === 0xfe) return "utf-16le";
+  return first === 0xfe && second === 0xff ? "utf-16be" : undefined;
+}
+
 /** What people read in a file, without the mark that some begin with. One odd line doesn't change the others. */
 export function decodeFile(bytes: Uint8Array): string {
+  const wideEncoding = wideEncodingOf(bytes);
+  if (wideEncoding) return new TextDecoder(wideEncoding).decode(bytes);
   const text = new TextDecoder().decode(bytes);
   if (!text.includes("\ufffd")) return text;
   let start = 0;
