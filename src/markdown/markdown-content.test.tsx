@@ -131,6 +131,16 @@ test("links lead to whatever their own text names, in whichever way", async () =
   ]);
 });
 
+test("a link leads to the second heading of one name", async () => {
+  const scroll = vi.fn();
+  Element.prototype.scrollIntoView = scroll;
+  const text = await show("## Use\n\n## Use\n\n[again](#use-1)");
+  await waitFor(() => {
+    fireEvent.click(within(text).getByText("again"));
+    expect(scroll.mock.contexts.at(-1)).toBe(text.querySelectorAll("h2")[1]);
+  });
+});
+
 test("a press on a picture shows it among all others of the text, and one within a link follows the link, also when it can't be shown", async () => {
   const text = await show(
     "![first](https://x.example/1.png) [![linked](https://x.example/2.png)](https://x.example) https://x.example/3.png",
