@@ -15,7 +15,7 @@ import { startRelay } from "../test-relays";
 import { publishPrivateRepositoryEvent } from "./private-publication";
 import {
   awaitRelayAck,
-  publishToEachRelay,
+  publishStateToGraspRelays,
   publishToGraspRelays,
   sendToRelay,
 } from "./publish-to-each-relay";
@@ -60,16 +60,17 @@ test("a relay that is away says so, and is there again for the next event withou
   expect(await send("https://relay.example")).toMatchObject({ ok: false, failure: "transport" });
 });
 
-test("a connection lost while publishing is tried again", async () => {
+test("a connection lost while publishing is tried again, also when the relay had the event by then", async () => {
   const { relay, url } = await startRelay();
   let dropped = false;
   relay.conduct.answerEvent = () => {
-    if (dropped) return undefined;
+    if (dropped) return { accepted: false, message: "duplicate: have it" };
     dropped = true;
     relay.dropConnections();
     return "silence";
   };
-  expect(await publishToEachRelay(ada.sign({ kind: 30618 }), [url])).toMatchObject([{ from: url, ok: true }]);
+  const answers = await publishStateToGraspRelays(ada.sign({ kind: 30618 }), [url]);
+  expect(answers).toMatchObject([{ from: url, ok: true }]);
 });
 
 test("one GRASP relay is enough, and none is a failure that names each reason", async () => {

@@ -91,7 +91,9 @@ export async function publishStateToGraspRelays(
   relayUrls: readonly string[],
 ): Promise<RelayAnswer[]> {
   if (relayUrls.length === 0) throw new Error("No Grasp relay URLs available");
-  return publishToEachRelay(stateEvent, relayUrls);
+  const answers = await publishToEachRelay(stateEvent, relayUrls);
+  // One whose connection was lost may have taken it, and refuse it the second time.
+  return answers.map((answer) => ({ ...answer, ok: isRelayAcceptance(answer.ok, answer.message) }));
 }
 
 /** How much longer the others may take once one relay has the event. */
