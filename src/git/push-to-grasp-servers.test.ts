@@ -118,6 +118,22 @@ test("brings every server to the whole state, however far behind it is", async (
   expect((await again.settled).outcomes[0]?.message).toBe("already matches the state event");
 });
 
+test("doesn't wait for a branch that somebody has signed and not pushed", async () => {
+  const merge = await childOf(tip);
+  const withLostBranch = (main: string) =>
+    ada.sign({ ...state(main), tags: [...state(main).tags, ["refs/heads/lost", "ab".repeat(20)]] });
+  for (const { relay } of servers) await relay.take(withLostBranch(merge.hash));
+  const taken = await pushRefUpdate(
+    pool,
+    [merge],
+    { refName: "refs/heads/main", oldHash: tip, newHash: merge.hash },
+    { targetCloneUrls: urls, currentStateEvent: withLostBranch(tip) },
+  );
+  expect((await taken.settled).outcomes.map(({ message }) => message)).toEqual(Array(3).fill("accepted"));
+  for (const server of servers)
+    expect(await refsOn(server)).toBe(`refs/heads/main ${merge.hash}\nrefs/tags/v1 ${tag}`);
+});
+
 test("takes no commit away that somebody else has pushed meanwhile", async () => {
   const merge = await childOf(tip);
   const [ahead, aside] = await Promise.all(servers.map(({ git: host }) => host.repository(path)));

@@ -74,6 +74,8 @@ interface PushContext extends GraspPush {
   packfile: Uint8Array;
   /** What every server must hold, by ref. */
   desiredRefs: ReadonlyMap<string, string>;
+  /** All that branches and tags of the servers stand at, as far as they have told. */
+  served: Set<string>;
   /** The clone URLs of those that had all commits, and didn't let the branch move there. */
   refusing: Set<string>;
 }
@@ -119,13 +121,17 @@ export async function pushToGraspServers(push: GraspPush): Promise<TakenPush> {
     objects,
     packfile,
     desiredRefs: desiredRefsOf(push.currentStateEvent, refUpdate),
+    served: new Set<string>(),
     refusing: new Set<string>(),
   };
   const refsOfServers = cloneUrls.map((cloneUrl) => readServerRefs(cloneUrl, context));
   const present = new Set<string>();
-  refsOfServers.forEach(async (refs, i) => {
+  refsOfServers.forEach(async (reading, i) => {
     const cloneUrl = cloneUrls[i];
-    if (cloneUrl !== undefined && (await refs)) present.add(cloneUrl);
+    const server = await reading;
+    if (cloneUrl === undefined || !server) return;
+    present.add(cloneUrl);
+    for (const id of server.refs.values()) context.served.add(id);
   });
   const rival = await findRival(refsOfServers, context);
   if (rival) throw new BranchMovedError(refUpdate.refName, rival);
@@ -182,10 +188,13 @@ async function pushToGraspServer(
 ): Promise<PushOutcome> {
   const { desiredRefs, signal, authorizationProvider } = context;
   const headersFor = (url: string) => authorizationHeaders(authorizationProvider, url, signal);
+  let unpushedRefs: ReadonlySet<string> = new Set();
   const isInPlace = async () => {
     const refs = (await readServerRefs(cloneUrl, context))?.refs;
     throwIfAborted(signal);
-    return refs !== undefined && [...desiredRefs].every(([name, value]) => refs.get(name) === value);
+    const isAsWanted = ([name, value]: [string, string]) =>
+      refs?.get(name) === value || unpushedRefs.has(name);
+    return refs !== undefined && [...desiredRefs].every(isAsWanted);
   };
   const end = (ok: boolean, message: string): PushOutcome => ({ cloneUrl, ok, message, pending: false });
 
@@ -194,6 +203,7 @@ async function pushToGraspServer(
     throwIfAborted(signal);
     const plan = await planPush(refs, context);
     if (plan.problem) return end(false, plan.problem);
+    unpushedRefs = plan.unpushedRefs;
     if (plan.updates.length === 0) return end(true, "already matches the state event");
     const packfile =
       plan.objects.length > 0
@@ -233,6 +243,8 @@ interface PushPlan {
   updates: RefUpdate[];
   /** What the server lacks beside the pushed objects. */
   objects: PackableObject[];
+  /** Signed, but on no server: whoever signed them has yet to push them, and nobody else has to wait for that. */
+  unpushedRefs: Set<string>;
   /** Why the server can't be brought to the state. */
   problem?: string;
 }
@@ -241,8 +253,8 @@ async function planPush(server: InfoRefs | undefined, context: PushContext): Pro
   const { refUpdate, desiredRefs, fetchCatchUpObjects } = context;
   const { refName, oldHash, newHash } = refUpdate;
   // Without its refs the server gets the update as it is, and judges by itself.
-  if (!server) return { updates: [refUpdate], objects: [] };
-  const plan: PushPlan = { updates: [], objects: [] };
+  if (!server) return { updates: [refUpdate], objects: [], unpushedRefs: new Set() };
+  const plan: PushPlan = { updates: [], objects: [], unpushedRefs: new Set() };
   const have = new Set(server.refs.values());
   const pushed = new Set(context.objects.map(({ hash }) => hash));
   /** Sees to it that the server will have an object, with all that it leads to. */
@@ -280,6 +292,10 @@ async function planPush(server: InfoRefs | undefined, context: PushContext): Pro
     const there = server.refs.get(name);
     if (name === refName || there === value) continue;
     if (!(await provide(value))) {
+      if (!context.served.has(value)) {
+        plan.unpushedRefs.add(name);
+        continue;
+      }
       const problem = `server is missing ${name} at ${value.slice(0, 8)} and objects could not be fetched`;
       return { ...plan, problem };
     }
