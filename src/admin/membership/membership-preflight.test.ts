@@ -152,6 +152,13 @@ describe("the lead can remove whoever", () => {
       [lead],
       [sampleEvent({ kind: 30618, pubkey: B, tags: [["d", "docs"]] })],
     ],
+    [
+      "signed branches that somebody else has signed since",
+      [lead, announcement(B, "M A | m B")],
+      [A, B].map((pubkey, age) =>
+        sampleEvent({ kind: 30618, pubkey, created_at: 900 - age, tags: [["d", "docs"]] }),
+      ),
+    ],
   ])("%s", (_name, announcements, states = []) => {
     const { expectation } = preflightMembershipIntent(
       { view: repositoryOf(A, ...announcements), announcements, states, deletions: [] },

@@ -15,7 +15,7 @@ import {
 } from "@/events/repository/announcement-builder";
 import { listedTagValues, tagValues } from "@/events/tag-values";
 import type { GraspServiceEndpoint } from "@/lib/grasp-service-address";
-import { isDatedAhead, latestEventByPubkey } from "@/lib/newest-first";
+import { isDatedAhead, latestEventByPubkey, newestEventOf } from "@/lib/newest-first";
 import { sortedUnique, unique } from "@/lib/sets";
 import { buildAcceptanceAnnouncement } from "./acceptance-announcement";
 import type { MembershipIntent } from "./membership-intent";
@@ -242,11 +242,17 @@ function buildReplacement(preflight: Preflight): EventTemplate {
   return intent.type === "accept" ? buildAcceptance(preflight) : buildLeaving(preflight);
 }
 
+/** Whether the branches stand where this maintainer signed them: without them, an older state would count again. */
+function signedBranchesLast({ view, states }: Preflight, maintainer: string): boolean {
+  const ofMaintainers = states.filter(({ pubkey }) => view.confirmedMaintainers.includes(pubkey));
+  return newestEventOf(ofMaintainers)?.pubkey === maintainer;
+}
+
 function buildRosterReplacement(
   preflight: Preflight,
   { addPubkeys, removePubkeys }: RosterChange,
 ): EventTemplate {
-  const { view, states, actor, own, lead, isMaintainer, fields, now } = preflight;
+  const { view, actor, own, lead, isMaintainer, fields, now } = preflight;
   const refuse: (reason: string) => never = (reason) =>
     refuseMembershipMutation("membership_side_effect", reason);
   const refuseLead: (reason: string) => never = (reason) =>
@@ -269,8 +275,7 @@ function buildRosterReplacement(
   for (const pubkey of removePubkeys) {
     if (!view.maintainerEdges.some(({ from, to }) => from === actor && to === pubkey))
       refuse(`Announcement ${actor} does not directly assign ${pubkey}.`);
-    // Branches that somebody signed who never accepted the role count for nothing.
-    if (view.confirmedMaintainers.includes(pubkey) && states.some((state) => state.pubkey === pubkey))
+    if (signedBranchesLast(preflight, pubkey))
       refuseMembershipMutation(
         "state_conflict",
         `Removing ${pubkey} would change the authoritative state candidate set.`,
@@ -334,7 +339,8 @@ function buildRepair(
   return buildSelfDeferRepair(own, intent, now);
 }
 
-function buildLeaving({ view, states, actor, own, lead, isMaintainer, now }: Preflight): EventTemplate {
+function buildLeaving(preflight: Preflight): EventTemplate {
+  const { view, actor, own, lead, isMaintainer, now } = preflight;
   const refuse: (reason: string) => never = (reason) =>
     refuseMembershipMutation("membership_side_effect", reason);
   if (!own || !(isMaintainer || view.confirmedModerators.includes(actor)))
@@ -346,7 +352,7 @@ function buildLeaving({ view, states, actor, own, lead, isMaintainer, now }: Pre
     );
   if (view.maintainerEdges.some(({ from, to }) => from === actor && to !== lead))
     refuse(`Leaving would disconnect relationships authored by ${actor}.`);
-  if (isMaintainer && states.some(({ pubkey }) => pubkey === actor))
+  if (signedBranchesLast(preflight, actor))
     refuseMembershipMutation(
       "state_conflict",
       `Maintainer ${actor} has repository state that would leave the authority set.`,

@@ -114,6 +114,8 @@ export function MaintainersSection(props: MaintainersSectionProps) {
         {membership.failure && (
           <p role="alert" className="text-sm text-danger">
             <code className="font-mono text-xs">{membership.failure.code}</code> {membership.failure.message}
+            {membership.failure.code === "state_conflict" &&
+              " The branches stand where this person signed them last. Once another maintainer has merged or pushed something, this can be done."}
           </p>
         )}
       </div>
