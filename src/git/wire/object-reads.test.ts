@@ -6,6 +6,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vi
 import { type Door, openDoor } from "../../../world/doors";
 import { git } from "../../../world/git";
 import { GitHost } from "../../../world/git-host";
+import { answer } from "../../../world/host";
 import { GitObjectCache } from "../cache/object-cache";
 import type { GitCommit } from "../objects/commit-objects";
 import { writePackfile } from "../objects/packfile-writer";
@@ -31,9 +32,9 @@ const { signal } = new AbortController();
 const text = (data: Uint8Array | undefined) => new TextDecoder().decode(data);
 const id = (name: string) => git(repository, ["rev-parse", name]);
 /** The server for somebody whose caches are empty. */
-function reach(): Promise<GitServer> {
+function reach(address = url): Promise<GitServer> {
   const cache = new GitObjectCache(undefined, `test${scopes++}`);
-  return new ServerAccess(cache, new CorsProxyResolver(null)).reach(url);
+  return new ServerAccess(cache, new CorsProxyResolver(null)).reach(address);
 }
 
 /** The server answers something else than what it was asked. */
@@ -100,6 +101,17 @@ test.each([
   expect(host.requests.length).toBeLessThan(6);
   expect(text(cache.peekBlob(rose))).toBe(sendsFiles ? "rose 59" : "");
   if (name) await git(repository, ["config", "--unset", name]);
+});
+
+test("reads a repository that has moved where its old address leads", async () => {
+  const oldDoor = await openDoor("plain", () => ({
+    request: ({ url: path = "" }, response) =>
+      answer(response, 301, "", { location: path.replace("/old.git", url) }),
+  }));
+  const moved = await reach(`http://localhost:${oldDoor.port}/old.git`);
+  expect((await readTree(moved, tip, 0)).files.map(({ name }) => name)).toContain("README.md");
+  moved.access.dispose();
+  await oldDoor.close();
 });
 
 test("reads the files that the server has, and nothing else as a file", async () => {

@@ -16,6 +16,8 @@ export interface InfoRefs {
   capabilities: readonly string[];
   /** The targets of symbolic refs, such as "refs/heads/main" for "HEAD". */
   symrefs: ReadonlyMap<string, string>;
+  /** Where the server sent on whoever asked for them: browsers would lose a request for objects on that way. */
+  movedTo?: string | undefined;
 }
 
 /** Git's mark for what an annotated tag points at. */
@@ -47,6 +49,8 @@ export type HeadersFor = (cloneUrl: string, signal?: AbortSignal) => Promise<Req
 
 /** Room for some 400,000 refs. */
 const MAX_ADVERTISEMENT_BYTES = 32 * 1024 ** 2;
+
+const REFS_REQUEST = "/info/refs?service=git-upload-pack";
 
 const textDecoder = new TextDecoder();
 
@@ -116,15 +120,19 @@ export async function fetchUploadPackRefs(
   onSlow?: () => void,
 ): Promise<InfoRefs> {
   throwIfAborted(signal);
-  const requestUrl = `${cloneUrl}/info/refs?service=git-upload-pack`;
   const init: RequestInit = { headers, signal, cache: "no-store" };
-  const read = (response: Response, heard: Heard) => {
-    if (!response.ok) throw new GitNaturalHttpError(response.status, response.statusText);
-    return readAnswer(response, MAX_ADVERTISEMENT_BYTES, "the list of refs", heard);
+  const read = async (response: Response, heard: Heard): Promise<InfoRefs> => {
+    const { ok, status, statusText, redirected, url } = response;
+    if (!ok) throw new GitNaturalHttpError(status, statusText);
+    const info = parseRefAdvertisement(
+      await readAnswer(response, MAX_ADVERTISEMENT_BYTES, "the list of refs", heard),
+    );
+    const isMoved = redirected && url.endsWith(REFS_REQUEST);
+    return isMoved ? { ...info, movedTo: url.slice(0, -REFS_REQUEST.length) } : info;
   };
-  const bytes = await askGitServer(requestUrl, init, read, onSlow);
+  const info = await askGitServer(cloneUrl + REFS_REQUEST, init, read, onSlow);
   throwIfAborted(signal);
-  return parseRefAdvertisement(bytes);
+  return info;
 }
 
 export async function fetchReceivePackRefs(

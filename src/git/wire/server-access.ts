@@ -15,6 +15,8 @@ export interface GitServer {
   /** Its clone URL. */
   readonly url: string;
   readonly capabilities: readonly string[];
+  /** Where its objects are asked for, if not there. */
+  readonly movedTo?: string | undefined;
   /** Called while an answer takes long: another server may be asked as well. */
   readonly onSlow?: (() => void) | undefined;
 }
@@ -199,18 +201,20 @@ export class ServerAccess {
 
   /** Fails when the server can't be read. */
   async reach(url: string, signal?: AbortSignal, onSlow?: () => void): Promise<GitServer> {
-    const { capabilities } = this.cache.peekInfoRefs(url) ?? (await this.fetchInfoRefs(url, signal, onSlow));
-    return { access: this, url, capabilities, onSlow };
+    const info = this.cache.peekInfoRefs(url) ?? (await this.fetchInfoRefs(url, signal, onSlow));
+    // What authorizes a request is for the clone URL alone.
+    const movedTo = this.authorizationProvider ? undefined : info.movedTo;
+    return { access: this, url, capabilities: info.capabilities, movedTo, onSlow };
   }
 
   /** Sends one request. */
   send<T>(
-    { url, capabilities, onSlow }: GitServer,
+    { url, capabilities, movedTo, onSlow }: GitServer,
     signal: AbortSignal,
     run: (server: UploadPackServer) => Promise<T>,
   ): Promise<T> {
     return this.withAuthorizationRetry(url, signal, (headers) =>
-      run({ url: this.cors.resolveUrl(url), capabilities, headers, onSlow }),
+      run({ url: movedTo ?? this.cors.resolveUrl(url), capabilities, headers, onSlow }),
     );
   }
 
