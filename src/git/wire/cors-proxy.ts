@@ -11,6 +11,14 @@ function hostOf(url: string): string | undefined {
 }
 
 /**
+ * As git asks for it: a slash at the end means nothing, and a name or password isn't sent unasked. Browsers refuse to
+ * read an address that has one.
+ */
+function plainAddress(url: string): string {
+  return url.replace(/^(https?:\/\/)[^/]*@/i, "$1").replace(/\/+$/, "");
+}
+
+/**
  * Decides, host by host, whether a git server is read directly or through the CORS proxy, and remembers what
  * worked.
  */
@@ -38,12 +46,13 @@ export class CorsProxyResolver {
   }
 
   toProxyUrl(url: string): string {
-    return this.proxyBase === null ? url : `${this.proxyBase}/${url.replace(/^https?:\/\//, "")}`;
+    const address = plainAddress(url);
+    return this.proxyBase === null ? address : `${this.proxyBase}/${address.replace(/^https?:\/\//, "")}`;
   }
 
   /** The URL to request. */
   resolveUrl(url: string): string {
-    return this.originNeedsProxy(url) ? this.toProxyUrl(url) : url;
+    return this.originNeedsProxy(url) ? this.toProxyUrl(url) : plainAddress(url);
   }
 
   markOriginDirect(url: string): void {

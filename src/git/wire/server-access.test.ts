@@ -53,6 +53,16 @@ test("one who gives up does not take the answer from others", async () => {
   await expect(access.fetchInfoRefs(remote)).rejects.toMatchObject({ name: "AbortError" });
 });
 
+test("a clone URL is read that somebody copied with their name and password in it", async () => {
+  const asked = play({ [remote]: () => new Response(refs) });
+  const copied = "https://ada:secret@git.example/a.git/";
+  expect((await access.fetchInfoRefs(copied)).refs.size).toBe(1);
+  const post = await access
+    .reach(copied)
+    .then((server) => access.send(server, access.lifecycleSignal, async (to) => to.url));
+  expect([...asked, post]).toEqual([remote, remote]);
+});
+
 test("a refused token is renewed once", async () => {
   let tokens = 0;
   const seen: (string | null)[] = [];

@@ -129,7 +129,7 @@ export class ServerAccess {
     const cached = await this.cache.getInfoRefs(url);
     if (cached) return cached;
     const requestUrl = this.cors.resolveUrl(url);
-    const isProxied = requestUrl !== url;
+    const isProxied = this.cors.originNeedsProxy(url);
     try {
       const info = await this.withAuthorizationRetry(url, this.lifecycleSignal, (headers) =>
         this.timed(url, fetchUploadPackRefs(requestUrl, headers, this.lifecycleSignal, onSlow)),
