@@ -323,7 +323,7 @@ export const journeys: Journeys = {
     await isSignedIn(other);
 
     await logOut(page);
-    await button(other, "Log in").waitFor();
+    await button(other, "Sign up").waitFor(); // where an account is left, there is a menu of them
     for (const window of [page, other]) {
       await window.reload();
       await button(window, "Sign up").waitFor();

@@ -64,7 +64,7 @@ export function followActiveAccount(): void {
     const gone = before.filter(({ pubkey }) => !accounts.getAccountForPubkey(pubkey));
     for (const { pubkey } of gone) forgetAccount(pubkey);
     // The wallet is the device's, and would pay for whoever signs in next.
-    if (gone.length > 0 && accounts.accounts.length === 0) void clearNwcConnection();
+    if (gone.length > 0 && accounts.accounts.length === 0) clearNwcConnection().catch(() => {}); // who blocks storage has none
   });
 }
 

@@ -279,7 +279,7 @@ test("windows share new accounts, and what one forgets no other brings back", as
 
   one.removeAccount(shared);
   await settled();
-  // The account stays listed in the other window; its next write must not save the key again.
+  // The other window hasn't heard yet who logged out; its next write must not save the key again.
   const added = logIn(other, new ExtensionAccount("e".repeat(64), new ExtensionSigner()));
   await settled();
   expect(device.savedIds).toEqual([added]);
@@ -288,6 +288,20 @@ test("windows share new accounts, and what one forgets no other brings back", as
   other.setActive(shared);
   await settled();
   expect(device.savedIds).toEqual([added, shared]);
+});
+
+test("who logs out in one window can't be chosen in another, unless their signer was only connected anew", async () => {
+  const [one, other] = [await device.openWindow(), await device.openWindow()];
+  const [leaving, renewing] = [logIn(one), logIn(one)];
+  await settled();
+  expect(other.accounts).toHaveLength(2);
+  for (const id of [leaving, renewing]) {
+    one.removeAccount(id);
+    tell("removed-accounts", id);
+  }
+  logIn(one, Object.assign(PrivateKeyAccount.generateNew(), { id: renewing }));
+  await settled();
+  expect(other.accounts.map(({ id }) => id)).toEqual([renewing]);
 });
 
 test("another window's choice of account is followed, also when it arrives before the account", async () => {

@@ -75,6 +75,8 @@ class SavedAccounts {
   private readonly wishes = new Map<string, { wish: RecordWish }>();
   /** When this window last saved an account for good. */
   private readonly savedAt = new Map<string, number>();
+  /** Logged out in another window. A signer that is connected anew is, too, for a moment: the next list tells. */
+  private readonly removedElsewhere = new Set<string>();
   private listed: readonly IAccount[] = [];
   private loaded = false;
   private applyingOtherWindow = false;
@@ -104,8 +106,11 @@ class SavedAccounts {
     window.addEventListener("storage", ({ storageArea, key, newValue }) => {
       if (storageArea !== localStorage) return;
       if (key === ACTIVE_ACCOUNT_KEY) this.onStoredActiveChange(newValue ?? "");
-      // Now the list will lack them for a good reason.
-      if (key === REMOVED_ACCOUNTS_KEY) for (const id of parseIds(newValue)) this.savedAt.delete(id);
+      if (key !== REMOVED_ACCOUNTS_KEY) return;
+      for (const id of parseIds(newValue)) {
+        this.savedAt.delete(id); // now the list will lack it for a good reason
+        this.removedElsewhere.add(id);
+      }
     });
   }
 
@@ -197,6 +202,7 @@ class SavedAccounts {
   private onStoredListChange(text: string | null): void {
     this.applyOtherWindow(() => {
       const records = parseRecords(text);
+      this.forgetRemoved(records);
       this.load(records, "Cross-tab sync: failed to open NostrConnect session:");
       this.saveAgainIfLost(records);
       if (this.awaitedActiveId !== undefined && this.manager.getAccount(this.awaitedActiveId)) {
@@ -206,8 +212,20 @@ class SavedAccounts {
     });
   }
 
+  /** Whoever has logged out must not be a click away from being signed in again, in any window. */
+  private forgetRemoved(records: readonly unknown[]): void {
+    const storedIds = idsOf(records);
+    for (const id of this.removedElsewhere) {
+      const account = this.manager.getAccount(id);
+      if (!account || storedIds.has(id) || this.wishes.has(id)) continue;
+      this.manager.removeAccount(account);
+      closeSigner(account);
+    }
+    this.removedElsewhere.clear();
+  }
+
   private saveAgainIfLost(records: readonly unknown[]): void {
-    const storedIds = new Set(records.filter(isAccountRecord).map(({ id }) => id));
+    const storedIds = idsOf(records);
     const lost = [...this.savedAt].filter(
       ([id, time]) =>
         Date.now() - time < LATE_LIST_MS && !storedIds.has(id) && this.manager.getAccount(id) !== undefined,
@@ -240,6 +258,7 @@ class SavedAccounts {
   }
 }
 
+const idsOf = (records: readonly unknown[]) => new Set(records.filter(isAccountRecord).map(({ id }) => id));
 const parseIds = (text: string | null) => text?.split(" ") ?? [];
 const readRemovedIds = () => parseIds(localStorage.getItem(REMOVED_ACCOUNTS_KEY));
 
