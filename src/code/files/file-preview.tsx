@@ -46,9 +46,16 @@ export function FilePreview({
       if (!isRendered) break;
       return <Picture bytes={fileBytes} mime="image/svg+xml" name={filename} onDownload={onDownload} />;
     case "video":
-      return <Player bytes={fileBytes} mime={mediaType.mime} tag="video" />;
     case "audio":
-      return <Player bytes={fileBytes} mime={mediaType.mime} tag="audio" />;
+      return (
+        <Player
+          bytes={fileBytes}
+          mime={mediaType.mime}
+          tag={mediaType.kind}
+          name={filename}
+          onDownload={onDownload}
+        />
+      );
     case "binary":
       return (
         <NoPreview title="Binary file" name={filename} onDownload={onDownload}>
@@ -91,6 +98,9 @@ export function MarkdownPlaceholder() {
 const CHECKERBOARD =
   "bg-[repeating-conic-gradient(var(--raised)_0_25%,transparent_0_50%)] bg-[length:16px_16px]";
 
+/** Why a file of a known kind shows nothing. Large ones are often kept elsewhere, with a few lines in their place. */
+const UNREADABLE = "It may be damaged, of a kind that the browser doesn't know, or kept elsewhere.";
+
 /** Drawings as well are shown by an image element only: there, the scripts in them never run. */
 function Picture({
   bytes,
@@ -108,7 +118,7 @@ function Picture({
   if (unreadable === bytes) {
     return (
       <NoPreview title="This picture can't be shown" name={name} onDownload={onDownload}>
-        It may be damaged, of a kind that the browser doesn't know, or kept elsewhere.
+        {UNREADABLE}
       </NoPreview>
     );
   }
@@ -148,25 +158,40 @@ function NoPreview({
   );
 }
 
-function Player({ bytes, mime, tag }: { bytes: Uint8Array; mime: string; tag: "video" | "audio" }) {
+function Player({
+  bytes,
+  mime,
+  tag,
+  name,
+  onDownload,
+}: {
+  bytes: Uint8Array;
+  mime: string;
+  tag: "video" | "audio";
+  name: string;
+  onDownload: () => void;
+}) {
+  const [unreadable, setUnreadable] = useState<Uint8Array>();
   const address = useFileAddress(bytes, mime);
+  if (unreadable === bytes) {
+    return (
+      <NoPreview title="This file can't be played" name={name} onDownload={onDownload}>
+        {UNREADABLE}
+      </NoPreview>
+    );
+  }
+  const attributes = { src: address, controls: true, onError: () => setUnreadable(bytes) };
   return (
-    <Centred>
+    <div className="flex justify-center p-4 sm:p-8">
       {tag === "video" ? (
-        // biome-ignore lint/a11y/useMediaCaption: repositories hold no captions for their files
-        <video src={address} controls className="max-h-120 max-w-full">
+        <video {...attributes} className="max-h-120 max-w-full">
           Your browser does not support the video tag.
         </video>
       ) : (
-        // biome-ignore lint/a11y/useMediaCaption: repositories hold no captions for their files
-        <audio src={address} controls className="w-full max-w-md">
+        <audio {...attributes} className="w-full max-w-md">
           Your browser does not support the audio tag.
         </audio>
       )}
-    </Centred>
+    </div>
   );
-}
-
-function Centred({ children }: { children: ReactNode }) {
-  return <div className="flex justify-center p-4 sm:p-8">{children}</div>;
 }
