@@ -168,6 +168,13 @@ export class CloneUrlManager {
     });
   }
 
+  /** Forgets all others, and gives whether there were any. */
+  keepOnly(urls: ReadonlySet<string>): boolean {
+    const others = [...this.trackers.keys()].filter((url) => !urls.has(url));
+    for (const url of others) this.trackers.delete(url);
+    return others.length > 0;
+  }
+
   getUsable(): CloneUrlTracker[] {
     return this.getAll().filter((tracker) => tracker.isUsable);
   }

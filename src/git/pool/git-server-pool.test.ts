@@ -179,6 +179,23 @@ test("shows the newest commit that is proven to follow what was signed, whoever 
   expect(one.requests() + two.requests() + three.requests()).toBe(requests);
 });
 
+test("what a server has counts no more once its repository doesn't name it", async () => {
+  const first = await commit("First", 0);
+  const next = await commit("Next", 10, first);
+  await Promise.all([one.push(next), two.push(first)]);
+  open(one, two);
+  pool.setAuthoritativeStateEvent(signed(first));
+  const leave = pool.subscribe(() => {}, [one.url, two.url]);
+  await until((state) => isSettled(state) && state.warning?.kind === "state-behind-git");
+  pool.setViewSource(one.url);
+
+  leave();
+  pool.subscribe(() => {}, [two.url]);
+  const state = await until(({ latestCommit }) => latestCommit?.hash === first);
+  expect(main(state)).toMatchObject({ commitId: first, source: "state" });
+  expect(state).toMatchObject({ viewSource: "default", winnerUrl: two.url, warning: undefined });
+});
+
 test("calls no server ahead whose commit isn't proven to follow the signed one", async () => {
   const first = await commit("First", 0);
   await Promise.all([one.push(first), two.push(first)]);

@@ -36,7 +36,8 @@ const PROVISIONING_MAX_BACKOFF_MS = 10_000;
 export class GitServerPool extends PoolReads {
   private readonly signed: RepositoryStateTracker;
   private readonly proofs: RefProofs;
-  private readonly subscriptions = new Set<Subscription>();
+  /** With the clone URLs that each subscriber knows the repository by, if it tells. */
+  private readonly subscriptions = new Map<Subscription, readonly string[]>();
   private evictionTimer: ReturnType<typeof setTimeout> | undefined;
   private cycle: FetchCycle | undefined;
   /** Runs while the newest cycle starts. */
@@ -92,11 +93,15 @@ export class GitServerPool extends PoolReads {
     return this.access.authorizationProvider !== undefined;
   }
 
-  /** Calls back with the state, now and after every change, until the returned function is called. */
-  subscribe(callback: (state: GitPoolState) => void): () => void {
+  /**
+   * Calls back with the state, now and after every change, until the returned function is called. Servers that no
+   * subscriber names any more are left out from then on: maintainers may have had a reason to remove them.
+   */
+  subscribe(callback: (state: GitPoolState) => void, cloneUrls: readonly string[] = []): () => void {
     clearTimeout(this.evictionTimer);
     const subscription = this.observable.subscribe(callback);
-    this.subscriptions.add(subscription);
+    this.subscriptions.set(subscription, cloneUrls);
+    if (cloneUrls.length > 0) this.dropUnnamedServers();
     if (!this.cycle) this.startFetch();
     return () => {
       subscription.unsubscribe();
@@ -104,6 +109,18 @@ export class GitServerPool extends PoolReads {
       if (this.requiresSigningForReads) this.dispose();
       else this.evictionTimer = setTimeout(() => this.dispose(), EVICTION_GRACE_MS);
     };
+  }
+
+  private dropUnnamedServers(): void {
+    if (!this.servers.keepOnly(new Set([...this.subscriptions.values()].flat()))) return;
+    const { winnerUrl, viewSource } = this.live.value;
+    const isSourceGone = URL.canParse(viewSource) && !this.servers.get(viewSource);
+    this.live.publish({
+      winnerUrl: this.servers.selectBestUrl(winnerUrl),
+      viewSource: isSourceGone ? "default" : viewSource,
+      warning: undefined,
+    });
+    if (this.cycle) this.startFetch();
   }
 
   dispose(): void {

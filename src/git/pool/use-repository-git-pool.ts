@@ -63,7 +63,7 @@ export function useRepositoryGitPool(
   /** The first round of questions begins with the signed state, if it is known. */
   const subscribe = useEffectEvent((pool: GitServerPool) => {
     applyPoolStateEvent(pool, state, stateEventRole);
-    return pool.subscribe(() => {});
+    return pool.subscribe(() => {}, urlList.split("\n"));
   });
   // The servers are asked before the page draws what shows their answers: that takes a while.
   useLayoutEffect(() => {
