@@ -58,7 +58,7 @@ function RepoAboutSidebar({ repo, nostrUrl }: { repo: RepositoryView; nostrUrl: 
           <Link to={`${basePath}/about`} className="touch-target mr-auto text-sm text-accent hover:underline">
             Show more
           </Link>
-          {visitor !== undefined && repo.confirmedMaintainers.includes(visitor) && (
+          {visitor !== undefined && repo.confirmedMaintainers.includes(visitor) && !repo.isPrivate && (
             <Button variant="ghost" size="icon" asChild>
               <Link to={`${basePath}/settings`} title="Edit settings" aria-label="Edit settings">
                 <Settings aria-hidden />

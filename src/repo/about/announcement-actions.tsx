@@ -114,7 +114,7 @@ export function AnnouncementActions({ repo, editPath }: AnnouncementActionsProps
   return (
     <Collapsible className="space-y-3 border-t pt-4">
       <div className="flex flex-wrap items-center gap-2">
-        {editPath && (
+        {editPath && !repo.isPrivate && (
           <Button variant="outline" size="sm" asChild>
             <Link to={editPath}>
               <Settings aria-hidden />
