@@ -15,6 +15,7 @@ import { Label } from "@/ui/controls/label";
 import { toast } from "@/ui/feedback/toast-store";
 import { SettingsSection } from "@/ui/settings-section";
 import { LeadMaintainerRow, LeadPill } from "./lead-maintainer-help";
+import { TextWithPeople } from "./text-with-people";
 import { UserSearchInput } from "./user-search-input";
 
 /** Who is to be asked and who is to go, until the page is saved. */
@@ -53,6 +54,7 @@ export function MaintainersSection(props: MaintainersSectionProps) {
   const { repo, basePath, staged, onStage, membership } = props;
   const { selectedMaintainer, confirmedMaintainers, discoveryPubkeys, leadResolution } = repo;
   const { leadMaintainer: lead } = leadResolution;
+  const people = [...discoveryPubkeys, ...staged.invited, ...staged.removed];
   const isTeam = confirmedMaintainers.length > 1;
   const isWide = isTeam || discoveryPubkeys.length > 2;
   const isBusy = !membership.enabled || membership.pendingIntent !== undefined;
@@ -113,7 +115,8 @@ export function MaintainersSection(props: MaintainersSectionProps) {
         )}
         {membership.failure && (
           <p role="alert" className="text-sm text-danger">
-            <code className="font-mono text-xs">{membership.failure.code}</code> {membership.failure.message}
+            <code className="font-mono text-xs">{membership.failure.code}</code>{" "}
+            <TextWithPeople text={membership.failure.message} people={people} />
             {membership.failure.code === "state_conflict" &&
               " The branches stand where this person signed them last. Once another maintainer has merged or pushed something, this can be done."}
           </p>

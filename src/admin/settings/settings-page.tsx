@@ -31,6 +31,7 @@ import { MaintainersSection, mayEditRoster, type StagedRoster } from "./maintain
 import { NewerVersionNotice } from "./newer-version-notice";
 import { saveRepositorySettings } from "./save-settings";
 import { announcementFields, changedFields, isInfrastructureComplete, settingsFormOf } from "./settings-form";
+import { TextWithPeople } from "./text-with-people";
 import { useSettingsEditing } from "./use-settings-editing";
 
 export function RepositorySettingsPage({ route }: { route: RepoSubPageRoute<"settings"> }) {
@@ -210,7 +211,12 @@ function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
               role="alert"
               className="flex flex-wrap items-center gap-3 rounded-md bg-closed-soft px-3 py-2 text-sm text-danger"
             >
-              <span className="min-w-0 flex-1 wrap-anywhere">{error}</span>
+              <span className="min-w-0 flex-1 wrap-anywhere">
+                <TextWithPeople
+                  text={error}
+                  people={[...repo.discoveryPubkeys, ...staged.invited, ...staged.removed]}
+                />
+              </span>
               {maySave && <RetryButton onRetry={save} />}
             </div>
           )}
