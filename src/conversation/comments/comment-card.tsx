@@ -1,9 +1,8 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { Reply } from "lucide-react";
-import { memo, useEffect, useState } from "react";
+import { memo, useState } from "react";
 import { CommentComposer } from "@/conversation/composer/comment-composer";
 import { replyDraftScope } from "@/conversation/drafts/draft-scopes";
-import { draftKey, moveDraft } from "@/conversation/drafts/draft-store";
 import { useHasAnyDraft } from "@/conversation/drafts/use-draft";
 import { ReactionsBar } from "@/conversation/reactions/reactions-bar";
 import { ENTRY_ACTIONS_CLASSES, ENTRY_AUTHOR_CLASSES, EventTime } from "@/conversation/timeline/timeline-row";
@@ -13,7 +12,6 @@ import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { UserLink } from "@/identity/people/user-link";
 import { eventAnchorId } from "@/links/event-reference";
 import { CompactMarkdown } from "@/markdown/compact-markdown";
-import { deletionTombstones } from "@/nostr/event-store";
 import { EventActionBar } from "@/repo/event-action-bar";
 import { useIsBuzzRepo } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
@@ -155,7 +153,6 @@ function useReply(event: NostrEvent, thread: CommentThreadContextValue | undefin
   } else if (hasDraft && mayReply && composer === "closed") {
     setComposer("open"); // and stays: whoever empties the field is about to write anew
   }
-  useDraftOutlivingComment(event, thread?.rootEvent);
   const toggle = () => setComposer(composer === "closed" ? "opened by press" : "closed");
   return {
     press: mayReply ? () => (onReply ? onReply(event) : toggle()) : undefined,
@@ -163,16 +160,4 @@ function useReply(event: NostrEvent, thread: CommentThreadContextValue | undefin
     takeFocus: composer === "opened by press" ? focusField : undefined,
     finish: () => setComposer("closed"),
   };
-}
-
-/** A comment may be taken back while somebody is answering it: what they wrote goes on at the end of the discussion. */
-function useDraftOutlivingComment(comment: NostrEvent, root: NostrEvent | undefined): void {
-  const pubkey = useActivePubkey();
-  useEffect(() => {
-    if (!root) return;
-    const keyOf = ({ id }: NostrEvent) => draftKey(pubkey, replyDraftScope(id));
-    return () => {
-      if (deletionTombstones.check(comment)) moveDraft(keyOf(comment), keyOf(root));
-    };
-  }, [comment, root, pubkey]);
 }

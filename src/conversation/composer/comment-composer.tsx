@@ -18,6 +18,7 @@ import { Label } from "@/ui/controls/label";
 import { useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
 import { replyDraftScope } from "../drafts/draft-scopes";
 import { useDraft } from "../drafts/use-draft";
+import { useDraftOutlivingComment } from "../drafts/use-draft-outliving-comment";
 import {
   type CommentSubmission,
   type StatusChange,
@@ -50,6 +51,7 @@ export function CommentComposer({
   const pubkey = useActivePubkey();
   const scope = replyDraftScope(parentEvent.id);
   const draft = useDraft(scope);
+  useDraftOutlivingComment(parentEvent, rootEvent);
   const { isSending, followSending, signInToSend } = useSending(scope);
   const { toast } = useRecoveryToast();
   const anonymousId = useId();

@@ -9,6 +9,7 @@ import {
 } from "@/conversation/drafts/draft-scopes";
 import { clearDraft, type DraftRecord } from "@/conversation/drafts/draft-store";
 import { useDraft } from "@/conversation/drafts/use-draft";
+import { useDraftOutlivingComment } from "@/conversation/drafts/use-draft-outliving-comment";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { Button } from "@/ui/controls/button";
@@ -35,6 +36,7 @@ export function InlineCommentComposer(props: InlineCommentComposerProps) {
     ? replyDraftScope(replyTo.id)
     : inlineDraftKey(rootEvent.id, parentEvent.id, location);
   const draft = useDraft(scope);
+  useDraftOutlivingComment(replyTo, rootEvent);
   const { isSending, followSending, signInToSend } = useSending(scope);
   const { run } = useAction("Unknown error");
 
