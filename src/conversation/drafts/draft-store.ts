@@ -160,6 +160,7 @@ export function subscribeDrafts(listener: () => void): () => void {
 /** The same set until a draft is begun or emptied. */
 export function writtenDraftKeys(): ReadonlySet<string> {
   if (writtenKeys) return writtenKeys;
+  listenToOtherWindows();
   const keys = [...entries.keys(), ...storedKeys()];
   writtenKeys = new Set(keys.filter((key) => !isBlankDraft(readDraftEntry(key).draft)));
   return writtenKeys;

@@ -7,6 +7,8 @@ import type { NostrEvent } from "nostr-tools/pure";
 import type { ReactNode } from "react";
 import { MemoryRouter } from "react-router";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { coverNoteDraftScope } from "@/conversation/drafts/draft-scopes";
+import { draftKey } from "@/conversation/drafts/draft-store";
 import { sampleEvent } from "@/events/sample-event";
 import type { ItemStatus } from "@/events/threads/current-item-state";
 import { accounts } from "@/identity/accounts/accounts";
@@ -168,6 +170,14 @@ it("keeps an unfinished cover note, and says when saving it replaces another", a
     <ItemCoverNote item={{ event, coverNotes }} canEdit repoCoords={repoCoords} priorityPubkeys={[]} />
   );
   const { rerender, unmount } = render(page(), { wrapper: Page });
+  const key = draftKey(visitor.pubkey, coverNoteDraftScope(event.id));
+  const writeElsewhere = (text: string) =>
+    act(() => {
+      localStorage.setItem(key, JSON.stringify({ body: text }));
+      window.dispatchEvent(new StorageEvent("storage", { key, storageArea: localStorage }));
+    });
+  writeElsewhere("Hel");
+  writeElsewhere("");
   await press("Add cover note");
   await type("Cover note", "Help is welc");
   rerender(page(note("Nobody answers here")));

@@ -19,8 +19,10 @@ export function ItemCoverNote({ item, canEdit, repoCoords, priorityPubkeys }: It
   const { event, coverNotes } = item;
   const hasDraft = useHasAnyDraft([coverNoteDraftScope(event.id)]);
   const [editing, setEditing] = useState<"not yet" | "now" | "done">("not yet");
-  // It was left in mid-sentence. Who may edit is sometimes known only a moment after the page has opened.
-  if (editing === "not yet" && canEdit && hasDraft) setEditing("now");
+  // It was left in mid-sentence; what is begun later in another window stays there. Who may edit is sometimes known only
+  // a moment after the page has opened.
+  const [wasLeft] = useState(hasDraft);
+  if (editing === "not yet" && canEdit && wasLeft) setEditing("now");
   const edit = canEdit ? () => setEditing("now") : undefined;
   if (editing === "now") {
     return (
