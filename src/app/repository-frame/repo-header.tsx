@@ -109,7 +109,7 @@ export const RepoHeader = memo(function RepoHeader({
           {!repo && repoName === undefined && showsTopPage && <SocialButtonsPlaceholder />}
           {repo && !isPrivate && (
             // On a phone the row is left to the pages where people arrive.
-            <div className={mergeClassNames("flex gap-2", !showsTopPage && "max-md:hidden")}>
+            <div className={mergeClassNames("flex flex-wrap gap-2", !showsTopPage && "max-md:hidden")}>
               <RepoZapButton
                 targetAnnouncement={ownAnnouncementOf(repo)}
                 repoCoords={repo.confirmedMemberCoordinates}

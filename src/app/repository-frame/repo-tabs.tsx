@@ -174,7 +174,7 @@ export function RepoTabBar(props: RepoTabBarProps) {
     [pageSuffix, isPrivate, isMaintainer, hasCi, hasReleases, openIssues, openPrs],
   );
   return (
-    <nav aria-label="Pages of the repository" className="-mx-2 -mb-px flex gap-1">
+    <nav aria-label="Pages of the repository" className="-mx-2 -mb-px flex flex-wrap gap-x-1">
       {first.map((tab) => (
         <RepoTabLink key={tab.label} tab={tab} basePath={basePath} />
       ))}
