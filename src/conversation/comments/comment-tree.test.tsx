@@ -98,6 +98,7 @@ it("only a maintainer's word folds a thread, and none that the reader is answeri
   writeDraft(key, { ...EMPTY_DRAFT, body: "But it still" });
   show(all);
   expect([isShown("It is."), isShown("But it still")]).toEqual([true, true]);
+  expect(document.activeElement).toBe(document.body);
   writeDraft(key, EMPTY_DRAFT);
   cleanup();
 
