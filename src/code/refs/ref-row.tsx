@@ -124,17 +124,20 @@ export function FullRefRow({
   const Icon = item.isBranch ? GitBranch : Tag;
   return (
     <div ref={ref} className="flex min-w-0 flex-1 flex-col gap-0.5 px-4 py-2.5">
-      <div className="flex min-w-0 items-center gap-2">
-        <Icon aria-hidden className="size-4 shrink-0 text-muted" />
-        <Link
-          to={href}
-          className={mergeClassNames(
-            "truncate rounded-sm font-mono font-medium after:absolute after:inset-0",
-            nameTone(item),
-          )}
-        >
-          {item.name}
-        </Link>
+      {/* Where letters are large, marks go below the name rather than taking its room. */}
+      <div className="flex min-w-0 flex-wrap items-center gap-x-2 gap-y-1">
+        <span className="flex min-w-0 max-w-max grow basis-36 items-center gap-2">
+          <Icon aria-hidden className="size-4 shrink-0 text-muted" />
+          <Link
+            to={href}
+            className={mergeClassNames(
+              "truncate rounded-sm font-mono font-medium after:absolute after:inset-0",
+              nameTone(item),
+            )}
+          >
+            {item.name}
+          </Link>
+        </span>
         {item.isDefault && <Badge variant="outline">default</Badge>}
         {explanation ? (
           <Tooltip>
