@@ -43,12 +43,13 @@ export function RefPicker({ label, value, refs, defaultBranch, loading, onChange
           variant="outline"
           disabled={loading}
           title={selected?.name ?? value}
-          className="min-w-0 shrink justify-start max-sm:w-full"
+          // Where letters are large, the name has a line of its own.
+          className="min-w-0 shrink justify-start max-sm:h-auto max-sm:min-h-11 max-sm:w-full max-sm:flex-wrap max-sm:py-1.5"
         >
           <span className="sr-only">Choose {label} ref,</span>
           <span className="font-normal text-muted">{label}:</span>
           <Icon aria-hidden className="text-muted" />
-          <span className="truncate">{selected?.name ?? value}</span>
+          <span className="truncate text-left max-sm:grow max-sm:basis-24">{selected?.name ?? value}</span>
           <ChevronDown aria-hidden className="ml-auto text-muted" />
         </Button>
       </PopoverTrigger>
