@@ -22,7 +22,7 @@ export function NotificationsCard() {
           Notifications
         </h2>
         {unreadCount > 0 && <Badge>{formatCount(unreadCount)}</Badge>}
-        <span className="ml-auto flex gap-1">
+        <span className="ml-auto flex flex-wrap justify-end gap-1">
           {unreadCount > 0 && (
             <Button variant="ghost" size="sm" onClick={() => actions.markAllAsRead()}>
               Mark all read

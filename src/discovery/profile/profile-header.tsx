@@ -52,7 +52,8 @@ export function ProfileHeader({ pubkey, name, profile, isLoading, isCiProvider }
             )}
           </div>
         </div>
-        <div className="flex flex-wrap gap-2">
+        {/* With large text on a phone, what a button says takes two lines. */}
+        <div className="flex flex-wrap gap-2 *:max-w-full *:wrap-anywhere *:whitespace-normal max-md:*:h-auto max-md:*:min-h-11">
           <CopyNpubButton npub={npub} />
           {isCiProvider && (
             <Button variant="outline" asChild>

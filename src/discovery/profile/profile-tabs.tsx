@@ -72,7 +72,11 @@ function ProfileTabButton({
       to={{ search }}
       title={label}
       aria-current={isActive ? "page" : undefined}
-      className={mergeClassNames(TAB, "max-sm:flex-1 max-sm:justify-center", isActive && ACTIVE_TAB)}
+      className={mergeClassNames(
+        TAB,
+        "max-sm:flex-1 max-sm:justify-center max-sm:px-0",
+        isActive && ACTIVE_TAB,
+      )}
     >
       <Icon aria-hidden className="size-4" />
       <span className="max-sm:sr-only">{label}</span>

@@ -177,8 +177,8 @@ function ProfileOverviewTab({
   const toAll = { search: tabSearch("repositories") };
   return (
     <div className="grid items-start gap-6 lg:grid-cols-2">
-      <section className="space-y-3">
-        <div className="flex min-h-8 items-center justify-between">
+      <section className="min-w-0 space-y-3">
+        <div className="flex min-h-8 flex-wrap items-center justify-between">
           <h2 className="text-lg font-semibold">Repositories</h2>
           {total > 0 && (
             <Button variant="ghost" size="sm" asChild>
@@ -204,7 +204,11 @@ function ProfileOverviewTab({
           </ul>
         )}
         {shown.length > 0 && total > shown.length && (
-          <Button variant="outline" asChild className="w-full">
+          <Button
+            variant="outline"
+            asChild
+            className="h-auto min-h-8 w-full whitespace-normal max-md:h-auto max-md:min-h-11"
+          >
             <Link to={toAll}>View all {formatCount(total)} repositories</Link>
           </Button>
         )}
