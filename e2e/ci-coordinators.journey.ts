@@ -175,6 +175,14 @@ export const journeys: Journeys = {
     await section("Ready to serve").getByText("not currently targeting").waitFor();
   },
 
+  "a CI service isn't called offline while no relay can tell": async ({ world, visitor }) => {
+    for (const relay of world.relays) relay.down = true;
+    const page = await visitor();
+    await page.goto(`/coordinator/${ciCoordinator.npub}`);
+    await page.getByText("this coordinator may be online all the same").waitFor();
+    assert.equal(await page.getByText("Offline").count(), 0);
+  },
+
   "a key that ran jobs is told apart from one that offers to": async ({ world, visitor }) => {
     const runner = person("somebody's machine");
     const job = (number: number) =>

@@ -10,9 +10,12 @@ import { RunnerCapabilities } from "./runner-capabilities";
 export function CoordinatorAdvertisementCard({
   advertisement,
   loading,
+  partial,
 }: {
   advertisement: CiCoordinatorAdvertisement | undefined;
   loading: boolean;
+  /** Some relay that may have one could not be read. */
+  partial: boolean;
 }) {
   if (loading)
     return (
@@ -25,7 +28,11 @@ export function CoordinatorAdvertisementCard({
     return (
       <CiIdentityCard
         title="No coordinator advertisement found"
-        description="This identity has repository CI history, but no structurally valid coordinator advertisement was found on the configured Git index relays."
+        description={
+          partial
+            ? "Some relays could not be read, so this coordinator may be online all the same."
+            : "This identity has repository CI history, but no structurally valid coordinator advertisement was found on the configured Git index relays."
+        }
       />
     );
   return <Advertisement advertisement={advertisement} />;

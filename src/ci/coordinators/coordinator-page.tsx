@@ -50,7 +50,8 @@ function Coordinator({ pubkey, graspDomainHint }: { pubkey: string; graspDomainH
   const isLive = useIsLive(overview?.advertisement);
   const ready = useReadyCoordinates(overview, isLive);
   const hasAnswer = overview?.settled ?? false;
-  const isAdvertisementKnown = hasAnswer || overview?.advertisement !== undefined;
+  const hasAdvertisement = overview?.advertisement !== undefined;
+  const isAdvertisementKnown = hasAdvertisement || (hasAnswer && !overview?.partial);
   // As long as relays are being asked, nothing found yet doesn't mean that there is none.
   const reported = (statuses: CoordinatorOverview["activeStatuses"] = NO_STATUSES) =>
     hasAnswer || statuses.length > 0 ? statuses.map(asRepository) : undefined;
@@ -90,7 +91,11 @@ function Coordinator({ pubkey, graspDomainHint }: { pubkey: string; graspDomainH
         </>
       }
     >
-      <CoordinatorAdvertisementCard advertisement={overview?.advertisement} loading={!isAdvertisementKnown} />
+      <CoordinatorAdvertisementCard
+        advertisement={overview?.advertisement}
+        loading={!hasAnswer && !hasAdvertisement}
+        partial={overview?.partial ?? false}
+      />
       <CoordinatorRepositorySection
         coordinatorPubkey={pubkey}
         title="Acting now"
