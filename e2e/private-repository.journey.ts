@@ -1,8 +1,9 @@
 import { naddrEncode, neventEncode, noteEncode } from "nostr-tools/nip19";
 import { encrypt, getConversationKey } from "nostr-tools/nip44";
 import type { Page } from "playwright-core";
+import { ciCoordinator } from "../world/ci-coordinator";
 import { git } from "../world/git";
-import { person } from "../world/people";
+import { type Person, person } from "../world/people";
 import type { World } from "../world/world";
 import { expectAccessible } from "./accessibility";
 import assert from "./assert";
@@ -233,6 +234,34 @@ export const journeys: Journeys = {
       assertNobodyElseHeard(world);
       assert(world.relay("wss://nos.lol").heard(`"since":${issue.created_at},"until":${issue.created_at}`));
     });
+  },
+
+  "who asked for the checks of a private pull request is learnt from its own service alone": async ({
+    world,
+    visitor,
+  }) => {
+    const { relay, git: host } = world.privateGraspServer;
+    const tip = await git(await host.repository(`${fieldNotes.slice(1)}.git`), ["rev-parse", "main"]);
+    const publish = (author: Person, kind: number, ...tags: string[][]) => {
+      const event = author.sign({ kind, tags: [["a", `30617:${ada.pubkey}:field-notes`], ...tags] });
+      relay.publish(event);
+      return event;
+    };
+    const pullRequest = publish(ben, 1618, ["c", tip], ["subject", "Pack lighter"]);
+    const request = publish(ada, 9843, ["p", ciCoordinator.pubkey]);
+    publish(
+      ciCoordinator,
+      9842,
+      ["E", pullRequest.id],
+      ["c", tip],
+      ["conclusion", "failure"],
+      ["q", request.id, "", ada.pubkey, "service-request"],
+    );
+    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    await signIn(page);
+    await page.goto(`${fieldNotes}/prs/${noteEncode(pullRequest.id)}`);
+    await page.getByText("Service requested").waitFor();
+    assertNobodyElseHeard(world);
   },
 
   "a private repository stays closed to an account that its service doesn't know": async ({
