@@ -149,4 +149,26 @@ export const journeys: Journeys = {
     await page.goto(actions);
     await page.getByText("No workflow runs found, but some relays could not be read.").waitFor();
   },
+
+  "no flood of strangers' runs hides those of the service that maintainers asked for": async ({
+    world,
+    visitor,
+  }) => {
+    const stranger = person("impostor");
+    for (const { relay } of world.graspServers) relay.conduct.maxPage = 30;
+    for (let i = 0; i < 60; i++) {
+      const job = publish(world, stranger, 9841, [["job", `flood-${i}`]]);
+      publish(world, stranger, 9842, [
+        ["w", `.ci/flood-${i}.yml`],
+        ["conclusion", "success"],
+        ["q", job.id],
+      ]);
+    }
+    const page = await visitor();
+    await page.goto(actions);
+    await page.getByRole("searchbox", { name: "Search workflow runs" }).fill("release.yml");
+    const release = runOf(page, "release.yml");
+    await release.getByRole("button", { name: "Expand workflow run" }).click();
+    await release.getByText("Executed by").filter({ visible: true }).first().waitFor();
+  },
 };

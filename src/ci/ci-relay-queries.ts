@@ -148,10 +148,14 @@ export function loadCoordinatorStatusAndControlEvents(
 
 const outcomeQueries = new Map<string, ChunkedQuery>();
 
-/** The repository's runs, their jobs and results. */
+/**
+ * The repository's runs, their jobs and results. Relays give the newest only, which any stranger may fill: what the given
+ * services ran is asked for besides.
+ */
 export function loadRepositoryCiEvents(
   coordinates: Coordinates,
   selectedCoordinate: string | undefined,
+  services: Pubkeys = [],
 ): Settlement$ {
   const repositories = sortedUnique(coordinates);
   const place = selectedCoordinate ?? repositories[0] ?? "";
@@ -159,11 +163,19 @@ export function loadRepositoryCiEvents(
   const outcomes = repositories.map((coordinate) =>
     chunk(`a:${coordinate}`, ...CI_RESULT_KINDS.map((kind) => ({ kinds: [kind], "#a": [coordinate] }))),
   );
+  const ofServices = sortedUnique(services).flatMap((service) =>
+    repositories.map((coordinate) =>
+      chunk(
+        `by:${service} ${coordinate}`,
+        ...CI_RESULT_KINDS.map((kind) => ({ kinds: [kind], authors: [service], "#a": [coordinate] })),
+      ),
+    ),
+  );
   return getChunkedSettlementQuery(
     outcomeQueries,
     place,
     () => watchRepositoryRelays(place),
-    outcomes,
+    [...outcomes, ...ofServices],
     ciEventSink,
   );
 }

@@ -6,6 +6,7 @@ import { RunTimeline } from "./run-timeline";
 import { pendingRunTimingText } from "./run-timing-text";
 import type { RunsTrust } from "./runs-trust";
 import { useCanRetry } from "./use-can-retry";
+import { useMissingJobs } from "./use-missing-jobs";
 
 /** All that is known of one run. */
 export function RunDetail({
@@ -19,6 +20,7 @@ export function RunDetail({
   trust: RunsTrust | undefined;
 }) {
   const canRetry = useCanRetry();
+  useMissingJobs(run);
   const { runner, platform, pendingRun, workflowResult, jobs, inProgressJobs, status } = run;
   const place = [runner, platform].filter(Boolean).join(" · ");
   return (

@@ -6,6 +6,7 @@ import {
   catchError,
   combineLatest,
   distinct,
+  distinctUntilChanged,
   EMPTY,
   from,
   map,
@@ -19,14 +20,15 @@ import {
 import { loadRepositoryCiEvents } from "@/ci/ci-relay-queries";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { buildCiRuns, type CiRunGroup } from "@/events/ci/ci-run-groups";
-import { CI_RESULT_KINDS } from "@/events/event-kinds";
+import { readServiceControls } from "@/events/ci/coordinator-records";
+import { CI_RESULT_KINDS, CI_SERVICE_REQUEST_KIND } from "@/events/event-kinds";
 import { groupBy } from "@/lib/group-by";
 import { pageDrawn } from "@/lib/page-drawn";
-import { sortedSetKey, sortedUnique } from "@/lib/sets";
+import { sameStringList, sortedSetKey, sortedUnique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { ciResultsByCommitLoader } from "@/nostr/loaders/item-loaders";
 import type { LiveRelayGroup } from "@/nostr/repository-relay-group";
-import { watchExpiringEvents } from "@/nostr/watch-stored-events";
+import { watchExpiringEvents, watchStoredEvents } from "@/nostr/watch-stored-events";
 import { type CiChecks, checksOf } from "./ci-checks";
 
 /** Progress that has run out leaves the lists without any news from a relay. */
@@ -123,13 +125,39 @@ function loadCommitResults(
 /** A relay that says nothing for so long has nothing to say. */
 const SILENT_RELAYS_MS = 8_000;
 
+type RunRepository = Pick<
+  RepositoryView,
+  "confirmedMaintainerCoordinates" | "selectedCoordinate" | "confirmedMaintainers"
+>;
+
+/** The CI services that the maintainers ever asked to work for the repository, as far as the store knows. */
+function watchRequestedServices({
+  selectedCoordinate,
+  confirmedMaintainers,
+}: RunRepository): Observable<readonly string[]> {
+  const requests = {
+    kinds: [CI_SERVICE_REQUEST_KIND],
+    authors: [...confirmedMaintainers],
+    "#a": [selectedCoordinate],
+  };
+  return watchStoredEvents(eventStore, [requests]).pipe(
+    map((events) =>
+      sortedUnique(readServiceControls(events).map(({ coordinatorPubkey }) => coordinatorPubkey)),
+    ),
+    distinctUntilChanged(sameStringList),
+  );
+}
+
 /** All runs of a repository, as its maintainers' relays hold them. Undefined until there are some, or relays say none. */
-export function useRepositoryCiRuns(
-  repo: Pick<RepositoryView, "confirmedMaintainerCoordinates" | "selectedCoordinate">,
-): readonly CiRunGroup[] | undefined {
-  const { confirmedMaintainerCoordinates: coordinates, selectedCoordinate } = repo;
+export function useRepositoryCiRuns(repo: RunRepository): readonly CiRunGroup[] | undefined {
+  const {
+    confirmedMaintainerCoordinates: coordinates,
+    selectedCoordinate,
+    confirmedMaintainers: maintainers,
+  } = repo;
   return use$(() => {
-    const settled$ = loadRepositoryCiEvents(coordinates, selectedCoordinate).pipe(
+    const settled$ = watchRequestedServices(repo).pipe(
+      switchMap((services) => loadRepositoryCiEvents(coordinates, selectedCoordinate, services)),
       map(({ settled }) => settled),
     );
     const isTold$ = merge(settled$, timer(SILENT_RELAYS_MS).pipe(map(() => true))).pipe(
@@ -138,5 +166,5 @@ export function useRepositoryCiRuns(
     return combineLatest([watchCiRuns({ "#a": [...coordinates] }), isTold$]).pipe(
       map(([runs, isTold]) => (isTold || runs.length > 0 ? runs : undefined)),
     );
-  }, [sortedSetKey(coordinates), selectedCoordinate]);
+  }, [sortedSetKey(coordinates), selectedCoordinate, sortedSetKey(maintainers)]);
 }
