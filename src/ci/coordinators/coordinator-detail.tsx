@@ -198,8 +198,8 @@ function SecretsPart({
           repo={repo}
           pendingChanges={pending}
           trust={trust}
-          onSubmitted={(receipt, baselineStatusId) =>
-            setPending((earlier) => withDeliveredUpdate(earlier, receipt, baselineStatusId))
+          onSubmitted={(receipt, baseline) =>
+            setPending((earlier) => withDeliveredUpdate(earlier, receipt, baseline))
           }
         />
       )}

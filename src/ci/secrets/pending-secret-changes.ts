@@ -1,5 +1,6 @@
 import type { CiRepositoryStatus } from "@/events/ci/coordinator-records";
 import { WORKFLOW_SECRETS_DECRYPTION_BUNKER } from "@/events/ci/secret-rules";
+import { type Dated, isNewerEvent } from "@/lib/newest-first";
 import type { CiSecretUpdateReceipt } from "./send-secret-update";
 
 /** What a delivered update does to one name, until the coordinator reports it. */
@@ -7,8 +8,8 @@ export interface PendingSecretChange {
   eventId: string;
   author: string;
   createdAt: number;
-  /** The status that the coordinator had published when the update was sent. */
-  baselineStatusId: string | undefined;
+  /** The newest status that the coordinator had published when the update was sent. */
+  baseline: Dated | undefined;
   name: string;
   operation: "set" | "remove";
 }
@@ -17,9 +18,9 @@ export interface PendingSecretChange {
 export function withDeliveredUpdate(
   pending: readonly PendingSecretChange[],
   { eventId, author, createdAt, setNames, removeNames }: CiSecretUpdateReceipt,
-  baselineStatusId: string | undefined,
+  baseline: Dated | undefined,
 ): PendingSecretChange[] {
-  const delivered = { eventId, author, createdAt, baselineStatusId };
+  const delivered = { eventId, author, createdAt, baseline };
   const names = new Set([...setNames, ...removeNames]);
   return [
     ...pending.filter(({ name }) => !names.has(name)),
@@ -28,8 +29,12 @@ export function withDeliveredUpdate(
   ];
 }
 
+/**
+ * By a status that came after the one known before. Its time says nothing about the change: the coordinator's clock may
+ * be behind, and of two updates within a second the later one is dated ahead.
+ */
 export function isSecretChangeConfirmed(change: PendingSecretChange, status: CiRepositoryStatus): boolean {
-  if (status.event.id === change.baselineStatusId || status.event.created_at < change.createdAt) return false;
+  if (change.baseline && !isNewerEvent(status.event, change.baseline)) return false;
   const held = status.secrets.find(({ name }) => name === change.name);
   if (change.operation === "remove") return held === undefined;
   return (

@@ -7,6 +7,7 @@ import { WORKFLOW_SECRETS_DECRYPTION_BUNKER } from "@/events/ci/secret-rules";
 import { repoCoordinate } from "@/events/coordinates";
 import { type SignerAccount, useSignerAccount } from "@/identity/accounts/use-signer-account";
 import { messageOf } from "@/lib/error-message";
+import type { Dated } from "@/lib/newest-first";
 import { firstLinkRelay } from "@/links/relay-segment";
 import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
@@ -45,7 +46,7 @@ interface RepositorySecretsDialogProps {
   pendingChanges: readonly PendingSecretChange[];
   trust: CiTrustResolutionSet;
   /** Told once an inbox has the update, with the coordinator's status from before. */
-  onSubmitted: (receipt: CiSecretUpdateReceipt, baselineStatusId: string | undefined) => void;
+  onSubmitted: (receipt: CiSecretUpdateReceipt, baseline: Dated | undefined) => void;
 }
 
 /**
@@ -69,7 +70,7 @@ export function RepositorySecretsDialog({
   const reported = coordinator.repositoryStatus?.secrets ?? [];
   const inventory = reported.filter(({ name }) => name !== WORKFLOW_SECRETS_DECRYPTION_BUNKER);
   const deliver: Deliver = async (changes, sender) => {
-    const baselineStatusId = coordinator.repositoryStatus?.event.id;
+    const baseline = coordinator.repositoryStatus?.event;
     const receipt = await sendCiSecretUpdate({
       signer: sender.signer,
       author: sender.pubkey,
@@ -78,7 +79,7 @@ export function RepositorySecretsDialog({
       advertisement: coordinator.advertisement,
       ...changes,
     });
-    onSubmitted(receipt, baselineStatusId);
+    onSubmitted(receipt, baseline);
     const { acceptedRelays, attemptedRelays } = receipt;
     toast({
       title: "Secret update delivered; confirmation pending",

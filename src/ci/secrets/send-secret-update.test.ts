@@ -108,7 +108,7 @@ it("counts as done when a later status of the coordinator says so", () => {
     attemptedRelays: [],
   };
   const baseline = reportOf(100);
-  const changes = withDeliveredUpdate([], receipt, baseline.event.id);
+  const changes = withDeliveredUpdate([], receipt, baseline.event);
   const pendingAfter = (latest: CiRepositoryStatus) =>
     changes.filter((change) => !isSecretChangeConfirmed(change, latest)).map(({ name }) => name);
   expect(pendingAfter(baseline)).toEqual(["TOKEN", "OLD"]);
@@ -116,6 +116,9 @@ it("counts as done when a later status of the coordinator says so", () => {
   expect(pendingAfter(reportOf(101, ["TOKEN", ben.pubkey, "101"], ["OLD"]))).toEqual(["TOKEN", "OLD"]);
   expect(pendingAfter(reportOf(101, ["TOKEN", ada.pubkey, "99"]))).toEqual(["TOKEN"]);
   expect(pendingAfter(reportOf(101, ["TOKEN", ada.pubkey, "100"]))).toEqual([]);
+  const datedAhead = withDeliveredUpdate([], { ...receipt, createdAt: 900 }, baseline.event);
+  const prompt = reportOf(101, ["TOKEN", ada.pubkey, "900"]);
+  expect(datedAhead.every((change) => isSecretChangeConfirmed(change, prompt))).toBe(true);
 
   const replaced = withDeliveredUpdate(
     changes,
