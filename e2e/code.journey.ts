@@ -96,10 +96,11 @@ export const journeys: Journeys = {
     visitor,
   }) => {
     const name = "a%41b#c?.txt";
+    const folder = "org.example.collaboration.extension-service.tests";
     for (const server of world.graspServers) {
       const repository = await server.git.repository(`${thicket}.git`);
       await git(repository, ["fast-import", "--quiet"], {
-        input: `commit refs/heads/fix-#12/100%25\ncommitter Hiro <hiro@example.org> 1700000000 +0000\ndata 1\nx\nM 100644 inline deep/${name}\ndata 5\nfound\nM 120000 inline README\ndata ${5 + name.length}\ndeep/${name}\nM 100644 inline elsewhere.png\ndata 9\nversion 1\nM 100644 inline elsewhere.mp4\ndata 9\nversion 1\n`,
+        input: `commit refs/heads/fix-#12/100%25\ncommitter Hiro <hiro@example.org> 1700000000 +0000\ndata 1\nx\nM 100644 inline deep/${name}\ndata 5\nfound\nM 120000 inline README\ndata ${5 + name.length}\ndeep/${name}\nM 100644 inline elsewhere.png\ndata 9\nversion 1\nM 100644 inline elsewhere.mp4\ndata 9\nversion 1\nM 100644 inline ${folder}/x\ndata 1\nx\n`,
       });
     }
     const page = await visitor();
@@ -123,6 +124,10 @@ export const journeys: Journeys = {
     await page.getByText("This picture can't be shown").waitFor();
     await page.getByRole("link", { name: "elsewhere.mp4" }).click();
     await page.getByText("This file can't be played").waitFor();
+    const phone = await visitor({ phone: true });
+    await phone.goto(`/${thicket}/tree/fix-%2312/100%2525/${folder}/x`);
+    const button = await phone.getByRole("button", { name: "Download file" }).boundingBox();
+    assert(button && button.x + button.width < 390, `the button stands at ${button?.x}`);
 
     await openFiles(page, `/${thicket}`);
     const [download] = await Promise.all([page.waitForEvent("download"), openRow(page, "noise.bin")]);

@@ -8,7 +8,7 @@ export function SiblingFiles(files: Omit<ComponentProps<typeof FileTreeRows>, "c
   const [isOpen, setOpen] = useState(false);
   const { currentPath } = files;
   return (
-    <div className="lg:sticky lg:top-18">
+    <div className="min-w-0 lg:sticky lg:top-18">
       <button
         type="button"
         aria-expanded={isOpen}
