@@ -22,6 +22,7 @@ describe("a path written here", () => {
     ["50%off", [], undefined, `/${NPUB}/50%25off`],
     ["group/docs", [], undefined, `/${NPUB}/group%2Fdocs`],
     ["caf\u00e9 \u{1f347}", [], undefined, `/${NPUB}/caf%C3%A9%20%F0%9F%8D%87`],
+    ["tree", [], undefined, `/${NPUB}/%74ree`],
     ["docs", [], "_@alice.example", "/alice.example/docs"],
     ["docs", [], "alice@example.com", "/alice@example.com/docs"],
     ["docs", [], "/evil.example@example.com", `/${NPUB}/docs`],
@@ -30,8 +31,8 @@ describe("a path written here", () => {
     const expected = { repoId: identifier, relayHints: expect.any(Array) };
     for (const form of [path, `${path}/issues/12`, `${path}/tree/main/src`, path.slice(1)])
       expect(parseRepositoryPath(form)).toMatchObject(expected);
-    // Some routers hand paths over decoded once, which can't work for slashes and for escapes within escapes.
-    if (!/%2F|%25252/.test(path))
+    // Some routers hand paths over decoded once, which can't work for slashes, page names and escapes within escapes.
+    if (!/%2F|%25252|%74/.test(path))
       expect(parseRepositoryPath(decodeURIComponent(path))).toMatchObject(expected);
   });
 

@@ -27,6 +27,13 @@ export type RepositoryRoute =
   | ({ readonly type: "npub"; readonly pubkey: string } & HintedRepoId)
   | ({ readonly type: "nip05"; readonly nip05: string } & HintedRepoId);
 
+/** A repository may be called like one of its own pages: with a letter escaped, "tree" is read as a name. */
+function encodeRepoId(identifier: string): string {
+  const encoded = encodePathSegment(identifier);
+  if (!REPO_SUBPAGE_SEGMENTS.has(encoded)) return encoded;
+  return `%${encoded.charCodeAt(0).toString(16)}${encoded.slice(1)}`;
+}
+
 /** `nip05` only when it is verified for the owner. */
 export function buildRepositoryPath(
   pubkey: string,
@@ -35,7 +42,7 @@ export function buildRepositoryPath(
   nip05?: string,
 ): string {
   const relay = firstLinkRelay(relayUrls);
-  const segments = [ownerPathSegment(pubkey, nip05), encodePathSegment(identifier)];
+  const segments = [ownerPathSegment(pubkey, nip05), encodeRepoId(identifier)];
   if (relay) segments.splice(1, 0, relaySegmentFromUrl(relay));
   return `/${segments.join("/")}`;
 }
