@@ -31,6 +31,8 @@ export interface MergeScene {
   readonly isDefaultBranch: boolean;
   /** Those of the repository: a merge may close some. */
   readonly issues: readonly ItemSummary[];
+  /** The own state of an attempt whose commits no git server took. */
+  readonly lostState: NostrEvent | undefined;
 }
 
 /** What is told while a merge runs. */
@@ -62,7 +64,7 @@ async function readEarlierCommits(
 
 /** Everything that moving the branch takes, from the commit that the merge was prepared for. */
 export async function buildMergeFlow(
-  { pr, patches, repo, pool, branch, isDefaultBranch, issues }: MergeScene,
+  { pr, patches, repo, pool, branch, isDefaultBranch, issues, lostState }: MergeScene,
   targetHead: string,
   currentStateEvent: NostrEvent | undefined,
   account: ActionContext,
@@ -73,7 +75,8 @@ export async function buildMergeFlow(
   const closable = issues.filter(({ status }) => status === "open" || status === "draft");
   const refName = `refs/heads/${branch}`;
   const signedHead = getStateCommit(currentStateEvent, refName);
-  const findStates = () => findRepositoryStates(repo.dTag, repo.confirmedMaintainers);
+  const findStates = () =>
+    findRepositoryStates(repo.dTag, repo.confirmedMaintainers).filter(({ id }) => id !== lostState?.id);
 
   const graspRelays = repo.relays.filter((url) => graspServiceListIncludes(url, repo.graspServerAddresses));
   let push: TakenPush | undefined;
@@ -86,6 +89,7 @@ export async function buildMergeFlow(
     defaultBranchHead: targetHead,
     updateHead: isDefaultBranch,
     currentStateEvent,
+    lostState,
     account,
     rootEventId: pr.id,
     rootAuthorPubkey: pr.pubkey,

@@ -8,6 +8,7 @@ import { formatPushSummary, type PushProgress } from "@/git/push-to-grasp-server
 import { type Action, type ActionContext, actionRunner } from "@/identity/accounts/action-runner";
 import { useProfile } from "@/identity/people/use-profile";
 import { messageOf } from "@/lib/error-message";
+import { newestEventOf } from "@/lib/newest-first";
 import { encodeItemNevent } from "@/links/event-reference";
 import { findRepositoryStates } from "@/nostr/loaders/current-replaceable";
 import { buildPublishGroups } from "@/nostr/outbox/publish-groups";
@@ -91,15 +92,26 @@ export function useMergeOperations(
       expectedEventId: repoState?.event.id ?? null,
       holdWriteWindow: true,
     };
-    return execute(request, async ({ winner }) => {
+    return execute(request, async ({ winner: latest }) => {
+      const lostState = latest?.id === unpushed?.stateId ? latest : undefined;
+      // It knows nothing of what others signed meanwhile, and has taken the place of that.
+      const winner = lostState
+        ? newestEventOf([
+            ...findRepositoryStates(repo.dTag, repo.confirmedMaintainers).filter(
+              ({ id }) => id !== lostState.id,
+            ),
+            ...(unpushed?.previous ? [unpushed.previous] : []),
+          ])
+        : latest;
       let progress: PushProgress | undefined;
       let announced = "";
       const { signedHead } = unmovedBranch ?? { signedHead: getStateCommit(winner, ref) };
-      const flow = await buildMergeFlow({ ...item, repo, pool, issues }, targetHead, winner, account, {
+      const scene = { ...item, repo, pool, issues, lostState };
+      const flow = await buildMergeFlow(scene, targetHead, winner, account, {
         onStep: (step) => report({ step }),
         onPublication: (publication) => {
           announced = publication.event.id;
-          setUnpushed({ stateId: announced, branch: { head: targetHead, signedHead } });
+          setUnpushed({ stateId: announced, previous: winner, branch: { head: targetHead, signedHead } });
           report({ publication });
         },
         onProgress: (latest) => {
@@ -117,7 +129,8 @@ export function useMergeOperations(
           const isSigned = findRepositoryStates(repo.dTag, repo.confirmedMaintainers).some(
             (state) => getStateCommit(state, ref) === head,
           );
-          setUnpushed({ stateId: announced, branch: { head, signedHead: isSigned ? head : signedHead } });
+          const branch = { head, signedHead: isSigned ? head : signedHead };
+          setUnpushed({ stateId: announced, previous: winner, branch });
           setRun(({ progress: _, ...current }) => current); // what servers took of it no longer counts
         }
         throw error;

@@ -1,3 +1,4 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
 import { useState } from "react";
 import type { PushProgress } from "@/git/push-to-grasp-servers";
 import type { PanelStep } from "./merge-panel-state";
@@ -18,6 +19,13 @@ export interface UnmovedBranch {
   readonly signedHead: string | undefined;
 }
 
+export interface UnpushedState {
+  readonly stateId: string;
+  /** What it was made from. */
+  readonly previous: NostrEvent | undefined;
+  readonly branch: UnmovedBranch;
+}
+
 /**
  * What was begun to merge an item. The item's page keeps it: an operation goes on while its maintainer looks at other
  * parts of the page, and must not seem undone, or be offered again, to whoever comes back.
@@ -25,7 +33,7 @@ export interface UnmovedBranch {
 export function useMergeRun() {
   const [run, setRun] = useState<MergeRun>({ step: "idle" });
   /** A state that relays announce although no git server took its commits, and where the branch really is. */
-  const [unpushed, setUnpushed] = useState<{ stateId: string; branch: UnmovedBranch }>();
+  const [unpushed, setUnpushed] = useState<UnpushedState>();
   /** A git server has the merge. */
   const [wasPushed, setWasPushed] = useState(false);
   return { run, setRun, unpushed, setUnpushed, wasPushed, setWasPushed };

@@ -47,7 +47,7 @@ export async function announceBranch(
     // Others may have chosen another default branch since.
     const setHead = updateHead && previous === flow.currentStateEvent;
     const draft = RepositoryStateFactory.updateBranch(dTag, previous, newTip, defaultBranchName, setHead);
-    const time = Math.max(replacementTime(previous), replacementTime(own));
+    const time = Math.max(...[previous, own, flow.lostState].map((event) => replacementTime(event)));
     const state = await account.sign(await draft.created(time));
     let since = findStateSince(flow, newTip, previous);
     if (!since) {

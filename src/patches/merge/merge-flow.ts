@@ -24,8 +24,10 @@ export interface MergeFlow {
   defaultBranchName: string;
   defaultBranchHead: string;
   updateHead?: boolean;
-  /** What the new state replaces. */
+  /** What the new state is made from. */
   currentStateEvent: NostrEvent | undefined;
+  /** An own state of an earlier attempt, which only has to be replaced. */
+  lostState?: NostrEvent | undefined;
   account: Pick<ActionContext, "self" | "sign">;
   rootEventId: string;
   rootAuthorPubkey: string;
