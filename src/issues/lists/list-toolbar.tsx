@@ -1,5 +1,5 @@
 import { ArrowDownWideNarrow, ChevronDown, Tag, X } from "lucide-react";
-import { type ReactNode, useState } from "react";
+import { memo, type ReactNode, useState } from "react";
 import { isListSortOption, LIST_SORT_LABELS } from "@/events/app-data/preferences-event";
 import { UserAvatar } from "@/identity/people/user-avatar";
 import { UserName } from "@/identity/people/user-link";
@@ -17,6 +17,7 @@ import { MultiSelectCombobox } from "@/ui/controls/multi-select-combobox";
 import { SearchField } from "@/ui/controls/search-field";
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "@/ui/controls/select";
 import { RetryButton } from "@/ui/feedback/retry-controls";
+import { useGrowingCount } from "@/ui/use-growing-count";
 import { type FilterChoices, hasActiveFilters, isTextSearch } from "./filter-items";
 import { DEFAULT_STATUS_FILTERS, type ItemListName, type RepoListView } from "./list-view-state";
 import type { ListSorting } from "./use-list-sorting";
@@ -89,9 +90,12 @@ interface AuthorFilterProps {
   onChoose: (author: string | undefined) => void;
 }
 
-/** Hundreds of people may have written: they are looked up only once somebody opens the list. */
+const AUTHORS_AT_A_TIME = { first: 30, step: 100 };
+
+/** Hundreds of people may have written: they are looked up only once somebody opens the list, a few at a time. */
 function AuthorFilter({ authors, chosen, onChoose }: AuthorFilterProps) {
   const [isOpen, setOpen] = useState(false);
+  const drawn = useGrowingCount(isOpen ? authors.length : 0, isOpen, AUTHORS_AT_A_TIME);
   return (
     <Select
       open={isOpen}
@@ -110,16 +114,19 @@ function AuthorFilter({ authors, chosen, onChoose }: AuthorFilterProps) {
       </SelectTrigger>
       <SelectContent>
         <SelectItem value={ANYBODY}>All Authors</SelectItem>
-        {isOpen &&
-          authors.map((pubkey) => (
-            <SelectItem key={pubkey} value={pubkey}>
-              <ListAuthorOption pubkey={pubkey} />
-            </SelectItem>
-          ))}
+        {isOpen && authors.slice(0, drawn).map((pubkey) => <AuthorItem key={pubkey} pubkey={pubkey} />)}
       </SelectContent>
     </Select>
   );
 }
+
+const AuthorItem = memo(function AuthorItem({ pubkey }: { pubkey: string }) {
+  return (
+    <SelectItem value={pubkey}>
+      <ListAuthorOption pubkey={pubkey} />
+    </SelectItem>
+  );
+});
 
 function ListAuthorOption({ pubkey }: { pubkey: string }) {
   return (
