@@ -25,6 +25,7 @@ import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { tagValue } from "@/events/tag-values";
 import { admitPrivateServices, type PrivateReader, privateReader$ } from "@/git/access/private-reader";
 import type { PrivateGitRelayListState } from "@/git/access/private-relay-session";
+import { isSomebodyRemembered } from "@/identity/accounts/saved-accounts";
 import { sameStringList } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { fetchReplaceableIfMissing } from "@/nostr/loaders/current-replaceable";
@@ -42,6 +43,8 @@ import type { PrivateRepositoryProbe } from "./repository-resolution";
 const LOADING: PrivateRepositoryProbe = { status: "loading" };
 const ABSENT = { status: "absent" } as const;
 const CLOSED = { status: "closed" } as const;
+const ACCOUNTS_UNREAD =
+  "This device couldn't read who is signed in, and the repository may be a private one. Reload the page, or log in again.";
 const unavailable = (error: string) => ({ status: "unavailable", error }) as const;
 
 function idsOf({ announcement, view }: KnownRepository): string[] {
@@ -96,6 +99,8 @@ export function probePrivateRepository(
       const { account, list } = reader;
       if (!account && (known.isPrivate || known.wasPrivate))
         return of(unavailable("Log in to open this private repository."));
+      // Whose repository it may be is unknown while the device fails to tell who is signed in.
+      if (!account && isSomebodyRemembered()) return of(unavailable(ACCOUNTS_UNREAD));
       // The services that one account was led to must not meet the next one's key: they would see who is who.
       const openedBy = lastReader ?? earlierReader;
       const hints = openedBy === undefined || openedBy === account?.pubkey ? hintRelays : [];
