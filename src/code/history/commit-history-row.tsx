@@ -73,7 +73,9 @@ export const CommitHistoryRow = memo(
           >
             {commitTitle(message)}
           </a>
-          <span className="w-36 shrink-0 truncate text-sm text-muted max-md:hidden">{author.name}</span>
+          <span className="w-24 shrink-0 truncate text-sm text-muted max-md:hidden lg:w-36">
+            {author.name}
+          </span>
           <CommitTime commit={commit} />
         </div>
         <CiMark id={hash} inColumn />
@@ -111,7 +113,8 @@ export function CommitTime({ commit }: { commit: GitCommit }) {
 function RefLabels({ labels }: { labels: readonly RefListItem[] }) {
   const others = labels.length - MOST_REF_LABELS;
   return (
-    <span className="flex shrink-0 items-center gap-1 max-md:hidden">
+    // Long names leave room for what the commit is about.
+    <span className="flex max-w-1/3 shrink-0 items-center gap-1 max-md:hidden lg:max-w-2/5">
       {labels.slice(0, MOST_REF_LABELS).map(({ name, isTag, isDefault }) => {
         const Icon = isTag ? Tag : GitBranch;
         return (
@@ -119,7 +122,7 @@ function RefLabels({ labels }: { labels: readonly RefListItem[] }) {
             key={`${isTag} ${name}`}
             variant={isDefault ? "default" : "secondary"}
             title={name}
-            className="max-w-40"
+            className="max-w-40 min-w-0 shrink"
           >
             <Icon aria-hidden />
             <span className="truncate">{name}</span>
