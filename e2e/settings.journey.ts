@@ -44,7 +44,8 @@ export const journeys: Journeys = {
 
   "relays of the device and of the person's own list change at once and stay": async ({ world, visitor }) => {
     const ada = person("ada");
-    const page = await visitor({ extension: new ExtensionSigner(ada), phone: true });
+    const extension = new ExtensionSigner(ada);
+    const page = await visitor({ extension, phone: true });
     await signIn(page);
     await page.goto("/settings");
     const fallback = page.getByRole("region", { name: "Fallback Relays" });
@@ -57,7 +58,11 @@ export const journeys: Journeys = {
 
     const outbox = page.getByRole("region", { name: "Outbox Relays" });
     await outbox.getByRole("textbox").fill("https://outbox.new.example/");
+    extension.refuses = true;
     await outbox.getByRole("button", { name: "Add" }).click();
+    await notice(page, "Failed to update relay list").waitFor();
+    extension.refuses = false;
+    await outbox.getByRole("button", { name: "Add" }).click(); // what was typed is still there
     await outbox.getByText("wss://outbox.new.example", { exact: true }).waitFor();
     await eventually(() => {
       const [list] = world

@@ -65,12 +65,16 @@ function ResetButton({ of: { label, setting, customized$, defaults } }: { of: De
 }
 
 function DeviceRelayList({ of: { label, setting } }: { of: DeviceRelays }) {
+  const change = async (relays: string[]) => {
+    setting.next(relays);
+    return true;
+  };
   return (
     <RelayListEditor
       label={label}
       relays={use$(setting)}
-      onAdd={(relay) => setting.next(unique([...setting.value, relay]))}
-      onRemove={(relay) => setting.next(setting.value.filter((listed) => listed !== relay))}
+      onAdd={(relay) => change(unique([...setting.value, relay]))}
+      onRemove={(relay) => change(setting.value.filter((listed) => listed !== relay))}
     />
   );
 }

@@ -60,11 +60,10 @@ function PersonalRelaysSection({ use, add, remove, ...heading }: PersonalRelaysS
   const { run } = useAction("An unexpected error occurred.");
   if (!account) return null;
 
-  const change = (action: RelayListAction) => async (relay: string) => {
-    await run("Failed to update relay list", () =>
+  const change = (action: RelayListAction) => (relay: string) =>
+    run("Failed to update relay list", () =>
       execute(RELAY_LIST_KIND, (current) => actionRunner.run(action, current, relay)),
     );
-  };
   return (
     <SettingsSection {...heading}>
       <RelayListEditor

@@ -9,12 +9,15 @@ import { Button } from "@/ui/controls/button";
 import { Input } from "@/ui/controls/input";
 import { addressRow, addressText } from "./address-row";
 
+/** Tells whether it worked. If not, the person has been told why. */
+type ChangeList = (relay: string) => Promise<boolean>;
+
 interface RelayListEditorProps {
   /** What the list is, for those who can't see where it stands. */
   label: string;
   relays: readonly string[];
-  onAdd: (relay: string) => Promise<void> | void;
-  onRemove: (relay: string) => Promise<void> | void;
+  onAdd: ChangeList;
+  onRemove: ChangeList;
 }
 
 export function RelayListEditor({ label, relays, onAdd, onRemove }: RelayListEditorProps) {
@@ -34,7 +37,7 @@ export function RelayListEditor({ label, relays, onAdd, onRemove }: RelayListEdi
 
 interface RelayListRowProps {
   relay: string;
-  onRemove: () => Promise<void> | void;
+  onRemove: () => Promise<boolean>;
 }
 
 function RelayListRow({ relay, onRemove }: RelayListRowProps) {
@@ -104,7 +107,7 @@ function RelayIcon({ relay }: { relay: string }) {
   );
 }
 
-function AddRelayForm({ label, onAdd }: { label: string; onAdd: (relay: string) => Promise<void> | void }) {
+function AddRelayForm({ label, onAdd }: { label: string; onAdd: ChangeList }) {
   const errorId = useId();
   const [text, setText] = useState("");
   const [isAdding, setAdding] = useState(false);
@@ -115,9 +118,9 @@ function AddRelayForm({ label, onAdd }: { label: string; onAdd: (relay: string) 
     setNoRelay(!relay);
     if (!relay) return;
     setAdding(true);
-    await onAdd(relay);
+    const isAdded = await onAdd(relay);
     setAdding(false);
-    setText("");
+    if (isAdded) setText("");
   };
   return (
     <form onSubmit={add}>
