@@ -120,17 +120,16 @@ export const journeys: Journeys = {
       const { ciCoordinator: service } = world;
       const page = await visitor({ extension: new ExtensionSigner(ada) });
       await signIn(page);
-      await page.clock.install({ time: Date.now() });
       await page.goto(detailPath(ada.npub, "hedgerow"));
       await page.getByRole("button", { name: "Manage secrets" }).click();
       const dialog = page.getByRole("dialog", { name: "Repository secrets" });
       await dialog.getByLabel("Name", { exact: true }).fill("DEPLOY_TOKEN");
       await dialog.getByLabel("Value", { exact: true }).fill("hunter2");
 
-      service.advertise(1);
+      service.advertise(6);
       await eventually(async () => {
-        await page.clock.fastForward("00:31");
-        await page.getByText("Offline coordinator", { exact: true }).waitFor({ timeout: 2000 });
+        service.report(hedgerow); // any news has the page look at the clock
+        await page.getByText("Offline coordinator", { exact: true }).waitFor({ timeout: 1000 });
       });
       await dialog.getByRole("button", { name: "Send encrypted update" }).click();
       await dialog
