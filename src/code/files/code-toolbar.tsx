@@ -112,7 +112,8 @@ function HeadCommitRow({
   const commitPath = `${basePath}/commit/${commit.hash}`;
   const time = formatRelativeTime(commitTimestamp(commit), { addSuffix: true });
   return (
-    <div className="flex min-h-11 items-center gap-x-3 border-t px-3 py-1.5 text-sm max-sm:flex-wrap">
+    // Beside the sidebar of a narrow window, what the commit is about needs the room of its id.
+    <div className="@container flex min-h-11 items-center gap-x-3 border-t px-3 py-1.5 text-sm max-sm:flex-wrap">
       <Link
         to={commitPath}
         className="group flex min-w-0 items-center gap-2.5 rounded-sm max-sm:grow max-sm:basis-40"
@@ -123,7 +124,7 @@ function HeadCommitRow({
             {commitTitle(commit.message)}
           </span>
           <span className="flex shrink-0 text-muted">
-            <span className="max-w-40 min-w-9 shrink-[9999] truncate max-sm:max-w-24">
+            <span className="max-w-40 min-w-9 shrink-[9999] truncate max-sm:max-w-24 md:@max-3xl:max-w-20">
               {commit.author.name}
             </span>
             {time && <span className="truncate">&nbsp;· {time}</span>}
@@ -137,7 +138,7 @@ function HeadCommitRow({
         <Link
           to={commitPath}
           aria-label={`Commit ${commit.hash.slice(0, 8)}`}
-          className="rounded-sm font-mono text-muted hover:text-accent hover:underline max-sm:hidden"
+          className="rounded-sm font-mono text-muted hover:text-accent hover:underline @max-3xl:hidden"
         >
           {commit.hash.slice(0, 8)}
         </Link>
