@@ -100,6 +100,9 @@ export const journeys: Journeys = {
     );
 
     const services = page.getByRole("region", { name: "Private Git services" });
+    await services.getByRole("textbox").fill("no address");
+    await services.getByRole("button", { name: "Add private Git service" }).click();
+    await services.getByText("Enter a ws:// or wss:// relay URL").waitFor();
     await services.getByRole("textbox").fill("https://members-only.example");
     await services.getByRole("button", { name: "Add private Git service" }).click();
     await services.getByRole("button", { name: "Save encrypted list" }).click();

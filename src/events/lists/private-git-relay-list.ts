@@ -1,6 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { graspServiceWsUrl } from "@/lib/grasp-service-address";
-import { normalizeRelayUrl } from "@/lib/relay-url";
+import { normalizeRelayUrl, relayUrlFromText } from "@/lib/relay-url";
 import { sortedUnique } from "@/lib/sets";
 import { PRIVATE_GIT_RELAY_LIST_KIND } from "../event-kinds";
 import { verifyEventCopy } from "../verify-event-copy";
@@ -46,6 +46,7 @@ export function normalizePrivateRelayUrls(urls: Iterable<string>): string[] {
 /** What a person typed: a relay URL, or the address of a git service that has a relay of its own. */
 export function normalizePrivateGitServiceAddress(text: string): string {
   const address = text.trim();
+  if (!relayUrlFromText(address)) throw invalid("That is no address");
   return normalizePrivateRelayUrl(/^wss?:\/\//i.test(address) ? address : graspServiceWsUrl(address));
 }
 
