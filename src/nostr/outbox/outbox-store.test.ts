@@ -204,10 +204,12 @@ test("what somebody wrote who logs out is marked in every window and at the next
     outbox.items$.value.filter(({ authorLeft }) => authorLeft).map(({ event }) => event.pubkey);
   await vi.waitFor(() => expect([marked(page), marked(other)]).toEqual([[ada.pubkey], [ada.pubkey]]));
   await other.answer(A, { ok: false, message: "Timeout" });
-  const next = await openPage({ one: [A] });
-  await next.outbox.start();
-  expect(marked(next)).toEqual([ada.pubkey]);
-  expect(next.outbox.items$.value).toHaveLength(2);
+  await vi.waitFor(async () => {
+    const next = await openPage({ one: [A] }); // the mark is stored a moment after it shows
+    await next.outbox.start();
+    expect(marked(next)).toEqual([ada.pubkey]);
+    expect(next.outbox.items$.value).toHaveLength(2);
+  });
 });
 
 test("private events never enter the queue", async () => {
