@@ -77,6 +77,19 @@ export const journeys: Journeys = {
     });
   },
 
+  "an upstream can be typed letter by letter": async ({ world, visitor }) => {
+    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    await openSettings(page);
+    await page.getByRole("checkbox", { name: "subordinate fork" }).click();
+    await page.getByLabel("Repository link or git URL").pressSequentially(`${elif.npub}/moss`);
+    await page.getByRole("button", { name: "Save changes" }).click();
+    await page.waitForURL(`**${path}/about`);
+    await eventually(() => {
+      const upstream = newest(world, 30617, ada).tags.find(([name]) => name === "u");
+      assert.equal(upstream?.[1], `30617:${elif.pubkey}:moss`);
+    });
+  },
+
   "what was saved on another device is never overwritten unseen": async ({ world, visitor }) => {
     const page = await visitor({ extension: new ExtensionSigner(ada) });
     await openSettings(page);

@@ -30,10 +30,12 @@ export function UpstreamEditor({ field, isOwnRepository }: UpstreamEditorProps) 
   const { text, upstream, pending, status, recovery, isUnreadable } = field;
   const id = useId();
   const input = useRef<HTMLInputElement>(null);
-  const [isOpen, setIsOpen] = useState(text !== "");
+  const [isOpen, setIsOpen] = useState(false);
   const [hasLeft, setHasLeft] = useState(false);
   const hasValue = hasUpstreamValue(upstream) && !isOwnRepository;
   const repository = hasValue ? decodeRepoCoordinate(upstream.repository) : undefined;
+  // A name that is still being typed reads as a repository from its first letter on: the field must outlast that.
+  const showsField = isOpen || (text !== "" && !repository);
   const isInvalid = isUnreadable || (isOwnRepository && text.trim() !== "");
   const showsError = isInvalid && hasLeft;
   const clear = () => {
@@ -80,7 +82,7 @@ export function UpstreamEditor({ field, isOwnRepository }: UpstreamEditorProps) 
           </>
         )}
       </div>
-      {isOpen && !repository && (
+      {showsField && (
         <div className="space-y-1.5">
           <Label htmlFor={`${id}-text`}>Repository link or git URL</Label>
           <div className="flex gap-2">
@@ -95,12 +97,20 @@ export function UpstreamEditor({ field, isOwnRepository }: UpstreamEditorProps) 
               aria-invalid={showsError}
               aria-describedby={`${id}-help`}
               onChange={(event) => {
+                setIsOpen(true);
                 field.type(event.target.value);
                 setHasLeft(false);
               }}
               onBlur={() => setHasLeft(true)}
             />
-            <Button variant="outline" disabled={text === ""} onClick={clear}>
+            <Button
+              variant="outline"
+              disabled={text === ""}
+              onClick={() => {
+                clear();
+                toggle(true);
+              }}
+            >
               Clear
             </Button>
           </div>
