@@ -91,6 +91,32 @@ export const journeys: Journeys = {
     await marked.getByText("A repository of everything").waitFor();
   },
 
+  "a hidden sign that turns a text around shows in the names of files and the titles of commits": async ({
+    world,
+    visitor,
+  }) => {
+    for (const server of world.graspServers) {
+      const repository = await server.git.repository(`${thicket}.git`);
+      await git(repository, ["fast-import", "--quiet"], {
+        input:
+          "commit refs/heads/disguise\ncommitter Hiro <hiro@example.org> 1700000000 +0000\ndata 12\nAdd \u202egnp.s\nM 100644 inline holiday\u202egnp.exe\ndata 2\nMZ\n",
+      });
+    }
+    const page = await visitor();
+    await openFiles(page, `/${thicket}/tree/disguise`);
+    const signs = page.locator('[data-sign="U+202E"]');
+    await page.getByRole("link", { name: /^Add/ }).locator(signs).waitFor();
+    await fileRows(page).locator(signs).click();
+    await page
+      .getByRole("heading", { name: /^holiday/ })
+      .locator(signs)
+      .waitFor();
+    await page.getByRole("navigation", { name: "Path" }).locator(signs).waitFor();
+    await page.getByRole("link", { name: "Commits", exact: true }).click();
+    await page.getByRole("link", { name: /^Add/ }).locator(signs).click();
+    await page.getByRole("heading", { name: /^Add/ }).locator(signs).waitFor();
+  },
+
   "names that mean something in addresses lead to their files, and what no page can show is saved": async ({
     world,
     visitor,

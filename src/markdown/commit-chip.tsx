@@ -10,6 +10,7 @@ import { HoverCard, HoverCardContent, HoverCardTrigger } from "@/ui/controls/hov
 import { Skeleton } from "@/ui/controls/skeleton";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import { CopyButton } from "@/ui/source-text/copy-selection-buttons";
+import { inWrittenOrder } from "@/ui/source-text/written-order";
 import { InsideLinkContext } from "./blossom-media";
 import { useRepoMarkdownContext } from "./repository-markdown-context";
 
@@ -102,7 +103,7 @@ function CommitSummary({ hash, pool }: { hash: string; pool: GitServerPool }) {
           copiedMs={2000}
         />
       </div>
-      <p className="mt-1 line-clamp-3 font-medium">{commitTitle(message)}</p>
+      <p className="mt-1 line-clamp-3 font-medium">{inWrittenOrder(commitTitle(message))}</p>
       <p className="mt-2 text-muted">
         {author.name}
         {author.email && ` <${author.email}>`}

@@ -9,6 +9,7 @@ import { commitsUrl, treeUrl } from "@/links/code-path";
 import { useRepoContext } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { buttonVariants } from "@/ui/controls/button";
+import { inWrittenOrder } from "@/ui/source-text/written-order";
 import { sourceQuery } from "../explorer-source";
 import { type GitPage, useIsChecking } from "../git-page-frame";
 import { hasRefs } from "../refs/ref-list";
@@ -121,7 +122,7 @@ function HeadCommitRow({
         <GitCommitHorizontal className="size-4 shrink-0 text-muted" aria-hidden />
         <span className="min-w-0 md:flex md:items-baseline md:gap-2.5">
           <span className="block truncate font-medium group-hover:text-accent group-hover:underline">
-            {commitTitle(commit.message)}
+            {inWrittenOrder(commitTitle(commit.message))}
           </span>
           <span className="flex shrink-0 text-muted">
             <span className="max-w-40 min-w-9 shrink-[9999] truncate max-sm:max-w-24 md:@max-3xl:max-w-20">

@@ -6,6 +6,7 @@ import { mergeClassNames } from "@/ui/class-names";
 import { FIELD_CLASSES } from "@/ui/controls/input";
 import { Popover, PopoverAnchor, PopoverContent } from "@/ui/controls/popover";
 import { useIsMobile } from "@/ui/mobile-layout";
+import { inWrittenOrder } from "@/ui/source-text/written-order";
 import { FILE_FINDER_RESULT_LIMIT, type FileSearch, searchFiles, splitAtMatches } from "./search-files";
 import type { TreeListingEntry } from "./tree-listing";
 import type { FullTreeListing } from "./use-full-tree-listing";
@@ -220,10 +221,10 @@ export function FinderMatchText({ path, query }: { path: string; query: string }
         index % 2 === 1 ? (
           // biome-ignore lint/suspicious/noArrayIndexKey: a piece is its place in the path
           <mark key={index} className="bg-transparent font-semibold text-ink">
-            {piece}
+            {inWrittenOrder(piece)}
           </mark>
         ) : (
-          piece
+          inWrittenOrder(piece)
         ),
       )}
     </span>

@@ -4,6 +4,7 @@ import { formatUnixTime } from "@/lib/date-text";
 import { formatRelativeTime } from "@/lib/time-text";
 import { mergeClassNames } from "@/ui/class-names";
 import { rem } from "@/ui/rem";
+import { inWrittenOrder } from "@/ui/source-text/written-order";
 import {
   COMMIT_ROW_HEIGHT,
   COMPACT_COMMIT_ROW_HEIGHT,
@@ -148,7 +149,7 @@ export function CommitGraphRow({
             superseded && SUPERSEDED_CLASSES,
           )}
         >
-          {subject}
+          {inWrittenOrder(subject)}
         </TextOrLink>
         {authorName && (
           <span className="max-w-36 shrink-0 truncate text-sm text-muted max-md:hidden">{authorName}</span>
@@ -186,7 +187,7 @@ function TextOrLink({
   href: string | undefined;
   title?: string | undefined;
   className: string;
-  children: string;
+  children: ReactNode;
 }) {
   if (!href) {
     return (

@@ -7,6 +7,7 @@ import { formatUnixTime } from "@/lib/date-text";
 import { CommitMessageBody } from "@/markdown/commit-message-body";
 import { Button } from "@/ui/controls/button";
 import { useCopyValue } from "@/ui/copy-field";
+import { inWrittenOrder } from "@/ui/source-text/written-order";
 import { useRelativeTime } from "@/ui/ticking-time";
 
 /** Who made a commit and why. */
@@ -24,7 +25,7 @@ export function CommitHeader({
       <div className="flex gap-3 px-4 py-3">
         <GitCommitHorizontal className="mt-1 size-4 shrink-0 text-muted" aria-hidden />
         <div className="min-w-0">
-          <h1 className="text-lg font-semibold wrap-anywhere">{commitTitle(message)}</h1>
+          <h1 className="text-lg font-semibold wrap-anywhere">{inWrittenOrder(commitTitle(message))}</h1>
           {body && <CommitMessageBody body={body} className="mt-2 text-muted" />}
         </div>
       </div>

@@ -11,6 +11,7 @@ import { Button } from "@/ui/controls/button";
 import { useCopiedMark } from "@/ui/feedback/use-copied-mark";
 import { useCopyWithRecovery } from "@/ui/feedback/use-copy-with-recovery";
 import { rem } from "@/ui/rem";
+import { inWrittenOrder } from "@/ui/source-text/written-order";
 import type { RefListItem } from "../refs/ref-list";
 import type { GraphRow } from "./commit-graph-layout";
 import { CommitGraphCell } from "./commit-graph-row";
@@ -71,7 +72,7 @@ export const CommitHistoryRow = memo(
               parents.length > 1 ? "text-muted" : "font-medium",
             )}
           >
-            {commitTitle(message)}
+            {inWrittenOrder(commitTitle(message))}
           </a>
           <span className="w-24 shrink-0 truncate text-sm text-muted max-md:hidden lg:w-36">
             {author.name}

@@ -4,6 +4,7 @@ import type { GitCommit } from "@/git/objects/commit-objects";
 import { commitTitle, firstMessageLine, mergedBranchFromSubject } from "@/git/objects/commit-text";
 import { mergeClassNames } from "@/ui/class-names";
 import { rem } from "@/ui/rem";
+import { inWrittenOrder } from "@/ui/source-text/written-order";
 import { COMPACT_COMMIT_ROW_HEIGHT, type GraphRow } from "./commit-graph-layout";
 import { CommitGraphRow, LaneSegment, SUPERSEDED_CLASSES } from "./commit-graph-row";
 import { CommitTime } from "./commit-history-row";
@@ -143,7 +144,7 @@ export function FullMergedInGroup({
               title={commit.message.trim()}
               className="min-w-0 flex-1 truncate rounded-sm pl-5.5 hover:text-accent hover:underline focus-visible:-outline-offset-2 max-md:leading-11"
             >
-              {commitTitle(commit.message)}
+              {inWrittenOrder(commitTitle(commit.message))}
             </a>
             <CommitTime commit={commit} />
             <a

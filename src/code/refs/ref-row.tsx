@@ -12,6 +12,7 @@ import { formatRelativeTime } from "@/lib/time-text";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
 import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
+import { inWrittenOrder } from "@/ui/source-text/written-order";
 import { useNearViewport } from "@/ui/use-near-viewport";
 import { fullRefName } from "./ref-list";
 import type { RefWithStatus } from "./ref-verification";
@@ -165,7 +166,7 @@ export function FullRefRow({
         {subject && (
           <span title={subject} className="truncate">
             <span className="max-sm:hidden">· </span>
-            {subject}
+            {inWrittenOrder(subject)}
           </span>
         )}
         {time !== undefined && (

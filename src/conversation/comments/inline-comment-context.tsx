@@ -10,7 +10,7 @@ import {
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { diffFileAnchorId, diffLineAnchorId } from "@/ui/source-text/line-anchors";
-import { inWrittenOrder } from "@/ui/source-text/line-content";
+import { inWrittenOrder } from "@/ui/source-text/written-order";
 import { useNearViewport } from "@/ui/use-near-viewport";
 import { type InlineCommentDiffSnippet, useCommentThread } from "./comment-thread-context";
 

@@ -2,7 +2,7 @@ import { ChevronRight, File, FileMinus2, FilePlus2, WrapText } from "lucide-reac
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
-import { inWrittenOrder } from "@/ui/source-text/line-content";
+import { inWrittenOrder } from "@/ui/source-text/written-order";
 import { type ChangedFile, filePath } from "../file-diff";
 
 interface LineCounts {

@@ -2,6 +2,7 @@ import { Fragment, type ReactNode } from "react";
 import { rem } from "../rem";
 import type { SourceToken } from "./highlighter";
 import { textColumns } from "./source-lines";
+import { inWrittenOrder } from "./written-order";
 
 /** In pixels: 13 px type at a line height of 1.6. */
 export const ROW_HEIGHT = 20.8;
@@ -16,30 +17,6 @@ export function rowsOf(width: number, columns: number): number {
 /** For a line so long that it is drawn in pieces: how many rows one of them takes. 0 for all others. */
 export function pieceRowsOf(line: string, columns: number): number {
   return line.length > PIECE_LENGTH ? rowsOf(PIECE_LENGTH, columns) : 0;
-}
-
-const TURNING_SIGNS = /([\u202a-\u202e\u2066-\u2069])/;
-
-/**
- * Some signs that nobody sees have browsers write what follows from right to left: code would read otherwise than it
- * runs. So each of them shows, in a box of its own that keeps it from turning anything.
- */
-export function inWrittenOrder(text: string): ReactNode {
-  if (!TURNING_SIGNS.test(text)) return text;
-  return text.split(TURNING_SIGNS).map((part, index) => {
-    if (index % 2 === 0) return part;
-    return (
-      <span
-        // biome-ignore lint/suspicious/noArrayIndexKey: a sign is its place in the text
-        key={index}
-        title="A hidden sign that changes the order in which text is shown"
-        data-sign={`U+${part.charCodeAt(0).toString(16).toUpperCase()}`}
-        className="inline-block rounded-sm bg-danger px-0.5 text-surface before:content-[attr(data-sign)]"
-      >
-        {part}
-      </span>
-    );
-  });
 }
 
 /** From one character of a line to another, which is not part of it. */
