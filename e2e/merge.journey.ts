@@ -116,6 +116,42 @@ async function confirm(page: Page, button: string, answer: string): Promise<void
   await page.getByRole("button", { name: answer }).click();
 }
 
+/** A pull request whose merge by Ada fails, as Chioma pushes to main and a new branch, notes, at the same moment. */
+async function preparePushDuringMerge({ world }: Fixture) {
+  const fork = await clone(world, hedgerow);
+  await commit(fork, "main", [["AUTHORS", "Ada\n", "Name Ada"]]);
+  const pullRequest = await openPullRequest(world, hedgerow, elif, fork);
+  const work = await clone(world, hedgerow);
+  await commit(work, "main", [["NOTES", "Chioma\n", "Take notes"]]);
+  const tip = await git(work, ["rev-parse", "HEAD"]);
+  const states = { kinds: [30618], "#d": ["hedgerow"] };
+  const [current] = world.graspServers[0]?.relay.stored.query([states]) ?? [];
+  assert(current);
+  const refs = current.tags.map((tag) => (tag[0] === "refs/heads/main" ? ["refs/heads/main", tip] : tag));
+  const tags = [...refs, ["refs/heads/notes", tip]];
+  let theirs: NostrEvent | undefined;
+  for (const server of world.graspServers) {
+    server.holdsStatesBack = false; // it announces the merge that the other push keeps out
+    const { houseRule } = server.relay;
+    server.relay.houseRule = async (event) => {
+      if (event.kind === 30618 && event.pubkey === ada.pubkey && server.relay.houseRule !== houseRule) {
+        server.relay.houseRule = houseRule;
+        theirs ??= chioma.sign({ ...current, created_at: event.created_at - 1, tags });
+        for (const owner of [ada, person("ben"), chioma]) {
+          const path = `${owner.npub}/hedgerow.git`;
+          const folder = await server.git.repository(path);
+          await git(work, ["push", "-qf", folder, "HEAD:main", "HEAD:notes"]);
+        }
+        server.relay.publish(theirs);
+      }
+      return houseRule?.(event);
+    };
+  }
+  const assertNotesStay = async () =>
+    assert.equal(await git(await clone(world, hedgerow), ["rev-parse", "origin/notes"]), tip);
+  return { pullRequest, assertNotesStay };
+}
+
 export const journeys: Journeys = {
   "a pull request from a fork lands on every server as git itself would merge it": async (fixture) => {
     const { world } = fixture;
@@ -381,44 +417,27 @@ export const journeys: Journeys = {
   "a branch that another maintainer pushed while a merge failed is in the next merge's state": async (
     fixture,
   ) => {
-    const { world } = fixture;
-    const fork = await clone(world, hedgerow);
-    await commit(fork, "main", [["AUTHORS", "Ada\n", "Name Ada"]]);
-    const pullRequest = await openPullRequest(world, hedgerow, elif, fork);
-    const work = await clone(world, hedgerow);
-    await commit(work, "main", [["NOTES", "Chioma\n", "Take notes"]]);
-    const tip = await git(work, ["rev-parse", "HEAD"]);
-    const states = { kinds: [30618], "#d": ["hedgerow"] };
-    const [current] = world.graspServers[0]?.relay.stored.query([states]) ?? [];
-    assert(current);
-    const refs = current.tags.map((tag) => (tag[0] === "refs/heads/main" ? ["refs/heads/main", tip] : tag));
-    const tags = [...refs, ["refs/heads/notes", tip]];
-    let theirs: NostrEvent | undefined;
-    for (const server of world.graspServers) {
-      server.holdsStatesBack = false; // it announces the merge that the other push keeps out
-      const { houseRule } = server.relay;
-      server.relay.houseRule = async (event) => {
-        if (event.kind === 30618 && event.pubkey === ada.pubkey && server.relay.houseRule !== houseRule) {
-          server.relay.houseRule = houseRule;
-          theirs ??= chioma.sign({ ...current, created_at: event.created_at - 1, tags });
-          for (const owner of [ada, person("ben"), chioma]) {
-            const path = `${owner.npub}/hedgerow.git`;
-            const folder = await server.git.repository(path);
-            await git(work, ["push", "-qf", folder, "HEAD:main", "HEAD:notes"]);
-          }
-          server.relay.publish(theirs);
-        }
-        return houseRule?.(event);
-      };
-    }
+    const { pullRequest, assertNotesStay } = await preparePushDuringMerge(fixture);
     const { page, panel } = await openAsMaintainer(fixture, hedgerow, pullRequest);
     await confirm(page, "Merge", "Confirm merge");
     await panel.getByText("Nothing was pushed: main has moved").waitFor();
     await panel.getByRole("button", { name: "Recheck" }).click();
     await confirm(page, "Merge", "Confirm merge");
     await panel.getByText("Pushed to 5/5 Grasp servers.").waitFor();
-    const merged = await clone(world, hedgerow);
-    assert.equal(await git(merged, ["rev-parse", "origin/notes"]), tip);
+    await assertNotesStay();
+  },
+
+  "it stays when a third maintainer merges next, who knows nothing of the failed merge": async (fixture) => {
+    const { pullRequest, assertNotesStay } = await preparePushDuringMerge(fixture);
+    const first = await openAsMaintainer(fixture, hedgerow, pullRequest);
+    await confirm(first.page, "Merge", "Confirm merge");
+    await first.panel.getByText("Nothing was pushed: main has moved").waitFor();
+    await first.page.close();
+    const { page, panel } = await openAsMaintainer(fixture, hedgerow, pullRequest, person("ben"));
+    await panel.getByText("The newest signed commit of this branch is on no git server.").waitFor();
+    await confirm(page, "Merge", "Confirm merge");
+    await panel.getByText("Pushed to 5/5 Grasp servers.").waitFor();
+    await assertNotesStay();
   },
 
   "a maintainer is told of commits that a git server has put on the branch, before a merge signs them":

@@ -31,8 +31,8 @@ export interface MergeScene {
   readonly isDefaultBranch: boolean;
   /** Those of the repository: a merge may close some. */
   readonly issues: readonly ItemSummary[];
-  /** The own state of an attempt whose commits no git server took. */
-  readonly lostState: NostrEvent | undefined;
+  /** Those of attempts whose commits no git server took, the newest first. */
+  readonly lostStates: readonly NostrEvent[];
 }
 
 /** What is told while a merge runs. */
@@ -64,7 +64,7 @@ async function readEarlierCommits(
 
 /** Everything that moving the branch takes, from the commit that the merge was prepared for. */
 export async function buildMergeFlow(
-  { pr, patches, repo, pool, branch, isDefaultBranch, issues, lostState }: MergeScene,
+  { pr, patches, repo, pool, branch, isDefaultBranch, issues, lostStates }: MergeScene,
   targetHead: string,
   currentStateEvent: NostrEvent | undefined,
   account: ActionContext,
@@ -76,7 +76,9 @@ export async function buildMergeFlow(
   const refName = `refs/heads/${branch}`;
   const signedHead = getStateCommit(currentStateEvent, refName);
   const findStates = () =>
-    findRepositoryStates(repo.dTag, repo.confirmedMaintainers).filter(({ id }) => id !== lostState?.id);
+    findRepositoryStates(repo.dTag, repo.confirmedMaintainers).filter(({ id }) =>
+      lostStates.every((lost) => lost.id !== id),
+    );
 
   const graspRelays = repo.relays.filter((url) => graspServiceListIncludes(url, repo.graspServerAddresses));
   let push: TakenPush | undefined;
@@ -89,7 +91,7 @@ export async function buildMergeFlow(
     defaultBranchHead: targetHead,
     updateHead: isDefaultBranch,
     currentStateEvent,
-    lostState,
+    lostState: lostStates[0],
     account,
     rootEventId: pr.id,
     rootAuthorPubkey: pr.pubkey,

@@ -2,16 +2,17 @@ import { REPO_STATE_KIND } from "@/events/event-kinds";
 import { isStatusEvent, MergedStatusFactory } from "@/events/items/status-event";
 import { getStateCommit } from "@/events/repository/state-event";
 import type { PackableObject } from "@/git/objects/git-objects";
+import { answeringServers } from "@/git/pool/answering-servers";
 import { usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 import { BranchMovedError } from "@/git/push-rivals";
 import { formatPushSummary, type PushProgress } from "@/git/push-to-grasp-servers";
 import { type Action, type ActionContext, actionRunner } from "@/identity/accounts/action-runner";
 import { useProfile } from "@/identity/people/use-profile";
 import { messageOf } from "@/lib/error-message";
-import { newestEventOf } from "@/lib/newest-first";
 import { encodeItemNevent } from "@/links/event-reference";
 import { findRepositoryStates } from "@/nostr/loaders/current-replaceable";
 import { buildPublishGroups } from "@/nostr/outbox/publish-groups";
+import { substituteHead } from "@/repo/default-branch";
 import { useRepoItems } from "@/repo/items/repo-items-context";
 import { timeToOverrule } from "@/repo/items/time-to-overrule";
 import { useRepoContext, useRepoState, useResolvedRepo } from "@/repo/repo-context";
@@ -30,6 +31,7 @@ import type { PreparedReplay, ReadyMerge } from "../merge-analysis/mergeability"
 import { buildMergeFlow, type MergeScene } from "./build-merge-flow";
 import type { PanelStep } from "./merge-panel-state";
 import { countCommits } from "./merge-status";
+import { findStateToBuildOn } from "./state-to-build-on";
 import type { MergeRun, useMergeRun } from "./use-merge-run";
 
 interface Success {
@@ -93,25 +95,27 @@ export function useMergeOperations(
       holdWriteWindow: true,
     };
     return execute(request, async ({ winner: latest }) => {
-      const lostState = latest?.id === unpushed?.stateId ? latest : undefined;
-      // It knows nothing of what others signed meanwhile, and has taken the place of that.
-      const winner = lostState
-        ? newestEventOf([
-            ...findRepositoryStates(repo.dTag, repo.confirmedMaintainers).filter(
-              ({ id }) => id !== lostState.id,
-            ),
-            ...(unpushed?.previous ? [unpushed.previous] : []),
-          ])
-        : latest;
+      const poolState = pool.getState();
+      // On another branch, a merge into the default one that is still on its way goes on beside this.
+      const isLatestLost = item.isDefaultBranch && substituteHead(poolState) !== undefined;
+      const { state: winner, lostStates } = findStateToBuildOn(
+        latest,
+        findRepositoryStates(repo.dTag, repo.confirmedMaintainers),
+        unpushed,
+        isLatestLost
+          ? answeringServers(poolState.urls.values()).filter(({ url }) => repo.graspCloneUrls.includes(url))
+          : [],
+      );
       let progress: PushProgress | undefined;
       let announced = "";
       const { signedHead } = unmovedBranch ?? { signedHead: getStateCommit(winner, ref) };
-      const scene = { ...item, repo, pool, issues, lostState };
+      const scene = { ...item, repo, pool, issues, lostStates };
       const flow = await buildMergeFlow(scene, targetHead, winner, account, {
         onStep: (step) => report({ step }),
         onPublication: (publication) => {
           announced = publication.event.id;
-          setUnpushed({ stateId: announced, previous: winner, branch: { head: targetHead, signedHead } });
+          const branch = { head: targetHead, signedHead };
+          setUnpushed({ stateId: announced, previous: winner, lostStates, branch });
           report({ publication });
         },
         onProgress: (latest) => {
@@ -130,7 +134,7 @@ export function useMergeOperations(
             (state) => getStateCommit(state, ref) === head,
           );
           const branch = { head, signedHead: isSigned ? head : signedHead };
-          setUnpushed({ stateId: announced, previous: winner, branch });
+          setUnpushed({ stateId: announced, previous: winner, lostStates, branch });
           setRun(({ progress: _, ...current }) => current); // what servers took of it no longer counts
         }
         throw error;

@@ -23,6 +23,8 @@ export interface UnpushedState {
   readonly stateId: string;
   /** What it was made from. */
   readonly previous: NostrEvent | undefined;
+  /** Those that had come to nothing before. */
+  readonly lostStates: readonly NostrEvent[];
   readonly branch: UnmovedBranch;
 }
 

@@ -26,7 +26,7 @@ export interface MergeFlow {
   updateHead?: boolean;
   /** What the new state is made from. */
   currentStateEvent: NostrEvent | undefined;
-  /** An own state of an earlier attempt, which only has to be replaced. */
+  /** The state of an earlier attempt that came to nothing: it only has to be replaced. */
   lostState?: NostrEvent | undefined;
   account: Pick<ActionContext, "self" | "sign">;
   rootEventId: string;

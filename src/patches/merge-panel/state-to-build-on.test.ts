@@ -1,0 +1,52 @@
+import { expect, test } from "vitest";
+import type { AnsweringServer } from "@/git/pool/answering-servers";
+import { person } from "../../../world/people";
+import { findStateToBuildOn } from "./state-to-build-on";
+
+type Refs = Record<string, string>;
+const id = (letter: string) => letter.repeat(40);
+const sign = (name: string, created_at: number, refs: Refs) =>
+  person(name).sign({
+    kind: 30618,
+    created_at,
+    tags: [
+      ["d", "garden"],
+      ...Object.entries(refs).map(([ref, letter]) => [`refs/heads/${ref}`, id(letter)]),
+    ],
+  });
+const serverWith = (refs: Refs): AnsweringServer => ({
+  url: "https://git.example/garden.git",
+  infoRefs: { refs: new Map(), symrefs: new Map(), capabilities: [] },
+  refs: new Map(Object.entries(refs).map(([ref, letter]) => [`refs/heads/${ref}`, { commitId: id(letter) }])),
+});
+
+const lost = { main: "f", docs: "a" };
+const pushed = { main: "b", docs: "a", notes: "b" };
+test.each<[what: string, servers: Refs[], isLatestLeft: boolean]>([
+  ["the servers took another push", [pushed, pushed], true],
+  ["one of them is behind", [pushed, pushed, { main: "0", docs: "0" }], true],
+  ["most are behind", [pushed, { main: "0" }, { main: "0" }], false],
+  ["they have what was signed between the two", [pushed, pushed, { main: "c", docs: "a", next: "c" }], false],
+  ["some server has the latest state's commit, or none answers", [], false],
+])(
+  "a lost state is left for the one before it only where nothing goes with it: %s",
+  (_, servers, isLatestLeft) => {
+    const latest = sign("ada", 200, { ...lost, next: "c" });
+    const before = sign("ben", 100, pushed);
+    const found = findStateToBuildOn(latest, [latest, before], undefined, servers.map(serverWith));
+    expect(found).toEqual(
+      isLatestLeft ? { state: before, lostStates: [latest] } : { state: latest, lostStates: [] },
+    );
+  },
+);
+
+test("after a second attempt in vain, what was lost before it stays out of the next", () => {
+  const [first, before] = [sign("ada", 200, lost), sign("ben", 100, pushed)];
+  const second = sign("chioma", 300, { ...pushed, main: "e" });
+  const branch = { head: id("b"), signedHead: id("b") };
+  const unpushed = { stateId: second.id, previous: before, lostStates: [first], branch };
+  expect(findStateToBuildOn(second, [first, before, second], unpushed, [])).toEqual({
+    state: before,
+    lostStates: [second, first],
+  });
+});
