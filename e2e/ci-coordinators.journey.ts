@@ -180,6 +180,8 @@ export const journeys: Journeys = {
     await page.goto(`/coordinator/${ciCoordinator.npub}`);
     await page.getByText("this coordinator may be online all the same").waitFor();
     assert.equal(await page.getByText("Offline").count(), 0);
+    await page.goto(`/provider/${ciCoordinator.npub}`);
+    await page.getByText("this key may advertise its capabilities all the same").waitFor();
   },
 
   "a key that ran jobs is told apart from one that offers to": async ({ world, visitor }) => {

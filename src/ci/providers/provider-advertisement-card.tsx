@@ -9,6 +9,8 @@ import { CiIdentityCard } from "../coordinators/ci-identity-frame";
 interface ProviderAdvertisementCardProps {
   advertisement: CiProviderAdvertisement | undefined;
   loading: boolean;
+  /** Some relay that may have one could not be read. */
+  partial: boolean;
   hasObservedJobs: boolean;
 }
 
@@ -16,6 +18,7 @@ interface ProviderAdvertisementCardProps {
 export function ProviderAdvertisementCard({
   advertisement,
   loading,
+  partial,
   hasObservedJobs,
 }: ProviderAdvertisementCardProps) {
   if (advertisement) return <Advertisement advertisement={advertisement} />;
@@ -26,14 +29,17 @@ export function ProviderAdvertisementCard({
         <Skeleton className="h-12" />
       </CiIdentityCard>
     );
+  const role = hasObservedJobs
+    ? "The signed Job Results below show that this key acted as a provider for those jobs."
+    : "A Job Result would show that its signer acted as a provider for that job.";
+  const absence = hasObservedJobs
+    ? "They do not imply a persistent provider role, and this key has no current kind:19845 capability advertisement."
+    : "This key has no current kind:19845 capability advertisement.";
+  const doubt = "Some relays could not be read, so this key may advertise its capabilities all the same.";
   return (
     <CiIdentityCard
       title="No provider advertisement found"
-      description={
-        hasObservedJobs
-          ? "The signed Job Results below show that this key acted as a provider for those jobs. They do not imply a persistent provider role, and this key has no current kind:19845 capability advertisement."
-          : "A Job Result would show that its signer acted as a provider for that job. This key has no current kind:19845 capability advertisement."
-      }
+      description={`${role} ${partial ? doubt : absence}`}
     />
   );
 }

@@ -110,6 +110,7 @@ function Provider({ pubkey, relayHints }: { pubkey: string; relayHints: readonly
       <ProviderAdvertisementCard
         advertisement={provider.advertisement}
         loading={!provider.settled}
+        partial={provider.partial}
         hasObservedJobs={roles.hasJobs}
       />
       <ProviderJobHistory observed={observed} />
