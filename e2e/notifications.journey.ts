@@ -112,6 +112,20 @@ export const journeys: Journeys = {
     await row.waitFor();
   },
 
+  "on a phone, each page of notifications is read from its first row": async (fixture) => {
+    const { world } = fixture;
+    for (let number = 1; number <= 14; number++)
+      comment(world, openIssue(world, noor, `Leak ${number}`), "Here too");
+    const page = await signedIn(fixture, { phone: true });
+    await page.goto("/notifications");
+    await page.getByRole("button", { name: "Next page" }).press("Enter");
+    const rows = page.getByRole("list", { name: "Notifications" }).getByRole("listitem");
+    await eventually(async () => assert.equal(await rows.count(), 4));
+    assert.equal(await page.evaluate(() => window.scrollY), 0);
+    await page.keyboard.press("Tab");
+    await rows.first().locator(":focus").waitFor();
+  },
+
   "by keyboard, one notification after another is archived, and none is opened": async (fixture) => {
     const { world } = fixture;
     for (const title of ["The roof leaks", "The door creaks", "The lamp flickers"])

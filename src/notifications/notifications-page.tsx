@@ -70,6 +70,13 @@ function NotificationInbox() {
     onRetry: history.loadMore,
     policy: { mode: "read", requiresSigning: false, context: "connection" },
   });
+  const listFrame = useKeptFocus();
+  const turnTo = (chosen: number) => {
+    changeQuery({ page: chosen });
+    // The buttons are below the list: whoever presses one wants to read on from the first row.
+    listFrame.ref.current?.focus({ preventScroll: true });
+    window.scrollTo(0, 0);
+  };
   const isForNow = view === "inbox" || view === "unread";
   const allUnreadIds = () => (items ?? []).flatMap(unreadVisibleEventIds);
   const choices = {
@@ -116,6 +123,7 @@ function NotificationInbox() {
       <NotificationList
         rows={rows?.slice((shownPage - 1) * NOTIFICATIONS_PAGE_SIZE, shownPage * NOTIFICATIONS_PAGE_SIZE)}
         {...{ isLoading, view, actions }}
+        frame={listFrame}
         recovery={isUnknown ? recovery : undefined}
       />
       {history.loading ? (
@@ -134,18 +142,13 @@ function NotificationInbox() {
           </div>
         )
       )}
-      {pageCount > 1 && (
-        <NotificationPagination
-          page={shownPage}
-          pageCount={pageCount}
-          onPage={(chosen) => changeQuery({ page: chosen })}
-        />
-      )}
+      {pageCount > 1 && <NotificationPagination page={shownPage} pageCount={pageCount} onPage={turnTo} />}
     </div>
   );
 }
 
 interface ListProps {
+  frame: ReturnType<typeof useKeptFocus>;
   /** Those of the page; undefined until they are known. */
   rows: readonly NotificationListRow[] | undefined;
   isLoading: boolean;
@@ -155,10 +158,10 @@ interface ListProps {
   recovery: RecoveryState | undefined;
 }
 
-function NotificationList({ rows, isLoading, view, actions, recovery }: ListProps) {
+function NotificationList({ frame, rows, isLoading, view, actions, recovery }: ListProps) {
   const Icon = VIEW_ICONS[view];
   return (
-    <div {...useKeptFocus()} className="overflow-clip rounded-lg border bg-surface outline-none">
+    <div {...frame} className="overflow-clip rounded-lg border bg-surface outline-none">
       {!rows || (rows.length === 0 && isLoading) ? (
         <>
           <ListRowSkeleton />
