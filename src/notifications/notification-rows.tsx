@@ -4,6 +4,7 @@ import { coordinatePubkey, parseRepoCoordinateParts } from "@/events/coordinates
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { ActorList } from "@/identity/people/people-list";
 import { UserAvatar } from "@/identity/people/user-avatar";
+import { beginningOf } from "@/lib/excerpt";
 import { buildRepositoryPath } from "@/links/repository-path";
 import { RepoCoordinateChip } from "@/repo/chips/repository-chip";
 import { mergeClassNames } from "@/ui/class-names";
@@ -52,7 +53,7 @@ const LONGEST_TITLE = 70;
 const ACTIVITIES_SHOWN = 30;
 
 function shortened(title: string): string {
-  return title.length > LONGEST_TITLE ? `${title.slice(0, LONGEST_TITLE - 3)}...` : title;
+  return title.length > LONGEST_TITLE ? `${beginningOf(title, LONGEST_TITLE - 3)}...` : title;
 }
 
 function ThreadNotificationRow({

@@ -36,6 +36,7 @@ it.each<[string, NostrEvent | undefined, string]>([
     "Hail",
   ],
   ["the beginning of a long text", event(1618, "x".repeat(100)), "x".repeat(80)],
+  ["no half of an emoji", event(1618, `${"x".repeat(79)}🌧`), "x".repeat(79)],
   ["the title of a patch", event(1617, "Subject: [PATCH 1/2] Mend the roof\n\nText"), "Mend the roof"],
   ["its id, when nothing names it", event(1621, "\nText"), "Activity on abcdef12..."],
   ["the title of one of its events, without a root", undefined, "Later"],

@@ -16,6 +16,7 @@ import {
 import { getPatchTitle } from "@/events/items/item-readers";
 import { isStatusEvent, type StatusName, statusNameFromKind } from "@/events/items/status-event";
 import { tagValue } from "@/events/tag-values";
+import { beginningOf } from "@/lib/excerpt";
 import { newestEventOf } from "@/lib/newest-first";
 import { formatCompactNumber } from "@/lib/number-text";
 import { unique } from "@/lib/sets";
@@ -42,7 +43,7 @@ function ownTitle(event: NostrEvent): string | undefined {
     tagValue(event, "subject") ||
     (patchTitle === "(untitled)" ? "" : patchTitle) ||
     tagValue(event, "description")?.split("\n", 1)[0] ||
-    event.content.split("\n", 1)[0]?.slice(0, 80) ||
+    beginningOf(event.content.split("\n", 1)[0] ?? "", 80) ||
     undefined
   );
 }

@@ -1,6 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { relaysToName } from "@/events/relay-hints";
 import type { ItemSummary } from "@/events/threads/current-item-state";
+import { beginningOf } from "@/lib/excerpt";
 import { useEventByPointer } from "@/nostr/use-event";
 import { useActivityItemStatus } from "@/repo/items/use-item-status";
 import type { NotificationItem } from "./model/notification-items";
@@ -30,5 +31,5 @@ export function useNotificationRoot(item: NotificationItem): NotificationRoot {
   );
   const summary = useActivityItemStatus(event);
   const title = summary?.currentSubject ?? notificationTitle(event, item);
-  return { event, summary, title: title.slice(0, LONGEST_TITLE) };
+  return { event, summary, title: beginningOf(title, LONGEST_TITLE) };
 }
