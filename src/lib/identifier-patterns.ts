@@ -4,6 +4,11 @@ const PUBLIC_PREFIX = "(?:npub|nprofile|note|nevent|naddr)1";
 /** Pubkeys and event ids as they stand in tags. */
 export const LOWER_HEX64_PATTERN = /^[0-9a-f]{64}$/;
 
+/** Tags may hold any text where an event's id belongs: no link can be made of that, and relays refuse to look for it. */
+export function isEventId(text: string | undefined): text is string {
+  return text !== undefined && LOWER_HEX64_PATTERN.test(text);
+}
+
 /** Searches globally: use it with `matchAll` or `replace`, which begin at the start of the text. */
 export const NOSTR_MENTION_PATTERN = new RegExp(`nostr:${PUBLIC_PREFIX}${BECH32}`, "g");
 

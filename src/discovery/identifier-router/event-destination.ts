@@ -15,6 +15,7 @@ import {
 import { addressRelayHints, repositoryCoordinatesOf } from "@/events/items/item-readers";
 import { tagValue } from "@/events/tag-values";
 import { getCommentRootId, getNip10RootId } from "@/events/threads/reply-tree";
+import { isEventId } from "@/lib/identifier-patterns";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { eventAnchorId, toNevent } from "@/links/event-reference";
 
@@ -74,7 +75,7 @@ export function eventDestination(event: NostrEvent, road: EventRoad): EventDesti
       return { page: "asset" };
     default: {
       const root = getNip10RootId(event);
-      if (!root || root === event.id) return { page: "unsupported" };
+      if (!isEventId(root) || root === event.id) return { page: "unsupported" };
       return throughEvent(root, {
         ...road,
         commentId: road.commentId ?? event.id,
@@ -85,7 +86,7 @@ export function eventDestination(event: NostrEvent, road: EventRoad): EventDesti
 }
 
 function throughEvent(id: string | undefined, road: EventRoad): EventDestination {
-  return id ? { page: "event", id, ...road } : NOWHERE;
+  return isEventId(id) ? { page: "event", id, ...road } : NOWHERE;
 }
 
 function onRepositoryPage(event: NostrEvent, road: EventRoad, page: string): EventDestination {
@@ -100,7 +101,7 @@ function onRepositoryPage(event: NostrEvent, road: EventRoad, page: string): Eve
 function pullRequestPath(event: NostrEvent, { hintRelays }: EventRoad): string {
   const own = toNevent(event.id, hintRelays);
   const first = event.kind === PATCH_KIND ? tagValue(event, "e") : undefined;
-  return first ? `/prs/${toNevent(first, hintRelays)}/commit/${own}` : `/prs/${own}`;
+  return isEventId(first) ? `/prs/${toNevent(first, hintRelays)}/commit/${own}` : `/prs/${own}`;
 }
 
 function throughReaction(reaction: NostrEvent, road: EventRoad): EventDestination {

@@ -132,3 +132,14 @@ it("shows what has nothing to do with git as what the visitor opened", () => {
   expect(eventDestination(note, road)).toEqual({ page: "unsupported" });
   expect(eventDestination(sampleEvent({ kind: 1621 }), road)).toEqual({ page: "nowhere" });
 });
+
+test.each([
+  ["a comment", 1111, "E", "nowhere"],
+  ["a reaction", 7, "e", "nowhere"],
+  ["a note", 1, "e", "unsupported"],
+  ["a patch", 1617, "e", "repository"],
+])("%s that names no event where it should leads over none", (_, kind, name, page) => {
+  const event = sampleEvent({ kind, tags: [onRepository, [name, "issue 12"]] });
+  const subPath = page === "repository" ? { subPath: `/prs/${toNevent(event.id, [relay])}` } : {};
+  expect(eventDestination(event, road)).toMatchObject({ page, ...subPath });
+});

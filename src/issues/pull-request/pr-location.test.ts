@@ -26,6 +26,7 @@ test.each([
     ROOT,
   ],
   ["names only its predecessor", [["e", BEFORE]], BEFORE],
+  ["names no event, but something else", [["e", "0003"]], undefined],
   [
     "mentions an issue first",
     [

@@ -1,5 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { isPatchEvent, patchEvent } from "@/events/items/patch-event";
+import { isEventId } from "@/lib/identifier-patterns";
 import { toNevent } from "@/links/event-reference";
 import { pathSegments } from "@/links/path-segments";
 import { repositoryPageSuffix } from "@/links/repository-path";
@@ -18,7 +19,9 @@ function seriesRootId(event: NostrEvent): string | undefined {
   if (!isPatchEvent(event)) return undefined;
   const { isRoot, isRootRevision } = patchEvent(event);
   if (isRoot && !isRootRevision) return undefined;
-  const references = event.tags.filter(([name, id, , marker]) => name === "e" && id && marker !== "mention");
+  const references = event.tags.filter(
+    ([name, id, , marker]) => name === "e" && isEventId(id) && marker !== "mention",
+  );
   const root = references.find(([, , , marker]) => marker === "root") ?? references[0];
   return root?.[1];
 }
