@@ -55,9 +55,16 @@ const KNOWN_GIT_HOSTS = [
   ["sourcehut", "SourceHut"],
 ] as const;
 
+function knownGitHostName(host: string): string | undefined {
+  return KNOWN_GIT_HOSTS.find(([part]) => host.toLowerCase().includes(part))?.[1];
+}
+
+export function isKnownGitHost(host: string): boolean {
+  return knownGitHostName(host) !== undefined;
+}
+
 /** How a sentence names the server behind these clone URLs. */
 export function describeNonGraspServer(urls: readonly string[]): string {
   const host = urls.map(cloneUrlHost).find(Boolean);
-  if (!host) return "a non-GRASP git server";
-  return KNOWN_GIT_HOSTS.find(([part]) => host.toLowerCase().includes(part))?.[1] ?? host;
+  return host ? (knownGitHostName(host) ?? host) : "a non-GRASP git server";
 }

@@ -18,6 +18,8 @@ test("the upstream is read from whatever people paste", () => {
     "nostr://ada@people.example/docs": "ada@people.example docs?",
     [`${docs} | the original`]: docs,
     [`https://forge.example/n/${npub}/docs/issues`]: docs,
+    [`https://forge.example/${npub}/docs/wiki`]: docs,
+    "https://gitlab.com/ada.quill/docs": "https://gitlab.com/ada.quill/docs",
     [`${PRODUCT_WEB_URL}/r/${npub}/docs/issues`]: docs,
     [`${npub}/docs`]: docs,
     [`https://grasp.example/${npub}/docs.git`]: `https://grasp.example/${npub}/docs.git`,

@@ -4,8 +4,10 @@ import { decodeRepoCoordinate, repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { emptyUpstreamEntry, type UpstreamEntry } from "@/events/repository/upstreams";
 import { parseUrl } from "@/lib/url-text";
+import { isKnownGitHost } from "@/links/clone-url-text";
 import { buildNostrCloneUrl } from "@/links/nostr-clone-url";
-import { pathSegments } from "@/links/path-segments";
+import { decodePathSegment, pathSegments } from "@/links/path-segments";
+import { isRelayHostSegment } from "@/links/relay-segment";
 import { parseRepositoryPath } from "@/links/repository-path";
 
 /** A repository whose owner is known by name: the name has to be looked up first. */
@@ -83,7 +85,9 @@ function parseWebAddress(text: string): Candidate | undefined {
     const path = url ? url.pathname : word;
     const isPage = url ? /^https?:$/.test(url.protocol) && !path.endsWith(".git") : !word.includes("://");
     const found = isPage ? findRepositoryIn(isOwnHost ? withoutProductPrefix(path) : path) : undefined;
-    if (found) return found;
+    // There, "ada.quill" is a user and no domain.
+    const isUserOfGitHost = url && found && "nip05" in found && isKnownGitHost(url.host);
+    if (found && !isUserOfGitHost) return found;
   }
   return undefined;
 }
@@ -100,7 +104,8 @@ function withoutProductPrefix(path: string): string {
 function findRepositoryIn(path: string): Candidate | undefined {
   const segments = pathSegments(path);
   for (let start = 0; start < segments.length - 1; start++) {
-    for (const length of [3, 2]) {
+    const hasRelay = isRelayHostSegment(decodePathSegment(segments[start + 1] ?? ""));
+    for (const length of hasRelay ? [3, 2] : [2]) {
       const route = parseRepositoryPath(segments.slice(start, start + length).join("/"));
       if (!route) continue;
       const relayHint = route.relayHints[0];
