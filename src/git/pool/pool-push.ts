@@ -1,9 +1,12 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { throwIfAborted } from "@/lib/abort-signals";
+import { isDoneWithin } from "@/lib/done-within";
 import type { PackableObject } from "../objects/git-objects";
+import { readServerRefs, TELLING_REFS_MS } from "../push-rivals";
 import { type PushProgress, pushToGraspServers, type TakenPush } from "../push-to-grasp-servers";
 import { readPackableObjects } from "../wire/commit-reads";
 import type { RefUpdate } from "../wire/receive-pack";
+import type { InfoRefs } from "../wire/ref-advertisement";
 import type { GitServerPool } from "./git-server-pool";
 
 /** So far may a server lag behind. */
@@ -36,6 +39,23 @@ export function getPackableObjects(
     (server, readSignal) => readPackableObjects(server, id, have, readSignal),
     fallbackUrls,
   );
+}
+
+/** The objects by ref name; undefined for a server that doesn't tell them soon. */
+export type ServerRefsNow = InfoRefs["refs"] | undefined;
+
+/** What the servers have at this moment: what the pool knows of them may be some minutes old. */
+export async function readRefsNow(
+  { access }: GitServerPool,
+  cloneUrls: readonly string[],
+): Promise<ServerRefsNow[]> {
+  const { authorizationProvider } = access;
+  const found: ServerRefsNow[] = cloneUrls.map(() => undefined);
+  const readings = cloneUrls.map(async (cloneUrl, index) => {
+    found[index] = (await readServerRefs(cloneUrl, { authorizationProvider }))?.refs;
+  });
+  await isDoneWithin(TELLING_REFS_MS, Promise.all(readings));
+  return [...found];
 }
 
 /** Moves a ref on all GRASP servers: completes with the first that has taken it, while the others go on. */

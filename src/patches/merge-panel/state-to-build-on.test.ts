@@ -1,5 +1,4 @@
 import { expect, test } from "vitest";
-import type { AnsweringServer } from "@/git/pool/answering-servers";
 import { person } from "../../../world/people";
 import { findStateToBuildOn } from "./state-to-build-on";
 
@@ -14,18 +13,16 @@ const sign = (name: string, created_at: number, refs: Refs) =>
       ...Object.entries(refs).map(([ref, letter]) => [`refs/heads/${ref}`, id(letter)]),
     ],
   });
-const serverWith = (refs: Refs): AnsweringServer => ({
-  url: "https://git.example/garden.git",
-  infoRefs: { refs: new Map(), symrefs: new Map(), capabilities: [] },
-  refs: new Map(Object.entries(refs).map(([ref, letter]) => [`refs/heads/${ref}`, { commitId: id(letter) }])),
-});
+const serverWith = (refs: Refs | undefined) =>
+  refs && new Map(Object.entries(refs).map(([ref, letter]) => [`refs/heads/${ref}`, id(letter)]));
 
 const lost = { main: "f", docs: "a" };
 const pushed = { main: "b", docs: "a", notes: "b" };
-test.each<[what: string, servers: Refs[], isLatestLeft: boolean]>([
+test.each<[what: string, servers: (Refs | undefined)[], isLatestLeft: boolean]>([
   ["the servers took another push", [pushed, pushed], true],
   ["one of them is behind", [pushed, pushed, { main: "0", docs: "0" }], true],
   ["most are behind", [pushed, { main: "0" }, { main: "0" }], false],
+  ["most don't answer", [pushed, undefined, undefined], false],
   ["they have what was signed between the two", [pushed, pushed, { main: "c", docs: "a", next: "c" }], false],
   ["some server has the latest state's commit, or none answers", [], false],
 ])(

@@ -1,6 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { getStateRefs } from "@/events/repository/state-event";
-import type { AnsweringServer } from "@/git/pool/answering-servers";
+import type { ServerRefsNow } from "@/git/pool/pool-push";
+import { PEELED } from "@/git/wire/ref-advertisement";
 import { newestEventOf } from "@/lib/newest-first";
 import type { UnpushedState } from "./use-merge-run";
 
@@ -20,8 +21,8 @@ export function findStateToBuildOn(
   states: readonly NostrEvent[],
   /** What this page has tried in vain. */
   unpushed: UnpushedState | undefined,
-  /** Those that answer, when none of them has the latest state's commit. */
-  serversWithoutLatest: readonly AnsweringServer[],
+  /** What servers have now, when none has the latest state's commit. */
+  serversWithoutLatest: readonly ServerRefsNow[],
 ): StateToBuildOn {
   if (!latest) return { state: undefined, lostStates: [] };
   const newestWithout = (lostStates: readonly NostrEvent[], ...more: NostrEvent[]) =>
@@ -39,30 +40,29 @@ export function findStateToBuildOn(
     : { state: latest, lostStates: [] };
 }
 
-const isBranchOrTag = (name: string) => name.startsWith("refs/heads/") || name.startsWith("refs/tags/");
+const isBranchOrTag = (name: string) => /^refs\/(heads|tags)\//.test(name) && !name.endsWith(PEELED);
 
 /**
  * Whether a state is what the servers go by. Most have exactly its branches and tags, and none has one that only the
  * newer state names: that would have been signed in between, and building on the older one would take it away.
  */
-function isInForce(state: NostrEvent, newer: NostrEvent, servers: readonly AnsweringServer[]): boolean {
+function isInForce(state: NostrEvent, newer: NostrEvent, servers: readonly ServerRefsNow[]): boolean {
   const refsOf = (event: NostrEvent) =>
     new Map(
       getStateRefs(event)
         .filter(({ name }) => isBranchOrTag(name))
-        .map(({ name, commitId }) => [name, commitId]),
+        .map(({ name, commitId, tagId = commitId }) => [name, tagId]),
     );
   const signed = refsOf(state);
   const onlyInNewer = [...refsOf(newer)].filter(([name, id]) => signed.get(name) !== id);
-  const has = ({ refs }: AnsweringServer, [name, id]: [string, string]) =>
-    refs.get(name)?.commitId === id || refs.get(name)?.tagId === id;
   const following = servers.filter(
-    (server) =>
-      [...server.refs.keys()].filter(isBranchOrTag).length === signed.size &&
-      [...signed].every((ref) => has(server, ref)),
+    (refs) =>
+      refs &&
+      [...refs.keys()].filter(isBranchOrTag).length === signed.size &&
+      [...signed].every(([name, id]) => refs.get(name) === id),
   );
   return (
     following.length * 2 > servers.length &&
-    !servers.some((server) => onlyInNewer.some((ref) => has(server, ref)))
+    !servers.some((refs) => onlyInNewer.some(([name, id]) => refs?.get(name) === id))
   );
 }

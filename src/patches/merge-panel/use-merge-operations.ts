@@ -2,7 +2,7 @@ import { REPO_STATE_KIND } from "@/events/event-kinds";
 import { isStatusEvent, MergedStatusFactory } from "@/events/items/status-event";
 import { getStateCommit } from "@/events/repository/state-event";
 import type { PackableObject } from "@/git/objects/git-objects";
-import { answeringServers } from "@/git/pool/answering-servers";
+import { readRefsNow } from "@/git/pool/pool-push";
 import { usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 import { BranchMovedError } from "@/git/push-rivals";
 import { formatPushSummary, type PushProgress } from "@/git/push-to-grasp-servers";
@@ -95,16 +95,14 @@ export function useMergeOperations(
       holdWriteWindow: true,
     };
     return execute(request, async ({ winner: latest }) => {
-      const poolState = pool.getState();
       // On another branch, a merge into the default one that is still on its way goes on beside this.
-      const isLatestLost = item.isDefaultBranch && substituteHead(poolState) !== undefined;
+      const isLatestLost = item.isDefaultBranch && substituteHead(pool.getState()) !== undefined;
+      const serversWithoutLatest = isLatestLost ? await readRefsNow(pool, repo.graspCloneUrls) : [];
       const { state: winner, lostStates } = findStateToBuildOn(
         latest,
         findRepositoryStates(repo.dTag, repo.confirmedMaintainers),
         unpushed,
-        isLatestLost
-          ? answeringServers(poolState.urls.values()).filter(({ url }) => repo.graspCloneUrls.includes(url))
-          : [],
+        serversWithoutLatest,
       );
       let progress: PushProgress | undefined;
       let announced = "";
