@@ -7,6 +7,7 @@ import { useIsMobile } from "@/ui/mobile-layout";
 import { nodeToText } from "@/ui/node-text";
 import { hasLongLine } from "@/ui/source-text/source-lines";
 import { useSourceTokens } from "@/ui/source-text/use-source-tokens";
+import { inWrittenOrder } from "@/ui/source-text/written-order";
 import { useScrollsSideways } from "./use-scrolls-sideways";
 
 /** A block of code within a text. On a phone it only scrolls. */
@@ -97,11 +98,18 @@ const HIGHLIGHT_LANGUAGES = new Map(
 export function FencedCode({ className, children }: { className?: string; children?: ReactNode }) {
   const name = /\blanguage-(\S+)/.exec(className ?? "")?.[1]?.toLowerCase() ?? "";
   const language = HIGHLIGHT_LANGUAGES.get(name);
-  if (language === undefined) return <code className={className}>{children}</code>;
+  if (language === undefined) return <PlainCode className={className}>{children}</PlainCode>;
   return (
     <code className={className}>
       <ColouredText text={nodeToText(children)} language={language} />
     </code>
+  );
+}
+
+/** People copy commands out of texts: these must read as they run. */
+export function PlainCode({ className, children }: { className?: string; children?: ReactNode }) {
+  return (
+    <code className={className}>{typeof children === "string" ? inWrittenOrder(children) : children}</code>
   );
 }
 
@@ -118,13 +126,13 @@ function ColouredText({ text, language }: { text: string; language: string }) {
           {tokens.map(({ content, color }, place) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: a token is its place in the line
             <span key={place} style={{ color }}>
-              {content}
+              {inWrittenOrder(content)}
             </span>
           ))}
         </Fragment>
       ))}
       {coloured.length > 0 && coloured.length < lines.length && "\n"}
-      {lines.slice(coloured.length).join("\n")}
+      {inWrittenOrder(lines.slice(coloured.length).join("\n"))}
     </>
   );
 }

@@ -24,6 +24,7 @@ vi.stubGlobal(
     disconnect() {}
   },
 );
+vi.stubGlobal("matchMedia", () => ({ addEventListener: () => {}, removeEventListener: () => {} }));
 
 type Options = Omit<MarkdownContentProps, "content"> & { repository?: RepoMarkdown };
 
@@ -152,6 +153,17 @@ test("a press on a picture shows it among all others of the text, and one within
 
   if (linked) fireEvent.error(linked);
   expect(text.querySelector("a")?.innerHTML).toBe("linked");
+});
+
+test("signs that would have commands read otherwise than they run show in all code of a text", async () => {
+  const code = "curl \u202etxt.sh";
+  const text = await show(`\`${code}\`\n\n\`\`\`\n${code}\n\`\`\`\n\n\`\`\`sh\n${code}\n\`\`\``);
+  expect(text.querySelectorAll('code [data-sign="U+202E"]')).toHaveLength(3);
+  expect(Array.from(text.querySelectorAll("code"), ({ textContent }) => textContent?.trim())).toEqual([
+    code,
+    code,
+    code,
+  ]);
 });
 
 test("lines flow in files and stay in comments, where HTML is text", async () => {

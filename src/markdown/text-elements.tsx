@@ -1,6 +1,6 @@
 import type { ComponentProps } from "react";
 import { Quote } from "./alert-quote";
-import { WrappableCodeBlock } from "./code-block";
+import { PlainCode, WrappableCodeBlock } from "./code-block";
 import type { TextElements } from "./use-markdown";
 import { useScrollsSideways } from "./use-scrolls-sideways";
 
@@ -21,6 +21,7 @@ function ScrollingTable({ children }: Pick<ComponentProps<"table">, "children">)
 export const TEXT_ELEMENTS: TextElements = {
   table: ({ children }) => <ScrollingTable>{children}</ScrollingTable>,
   blockquote: ({ className, children }) => <Quote className={className}>{children}</Quote>,
+  code: ({ className, children }) => <PlainCode className={className}>{children}</PlainCode>,
   pre: ({ children }) => <WrappableCodeBlock>{children}</WrappableCodeBlock>,
   // The only inputs that get here are those of task lists.
   input: ({ checked }) => (
