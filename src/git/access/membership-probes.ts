@@ -11,6 +11,7 @@ import {
   type GitAuthorizationProvider,
   normalizePrivateGitServerUrl,
 } from "./git-authorization";
+import { membershipProbes } from "./probed-memberships";
 
 // Before a signed request or a private repository is sent to a service, it has to prove that it turns strangers
 // away, and that it lets this account in.
@@ -118,9 +119,6 @@ async function authenticateOn(relay: Relay, signer: ISigner): Promise<void> {
   await firstAnswer();
 }
 
-/** By access scope and repository root. */
-const membershipProbes = new Map<string, Promise<void>>();
-
 /** Asks each server once in a session; everybody who reads its repositories shares the answer. */
 export async function probeMembershipOverHttp(
   serverUrl: string,
@@ -139,12 +137,6 @@ export async function probeMembershipOverHttp(
     });
   }
   await raceWithAbort(probe, signal);
-}
-
-export function clearMembershipProbes(pubkey: string): void {
-  for (const key of membershipProbes.keys()) {
-    if (key.startsWith(`private:${pubkey}:`)) membershipProbes.delete(key);
-  }
 }
 
 /** Asks git server and relay of a service at once, afresh; both have to let the account in. */

@@ -20,8 +20,8 @@ import { relayPool } from "@/nostr/relay-pool";
 import { clearPrivateGitMemos } from "../cache/object-cache-storage";
 import { disposePrivateGitServerPools } from "../pool/registered-pools";
 import { clearAuthorizationProviders } from "./git-authorization";
-import { clearMembershipProbes } from "./membership-probes";
 import { decodePrivateGitRelayList } from "./private-relay-list";
+import { clearMembershipProbes } from "./probed-memberships";
 
 /** The relays on which the signed-in person keeps private repositories, as far as they are known. */
 export interface PrivateGitRelayListState {
