@@ -124,6 +124,8 @@ export const journeys: Journeys = {
     assert.equal(await page.evaluate(() => window.scrollY), 0);
     await page.keyboard.press("Tab");
     await rows.first().locator(":focus").waitFor();
+    assert.equal(await page.getByText("Activity on").count(), 0); // the ids of issues that are still coming
+    await eventually(async () => assert.equal(await rows.getByRole("link", { name: /^Leak/ }).count(), 4));
   },
 
   "by keyboard, one notification after another is archived, and none is opened": async (fixture) => {

@@ -9,7 +9,7 @@ import { notificationActor } from "./model/notification-events";
 import type { ThreadNotification } from "./model/notification-items";
 import { ThreadIcon } from "./notification-badges";
 import { marksOfEvents } from "./notification-marks";
-import { MetaLine, NotificationRowFrame, RowLink, UnreadDot } from "./notification-row-frame";
+import { MetaLine, NotificationRowFrame, RowLink, TitleSkeleton, UnreadDot } from "./notification-row-frame";
 import {
   activityVerb,
   notificationItemType,
@@ -67,7 +67,7 @@ export function NotificationActivityRow({
 }
 
 function ThreadTitle({ item }: { item: ThreadNotification }) {
-  return useNotificationRoot(item).title;
+  return useNotificationRoot(item).title ?? <TitleSkeleton />;
 }
 
 function ThreadLine({ item, time }: { item: ThreadNotification; time: string | null }) {

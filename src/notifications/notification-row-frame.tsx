@@ -3,6 +3,7 @@ import type { ReactNode } from "react";
 import { Link } from "react-router";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
+import { Skeleton } from "@/ui/controls/skeleton";
 import { SwipeableRow } from "@/ui/swipeable-row";
 import type { RowMarks } from "./notification-marks";
 import type { NotificationView } from "./notification-views";
@@ -158,6 +159,16 @@ export function RowLink({
     <Link to={to} className={mergeClassNames("hover:text-accent", className)} title={title} onClick={onOpen}>
       {children}
     </Link>
+  );
+}
+
+/** In a line of text, where the title of a thread will be. */
+export function TitleSkeleton() {
+  return (
+    <>
+      <span className="sr-only">Loading title</span>
+      <Skeleton className="inline-block h-4 w-40 bg-pressed align-middle" />
+    </>
   );
 }
 

@@ -18,7 +18,7 @@ import type {
 import { NotificationActivityRow } from "./notification-activity-row";
 import { NotificationPurposeBadge, NotificationSummaryBadge, ThreadIcon } from "./notification-badges";
 import { marksOfItem } from "./notification-marks";
-import { MetaLine, NotificationRowFrame, RowLink, UnreadDot } from "./notification-row-frame";
+import { MetaLine, NotificationRowFrame, RowLink, TitleSkeleton, UnreadDot } from "./notification-row-frame";
 import {
   notificationActivitySummary,
   notificationActors,
@@ -123,9 +123,9 @@ function ThreadNotificationRow({
           to={notificationLink(item, item.unreadEventIds)}
           unread={unread}
           onOpen={marks.read}
-          title={title}
+          {...(title !== undefined && { title })}
         >
-          {shortened(title)}
+          {title === undefined ? <TitleSkeleton /> : shortened(title)}
         </RowLink>
         <MetaLine>
           {news.purpose && <NotificationPurposeBadge purpose={news.purpose} isUnread={unread} />}

@@ -28,7 +28,7 @@ function thread(events: NostrEvent[], unreadEventIds = events.map(({ id }) => id
 }
 const event = (kind: number, content = "", ...tags: string[][]) => sampleEvent({ kind, content, tags });
 
-it.each<[string, NostrEvent | undefined, string]>([
+it.each<[string, NostrEvent | undefined, string | undefined]>([
   ["its subject", event(1621, "Text", ["subject", "Rain"]), "Rain"],
   [
     "the first line of a description",
@@ -38,7 +38,7 @@ it.each<[string, NostrEvent | undefined, string]>([
   ["the beginning of a long text", event(1618, "x".repeat(100)), "x".repeat(80)],
   ["no half of an emoji", event(1618, `${"x".repeat(79)}🌧`), "x".repeat(79)],
   ["the title of a patch", event(1617, "Subject: [PATCH 1/2] Mend the roof\n\nText"), "Mend the roof"],
-  ["its id, when nothing names it", event(1621, "\nText"), "Activity on abcdef12..."],
+  ["nothing, when nothing names it", event(1621, "\nText"), undefined],
   ["the title of one of its events, without a root", undefined, "Later"],
 ])("calls a thread by %s", (_, root, title) => {
   const later = root ? [] : [event(1111, "No title"), event(1618, "", ["subject", "Later"])];

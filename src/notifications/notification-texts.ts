@@ -53,12 +53,13 @@ function withRoot(root: NostrEvent | undefined, { events }: NotificationItem): r
   return root ? [root, ...events] : events;
 }
 
-export function notificationTitle(root: NostrEvent | undefined, item: NotificationItem): string {
-  for (const event of withRoot(root, item)) {
-    const title = ownTitle(event);
-    if (title) return title;
-  }
-  return `Activity on ${item.rootId.slice(0, 8)}...`;
+export function notificationTitle(root: NostrEvent | undefined, item: NotificationItem): string | undefined {
+  return withRoot(root, item).map(ownTitle).find(Boolean);
+}
+
+/** For a thread whose title nobody can tell. */
+export function untitledNotification({ rootId }: NotificationItem): string {
+  return `Activity on ${rootId.slice(0, 8)}...`;
 }
 
 export function notificationItemType(

@@ -4,8 +4,9 @@ import type { ItemSummary } from "@/events/threads/current-item-state";
 import { beginningOf } from "@/lib/excerpt";
 import { useEventByPointer } from "@/nostr/use-event";
 import { useActivityItemStatus } from "@/repo/items/use-item-status";
+import { useIsLate } from "@/ui/use-is-late";
 import type { NotificationItem } from "./model/notification-items";
-import { notificationTitle } from "./notification-texts";
+import { notificationTitle, untitledNotification } from "./notification-texts";
 
 /** Where the root of the thread may be: where its newest event came from, and where that says. */
 function relaysOfRoot({ rootId, events: [newest] }: NotificationItem): string[] {
@@ -17,9 +18,13 @@ function relaysOfRoot({ rootId, events: [newest] }: NotificationItem): string[] 
 /** Some titles are a megabyte long, which no row can lay out in time. */
 const LONGEST_TITLE = 300;
 
+/** Most roots are there after a second or two. */
+const ROOT_WAIT_MS = 5000;
+
 export interface NotificationRoot {
   event: NostrEvent | undefined;
-  title: string;
+  /** Undefined while it may still come from the relays. */
+  title: string | undefined;
   /** Its current state, once that is known. */
   summary: ItemSummary | undefined;
 }
@@ -30,6 +35,8 @@ export function useNotificationRoot(item: NotificationItem): NotificationRoot {
     item.kind === "thread" ? { id: item.rootId, relays: relaysOfRoot(item) } : undefined,
   );
   const summary = useActivityItemStatus(event);
-  const title = summary?.currentSubject ?? notificationTitle(event, item);
-  return { event, summary, title: beginningOf(title, LONGEST_TITLE) };
+  const isLate = useIsLate(ROOT_WAIT_MS);
+  const untitled = event || isLate ? untitledNotification(item) : undefined;
+  const title = summary?.currentSubject ?? notificationTitle(event, item) ?? untitled;
+  return { event, summary, title: title && beginningOf(title, LONGEST_TITLE) };
 }
