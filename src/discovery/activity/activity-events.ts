@@ -13,7 +13,9 @@ import {
 } from "@/events/event-kinds";
 import { getPatchTitle } from "@/events/items/item-readers";
 import { tagValue } from "@/events/tag-values";
+import { getCommentRootId } from "@/events/threads/reply-tree";
 import { excerptOf } from "@/lib/excerpt";
+import { isEventId } from "@/lib/identifier-patterns";
 
 export const ACTIVITY_ROOT_KINDS: readonly number[] = [ISSUE_KIND, PATCH_KIND, PR_KIND];
 const STATUS_KINDS: readonly number[] = [
@@ -56,8 +58,8 @@ export function activityRootKind(event: NostrEvent): number | undefined {
 
 /** The issue, patch or pull request that the event is about. */
 export function activityRootId(event: NostrEvent): string | undefined {
-  if (event.kind === COMMENT_KIND) return tagValue(event, "E");
-  const references = event.tags.filter(([name, id]) => name === "e" && id);
+  if (event.kind === COMMENT_KIND) return getCommentRootId(event);
+  const references = event.tags.filter(([name, id]) => name === "e" && isEventId(id));
   const marked = (mark: string) => references.find((tag) => tag[3] === mark);
   const reference =
     marked("root") ??

@@ -15,8 +15,9 @@ it.each([
 });
 
 const repository = "30617:ada:garden";
+const [ISSUE, OTHER] = ["1".repeat(64), "2".repeat(64)];
 const issue = sampleEvent({
-  id: "issue",
+  id: ISSUE,
   kind: 1621,
   created_at: 1,
   tags: [
@@ -38,17 +39,18 @@ const closed = sampleEvent({
   created_at: 3,
   tags: [
     ["k", "1621"],
-    ["e", "issue", "", "root"],
+    ["e", ISSUE, "", "root"],
   ],
 });
 
 it("joins what belongs to one issue, and leaves alone what names none", () => {
   const events = [
     issue,
-    comment("mine", "issue", 2),
+    comment("mine", ISSUE, 2),
     closed,
-    comment("theirs", "other", 9, "1617"),
+    comment("theirs", OTHER, 9, "1617"),
     comment("lost", undefined, 5),
+    comment("odd", "issue 12", 4),
   ];
   const threads = groupActivityThreads(events).map(({ fallbackTitle, events }) => [
     fallbackTitle,
@@ -57,14 +59,15 @@ it("joins what belongs to one issue, and leaves alone what names none", () => {
   expect(threads).toEqual([
     ["(patch)", "theirs"],
     ["(empty)", "lost"],
-    ["Weeds", "closed", "mine", "issue"],
+    ["(empty)", "odd"],
+    ["Weeds", "closed", "mine", ISSUE],
   ]);
   const pond = "30617:ada:pond";
-  const others = [sampleEvent({ id: "other", kind: 1617, tags: [["a", pond]] })];
+  const others = [sampleEvent({ id: OTHER, kind: 1617, tags: [["a", pond]] })];
   const groups = groupActivityByRepository(events, others);
   expect(groups.map(({ repoCoord, items }) => [repoCoord, items.length])).toEqual([
     [pond, 1],
-    [undefined, 1],
+    [undefined, 2],
     [repository, 1],
   ]);
 });

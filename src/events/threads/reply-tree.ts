@@ -1,6 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { COMMENT_KIND, LEGACY_REPLY_KINDS, PATCH_KIND, PR_KIND, PR_UPDATE_KIND } from "@/events/event-kinds";
 import { tagValue } from "@/events/tag-values";
+import { isEventId } from "@/lib/identifier-patterns";
 
 export interface ReplyTreeNode {
   event: NostrEvent;
@@ -37,7 +38,8 @@ export function getNip10RootId(event: NostrEvent): string | undefined {
 
 /** The event that a comment is about, whatever kind that event has. */
 export function getCommentRootId(comment: NostrEvent): string | undefined {
-  return tagValue(comment, "E");
+  const id = tagValue(comment, "E");
+  return isEventId(id) ? id : undefined;
 }
 
 function firstId(event: NostrEvent, matches: (name: string, marker: string | undefined) => boolean) {

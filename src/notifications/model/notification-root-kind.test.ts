@@ -59,3 +59,14 @@ it.each<[string, boolean, string[][]]>([
   const zap = sampleEvent({ kind: 9735, tags });
   expect(await isGitItemThread(zap, new EventStore(), startPool(), [relay.url])).toBe(expected);
 });
+
+it("asks relays for no text that isn't an id: they would refuse all that is asked together with it", async () => {
+  const relay = await startRelay(issue);
+  relay.relay.conduct.refuseRequest = (filters) =>
+    filters.some(({ ids }) => ids?.includes("issue 12")) ? "invalid: not an id" : undefined;
+  const pool = startPool();
+  const answers = ["issue 12", issue.id].map((id) =>
+    isGitItemThread(sampleEvent({ kind: 9735, tags: [["e", id]] }), new EventStore(), pool, [relay.url]),
+  );
+  expect(await Promise.all(answers)).toEqual([false, true]);
+});

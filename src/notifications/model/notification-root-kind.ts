@@ -13,6 +13,7 @@ import {
 } from "@/events/event-kinds";
 import { tagValue } from "@/events/tag-values";
 import { getNip10Root } from "@/events/threads/reply-tree";
+import { isEventId } from "@/lib/identifier-patterns";
 import { createIdBatchLoader } from "@/nostr/loaders/id-batch-loader";
 import { zappedKind } from "./notification-events";
 
@@ -54,7 +55,7 @@ interface Places {
 
 async function findEvent(id: string, { store, pool, relays }: Places): Promise<NostrEvent | undefined> {
   const held = store.getEvent(id);
-  if (held) return held;
+  if (held || !isEventId(id)) return held;
   const fetched = await fetchEventById(pool, relays, id);
   return (fetched && store.add(fetched)) ?? undefined;
 }
