@@ -27,6 +27,8 @@ test("the upstream is read from whatever people paste", () => {
     [`${npub}/docs https://git.example/docs.git`]: `${docs} https://git.example/docs.git`,
     [`nostr://${npub}/docs https://forge.example/docs`]: docs,
     "git@git.example:ada/docs": "git@git.example:ada/docs",
+    "git@git.example": "",
+    "https://[git.example/docs.git": "",
     "no repository": "",
   };
   for (const [text, expected] of Object.entries(cases)) {

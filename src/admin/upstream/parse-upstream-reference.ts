@@ -2,7 +2,7 @@ import { decode } from "nostr-tools/nip19";
 import { IN_APP_HOSTS } from "@/device/built-in-services";
 import { decodeRepoCoordinate, repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
-import { emptyUpstreamEntry, type UpstreamEntry } from "@/events/repository/upstreams";
+import { emptyUpstreamEntry, looksLikeGitUrl, type UpstreamEntry } from "@/events/repository/upstreams";
 import { parseUrl } from "@/lib/url-text";
 import { isKnownGitHost } from "@/links/clone-url-text";
 import { buildNostrCloneUrl } from "@/links/nostr-clone-url";
@@ -120,5 +120,6 @@ function findRepositoryIn(path: string): Candidate | undefined {
 /** Beside a reference, only what is certainly a git remote counts: any other address may be that reference itself. */
 function extractGitUrl(text: string, hasReference: boolean): string {
   const match = /\b(?:https?|ssh|git):\/\/\S+|\bgit@\S+/i.exec(text)?.[0].replace(/[),.;]+$/, "") ?? "";
-  return hasReference && !/\.git(?:\?|$)/.test(match) ? "" : match;
+  const isRemote = looksLikeGitUrl(match) && (!hasReference || /\.git(?:\?|$)/.test(match));
+  return isRemote ? match : "";
 }
