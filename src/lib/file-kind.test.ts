@@ -22,6 +22,8 @@ it.each([
   ["a.bin", text, undefined],
   ["a.constructor", undefined, undefined],
   ["Makefile", undefined, undefined],
+  ["md", text, undefined],
+  ["svg", binary, { kind: "binary" }],
   ["odd.", binary, undefined],
 ])("takes %s for what it is", (path, bytes, kind) => {
   expect(fileKindFromPath(path, bytes)).toEqual(kind);

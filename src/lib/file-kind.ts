@@ -51,15 +51,20 @@ const MEDIA_TYPES = [
 
 /** The kind of a file by its name, and when that says nothing, by its bytes. */
 export function fileKindFromPath(path: string, bytes?: Uint8Array): FileKind | undefined {
-  const extension = path.slice(path.lastIndexOf(".") + 1).toLowerCase();
-  if (extension === "") return undefined;
+  if (path.endsWith(".")) return undefined;
+  const [, extension] = /\.([^.]+)$/.exec(path.toLowerCase()) ?? []; // a program may be called "md"
+  const kind = extension === undefined ? undefined : kindOfExtension(extension);
+  return kind ?? (bytes && looksBinary(bytes) ? { kind: "binary" } : undefined);
+}
+
+function kindOfExtension(extension: string): FileKind | undefined {
   if (extension === "svg") return { kind: "svg" };
   if (MARKDOWN_EXTENSIONS.has(extension)) return { kind: "markdown" };
   for (const [kind, types] of MEDIA_TYPES) {
     const mime = types.get(extension);
     if (mime !== undefined) return { kind, mime };
   }
-  return bytes && looksBinary(bytes) ? { kind: "binary" } : undefined;
+  return undefined;
 }
 
 /** Text holds no zero bytes. */
