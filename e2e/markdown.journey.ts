@@ -59,6 +59,7 @@ export const journeys: Journeys = {
     await viewer.getByText("Red").first().waitFor();
     await page.keyboard.press("ArrowLeft");
     await viewer.getByText("Green").first().waitFor();
+    assert.equal(await viewer.getByRole("link", { name: /^Open original/ }).count(), 0); // no browser would
     await page.keyboard.press("Escape");
 
     await text.getByRole("link", { name: main.slice(0, 7) }).hover();

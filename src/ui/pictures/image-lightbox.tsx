@@ -39,7 +39,8 @@ export function ImageLightbox({
       labels={LABELS}
       toolbar={{
         buttons: [
-          current && (
+          // Browsers open no tab for a drawing that the page holds as data.
+          current && !current.src.startsWith("data:") && (
             <a
               key="original"
               href={current.src}
