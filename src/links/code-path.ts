@@ -10,6 +10,14 @@ export function commitsUrl(basePath: string, ref = ""): string {
   return `${basePath}/commits${ref && `/${encodeReadablePath(ref)}`}`;
 }
 
+/**
+ * The page of a commit, below a repository or a pull request. Whoever proposes something names its commits: what they
+ * write there must not lead anywhere else.
+ */
+export function commitUrl(basePath: string, commitId: string): string {
+  return `${basePath}/commit/${encodePathSegment(commitId)}`;
+}
+
 export function comparePath(basePath: string, baseRef: string, headRef: string): string {
   return `${basePath}/compare/${encodePathSegment(baseRef)}...${encodePathSegment(headRef)}`;
 }

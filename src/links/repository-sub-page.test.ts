@@ -1,6 +1,6 @@
 import { neventEncode, noteEncode } from "nostr-tools/nip19";
 import { expect, it } from "vitest";
-import { comparePath, treeUrl } from "./code-path";
+import { commitUrl, comparePath, treeUrl } from "./code-path";
 import { parseRepoSubPage } from "./repository-sub-page";
 
 const ID = "e".repeat(64);
@@ -56,4 +56,11 @@ it.each([
 it("keeps both refs of a comparison apart", () => {
   const url = comparePath("", "release/1%20", "fix-#12");
   expect(parseRepoSubPage(url)).toMatchObject({ compareBaseRef: "release/1%20", compareHeadRef: "fix-#12" });
+});
+
+it("stays in the repository whatever somebody calls a commit", () => {
+  const commitId = "1f0c2ab/../../../npub1x/copy?tab=#files";
+  const { pathname } = new URL(commitUrl("/npub1y/garden", commitId), "https://brambleport.example");
+  const suffix = pathname.replace("/npub1y/garden", "");
+  expect(parseRepoSubPage(suffix)).toEqual({ subPage: "commit", commitId });
 });

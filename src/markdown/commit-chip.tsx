@@ -6,6 +6,7 @@ import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { useCommit, useSingleCommit } from "@/git/pool/use-commit";
 import { formatUnixTime } from "@/lib/date-text";
 import { formatRelativeTime } from "@/lib/time-text";
+import { commitUrl } from "@/links/code-path";
 import { HoverCard, HoverCardContent, HoverCardTrigger } from "@/ui/controls/hover-card";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { RetryControls } from "@/ui/feedback/retry-controls";
@@ -32,7 +33,7 @@ export function CommitChip({ hash, displayHash }: { hash: string; displayHash?: 
   return (
     <CommitHoverCard hash={hash} pool={repository.pool} asChild>
       <Link
-        to={ownPath ?? `${repository.basePath}/commit/${hash}`}
+        to={ownPath ?? commitUrl(repository.basePath, hash)}
         className="inline-flex items-center gap-1 align-bottom font-mono text-[0.9em] text-accent hover:underline"
       >
         <GitCommitHorizontal className="size-3.5 shrink-0" aria-hidden />

@@ -6,6 +6,7 @@ import { UserLink } from "@/identity/people/user-link";
 import { formatUnixTime } from "@/lib/date-text";
 import { formatRelativeTime, unixToIsoTimestamp } from "@/lib/time-text";
 import { withVersionPrefix } from "@/lib/version-order";
+import { commitUrl } from "@/links/code-path";
 import { LazyMarkdownContent } from "@/markdown/lazy-markdown-content";
 import { EventActionBar } from "@/repo/event-action-bar";
 import { useRepoContext } from "@/repo/repo-context";
@@ -123,7 +124,7 @@ function ReleaseByline({
             ·
           </span>
           <Link
-            to={`${basePath}/commit/${commit}`}
+            to={commitUrl(basePath, commit)}
             title={commit}
             className="inline-flex items-center gap-1 font-mono text-xs hover:text-accent"
           >

@@ -9,6 +9,7 @@ import { tagValue } from "@/events/tag-values";
 import { groupBy } from "@/lib/group-by";
 import { compareEventsByTime } from "@/lib/newest-first";
 import { sortedSetKey } from "@/lib/sets";
+import { commitUrl } from "@/links/code-path";
 import { eventStore } from "@/nostr/event-store";
 import { watchStoredEvents } from "@/nostr/watch-stored-events";
 import { useRepoContext } from "@/repo/repo-context";
@@ -31,7 +32,7 @@ export function CommitMarksReader({ ids, onMarks }: CiMarksReaderProps) {
   const { basePath, itemRelays } = useRepoContext();
   const runs = useCommitsCiRuns(ids, itemRelays.isPrivate ? undefined : itemRelays.repoRelayGroup);
   useMarks(runs, onMarks, (commitId, runs, trust) => (
-    <CiStatusBadge runs={runs} trust={trust} to={`${basePath}/commit/${commitId}#checks`} />
+    <CiStatusBadge runs={runs} trust={trust} to={`${commitUrl(basePath, commitId)}#checks`} />
   ));
   return null;
 }

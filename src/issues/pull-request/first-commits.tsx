@@ -1,6 +1,7 @@
 import { CiMark } from "@/ci/runs/ci-marks";
 import { tagValue } from "@/events/tag-values";
 import { commitTitle } from "@/git/objects/commit-text";
+import { commitUrl } from "@/links/code-path";
 import { toNevent } from "@/links/event-reference";
 import type { PrItem } from "@/patches/model/pull-request-model";
 import { useMergeSourceBranches } from "@/patches/model/use-merge-source-branches";
@@ -57,7 +58,7 @@ function FirstVersion({ pr, code, latestCommitIds, prBasePath }: FirstCommitsPro
   const commitOf = (hash: string, subject: string) => ({
     hash,
     subject,
-    href: `${prBasePath}/commit/${hash}`,
+    href: commitUrl(prBasePath, hash),
     superseded: isReplaced(hash),
   });
   const placeholder = areCommitsAwaited(git, code, range, state)

@@ -9,6 +9,7 @@ import type { GitCommit } from "@/git/objects/commit-objects";
 import { commitTitle } from "@/git/objects/commit-text";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { UserLink } from "@/identity/people/user-link";
+import { commitUrl } from "@/links/code-path";
 import { isSupersededCommit, type PrUpdateRevision } from "@/patches/model/pull-request-model";
 import { useMergeSourceBranches } from "@/patches/model/use-merge-source-branches";
 import { EventActionBar } from "@/repo/event-action-bar";
@@ -145,7 +146,7 @@ function UnreadCommit({
     shortHash: tip.slice(0, 7),
     subject,
     superseded: isSupersededCommit(tip, superseded, latestCommitIds),
-    href: `${prBasePath}/commit/${tip}`,
+    href: commitUrl(prBasePath, tip),
   };
   return (
     <CompactCommitGraphList rows={[row]} graphCommits={displayCommitsFromSubjects([row])} continuesBelow />

@@ -1,4 +1,5 @@
 import type { PatchEvent } from "@/events/items/patch-event";
+import { commitUrl } from "@/links/code-path";
 import { toNevent } from "@/links/event-reference";
 
 /** Where the parent of a patch's commit is shown: among the patches, or in the repository. */
@@ -24,6 +25,6 @@ export function parentCommitLink(
   },
 ): ParentCommitLink {
   const patch = series.find((patch) => patch.commitId === commitId);
-  if (!patch) return { kind: "default-branch", commitId, href: `${basePath}/commit/${commitId}` };
+  if (!patch) return { kind: "default-branch", commitId, href: commitUrl(basePath, commitId) };
   return { kind: "patch-chain", commitId, href: `${prBasePath}/commit/${toNevent(patch.id, relayHints)}` };
 }
