@@ -68,7 +68,7 @@ export function AddCommentMark({
   return (
     <button
       type="button"
-      tabIndex={-1} // the keyboard selects no lines
+      tabIndex={-1} // by keyboard, Enter on a line does it
       data-comment-mark
       {...LABELS}
       className="absolute z-3 grid place-items-center rounded-md bg-accent-fill text-on-accent shadow-float"
