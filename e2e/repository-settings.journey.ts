@@ -94,6 +94,9 @@ export const journeys: Journeys = {
     const page = await visitor({ extension: new ExtensionSigner(ada) });
     await openSettings(page);
     await page.getByLabel("Name", { exact: true }).fill("Mine");
+    await page.getByRole("checkbox", { name: "subordinate fork" }).click();
+    const upstream = page.getByLabel("Repository link or git URL");
+    await upstream.fill("half a link");
 
     const current = newest(world, 30617, ada);
     const elsewhere = ada.sign({
@@ -111,6 +114,8 @@ export const journeys: Journeys = {
     await page.getByText("Changed on the phone").waitFor();
     assert(await page.getByRole("button", { name: "Save changes" }).isDisabled());
     await page.getByRole("button", { name: "Keep mine" }).click();
+    assert.equal(await upstream.inputValue(), "half a link");
+    await page.getByRole("button", { name: "Clear", exact: true }).click();
     await page.getByRole("button", { name: "Save changes" }).click();
     await page.waitForURL(`**${path}/about`);
     await eventually(() => {

@@ -2,7 +2,13 @@ import type { NostrEvent } from "nostr-tools/pure";
 import { useState } from "react";
 import { type UpstreamField, useUpstreamField } from "@/admin/upstream/use-upstream-field";
 import { isNewerEvent } from "@/lib/newest-first";
-import { mergeSettings, type SettingsField, type SettingsForm, settingsFormOf } from "./settings-form";
+import {
+  changedFields,
+  mergeSettings,
+  type SettingsField,
+  type SettingsForm,
+  settingsFormOf,
+} from "./settings-form";
 
 export interface SettingsEditing {
   readonly form: SettingsForm;
@@ -23,7 +29,8 @@ export function useSettingsEditing(announcement: NostrEvent): SettingsEditing {
   const upstream = useUpstreamField(state.form.upstream);
   const form = { ...state.form, upstream: upstream.upstream };
   const fill = (next: SettingsForm) => {
-    if (next.upstream !== form.upstream) upstream.fill(next.upstream);
+    // A text that names nothing yet is left to whoever is writing it.
+    if (changedFields(form, next).includes("upstream")) upstream.fill(next.upstream);
     return next;
   };
   if (isNewerEvent(state.basis, announcement)) {
