@@ -166,4 +166,23 @@ export const journeys: Journeys = {
     });
     assert.equal(await rows.count(), 150);
   },
+
+  "somebody's endless list of relays doesn't use up the connections of the browser": async ({
+    world,
+    visitor,
+  }) => {
+    const listed = Array.from({ length: 400 }, (_, i) => ["r", `wss://r${i}.endless.example`]);
+    for (const relay of world.relays) relay.publish(grace.sign({ kind: 10002, tags: listed }));
+    for (const path of [`/${grace.npub}`, `/coordinator/${grace.npub}`, `/provider/${grace.npub}`]) {
+      const page = await visitor();
+      const asked = new Set<string>();
+      page.on("websocket", (socket) => {
+        if (socket.url().includes("endless")) asked.add(socket.url());
+      });
+      await page.goto(path);
+      await eventually(() => assert(asked.size > 0, path));
+      await page.waitForTimeout(500); // the others are opened in the same moment
+      assert(asked.size < 100, `${path} asks ${asked.size} relays`);
+    }
+  },
 };

@@ -21,6 +21,7 @@ import { calmly } from "@/lib/calmly";
 import { compareEventsByTime, unixNow } from "@/lib/newest-first";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { sortedSetKey, unique } from "@/lib/sets";
+import { outboxesToAsk } from "@/nostr/loaders/outboxes-to-ask";
 import { relayPool } from "@/nostr/relay-pool";
 import { queryRelaySettlement, type RelaySettlement } from "@/nostr/subscriptions/relay-settlement";
 import { useReplaceableEvent } from "@/nostr/use-replaceable-event";
@@ -63,9 +64,15 @@ export function useCoordinatorOverview(pubkey: string | undefined): CoordinatorO
   const mailboxes = useMemo(() => relayList && readMailboxes(relayList), [relayList]);
   const outboxes = mailboxes?.outboxes ?? NO_NAMES;
   const outbox = useAnswer(pubkey, identity.settled && outboxes, () =>
-    queryRelaySettlement(relayPool, outboxes, [{ kinds: OWN_KINDS, authors: [pubkey ?? ""] }], ciEventSink, {
-      paginate: true,
-    }),
+    queryRelaySettlement(
+      relayPool,
+      outboxesToAsk(outboxes),
+      [{ kinds: OWN_KINDS, authors: [pubkey ?? ""] }],
+      ciEventSink,
+      {
+        paginate: true,
+      },
+    ),
   );
 
   const targetedPubkeys = readiness?.repositoryPubkeys ?? NO_NAMES;

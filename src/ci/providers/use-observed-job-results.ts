@@ -7,6 +7,7 @@ import { readMailboxes } from "@/events/lists/mailboxes";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { sameStringList, sortedSetKey } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
+import { outboxesToAsk } from "@/nostr/loaders/outboxes-to-ask";
 import { relayPool } from "@/nostr/relay-pool";
 import { queryRelaySettlement, type RelaySettlement } from "@/nostr/subscriptions/relay-settlement";
 import { watchCiIdentityEvents } from "../ci-relay-queries";
@@ -33,7 +34,7 @@ export function useObservedJobResults(pubkey: string, relayHints: readonly strin
 function watchJobResults(pubkey: string, relayHints: readonly string[]): Observable<ObservedJobResults> {
   const outboxes$ = eventStore
     .replaceable(RELAY_LIST_KIND, pubkey)
-    .pipe(map((relayList) => (relayList ? readMailboxes(relayList).outboxes : [])));
+    .pipe(map((relayList) => (relayList ? outboxesToAsk(readMailboxes(relayList).outboxes) : [])));
   const query$ = combineLatest([outboxes$, gitIndexRelaysSetting]).pipe(
     map(([outboxes, indexRelays]) => uniqueWebSocketRelayUrls([...relayHints, ...outboxes, ...indexRelays])),
     distinctUntilChanged(sameStringList),

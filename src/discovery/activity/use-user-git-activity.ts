@@ -21,6 +21,7 @@ import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { sameStringList, sortedUnique } from "@/lib/sets";
 import { deletionEvidenceStream, eventStore } from "@/nostr/event-store";
 import { watchOutboxRelays } from "@/nostr/loaders/find-mailboxes";
+import { outboxesToAsk } from "@/nostr/loaders/outboxes-to-ask";
 import { relayPool } from "@/nostr/relay-pool";
 import { resilientSubscription } from "@/nostr/subscriptions/many-relays-subscription";
 import { watchStoredEvents } from "@/nostr/watch-stored-events";
@@ -52,7 +53,7 @@ function readInto(relays$: Observable<readonly string[]>, filters: Filter[]): Ob
 
 function readActivity(pubkey: string): Observable<unknown> {
   const activityRelays$ = combineLatest([gitIndexRelaysSetting, watchOutboxRelays(eventStore, pubkey)]).pipe(
-    map(([index, outboxes = []]) => uniqueWebSocketRelayUrls([...index, ...outboxes])),
+    map(([index, outboxes = []]) => uniqueWebSocketRelayUrls([...index, ...outboxesToAsk(outboxes)])),
     distinctUntilChanged(sameStringList),
   );
   const repositoryRelays$ = storedEvents([REPO_ANNOUNCEMENT_KIND], pubkey).pipe(

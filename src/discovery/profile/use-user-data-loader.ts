@@ -17,6 +17,7 @@ import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { sameStringList } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { watchOutboxRelays } from "@/nostr/loaders/find-mailboxes";
+import { outboxesToAsk } from "@/nostr/loaders/outboxes-to-ask";
 import { relayPool } from "@/nostr/relay-pool";
 import { combineReadings, type ReadingState, readFromRelays } from "@/nostr/subscriptions/relay-reading";
 import { loadCachedEvents } from "@/nostr/subscriptions/relay-settlement";
@@ -45,7 +46,7 @@ const queries = new Map<string, Observable<ReadingState>>();
 function readUserData(pubkey: string): Observable<ReadingState> {
   const wellKnown = normalizeRelayUrlList([...gitIndexRelaysSetting.value, ...lookupRelaysSetting.value]);
   const outboxes$ = watchOutboxRelays(eventStore, pubkey).pipe(
-    map((outboxes = []) => outboxes.filter((relay) => !wellKnown.includes(relay))),
+    map((outboxes = []) => outboxesToAsk(outboxes.filter((relay) => !wellKnown.includes(relay)))),
     distinctUntilChanged(sameStringList),
   );
   const filters = [{ kinds: PROFILE_KINDS, authors: [pubkey] }, starredRepositoriesFilter(pubkey)];
