@@ -133,6 +133,19 @@ export const journeys: Journeys = {
     await page.getByText("shears-5.0.txt").waitFor();
   },
 
+  "a hidden sign that turns a text around shows in the name of a released file": async ({
+    world,
+    visitor,
+  }) => {
+    const [release] = publishReleases(world, "shears\u202egnp", 1).releases;
+    const page = await visitor();
+    await page.goto(`${hedgerow}/releases#${release?.assetId.slice(0, 15)}`);
+    await page
+      .getByRole("link", { name: /^Download shears/ })
+      .locator('[data-sign="U+202E"]')
+      .waitFor();
+  },
+
   "relays that can't be read don't pass for a repository without releases": async ({ world, visitor }) => {
     const refuse = (filters: unknown) =>
       JSON.stringify(filters).includes("32267") ? "blocked: not for you" : undefined;

@@ -14,6 +14,7 @@ import { downloadFile } from "@/ui/download-file";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import { useAutoRetry } from "@/ui/feedback/use-auto-retry";
 import { useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
+import { inWrittenOrder } from "@/ui/source-text/written-order";
 import { useAddressedAnchors, useAnchorHighlight } from "@/ui/use-anchor-highlight";
 import { fetchReleasedFile } from "./fetch-released-file";
 import type { LoadedReleases } from "./use-repository-releases";
@@ -114,10 +115,10 @@ function ReleaseAssetRow({ asset }: { asset: SoftwareAsset }) {
               onClick={download}
               className="font-medium [overflow-wrap:anywhere] after:absolute after:inset-0 hover:text-accent"
             >
-              {asset.filename}
+              {inWrittenOrder(asset.filename)}
             </a>
           ) : (
-            <span className="font-medium [overflow-wrap:anywhere]">{asset.filename}</span>
+            <span className="font-medium [overflow-wrap:anywhere]">{inWrittenOrder(asset.filename)}</span>
           )}
           <span className="text-sm text-muted tabular-nums">
             {progress === undefined ? formatByteSize(asset.size) : `Downloading… ${progress}`}
