@@ -154,7 +154,9 @@ export const journeys: Journeys = {
     await page.goto(`${hedgerow}/releases`);
     await page.getByText("None of this repository’s relays could be read.").waitFor();
     for (const relay of world.relays) relay.conduct.refuseRequest = () => undefined;
-    await page.getByRole("button", { name: "Retry now" }).click();
+    // What else the page asks for may bring them before the press, and takes the button away.
+    const retry = page.getByRole("button", { name: "Retry now" });
+    await retry.click({ timeout: 2_000 }).catch(() => {});
     await page.getByRole("heading", { name: "Hedgerow 1.1" }).waitFor();
   },
 
