@@ -5,6 +5,7 @@ import type { World } from "../world/world";
 import { expectAccessible } from "./accessibility";
 import assert from "./assert";
 import { copied, eventually, type Journeys } from "./journey";
+import { settled } from "./settled";
 
 const thicket = `${person("hiro").npub}/thicket`;
 
@@ -49,6 +50,7 @@ export const journeys: Journeys = {
     assert.deepEqual(await shownNames(page), await trackedNames(repository, "main:"));
     await expectAccessible(page);
 
+    await settled(page); // the rest of the tree is read once the page stands
     const requestCount = gitRequestCount(world);
     for (const name of ["docs", "C#"]) {
       await fileRows(page)
