@@ -33,3 +33,8 @@ export function holdsSecretKey(value: unknown): boolean {
   if (typeof value === "string") return containsSecretKey(value);
   return typeof value === "object" && value !== null && Object.values(value).some(holdsSecretKey);
 }
+
+/** An identifier as it is, though it was copied out of a link or from another client. */
+export function withoutNostrScheme(pasted: string): string {
+  return pasted.replace(/^nostr:/i, "");
+}

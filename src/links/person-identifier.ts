@@ -1,5 +1,5 @@
 import { decode, npubEncode } from "nostr-tools/nip19";
-import { isHex64 } from "@/lib/identifier-patterns";
+import { isHex64, withoutNostrScheme } from "@/lib/identifier-patterns";
 import { encodePathSegment } from "./path-segments";
 
 const DOMAIN = "(?:[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?\\.)+[a-z]{2,}";
@@ -30,7 +30,7 @@ function decodeProfile(text: string): { pubkey: string; relays: string[] } | und
 
 /** A key as people paste it, also out of a link. */
 export function pubkeyFromIdentifier(pasted: string): string | undefined {
-  const text = pasted.replace(/^nostr:/i, "");
+  const text = withoutNostrScheme(pasted);
   if (isHex64(text)) return text.toLowerCase();
   return text.startsWith("npub1") ? decodeProfile(text)?.pubkey : undefined;
 }

@@ -35,16 +35,12 @@ export async function readPageAhead(pathname: string): Promise<void> {
 }
 
 async function readWhatShows(pool: GitServerPool, route: RepoSubPageRoute): Promise<unknown> {
-  const find = (refAndPath: string | undefined) => {
-    const place = placeOf(pool.getState(), refAndPath);
-    return place?.isPending ? undefined : place;
-  };
   if (route.subPage === "code") {
-    const place = find(route.treeRefAndPath);
+    const place = placeOf(pool.getState(), route.treeRefAndPath);
     return place && readFilesAhead(pool, place);
   }
   if (route.subPage === "commits") {
-    const place = find(route.commitsRef);
+    const place = placeOf(pool.getState(), route.commitsRef);
     return place && pool.prepareCommitHistory(place.commitId, HISTORY_PAGE_SIZE);
   }
   if (route.subPage === "commit" && route.commitId) return pool.prepareCommitDiff(route.commitId);

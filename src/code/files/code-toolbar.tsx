@@ -5,7 +5,7 @@ import { CiMark, CiMarksProvider } from "@/ci/runs/ci-marks";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import { commitTimestamp, commitTitle } from "@/git/objects/commit-text";
 import { formatRelativeTime } from "@/lib/time-text";
-import { commitsUrl, treeUrl } from "@/links/code-path";
+import { commitsUrl, commitUrl, treeUrl } from "@/links/code-path";
 import { useRepoContext } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { buttonVariants } from "@/ui/controls/button";
@@ -110,7 +110,7 @@ function HeadCommitRow({
   query: string;
 }) {
   const { basePath } = useRepoContext();
-  const commitPath = `${basePath}/commit/${commit.hash}`;
+  const commitPath = commitUrl(basePath, commit.hash);
   const time = formatRelativeTime(commitTimestamp(commit), { addSuffix: true });
   return (
     // Beside the sidebar of a narrow window, what the commit is about needs the room of its id.

@@ -5,6 +5,7 @@ import type { GitCommit } from "@/git/objects/commit-objects";
 import { commitTimestamp, commitTitle } from "@/git/objects/commit-text";
 import { formatUnixTime } from "@/lib/date-text";
 import { formatRelativeTime } from "@/lib/time-text";
+import { commitUrl } from "@/links/code-path";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
@@ -55,7 +56,7 @@ export const CommitHistoryRow = memo(
     refLabels = [],
   }: CommitHistoryRowProps) {
     const { hash, message, parents, author } = commit;
-    const href = `${basePath}/commit/${hash}`;
+    const href = commitUrl(basePath, hash);
     return (
       <li
         style={{ height: rem(height) }}

@@ -1,4 +1,5 @@
 import { CommitChecksCard } from "@/ci/runs/ci-cards";
+import { commitUrl } from "@/links/code-path";
 import type { RepoSubPageRoute } from "@/links/repository-sub-page";
 import { useRepoContext } from "@/repo/repo-context";
 import { GitPageFrame } from "../git-page-frame";
@@ -24,7 +25,7 @@ export function CommitPage({ route: { commitId } }: { route: RepoSubPageRoute<"c
         <CommitView
           commitId={commitId}
           pool={pool}
-          commitPath={(id) => `${basePath}/commit/${id}`}
+          commitPath={(id) => commitUrl(basePath, id)}
           backTo={`${basePath}/commits`}
           headerExtra={
             <>

@@ -2,6 +2,7 @@ import { ChevronDown, ChevronRight } from "lucide-react";
 import { useCallback, useState } from "react";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import { commitTitle, firstMessageLine, mergedBranchFromSubject } from "@/git/objects/commit-text";
+import { commitUrl } from "@/links/code-path";
 import { mergeClassNames } from "@/ui/class-names";
 import { rem } from "@/ui/rem";
 import { inWrittenOrder } from "@/ui/source-text/written-order";
@@ -140,7 +141,7 @@ export function FullMergedInGroup({
           >
             <LaneSegment lane={merge.lane} color={merge.color} />
             <a
-              href={`${basePath}/commit/${commit.hash}`}
+              href={commitUrl(basePath, commit.hash)}
               title={commit.message.trim()}
               className="min-w-0 flex-1 truncate rounded-sm pl-5.5 hover:text-accent hover:underline focus-visible:-outline-offset-2 max-md:leading-11"
             >
@@ -148,7 +149,7 @@ export function FullMergedInGroup({
             </a>
             <CommitTime commit={commit} />
             <a
-              href={`${basePath}/commit/${commit.hash}`}
+              href={commitUrl(basePath, commit.hash)}
               className="shrink-0 rounded-sm font-mono text-xs text-muted hover:text-accent hover:underline max-md:hidden"
             >
               {commit.hash.slice(0, 8)}

@@ -3,9 +3,13 @@ import type { GitServerPool } from "@/git/pool/git-server-pool";
 import type { GitPoolState } from "@/git/pool/pool-state";
 import { type RefAndPath, resolveRefAndPath } from "./ref-resolution";
 
-/** What an address leads to; undefined while nobody knows it. */
-export function placeOf({ effectiveRefs, defaultBranch }: GitPoolState, refAndPath: string | undefined) {
-  return resolveRefAndPath(refAndPath || `refs/heads/${defaultBranch}`, effectiveRefs);
+/** What an address leads to; undefined while nobody knows it for certain. */
+export function placeOf(
+  { effectiveRefs, defaultBranch }: GitPoolState,
+  refAndPath: string | undefined,
+): RefAndPath | undefined {
+  const place = resolveRefAndPath(refAndPath || `refs/heads/${defaultBranch}`, effectiveRefs);
+  return place?.isPending ? undefined : place;
 }
 
 /**
@@ -22,7 +26,7 @@ export function useReadAhead(
     let known: string | undefined;
     const news = pool?.observable.subscribe((state) => {
       const place = placeOf(state, refAndPath);
-      if (!place || place.isPending || place.commitId === known) return;
+      if (!place || place.commitId === known) return;
       known = place.commitId;
       onPlace(pool, place);
     });

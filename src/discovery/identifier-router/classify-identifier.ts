@@ -2,7 +2,7 @@ import type { AddressPointer } from "applesauce-core/helpers/pointers";
 import { type DecodedResult, decode } from "nostr-tools/nip19";
 import { parseCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
-import { isHex64 } from "@/lib/identifier-patterns";
+import { isHex64, withoutNostrScheme } from "@/lib/identifier-patterns";
 import { isNip05Address, normalizeNip05 } from "@/links/person-identifier";
 
 /** What a pasted identifier names. */
@@ -14,7 +14,7 @@ export type IdentifiedThing =
 
 /** Nothing when the text is no identifier. A bare key is a person's, never an event's. */
 export function classifyIdentifier(pasted: string): IdentifiedThing | undefined {
-  const text = pasted.replace(/^nostr:/i, ""); // as links and other clients write it
+  const text = withoutNostrScheme(pasted);
   if (/^(naddr|note|nevent|npub|nprofile)1/.test(text)) return thingOf(decoded(text));
   if (isHex64(text)) return { type: "person", pubkey: text.toLowerCase() };
   const coordinate = parseCoordinate(text);

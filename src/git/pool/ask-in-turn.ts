@@ -7,8 +7,8 @@ export interface TurnResult<T> {
 
 /**
  * Asks one server after the other until one has an answer. The next one's turn comes when the last has nothing to
- * give, or when `ask` calls `hurry` because it takes too long: from then on whoever answers first counts. Servers may become known
- * meanwhile. `ask` must not fail.
+ * give, or when `ask` calls `hurry` because it takes too long: from then on whoever answers first
+ * counts. Servers may become known meanwhile. `ask` must not fail.
  */
 export function askInTurn<T>(
   urls: () => readonly string[],

@@ -4,6 +4,7 @@ import type { CommentThreadContextValue } from "@/conversation/comments/comment-
 import { DiffCommentsProvider } from "@/diff/inline-comments/diff-comments-provider";
 import type { PatchEvent } from "@/events/items/patch-event";
 import { hasGitServers } from "@/git/pool/use-repository-git-pool";
+import { commitUrl } from "@/links/code-path";
 import { OutdatedNotice } from "@/patches/commits/outdated-notice";
 import { PatchCommitView } from "@/patches/commits/patch-commit-view";
 import type { PrItem } from "@/patches/model/pull-request-model";
@@ -73,7 +74,7 @@ function PrCommit({ commitId, pr, code: { commits }, thread, prBasePath }: Commi
         commitId={commitId}
         pool={git.pool}
         // What it was branched off from is no part of the pull request.
-        commitPath={(id) => `${newest?.has(id) ? prBasePath : basePath}/commit/${id}`}
+        commitPath={(id) => commitUrl(newest?.has(id) ? prBasePath : basePath, id)}
         backTo={commitsPath}
         backLabel="PR commits"
         fallbackUrls={pr.tip.cloneUrls}

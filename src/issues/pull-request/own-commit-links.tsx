@@ -1,4 +1,5 @@
 import { type ReactNode, useMemo } from "react";
+import { commitUrl } from "@/links/code-path";
 import { RepoMarkdownContext, useRepoMarkdownContext } from "@/markdown/repository-markdown-context";
 import type { PrCode } from "./use-pr-code";
 
@@ -17,7 +18,7 @@ export function OwnCommitLinks({
   const inner = useMemo(() => {
     if (!outer || !known) return outer;
     const own = new Set(known.map(({ hash }) => hash));
-    const commitPath = (id: string) => (own.has(id.toLowerCase()) ? `${prBasePath}/commit/${id}` : undefined);
+    const commitPath = (id: string) => (own.has(id.toLowerCase()) ? commitUrl(prBasePath, id) : undefined);
     return { ...outer, commitPath };
   }, [outer, known, prBasePath]);
   return <RepoMarkdownContext value={inner}>{children}</RepoMarkdownContext>;

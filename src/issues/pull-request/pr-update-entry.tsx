@@ -119,7 +119,7 @@ function PushedCommits({
     shortHash: hash.slice(0, 7),
     subject: commitTitle(message),
     superseded: isSupersededCommit(hash, superseded, latestCommitIds),
-    href: `${prBasePath}/commit/${hash}`,
+    href: commitUrl(prBasePath, hash),
   }));
   return (
     <CompactCommitGraphList

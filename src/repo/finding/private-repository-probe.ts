@@ -28,7 +28,7 @@ import type { PrivateGitRelayListState } from "@/git/access/private-relay-sessio
 import { isSomebodyRemembered } from "@/identity/accounts/saved-accounts";
 import { sameStringList } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
-import { fetchReplaceableIfMissing } from "@/nostr/loaders/current-replaceable";
+import { fetchStoredReplaceable } from "@/nostr/loaders/current-replaceable";
 import { holdBack } from "@/nostr/where-to-ask";
 import {
   discoverPrivateRepository,
@@ -145,11 +145,12 @@ export function probePrivateRepository(
       return concat(of(before), answer);
     };
 
-    // What the device remembers of a public repository spares its page the questions to private services.
+    // What the device remembers of a public repository spares its page the questions to private services. One that is at
+    // hand already is known at once, so that its page is drawn without placeholders.
     const isKnown = eventStore.hasReplaceable(REPO_ANNOUNCEMENT_KIND, pubkey, identifier);
     const stored = isKnown
       ? of(undefined)
-      : fetchReplaceableIfMissing(REPO_ANNOUNCEMENT_KIND, pubkey, identifier);
+      : fetchStoredReplaceable(REPO_ANNOUNCEMENT_KIND, pubkey, identifier);
     return from(stored).pipe(
       switchMap(() => combineLatest([privateReader$, watchKnownRepository(pubkey, identifier)])),
       switchMap(([reader]) => evaluate(reader)),

@@ -4,7 +4,8 @@ const TURNING_SIGNS = /([\u202a-\u202e\u2066-\u2069])/;
 
 /**
  * Some signs that nobody sees have browsers write what follows from right to left: code would read otherwise than it
- * runs, and the name of a program could end like that of a picture. So each of them shows, in a box of its own that keeps it from turning anything.
+ * runs, and the name of a program could end like that of a picture. So each of them shows, in a box of its own that keeps
+ * it from turning anything.
  */
 export function inWrittenOrder(text: string): ReactNode {
   if (!TURNING_SIGNS.test(text)) return text;

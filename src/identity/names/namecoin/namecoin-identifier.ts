@@ -1,3 +1,4 @@
+import { withoutNostrScheme } from "@/lib/identifier-patterns";
 /** A name on the Namecoin chain: "alice@shop.bit", "shop.bit", "d/shop" or "id/alice". */
 export interface NamecoinIdentifier {
   /** The record to read: "d/<label>" or "id/<name>". */
@@ -11,7 +12,7 @@ export type NamecoinLookupResult =
   | { status: "resolved"; result: { pubkey: string; relays?: string[] } }
   | { status: "not-found" | "unavailable" };
 
-const withoutScheme = (text: string) => text.trim().replace(/^nostr:/i, "");
+const withoutScheme = (text: string) => withoutNostrScheme(text.trim());
 
 /** Looser than `parseIdentifier`: it tells what somebody meant while they type. */
 export function isNamecoinIdentifier(text: unknown): boolean {
