@@ -1,7 +1,7 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import type { CloneUrlState } from "@/git/pool/clone-url-tracker";
 import { classifyPublishFailure } from "@/nostr/outbox/publish-failure";
-import { isRelayAcceptance, type RelayAck } from "@/nostr/outbox/publish-to-each-relay";
+import type { RelayAck } from "@/nostr/outbox/publish-to-each-relay";
 
 /**
  * A maintainer's signed announcement on its way. A closed page must not lose it, and until it has arrived everywhere
@@ -111,7 +111,7 @@ export function deliveryResultChanges(
   const delivered = new Set(job.deliveredRelayUrls);
   const errors = new Map(Object.entries(job.relayErrors));
   for (const { relayUrl, ok, message } of results) {
-    if (isRelayAcceptance(ok, message)) {
+    if (ok) {
       delivered.add(relayUrl);
       errors.delete(relayUrl);
     } else errors.set(relayUrl, message);

@@ -3,6 +3,7 @@ import type { RelayPool } from "applesauce-relay";
 import { NostrConnectSigner, type NostrConnectSignerOptions } from "applesauce-signers";
 import { merge, NEVER, repeat, retry } from "rxjs";
 import { isHttpUrl } from "@/lib/safe-url";
+import { isAcceptedRelayResponse } from "@/nostr/outbox/publish-failure";
 
 const LISTEN_AGAIN_MS = 5_000;
 
@@ -25,7 +26,7 @@ export function reachRemoteSignersThrough(pool: RelayPool): void {
   NostrConnectSigner.publishMethod = async (relays, event) => {
     const deliveries = relays.map(async (url) => {
       const answer = await pool.relay(url).publish(event);
-      if (!answer.ok) throw new Error(answer.message);
+      if (!isAcceptedRelayResponse(answer)) throw new Error(answer.message);
     });
     await Promise.any(deliveries).catch(() => {
       throw new Error("None of the signer's relays took the request.");

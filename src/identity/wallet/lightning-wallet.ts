@@ -6,6 +6,7 @@ import { WalletConnect } from "applesauce-wallet-connect/wallet-connect";
 import { concat, filter, firstValueFrom, NEVER } from "rxjs";
 import { isHex64 } from "@/lib/identifier-patterns";
 import { isValidEvent } from "@/nostr/event-store";
+import { isAcceptedRelayResponse } from "@/nostr/outbox/publish-failure";
 import { relayPool } from "@/nostr/relay-pool";
 import { resilientSubscription } from "@/nostr/subscriptions/many-relays-subscription";
 
@@ -28,7 +29,7 @@ export class LightningWallet extends WalletConnect {
         ),
       publishMethod: async (relays, event) => {
         const answers = await relayPool.publish(relays, event);
-        if (!answers.some(({ ok }) => ok))
+        if (!answers.some(isAcceptedRelayResponse))
           throw new Error(answers[0]?.message || "The wallet's relay is out of reach.");
       },
     });

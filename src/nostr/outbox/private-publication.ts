@@ -16,7 +16,7 @@ import {
   STATUS_KINDS,
 } from "@/events/event-kinds";
 import { normalizeRelayUrl } from "@/lib/relay-url";
-import { isRelayAcceptance, publishToEachRelay } from "./publish-to-each-relay";
+import { publishToEachRelay } from "./publish-to-each-relay";
 
 export const PRIVATE_REPOSITORY_EVENT_KINDS: ReadonlySet<number> = new Set([
   DELETION_KIND,
@@ -45,7 +45,7 @@ export async function publishPrivateRepositoryEvent(
   markEventPrivate(event);
   const answers = await publishToEachRelay(event, destinations);
   const unconfirmed = answers.flatMap(({ from, ok, message }) => {
-    if (isRelayAcceptance(ok, message)) return [];
+    if (ok) return [];
     return message ? `${from} (${message})` : from;
   });
   if (unconfirmed.length > 0) {

@@ -4,10 +4,19 @@ export type TransientSubkind = "connection-timeout" | "connection-error" | "publ
 export type PublishFailureClass =
   | { kind: "permanent"; reason: string }
   | { kind: "transient"; subkind: TransientSubkind }
+  /** The relay has the event from earlier. */
   | { kind: "duplicate" }
   /** The relay has a later version, so that this one is needed no more. */
   | { kind: "outdated" }
   | { kind: "unknown" };
+
+/** These words of the protocol, with which relays begin a refusal, leave nothing to guess from what follows them. */
+const PREFIXES: readonly [RegExp, PublishFailureClass][] = [
+  [/^duplicate:/i, { kind: "duplicate" }],
+  [/^replaced:/i, { kind: "outdated" }],
+  [/^rate-limited:/i, { kind: "transient", subkind: "rate-limit" }],
+  [/^auth-required:/i, { kind: "unknown" }],
+];
 
 // In both tables the first match wins.
 const PERMANENT_REJECTION_PATTERNS: readonly [RegExp, string][] = [
@@ -30,12 +39,21 @@ const TRANSIENT_FAILURE_PATTERNS: readonly [RegExp, TransientSubkind][] = [
   [/rate.?limit|too many|slow.?down|try.?again/i, "rate-limit"],
 ];
 
+const DUPLICATE_PATTERN = /duplicate|already have|already exists|already stored|event already/i;
+
 export function classifyPublishFailure(message: string): PublishFailureClass {
-  const matches = ([pattern]: readonly [RegExp, string]) => pattern.test(message);
+  const matches = ([pattern]: readonly [RegExp, unknown]) => pattern.test(message);
+  const named = PREFIXES.find(matches);
+  if (named) return named[1];
   const permanent = PERMANENT_REJECTION_PATTERNS.find(matches);
   if (permanent) return { kind: "permanent", reason: permanent[1] };
   const transient = TRANSIENT_FAILURE_PATTERNS.find(matches);
   if (transient) return { kind: "transient", subkind: transient[1] };
-  if (/duplicate/i.test(message)) return { kind: "duplicate" };
-  return /^replaced:|newer event/i.test(message) ? { kind: "outdated" } : { kind: "unknown" };
+  if (DUPLICATE_PATTERN.test(message)) return { kind: "duplicate" };
+  return /newer event/i.test(message) ? { kind: "outdated" } : { kind: "unknown" };
+}
+
+/** Whether the relay has this very event now, be it from earlier. */
+export function isAcceptedRelayResponse({ ok, message = "" }: { ok: boolean; message?: string }): boolean {
+  return ok || classifyPublishFailure(message).kind === "duplicate";
 }

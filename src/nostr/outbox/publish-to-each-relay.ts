@@ -18,6 +18,7 @@ import {
 import { isWebSocketUrl } from "@/lib/relay-url";
 import { LONGEST_AUTHENTICATION_MS, watchAuthentication } from "../relay-authentication";
 import { relayPool } from "../relay-pool";
+import { isAcceptedRelayResponse } from "./publish-failure";
 
 /** What one relay said to an event. */
 export interface RelayAnswer {
@@ -70,7 +71,10 @@ export function sendToRelay(relayUrl: string, event: NostrEvent): Observable<Rel
 
 const LOST_CONNECTION_RETRIES = 3;
 
-/** Publishes to all relays at once and gives each one's answer, in their order. Lost connections are retried. */
+/**
+ * Publishes to all relays at once and gives each one's answer, in their order. Lost connections are retried: a relay may
+ * have taken the event before, and refuse it as known the second time, which counts as taken.
+ */
 export function publishToEachRelay(event: NostrEvent, relayUrls: readonly string[]): Promise<RelayAnswer[]> {
   return Promise.all(
     relayUrls.map((url) =>
@@ -79,6 +83,7 @@ export function publishToEachRelay(event: NostrEvent, relayUrls: readonly string
           switchMap((answer) => (answer.failure === "transport" ? throwError(() => answer) : of(answer))),
           retry({ count: LOST_CONNECTION_RETRIES, delay: (_, attempt) => timer(attempt * 1000) }),
           catchError((answer: RelayAnswer) => of(answer)),
+          map((answer) => ({ ...answer, ok: isAcceptedRelayResponse(answer) })),
         ),
       ),
     ),
@@ -91,9 +96,7 @@ export async function publishStateToGraspRelays(
   relayUrls: readonly string[],
 ): Promise<RelayAnswer[]> {
   if (relayUrls.length === 0) throw new Error("No Grasp relay URLs available");
-  const answers = await publishToEachRelay(stateEvent, relayUrls);
-  // One whose connection was lost may have taken it, and refuse it the second time.
-  return answers.map((answer) => ({ ...answer, ok: isRelayAcceptance(answer.ok, answer.message) }));
+  return publishToEachRelay(stateEvent, relayUrls);
 }
 
 /** How much longer the others may take once one relay has the event. */
@@ -110,7 +113,7 @@ export async function publishToGraspRelays(
   const all = Promise.all(sending);
   const isTaken = Promise.any(
     sending.map(async (sent) => {
-      if (!(await sent).some(({ ok, message }) => isRelayAcceptance(ok, message))) throw new Error("refused");
+      if (!(await sent).some(({ ok }) => ok)) throw new Error("refused");
     }),
   ).then(
     () => true,
@@ -120,11 +123,6 @@ export async function publishToGraspRelays(
   if (signal?.aborted || (await isTaken)) return;
   const reasons = (await all).flat().map(({ from, message }) => `${from}: ${message || "rejected"}`);
   throw new Error(`All Grasp relays rejected the event: ${reasons.join("; ")}`);
-}
-
-/** Whether the relay has the event now, be it from earlier. */
-export function isRelayAcceptance(ok: boolean, message = ""): boolean {
-  return ok || /duplicate|already have|already exists|already stored|event already/i.test(message);
 }
 
 /** One relay's word on a replaced announcement. */
@@ -137,7 +135,7 @@ export interface RelayAck {
 /** Never fails. */
 export async function publishAnnouncementToRelay(event: NostrEvent, relayUrl: string): Promise<RelayAck> {
   const [answer] = await publishToEachRelay(event, [relayUrl]);
-  const ok = answer !== undefined && isRelayAcceptance(answer.ok, answer.message);
+  const ok = answer?.ok === true;
   const silence = ok ? "accepted" : "Relay did not accept the announcement.";
   return { relayUrl, ok, message: answer?.message || silence };
 }
