@@ -21,7 +21,10 @@ async function timeSight(page: Page, address: string, texts: readonly string[]):
       new Promise<number>((resolve) => {
         const look = () => {
           const text = document.body?.textContent ?? "";
-          if (!wanted.every((part) => text.includes(part))) return requestAnimationFrame(look);
+          if (!wanted.every((part) => text.includes(part))) {
+            requestAnimationFrame(look);
+            return;
+          }
           const { port1, port2 } = new MessageChannel(); // heard once this frame is drawn
           port1.onmessage = () => resolve(performance.now());
           port2.postMessage(undefined);
@@ -73,8 +76,9 @@ export async function measure(): Promise<Figure[]> {
     world.add(world.services.PRODUCT_WEB_URL, {
       request(request, response) {
         const plain = plainPages.get(request.url ?? "");
-        if (plain === undefined) return client.request(request, response);
-        answer(response, 200, plain, { "content-type": "text/html; charset=utf-8" });
+        return plain === undefined
+          ? client.request(request, response)
+          : answer(response, 200, plain, { "content-type": "text/html; charset=utf-8" });
       },
     });
 

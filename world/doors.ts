@@ -39,7 +39,10 @@ export async function openDoor(
   });
   server.on("request", async (request: http.IncomingMessage, response: http.ServerResponse) => {
     const host = hostOf(request);
-    if (!host) return request.socket.destroy();
+    if (!host) {
+      request.socket.destroy();
+      return;
+    }
     try {
       await host.request(request, response);
     } catch (error) {
@@ -50,8 +53,9 @@ export async function openDoor(
   });
   server.on("upgrade", (request: http.IncomingMessage, socket: Socket, head: Buffer) => {
     const host = hostOf(request);
-    if (!host?.connect) return socket.destroy();
-    webSockets.handleUpgrade(request, socket, head, (webSocket) => host.connect?.(webSocket));
+    if (host?.connect)
+      webSockets.handleUpgrade(request, socket, head, (webSocket) => host.connect?.(webSocket));
+    else socket.destroy();
   });
 
   await new Promise<void>((resolve, reject) => {

@@ -204,9 +204,15 @@ export class GitHost implements Host {
     const addedRefs = path.endsWith("/info/refs") ? this.conduct.addedRefs : [];
     const refs: Buffer[] = [];
     const send = (chunk: Buffer) => {
-      if (addedRefs.length > 0) return refs.push(chunk);
+      if (addedRefs.length > 0) {
+        refs.push(chunk);
+        return;
+      }
       sent += chunk.length;
-      if (cutAfter === undefined || sent <= cutAfter) return response.write(chunk);
+      if (cutAfter === undefined || sent <= cutAfter) {
+        response.write(chunk);
+        return;
+      }
       response.write(chunk.subarray(0, Math.max(0, chunk.length - (sent - cutAfter))), () =>
         response.destroy(),
       );

@@ -130,6 +130,6 @@ function slideOf(image: HTMLImageElement, index: number): GallerySlide {
 function useScrollToFragment(content: string, complete: boolean): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: other text has its places elsewhere
   useEffect(() => {
-    if (complete && window.location.hash.length > 1) return scrollToFragment();
+    return complete && window.location.hash.length > 1 ? scrollToFragment() : undefined;
   }, [content, complete]);
 }

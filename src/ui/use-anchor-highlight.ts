@@ -33,7 +33,7 @@ export function useAnchorHighlight(anchorId: string): {
   useEffect(() => {
     if (!element) return;
     if (focused) return followLinkedEntry(element, setState);
-    if (unread) return followUnreadEntry(element, () => setState("none"));
+    return unread ? followUnreadEntry(element, () => setState("none")) : undefined;
   }, [element, focused, unread]);
 
   return { ref, highlight: state === "none" && unread && !focused ? "subtle" : state };

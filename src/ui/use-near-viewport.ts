@@ -56,9 +56,10 @@ export function useNearViewport<T extends Element>({
   const [isNear, setIsNear] = useState(false);
   const ref = useCallback(
     (element: T | null) => {
-      if (!element || isNear) return;
+      if (!element || isNear) return undefined;
       if (!atOnce || !isInWindow(element)) return watchArrival(element, () => setIsNear(true));
       setIsNear(true);
+      return undefined;
     },
     [isNear, atOnce],
   );

@@ -17,13 +17,6 @@ export function isDeletedByAuthor(event: NostrEvent, deletions: Iterable<NostrEv
   return false;
 }
 
-export function withoutAuthorDeletions(
-  events: readonly NostrEvent[],
-  deletions: readonly NostrEvent[],
-): NostrEvent[] {
-  return events.filter((event) => !isDeletedByAuthor(event, deletions));
-}
-
 /**
  * When each person last deleted their announcement of a repository. Unlike a single event, an address can also be
  * deleted by somebody whose announcement isn't known here.

@@ -28,8 +28,6 @@ export interface InlineCommentIndex {
   total: number;
 }
 
-export const EMPTY_INLINE_COMMENT_INDEX: InlineCommentIndex = buildInlineCommentIndex([]);
-
 export function buildInlineCommentIndex(comments: readonly NostrEvent[]): InlineCommentIndex {
   const byFile = new Map<string, PlacedComment[]>();
   const resolutionsByThreadId = new Map<string, NostrEvent[]>();

@@ -84,19 +84,6 @@ describe("status", () => {
     const { roleHistory } = repositoryOf(A, announcement(A, "M A | m B 20 90"), announcement(B, "m B | m A"));
     expect(summary([on(1631, 50, maintainer)], [], { roleHistory }).status).toBe("open");
   });
-
-  it("forgets a status that its own author took back", () => {
-    const status = on(1632, 200);
-    const takeBack = (pubkey: string) => ({
-      essentialDeletionEvents: [sampleEvent({ kind: 5, pubkey, tags: [["e", status.id]] })],
-    });
-    expect(summary([status], [], takeBack(author))).toMatchObject({
-      status: "open",
-      validStatusEventIds: [],
-      lastActivityAt: 100,
-    });
-    expect(summary([status], [], takeBack(stranger)).status).toBe("closed");
-  });
 });
 
 it("takes the newest title and the labels of those who may set them", () => {

@@ -22,7 +22,7 @@ import { tagValue, tagValues } from "@/events/tag-values";
 import { isDatedAhead } from "@/lib/newest-first";
 import { sortedUnique } from "@/lib/sets";
 import { getNip10Root } from "./reply-tree";
-import { isAuthorisedForItem, selfDeletedEssentialIds } from "./who-may-change-items";
+import { isAuthorisedForItem } from "./who-may-change-items";
 
 /** A new title that counts, as the value of a "#subject" label. */
 export interface CountedRename {
@@ -58,7 +58,6 @@ export interface ItemSummary {
   zapTotal: number;
   /** Those given by the caller and the item's author. */
   authorisedUsers: ReadonlySet<string>;
-  deletedEssentialEventIds: ReadonlySet<string>;
   validStatusEventIds: string[];
   /** Oldest first: the last one gives `currentSubject`. */
   subjectRenames: CountedRename[];
@@ -72,8 +71,6 @@ export interface PatchPrSummary extends ItemSummary {
 export interface SummaryOptions {
   prUpdateEvents?: readonly NostrEvent[];
   roleHistory?: RoleHistory;
-  /** Deletion requests that name statuses, labels and the like. */
-  essentialDeletionEvents?: readonly NostrEvent[];
 }
 
 /** What has been counted for one item so far. Events dated ahead tell nothing yet. */
@@ -127,24 +124,22 @@ function commentedItemId(comment: NostrEvent): string | undefined {
   return comment.kind === COMMENT_KIND ? tagValue(comment, "E") : undefined;
 }
 
-/** Counts every event for the item it belongs to, in one pass; returns the ids of what its authors took back. */
+/** Counts every event for the item it belongs to, in one pass. */
 function countEvents(
   items: readonly ItemTally[],
   essentials: readonly NostrEvent[],
   comments: readonly NostrEvent[],
   zaps: readonly NostrEvent[],
   authorised: ReadonlySet<string>,
-  { prUpdateEvents = [], roleHistory, essentialDeletionEvents = [] }: SummaryOptions,
+  { prUpdateEvents = [], roleHistory }: SummaryOptions,
   emptySetAllowsUpdates: boolean,
-): ReadonlySet<string> {
+): void {
   const tallies = new Map(items.map((tally) => [tally.root.id, tally]));
   const tallyOf = (id: string | undefined) => (id === undefined ? undefined : tallies.get(id));
   const isCounted = (event: NostrEvent, root: NostrEvent, emptySetAllowsAll = false) =>
     isAuthorisedForItem(event, root, authorised, roleHistory, emptySetAllowsAll);
 
-  const deletedIds = selfDeletedEssentialIds(essentials, essentialDeletionEvents);
   for (const event of essentials) {
-    if (deletedIds.has(event.id)) continue;
     if (event.kind === DELETION_KIND) {
       // One request may take back several items.
       for (const id of tagValues(event, "e")) {
@@ -167,14 +162,9 @@ function countEvents(
     const tally = tallyOf(tagValue(update, "E"));
     if (tally && isCounted(update, tally.root, emptySetAllowsUpdates)) tally.sawActivity(update);
   }
-  return deletedIds;
 }
 
-function summaryOf(
-  tally: ItemTally,
-  authorisedUsers: ReadonlySet<string>,
-  deletedEssentialEventIds: ReadonlySet<string>,
-): ItemSummary {
+function summaryOf(tally: ItemTally, authorisedUsers: ReadonlySet<string>): ItemSummary {
   const { root, status } = tally;
   const originalSubject = getItemSubject(root);
   const subjectRenames = tally.renames.sort((a, b) => a.createdAt - b.createdAt || (a.id < b.id ? -1 : 1));
@@ -197,7 +187,6 @@ function summaryOf(
     participantCount: tally.participants.size,
     zapTotal: Math.floor(tally.millisats / 1000),
     authorisedUsers,
-    deletedEssentialEventIds,
     validStatusEventIds: tally.validStatusEventIds,
     subjectRenames,
   };
@@ -213,12 +202,12 @@ export function summarizeItems(
   options: SummaryOptions = {},
 ): ItemSummary[] {
   const tallies = roots.map((root) => new ItemTally(root));
-  const deletedIds = countEvents(tallies, essentials, comments, zaps, authorised, options, false);
+  countEvents(tallies, essentials, comments, zaps, authorised, options, false);
   const usersByAuthor = new Map<string, ReadonlySet<string>>();
   for (const { pubkey } of roots)
     if (!usersByAuthor.has(pubkey)) usersByAuthor.set(pubkey, new Set([...authorised, pubkey]));
   return tallies
-    .map((tally) => summaryOf(tally, usersByAuthor.get(tally.root.pubkey) ?? authorised, deletedIds))
+    .map((tally) => summaryOf(tally, usersByAuthor.get(tally.root.pubkey) ?? authorised))
     .sort((a, b) => b.lastActivityAt - a.lastActivityAt);
 }
 
@@ -250,8 +239,8 @@ export function summarizeItem(
   options: SummaryOptions = {},
 ): ItemSummary {
   const tally = new ItemTally(root);
-  const deletedIds = countEvents([tally], essentials, comments, zaps, authorised, options, true);
-  return summaryOf(tally, new Set([...authorised, root.pubkey]), deletedIds);
+  countEvents([tally], essentials, comments, zaps, authorised, options, true);
+  return summaryOf(tally, new Set([...authorised, root.pubkey]));
 }
 
 /** The notes that count for the item, newest first. */

@@ -36,13 +36,11 @@ it("tells the story of an issue in order", () => {
   const issue = root(1621);
   const on = (kind: number, created_at: number, pubkey: string, tags: string[][] = []) =>
     sampleEvent({ kind, created_at, pubkey, tags: [["e", issue.id], ...tags] });
-  const takenBack = on(1632, 250, author);
   const entries = buildItemTimeline({
     itemType: "issue",
     rootEvent: issue,
     comments: [comment(issue, 200)],
     essentials: [
-      takenBack,
       on(1985, 400, author, [["l", "Third", "#subject"]]),
       on(1985, 4_000_000_000, author, [["l", "Title for good", "#subject"]]),
       on(1985, 300, author, [
@@ -54,7 +52,6 @@ it("tells the story of an issue in order", () => {
     ],
     zaps: [],
     authorisedUsers: new Set([author]),
-    deletedEssentialEventIds: new Set([takenBack.id]),
   });
   expect(entries.map(labels)).toEqual([
     "200 status true",

@@ -36,7 +36,6 @@ export interface ItemTimelineInput<Revision extends TimelineRevision> {
   zaps: readonly NostrEvent[];
   authorisedUsers: ReadonlySet<string>;
   roleHistory?: RoleHistory;
-  deletedEssentialEventIds?: ReadonlySet<string>;
   /** The first patches of all versions: comments on each stand beside that version. */
   revisionRootIds?: ReadonlySet<string>;
   revisions?: readonly Revision[];
@@ -62,8 +61,7 @@ function rankOf({ type }: ItemTimelineEntry): number {
 }
 
 function changeEntries(input: ItemTimelineInput<TimelineRevision>): ItemTimelineEntry<never>[] {
-  const { rootEvent: root, authorisedUsers, roleHistory, deletedEssentialEventIds } = input;
-  const essentials = input.essentials.filter((event) => !deletedEssentialEventIds?.has(event.id));
+  const { rootEvent: root, authorisedUsers, roleHistory, essentials } = input;
   const isAuthorised = (event: NostrEvent) => isAuthorisedForItem(event, root, authorisedUsers, roleHistory);
 
   const statuses = essentials.filter(

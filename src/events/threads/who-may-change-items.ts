@@ -2,9 +2,8 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { isAuthorisedAt, isMaintainerAt } from "@/events/authority/authority-at-time";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { RoleHistory } from "@/events/authority/role-history";
-import { DELETION_KIND, STATUS_KIND_SET } from "@/events/event-kinds";
+import { STATUS_KIND_SET } from "@/events/event-kinds";
 import { getItemRepoCoordinates } from "@/events/items/item-readers";
-import { tagValues } from "@/events/tag-values";
 import { isDatedAhead } from "@/lib/newest-first";
 import { getNip10Root } from "./reply-tree";
 
@@ -56,28 +55,12 @@ export function isValidStatusEvent(
   root: RootItem & { id: string },
   authorised: Pubkeys,
   roleHistory?: RoleHistory,
-  deletedIds?: ReadonlySet<string>,
 ): boolean {
   return (
     STATUS_KIND_SET.has(event.kind) &&
     getNip10Root(event) === root.id &&
-    !deletedIds?.has(event.id) &&
     isAuthorisedForItem(event, root, authorised, roleHistory, false)
   );
-}
-
-/** The statuses, labels and notes that those who wrote them took back. */
-export function selfDeletedEssentialIds(
-  essentials: Iterable<NostrEvent>,
-  deletions: Iterable<NostrEvent>,
-): Set<string> {
-  const deleted = new Set<string>();
-  const requests = Array.from(deletions).filter((event) => event.kind === DELETION_KIND);
-  if (requests.length === 0) return deleted;
-  const authors = new Map(Array.from(essentials, (event) => [event.id, event.pubkey]));
-  for (const request of requests)
-    for (const id of tagValues(request, "e")) if (authors.get(id) === request.pubkey) deleted.add(id);
-  return deleted;
 }
 
 export function referencesAnyRepo(event: NostrEvent, coordinates: ReadonlySet<string>): boolean {

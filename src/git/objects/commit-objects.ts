@@ -1,6 +1,6 @@
 import { decodeLine } from "@/lib/text-bytes";
 import { GitDataError } from "./git-data-error";
-import { gitObjectBytes, makePackableObject, type PackableObject, sha1Hex } from "./git-objects";
+import { makePackableObject, type PackableObject } from "./git-objects";
 
 export interface GitIdentity {
   name: string;
@@ -78,10 +78,6 @@ export function encodeCommitObject(commit: CommitFields): Uint8Array<ArrayBuffer
 
 export function makeCommitObject(commit: CommitFields): Promise<PackableObject> {
   return makePackableObject("commit", encodeCommitObject(commit));
-}
-
-export function hashGitCommit(commit: CommitFields): Promise<string> {
-  return sha1Hex(gitObjectBytes("commit", encodeCommitObject(commit)));
 }
 
 /** Old projects have commits that are no UTF-8. Most of them say what they are. */

@@ -2,7 +2,7 @@ import { bytesToHex, hexToBytes } from "@noble/hashes/utils.js";
 import { workInSlices } from "@/lib/hand-back-thread";
 import { decodeFileName, encodeFileName } from "./file-name-bytes";
 import { GitDataError } from "./git-data-error";
-import { gitObjectBytes, makePackableObject, type PackableObject, sha1Hex } from "./git-objects";
+import { makePackableObject, type PackableObject } from "./git-objects";
 
 /** One entry of a stored tree. */
 export interface TreeEntry {
@@ -120,10 +120,6 @@ export function encodeTreeEntries(entries: readonly TreeWriteEntry[]): Uint8Arra
 
 export function makeTreeObject(entries: readonly TreeWriteEntry[]): Promise<PackableObject> {
   return makePackableObject("tree", encodeTreeEntries(entries));
-}
-
-export function hashGitTree(entries: readonly TreeWriteEntry[]): Promise<string> {
-  return sha1Hex(gitObjectBytes("tree", encodeTreeEntries(entries)));
 }
 
 /**

@@ -27,7 +27,6 @@ export interface CloneUrlState {
   status: "untested" | "ok" | "error" | "permanent-failure";
   usesProxy: boolean;
   infoRefs?: InfoRefs;
-  headCommit?: string;
   /** In full, such as "refs/heads/main". */
   headRef?: string;
   /** Of the last successful operations, in milliseconds. */
@@ -45,13 +44,6 @@ export interface CloneUrlState {
 
 const LATENCY_SAMPLES = 5;
 const NO_REFS: ReadonlyMap<string, never> = new Map<string, never>();
-
-/** The commit that an advertisement's HEAD stands for. */
-export function headCommitOf({ refs, symrefs }: InfoRefs): string | undefined {
-  const headRef = symrefs.get("HEAD");
-  if (headRef !== undefined) return refs.get(headRef);
-  return refs.values().next().value;
-}
 
 export class CloneUrlTracker {
   private current: CloneUrlState;
@@ -104,7 +96,6 @@ export class CloneUrlTracker {
       infoRefs,
       refCommits: peeledRefs(infoRefs),
       headRef: infoRefs.symrefs.get("HEAD"),
-      headCommit: headCommitOf(infoRefs),
     });
   }
 

@@ -217,7 +217,7 @@ test("calls no server ahead whose commit isn't proven to follow the signed one",
   expect(await pool.resolveRef("refs/heads/main")).toMatchObject({ commitId: first, source: "state" });
   const { latestCommit, warning, urls } = pool.getState();
   expect([latestCommit?.hash, warning]).toEqual([first, undefined]);
-  expect(urls.get(two.url)).toMatchObject({ headCommit: stray, status: "ok" });
+  expect(urls.get(two.url)?.refCommits.get("refs/heads/main")).toBe(stray);
 });
 
 test("reads a signed tag before it believes a server what it stands for, many of them at once", async () => {
@@ -282,7 +282,7 @@ test("a signed commit that no server has yet is looked for until a push brings i
 
   await two.push(next);
   const arrived = await until(({ latestCommit }) => latestCommit?.hash === next);
-  expect(arrived.urls.get(two.url)?.headCommit).toBe(next);
+  expect(arrived.urls.get(two.url)?.refCommits.get("refs/heads/main")).toBe(next);
   // The first server still lags, so there will be another look.
   const settled = await until((state) => isSettled(state) && state.retryAt !== undefined);
   expect(settled.warning).toBeUndefined();

@@ -30,7 +30,7 @@ accounts.setActive(visitor);
 const published: NostrEvent[] = [];
 let refusedKind: number | undefined;
 
-let dismissToasts = () => {};
+let closeToast = () => {};
 beforeEach(() => {
   published.length = 0;
   refusedKind = undefined;
@@ -47,12 +47,13 @@ beforeEach(() => {
   );
 });
 afterEach(() => {
-  act(() => dismissToasts());
+  act(() => closeToast());
   cleanup();
 });
 
 function Page({ children }: { children: ReactNode }) {
-  dismissToasts = useToast().dismiss;
+  const shown = useToast();
+  closeToast = () => shown?.onOpenChange(false);
   return (
     <AccountsProvider manager={accounts}>
       <MemoryRouter>

@@ -23,7 +23,6 @@ function item(id: string, fields: Partial<ItemSummary> = {}): ItemSummary {
     participantCount: 1,
     zapTotal: 0,
     authorisedUsers: new Set(),
-    deletedEssentialEventIds: new Set(),
     validStatusEventIds: [],
     subjectRenames: [],
     ...fields,

@@ -30,15 +30,46 @@ export interface ShownItems<Shown extends Item> {
   readonly outsideFilters: number;
 }
 
-function passes(item: Item, filters: ItemFilters): boolean {
-  const { statusFilter, labelFilter, authorFilter, typeFilter, targetBranchFilter } = filters;
-  return (
-    (statusFilter.length === 0 || statusFilter.includes(item.status)) &&
-    (typeFilter.length === 0 || typeFilter.includes(item.itemType ?? "")) &&
-    (labelFilter.length === 0 || item.labels.some((label) => labelFilter.includes(label))) &&
-    (authorFilter === undefined || item.pubkey === authorFilter) &&
-    (targetBranchFilter === undefined || (item.targetBranch ?? "") === targetBranchFilter)
-  );
+interface Filter {
+  passes(item: Item, filters: ItemFilters): boolean;
+  /** Whether somebody has chosen something other than what the list begins with. */
+  isChanged(filters: ItemFilters, defaultStatuses: readonly ItemStatus[]): boolean;
+}
+
+const FILTERS: Readonly<Record<keyof ItemFilters, Filter>> = {
+  statusFilter: {
+    passes: ({ status }, { statusFilter }) => statusFilter.length === 0 || statusFilter.includes(status),
+    isChanged: ({ statusFilter }, defaultStatuses) => !sameStringSet(statusFilter, defaultStatuses),
+  },
+  typeFilter: {
+    passes: ({ itemType = "" }, { typeFilter }) => typeFilter.length === 0 || typeFilter.includes(itemType),
+    isChanged: ({ typeFilter }) => typeFilter.length > 0,
+  },
+  labelFilter: {
+    passes: ({ labels }, { labelFilter }) =>
+      labelFilter.length === 0 || labels.some((label) => labelFilter.includes(label)),
+    isChanged: ({ labelFilter }) => labelFilter.length > 0,
+  },
+  authorFilter: {
+    passes: ({ pubkey }, { authorFilter = pubkey }) => pubkey === authorFilter,
+    isChanged: ({ authorFilter }) => authorFilter !== undefined,
+  },
+  targetBranchFilter: {
+    passes: ({ targetBranch = "" }, { targetBranchFilter = targetBranch }) =>
+      targetBranch === targetBranchFilter,
+    isChanged: ({ targetBranchFilter }) => targetBranchFilter !== undefined,
+  },
+  searchQuery: {
+    passes: () => true, // the search itself finds them, and puts the best first
+    isChanged: ({ searchQuery }) => searchQuery.trim() !== "",
+  },
+};
+
+const passes = (item: Item, filters: ItemFilters) =>
+  Object.values(FILTERS).every((filter) => filter.passes(item, filters));
+
+export function hasActiveFilters(filters: ItemFilters, defaultStatuses: readonly ItemStatus[]): boolean {
+  return Object.values(FILTERS).some((filter) => filter.isChanged(filters, defaultStatuses));
 }
 
 /** What the list shows. Who types an item's number finds it whatever the filters say. */
@@ -68,17 +99,6 @@ export function filterItems<Shown extends Item>(
 /** Whether the results stand in the order of the search rather than in the chosen one. */
 export function isTextSearch(searchQuery: string): boolean {
   return searchQuery.trim() !== "" && pubkeyFromProfileReference(searchQuery) === undefined;
-}
-
-export function hasActiveFilters(filters: ItemFilters, defaultStatuses: readonly ItemStatus[]): boolean {
-  const { statusFilter, labelFilter, authorFilter, typeFilter, targetBranchFilter, searchQuery } = filters;
-  return (
-    !sameStringSet(statusFilter, defaultStatuses) ||
-    labelFilter.length + typeFilter.length > 0 ||
-    authorFilter !== undefined ||
-    targetBranchFilter !== undefined ||
-    searchQuery.trim() !== ""
-  );
 }
 
 export type StatusCounts = Readonly<Record<ItemStatus, number>>;

@@ -120,9 +120,8 @@ function OpenEditor({
     });
   const save = () => {
     const problem = findProblem();
-    if (problem !== undefined) refuse(problem);
-    else if (application) return publish();
-    else setIsConfirming(true);
+    if (problem !== undefined) return refuse(problem);
+    return application ? publish() : setIsConfirming(true);
   };
 
   const isChanged = Object.entries(applicationForm(application)).some(

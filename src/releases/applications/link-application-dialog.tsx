@@ -103,8 +103,7 @@ function OpenLinkDialog({
     });
   const linkOrAsk = () => {
     const pointsHere = repoCoordinates.includes(sourceCoordinate(chosen?.repository) ?? "");
-    if (sourceLink === undefined || pointsHere) return link();
-    setIsConfirming(true);
+    return sourceLink === undefined || pointsHere ? link() : setIsConfirming(true);
   };
 
   return (

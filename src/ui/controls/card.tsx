@@ -10,28 +10,8 @@ export function Card({ className, ...rest }: ComponentProps<"div">) {
   );
 }
 
-export function CardHeader({ className, ...rest }: ComponentProps<"div">) {
-  return <div className={mergeClassNames("flex flex-col gap-1 p-4", className)} {...rest} />;
-}
-
-export function CardTitle({ className, children, ...rest }: ComponentProps<"h3">) {
-  return (
-    <h3 className={mergeClassNames("text-lg font-semibold", className)} {...rest}>
-      {children}
-    </h3>
-  );
-}
-
-export function CardDescription({ className, ...rest }: ComponentProps<"p">) {
-  return <p className={mergeClassNames("text-sm text-muted", className)} {...rest} />;
-}
-
 export function CardContent({ className, ...rest }: ComponentProps<"div">) {
   return <div className={mergeClassNames("p-4 pt-0", className)} {...rest} />;
-}
-
-export function CardFooter({ className, ...rest }: ComponentProps<"div">) {
-  return <div className={mergeClassNames("flex items-center p-4 pt-0", className)} {...rest} />;
 }
 
 /** One row of a `<dl>`: the term and what it stands for. */

@@ -49,10 +49,6 @@ export function CommandMenuGroup({ className, ...rest }: ComponentProps<typeof K
   );
 }
 
-export function CommandMenuSeparator({ className, ...rest }: ComponentProps<typeof Kit.Separator>) {
-  return <Kit.Separator className={mergeClassNames("h-px bg-line", className)} {...rest} />;
-}
-
 export function CommandMenuItem({ className, ...rest }: ComponentProps<typeof Kit.Item>) {
   return (
     <Kit.Item

@@ -1,4 +1,4 @@
-import { Check, ChevronRight, Circle } from "lucide-react";
+import { Check, Circle } from "lucide-react";
 import { DropdownMenu as Kit } from "radix-ui";
 import type { ComponentProps } from "react";
 import { FLOATING_CLASSES, mergeClassNames } from "../class-names";
@@ -13,7 +13,6 @@ export const DropdownMenu = Kit.Root;
 export const DropdownMenuTrigger = Kit.Trigger;
 export const DropdownMenuGroup = Kit.Group;
 export const DropdownMenuRadioGroup = Kit.RadioGroup;
-export const DropdownMenuSub = Kit.Sub;
 
 export function DropdownMenuContent({
   className,
@@ -85,29 +84,4 @@ export function DropdownMenuLabel({ className, ...rest }: ComponentProps<typeof 
 
 export function DropdownMenuSeparator({ className, ...rest }: ComponentProps<typeof Kit.Separator>) {
   return <Kit.Separator className={mergeClassNames("-mx-1 my-1 h-px bg-line", className)} {...rest} />;
-}
-
-export function DropdownMenuSubTrigger({
-  className,
-  children,
-  ...rest
-}: ComponentProps<typeof Kit.SubTrigger>) {
-  return (
-    <Kit.SubTrigger className={mergeClassNames(ROW, "data-[state=open]:bg-raised", className)} {...rest}>
-      {children}
-      <ChevronRight className="ml-auto" aria-hidden />
-    </Kit.SubTrigger>
-  );
-}
-
-export function DropdownMenuSubContent({ className, ...rest }: ComponentProps<typeof Kit.SubContent>) {
-  return (
-    <Kit.Portal>
-      <Kit.SubContent
-        collisionPadding={8}
-        className={mergeClassNames(FLOATING_CLASSES, PANEL, className)}
-        {...rest}
-      />
-    </Kit.Portal>
-  );
 }

@@ -16,10 +16,10 @@ function scrollToToasts(toast: HTMLLIElement | null): void {
   toast?.parentElement?.scrollIntoView({ block: "nearest" });
 }
 
-/** Draws the toasts: in the corner of the window, or inside the dialog that is open. Mounted once. */
+/** Draws the toast: in the corner of the window, or inside the dialog that is open. Mounted once. */
 export function Toaster() {
-  const { toasts } = useToast();
-  const container = toasts[0]?.container;
+  const shown = useToast();
+  const container = shown?.container;
   const [, redraw] = useReducer((count: number) => count + 1, 0);
 
   useEffect(() => {
@@ -34,25 +34,24 @@ export function Toaster() {
     return () => observer.disconnect();
   }, [container]);
 
-  if (toasts.length === 0) return null;
+  if (!shown) return null;
+  const { id, title, description, action, container: _, ...rest } = shown;
   const inside = container?.isConnected ?? false;
   const list = (
     <ToastProvider>
-      {toasts.map(({ id, title, description, action, container: _, ...rest }) => (
-        <Toast
-          key={id}
-          ref={inside ? scrollToToasts : undefined}
-          {...rest}
-          className={mergeClassNames(inside && "flex-col items-start")}
-        >
-          <div className="grid min-w-0 gap-0.5">
-            {title && <ToastTitle>{title}</ToastTitle>}
-            {description && <ToastDescription>{description}</ToastDescription>}
-          </div>
-          {action}
-          <ToastClose />
-        </Toast>
-      ))}
+      <Toast
+        key={id}
+        ref={inside ? scrollToToasts : undefined}
+        {...rest}
+        className={mergeClassNames(inside && "flex-col items-start")}
+      >
+        <div className="grid min-w-0 gap-0.5">
+          {title && <ToastTitle>{title}</ToastTitle>}
+          {description && <ToastDescription>{description}</ToastDescription>}
+        </div>
+        {action}
+        <ToastClose />
+      </Toast>
       <ToastViewport className={mergeClassNames(inside && "static p-0 sm:max-w-none")} />
     </ToastProvider>
   );

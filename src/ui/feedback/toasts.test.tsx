@@ -14,14 +14,15 @@ beforeEach(() => {
   Element.prototype.scrollIntoView = () => {};
 });
 afterEach(() => {
-  act(() => dismissAll());
+  act(() => close());
   cleanup();
 });
 
-let dismissAll = () => {};
+let close = () => {};
 
 function Page({ account = "alice", children }: { account?: string; children?: React.ReactNode }) {
-  dismissAll = useToast().dismiss;
+  const shown = useToast();
+  close = () => shown?.onOpenChange(false);
   return (
     <StrictMode>
       <RecoveryScopeProvider value={account}>

@@ -1,7 +1,7 @@
 import { DEFAULT_ELECTRUMX_SERVERS, type ElectrumxServer } from "@/device/built-in-services";
 import { ElectrumxConnection } from "./electrumx-connection";
 import { findNameValue, nameScripthash } from "./name-script";
-import { extractNostrFromValue, type NamecoinNostrRecord, resolveValueWithImports } from "./name-value";
+import { extractNostrFromValue, resolveValueWithImports } from "./name-value";
 import { type NamecoinLookupResult, parseIdentifier } from "./namecoin-identifier";
 
 /** A name that wasn't renewed for this many blocks is free again. */
@@ -93,12 +93,4 @@ export async function resolveNamecoinLookup(
   const answer = await lookedUp;
   if (answer.status === "unavailable" && lookups.get(key) === lookedUp) lookups.delete(key);
   return answer;
-}
-
-export async function resolveNamecoinNip05(
-  text: string,
-  servers?: readonly ElectrumxServer[],
-): Promise<NamecoinNostrRecord | undefined> {
-  const answer = await resolveNamecoinLookup(text, servers);
-  return answer.status === "resolved" ? answer.result : undefined;
 }
