@@ -1,9 +1,9 @@
 import { useMemo, useState } from "react";
 import { Link } from "react-router";
-import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { buildUserPath, pubkeyFromIdentifier } from "@/links/person-identifier";
 import type { RepoSubPageRoute } from "@/links/repository-sub-page";
 import { useRepoContext } from "@/repo/repo-context";
+import { useOwnRights } from "@/repo/use-own-rights";
 import { BackLink } from "@/ui/back-link";
 import { Button } from "@/ui/controls/button";
 import { Card } from "@/ui/controls/card";
@@ -60,8 +60,7 @@ function AllCoordinators() {
 function OneCoordinator({ pubkey }: { pubkey: string }) {
   const { repo, basePath } = useRepoContext();
   const { runs, ciTrust } = useRepositoryCi();
-  const user = useActivePubkey();
-  const isMaintainer = user !== undefined && repo.confirmedMaintainers.includes(user);
+  const isMaintainer = useOwnRights().ci;
   const ownRuns = useMemo(() => runs?.filter((run) => run.pubkey === pubkey), [runs, pubkey]);
 
   const { coordinatorState, relationships, trust } = ciTrust;

@@ -6,6 +6,7 @@ import { useMaintainerRelays } from "@/admin/membership/use-maintainer-relays";
 import { useRepositoryMembershipMutation } from "@/admin/membership/use-membership-mutation";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveCopyOf } from "@/events/authority/resolve-repository";
+import { rightsIn } from "@/events/authority/rights";
 import { upstreamMatchesRepo } from "@/events/repository/upstreams";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { messageOf } from "@/lib/error-message";
@@ -75,7 +76,7 @@ function viewOf(
   resolved: ResolvedRepository | undefined,
   user: string | undefined,
 ): RepositoryView | undefined {
-  if (!resolved || user === undefined || !resolved.repo.confirmedMaintainers.includes(user)) return undefined;
+  if (!resolved || user === undefined || !rightsIn(resolved.repo, user).settings) return undefined;
   return resolveCopyOf(resolved.repo, user);
 }
 

@@ -4,7 +4,7 @@ import { type RepoTabFacts, repoTabs } from "./repo-tabs";
 const PUBLIC: RepoTabFacts = {
   pageSuffix: "",
   isPrivate: false,
-  isMaintainer: false,
+  rights: { releases: false, settings: false },
   hasCi: false,
   hasReleases: false,
   openIssues: 2,
@@ -13,7 +13,11 @@ const PUBLIC: RepoTabFacts = {
 
 it.each<[string, Partial<RepoTabFacts>, string]>([
   ["a stranger", {}, "[Code] Issues PRs | About"],
-  ["a maintainer", { isMaintainer: true }, "[Code] Issues PRs | Releases About Settings"],
+  [
+    "a maintainer",
+    { rights: { releases: true, settings: true } },
+    "[Code] Issues PRs | Releases About Settings",
+  ],
   ["software and CI", { hasCi: true, hasReleases: true }, "[Code] Issues PRs | Actions Releases About"],
   ["a page opened before CI is known", { pageSuffix: "/actions" }, "Code Issues PRs | [Actions] About"],
   ["a folder", { pageSuffix: "/tree/main/issues" }, "[Code] Issues PRs | About"],

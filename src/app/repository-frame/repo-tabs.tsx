@@ -12,8 +12,10 @@ import {
 import { memo, useEffect, useMemo, useState } from "react";
 import { Link } from "react-router";
 import type { RepositoryView } from "@/events/authority/repository-view";
+import { type Rights, rightsIn } from "@/events/authority/rights";
 import type { ItemSummary } from "@/events/threads/current-item-state";
 import { coordinatesBelongToRepo } from "@/events/threads/who-may-change-items";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import type { RepoSubPageName } from "@/links/repository-sub-page";
 import { useRepoItems } from "@/repo/items/repo-items-context";
 import { mergeClassNames } from "@/ui/class-names";
@@ -70,7 +72,8 @@ export interface RepoTabFacts {
   /** The page that is open: empty, or beginning with a slash. */
   readonly pageSuffix: string;
   readonly isPrivate: boolean;
-  readonly isMaintainer: boolean;
+  /** Those of the visitor. */
+  readonly rights: Pick<Rights, "releases" | "settings">;
   readonly hasCi: boolean;
   readonly hasReleases: boolean;
   /** Undefined while loading, like `openPrs`. */
@@ -80,7 +83,7 @@ export interface RepoTabFacts {
 
 /** The tabs to show; the last ones of them wait behind a menu on a phone. */
 export function repoTabs(facts: RepoTabFacts): { first: RepoTab[]; more: RepoTab[] } {
-  const { pageSuffix, isPrivate, isMaintainer } = facts;
+  const { pageSuffix, isPrivate, rights } = facts;
   const [, openPage = ""] = pageSuffix.split("/");
   const tab = (subPage: RepoSubPageName, label: string, icon: LucideIcon): RepoTab => {
     return { subPage, label, icon, suffix: `/${subPage}`, active: openPage === subPage };
@@ -88,7 +91,7 @@ export function repoTabs(facts: RepoTabFacts): { first: RepoTab[]; more: RepoTab
   const actions = tab("actions", "Actions", Play);
   const releases = tab("releases", "Releases", Package);
   const showsActions = !isPrivate && (facts.hasCi || actions.active);
-  const showsReleases = !isPrivate && (facts.hasReleases || isMaintainer || releases.active);
+  const showsReleases = !isPrivate && (facts.hasReleases || rights.releases || releases.active);
   return {
     first: [
       { ...tab("code", "Code", Code), suffix: "", active: openPage === "" || openPage === "tree" },
@@ -99,7 +102,7 @@ export function repoTabs(facts: RepoTabFacts): { first: RepoTab[]; more: RepoTab
       ...(showsActions ? [actions] : []),
       ...(showsReleases ? [releases] : []),
       tab("about", "About", BookText),
-      ...(isMaintainer ? [tab("settings", "Settings", Settings)] : []),
+      ...(rights.settings ? [tab("settings", "Settings", Settings)] : []),
     ],
   };
 }
@@ -158,20 +161,25 @@ function useOpenCount(
   return isSettled ? count : undefined;
 }
 
-interface RepoTabBarProps extends Omit<RepoTabFacts, "openIssues" | "openPrs"> {
+interface RepoTabBarProps extends Omit<RepoTabFacts, "rights" | "openIssues" | "openPrs"> {
   basePath: string;
   /** Undefined until the repository is found. */
   repo: RepositoryView | undefined;
 }
 
 export function RepoTabBar(props: RepoTabBarProps) {
-  const { basePath, repo, pageSuffix, isPrivate, isMaintainer, hasCi, hasReleases } = props;
+  const { basePath, repo, pageSuffix, isPrivate, hasCi, hasReleases } = props;
+  const visitor = useActivePubkey();
   const { issues, prs } = useRepoItems();
   const openIssues = useOpenCount(issues, repo);
   const openPrs = useOpenCount(prs, repo);
   const { first, more } = useMemo(
-    () => repoTabs({ pageSuffix, isPrivate, isMaintainer, hasCi, hasReleases, openIssues, openPrs }),
-    [pageSuffix, isPrivate, isMaintainer, hasCi, hasReleases, openIssues, openPrs],
+    () =>
+      repoTabs({
+        ...{ pageSuffix, isPrivate, hasCi, hasReleases, openIssues, openPrs },
+        rights: rightsIn(repo, visitor),
+      }),
+    [pageSuffix, isPrivate, hasCi, hasReleases, openIssues, openPrs, repo, visitor],
   );
   return (
     <nav aria-label="Pages of the repository" className="-mx-2 -mb-px flex flex-wrap gap-x-1">

@@ -54,8 +54,6 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
   const relayUrls = useRelayGroupUrls(resolved?.repoRelayGroup);
   const hasCi = useCiAvailability(isPrivate ? undefined : repo, resolved?.repoRelayGroup);
   const visitor = useActivePubkey();
-  const isMaintainer =
-    !isPrivate && visitor !== undefined && repo?.confirmedMaintainers.includes(visitor) === true;
   const isStateSettled = page.states.repoRelayEose;
   const { repoState } = page.states;
   const membership = useRepositoryMembershipMutation({ resolved, repoState });
@@ -75,7 +73,6 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
           pageSuffix={pageSuffix}
           repo={repo}
           isPrivate={isPrivate}
-          isMaintainer={isMaintainer}
           hasCi={hasCi}
           hasReleases={page.releaseSummary.hasReleases}
           isMissing={isMissing}

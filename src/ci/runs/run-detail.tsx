@@ -1,11 +1,11 @@
 import type { CiRunGroup } from "@/events/ci/ci-run-groups";
 import { EventActionBar } from "@/repo/event-action-bar";
+import { useOwnRights } from "@/repo/use-own-rights";
 import { CiStatusIcon } from "./ci-status-icon";
 import { JobResultCard } from "./job-result-card";
 import { RunTimeline } from "./run-timeline";
 import { pendingRunTimingText } from "./run-timing-text";
 import type { RunsTrust } from "./runs-trust";
-import { useCanRetry } from "./use-can-retry";
 import { useMissingJobs } from "./use-missing-jobs";
 
 /** All that is known of one run. */
@@ -19,7 +19,7 @@ export function RunDetail({
   nowSeconds: number;
   trust: RunsTrust | undefined;
 }) {
-  const canRetry = useCanRetry();
+  const rights = useOwnRights();
   useMissingJobs(run);
   const { runner, platform, pendingRun, workflowResult, jobs, inProgressJobs, status } = run;
   const place = [runner, platform].filter(Boolean).join(" · ");
@@ -28,7 +28,7 @@ export function RunDetail({
       <RunTimeline
         run={run}
         nowSeconds={nowSeconds}
-        canRetry={canRetry && workflowResult !== undefined && status !== "pending"}
+        canRetry={rights.ci && workflowResult !== undefined && status !== "pending"}
       />
       {place && <p className="text-xs text-muted">{place}</p>}
       {pendingRun && (

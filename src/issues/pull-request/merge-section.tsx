@@ -1,9 +1,9 @@
 import type { StackItem } from "@/events/threads/pull-request-stacks";
-import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { BrowserMergePanel } from "@/patches/merge-panel/browser-merge-panel";
 import type { useMergeRun } from "@/patches/merge-panel/use-merge-run";
 import type { PrItem } from "@/patches/model/pull-request-model";
 import { useRepoContext } from "@/repo/repo-context";
+import { useOwnRights } from "@/repo/use-own-rights";
 import type { PrCode } from "./use-pr-code";
 
 interface MergeSectionProps {
@@ -16,14 +16,13 @@ interface MergeSectionProps {
 /** The merge panel, for maintainers and as long as there is something to merge. It stays for whoever has just merged. */
 export function MergeSection({ pr, code, openStackParent, mergeRun }: MergeSectionProps) {
   const { repo } = useRepoContext();
-  const visitor = useActivePubkey();
+  const rights = useOwnRights();
   const { target, newest, commits, mergeBase } = code;
 
-  const isMaintainer = visitor !== undefined && repo.confirmedMaintainers.includes(visitor);
   const hasServers = repo.graspCloneUrls.length + repo.additionalGitServerUrls.length > 0;
   const isUnmerged = pr.status === "open" || pr.status === "draft";
   const hasCode = pr.itemType === "pr" ? pr.tip.commitId !== undefined : newest.series.length > 0;
-  if (!isMaintainer || repo.isBuzz || !hasServers || !hasCode || !(isUnmerged || mergeRun.wasPushed))
+  if (!rights.merge || repo.isBuzz || !hasServers || !hasCode || !(isUnmerged || mergeRun.wasPushed))
     return null;
   return (
     <BrowserMergePanel

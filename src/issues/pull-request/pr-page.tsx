@@ -1,7 +1,6 @@
 import { Navigate, useLocation } from "react-router";
 import { getOpenStackParent } from "@/events/threads/pull-request-stacks";
 import { coordinatesBelongToRepo } from "@/events/threads/who-may-change-items";
-import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { useProfile } from "@/identity/people/use-profile";
 import { repositoryPageSuffix } from "@/links/repository-path";
 import type { RepoSubPageRoute } from "@/links/repository-sub-page";
@@ -12,6 +11,7 @@ import { usePullRequest } from "@/patches/model/use-pull-request";
 import { RepoMismatchBanner } from "@/repo/attribution/attribution-warnings";
 import { useRepoItems } from "@/repo/items/repo-items-context";
 import { useRepoContext, useRepoRelays } from "@/repo/repo-context";
+import { useOwnRights } from "@/repo/use-own-rights";
 import { PageHead } from "@/ui/page-head";
 import { MissingItem } from "../item-page/missing-item";
 import { useItemPage } from "../item-page/use-item-page";
@@ -79,7 +79,7 @@ function PrById({ prId, commitId }: { prId: string; commitId: string | undefined
 function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined }) {
   const { id, itemType, repoCoords: ownCoords, targetBranch, revisions } = pr;
   const { basePath, prBasePath = `${basePath}/prs/${id}`, repo } = useRepoContext();
-  const visitor = useActivePubkey();
+  const rights = useOwnRights();
   const { pathname } = useLocation();
   const { prs } = useRepoItems();
   const stacks = useInferredStacks();
@@ -96,7 +96,7 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
   const controls = {
     item: pr,
     variant: "pr",
-    statusOptions: prStatusOptions(visitor !== undefined && repo.confirmedMaintainers.includes(visitor)),
+    statusOptions: prStatusOptions(rights.merge),
     rights: page.rights,
     repoCoords: page.repoCoords,
   } as const;

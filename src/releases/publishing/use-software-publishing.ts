@@ -1,5 +1,6 @@
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { useRepoContext, useRepoRelays } from "@/repo/repo-context";
+import { useOwnRights } from "@/repo/use-own-rights";
 import type { SoftwarePublicationPreflight } from "./publication-preflight";
 import {
   type AccountSoftwarePublication,
@@ -27,8 +28,7 @@ export function useSoftwarePublishing(): SoftwarePublishing | undefined {
   const { repo, itemRelays } = useRepoContext();
   const [relayHint] = useRepoRelays();
   const active = useActivePubkey();
-  const mayPublish = !itemRelays.isPrivate && active && repo.confirmedMaintainers.includes(active);
-  const pubkey = mayPublish ? active : undefined;
+  const pubkey = useOwnRights().releases ? active : undefined;
   const account = useSoftwarePublicationPreflight(pubkey, itemRelays.repoRelayGroup);
   if (pubkey === undefined) return undefined;
   return {

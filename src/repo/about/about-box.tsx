@@ -3,10 +3,10 @@ import { useMemo } from "react";
 import { Link } from "react-router";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { getRepoUpstreams } from "@/events/repository/upstreams";
-import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { buildNostrCloneUrl } from "@/links/nostr-clone-url";
 import { Button } from "@/ui/controls/button";
 import { useRepoContext } from "../repo-context";
+import { useOwnRights } from "../use-own-rights";
 import { RepoAboutFull } from "./about-full";
 import { Topics } from "./about-section";
 import { ownAnnouncementOf } from "./about-text";
@@ -34,7 +34,7 @@ export function RepoAboutBox({ repo, variant }: RepoAboutBoxProps) {
 
 function RepoAboutSidebar({ repo, nostrUrl }: { repo: RepositoryView; nostrUrl: string }) {
   const { basePath } = useRepoContext();
-  const visitor = useActivePubkey();
+  const rights = useOwnRights();
   const ownAnnouncement = ownAnnouncementOf(repo);
   return (
     <div className="space-y-3">
@@ -58,7 +58,7 @@ function RepoAboutSidebar({ repo, nostrUrl }: { repo: RepositoryView; nostrUrl: 
           <Link to={`${basePath}/about`} className="touch-target mr-auto text-sm text-accent hover:underline">
             Show more
           </Link>
-          {visitor !== undefined && repo.confirmedMaintainers.includes(visitor) && !repo.isPrivate && (
+          {rights.settings && (
             <Button variant="ghost" size="icon" asChild>
               <Link to={`${basePath}/settings`} title="Edit settings" aria-label="Edit settings">
                 <Settings aria-hidden />

@@ -1,7 +1,5 @@
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { getRepoUpstreams } from "@/events/repository/upstreams";
-import { useActivePubkey } from "@/identity/accounts/use-signer-account";
-import { useRepoContext } from "../repo-context";
 import { AboutSection, Topics } from "./about-section";
 import { contributorsOf, ownAnnouncementOf } from "./about-text";
 import { AnnouncementActions } from "./announcement-actions";
@@ -11,10 +9,7 @@ import { RelaySections, RepoForkOfList, WebUrls } from "./relay-and-server-lists
 
 /** The body of the about page. */
 export function RepoAboutFull({ repo, nostrUrl }: { repo: RepositoryView; nostrUrl: string }) {
-  const { basePath } = useRepoContext();
-  const visitor = useActivePubkey();
   const ownAnnouncement = ownAnnouncementOf(repo);
-  const isMaintainer = visitor !== undefined && repo.confirmedMaintainers.includes(visitor);
   return (
     <div className="space-y-5">
       {repo.description !== "" && (
@@ -40,9 +35,7 @@ export function RepoAboutFull({ repo, nostrUrl }: { repo: RepositoryView; nostrU
           )}
         </div>
       </AboutSection>
-      {repo.discoveredAnnouncements.length > 0 && (
-        <AnnouncementActions repo={repo} editPath={isMaintainer ? `${basePath}/settings` : undefined} />
-      )}
+      <AnnouncementActions repo={repo} />
     </div>
   );
 }

@@ -3,6 +3,7 @@ import type { NostrEvent } from "nostr-tools/pure";
 import { useState } from "react";
 import { Link } from "react-router";
 import type { RepositoryView } from "@/events/authority/repository-view";
+import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { UserLink } from "@/identity/people/user-link";
 import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
@@ -10,8 +11,10 @@ import { Collapsible, CollapsibleContent, CollapsibleTrigger } from "@/ui/contro
 import { Dialog, DialogContent, DialogHeader, DialogTitle } from "@/ui/controls/dialog";
 import { JsonDialog } from "@/ui/json-dialog";
 import { EventJsonButton } from "../event-action-bar";
+import { useRepoContext } from "../repo-context";
 import { ShareEventButton, ShareEventDialog } from "../share-event-button";
-import { announcementSourceLabel, announcementTime } from "./about-text";
+import { useOwnRights } from "../use-own-rights";
+import { announcementSourceLabel, announcementTime, ownAnnouncementOf } from "./about-text";
 import { DeleteRepoModal } from "./delete-repository-dialog";
 
 const JSON_TITLE = "Announcement event JSON";
@@ -95,14 +98,11 @@ export function AnnouncementShareMenu({ event }: { event: NostrEvent }) {
   );
 }
 
-interface AnnouncementActionsProps {
-  repo: RepositoryView;
-  /** Only for maintainers, who may delete as well. */
-  editPath: string | undefined;
-}
-
 /** What can be done with the announcements themselves. */
-export function AnnouncementActions({ repo, editPath }: AnnouncementActionsProps) {
+export function AnnouncementActions({ repo }: { repo: RepositoryView }) {
+  const { basePath } = useRepoContext();
+  const rights = useOwnRights();
+  const visitor = useActivePubkey();
   const { discoveredAnnouncements: announcements, selectedMaintainer } = repo;
   const [dialog, setDialog] = useState<"share" | "json" | "delete">();
   const announcement = announcements.find(({ pubkey }) => pubkey === selectedMaintainer) ?? announcements[0];
@@ -114,9 +114,9 @@ export function AnnouncementActions({ repo, editPath }: AnnouncementActionsProps
   return (
     <Collapsible className="space-y-3 border-t pt-4">
       <div className="flex flex-wrap items-center gap-2">
-        {editPath && !repo.isPrivate && (
+        {rights.settings && (
           <Button variant="outline" size="sm" asChild>
-            <Link to={editPath}>
+            <Link to={`${basePath}/settings`}>
               <Settings aria-hidden />
               Edit settings
             </Link>
@@ -139,7 +139,7 @@ export function AnnouncementActions({ repo, editPath }: AnnouncementActionsProps
             </Button>
           </CollapsibleTrigger>
         )}
-        {editPath && (
+        {visitor !== undefined && ownAnnouncementOf(repo)?.pubkey === visitor && (
           <Button
             variant="outline"
             size="sm"

@@ -1,0 +1,19 @@
+import { expect, it } from "vitest";
+import { type Rights, rightsIn } from "./rights";
+import { A, announcement, B, C, repositoryOf } from "./test-announcements";
+
+const team = (private_: string) =>
+  repositoryOf(A, announcement(A, `M A | m B | o C${private_}`), announcement(C, "M A | o C"));
+
+const OF_MAINTAINERS = "merge settings releases ci status labels";
+it.each([
+  ["a maintainer", A, OF_MAINTAINERS, "merge status"],
+  ["who is only invited", B, "", ""],
+  ["a moderator", C, "status labels", "status"],
+  ["nobody", undefined, "", ""],
+])("gives %s these rights", (_, pubkey, expected, inPrivate) => {
+  const given = (rights: Rights) =>
+    Object.entries(rights).flatMap(([right, isGiven]) => (isGiven ? [right] : []));
+  expect(given(rightsIn(team(""), pubkey)).join(" ")).toBe(expected);
+  expect(given(rightsIn(team(" | private true"), pubkey)).join(" ")).toBe(inPrivate);
+});
