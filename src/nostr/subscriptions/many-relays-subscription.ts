@@ -4,6 +4,7 @@ import type { RelayPool } from "applesauce-relay";
 import { defer, EMPTY, isObservable, merge, NEVER, Observable, of, Subscription } from "rxjs";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { type OneRelayOptions, subscribeOneRelay } from "./one-relay-subscription";
+import type { RelayProgress } from "./relay-progress";
 import { createSettleTracker, NO_SETTLE_TRACKER, type SettleTracker } from "./settle-tracker";
 import { DEFAULT_RETRY_COUNT, defaultRetryDelay } from "./when-to-ask-again";
 
@@ -30,7 +31,10 @@ export function resilientSubscription(
   return defer(() => {
     const { settle = true, settleTime, autoClose } = options;
     const fixed = isObservable(relays) ? undefined : uniqueWebSocketRelayUrls(relays);
-    if (fixed?.length === 0) return EMPTY;
+    if (fixed?.length === 0) {
+      options.progress?.list(fixed);
+      return EMPTY;
+    }
 
     const tracker = settle ? createSettleTracker({ settleTime, relayIds: fixed }) : NO_SETTLE_TRACKER;
     const relayOptions = oneRelayOptions(options, tracker);
@@ -41,6 +45,7 @@ export function resilientSubscription(
       tracker,
       subscribe,
       (url, error) => console.error(`[resilientSubscription] unexpected error from relay ${url}:`, error),
+      options.progress,
     );
     return merge(tracker.eose$, events, fixed || autoClose ? EMPTY : NEVER);
   });
@@ -72,6 +77,7 @@ export function oneRelayOptions(
     limit: options.limit ?? 500,
     retryCount: options.retryCount ?? DEFAULT_RETRY_COUNT,
     retryDelay: options.retryDelay ?? defaultRetryDelay,
+    progress: options.progress,
     tracker,
     onRelaySettle: options.onRelaySettle,
     onRelayEose: options.onRelayEose,
@@ -91,6 +97,7 @@ export function onEachRelay<T>(
   tracker: SettleTracker,
   start: (relay: string) => Observable<T>,
   onError: (relay: string, error: unknown) => void,
+  progress?: RelayProgress,
 ): Observable<T> {
   return new Observable((subscriber) => {
     const running = new Map<string, Subscription>();
@@ -103,6 +110,7 @@ export function onEachRelay<T>(
 
     function follow(urls: readonly string[]) {
       const listed = new Set(uniqueWebSocketRelayUrls(urls));
+      progress?.list([...listed]);
       for (const [relay, subscription] of running) {
         if (listed.has(relay)) continue;
         running.delete(relay);

@@ -26,6 +26,7 @@ import {
 import { unixNow } from "@/lib/newest-first";
 import { appResumeSignal } from "./app-resume-signal";
 import { OlderPages, SMALLEST_PAGE } from "./older-pages";
+import type { RelayProgress } from "./relay-progress";
 import { queryRelay, resilientSingleRelayRequest } from "./relay-query";
 import type { SettleTracker } from "./settle-tracker";
 import {
@@ -34,6 +35,7 @@ import {
   finalRefusal,
   type RetryDelay,
   rateLimitCooldownRemaining,
+  stateAfter,
   timeToRetry,
   type UnavailableReason,
   unavailableReason,
@@ -69,6 +71,8 @@ export interface OneRelayOptions {
   /** How many retries the relay gets before its first answer; after that there is no limit. */
   retryCount: number;
   retryDelay: RetryDelay;
+  /** Hears how the relay stands to the question. */
+  progress?: RelayProgress | undefined;
   tracker: SettleTracker;
   onRelaySettle?: (relay: string) => void;
   onRelayEose?: (relay: string) => void;
@@ -104,6 +108,9 @@ const STEADY_AFTER_MS = 3000;
  * day than the newest events that a relay is asked for anyway.
  */
 const SIGNED_EARLIER_S = 86_400;
+
+/** A request for an older page has ended without one. */
+const NO_PAGE = { state: "refused", refusal: "permanent" } as const;
 
 /** One request follows the other, each of them a cycle. Older pages are read beside them. */
 class OneRelaySubscription {
@@ -174,6 +181,7 @@ class OneRelaySubscription {
     const { autoClose } = this.#options;
     this.#answeredAt = undefined;
     if (rateLimitCooldownRemaining(this.#url) > 0) {
+      this.#options.progress?.fails(this.#url, { state: "refused", refusal: "rate-limited" });
       this.#report("unavailable", "rate-limited");
       this.#settle();
     }
@@ -182,12 +190,16 @@ class OneRelaySubscription {
     this.#firstPages ??= pages;
     let generation = 0;
     const query = defer(() => {
+      this.#options.progress?.asks(this.#url);
       generation = this.#report("initial");
       return queryRelay(this.#pool, this.#url, filters);
     });
     const afterQuery = defer(() => {
-      if (!autoClose) return throwError(() => new ClosedByRelayError(this.#url));
-      return this.#answeredAt === undefined ? this.#giveUp() : NEVER; // it ends with the last of its pages
+      const failure = new ClosedByRelayError(this.#url);
+      if (!autoClose) return throwError(() => failure);
+      if (this.#answeredAt !== undefined) return NEVER; // it ends with the last of its pages
+      this.#options.progress?.fails(this.#url, stateAfter(failure));
+      return this.#giveUp();
     });
     const answer = cooledDown(this.#url).pipe(
       switchMap(() => query),
@@ -238,12 +250,20 @@ class OneRelaySubscription {
   }
 
   #readOn(pages: OlderPages): Observable<NostrEvent> {
-    if (pages.state === "more")
+    const { progress } = this.#options;
+    if (pages.state === "more") {
+      progress?.tellsPart(this.#url);
       return concat(
         pages.load(this.#requestPage),
         defer(() => this.#readOn(pages)),
       );
+    }
     const isRead = pages.state === "read"; // otherwise a page didn't come
+    // The relay may have been lost meanwhile: then the next answer tells.
+    if (pages === this.#latestPages && this.#answeredAt !== undefined) {
+      if (isRead) progress?.tellsAll(this.#url);
+      else progress?.fails(this.#url, NO_PAGE);
+    }
     if (isRead) {
       this.#wasCutOff = false;
       this.#settle();
@@ -256,8 +276,19 @@ class OneRelaySubscription {
   }
 
   #loadOlderPage(): Observable<NostrEvent> {
-    const page = this.#firstPages?.load(this.#requestPage) ?? EMPTY;
-    return page.pipe(tap({ complete: () => this.#options.onOlderPage?.(this.#url) }));
+    const { progress, onOlderPage } = this.#options;
+    const pages = this.#firstPages;
+    if (!pages || !this.#hasAnswered) return EMPTY;
+    progress?.tellsPart(this.#url);
+    return pages.load(this.#requestPage).pipe(
+      tap({
+        complete: () => {
+          if (pages.state === "unfinished") progress?.fails(this.#url, NO_PAGE);
+          else progress?.tellsAll(this.#url);
+          onOlderPage?.(this.#url);
+        },
+      }),
+    );
   }
 
   #requestPage = (filters: Filter[]): Observable<NostrEvent | "EOSE"> => {
@@ -276,7 +307,10 @@ class OneRelaySubscription {
     if (refusal) console.debug(`[resilientSubscription] ${refusal} — settling`);
     if (Date.now() - (this.#answeredAt ?? Number.POSITIVE_INFINITY) > STEADY_AFTER_MS) this.#attempts = 0;
     this.#answeredAt = undefined;
-    if (refusal || (++this.#attempts > retryCount && !this.#hasAnswered)) return this.#giveUp();
+    const givesUp = refusal !== undefined || (++this.#attempts > retryCount && !this.#hasAnswered);
+    const isAskedSoon = !givesUp && (reason === "closed" || reason === "error");
+    this.#options.progress?.[isAskedSoon ? "stumbles" : "fails"](this.#url, stateAfter(error));
+    if (givesUp) return this.#giveUp();
     if (reason === "transport") this.#fail();
     if (reason === "rate-limited") this.#settle(); // it takes a minute or more: nobody should wait for it
     return timeToRetry(this.#pool, this.#url, error, this.#attempts, retryDelay);

@@ -12,6 +12,7 @@ import {
   timer,
 } from "rxjs";
 import { normalizeRelayUrl } from "@/lib/relay-url";
+import type { RelayState } from "./relay-progress";
 
 /** Why a relay doesn't serve a subscription at the moment. */
 export type UnavailableReason = "auth" | "permanent" | "rate-limited" | "transport" | "closed" | "error";
@@ -64,6 +65,12 @@ export function unavailableReason(error: unknown): UnavailableReason {
   if (isRateLimitedClose(error)) return "rate-limited";
   if (error instanceof TransportError) return "transport";
   return error instanceof RelayClosedError || error instanceof ClosedByRelayError ? "closed" : "error";
+}
+
+/** How a relay stands to a question after it failed. */
+export function stateAfter(error: unknown): RelayState {
+  const reason = unavailableReason(error);
+  return reason === "transport" ? { state: "lost" } : { state: "refused", refusal: reason };
 }
 
 /** Tells of a refusal that no retry will change; nothing for any other failure. */
