@@ -5,8 +5,8 @@ import { makeCommitObject } from "@/git/objects/commit-objects";
 import { makeBlobObject } from "@/git/objects/git-objects";
 import { makeTreeObject } from "@/git/objects/tree-objects";
 import { GitServerPool } from "@/git/pool/git-server-pool";
-import { pushRefUpdate } from "@/git/pool/pool-push";
-import type { PushOutcome } from "@/git/push-to-grasp-servers";
+import { pushRefUpdate } from "@/git/push/push-ref-update";
+import type { PushOutcome } from "@/git/push/push-to-grasp-servers";
 import { publishStateToGraspRelays } from "@/nostr/outbox/publish-to-each-relay";
 
 export interface CommitOrder {

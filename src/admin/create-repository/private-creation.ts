@@ -9,6 +9,7 @@ import {
 import { fetchRelayInformation } from "@/git/access/grasp-server-information";
 import { probeMembership } from "@/git/access/membership-probes";
 import { privateGitRelayListState } from "@/git/access/private-relay-session";
+import { pushInitialCommit } from "@/git/push/push-initial-commit";
 import type { SignerAccount } from "@/identity/accounts/use-signer-account";
 import { anyAbortSignal, throwIfAborted } from "@/lib/abort-signals";
 import type { GraspServiceEndpoint } from "@/lib/grasp-service-address";
@@ -19,7 +20,6 @@ import { relayPool } from "@/nostr/relay-pool";
 import { queryRelayToCompletion } from "@/nostr/subscriptions/query-to-completion";
 import type { CreationStep } from "./creation-steps";
 import type { InitialCommit } from "./initial-commit";
-import { pushInitialCommit } from "./push-initial-commit";
 
 const INFORMATION_LIMIT_MS = 8000;
 const LOOK_UP_LIMIT_MS = 10_000;

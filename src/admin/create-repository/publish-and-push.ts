@@ -1,11 +1,11 @@
 import { repoCoordinate } from "@/events/coordinates";
+import { pushInitialCommit } from "@/git/push/push-initial-commit";
 import { throwIfAborted } from "@/lib/abort-signals";
 import { eventStore } from "@/nostr/event-store";
 import { outboxStore } from "@/nostr/outbox/outbox";
 import { publishToGraspRelays } from "@/nostr/outbox/publish-to-each-relay";
 import type { CreationStep } from "./creation-steps";
 import type { PendingRepositoryCreation } from "./pending-creations";
-import { pushInitialCommit } from "./push-initial-commit";
 
 /**
  * Brings a public repository into being. Its servers take the events before the code that these name; the rest of the

@@ -1,6 +1,6 @@
 import type { PackableObject } from "@/git/objects/git-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
-import { getPackableObjects } from "@/git/pool/pool-push";
+import { getPackableObjects } from "@/git/push/push-ref-update";
 import { anyAbortSignal } from "@/lib/abort-signals";
 
 const PR_BRANCH_FETCH_TIMEOUT_MS = 90_000;

@@ -1,6 +1,6 @@
 import { CircleCheck, LoaderCircle, TriangleAlert } from "lucide-react";
 import { type ReactNode, useState } from "react";
-import { formatPushSummary, type PushOutcome, type PushProgress } from "@/git/push-to-grasp-servers";
+import { formatPushSummary, type PushOutcome, type PushProgress } from "@/git/push/push-to-grasp-servers";
 import { UserName } from "@/identity/people/user-link";
 import { getGraspCloneUrlNpub } from "@/lib/grasp-clone-url";
 import { cloneUrlLabel, npubToPubkey } from "@/links/clone-url-text";

@@ -1,6 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { getStateRefs } from "@/events/repository/state-event";
-import type { ServerRefsNow } from "@/git/pool/pool-push";
+import type { ServerRefsNow } from "@/git/push/push-ref-update";
 import { PEELED } from "@/git/wire/ref-advertisement";
 import { newestEventOf } from "@/lib/newest-first";
 import type { UnpushedState } from "./use-merge-run";

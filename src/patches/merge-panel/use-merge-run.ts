@@ -1,6 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { useState } from "react";
-import type { PushProgress } from "@/git/push-to-grasp-servers";
+import type { PushProgress } from "@/git/push/push-to-grasp-servers";
 import type { PanelStep } from "./merge-panel-state";
 import type { StatePublication } from "./state-relay-check";
 

@@ -1,6 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { getStateCommit, RepositoryStateFactory } from "@/events/repository/state-event";
-import { BranchMovedError } from "@/git/push-rivals";
+import { BranchMovedError } from "@/git/push/push-rivals";
 import { isNewerEvent, newestEventOf, replacementTime } from "@/lib/newest-first";
 import type { MergeFlow } from "./merge-flow";
 

@@ -3,14 +3,14 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type Door, openDoor } from "../../world/doors";
-import { git } from "../../world/git";
-import { GraspServer } from "../../world/grasp-server";
-import { person } from "../../world/people";
-import { makeCommitObject } from "./objects/commit-objects";
-import type { PackableObject } from "./objects/git-objects";
-import { GitServerPool } from "./pool/git-server-pool";
-import { pushRefUpdate } from "./pool/pool-push";
+import { type Door, openDoor } from "../../../world/doors";
+import { git } from "../../../world/git";
+import { GraspServer } from "../../../world/grasp-server";
+import { person } from "../../../world/people";
+import { makeCommitObject } from "../objects/commit-objects";
+import type { PackableObject } from "../objects/git-objects";
+import { GitServerPool } from "../pool/git-server-pool";
+import { pushRefUpdate } from "./push-ref-update";
 import { formatPushSummary, type PushProgress } from "./push-to-grasp-servers";
 
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 }); // git runs for every step, on a machine that may be busy

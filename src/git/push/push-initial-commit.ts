@@ -1,7 +1,7 @@
-import type { GitAuthorizationProvider } from "@/git/access/git-authorization";
-import { authorizationHeaders } from "@/git/access/git-authorization";
-import { ZERO_OBJECT_ID } from "@/git/objects/git-objects";
-import { type ReceivePackReport, sendReceivePack } from "@/git/wire/receive-pack";
+import type { GitAuthorizationProvider } from "../access/git-authorization";
+import { authorizationHeaders } from "../access/git-authorization";
+import { ZERO_OBJECT_ID } from "../objects/git-objects";
+import { type ReceivePackReport, sendReceivePack } from "../wire/receive-pack";
 
 interface FirstPush {
   readonly commitHash: string;

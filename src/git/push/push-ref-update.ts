@@ -2,12 +2,12 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { throwIfAborted } from "@/lib/abort-signals";
 import { isDoneWithin } from "@/lib/done-within";
 import type { PackableObject } from "../objects/git-objects";
-import { readServerRefs, TELLING_REFS_MS } from "../push-rivals";
-import { type PushProgress, pushToGraspServers, type TakenPush } from "../push-to-grasp-servers";
+import type { GitServerPool } from "../pool/git-server-pool";
 import { readPackableObjects } from "../wire/commit-reads";
 import type { RefUpdate } from "../wire/receive-pack";
 import type { InfoRefs } from "../wire/ref-advertisement";
-import type { GitServerPool } from "./git-server-pool";
+import { readServerRefs, TELLING_REFS_MS } from "./push-rivals";
+import { type PushProgress, pushToGraspServers, type TakenPush } from "./push-to-grasp-servers";
 
 /** So far may a server lag behind. */
 const MOST_COMMITS_BEHIND = 5_000;

@@ -1,10 +1,10 @@
 import { throwIfAborted } from "@/lib/abort-signals";
 import { isDoneWithin } from "@/lib/done-within";
-import { authorizationHeaders, type GitAuthorizationProvider } from "./access/git-authorization";
-import { commitDistances, commitsAmong } from "./commit-graph";
-import type { PackableObject } from "./objects/git-objects";
-import type { RefUpdate } from "./wire/receive-pack";
-import { fetchReceivePackRefs, type InfoRefs } from "./wire/ref-advertisement";
+import { authorizationHeaders, type GitAuthorizationProvider } from "../access/git-authorization";
+import { commitDistances, commitsAmong } from "../commit-graph";
+import type { PackableObject } from "../objects/git-objects";
+import type { RefUpdate } from "../wire/receive-pack";
+import { fetchReceivePackRefs, type InfoRefs } from "../wire/ref-advertisement";
 
 // Several maintainers may push at the same moment. Each server takes one of the pushes, and not all take the same.
 

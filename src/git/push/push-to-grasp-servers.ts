@@ -1,10 +1,18 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { throwIfAborted } from "@/lib/abort-signals";
 import { isDoneWithin } from "@/lib/done-within";
-import { authorizationHeaders } from "./access/git-authorization";
-import { assertFastForward } from "./commit-graph";
-import { type PackableObject, ZERO_OBJECT_ID } from "./objects/git-objects";
-import { writePackfile } from "./objects/packfile-writer";
+import { authorizationHeaders } from "../access/git-authorization";
+import { assertFastForward } from "../commit-graph";
+import { type PackableObject, ZERO_OBJECT_ID } from "../objects/git-objects";
+import { writePackfile } from "../objects/packfile-writer";
+import { GitHttpError } from "../wire/git-errors";
+import {
+  type ReceivePackReport,
+  type RefResult,
+  type RefUpdate,
+  sendReceivePack,
+} from "../wire/receive-pack";
+import { type InfoRefs, PEELED } from "../wire/ref-advertisement";
 import {
   BranchMovedError,
   type BranchPush,
@@ -15,9 +23,6 @@ import {
   type ServerRefs,
   TELLING_REFS_MS,
 } from "./push-rivals";
-import { GitHttpError } from "./wire/git-errors";
-import { type ReceivePackReport, type RefResult, type RefUpdate, sendReceivePack } from "./wire/receive-pack";
-import { type InfoRefs, PEELED } from "./wire/ref-advertisement";
 
 /** How the push to one server went. */
 export interface PushOutcome {
