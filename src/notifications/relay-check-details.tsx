@@ -1,43 +1,30 @@
-import type { RelayCoverage } from "@/nostr/read-before-write/read-progress";
-import type { RelayCoverageGroup } from "@/nostr/read-before-write/relay-readiness";
+import type { RelayStanding } from "@/nostr/read-before-write/relay-readiness";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
 import { Popover, PopoverContent, PopoverTrigger } from "@/ui/controls/popover";
+import type { CheckedRelays } from "./read-state/sync-status";
 
-type CheckedRelay = RelayCoverageGroup["relays"][number];
-
-const PHASE_LABELS: Record<Exclude<CheckedRelay["phase"], "unavailable">, string> = {
-  covered: "Ready",
-  initial: "Checking",
-  "catching-up": "Checking",
-  "not-responding": "Not responding",
-  stopped: "Stopped",
-  "not-checked": "Not checked",
-};
-
-const REASON_LABELS: Record<NonNullable<RelayCoverage["reason"]>, string> = {
+const STANDING_LABELS: Record<RelayStanding, string> = {
+  told: "Ready",
+  asking: "Checking",
+  silent: "Not responding",
   auth: "Authentication required",
   "rate-limited": "Rate limited",
   permanent: "Request rejected",
-  transport: "Disconnected",
+  lost: "Disconnected",
   closed: "Recovering",
   error: "Recovering",
+  "not asked": "Not checked",
 };
 
-function relayPhaseLabel({ phase, reason }: CheckedRelay): string {
-  if (phase !== "unavailable") return PHASE_LABELS[phase];
-  return reason ? REASON_LABELS[reason] : "Unavailable";
-}
-
-function relayCoveragePhaseClass({ phase }: CheckedRelay): string {
-  if (phase === "covered") return "bg-open-soft text-open";
-  if (phase === "initial" || phase === "catching-up") return "bg-info-soft text-info";
-  return "bg-warning-soft text-warning";
+function standingClass(standing: RelayStanding): string {
+  if (standing === "told") return "bg-open-soft text-open";
+  return standing === "asking" ? "bg-info-soft text-info" : "bg-warning-soft text-warning";
 }
 
 /** How far each of the relays has been checked without which nothing is written. */
-export function RelayCheckDetails({ groups }: { groups: readonly RelayCoverageGroup[] }) {
+export function RelayCheckDetails({ groups }: { groups: readonly CheckedRelays[] }) {
   const checked = groups.filter(({ relays }) => relays.length > 0);
   if (checked.length === 0) return null;
   return (
@@ -56,13 +43,13 @@ export function RelayCheckDetails({ groups }: { groups: readonly RelayCoverageGr
           <section key={label} aria-label={label} className="mt-3">
             <h3 className="text-xs font-medium text-muted">{label}</h3>
             <ul className="mt-1 space-y-1">
-              {relays.map((relay) => (
-                <li key={relay.relay} className="flex items-center justify-between gap-2 text-xs">
-                  <span className="min-w-0 truncate font-mono" title={relay.relay}>
-                    {relay.relay}
+              {relays.map(({ relay, standing }) => (
+                <li key={relay} className="flex items-center justify-between gap-2 text-xs">
+                  <span className="min-w-0 truncate font-mono" title={relay}>
+                    {relay}
                   </span>
-                  <Badge className={mergeClassNames("shrink-0", relayCoveragePhaseClass(relay))}>
-                    {relayPhaseLabel(relay)}
+                  <Badge className={mergeClassNames("shrink-0", standingClass(standing))}>
+                    {STANDING_LABELS[standing]}
                   </Badge>
                 </li>
               ))}

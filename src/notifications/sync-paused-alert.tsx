@@ -6,7 +6,7 @@ import { RelayCheckDetails } from "./relay-check-details";
 
 /** Says that other devices don't hear of what is read and archived here for now, and why. */
 export function SyncPausedAlert({ sync, onRetry }: { sync: NotificationSyncStatus; onRetry: () => void }) {
-  const { message, pendingChanges, relayCoverage } = sync;
+  const { message, pendingChanges, checkedRelays } = sync;
   return (
     <Alert>
       <CloudOff aria-hidden className="text-warning" />
@@ -22,7 +22,7 @@ export function SyncPausedAlert({ sync, onRetry }: { sync: NotificationSyncStatu
           </AlertDescription>
         </div>
         <div className="flex gap-2">
-          {relayCoverage && <RelayCheckDetails groups={relayCoverage} />}
+          {checkedRelays && <RelayCheckDetails groups={checkedRelays} />}
           <Button variant="outline" size="sm" onClick={onRetry}>
             Retry sync
           </Button>

@@ -8,8 +8,8 @@ import { lookupRelaysSetting } from "@/device/settings";
 import { accounts } from "@/identity/accounts/accounts";
 import { eventStore } from "@/nostr/event-store";
 import { identityCoverage } from "@/nostr/read-before-write/own-lists-read-progress";
-import { createRelayCoverageTracker } from "@/nostr/read-before-write/read-progress";
 import { relayPool } from "@/nostr/relay-pool";
+import { RelayProgress } from "@/nostr/subscriptions/relay-progress";
 import { person } from "../../../world/people";
 import { blobMemo } from "../cache/object-cache-storage";
 import { signPrivateGitRelayList } from "./private-relay-list";
@@ -87,16 +87,16 @@ test("the listed relays are private from then on, and the signer is asked once f
 test("without a list, its absence counts only once a relay that would have it was read to the end", async () => {
   start();
   expect(state()).toMatchObject({ status: "loading", pubkey: ada.pubkey });
-  const coverage = createRelayCoverageTracker();
-  const release = identityCoverage.activate(ada.pubkey, coverage);
-  coverage.onLifecycle({ relay: outbox, generation: 1, phase: "initial" });
+  const progress = new RelayProgress();
+  const release = identityCoverage.activate(ada.pubkey, progress);
+  progress.list([outbox]);
   expect(state().status).toBe("loading");
-  coverage.onLifecycle({ relay: outbox, generation: 1, phase: "unavailable" });
+  progress.fails(outbox, { state: "lost" });
   expect(state()).toMatchObject({
     status: "unavailable",
     error: "None of your outbox relays completed the private Git relay list check",
   });
-  coverage.onLifecycle({ relay: outbox, generation: 2, phase: "covered" });
+  progress.tellsAll(outbox);
   expect(state()).toMatchObject({ status: "ready", relayUrls: [] });
 
   lookupRelaysSetting.next([]);
@@ -121,7 +121,7 @@ test("a signer that fails takes no relay away, is not asked again by itself, and
     error: "Failed to decrypt the private Git relay list",
   });
   expect(isPrivateRelay(one)).toBe(true);
-  identityCoverage.activate(ada.pubkey, createRelayCoverageTracker())();
+  identityCoverage.activate(ada.pubkey, new RelayProgress())();
   expect(decrypt).toHaveBeenCalledTimes(2);
 
   decrypt.mockImplementation((pubkey: string, text: string) => ada.signer.nip44.decrypt(pubkey, text));

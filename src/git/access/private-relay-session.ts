@@ -152,16 +152,14 @@ function refreshWithoutEvent(session: Session): void {
   session.refreshRevision++;
   const hasOutbox = session.outboxRelays.length > 0;
   const relays = hasOutbox ? session.outboxRelays : normalizeRelayUrlList(lookupRelaysSetting.value);
-  const coverage = identityCoverage.get(session.account.pubkey);
-  const phases = relays.map((relay) => coverage?.get(relay)?.phase);
-  const isUndecided = phases.some((phase) => !phase || phase === "initial" || phase === "catching-up");
+  const progress = identityCoverage.get(session.account.pubkey);
   const before = publishedState(session);
 
-  if (!coverage || isUndecided) {
+  if (!progress || relays.some(progress.mayBeUpToDateSoon)) {
     if (before?.status !== "loading" || before.relayUrls.length > 0) {
       publish(session, { status: "loading", relayUrls: [] });
     }
-  } else if (phases.includes("covered")) {
+  } else if (relays.some(progress.isUpToDate)) {
     if (before?.status === "ready" && !before.sourceEvent && before.relayUrls.length === 0) return;
     applyPrivateGitRelayList(session, []);
     publish(session, { status: "ready", relayUrls: [] });

@@ -17,36 +17,34 @@ import { fetchReplaceableIfMissing } from "@/nostr/loaders/current-replaceable";
 import { outboxRelaysOf } from "@/nostr/loaders/find-mailboxes";
 import { publishEvent } from "@/nostr/publish-event";
 import { identityCoverage } from "@/nostr/read-before-write/own-lists-read-progress";
-import type { RelayCoverageTracker } from "@/nostr/read-before-write/read-progress";
 import { canReadNotificationState } from "@/nostr/read-before-write/relay-quorum";
-import { isRelayCoveragePending, mailboxDiscoveryStatus } from "@/nostr/read-before-write/relay-readiness";
-
-const COVERAGE_WAIT_MS = 5000;
+import { mailboxDiscoveryStatus } from "@/nostr/read-before-write/relay-readiness";
+import { PATIENCE_MS, type RelayProgress } from "@/nostr/subscriptions/relay-progress";
 
 /** Where the person's preferences are kept, and how far these relays have been read. */
 interface PreferencesRelays {
-  readonly coverage: RelayCoverageTracker | undefined;
+  readonly progress: RelayProgress | undefined;
   readonly outboxes: readonly string[];
   readonly backups: readonly string[];
   readonly discovery: "known" | "checking" | "unavailable";
 }
 
 function preferencesRelays(pubkey: string): PreferencesRelays {
-  const coverage = identityCoverage.get(pubkey);
+  const progress = identityCoverage.get(pubkey);
   const outboxes = sortedRelayUrlSet(outboxRelaysOf(pubkey));
   const hasRelayList = eventStore.hasReplaceable(RELAY_LIST_KIND, pubkey);
   return {
-    coverage,
+    progress,
     outboxes,
     backups: sortedRelayUrlSet(extraRelaysSetting.value).filter((relay) => !outboxes.includes(relay)),
-    discovery: mailboxDiscoveryStatus(coverage, lookupRelaysSetting.value, hasRelayList),
+    discovery: mailboxDiscoveryStatus(progress, lookupRelaysSetting.value, hasRelayList),
   };
 }
 
 /** Whether enough relays have told their latest version: what others keep in the same event must survive. */
 export function assessPreferencesRelays(relays: PreferencesRelays): Assessment & { summary: string } {
-  const { coverage, outboxes, backups, discovery } = relays;
-  if (!coverage)
+  const { progress, outboxes, backups, discovery } = relays;
+  if (!progress)
     return { met: false, possible: true, summary: "Waiting for the active account subscription." };
   if (discovery !== "known")
     return {
@@ -61,16 +59,15 @@ export function assessPreferencesRelays(relays: PreferencesRelays): Assessment &
       backups.filter(counts).length,
       backups.length,
     );
-  const isCovered = (relay: string) => coverage.isCovered(relay);
   return {
-    met: isEnough(isCovered),
-    possible: isEnough((relay) => isCovered(relay) || isRelayCoveragePending(coverage, relay)),
+    met: isEnough(progress.isUpToDate),
+    possible: isEnough((relay) => progress.isUpToDate(relay) || progress.mayBeUpToDateSoon(relay)),
     summary: "Not enough relays have answered the preferences query. Check your relay connections and retry.",
   };
 }
 
 const isSameFrontier = (a: PreferencesRelays, b: PreferencesRelays) =>
-  a.coverage === b.coverage && sameStringList(a.outboxes, b.outboxes) && sameStringList(a.backups, b.backups);
+  a.progress === b.progress && sameStringList(a.outboxes, b.outboxes) && sameStringList(a.backups, b.backups);
 
 /** Makes this the order of all lists of the account, on all its devices. Nothing is published on a guess. */
 export async function saveDefaultSort(account: IAccount, sort: ListSortOption): Promise<void> {
@@ -79,7 +76,7 @@ export async function saveDefaultSort(account: IAccount, sort: ListSortOption): 
     if (accounts.active !== account) throw new Error("The active account changed. Please try again.");
   };
   const read = await waitUntil({
-    timeoutMs: COVERAGE_WAIT_MS,
+    timeoutMs: PATIENCE_MS,
     getSnapshot: () => preferencesRelays(pubkey),
     assess: assessPreferencesRelays,
     changes: () => merge(identityCoverage.changes$, accounts.active$),

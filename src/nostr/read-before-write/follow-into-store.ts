@@ -3,20 +3,20 @@ import type { Observable, Subscription } from "rxjs";
 import { eventStore } from "../event-store";
 import { relayPool } from "../relay-pool";
 import { resilientSubscription } from "../subscriptions/many-relays-subscription";
-import type { RelayCoverageTracker } from "./read-progress";
+import type { RelayProgress } from "../subscriptions/relay-progress";
 
-/** Follows the filters into the event store for good, and lets the tracker know how far each relay is. */
+/** Follows the filters into the event store for good, and reports how far each relay is. */
 export function followIntoStore(
   relays: Observable<readonly string[]>,
   filters: Filter[],
-  coverage: RelayCoverageTracker,
+  progress: RelayProgress,
   onError: (error: unknown) => void,
 ): Subscription {
   return resilientSubscription(relayPool, relays, filters, {
     settle: false,
     reconnect: false, // what is rewritten here may have been signed long before it reached the relay
     retryCount: Number.POSITIVE_INFINITY,
-    onRelayLifecycle: coverage.onLifecycle,
+    progress,
   }).subscribe({
     next: (item) => {
       if (item !== "EOSE") eventStore.add(item);

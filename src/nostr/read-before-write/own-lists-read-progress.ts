@@ -1,9 +1,9 @@
 import { type Observable, Subject, type Subscription } from "rxjs";
-import type { RelayCoverageTracker } from "./read-progress";
+import type { RelayProgress } from "../subscriptions/relay-progress";
 
 interface Registration {
   pubkey: string;
-  coverage: RelayCoverageTracker;
+  coverage: RelayProgress;
 }
 
 /** What is being read for the signed-in person; whatever is registered anew takes the place of the old. */
@@ -20,13 +20,13 @@ class ActiveRegistration<R extends Registration> {
     this.#replace(registration);
     return () => {
       if (this.#active?.coverage === registration.coverage) this.#replace(undefined);
-      else registration.coverage.stop(); // another one has taken its place
+      else registration.coverage.end(); // another one has taken its place
     };
   }
 
   #replace(registration: R | undefined): void {
     this.#following?.unsubscribe();
-    this.#active?.coverage.stop();
+    this.#active?.coverage.end();
     this.#active = registration;
     this.#following = registration?.coverage.changes$.subscribe(() => this.changes$.next());
     this.changes$.next();
@@ -40,17 +40,12 @@ export class IdentityCoverageRegistry {
   readonly changes$: Observable<void> = this.#registration.changes$.asObservable();
 
   /** Returns what takes the registration back. */
-  activate(pubkey: string, coverage: RelayCoverageTracker): () => void {
+  activate(pubkey: string, coverage: RelayProgress): () => void {
     return this.#registration.activate({ pubkey, coverage });
   }
 
-  get(pubkey: string): RelayCoverageTracker | undefined {
+  get(pubkey: string): RelayProgress | undefined {
     return this.#registration.get(pubkey)?.coverage;
-  }
-
-  coveredRelays(pubkey: string, relays: readonly string[]): string[] {
-    const coverage = this.get(pubkey);
-    return coverage ? relays.filter((relay) => coverage.isCovered(relay)) : [];
   }
 }
 
@@ -64,11 +59,7 @@ export class DeletionCoverageRegistry {
   #registration = new ActiveRegistration<DeletionCoverage>();
   readonly changes$: Observable<void> = this.#registration.changes$.asObservable();
 
-  activate(
-    pubkey: string,
-    candidateIds: ReadonlyMap<number, string>,
-    coverage: RelayCoverageTracker,
-  ): () => void {
+  activate(pubkey: string, candidateIds: ReadonlyMap<number, string>, coverage: RelayProgress): () => void {
     return this.#registration.activate({ pubkey, candidateIds: new Map(candidateIds), coverage });
   }
 

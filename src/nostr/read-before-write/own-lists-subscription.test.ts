@@ -20,17 +20,17 @@ it("keeps one's own lists current, and looks for the deletion of the versions at
 
   const stop = startUserIdentitySubscription(ada.pubkey, [outbox.url]);
   const coverage = identityCoverage.get(ada.pubkey);
-  await expect.poll(() => coverage?.isCovered(outbox.url) && coverage.isCovered(lookup.url)).toBe(true);
+  await expect.poll(() => coverage?.isUpToDate(outbox.url) && coverage.isUpToDate(lookup.url)).toBe(true);
   expect(eventStore.getReplaceable(10018, ada.pubkey)?.id).toBe(older.id);
   await expect.poll(() => eventStore.hasEvent(preferences.id)).toBe(true);
 
   const candidate = () => deletionCoverage.get(ada.pubkey)?.candidateIds.get(10018);
   await vi.waitFor(() => expect(candidate()).toBe(older.id));
   const first = deletionCoverage.get(ada.pubkey)?.coverage;
-  await expect.poll(() => first?.isCovered(outbox.url)).toBe(true);
+  await expect.poll(() => first?.isUpToDate(outbox.url)).toBe(true);
   outbox.relay.publish(newer); // from another device
   await vi.waitFor(() => expect(candidate()).toBe(newer.id));
-  expect(first?.get(outbox.url)?.phase).toBe("stopped");
+  expect(first?.isUpToDate(outbox.url)).toBe(false);
 
   outbox.relay.publish(ada.sign({ kind: 5, tags: [["e", newer.id]] }));
   await expect.poll(() => eventStore.hasReplaceable(10018, ada.pubkey)).toBe(false);

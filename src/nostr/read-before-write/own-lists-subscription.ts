@@ -25,9 +25,9 @@ import {
 import { normalizeRelayUrlList, sortedRelayUrlSet } from "@/lib/relay-url";
 import { sameStringList } from "@/lib/sets";
 import { eventStore } from "../event-store";
+import { RelayProgress } from "../subscriptions/relay-progress";
 import { followIntoStore } from "./follow-into-store";
 import { deletionCoverage, identityCoverage } from "./own-lists-read-progress";
-import { COVERAGE_SETTLEMENT_MS, createRelayCoverageTracker } from "./read-progress";
 
 const CACHE_READ_MS = 1000;
 
@@ -52,7 +52,7 @@ export function startUserIdentitySubscription(
     distinctUntilChanged(sameStringList),
   );
 
-  const coverage = createRelayCoverageTracker({ settlementTimeoutMs: COVERAGE_SETTLEMENT_MS });
+  const coverage = new RelayProgress();
   const release = identityCoverage.activate(pubkey, coverage);
   const lists = followIntoStore(allRelays, ownLists, coverage, (error) => {
     release();
@@ -93,17 +93,17 @@ export function startPersonalDeletionSubscription(
   let stopCurrent = () => {};
   const following = currentLists.subscribe({
     next: (candidateIds) => {
-      const coverage = createRelayCoverageTracker({ settlementTimeoutMs: COVERAGE_SETTLEMENT_MS });
+      const coverage = new RelayProgress();
       const deletions = followIntoStore(
         relays,
         personalDeletionFilters(pubkey, candidateIds),
         coverage,
         (error) => {
-          coverage.stop();
+          coverage.end();
           console.error("[userPersonalDeletionSubscription] subscription error:", error);
         },
       );
-      if (deletions.closed) return coverage.stop(); // what runs is better than nothing
+      if (deletions.closed) return coverage.end(); // what runs is better than nothing
       const release = deletionCoverage.activate(pubkey, candidateIds, coverage);
       stopCurrent();
       stopCurrent = () => {

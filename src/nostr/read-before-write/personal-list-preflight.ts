@@ -13,8 +13,8 @@ import { type Assessment, waitUntil } from "@/lib/wait-until";
 import { eventStore } from "../event-store";
 import { fetchStoredReplaceable } from "../loaders/current-replaceable";
 import { MAILBOX_RELAYS_PER_GROUP, outboxRelaysOf } from "../loaders/find-mailboxes";
+import { PATIENCE_MS, type RelayProgress } from "../subscriptions/relay-progress";
 import { type DeletionCoverage, deletionCoverage, identityCoverage } from "./own-lists-read-progress";
-import { COVERAGE_SETTLEMENT_MS, type RelayCoverageTracker } from "./read-progress";
 import {
   hasPreflightQuorum,
   PREFLIGHT_MIN_LOOKUP_RELAYS,
@@ -23,13 +23,13 @@ import {
 } from "./relay-quorum";
 import {
   mailboxDiscoveryStatus,
-  type RelayReadiness,
-  relayReadiness,
-  summarizeRelayPhases,
+  type RelayStanding,
+  standingOf,
+  summarizeStandings,
 } from "./relay-readiness";
 
 /** A second for the deletion query to follow a change of the lists, and the time relays have to answer it. */
-const DELETION_CHECK_TIMEOUT_MS = 1000 + COVERAGE_SETTLEMENT_MS;
+const DELETION_CHECK_TIMEOUT_MS = 1000 + PATIENCE_MS;
 
 export interface PersonalListPreflight {
   kind: number;
@@ -75,7 +75,7 @@ async function latestVersion({
   const current = () => eventStore.getReplaceable(kind, pubkey);
   // Only these are sent every version: what the others have may be years old.
   const outboxes = () => outboxRelaysOf(pubkey).slice(0, MAILBOX_RELAYS_PER_GROUP);
-  const assess = (coverage: RelayCoverageTracker | undefined, what: string) =>
+  const assess = (coverage: RelayProgress | undefined, what: string) =>
     assessCoverage(coverage, outboxes(), kind, what);
 
   await waitForLists(pubkey, (coverage) => assess(coverage, "query coverage")).catch((error: unknown) => {
@@ -111,11 +111,11 @@ interface Verdict extends Assessment {
 
 async function waitForLists(
   pubkey: string,
-  assess: (coverage: RelayCoverageTracker | undefined) => Verdict,
+  assess: (coverage: RelayProgress | undefined) => Verdict,
 ): Promise<void> {
   const hadCoverage = identityCoverage.get(pubkey) !== undefined;
   await waitUntil({
-    timeoutMs: COVERAGE_SETTLEMENT_MS,
+    timeoutMs: PATIENCE_MS,
     getSnapshot: () => identityCoverage.get(pubkey),
     assess: (coverage) =>
       coverage || !hadCoverage
@@ -131,7 +131,7 @@ async function waitForDeletions(
   pubkey: string,
   kind: number,
   eventId: string | undefined,
-  assess: (coverage: RelayCoverageTracker) => Verdict,
+  assess: (coverage: RelayProgress) => Verdict,
 ): Promise<void> {
   const looksForIt = ({ candidateIds }: DeletionCoverage) => {
     const candidate = candidateIds.get(kind);
@@ -154,8 +154,11 @@ async function waitForDeletions(
 
 const waiting = (summary: string): Verdict => ({ met: false, possible: true, summary });
 
+/** A connection that was just lost, as when a phone wakes up, is back within seconds. */
+const ANSWERING_SOON: RelayStanding[] = ["not asked", "asking", "lost", "closed", "error"];
+
 function assessCoverage(
-  coverage: RelayCoverageTracker | undefined,
+  coverage: RelayProgress | undefined,
   outboxes: readonly string[],
   kind: number,
   what: string,
@@ -168,12 +171,12 @@ function assessCoverage(
   const lookups = normalizeRelayUrlList(lookupRelaysSetting.value).filter(
     (relay) => !outboxes.includes(relay),
   );
-  const outboxStates = outboxes.map((relay) => relayReadiness(coverage, relay));
-  const lookupStates = lookups.map((relay) => relayReadiness(coverage, relay));
-  const count = (states: RelayReadiness[], ...among: RelayReadiness[]) =>
+  const outboxStates = outboxes.map((relay) => standingOf(coverage?.get(relay)));
+  const lookupStates = lookups.map((relay) => standingOf(coverage?.get(relay)));
+  const count = (states: RelayStanding[], ...among: RelayStanding[]) =>
     states.filter((state) => among.includes(state)).length;
-  const [ready, readyLookups] = [count(outboxStates, "ready"), count(lookupStates, "ready")];
-  const isEnoughWith = (...states: RelayReadiness[]) =>
+  const [ready, readyLookups] = [count(outboxStates, "told"), count(lookupStates, "told")];
+  const isEnoughWith = (...states: RelayStanding[]) =>
     hasPreflightQuorum(
       ready + count(outboxStates, ...states),
       outboxes.length,
@@ -181,24 +184,23 @@ function assessCoverage(
     );
   if (isEnoughWith()) return { met: true, possible: true, summary: "" };
 
-  // A connection that was just lost, as when a phone wakes up, is back within seconds.
-  const possible = isEnoughWith("checking", "disconnected", "recovering");
+  const possible = isEnoughWith(...ANSWERING_SOON);
   const details = [
-    summarizeRelayPhases("Outbox relays", outboxStates),
-    summarizeRelayPhases("Lookup relays", lookupStates),
-    isEnoughWith("checking")
+    summarizeStandings("Outbox relays", outboxStates),
+    summarizeStandings("Lookup relays", lookupStates),
+    isEnoughWith("asking")
       ? "Relay checks are still in progress."
       : "Try again shortly; if this persists, review the relay status.",
   ].join(" ");
   const total = outboxes.length;
   if (total === 0 && kind === RELAY_LIST_KIND) {
     // Nobody could ever begin a relay list if it took one to write it: the lookup relays tell whether there is any.
-    const isEnough = (...states: RelayReadiness[]) =>
+    const isEnough = (...states: RelayStanding[]) =>
       readyLookups + count(lookupStates, ...states) >= PREFLIGHT_MIN_LOOKUP_RELAYS;
     if (isEnough()) return { met: true, possible: true, summary: "" };
     return refused(
       `Only ${readyLookups} of ${lookups.length} lookup relay(s) could tell whether you have a relay list already (need at least ${PREFLIGHT_MIN_LOOKUP_RELAYS}). ${details}`,
-      isEnough("checking", "disconnected", "recovering"),
+      isEnough(...ANSWERING_SOON),
     );
   }
   if (total === 0) {

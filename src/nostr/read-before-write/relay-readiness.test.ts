@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { createRelayCoverageTracker, type RelayCoverage } from "./read-progress";
+import { RelayProgress } from "../subscriptions/relay-progress";
 import {
   canCreateNotificationKey,
   canReadNotificationState,
@@ -7,7 +7,7 @@ import {
   isPublicationCoverageReady,
   meetsRelayQuorum,
 } from "./relay-quorum";
-import { classifyRelayReadiness, summarizeRelayCoverage, summarizeRelayPhases } from "./relay-readiness";
+import { summarizeProgress, summarizeStandings } from "./relay-readiness";
 
 it("knows when enough relays have been read", () => {
   const meets = ([covered, total]: number[]) => meetsRelayQuorum(covered ?? 0, total ?? 0);
@@ -53,46 +53,17 @@ it("knows when enough relays have been read", () => {
   ]).toEqual([true, false, false, false]);
 });
 
-it("judges a relay by its coverage, its connection and its health", () => {
-  const well = { connected: true, healthy: true, rateLimitCooldownMs: 0 };
-  const judge = (phase: RelayCoverage["phase"], reason?: RelayCoverage["reason"], health = {}) =>
-    classifyRelayReadiness(
-      { relay: "wss://a.example", generation: 1, phase, reason },
-      { ...well, ...health },
-    );
-  expect([
-    judge("covered"),
-    judge("covered", undefined, { connected: false }),
-    judge("covered", undefined, { healthy: false }),
-    judge("initial"),
-    judge("initial", undefined, { rateLimitCooldownMs: 1 }),
-    judge("not-responding"),
-    judge("unavailable", "auth"),
-    judge("unavailable", "permanent"),
-    judge("unavailable", "transport"),
-    judge("stopped"),
-    classifyRelayReadiness(undefined, well),
-  ]).toEqual([
-    "ready",
-    "disconnected",
-    "unavailable",
-    "checking",
-    "rate-limited",
-    "not-responding",
-    "authentication-required",
-    "request-rejected",
-    "recovering",
-    "not-checked",
-    "not-checked",
-  ]);
-});
-
 it("sums relays up in words", () => {
-  expect(summarizeRelayPhases("Outbox relays", ["not-responding", "ready", "ready"])).toBe(
-    "Outbox relays: 2 ready, 1 not responding.",
+  expect(summarizeStandings("Outbox relays", ["silent", "told", "told", "closed", "error"])).toBe(
+    "Outbox relays: 2 ready, 1 not responding, 2 recovering.",
   );
-  const coverage = createRelayCoverageTracker();
-  const relays = ["wss://a.example", "wss://b.example", "wss://c.example"];
-  for (const relay of relays.slice(0, 2)) coverage.onLifecycle({ relay, generation: 1, phase: "covered" });
-  expect(summarizeRelayCoverage(coverage, relays)).toBe("2 complete, 1 not started");
+  const progress = new RelayProgress();
+  const [a, b, c] = ["wss://a.example", "wss://b.example", "wss://c.example"];
+  progress.list([a, b, c]);
+  for (const relay of [a, b]) progress.tellsAll(relay);
+  progress.asks(b);
+  progress.fails(c, { state: "refused", refusal: "auth" });
+  expect(summarizeProgress(progress, [`${a}/`, b, c, "wss://d.example"])).toBe(
+    "1 complete, 1 catching up, 1 requiring authentication, 1 not started",
+  );
 });

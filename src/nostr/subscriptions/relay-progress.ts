@@ -1,4 +1,5 @@
 import { type Observable, Subject } from "rxjs";
+import { normalizeRelayUrl } from "@/lib/relay-url";
 
 // What relays have told to a question, in one word for each. Whether there is nothing, or nothing is known yet, follows
 // from that alone.
@@ -59,6 +60,16 @@ export class RelayProgress {
   get relays(): ReadonlyMap<string, OneRelayProgress> {
     return this.#relays;
   }
+
+  get(relay: string): OneRelayProgress | undefined {
+    return this.#relays.get(normalizeRelayUrl(relay));
+  }
+
+  /** All that the relay holds is known, also what is new: enough for a rewrite, which would drop the rest. */
+  readonly isUpToDate = (relay: string): boolean => this.get(relay)?.state === "told";
+
+  /** It is worth waiting for the relay to be up to date. */
+  readonly mayBeUpToDateSoon = (relay: string): boolean => (this.get(relay)?.state ?? "asking") === "asking";
 
   get reading(): Reading {
     return this.#isListed ? readingOf(this.#relays.values()) : "loading";

@@ -21,9 +21,9 @@ import { listedTagValues, tagValue } from "@/events/tag-values";
 import { normalizeRelayUrlList, sortedRelayUrlSet } from "@/lib/relay-url";
 import { sameStringList, sortedUnique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
-import { COVERAGE_SETTLEMENT_MS, createRelayCoverageTracker } from "@/nostr/read-before-write/read-progress";
 import { relayPool } from "@/nostr/relay-pool";
 import { resilientSubscription } from "@/nostr/subscriptions/many-relays-subscription";
+import { RelayProgress } from "@/nostr/subscriptions/relay-progress";
 import { isGitItemThread } from "../model/notification-root-kind";
 
 // Where what concerns a person is found, and how it comes into the event store.
@@ -76,24 +76,17 @@ export function watchOwnRepositories(pubkey: string): {
 /** Follows the filters into the event store. Tells whether relays are still sending what they hold. */
 export function discover(relays: Observable<readonly string[]>, filters: Filter[]): Observable<boolean> {
   return new Observable<boolean>((subscriber) => {
-    const coverage = createRelayCoverageTracker({ settlementTimeoutMs: COVERAGE_SETTLEMENT_MS });
-    const busy = new Set<string>();
-    subscriber.add(() => coverage.stop());
-    subscriber.add(
-      coverage.changes$.subscribe(({ relay, phase }) => {
-        if (phase === "initial" || phase === "catching-up") busy.add(relay);
-        else busy.delete(relay);
-        subscriber.next(busy.size > 0);
-      }),
-    );
+    const progress = new RelayProgress();
+    const tell = () => subscriber.next([...progress.relays.values()].some(({ state }) => state === "asking"));
+    subscriber.add(progress.changes$.subscribe(tell));
     subscriber.add(
       resilientSubscription(relayPool, relays, filters, {
         settle: false,
         retryCount: Number.POSITIVE_INFINITY,
-        onRelayLifecycle: coverage.onLifecycle,
+        progress,
       }).subscribe((event) => event !== "EOSE" && eventStore.add(event)),
     );
-    subscriber.next(busy.size > 0);
+    tell();
   }).pipe(distinctUntilChanged());
 }
 

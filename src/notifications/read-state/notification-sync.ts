@@ -12,13 +12,9 @@ import {
 import { APP_DATA_KIND, RELAY_LIST_KIND } from "@/events/event-kinds";
 import { isDoneWithin } from "@/lib/done-within";
 import { isValidEvent } from "@/nostr/event-store";
-import {
-  COVERAGE_SETTLEMENT_MS,
-  createRelayCoverageTracker,
-  type RelayCoverageTracker,
-} from "@/nostr/read-before-write/read-progress";
 import { ClientRelay } from "@/nostr/relay-pool";
 import { resilientSubscription } from "@/nostr/subscriptions/many-relays-subscription";
+import { RelayProgress } from "@/nostr/subscriptions/relay-progress";
 import { recordNotificationSnapshot } from "../versions/version-history";
 import { LocalReadState, type NotificationChange } from "./local-read-state";
 import type { TimeOf } from "./marks";
@@ -34,9 +30,9 @@ import {
 import {
   assessKeyCreatable,
   assessStateReadable,
+  checkedRelays,
   type NotificationRelaySets,
   notificationSyncWaitingStatus,
-  waitingCoverage,
   watchNotificationRelaySets,
 } from "./relay-readiness";
 import { readStateEvent, signStateEvent } from "./state-event";
@@ -85,7 +81,7 @@ function withReason(sentence: string, error: unknown): string {
 /** What is being read for one key, or for none while it isn't known. */
 interface Reading {
   keyPubkey: string | undefined;
-  coverage: RelayCoverageTracker;
+  progress: RelayProgress;
   /** Settles once the device has said what it holds. */
   cacheIsRead: Promise<unknown>;
   running: Subscription;
@@ -194,7 +190,7 @@ export class NotificationSync {
   /** Tries again what has failed, and relays that were given up. */
   retry(): void {
     if (this.#running.closed) return;
-    const wasWaitingForRelays = this.state$.value.relayCoverage !== undefined;
+    const wasWaitingForRelays = this.state$.value.checkedRelays !== undefined;
     const keyPubkey = this.#reading?.keyPubkey;
     this.#failed = {};
     this.#companion?.retry();
@@ -270,11 +266,11 @@ export class NotificationSync {
 
   // Telling how it goes
 
-  #show({ status, stage, message, relayCoverage }: Omit<NotificationSyncStatus, "pendingChanges">): void {
+  #show({ status, stage, message, checkedRelays }: Omit<NotificationSyncStatus, "pendingChanges">): void {
     const pendingChanges = this.#local.queue.length > 0;
-    const next = { status, stage, message, pendingChanges, ...(relayCoverage && { relayCoverage }) };
+    const next = { status, stage, message, pendingChanges, ...(checkedRelays && { checkedRelays }) };
     if (JSON.stringify(next) !== JSON.stringify(this.state$.value)) this.state$.next(next);
-    if (stage === "envelope" || relayCoverage) this.#companion?.availability(next);
+    if (stage === "envelope" || checkedRelays) this.#companion?.availability(next);
   }
 
   #pause(stage: Stage, message: string): void {
@@ -293,13 +289,13 @@ export class NotificationSync {
   }
 
   /** Whether the relays allow to go on. Otherwise it shows which are waited for. */
-  #mayGoOn(stage: Stage, assess: typeof assessStateReadable, { coverage }: Reading): boolean {
+  #mayGoOn(stage: Stage, assess: typeof assessStateReadable, { progress }: Reading): boolean {
     if (!this.#relaySets) return false;
-    const assessment = assess(this.#relaySets, coverage);
+    const assessment = assess(this.#relaySets, progress);
     if (assessment.met) return true;
     this.#show({
       ...notificationSyncWaitingStatus(stage, assessment, assess === assessKeyCreatable ? "create" : "check"),
-      relayCoverage: waitingCoverage(this.pubkey, this.#relaySets, coverage),
+      checkedRelays: checkedRelays(this.pubkey, this.#relaySets, progress),
     });
     return false;
   }
@@ -308,7 +304,7 @@ export class NotificationSync {
 
   #endReading(): void {
     this.#reading?.running.unsubscribe();
-    this.#reading?.coverage.stop();
+    this.#reading?.progress.end();
   }
 
   /** Follows the envelope of the key, and what is signed with the key. */
@@ -323,20 +319,20 @@ export class NotificationSync {
     ];
     const reading: Reading = {
       keyPubkey,
-      coverage: createRelayCoverageTracker({ settlementTimeoutMs: COVERAGE_SETTLEMENT_MS }),
+      progress: new RelayProgress(),
       cacheIsRead: this.#readCache(filters),
       running: new Subscription(),
       isCheckedForCreation: false,
     };
     this.#reading = reading;
-    reading.running.add(reading.coverage.changes$.subscribe(() => this.#run()));
+    reading.running.add(reading.progress.changes$.subscribe(() => this.#run()));
     reading.running.add(store.filters(filters, true).subscribe(() => this.#run()));
     reading.running.add(
       resilientSubscription(pool, this.#relays$, filters, {
         settle: false,
         reconnect: false, // a version may have been signed long before it reached the relay
         retryCount: Number.POSITIVE_INFINITY,
-        onRelayLifecycle: reading.coverage.onLifecycle,
+        progress: reading.progress,
       }).subscribe((event) => {
         if (event === "EOSE") return;
         if (this.#isNewVersion(event, keyPubkey))
@@ -423,7 +419,7 @@ export class NotificationSync {
       this.#isCurrent(reading) &&
       this.#newest(this.pubkey, NOTIFICATION_KEY_D_TAG)?.id === key.envelopeEventId &&
       this.#relaySets !== undefined &&
-      assessStateReadable(this.#relaySets, reading.coverage).met;
+      assessStateReadable(this.#relaySets, reading.progress).met;
     return companion.reconcile(key.signer, isCurrent);
   }
 

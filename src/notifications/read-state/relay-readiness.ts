@@ -5,15 +5,10 @@ import { sortedRelayUrlSet } from "@/lib/relay-url";
 import type { Assessment } from "@/lib/wait-until";
 import { watchOutboxRelays } from "@/nostr/loaders/find-mailboxes";
 import { identityCoverage } from "@/nostr/read-before-write/own-lists-read-progress";
-import type { RelayCoverageTracker } from "@/nostr/read-before-write/read-progress";
 import { canCreateNotificationKey, canReadNotificationState } from "@/nostr/read-before-write/relay-quorum";
-import {
-  isRelayCoveragePending,
-  mailboxDiscoveryStatus,
-  type RelayCoverageGroup,
-  relayCoverageGroup,
-} from "@/nostr/read-before-write/relay-readiness";
-import type { NotificationSyncStatus } from "./sync-status";
+import { mailboxDiscoveryStatus, standingOf } from "@/nostr/read-before-write/relay-readiness";
+import type { RelayProgress } from "@/nostr/subscriptions/relay-progress";
+import type { CheckedRelays, NotificationSyncStatus } from "./sync-status";
 
 // "There is none" only holds once enough relays have said so: of the shared key, and of a newer state.
 
@@ -58,29 +53,25 @@ export interface RelayAssessment extends Assessment {
 
 type Rule = typeof canReadNotificationState;
 
-function assessCoverage(
+function assessProgress(
   { outboxes, fallbacks }: NotificationRelaySets,
-  coverage: RelayCoverageTracker,
+  progress: RelayProgress,
   rule: Rule,
 ): RelayAssessment {
-  const isCovered = (relay: string) => coverage.isCovered(relay);
-  const isPossible = (relay: string) => isCovered(relay) || isRelayCoveragePending(coverage, relay);
+  const { isUpToDate, mayBeUpToDateSoon } = progress;
   const holds = (counts: (relay: string) => boolean) =>
     rule(outboxes.filter(counts).length, outboxes.length, fallbacks.filter(counts).length, fallbacks.length);
-  const ready = (relays: readonly string[]) => `${relays.filter(isCovered).length}/${relays.length} ready.`;
+  const ready = (relays: readonly string[]) => `${relays.filter(isUpToDate).length}/${relays.length} ready.`;
   return {
-    met: holds(isCovered),
-    possible: holds(isPossible),
+    met: holds(isUpToDate),
+    possible: holds((relay) => isUpToDate(relay) || mayBeUpToDateSoon(relay)),
     summary: `Outbox relays: ${ready(outboxes)} Backup relays: ${ready(fallbacks)}`,
   };
 }
 
 /** Whether what the relays hold of the key and the state is known. */
-export function assessStateReadable(
-  relays: NotificationRelaySets,
-  coverage: RelayCoverageTracker,
-): RelayAssessment {
-  if (relays.mailboxDiscovery === "known") return assessCoverage(relays, coverage, canReadNotificationState);
+export function assessStateReadable(relays: NotificationRelaySets, progress: RelayProgress): RelayAssessment {
+  if (relays.mailboxDiscovery === "known") return assessProgress(relays, progress, canReadNotificationState);
   const possible = relays.mailboxDiscovery === "checking";
   return {
     met: false,
@@ -92,12 +83,9 @@ export function assessStateReadable(
 }
 
 /** Whether it is certain that no device has made a key yet. */
-export function assessKeyCreatable(
-  relays: NotificationRelaySets,
-  coverage: RelayCoverageTracker,
-): RelayAssessment {
+export function assessKeyCreatable(relays: NotificationRelaySets, progress: RelayProgress): RelayAssessment {
   if (relays.hasMailboxEvent) {
-    const assessment = assessCoverage(relays, coverage, canCreateNotificationKey);
+    const assessment = assessProgress(relays, progress, canCreateNotificationKey);
     return {
       ...assessment,
       summary: `Creating the key needs every outbox relay checked. ${assessment.summary}`,
@@ -114,16 +102,21 @@ export function assessKeyCreatable(
 }
 
 /** The relays that are waited for, and how far each has been read. */
-export function waitingCoverage(
+export function checkedRelays(
   pubkey: string,
   { outboxes, fallbacks, lookups, mailboxDiscovery }: NotificationRelaySets,
-  coverage: RelayCoverageTracker,
-): RelayCoverageGroup[] {
-  const lookup = relayCoverageGroup("User-index relays", lookups, identityCoverage.get(pubkey));
+  progress: RelayProgress,
+): CheckedRelays[] {
+  const group = (label: string, relays: readonly string[], told: RelayProgress | undefined) => ({
+    label,
+    relays: relays.map((relay) => ({ relay, standing: standingOf(told?.get(relay)) })),
+  });
   return [
-    ...(mailboxDiscovery === "known" ? [] : [lookup]),
-    relayCoverageGroup("Outbox relays", outboxes, coverage),
-    relayCoverageGroup("Backup relays", fallbacks, coverage),
+    ...(mailboxDiscovery === "known"
+      ? []
+      : [group("User-index relays", lookups, identityCoverage.get(pubkey))]),
+    group("Outbox relays", outboxes, progress),
+    group("Backup relays", fallbacks, progress),
   ];
 }
 

@@ -1,4 +1,10 @@
-import type { RelayCoverageGroup } from "@/nostr/read-before-write/relay-readiness";
+import type { RelayStanding } from "@/nostr/read-before-write/relay-readiness";
+
+/** Relays without which nothing is written, and how far each has been read. */
+export interface CheckedRelays {
+  label: string;
+  relays: readonly { relay: string; standing: RelayStanding }[];
+}
 
 /** How far the read state of this device is one with that of the others. */
 export interface NotificationSyncStatus {
@@ -9,6 +15,6 @@ export interface NotificationSyncStatus {
   message: string;
   /** Something was changed here that the others don't know yet. */
   pendingChanges: boolean;
-  /** While relays are waited for: how far each has been read. */
-  relayCoverage?: readonly RelayCoverageGroup[];
+  /** Only while relays are waited for. */
+  checkedRelays?: readonly CheckedRelays[];
 }

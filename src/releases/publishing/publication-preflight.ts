@@ -18,13 +18,9 @@ import { fetchReplaceableIfMissing } from "@/nostr/loaders/current-replaceable";
 import { watchOutboxRelays } from "@/nostr/loaders/find-mailboxes";
 import { followIntoStore } from "@/nostr/read-before-write/follow-into-store";
 import { identityCoverage } from "@/nostr/read-before-write/own-lists-read-progress";
-import {
-  COVERAGE_SETTLEMENT_MS,
-  createRelayCoverageTracker,
-  type RelayCoverageTracker,
-} from "@/nostr/read-before-write/read-progress";
 import { mailboxDiscoveryStatus } from "@/nostr/read-before-write/relay-readiness";
 import { type LiveRelayGroup, observeRelayGroupUrls } from "@/nostr/repository-relay-group";
+import { RelayProgress } from "@/nostr/subscriptions/relay-progress";
 import {
   assessSoftwarePublicationCoverage,
   type SoftwarePublicationScope,
@@ -35,7 +31,7 @@ import {
 export interface SoftwarePublicationPreflight {
   readonly pubkey: string;
   readonly scope$: BehaviorSubject<SoftwarePublicationScope>;
-  readonly coverage: RelayCoverageTracker;
+  readonly progress: RelayProgress;
   /**
    * Writes an application, or what rests on it, once its latest version is known and is the one that the person saw;
    * null when there was none. The write is given that version.
@@ -98,22 +94,22 @@ export function watchPublicationPreflight(
   return new Observable((subscriber) => {
     const scope$ = new BehaviorSubject(UNKNOWN_SCOPE);
     subscriber.add(watchScope(pubkey, repositoryRelays).subscribe(scope$));
-    const coverage = createRelayCoverageTracker({ settlementTimeoutMs: COVERAGE_SETTLEMENT_MS });
-    subscriber.add(coverage.stop);
+    const progress = new RelayProgress();
+    subscriber.add(() => progress.end());
     subscriber.add(
       followIntoStore(
         scope$.pipe(map(({ relays }) => relays)),
         [SOFTWARE_APPLICATION_KIND, DELETION_KIND].map((kind) => ({ kinds: [kind], authors: [pubkey] })),
-        coverage,
+        progress,
         (error) => console.error("[releases] no longer following the applications:", error),
       ),
     );
     subscriber.next({
       pubkey,
       scope$,
-      coverage,
+      progress,
       async executeApplication(appId, expectedEventId, write) {
-        await waitForPublicationReadiness(scope$, coverage);
+        await waitForPublicationReadiness(scope$, progress);
         await fetchReplaceableIfMissing(SOFTWARE_APPLICATION_KIND, pubkey, appId);
         const current = eventStore.getReplaceable(SOFTWARE_APPLICATION_KIND, pubkey, appId);
         if ((current?.id ?? null) === expectedEventId) return write(current);
@@ -130,11 +126,11 @@ export function watchPublicationPreflight(
 /** Whether it is known what somebody has published, or at least that more won't be known. */
 export function watchPreflightSettled({
   scope$,
-  coverage,
+  progress,
 }: SoftwarePublicationPreflight): Observable<boolean> {
-  return merge(scope$, coverage.changes$).pipe(
+  return merge(scope$, progress.changes$).pipe(
     map(() => {
-      const { met, possible } = assessSoftwarePublicationCoverage(scope$.value, coverage);
+      const { met, possible } = assessSoftwarePublicationCoverage(scope$.value, progress);
       return met || !possible;
     }),
     distinctUntilChanged(),

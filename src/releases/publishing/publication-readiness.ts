@@ -1,8 +1,8 @@
 import { type BehaviorSubject, merge, skip } from "rxjs";
 import { type Assessment, waitUntil } from "@/lib/wait-until";
-import { COVERAGE_SETTLEMENT_MS, type RelayCoverageTracker } from "@/nostr/read-before-write/read-progress";
 import { isPublicationCoverageReady } from "@/nostr/read-before-write/relay-quorum";
-import { isRelayCoveragePending, summarizeRelayCoverage } from "@/nostr/read-before-write/relay-readiness";
+import { summarizeProgress } from "@/nostr/read-before-write/relay-readiness";
+import { PATIENCE_MS, type RelayProgress } from "@/nostr/subscriptions/relay-progress";
 
 /** The relays that know what somebody has published of their software. */
 export interface SoftwarePublicationScope {
@@ -23,7 +23,7 @@ export interface SoftwarePublicationAssessment extends Assessment {
 /** Whether enough of the relays have been read to tell what the publisher has, and what is missing otherwise. */
 export function assessSoftwarePublicationCoverage(
   { outboxes, fallbacks, distributionRelays, mailboxDiscovery }: SoftwarePublicationScope,
-  coverage: RelayCoverageTracker,
+  progress: RelayProgress,
 ): SoftwarePublicationAssessment {
   if (mailboxDiscovery === "checking") {
     const summary = "mailbox discovery is still checking user-index relays";
@@ -41,14 +41,11 @@ export function assessSoftwarePublicationCoverage(
       fallbacks.length,
       distributionRelays.filter(counts).length,
     );
-  if (isReadyCounting(coverage.isCovered)) return { met: true, possible: true, summary: "ready" };
-  const summaryOf = (relays: readonly string[]) =>
-    summarizeRelayCoverage(coverage, relays) || "none configured";
+  if (isReadyCounting(progress.isUpToDate)) return { met: true, possible: true, summary: "ready" };
+  const summaryOf = (relays: readonly string[]) => summarizeProgress(progress, relays) || "none configured";
   return {
     met: false,
-    possible: isReadyCounting(
-      (relay) => coverage.isCovered(relay) || isRelayCoveragePending(coverage, relay),
-    ),
+    possible: isReadyCounting((relay) => progress.isUpToDate(relay) || progress.mayBeUpToDateSoon(relay)),
     summary: `outboxes: ${summaryOf(outboxes)}; distribution relays: ${summaryOf(distributionRelays)}`,
   };
 }
@@ -56,13 +53,13 @@ export function assessSoftwarePublicationCoverage(
 /** Waits until enough has been read, as long as that can still happen and no longer than relays have to answer. */
 export async function waitForPublicationReadiness(
   scope$: BehaviorSubject<SoftwarePublicationScope>,
-  coverage: RelayCoverageTracker,
+  progress: RelayProgress,
 ): Promise<void> {
   await waitUntil({
-    timeoutMs: COVERAGE_SETTLEMENT_MS,
+    timeoutMs: PATIENCE_MS,
     getSnapshot: () => scope$.value,
-    assess: (scope) => assessSoftwarePublicationCoverage(scope, coverage),
-    changes: () => merge(coverage.changes$, scope$.pipe(skip(1))),
+    assess: (scope) => assessSoftwarePublicationCoverage(scope, progress),
+    changes: () => merge(progress.changes$, scope$.pipe(skip(1))),
     error: ({ summary }) =>
       new Error(
         `Software publication checks are not ready (${summary}). Please check those relays and try again.`,

@@ -3,7 +3,7 @@ import { SOFTWARE_RELEASE_KIND } from "@/events/event-kinds";
 import { eventStore } from "@/nostr/event-store";
 import { fetchReplaceableIfMissing } from "@/nostr/loaders/current-replaceable";
 import { followIntoStore } from "@/nostr/read-before-write/follow-into-store";
-import { COVERAGE_SETTLEMENT_MS, createRelayCoverageTracker } from "@/nostr/read-before-write/read-progress";
+import { RelayProgress } from "@/nostr/subscriptions/relay-progress";
 import type { SoftwarePublicationPreflight } from "./publication-preflight";
 import { waitForPublicationReadiness } from "./publication-readiness";
 
@@ -15,24 +15,24 @@ export type AssertVersionAvailable = () => Promise<void>;
  * silently replace it.
  */
 export function watchReleaseVersion(
-  { pubkey, scope$, coverage: applicationCoverage }: SoftwarePublicationPreflight,
+  { pubkey, scope$, progress: applications }: SoftwarePublicationPreflight,
   release: string,
 ): Observable<AssertVersionAvailable> {
   return new Observable((subscriber) => {
-    const coverage = createRelayCoverageTracker({ settlementTimeoutMs: COVERAGE_SETTLEMENT_MS });
-    subscriber.add(coverage.stop);
+    const progress = new RelayProgress();
+    subscriber.add(() => progress.end());
     subscriber.add(
       followIntoStore(
         scope$.pipe(map(({ relays }) => relays)),
         [{ kinds: [SOFTWARE_RELEASE_KIND], authors: [pubkey], "#d": [release] }],
-        coverage,
+        progress,
         (error) => console.error("[releases] no longer looking for the release:", error),
       ),
     );
     subscriber.next(async () => {
       await Promise.all([
-        waitForPublicationReadiness(scope$, applicationCoverage),
-        waitForPublicationReadiness(scope$, coverage),
+        waitForPublicationReadiness(scope$, applications),
+        waitForPublicationReadiness(scope$, progress),
       ]);
       await fetchReplaceableIfMissing(SOFTWARE_RELEASE_KIND, pubkey, release);
       if (eventStore.hasReplaceable(SOFTWARE_RELEASE_KIND, pubkey, release))

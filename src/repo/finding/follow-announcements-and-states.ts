@@ -23,17 +23,13 @@ import { isNewerEvent } from "@/lib/newest-first";
 import { normalizeRelayUrl } from "@/lib/relay-url";
 import { sameStringList, sortedUnique } from "@/lib/sets";
 import { eventStore, isValidEvent } from "@/nostr/event-store";
-import {
-  createRelayCoverageTracker,
-  type RelayCoverageTracker,
-} from "@/nostr/read-before-write/read-progress";
 import { relayPool } from "@/nostr/relay-pool";
 import { resilientSubscription } from "@/nostr/subscriptions/many-relays-subscription";
+import { RelayProgress } from "@/nostr/subscriptions/relay-progress";
 import { createReplaceableWriteWindow } from "../write-preflight/replaceable-write-window";
 import type { ReplaceableCoverage } from "./repository-resolution";
 import { storedStatesShown, watchStoredStates } from "./stored-states";
 
-const REPLACEABLE_SETTLEMENT_TIMEOUT_MS = 5000;
 const CANDIDATES_REST_MS = 1000;
 
 interface People {
@@ -116,20 +112,18 @@ export function followReplaceables(
       relayStates$.next(relays);
     }
 
-    /** A subscription with a tracker of its own, which stops with it. It begins when `ready` is done. */
-    const follow = (filters: Filter[], ready = Promise.resolve()): Observable<RelayCoverageTracker> =>
-      new Observable((trackers) => {
-        const tracker = createRelayCoverageTracker({
-          settlementTimeoutMs: REPLACEABLE_SETTLEMENT_TIMEOUT_MS,
-        });
-        trackers.next(tracker);
+    /** Gives what the relays have told, for as long as they are followed. That begins when `ready` is done. */
+    const follow = (filters: Filter[], ready = Promise.resolve()): Observable<RelayProgress> =>
+      new Observable((subscriber) => {
+        const progress = new RelayProgress();
+        subscriber.next(progress);
         const answers$ = resilientSubscription(relayPool, filters.length > 0 ? relays$ : [], filters, {
           settle: false,
           reconnect: false, // one may have been signed long before it reached the relay
           retryCount: Number.POSITIVE_INFINITY,
-          onRelayLifecycle: tracker.onLifecycle,
+          progress,
         });
-        trackers.add(
+        subscriber.add(
           from(ready)
             .pipe(switchMap(() => answers$))
             .subscribe((item) => {
@@ -138,7 +132,7 @@ export function followReplaceables(
               eventStore.add(item);
             }),
         );
-        trackers.add(() => tracker.stop());
+        subscriber.add(() => progress.end());
       });
 
     const base$ = combineLatest([people$, restarts.base]).pipe(
@@ -163,16 +157,16 @@ export function followReplaceables(
         const filters = isAsked
           ? [{ kinds: [DELETION_KIND], authors: [...deletionAuthors], "#e": [...ids] }]
           : [];
-        return follow(filters).pipe(map((tracker) => ({ tracker, ids })));
+        return follow(filters).pipe(map((progress) => ({ progress, ids })));
       }),
     );
 
     subscriber.add(
       combineLatest([base$, deletions$])
         .pipe(
-          map(([replaceableCoverage, { tracker, ids }]) => ({
+          map(([replaceableCoverage, { progress, ids }]) => ({
             replaceableCoverage,
-            replaceableDeletionCoverage: tracker,
+            replaceableDeletionCoverage: progress,
             replaceableDeletionCandidateIds: ids,
             replaceableWriteWindow,
             restartReplaceableCoverage: (kind: "base" | "deletions") => {

@@ -1,8 +1,8 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import type { Observable } from "rxjs";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import type { RelayCoverageTracker } from "@/nostr/read-before-write/read-progress";
 import type { LiveRelayGroup } from "@/nostr/repository-relay-group";
+import type { RelayProgress } from "@/nostr/subscriptions/relay-progress";
 import type { RelaySettlement } from "@/nostr/subscriptions/relay-settlement";
 import type { EventSearch } from "../event-search/event-search-state";
 import type { ReplaceableWriteWindow } from "../write-preflight/replaceable-write-window";
@@ -27,9 +27,9 @@ export type PrivateRepositoryProbe =
 /** How far the relays of a repository are read, and what a write of its announcement or state needs of that. */
 export interface ReplaceableCoverage {
   /** How far announcements, states and the deletions that name their addresses are read. */
-  readonly replaceableCoverage: RelayCoverageTracker;
+  readonly replaceableCoverage: RelayProgress;
   /** How far the deletions that name the candidate events are read. */
-  readonly replaceableDeletionCoverage: RelayCoverageTracker;
+  readonly replaceableDeletionCoverage: RelayProgress;
   /** The announcements and states whose deletion is being watched, sorted. */
   readonly replaceableDeletionCandidateIds: readonly string[];
   /** Does nothing while the write window is held. */
@@ -40,7 +40,7 @@ export interface ReplaceableCoverage {
 }
 
 /**
- * A repository that was found. A new object comes with each change, and the coverage trackers in it are replaced when
+ * A repository that was found. A new object comes with each change, and what is said of relays in it is replaced when
  * maintainers change: whoever waits for one has to look here again.
  */
 export interface ResolvedRepository extends ReplaceableCoverage {

@@ -171,7 +171,7 @@ it("doesn't restart what a write relies on until that is done", async () => {
   const relay = await startRelay();
   relay.relay.stored.load([announce(ada, [relay.url], [["M", ada.pubkey]])]);
   const page = open(ada, { relayHints: [relay.url] });
-  await expect.poll(() => page.resolved()?.replaceableCoverage.isCovered(relay.url)).toBe(true);
+  await expect.poll(() => page.resolved()?.replaceableCoverage.isUpToDate(relay.url)).toBe(true);
   const coverage = page.resolved()?.replaceableCoverage;
   const release = page.resolved()?.replaceableWriteWindow.hold();
 
@@ -208,7 +208,7 @@ it("doesn't restart what a write relies on until that is done", async () => {
   release?.();
   release?.();
   await expect.poll(heardOfBen).toBe(true);
-  expect(coverage?.get(relay.url)?.phase).toBe("stopped");
+  expect(coverage?.isUpToDate(relay.url)).toBe(false);
 });
 
 it("opens what the device remembers at once, without a search", async () => {

@@ -34,12 +34,7 @@ export function watchRepositoryStates(source: StateSource): Observable<Repositor
     repoRelayGroup,
     replaceableCoverage.changes$.pipe(startWith(undefined)),
   ]).pipe(
-    map(([relays]) =>
-      relays.every((relay) => {
-        const phase = replaceableCoverage.get(relay)?.phase;
-        return phase !== undefined && phase !== "initial" && phase !== "catching-up";
-      }),
-    ),
+    map(([relays]) => relays.every((relay) => replaceableCoverage.get(relay)?.isAwaited === false)),
     distinctUntilChanged(),
   );
   let latest: RepositoryState | undefined;

@@ -109,7 +109,7 @@ it("also looks where a new maintainer publishes before it takes their first anno
 
 it("writes nothing while no relay tells the current state, and asks again when told to", async () => {
   relay.relay.down = true;
-  await expect.poll(() => current.value?.replaceableCoverage.get(relay.url)?.phase).toBe("unavailable");
+  await expect.poll(() => current.value?.replaceableCoverage.get(relay.url)?.state).toBe("lost");
   await expect(write({}).done).rejects.toThrow(
     "Couldn't finish checking the latest repository announcement and state. Relay checks: 1 disconnected. Retry to check again.",
   );

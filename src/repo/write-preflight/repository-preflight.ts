@@ -6,12 +6,10 @@ import { type Assessment, waitUntil } from "@/lib/wait-until";
 import { eventStore } from "@/nostr/event-store";
 import { currentReplaceableEvent, fetchReplaceableIfMissing } from "@/nostr/loaders/current-replaceable";
 import { waitForMailboxes } from "@/nostr/loaders/find-mailboxes";
-import type { RelayCoverageTracker } from "@/nostr/read-before-write/read-progress";
-import { summarizeRelayCoverage } from "@/nostr/read-before-write/relay-readiness";
+import { summarizeProgress } from "@/nostr/read-before-write/relay-readiness";
+import { PATIENCE_MS, type RelayProgress } from "@/nostr/subscriptions/relay-progress";
 import type { ResolvedRepository } from "../finding/repository-resolution";
 import { checkRepositoryCollisions } from "./repository-collisions";
-
-const COVERAGE_WAIT_MS = 5000;
 
 export interface ReplaceableWriteRequest {
   /** An announcement or a state. */
@@ -56,7 +54,7 @@ async function waitForCoverage(
 ): Promise<string[]> {
   interface Snapshot {
     relays: string[];
-    tracker: RelayCoverageTracker;
+    progress: RelayProgress;
     isChecked: boolean;
   }
   const { relays } = await waitUntil<Snapshot, Assessment & { summary: string }>({
@@ -71,22 +69,16 @@ async function waitForCoverage(
       const { replaceableCoverage, replaceableDeletionCoverage, replaceableDeletionCandidateIds } = resolved;
       return {
         relays,
-        tracker: candidateId === undefined ? replaceableCoverage : replaceableDeletionCoverage,
+        progress: candidateId === undefined ? replaceableCoverage : replaceableDeletionCoverage,
         isChecked: candidateId === undefined || replaceableDeletionCandidateIds.includes(candidateId),
       };
     },
-    assess: ({ relays, tracker, isChecked }) => {
-      const phases = relays.map((relay) => tracker.get(relay)?.phase);
-      return {
-        met: !isChecked || phases.includes("covered"),
-        possible: phases.some(
-          (phase) =>
-            phase === undefined || phase === "initial" || phase === "catching-up" || phase === "stopped",
-        ),
-        summary: summarizeRelayCoverage(tracker, relays),
-      };
-    },
-    changes: ({ tracker }) => merge(tracker.changes$, current.pipe(skip(1))),
+    assess: ({ relays, progress, isChecked }) => ({
+      met: !isChecked || relays.some(progress.isUpToDate),
+      possible: relays.some(progress.mayBeUpToDateSoon),
+      summary: summarizeProgress(progress, relays),
+    }),
+    changes: ({ progress }) => merge(progress.changes$, current.pipe(skip(1))),
     error: ({ summary }) => {
       const what =
         candidateId === undefined
@@ -122,7 +114,7 @@ export async function runRepositoryPreflight<Result>(
   const winner = () =>
     currentReplaceableEvent(kind, actorPubkey, dTag, getRepository(current).repo.confirmedMaintainers);
 
-  let deadline = Date.now() + COVERAGE_WAIT_MS;
+  let deadline = Date.now() + PATIENCE_MS;
   await waitForCoverage(current, deadline);
   if (!isPrivate && repo.relays.length === 0) onNoDeclaredRelay();
 
@@ -134,7 +126,7 @@ export async function runRepositoryPreflight<Result>(
       [{ kinds: [kind], authors: [actorPubkey], "#d": [dTag] }],
       [{ name: "current NIP-65 outbox relays", relays: focusedOutboxRelays }],
     );
-    deadline = Date.now() + COVERAGE_WAIT_MS;
+    deadline = Date.now() + PATIENCE_MS;
   }
 
   const repositoryRelays = await waitForCoverage(current, deadline);
@@ -168,11 +160,8 @@ export function retryRepositoryCoverage(resolved: ResolvedRepository | undefined
     ["base", resolved.replaceableCoverage],
     ["deletions", resolved.replaceableDeletionCoverage],
   ] as const;
-  for (const [kind, tracker] of queries) {
-    const hasStalled = relays.every((relay) => {
-      const phase = tracker.get(relay)?.phase;
-      return phase === "not-responding" || phase === "unavailable" || phase === "stopped";
-    });
-    if (hasStalled) resolved.restartReplaceableCoverage(kind);
+  for (const [kind, progress] of queries) {
+    const isAnyUseful = (relay: string) => progress.isUpToDate(relay) || progress.mayBeUpToDateSoon(relay);
+    if (!relays.some(isAnyUseful)) resolved.restartReplaceableCoverage(kind);
   }
 }
