@@ -57,6 +57,11 @@ async function sealingKey(): Promise<SealingKey> {
   return first ?? made;
 }
 
+/** A device's first key takes a moment to make: whoever is about to give a secret need not wait for it then. */
+export function prepareForSecrets(): void {
+  if (!nativeShell()?.keyStore) sealingKey().catch(() => {}); // the write that needs it tries again, and tells
+}
+
 /** "<id of the sealing key>.<nonce and cipher text>"; the storage key is sealed in, so texts can't be swapped. */
 async function seal(key: string, text: string): Promise<string> {
   const { id, key: sealing } = await sealingKey();

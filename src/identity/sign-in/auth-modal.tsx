@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useState } from "react";
+import { prepareForSecrets } from "@/device/secret-storage";
 import { LazyPart, useLazyPart } from "@/ui/lazy-part";
 import { MissingDialog } from "@/ui/missing-dialog";
 import type { AuthDialogsProps } from "./auth-dialogs";
@@ -20,6 +21,7 @@ const welcomeDialog = new LazyPart(
 
 function OpenAuthDialogs(props: AuthDialogsProps) {
   const Dialogs = useLazyPart(authDialogs);
+  useEffect(prepareForSecrets, []);
   return Dialogs && <Dialogs {...props} />;
 }
 
