@@ -166,6 +166,23 @@ export const journeys: Journeys = {
       await expectAccessible(reader);
     },
 
+  "an issue opened under another repository's address is judged by its own people, and leads to them": async (
+    fixture,
+  ) => {
+    const issue = issueCalled(fixture.world, "Search finds words that only stand in links' addresses");
+    const page = await signedIn(fixture, "grace"); // who maintains tidewater, but not hedgerow
+    await page.goto(`/${person("grace").npub}/tidewater/issues/${issue.id}`);
+    const status = page.getByRole("complementary", { name: "About this item" });
+    await status.getByText("Resolved").waitFor();
+    assert.equal(await page.getByText("status change not applied").count(), 0);
+    assert.equal(await button(page, "Edit issue title").count(), 0);
+    await expectAccessible(page);
+    await page.getByRole("alert").filter({ hasText: "This issue belongs to" }).getByRole("link").click();
+    await page.waitForURL(`**${hedgerow}/issues/**`);
+    await page.getByText("This issue belongs to").waitFor({ state: "hidden" });
+    await status.getByText("Resolved").waitFor();
+  },
+
   "an issue that only an index relay holds opens once the reader asks further relays": async ({
     world,
     visitor,

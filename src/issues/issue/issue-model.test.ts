@@ -86,3 +86,18 @@ it("keeps an issue on the page whose author deletes it meanwhile", async () => {
   add(ben.sign({ kind: 5, tags: [["e", issue.id]] }));
   await expect.poll(() => seen.at(-1)).toMatchObject({ status: "deleted", content: "Mistake" });
 });
+
+it("lets the people of the repository that an issue names judge it, whichever one is open", async () => {
+  const root = (issue: NostrEvent) => ["e", issue.id, "", "root"];
+  const issue = ben.sign({ kind: 1621, created_at: 100, tags: [["a", `30617:${cleo.pubkey}:pond`]] });
+  const rename = ada.sign({ kind: 1985, created_at: 200, tags: [root(issue), ["l", "Mine", "#subject"]] });
+  add(issue, rename, cleo.sign({ kind: 1632, created_at: 300, tags: [root(issue)] }));
+  const seen = open(issue.id);
+  expect(seen.at(-1)).toMatchObject({ status: "open", originalSubject: "(untitled)", repository: undefined });
+  expect(seen.at(-1)?.timelineNodes.map(({ type }) => type)).toEqual(["status"]);
+
+  add(cleo.sign({ kind: 30617, created_at: 50, tags: [["d", "pond"]] }));
+  await expect.poll(() => seen.at(-1)?.status).toBe("closed");
+  expect(seen.at(-1)?.currentSubject).toBe("(untitled)");
+  expect(seen.at(-1)?.repository?.confirmedMembers).toEqual([cleo.pubkey]);
+});

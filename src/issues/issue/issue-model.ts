@@ -1,16 +1,16 @@
 import type { Model } from "applesauce-core/event-store";
-import { roleHistoryKey } from "@/events/authority/role-history";
+import type { RepositoryView } from "@/events/authority/repository-view";
 import { ISSUE_KIND } from "@/events/event-kinds";
-import { buildItemDetail, type ItemDetail, type ItemRepository } from "@/repo/items/item-detail";
+import { buildItemDetail, type ItemDetail } from "@/repo/items/item-detail";
+import { judgingKey } from "@/repo/items/item-repository";
 import { watchItem } from "@/repo/items/watch-item";
 
 export type IssueDetail = ItemDetail<never>;
 
 /** An issue and all that was said about it; undefined while the event store holds no issue of that id. */
-export function issueModel(issueId: string, repository: ItemRepository): Model<IssueDetail | undefined> {
-  return watchItem(issueId, [ISSUE_KIND], (root, related) =>
+export function issueModel(issueId: string, open: RepositoryView): Model<IssueDetail | undefined> {
+  return watchItem(issueId, [ISSUE_KIND], open, (root, related, repository) =>
     buildItemDetail<never>(root, related(issueId), repository, { itemType: "issue" }),
   );
 }
-issueModel.getKey = (issueId: string, { roleHistory }: ItemRepository): string =>
-  `${issueId} ${roleHistoryKey(roleHistory)}`;
+issueModel.getKey = (issueId: string, open: RepositoryView): string => `${issueId} ${judgingKey(open)}`;

@@ -1,7 +1,7 @@
 import { MessageSquare } from "lucide-react";
 import { useMemo } from "react";
 import { CommentComposer } from "@/conversation/composer/comment-composer";
-import { coordinatesBelongToRepo } from "@/events/threads/who-may-change-items";
+import { repositoryCoordinatesOf } from "@/events/items/item-readers";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { useProfile } from "@/identity/people/use-profile";
 import { toNevent } from "@/links/event-reference";
@@ -63,11 +63,11 @@ function IssueById({ issueId }: { issueId: string }) {
 }
 
 function ShownIssue({ issue }: { issue: IssueDetail }) {
-  const { id, event, repoCoords: ownCoords, commentCount, status } = issue;
+  const { id, event, commentCount, status } = issue;
   const { repo, basePath } = useRepoContext();
   const isSignedIn = useActivePubkey() !== undefined;
   const mentions = useItemMentions(id);
-  const { rights, repoCoords, priorityPubkeys, thread: itemThread } = useItemPage(issue);
+  const { rights, isElsewhere, repoCoords, priorityPubkeys, thread: itemThread } = useItemPage(issue);
   const thread = useMemo(() => ({ ...itemThread, isReadOnly: !isSignedIn }), [itemThread, isSignedIn]);
   const shared = {
     item: issue,
@@ -80,10 +80,10 @@ function ShownIssue({ issue }: { issue: IssueDetail }) {
   return (
     <div className="flex flex-col gap-4">
       <ItemHeader {...shared} itemWord="issue" />
-      {!coordinatesBelongToRepo(ownCoords, repo) && (
+      {isElsewhere && (
         <RepoMismatchBanner
           repo={repo}
-          repoCoords={ownCoords}
+          repoCoords={repositoryCoordinatesOf(event)}
           itemLabel="issue"
           pageSuffix={`/issues/${toNevent(id, repo.relays.slice(0, 1))}`}
         />

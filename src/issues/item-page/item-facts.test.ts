@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { announcement, repositoryOf } from "@/events/authority/test-announcements";
 import { sampleEvent } from "@/events/sample-event";
 import type { ItemTimelineEntry } from "@/events/threads/item-timeline";
 import { itemDestinations, itemRights, labelEventMap, mergeMentions, peopleNearItem } from "./item-facts";
@@ -10,28 +11,34 @@ function labelled(labels: string[], authorised = true): ItemTimelineEntry & { ty
   return { type: "label", event, labels, authorised, ts: event.created_at };
 }
 
+/** Maintained by Ben alone. */
+const GARDEN = repositoryOf(BEN, announcement(BEN, ""));
+const SECRET = repositoryOf(BEN, announcement(BEN, "private true"));
+
 it.each([
-  ["a stranger", CLEO, "open", false, "none"],
-  ["nobody", undefined, "open", false, "none"],
-  ["a member", BEN, "open", false, "isAuthorised canSetStatus canAnnotate canLabel"],
-  ["a member, of what is deleted", BEN, "deleted", false, "isAuthorised canAnnotate"],
+  ["a stranger", CLEO, "open", GARDEN, "none"],
+  ["nobody", undefined, "open", GARDEN, "none"],
+  ["a maintainer", BEN, "open", GARDEN, "isAuthorised canSetStatus canSayMerged canAnnotate canLabel"],
+  ["a maintainer, of what is deleted", BEN, "deleted", GARDEN, "isAuthorised canSayMerged canAnnotate"],
   // Their relays take no labels and notes: what can never work isn't offered.
-  ["a member of a private repository", BEN, "open", true, "isAuthorised canSetStatus"],
-] as const)("tells what may be done by %s", (_, visitor, status, isPrivate, expected) => {
-  const rights = itemRights({ authorisedUsers: new Set([ADA, BEN]), status }, { isPrivate }, visitor);
+  ["a maintainer of a private repository", BEN, "open", SECRET, "isAuthorised canSetStatus canSayMerged"],
+  ["its author", ADA, "open", GARDEN, "isAuthorised canSetStatus canAnnotate canLabel"],
+  ["its author in a private repository", ADA, "open", SECRET, "isAuthorised canSetStatus"],
+] as const)("tells what may be done by %s", (_, visitor, status, repository, expected) => {
+  const rights = itemRights({ pubkey: ADA, status, repository }, visitor);
   const given = Object.entries(rights).flatMap(([right, has]) => (has ? [right] : []));
   expect(given.join(" ") || "none").toBe(expected);
 });
 
 it("sends to all members' copies of the repository, or else to where the item was sent", () => {
-  const item = { repoCoords: ["30617:x:garden"] };
-  expect(itemDestinations(item, { confirmedMemberCoordinates: ["1", "2"] })).toEqual(["1", "2"]);
-  expect(itemDestinations(item, { confirmedMemberCoordinates: [] })).toEqual(item.repoCoords);
+  const repoCoords = ["30617:x:docs"];
+  expect(itemDestinations({ repoCoords, repository: GARDEN })).toEqual([`30617:${BEN}:docs`]);
+  expect(itemDestinations({ repoCoords, repository: undefined })).toEqual(repoCoords);
 });
 
 it("names the author first, then who takes part, then the other members", () => {
-  const item = { pubkey: CLEO, participants: [CLEO, BEN] };
-  expect(peopleNearItem(item, { confirmedMembers: [ADA, BEN] })).toEqual([CLEO, BEN, ADA]);
+  const item = { pubkey: CLEO, participants: [CLEO, ADA], repository: GARDEN };
+  expect(peopleNearItem(item)).toEqual([CLEO, ADA, BEN]);
 });
 
 it("lists mentions between the entries by time, after what happened in the same second", () => {

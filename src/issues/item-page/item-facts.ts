@@ -1,7 +1,6 @@
 import type { NostrEvent } from "nostr-tools/pure";
-import type { RepositoryView } from "@/events/authority/repository-view";
+import { rightsIn } from "@/events/authority/rights";
 import { tagValues } from "@/events/tag-values";
-import type { ItemSummary } from "@/events/threads/current-item-state";
 import type { ItemTimelineEntry, TimelineRevision } from "@/events/threads/item-timeline";
 import { unique } from "@/lib/sets";
 import type { ItemDetail } from "@/repo/items/item-detail";
@@ -11,42 +10,48 @@ export interface ItemRights {
   /** Their changes count. */
   readonly isAuthorised: boolean;
   readonly canSetStatus: boolean;
+  /** Only who maintains the code can say that it was merged. */
+  readonly canSayMerged: boolean;
   /** Titles and cover notes. The relays of private repositories take none. */
   readonly canAnnotate: boolean;
   readonly canLabel: boolean;
 }
 
+/** People may change what they wrote themselves, besides what the repository's members may. */
 export function itemRights(
-  item: Pick<ItemSummary, "authorisedUsers" | "status">,
-  repo: Pick<RepositoryView, "isPrivate">,
+  { pubkey, status, repository }: Pick<ItemDetail, "pubkey" | "status" | "repository">,
   visitor: string | undefined,
 ): ItemRights {
-  const isAuthorised = visitor !== undefined && item.authorisedUsers.has(visitor);
-  const isDeleted = item.status === "deleted";
-  const canAnnotate = isAuthorised && !repo.isPrivate;
+  const rights = rightsIn(repository, visitor);
+  const isAuthor = visitor === pubkey;
+  const isAuthorised = isAuthor || rights.status;
+  const isDeleted = status === "deleted";
+  const canAnnotate = rights.labels || (isAuthor && !repository?.isPrivate);
   return {
     isAuthorised,
     canSetStatus: isAuthorised && !isDeleted,
+    canSayMerged: rights.merge,
     canAnnotate,
     canLabel: canAnnotate && !isDeleted,
   };
 }
 
-/** Where everything that is done to an item goes: to all members' copies, not just to the one that is open. */
-export function itemDestinations(
-  item: Pick<ItemSummary, "repoCoords">,
-  repo: Pick<RepositoryView, "confirmedMemberCoordinates">,
-): readonly string[] {
-  const { confirmedMemberCoordinates } = repo;
-  return confirmedMemberCoordinates.length > 0 ? confirmedMemberCoordinates : item.repoCoords;
+/** Where everything that is done to an item goes: to all copies of its repository, not just to those it was sent to. */
+export function itemDestinations({
+  repoCoords,
+  repository,
+}: Pick<ItemDetail, "repoCoords" | "repository">): readonly string[] {
+  const { confirmedMemberCoordinates = [] } = repository ?? {};
+  return confirmedMemberCoordinates.length > 0 ? confirmedMemberCoordinates : repoCoords;
 }
 
 /** Whom people most likely mean when they mention somebody here. */
-export function peopleNearItem(
-  item: Pick<ItemDetail, "pubkey" | "participants">,
-  repo: Pick<RepositoryView, "confirmedMembers">,
-): string[] {
-  return unique([item.pubkey, ...item.participants, ...repo.confirmedMembers]);
+export function peopleNearItem({
+  pubkey,
+  participants,
+  repository,
+}: Pick<ItemDetail, "pubkey" | "participants" | "repository">): string[] {
+  return unique([pubkey, ...participants, ...(repository?.confirmedMembers ?? [])]);
 }
 
 /** A discussion elsewhere that mentions the item. */

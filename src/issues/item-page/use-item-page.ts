@@ -2,11 +2,14 @@ import { useMemo } from "react";
 import type { CommentThreadContextValue } from "@/conversation/comments/comment-thread-context";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import type { ItemDetail } from "@/repo/items/item-detail";
+import { useItemEssentials } from "@/repo/items/use-item-status";
 import { useRepoContext } from "@/repo/repo-context";
 import { type ItemRights, itemDestinations, itemRights, peopleNearItem } from "./item-facts";
 
 interface ItemPage {
   readonly rights: ItemRights;
+  /** The item was opened under the address of a repository that it doesn't belong to. */
+  readonly isElsewhere: boolean;
   /** Where everything goes that is done to the item. */
   readonly repoCoords: readonly string[];
   /** Offered first when somebody is mentioned. */
@@ -21,16 +24,18 @@ interface ItemPage {
  */
 export function useItemPage(item: ItemDetail): ItemPage {
   const { event } = item;
-  const { repo } = useRepoContext();
+  const { repo, itemRelays } = useRepoContext();
   const visitor = useActivePubkey();
-  const repoCoords = useSameList(itemDestinations(item, repo));
-  const priorityPubkeys = useSameList(peopleNearItem(item, repo));
+  const isElsewhere = item.repository?.componentId !== repo.componentId;
+  useItemEssentials(isElsewhere && !itemRelays.isPrivate ? event : undefined);
+  const repoCoords = useSameList(itemDestinations(item));
+  const priorityPubkeys = useSameList(peopleNearItem(item));
   const authorised = useSameList([...item.authorisedUsers]);
   const thread = useMemo(
     () => ({ rootEvent: event, repoCoords, priorityPubkeys, authorizedPubkeys: new Set(authorised) }),
     [event, repoCoords, priorityPubkeys, authorised],
   );
-  return { rights: itemRights(item, repo, visitor), repoCoords, priorityPubkeys, thread };
+  return { rights: itemRights(item, visitor), isElsewhere, repoCoords, priorityPubkeys, thread };
 }
 
 function useSameList(list: readonly string[]): readonly string[] {

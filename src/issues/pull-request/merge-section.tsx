@@ -22,7 +22,16 @@ export function MergeSection({ pr, code, openStackParent, mergeRun }: MergeSecti
   const hasServers = repo.graspCloneUrls.length + repo.additionalGitServerUrls.length > 0;
   const isUnmerged = pr.status === "open" || pr.status === "draft";
   const hasCode = pr.itemType === "pr" ? pr.tip.commitId !== undefined : newest.series.length > 0;
-  if (!rights.merge || repo.isBuzz || !hasServers || !hasCode || !(isUnmerged || mergeRun.wasPushed))
+  // What was sent to another repository would end up in this one.
+  const isElsewhere = pr.repository?.componentId !== repo.componentId;
+  if (
+    !rights.merge ||
+    isElsewhere ||
+    repo.isBuzz ||
+    !hasServers ||
+    !hasCode ||
+    !(isUnmerged || mergeRun.wasPushed)
+  )
     return null;
   return (
     <BrowserMergePanel

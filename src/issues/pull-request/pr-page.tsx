@@ -1,6 +1,6 @@
 import { Navigate, useLocation } from "react-router";
+import { repositoryCoordinatesOf } from "@/events/items/item-readers";
 import { getOpenStackParent } from "@/events/threads/pull-request-stacks";
-import { coordinatesBelongToRepo } from "@/events/threads/who-may-change-items";
 import { useProfile } from "@/identity/people/use-profile";
 import { repositoryPageSuffix } from "@/links/repository-path";
 import type { RepoSubPageRoute } from "@/links/repository-sub-page";
@@ -11,7 +11,6 @@ import { usePullRequest } from "@/patches/model/use-pull-request";
 import { RepoMismatchBanner } from "@/repo/attribution/attribution-warnings";
 import { useRepoItems } from "@/repo/items/repo-items-context";
 import { useRepoContext, useRepoRelays } from "@/repo/repo-context";
-import { useOwnRights } from "@/repo/use-own-rights";
 import { PageHead } from "@/ui/page-head";
 import { MissingItem } from "../item-page/missing-item";
 import { useItemPage } from "../item-page/use-item-page";
@@ -77,9 +76,8 @@ function PrById({ prId, commitId }: { prId: string; commitId: string | undefined
 }
 
 function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined }) {
-  const { id, itemType, repoCoords: ownCoords, targetBranch, revisions } = pr;
+  const { id, itemType, targetBranch, revisions } = pr;
   const { basePath, prBasePath = `${basePath}/prs/${id}`, repo } = useRepoContext();
-  const rights = useOwnRights();
   const { pathname } = useLocation();
   const { prs } = useRepoItems();
   const stacks = useInferredStacks();
@@ -96,7 +94,7 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
   const controls = {
     item: pr,
     variant: "pr",
-    statusOptions: prStatusOptions(rights.merge),
+    statusOptions: prStatusOptions(page.rights.canSayMerged),
     rights: page.rights,
     repoCoords: page.repoCoords,
   } as const;
@@ -107,10 +105,10 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
       {targetBranch && <TargetBranchNotice branch={targetBranch} target={code.target} />}
       {isPatch && <MissingPatchesNotice series={code.newest.series} />}
       {stacks && <PrStackBanner stacks={stacks} prId={id} />}
-      {!coordinatesBelongToRepo(ownCoords, repo) && (
+      {page.isElsewhere && (
         <RepoMismatchBanner
           repo={repo}
-          repoCoords={ownCoords}
+          repoCoords={repositoryCoordinatesOf(pr.event)}
           itemLabel={isPatch ? "patch" : "pull request"}
           pageSuffix={repositoryPageSuffix(pathname)}
         />

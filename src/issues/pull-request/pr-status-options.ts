@@ -8,7 +8,6 @@ const STATUS_OPTIONS: readonly StatusOption[] = [
 ];
 const OPTIONS_OF_AUTHORS = STATUS_OPTIONS.filter(({ value }) => value !== "resolved");
 
-/** Only who maintains the code can say that it was merged. */
-export function prStatusOptions(isMaintainer: boolean): readonly StatusOption[] {
-  return isMaintainer ? STATUS_OPTIONS : OPTIONS_OF_AUTHORS;
+export function prStatusOptions(canSayMerged: boolean): readonly StatusOption[] {
+  return canSayMerged ? STATUS_OPTIONS : OPTIONS_OF_AUTHORS;
 }

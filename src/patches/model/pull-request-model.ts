@@ -1,6 +1,6 @@
 import type { Model } from "applesauce-core/event-store";
 import type { NostrEvent } from "nostr-tools/pure";
-import { roleHistoryKey } from "@/events/authority/role-history";
+import type { RepositoryView } from "@/events/authority/repository-view";
 import { PATCH_PR_KINDS } from "@/events/event-kinds";
 import { getPrTargetBranch } from "@/events/items/item-readers";
 import { collectCloneUrls, isPatchEvent, type PatchEvent, patchEvent } from "@/events/items/patch-event";
@@ -13,7 +13,8 @@ import {
 import { listedTagValues, tagValue } from "@/events/tag-values";
 import { compareEventsByTime } from "@/lib/newest-first";
 import { unique } from "@/lib/sets";
-import { buildItemDetail, type ItemDetail, type ItemRepository } from "@/repo/items/item-detail";
+import { buildItemDetail, type ItemDetail } from "@/repo/items/item-detail";
+import { judgingKey } from "@/repo/items/item-repository";
 import { watchItem } from "@/repo/items/watch-item";
 
 interface Revision {
@@ -79,10 +80,12 @@ interface Versions {
 const SENT_IN_ONE_GO_SECONDS = 60;
 
 /** A patch or pull request and all that was said about it; undefined while the event store holds none of that id. */
-export function prItemModel(rootId: string, repository: ItemRepository): Model<PrItem | undefined> {
-  const { confirmedMaintainers, roleHistory, isPrivate } = repository;
-  const revisers: PatchAuthority = { maintainers: new Set(confirmedMaintainers), roleHistory };
-  return watchItem(rootId, PATCH_PR_KINDS, (root, related): PrItem => {
+export function prItemModel(rootId: string, open: RepositoryView): Model<PrItem | undefined> {
+  return watchItem(rootId, PATCH_PR_KINDS, open, (root, related, repository): PrItem => {
+    const revisers: PatchAuthority = {
+      maintainers: new Set(repository?.confirmedMaintainers),
+      roleHistory: repository?.roleHistory,
+    };
     const events = related(rootId);
     const isPatch = isPatchEvent(root);
     const { revisions, tip } = isPatch
@@ -107,13 +110,12 @@ export function prItemModel(rootId: string, repository: ItemRepository): Model<P
       itemType,
       targetBranch: getPrTargetBranch(root),
       revisions,
-      tip: isPrivate ? { ...tip, cloneUrls: [] } : tip,
+      tip: open.isPrivate || repository?.isPrivate ? { ...tip, cloneUrls: [] } : tip,
       ...firstPatches(root, revisions),
     };
   });
 }
-prItemModel.getKey = (rootId: string, { roleHistory, isPrivate }: ItemRepository): string =>
-  `${rootId} ${isPrivate} ${roleHistoryKey(roleHistory)}`;
+prItemModel.getKey = (rootId: string, open: RepositoryView): string => `${rootId} ${judgingKey(open)}`;
 
 function patchVersions(
   root: NostrEvent,

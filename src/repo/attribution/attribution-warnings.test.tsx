@@ -36,18 +36,23 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it("names the copy that an item was sent to, and only counts several", () => {
+it("names the repository that an item was sent to, and only counts several copies", () => {
   const notice = (addressed: string[]) => {
-    const groups = addressedMaintainerGroups(
-      repo,
-      addressed.map((pubkey) => `30617:${pubkey}:docs`),
+    const repoCoords = addressed.map((pubkey) => `30617:${pubkey}:docs`);
+    const groups = addressedMaintainerGroups(repo, repoCoords);
+    return text(
+      <SentOnlyToNotice
+        repo={repo}
+        itemLabel="patch"
+        repoCoords={repoCoords}
+        groups={groups}
+        pageSuffix="/prs"
+      />,
     );
-    return text(<SentOnlyToNotice repo={repo} itemLabel="patch" groups={groups} pageSuffix="/prs" />);
   };
   expect(notice([B])).toBe("patch sent only to B/docs. A sent B a request to join repositories with A/docs");
-  const several = "patch sent only to docs repositories with pending repository join requests";
-  expect(notice([B, C])).toBe(several);
-  expect(notice([D])).toBe(several);
+  expect(notice([B, C])).toBe("patch sent only to docs repositories with pending repository join requests");
+  expect(notice([D])).toBe("This patch belongs to D/docs");
 });
 
 it("tells of join requests once somebody asked has a copy of their own", () => {

@@ -2,11 +2,14 @@ import { TriangleAlert } from "lucide-react";
 import { useCallback, useEffect, useRef, useState } from "react";
 import type { MaintainerInvitationGroup } from "@/events/authority/maintainer-invitations";
 import type { RepositoryView } from "@/events/authority/repository-view";
+import { parseRepoCoordinateParts } from "@/events/coordinates";
 import { UserLink } from "@/identity/people/user-link";
+import { buildRepositoryPath } from "@/links/repository-path";
 import { mergeClassNames } from "@/ui/class-names";
 import { Alert, AlertDescription, AlertTitle } from "@/ui/controls/alert";
 import { Popover, PopoverContent, PopoverTrigger } from "@/ui/controls/popover";
 import { RepositoryMaintainersChip } from "../chips/maintainer-repository-chip";
+import { RepoChip } from "../chips/repository-chip";
 import {
   ATTRIBUTION_ITEM_LABELS,
   type AttributionItem,
@@ -21,22 +24,36 @@ interface SentOnlyToNoticeProps {
   repo: RepositoryView;
   itemLabel: AttributionItem;
   plural?: boolean;
+  /** The repositories that the item was sent to, the one it belongs to first. */
+  repoCoords: readonly string[];
+  /** Those of them that are copies of this one, whose owners were asked to maintain it too. */
   groups: readonly MaintainerInvitationGroup[];
   pageSuffix: string;
 }
 
-/** Says whose copies of the repository an item was sent to, when it wasn't sent to this one. */
+/** Says where an item was sent, when it wasn't sent to this repository. */
 export function SentOnlyToNotice({
   repo,
   itemLabel,
   plural = false,
+  repoCoords,
   groups,
   pageSuffix,
 }: SentOnlyToNoticeProps) {
   const words = ATTRIBUTION_ITEM_LABELS[itemLabel];
   const word = plural ? words.plural : words.singular;
   const [group, ...others] = groups;
-  if (!group || others.length > 0) {
+  if (!group) {
+    const [owner] = repoCoords.flatMap((coordinate) => parseRepoCoordinateParts(coordinate) ?? []);
+    if (plural || !owner) return <span>{word} sent only to other repositories</span>;
+    const to = buildRepositoryPath(owner.pubkey, owner.dTag) + pageSuffix;
+    return (
+      <span>
+        This {word} belongs to <RepoChip {...owner} to={to} />
+      </span>
+    );
+  }
+  if (others.length > 0) {
     return (
       <span>
         {word} sent only to <code className="font-mono">{repo.dTag}</code> repositories with pending
@@ -79,6 +96,7 @@ export function RepoMismatchBanner({
           repo={repo}
           itemLabel={itemLabel}
           plural={count !== undefined}
+          repoCoords={repoCoords}
           groups={groups}
           pageSuffix={pageSuffix}
         />
@@ -154,7 +172,13 @@ export function AttributionCheckPopover({ repo, repoCoords, itemLabel, pageSuffi
       >
         <p className="flex gap-2">
           <TriangleAlert className="mt-0.5 size-4 shrink-0 text-warning" aria-hidden />
-          <SentOnlyToNotice repo={repo} itemLabel={itemLabel} groups={groups} pageSuffix={pageSuffix} />
+          <SentOnlyToNotice
+            repo={repo}
+            itemLabel={itemLabel}
+            repoCoords={repoCoords}
+            groups={groups}
+            pageSuffix={pageSuffix}
+          />
         </p>
         {groups.length > 1 && (
           <p>

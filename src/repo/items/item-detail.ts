@@ -18,15 +18,11 @@ export interface ItemDetail<Revision extends TimelineRevision = TimelineRevision
   readonly coverNotes: readonly NostrEvent[];
   /** Its author first. */
   readonly participants: readonly string[];
+  /** Whose people judge the item; undefined until it is known, when only the item's author counts. */
+  readonly repository: RepositoryView | undefined;
   /** What happened, oldest first. A thread in which nothing changed stays the same object. */
   readonly timelineNodes: readonly ItemTimelineEntry<Revision>[];
 }
-
-/** Whose word counts for the items of a repository, and whether others may hear of them. */
-export type ItemRepository = Pick<
-  RepositoryView,
-  "confirmedMembers" | "confirmedMaintainers" | "roleHistory" | "isPrivate"
->;
 
 type Versions<Revision extends TimelineRevision> = Pick<
   ItemTimelineInput<Revision>,
@@ -36,15 +32,18 @@ type Versions<Revision extends TimelineRevision> = Pick<
 export function buildItemDetail<Revision extends TimelineRevision>(
   root: NostrEvent,
   { essentials, comments, zaps, coverNotes, prUpdateEvents }: RelatedEvents,
-  { confirmedMembers, roleHistory }: ItemRepository,
+  repository: RepositoryView | undefined,
   versions: Versions<Revision>,
 ): ItemDetail<Revision> {
-  const members = new Set(confirmedMembers);
+  const roleHistory = repository?.roleHistory;
+  // Where nobody is named, everybody would count.
+  const members = new Set(repository?.confirmedMembers ?? [root.pubkey]);
   const summary = summarizeItem(root, essentials, comments, zaps, members, { roleHistory, prUpdateEvents });
   const { authorisedUsers } = summary;
   const participants = unique([root.pubkey, ...comments.map(({ pubkey }) => pubkey)]);
   return {
     ...summary,
+    repository,
     commentCount: comments.length,
     participantCount: participants.length,
     participants,

@@ -12,7 +12,7 @@ import {
   switchMap,
 } from "rxjs";
 import { type RoleHistory, roleHistoryKey } from "@/events/authority/role-history";
-import { coordinatePubkey, parseRepoCoordinateParts } from "@/events/coordinates";
+import { coordinatePubkey } from "@/events/coordinates";
 import {
   DELETION_KIND,
   ISSUE_KIND,
@@ -21,7 +21,6 @@ import {
   PR_KIND,
   STATUS_KINDS,
 } from "@/events/event-kinds";
-import { repositoryCoordinatesOf } from "@/events/items/item-readers";
 import { tagValues } from "@/events/tag-values";
 import {
   type ItemSummary,
@@ -36,9 +35,9 @@ import { sameStringList } from "@/lib/sets";
 import { isItemUnread, itemsRead$ } from "@/nostr/loaders/unread-items";
 import { privateRelaysOf } from "@/nostr/where-to-ask";
 import { deletionsBy } from "../finding/deletions-by-author";
-import { RepositoryModel } from "../finding/repository-model";
 import { synchronous } from "../synchronous-store";
 import { itemEventsOf } from "./item-events";
+import { repositoryOfItem } from "./item-repository";
 import { type RelatedEvents, relatedEvents } from "./related-events";
 
 // The event store never holds what its author deleted, so the lists need no deletions.
@@ -175,13 +174,7 @@ export function ItemStatusModel(
   deletionEvidence: Observable<readonly NostrEvent[]> = of([]),
 ): Model<ItemSummary> {
   return (store) => {
-    const [coordinate] = repositoryCoordinatesOf(item);
-    const repository = coordinate === undefined ? undefined : parseRepoCoordinateParts(coordinate);
-    const repo$ = repository
-      ? store
-          .model(RepositoryModel, repository.pubkey, repository.dTag, deletionEvidence)
-          .pipe(startWith(undefined))
-      : of(undefined);
+    const repo$ = repositoryOfItem(synchronous(store), item, undefined, deletionEvidence);
     const changed$ = itemEventsOf(synchronous(store)).changed$.pipe(
       filter((id) => id === item.id),
       startWith(item.id),

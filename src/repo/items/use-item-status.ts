@@ -3,8 +3,6 @@ import type { NostrEvent } from "nostr-tools/pure";
 import { useEffect } from "react";
 import { combineLatest, distinctUntilChanged, map, type Observable, of, switchMap } from "rxjs";
 import { gitIndexRelaysSetting } from "@/device/settings";
-import { parseRepoCoordinateParts } from "@/events/coordinates";
-import { getItemRepoCoordinates } from "@/events/items/item-readers";
 import type { ItemSummary } from "@/events/threads/current-item-state";
 import { sortedRelayUrlSet } from "@/lib/relay-url";
 import { sameStringList } from "@/lib/sets";
@@ -12,10 +10,11 @@ import { deletionEvidenceStream, eventStore } from "@/nostr/event-store";
 import { loadItemEssentials } from "@/nostr/loaders/item-loaders";
 import { observeRelayGroupUrls, RepoRelayGroupModel } from "@/nostr/repository-relay-group";
 import { ItemStatusModel } from "./item-models";
+import { namedRepository } from "./item-repository";
 
 /** Where an item's statuses are found: with its repository, where the caller says, and on the index relays. */
 function itemRelays(item: NostrEvent, extraRelays: readonly string[]): Observable<readonly string[]> {
-  const repository = parseRepoCoordinateParts(getItemRepoCoordinates(item)[0] ?? "");
+  const repository = namedRepository(item);
   const repositoryRelays$ = repository
     ? eventStore
         .model(RepoRelayGroupModel, repository.pubkey, repository.dTag)
@@ -27,11 +26,8 @@ function itemRelays(item: NostrEvent, extraRelays: readonly string[]): Observabl
   );
 }
 
-/** What is known of an issue, patch or pull request that is shown away from its repository. */
-export function useActivityItemStatus(
-  item: NostrEvent | undefined,
-  extraRelays: readonly string[] = [],
-): ItemSummary | undefined {
+/** Brings what changed an item into the event store, where it is shown away from its repository. */
+export function useItemEssentials(item: NostrEvent | undefined, extraRelays: readonly string[] = []): void {
   const extra = extraRelays.join(" ");
   useEffect(() => {
     if (!item) return;
@@ -40,6 +36,14 @@ export function useActivityItemStatus(
       .subscribe();
     return () => loading.unsubscribe();
   }, [item, extra]);
+}
+
+/** What is known of an issue, patch or pull request that is shown away from its repository. */
+export function useActivityItemStatus(
+  item: NostrEvent | undefined,
+  extraRelays?: readonly string[],
+): ItemSummary | undefined {
+  useItemEssentials(item, extraRelays);
   return use$(
     () => (item ? eventStore.model(ItemStatusModel, item, deletionEvidenceStream) : undefined),
     [item],

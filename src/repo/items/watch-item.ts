@@ -1,23 +1,31 @@
 import type { Model } from "applesauce-core/event-store";
 import type { NostrEvent } from "nostr-tools/pure";
-import { auditTime, filter, merge, Observable } from "rxjs";
+import { auditTime, filter, merge, Observable, Subject, type Subscription } from "rxjs";
+import type { RepositoryView } from "@/events/authority/repository-view";
 import { keepUnchangedThreads } from "@/events/threads/unchanged-threads";
 import { deletionTombstones } from "@/nostr/event-store";
 import { synchronous } from "../synchronous-store";
 import type { ItemDetail } from "./item-detail";
 import { itemEventsOf } from "./item-events";
+import { repositoryOfItem } from "./item-repository";
 import { type RelatedEvents, relatedEvents } from "./related-events";
 
 const CHANGES_GATHERED_MS = 50;
 
 /**
  * One item as its page shows it: at once as far as the store holds it, and again with what changes. A thread may be
- * loading, with thousands of events, so changes are gathered. What `build` reads through `related` is what is watched.
+ * loading, with thousands of events, so changes are gathered. What `build` reads through `related` is what is watched;
+ * besides, it is given the repository whose people judge the item.
  */
 export function watchItem<Detail extends ItemDetail>(
   id: string,
   kinds: readonly number[],
-  build: (root: NostrEvent, related: (itemId: string) => RelatedEvents) => Detail,
+  open: RepositoryView,
+  build: (
+    root: NostrEvent,
+    related: (itemId: string) => RelatedEvents,
+    repository: RepositoryView | undefined,
+  ) => Detail,
 ): Model<Detail | undefined> {
   return (anyStore) =>
     new Observable((subscriber) => {
@@ -25,6 +33,17 @@ export function watchItem<Detail extends ItemDetail>(
       const watched = new Set<string>();
       let root: NostrEvent | undefined;
       let latest: Detail | undefined;
+      let repository: RepositoryView | undefined;
+      let repositoryChanges: Subscription | undefined;
+      const repositoryChanged$ = new Subject<void>();
+
+      function findRepository(item: NostrEvent) {
+        repositoryChanges ??= repositoryOfItem(store, item, open).subscribe((found) => {
+          repository = found;
+          if (repositoryChanges) repositoryChanged$.next();
+        });
+        subscriber.add(repositoryChanges);
+      }
 
       function update() {
         const held = store.getEvent(id);
@@ -36,7 +55,8 @@ export function watchItem<Detail extends ItemDetail>(
           const events = relatedEvents(store, [itemId]);
           return deletion ? { ...events, essentials: [...events.essentials, deletion] } : events;
         };
-        const next = root && build(root, related);
+        if (root) findRepository(root);
+        const next = root && build(root, related, repository);
         latest = next && {
           ...next,
           timelineNodes: keepUnchangedThreads(latest?.timelineNodes ?? [], next.timelineNodes),
@@ -47,7 +67,9 @@ export function watchItem<Detail extends ItemDetail>(
       const rootChanges$ = merge(store.insert$, store.remove$).pipe(filter((event) => event.id === id));
       const relatedChanges$ = itemEventsOf(store).changed$.pipe(filter((itemId) => watched.has(itemId)));
       subscriber.add(
-        merge(rootChanges$, relatedChanges$).pipe(auditTime(CHANGES_GATHERED_MS)).subscribe(update),
+        merge(rootChanges$, relatedChanges$, repositoryChanged$)
+          .pipe(auditTime(CHANGES_GATHERED_MS))
+          .subscribe(update),
       );
       update();
     });
