@@ -11,7 +11,7 @@ import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
 import type { LiveRelayGroup } from "@/nostr/repository-relay-group";
 import { resilientSubscription } from "@/nostr/subscriptions/many-relays-subscription";
-import { loadCachedEvents } from "@/nostr/subscriptions/relay-settlement";
+import { loadCachedEvents } from "@/nostr/subscriptions/read-from-relays";
 import type { ReleaseSummary } from "./repo-context";
 import {
   applicationFilter,

@@ -3,6 +3,7 @@ import { useMemo, useState } from "react";
 import { Link } from "react-router";
 import { DOCUMENTATION_LINKS } from "@/device/documentation-links";
 import { useUserPath } from "@/identity/names/use-verified-nip05";
+import { knownItems } from "@/nostr/subscriptions/relay-progress";
 import { repoSelectionComparator } from "@/notifications/repository-ordering/selection-scores";
 import {
   type RepositorySelections,
@@ -23,7 +24,7 @@ export function MyRepositoriesPanel({ pubkey }: { pubkey: string }) {
   const selections = useRepositorySelections();
   const { scores, recordSelection } = selections;
   const compare = useMemo(
-    () => repoSelectionComparator(scores, Date.now(), pinned === "unread" ? undefined : pinned),
+    () => repoSelectionComparator(scores, Date.now(), knownItems(pinned)),
     [scores, pinned],
   );
   return (

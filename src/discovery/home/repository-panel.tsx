@@ -7,7 +7,8 @@ import { useRepositoryPathOf } from "@/identity/names/use-repository-path";
 import { UserAvatar } from "@/identity/people/user-avatar";
 import { UserName } from "@/identity/people/user-link";
 import { formatCount } from "@/lib/number-text";
-import { type ListReading, retryUnread } from "@/nostr/subscriptions/relay-reading";
+import { retryUnread } from "@/nostr/subscriptions/read-from-relays";
+import { knownItems, type ListReading } from "@/nostr/subscriptions/relay-progress";
 import { REPOSITORY_FUZZY_SEARCH_OPTIONS } from "@/repo/lists/repository-list-models";
 import { Button } from "@/ui/controls/button";
 import { Input } from "@/ui/controls/input";
@@ -49,11 +50,7 @@ export function RepositoryPanel({
 }: RepositoryPanelProps) {
   const [text, setText] = useState("");
   const [isExpanded, setExpanded] = useState(false);
-  const isUnread = repositories === "unread";
-  const sorted = useMemo(
-    () => (repositories === "unread" ? undefined : repositories?.toSorted(compare)),
-    [repositories, compare],
-  );
+  const sorted = useMemo(() => knownItems(repositories)?.toSorted(compare), [repositories, compare]);
   const found = useFuzzyFilter(sorted, text, REPOSITORY_FUZZY_SEARCH_OPTIONS);
   const isFiltered = text.trim() !== "";
   const shown = isFiltered || isExpanded ? found : found?.slice(0, DASHBOARD_LIST_LIMIT);
@@ -75,7 +72,7 @@ export function RepositoryPanel({
           onChange={(event) => setText(event.target.value)}
         />
       )}
-      {isUnread ? (
+      {repositories === "unread" ? (
         <div role="alert" className="mt-3 flex flex-col items-start gap-2 text-muted">
           <p>None of the relays that list them answered</p>
           <RetryButton onRetry={retryUnread} />

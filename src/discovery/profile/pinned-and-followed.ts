@@ -18,18 +18,16 @@ import { sortedUnique, unique } from "@/lib/sets";
 import { slicesOf } from "@/lib/slices";
 import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
+import { loadCachedEvents, readFromRelays } from "@/nostr/subscriptions/read-from-relays";
 import {
+  knownItems,
   type ListReading,
-  type ReadingState,
-  readFromRelays,
+  type Reading,
   whatIsKnown,
-} from "@/nostr/subscriptions/relay-reading";
-import { loadCachedEvents } from "@/nostr/subscriptions/relay-settlement";
+} from "@/nostr/subscriptions/relay-progress";
 import { useReplaceableEvent } from "@/nostr/use-replaceable-event";
 import { repositoriesFromCoordinatesModel } from "@/repo/lists/repository-list-models";
 import { starredRepositoriesFilter, useUserDataLoader } from "./use-user-data-loader";
-
-// Each of these is undefined while loading, "unread" when no relay could tell, and empty when there is nothing.
 
 const NOTHING: readonly string[] = [];
 
@@ -81,7 +79,7 @@ export function useStarredRepositories(pubkey: string | undefined): ListReading<
 const ASKED_FOR_AT_ONCE = 100;
 
 /** Looks for the announcements on the device and on the index relays, many at a time. */
-function readAnnouncements(coordinates: readonly string[]): Observable<ReadingState> {
+function readAnnouncements(coordinates: readonly string[]): Observable<Reading> {
   const wanted = coordinates.flatMap((coordinate) => decodeRepoCoordinate(coordinate) ?? []);
   if (wanted.length === 0) return of("read");
   const filters = slicesOf(wanted, ASKED_FOR_AT_ONCE).map((group) => ({
@@ -92,7 +90,7 @@ function readAnnouncements(coordinates: readonly string[]): Observable<ReadingSt
   return concat(
     loadCachedEvents(filters, eventStore),
     readFromRelays(relayPool, gitIndexRelaysSetting.value, filters, eventStore),
-  );
+  ).pipe(startWith<Reading>("loading"));
 }
 
 /** The repositories that somebody's list names, in its order. Those of the last version stay until the next is read. */
@@ -100,17 +98,17 @@ function useRepositoriesAt(
   coordinates: ListReading<string>,
   owner: string | undefined,
 ): ListReading<RepositoryView> {
-  const key = Array.isArray(coordinates) ? coordinates.join("\n") : coordinates;
+  const known = knownItems(coordinates);
   const found = use$(() => {
-    if (coordinates === undefined || coordinates === "unread") return undefined;
-    const repositories$ = eventStore.model(repositoriesFromCoordinatesModel, coordinates, {
+    if (!known) return undefined;
+    const repositories$ = eventStore.model(repositoriesFromCoordinatesModel, known, {
       settledOnly: false,
     });
-    const state$ = readAnnouncements(coordinates).pipe(startWith<ReadingState>("loading"));
-    return combineLatest([repositories$, state$]).pipe(
-      map(([repositories, state]) => ({ owner, known: whatIsKnown(repositories, state) })),
+    const reading$ = readAnnouncements(known);
+    return combineLatest([repositories$, reading$]).pipe(
+      map(([repositories, reading]) => ({ owner, list: whatIsKnown(repositories, reading) })),
     );
-  }, [key, owner]);
+  }, [known?.join("\n"), owner]);
   if (coordinates === "unread") return "unread";
-  return found?.owner === owner ? found?.known : undefined;
+  return found?.owner === owner ? (found?.list ?? "loading") : "loading";
 }

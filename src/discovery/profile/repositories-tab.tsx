@@ -2,7 +2,7 @@ import { ChevronDown } from "lucide-react";
 import { useState } from "react";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { formatCount } from "@/lib/number-text";
-import type { ListReading } from "@/nostr/subscriptions/relay-reading";
+import type { ListReading } from "@/nostr/subscriptions/relay-progress";
 import { mergeClassNames } from "@/ui/class-names";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { GrowingList } from "@/ui/growing-list";
@@ -23,13 +23,14 @@ export function ProfileRepositoriesTab(props: ProfileRepositoriesTabProps) {
   if (repositories === "unread") return <UnreadProfile />;
   if (pinnedRepositories === "unread" || pinnedCoordinates === "unread") {
     // What is known shows, without a word on pins that nobody could tell.
-    return repositories?.length ? (
+    return repositories !== "loading" && repositories.length > 0 ? (
       <RepositoryRows repositories={repositories} isOwnProfile={false} />
     ) : (
       <UnreadProfile />
     );
   }
-  if (!repositories || !pinnedRepositories || !pinnedCoordinates) return <RepositoriesSkeleton />;
+  if (repositories === "loading" || pinnedRepositories === "loading" || pinnedCoordinates === "loading")
+    return <RepositoriesSkeleton />;
   if (repositories.length === 0 && pinnedRepositories.length === 0)
     return (
       <EmptyTab

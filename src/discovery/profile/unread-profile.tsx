@@ -1,4 +1,4 @@
-import { retryUnread } from "@/nostr/subscriptions/relay-reading";
+import { retryUnread } from "@/nostr/subscriptions/read-from-relays";
 import { RetryButton } from "@/ui/feedback/retry-controls";
 
 export function UnreadProfile() {

@@ -1,5 +1,5 @@
 import { use$ } from "applesauce-react/hooks/use-$";
-import { combineLatest, concat, distinctUntilChanged, map, type Observable, of, switchMap } from "rxjs";
+import { combineLatest, distinctUntilChanged, map, type Observable, switchMap } from "rxjs";
 import { gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
 import {
   CI_COORDINATOR_ADVERTISEMENT_KIND,
@@ -19,8 +19,8 @@ import { eventStore } from "@/nostr/event-store";
 import { watchOutboxRelays } from "@/nostr/loaders/find-mailboxes";
 import { outboxesToAsk } from "@/nostr/loaders/outboxes-to-ask";
 import { relayPool } from "@/nostr/relay-pool";
-import { combineReadings, type ReadingState, readFromRelays } from "@/nostr/subscriptions/relay-reading";
-import { loadCachedEvents } from "@/nostr/subscriptions/relay-settlement";
+import { readFromRelays, withDevice } from "@/nostr/subscriptions/read-from-relays";
+import { combineReadings, type Reading } from "@/nostr/subscriptions/relay-progress";
 import { getSharedQuery } from "@/nostr/subscriptions/shared-query";
 
 const PROFILE_KINDS = [
@@ -40,10 +40,10 @@ export const starredRepositoriesFilter = (pubkey: string) => ({
   "#k": [String(REPO_ANNOUNCEMENT_KIND)],
 });
 
-const queries = new Map<string, Observable<ReadingState>>();
+const queries = new Map<string, Observable<Reading>>();
 
 /** Brings what somebody tells about themselves into the event store, from the device and then from relays. */
-function readUserData(pubkey: string): Observable<ReadingState> {
+function readUserData(pubkey: string): Observable<Reading> {
   const wellKnown = normalizeRelayUrlList([...gitIndexRelaysSetting.value, ...lookupRelaysSetting.value]);
   const outboxes$ = watchOutboxRelays(eventStore, pubkey).pipe(
     map((outboxes = []) => outboxesToAsk(outboxes.filter((relay) => !wellKnown.includes(relay)))),
@@ -51,18 +51,12 @@ function readUserData(pubkey: string): Observable<ReadingState> {
   );
   const filters = [{ kinds: PROFILE_KINDS, authors: [pubkey] }, starredRepositoriesFilter(pubkey)];
   const ask = (relays: readonly string[]) => readFromRelays(relayPool, relays, filters, eventStore);
-  return combineLatest([
-    concat(of(false), loadCachedEvents(filters, eventStore), of(true)),
-    ask(wellKnown),
-    outboxes$.pipe(switchMap(ask)),
-  ]).pipe(
-    map(([isDeviceRead, ...answers]) => (isDeviceRead ? combineReadings(answers) : "loading")),
-    distinctUntilChanged(),
-  );
+  const answers$ = combineLatest([ask(wellKnown), outboxes$.pipe(switchMap(ask))]);
+  return withDevice(answers$.pipe(map(combineReadings)), filters, eventStore);
 }
 
 /** Whether all that somebody tells about themselves has been read: what is missing then doesn't exist. */
-export function useUserDataLoader(pubkey: string | undefined): ReadingState {
+export function useUserDataLoader(pubkey: string | undefined): Reading {
   const state = use$(
     () => (pubkey === undefined ? undefined : getSharedQuery(queries, pubkey, () => readUserData(pubkey))),
     [pubkey],

@@ -8,7 +8,12 @@ import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { usePrefetchNip05Identities } from "@/identity/names/use-prefetch-nip05-identities";
 import { usePrefetchProfile, useProfile } from "@/identity/people/use-profile";
 import { formatCount } from "@/lib/number-text";
-import { type ListReading, type ReadingState, whatIsKnown } from "@/nostr/subscriptions/relay-reading";
+import {
+  knownItems,
+  type ListReading,
+  type Reading,
+  whatIsKnown,
+} from "@/nostr/subscriptions/relay-progress";
 import { useRepositoriesByAuthor } from "@/repo/lists/use-repository-lists";
 import { Button } from "@/ui/controls/button";
 import { GrowingList } from "@/ui/growing-list";
@@ -74,11 +79,11 @@ export function UserProfilePage({ pubkey }: { pubkey: string }) {
 
 const NO_PINS: readonly string[] = [];
 
-const countOf = (list: ListReading<unknown>) => (list === "unread" ? undefined : list?.length);
+const countOf = (list: ListReading<unknown>) => knownItems(list)?.length;
 
 interface ProfileTabsProps {
   pubkey: string;
-  dataState: ReadingState;
+  dataState: Reading;
   isCoordinator: boolean;
 }
 
@@ -154,7 +159,7 @@ function ProfileTabs({ pubkey, dataState, isCoordinator }: ProfileTabsProps) {
 function Activity(props: { events: ListReading<NostrEvent>; pubkey: string; limit?: number }) {
   const { events, pubkey, limit } = props;
   if (events === "unread") return <UnreadProfile />;
-  return <ActivityFeed events={events} pageUserPubkey={pubkey} limit={limit} />;
+  return <ActivityFeed events={knownItems(events)} pageUserPubkey={pubkey} limit={limit} />;
 }
 
 const SHOWN_FIRST = 6;
@@ -171,9 +176,10 @@ function ProfileOverviewTab({
   pubkey: string;
 }) {
   if (repositories === "unread") return <UnreadProfile />;
-  const hasPins = pinned !== "unread" && pinned?.length;
-  const shown = (hasPins ? pinned : repositories)?.slice(0, SHOWN_FIRST) ?? [];
-  const total = repositories?.length ?? 0;
+  const all = knownItems(repositories) ?? [];
+  const pins = knownItems(pinned) ?? [];
+  const shown = (pins.length > 0 ? pins : all).slice(0, SHOWN_FIRST);
+  const total = all.length;
   const toAll = { search: tabSearch("repositories") };
   return (
     <div className="grid items-start gap-6 lg:grid-cols-2">
@@ -186,7 +192,7 @@ function ProfileOverviewTab({
             </Button>
           )}
         </div>
-        {!repositories || !pinned ? (
+        {repositories === "loading" || pinned === "loading" ? (
           <div className="grid gap-3" aria-busy>
             <RepositoryCardSkeleton variant="pinned" />
             <RepositoryCardSkeleton variant="pinned" />
@@ -231,8 +237,8 @@ function RepositoriesOf({
   empty: ReactNode;
 }) {
   if (repositories === "unread") return <UnreadProfile />;
-  if (repositories?.length === 0) return empty;
-  return repositories ? (
+  if (repositories.length === 0) return empty;
+  return repositories !== "loading" ? (
     <GrowingList items={repositories}>
       {(shown) => (
         <ul className={ROWS_BOX}>
@@ -240,7 +246,7 @@ function RepositoriesOf({
             <ProfileRepositoryCard
               key={repository.componentId}
               repository={repository}
-              pinnedCoordinates={pinnedCoordinates === "unread" ? NO_PINS : pinnedCoordinates}
+              pinnedCoordinates={knownItems(pinnedCoordinates) ?? NO_PINS}
             />
           ))}
         </ul>
@@ -259,7 +265,7 @@ const AUTHORS = "grid gap-3 sm:grid-cols-2 lg:grid-cols-3";
 
 function FollowedAuthors({ pubkeys }: { pubkeys: ListReading<string> }) {
   if (pubkeys === "unread") return <UnreadProfile />;
-  if (!pubkeys)
+  if (pubkeys === "loading")
     return (
       <div className={AUTHORS} aria-busy>
         <GitAuthorCardSkeleton />

@@ -1,4 +1,14 @@
-import { type Observable, Subject } from "rxjs";
+import {
+  delay,
+  distinctUntilChanged,
+  filter,
+  map,
+  merge,
+  type Observable,
+  Subject,
+  startWith,
+  take,
+} from "rxjs";
 import { normalizeRelayUrl } from "@/lib/relay-url";
 
 // What relays have told to a question, in one word for each. Whether there is nothing, or nothing is known yet, follows
@@ -41,6 +51,19 @@ export function combineReadings(readings: readonly Reading[]): Reading {
   if (readings.includes("loading")) return "loading";
   if (readings.every((reading) => reading === "read")) return "read";
   return readings.every((reading) => reading === "unread") ? "unread" : "partly";
+}
+
+/** A list as far as it is known. Only an empty one means that there is nothing. */
+export type ListReading<Item> = readonly Item[] | "loading" | "unread";
+
+/** What is at hand shows in any case. That there is nothing is only known once somebody has told. */
+export function whatIsKnown<Item>(items: readonly Item[] | undefined, reading: Reading): ListReading<Item> {
+  if (items?.length) return items;
+  return reading === "loading" || reading === "unread" ? reading : (items ?? "loading");
+}
+
+export function knownItems<Item>(list: ListReading<Item>): readonly Item[] | undefined {
+  return typeof list === "string" ? undefined : list;
 }
 
 const JUST_ASKED: OneRelayProgress = { state: "asking", told: "nothing", isAwaited: true };
@@ -153,4 +176,25 @@ export class RelayProgress {
     clearTimeout(this.#patience.get(relay));
     this.#patience.delete(relay);
   }
+}
+
+/** At once, and whenever it has become another. */
+export function watchReading(progress: RelayProgress): Observable<Reading> {
+  return progress.changes$.pipe(
+    startWith(undefined),
+    map(() => progress.reading),
+    distinctUntilChanged(),
+  );
+}
+
+/** Emits when it is time to go on: everybody has told or had their time, or the first has told and others are slower. */
+export function whenAnswered(progress: RelayProgress, slowerRelaysMs = 200): Observable<unknown> {
+  const firstHasTold = progress.changes$.pipe(
+    startWith(undefined),
+    filter(() => [...progress.relays.values()].some(({ told }) => told === "all")),
+    take(1),
+    delay(slowerRelaysMs),
+  );
+  const nobodyIsAwaited = watchReading(progress).pipe(filter((reading) => reading !== "loading"));
+  return merge(firstHasTold, nobodyIsAwaited).pipe(take(1));
 }

@@ -33,7 +33,7 @@ import {
   RepoRelayGroupModel,
 } from "@/nostr/repository-relay-group";
 import { resilientRequest } from "@/nostr/subscriptions/many-relays-subscription";
-import { loadCachedEvents } from "@/nostr/subscriptions/relay-settlement";
+import { loadCachedEvents } from "@/nostr/subscriptions/read-from-relays";
 import type { EventSearch } from "../event-search/event-search-state";
 import { type RelaySearchGroup, searchForEvent } from "../event-search/find-event";
 import { type AnnouncementDiscovery, discoverRepositoryAnnouncements } from "./announcement-discovery";

@@ -6,7 +6,7 @@ import { tagValue } from "@/events/tag-values";
 import { isDoneWithin } from "@/lib/done-within";
 import { PAGE_GOES_FIRST_MS, pageDrawn } from "@/lib/page-drawn";
 import { eventStore } from "@/nostr/event-store";
-import { loadCachedEvents } from "@/nostr/subscriptions/relay-settlement";
+import { loadCachedEvents } from "@/nostr/subscriptions/read-from-relays";
 
 /**
  * The state that each of the maintainers signed, as the event store holds them: at once, and again with each change.

@@ -13,5 +13,5 @@ it("says nothing of somebody before their own repositories were looked for", asy
   await waitFor(() => expect(said.at(-1)).toBe("unread"), { timeout: 10_000 });
   said.length = 0;
   page.rerender({ pubkey: "b".repeat(64) });
-  expect(said[0]).toBeUndefined();
+  expect(said[0]).toBe("loading");
 });

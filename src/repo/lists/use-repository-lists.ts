@@ -15,13 +15,8 @@ import { accounts } from "@/identity/accounts/accounts";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
-import {
-  type ListReading,
-  type ReadingState,
-  readFromRelays,
-  whatIsKnown,
-} from "@/nostr/subscriptions/relay-reading";
-import { loadCachedEvents } from "@/nostr/subscriptions/relay-settlement";
+import { loadCachedEvents, readFromRelays } from "@/nostr/subscriptions/read-from-relays";
+import { type ListReading, type Reading, whatIsKnown } from "@/nostr/subscriptions/relay-progress";
 import { repositoriesByAuthorModel } from "./repository-list-models";
 
 const NO_RELAYS: readonly string[] = [];
@@ -34,7 +29,7 @@ function useAnnouncementsOf(
   author: string | undefined,
   relays: readonly string[],
   { relayUrls: privateRelays, generation }: PrivateGitRelayListState,
-): ReadingState {
+): Reading {
   const subject = [author, ...relays].join(" ");
   const latest = use$(() => {
     const announcements = { kinds: [REPO_ANNOUNCEMENT_KIND], ...(author && { authors: [author] }) };
@@ -44,11 +39,11 @@ function useAnnouncementsOf(
     };
     return readFromRelays(relayPool, relays, [announcements], admitted, { paginate: true }).pipe(
       delay(LISTED_WITHIN_MS),
-      map((state) => ({ subject, state })),
+      map((reading) => ({ subject, reading })),
     );
   }, [subject, generation]);
   // For a moment there is only what was said of somebody else, or by other relays.
-  return latest?.subject === subject ? latest.state : "loading";
+  return latest?.subject === subject ? latest.reading : "loading";
 }
 
 /** What the device remembers of somebody's announcements comes first: the list is put together from all of it at once. */
@@ -71,15 +66,15 @@ export function useRepositoriesByAuthor(pubkey: string): ListReading<RepositoryV
     () => normalizeRelayUrlList([...indexRelays, ...privateRelays]),
     [indexRelays, privateRelays],
   );
-  const state = useAnnouncementsOf(pubkey, relays, list);
+  const reading = useAnnouncementsOf(pubkey, relays, list);
   return whatIsKnown(
     use$(() => watchRepositoriesBy(pubkey), [pubkey]),
-    state,
+    reading,
   );
 }
 
 export interface PrivateServiceRepositories {
-  /** Undefined also while the services aren't known, and for anybody but the signed-in person. */
+  /** "loading" also while the services aren't known, and for anybody but the signed-in person. */
   readonly repos: ListReading<RepositoryView>;
   readonly state: PrivateGitRelayListState;
 }
@@ -97,7 +92,7 @@ export function usePrivateServiceRepositories(pubkey: string): PrivateServiceRep
   );
   // biome-ignore lint/correctness/useExhaustiveDependencies: the version stands for what the registry answers
   const repos = useMemo(() => {
-    if (relays.length === 0) return isOwn && state.status === "ready" ? [] : undefined;
+    if (relays.length === 0) return isOwn && state.status === "ready" ? [] : "loading";
     const found = all?.filter((repo) => repo.confirmedMemberCoordinates.some(isPrivateCoordinate));
     return whatIsKnown(found, reading);
   }, [all, relays, isOwn, state.status, version, reading]);

@@ -2,13 +2,14 @@ import { EventStore } from "applesauce-core/event-store";
 import { expect, it } from "vitest";
 import { person } from "../../../world/people";
 import { startPool, startRelay } from "../test-relays";
-import { type ReadingState, readFromRelays, retryUnread } from "./relay-reading";
+import { readFromRelays, retryUnread } from "./read-from-relays";
+import type { Reading } from "./relay-progress";
 
 const notes = [{ kinds: [1] }];
 
 function follow(urls: string[]) {
   const store = new EventStore();
-  const states: ReadingState[] = [];
+  const states: Reading[] = [];
   readFromRelays(startPool(), urls, notes, store).subscribe((state) => states.push(state));
   return { store, states };
 }
@@ -21,7 +22,7 @@ it("tells nothing there from nobody who could tell", async () => {
   const refused = follow([refusing.url]);
   const unanswered = follow([silent.url]);
   const answered = follow([refusing.url, empty.url]);
-  await expect.poll(() => answered.states).toEqual(["loading", "read"]);
+  await expect.poll(() => answered.states).toEqual(["loading", "partly"]);
   await expect.poll(() => refused.states).toEqual(["loading", "unread"]);
   await expect.poll(() => unanswered.states, { timeout: 8000 }).toEqual(["loading", "unread"]);
 
@@ -30,5 +31,5 @@ it("tells nothing there from nobody who could tell", async () => {
   retryUnread();
   await expect.poll(() => unanswered.states).toEqual(["loading", "unread", "loading", "read"]);
   expect(unanswered.store.getByFilters(notes)).toHaveLength(1);
-  expect(answered.states).toEqual(["loading", "read"]);
+  expect(answered.states).toEqual(["loading", "partly"]);
 }, 15_000);

@@ -1,0 +1,96 @@
+import type { EventStore } from "applesauce-core/event-store";
+import type { Filter } from "applesauce-core/helpers/filter";
+import type { RelayPool } from "applesauce-relay";
+import {
+  combineLatest,
+  concat,
+  defer,
+  distinctUntilChanged,
+  filter,
+  from,
+  ignoreElements,
+  map,
+  merge,
+  type Observable,
+  of,
+  Subject,
+  startWith,
+  switchMap,
+  tap,
+} from "rxjs";
+import { localCacheRequest } from "@/device/local-event-cache";
+import { resilientSubscription } from "./many-relays-subscription";
+import { type Reading, RelayProgress, watchReading } from "./relay-progress";
+
+/** Where events go: an event store, or several. */
+export type EventSink = Pick<EventStore, "add">;
+
+export interface ReadOptions {
+  /** Have each relay send all its pages. */
+  paginate?: boolean;
+}
+
+const retries$ = new Subject<void>();
+
+/** Asks again for all that no relay has told yet. */
+export function retryUnread(): void {
+  retries$.next();
+}
+
+/** Brings events into a store, and goes on listening. Tells whether that there is nothing means that there is none. */
+export function readFromRelays(
+  pool: RelayPool,
+  relays: readonly string[] | Observable<readonly string[]>,
+  filters: Filter[],
+  store: EventSink,
+  { paginate = false }: ReadOptions = {},
+): Observable<Reading> {
+  return defer(() => {
+    let latest: Reading = "loading";
+    const ask = () => {
+      const progress = new RelayProgress();
+      const events = resilientSubscription(pool, relays, filters, {
+        settle: false,
+        paginate: paginate && "all",
+        progress,
+      });
+      const storing = events.pipe(
+        tap((event) => event !== "EOSE" && store.add(event)),
+        ignoreElements(),
+      );
+      return merge(storing, watchReading(progress));
+    };
+    return retries$.pipe(
+      filter(() => latest === "unread"),
+      startWith(undefined),
+      switchMap(ask),
+      distinctUntilChanged(),
+      tap((reading) => {
+        latest = reading;
+      }),
+    );
+  });
+}
+
+/** Brings what the device holds for the filters into the store; ends with the read, whether it worked or not. */
+export function loadCachedEvents(filters: Filter[], store: EventStore): Observable<never> {
+  return defer(() => from(localCacheRequest(filters).catch(() => []))).pipe(
+    tap((events) => {
+      for (const event of events) store.add(event);
+    }),
+    ignoreElements(),
+  );
+}
+
+/** The same reading, which goes on "loading" until the device has been read as well. */
+export function withDevice(
+  reading$: Observable<Reading>,
+  filters: Filter[],
+  store: EventStore,
+): Observable<Reading> {
+  const isDeviceRead$ = concat(of(false), loadCachedEvents(filters, store), of(true));
+  return combineLatest([isDeviceRead$, reading$]).pipe(
+    map(([isDeviceRead, reading]) => (isDeviceRead ? reading : "loading")),
+    distinctUntilChanged(),
+  );
+}
