@@ -1,9 +1,9 @@
 import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { mergeTexts } from "@/diff/merging/merge-texts";
 import { GitServerPool } from "@/git/pool/git-server-pool";
 import { workInSlices } from "@/lib/hand-back-thread";
-import { mergeTexts } from "@/patches/merge/merge-texts";
 import { checkPullRequest } from "@/patches/merge-analysis/check-pull-request";
 import { openDoor } from "../world/doors";
 import { git } from "../world/git";

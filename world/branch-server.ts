@@ -19,8 +19,8 @@ export interface BranchServer {
 }
 
 /**
- * Serves a repository whose branches have one commit each: "fix<main" begins where "main", named before it, ends. The
- * message is the same for all.
+ * Serves a repository whose branches have one commit each: "fix<main" begins where "main", named before it, ends, and
+ * "both<main<fix" merges "fix" into it, keeping the files of "main". The message is the same for all.
  */
 export async function serveBranches(
   branches: Record<string, ChangedFiles>,
@@ -32,10 +32,10 @@ export async function serveBranches(
   const history = new HistoryWriter();
   const marks = new Map<string, number>();
   for (const [key, files] of Object.entries(branches)) {
-    const [name = "", parent] = key.split("<");
+    const [name = "", ...parents] = key.split("<");
     const mark = history.commit({
       ref: `refs/heads/${name}`,
-      parents: parent ? [marks.get(parent) ?? 0] : [],
+      parents: parents.map((parent) => marks.get(parent) ?? 0),
       author: { name: "Ada Ü. Hedge", email: "ada@example.org" },
       time: 1_700_000_000 + marks.size,
       message,

@@ -50,7 +50,7 @@ async function commit(message: string): Promise<string> {
 }
 
 async function ourDiff(baseCommitId: string, tipCommitId: string): Promise<CommitDiff> {
-  const diff = await readCommitDiff({ tipCommitId, baseCommitId }, pool, signal, () => {});
+  const diff = await readCommitDiff({ tipCommitId, bases: [baseCommitId] }, pool, signal, () => {});
   if (!diff) throw new Error("the commits can't be read");
   return diff;
 }

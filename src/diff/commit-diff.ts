@@ -1,8 +1,10 @@
+import type { MergeBases } from "@/git/commit-graph";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { workInSlices } from "@/lib/hand-back-thread";
 import { type Contents, diffStoredFile, idsToRead } from "./diff-stored-file";
 import type { ChangedFile, FileDiff, StoredFile } from "./file-diff";
 import { findAlikeFiles, findMovedFiles } from "./find-renames";
+import { readMergeBaseTree } from "./merging/merge-base-tree";
 import { diffTreeFiles } from "./tree-diff";
 
 type Change = ChangedFile<StoredFile>;
@@ -17,19 +19,21 @@ export interface CommitDiff {
 export interface CommitRange {
   /** The newer one. */
   tipCommitId: string;
-  baseCommitId: string;
+  /** What it is compared with: its parent, or where its line of history parted from another one. */
+  bases: MergeBases;
   /** Further servers that may have the commits, such as that of a pull request's author. */
   fallbackUrls?: readonly string[] | undefined;
 }
 
 async function readContents(
   changes: readonly Change[],
+  known: Contents,
   pool: GitServerPool,
   signal: AbortSignal,
   fallbackUrls: readonly string[] | undefined,
 ): Promise<Contents> {
-  const ids = [...new Set(changes.flatMap(idsToRead))];
-  const contents = await pool.getBlobs(ids, signal, fallbackUrls);
+  const ids = new Set(changes.flatMap(idsToRead).filter((id) => !known.has(id)));
+  const contents = new Map([...known, ...(await pool.getBlobs([...ids], signal, fallbackUrls))]);
   signal.throwIfAborted();
   const unread = changes.filter((change) => idsToRead(change).some((id) => !contents.has(id))).length;
   if (unread > 0) {
@@ -67,7 +71,7 @@ export function* diffFiles(
 const finished = new Map<string, CommitDiff>();
 const MOST_FINISHED_LINES = 100_000;
 
-const keyOf = ({ tipCommitId, baseCommitId }: CommitRange) => `${tipCommitId}:${baseCommitId}`;
+const keyOf = ({ tipCommitId, bases }: CommitRange) => `${tipCommitId}:${bases}`;
 
 function keepFinished(range: CommitRange, diff: CommitDiff): void {
   finished.set(keyOf(range), diff);
@@ -82,31 +86,53 @@ export function finishedCommitDiff(range: CommitRange, pool: GitServerPool): Com
   return pool.cache.persistent ? finished.get(keyOf(range)) : undefined;
 }
 
-/** Which files differ between two commits. Undefined when no server has the commits. */
+interface DifferingFiles {
+  changes: readonly Change[];
+  /** Some contents, those included that no server has: what several bases were merged into. */
+  known: Contents;
+}
+
+async function findDifferingFiles(
+  { tipCommitId, bases, fallbackUrls }: CommitRange,
+  pool: GitServerPool,
+  signal: AbortSignal,
+): Promise<DifferingFiles | undefined> {
+  const commits = await pool.getCommitRange(tipCommitId, bases[0], signal, fallbackUrls);
+  if (!commits) return undefined;
+  const base =
+    bases.length === 1
+      ? { tree: commits.baseTree, contents: new Map() }
+      : await readMergeBaseTree(pool, bases, signal, fallbackUrls);
+  if (!base) return undefined;
+  const differing = await workInSlices(diffTreeFiles(base.tree, commits.tipTree), signal);
+  return { changes: await workInSlices(findMovedFiles(differing), signal), known: base.contents };
+}
+
+/** Which files differ in a range of commits. Undefined when no server has them. */
 export async function readChangedFiles(
-  { tipCommitId, baseCommitId, fallbackUrls }: CommitRange,
+  range: CommitRange,
   pool: GitServerPool,
   signal: AbortSignal,
 ): Promise<readonly Change[] | undefined> {
-  const commits = await pool.getCommitRange(tipCommitId, baseCommitId, signal, fallbackUrls);
-  if (!commits) return undefined;
-  const differing = await workInSlices(diffTreeFiles(commits.baseTree, commits.tipTree), signal);
-  return workInSlices(findMovedFiles(differing), signal);
+  return (await findDifferingFiles(range, pool, signal))?.changes;
 }
 
-/** What happened to a single file. */
+/** What happened to a single file; undefined when nothing did. */
 export async function readFileDiff(
-  change: Change,
+  range: CommitRange,
+  isWanted: (file: ChangedFile) => boolean,
   pool: GitServerPool,
   signal: AbortSignal,
-  fallbackUrls?: readonly string[],
-): Promise<FileDiff> {
-  const contents = await readContents([change], pool, signal, fallbackUrls);
+): Promise<FileDiff | undefined> {
+  const { changes = [], known = new Map() } = (await findDifferingFiles(range, pool, signal)) ?? {};
+  const change = changes.find(isWanted);
+  if (!change) return undefined;
+  const contents = await readContents([change], known, pool, signal, range.fallbackUrls);
   return workInSlices(diffStoredFile(change, contents), signal);
 }
 
 /**
- * Reads what changed between two commits, and tells it as `git diff` does; `show` is told of the files as they are
+ * Reads what changed in a range of commits, and tells it as `git diff` does; `show` is told of the files as they are
  * found. Undefined when no server has the commits.
  */
 export async function readCommitDiff(
@@ -115,11 +141,12 @@ export async function readCommitDiff(
   signal: AbortSignal,
   show: (diff: CommitDiff) => void,
 ): Promise<CommitDiff | undefined> {
-  const changes = await readChangedFiles(range, pool, signal);
-  if (!changes) return undefined;
+  const differing = await findDifferingFiles(range, pool, signal);
+  if (!differing) return undefined;
+  const { changes, known } = differing;
   signal.throwIfAborted();
   show({ changes, files: [] });
-  const contents = await readContents(changes, pool, signal, range.fallbackUrls);
+  const contents = await readContents(changes, known, pool, signal, range.fallbackUrls);
   const diff = await workInSlices(diffFiles(changes, contents, show), signal);
   if (pool.cache.persistent) keepFinished(range, diff);
   return diff;

@@ -8,7 +8,7 @@ import { ChangedFilesDiff, DiffSkeleton } from "./files/changed-files-diff";
 
 /** The diff as far as it is known, and the offer to read it again when that failed. */
 function useCommitDiff(range: CommitRange, pool: GitServerPool) {
-  const key = [range.tipCommitId, range.baseCommitId, ...(range.fallbackUrls ?? [])].join("\n");
+  const key = [range.tipCommitId, range.bases, ...(range.fallbackUrls ?? [])].join("\n");
   const [progress, setProgress] = useState<{ key: string; diff: CommitDiff }>();
   const { state, recovery } = useGitRead(pool, key, {
     peek: () => finishedCommitDiff(range, pool),

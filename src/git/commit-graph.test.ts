@@ -66,8 +66,7 @@ test("parts of history are told apart as git tells them", async () => {
     const [base = "", head = ""] = [ids[i], ids[i + 7]];
     const comparison = compare(base, head, await historyOf(base), await historyOf(head));
     const bases = await git(folder, ["merge-base", "--all", base, head]);
-    const { mergeBaseId, otherMergeBaseIds = [] } = comparison ?? {};
-    expect([mergeBaseId, ...otherMergeBaseIds].sort()).toEqual(bases.split("\n").sort());
+    expect([...(comparison?.mergeBases ?? [])].sort()).toEqual(bases.split("\n").sort());
     const sides = await git(folder, ["rev-list", "--left-right", "--date-order", `${base}...${head}`]);
     const expected = sides.split("\n").filter(Boolean);
     expect([
@@ -89,7 +88,7 @@ test("an ancestor of a common commit is no merge base, however near it is", () =
     commit("new", "old"),
     commit("old"),
   ];
-  expect(compare("a", "b", history)?.mergeBaseId).toBe("new");
+  expect(compare("a", "b", history)?.mergeBases).toEqual(["new"]);
   expect(compare("a", "x", history, [commit("x")])).toBeUndefined();
 });
 
@@ -98,7 +97,7 @@ test("histories that are too short give no comparison instead of a wrong one", (
   const line = Array.from({ length: 30 }, (_, i) => commit(`c${99 - i}`, `c${98 - i}`));
   const side = Array.from({ length: 30 }, (_, i) => commit(`d${99 - i}`, i === 29 ? "c74" : `d${98 - i}`));
   expect(compare("c99", "d99", line.slice(0, 15), side.slice(0, 15))).toBeUndefined();
-  expect(compare("c99", "d99", line, side)).toMatchObject({ mergeBaseId: "c74" });
+  expect(compare("c99", "d99", line, side)).toMatchObject({ mergeBases: ["c74"] });
 
   // "c1" seems to be on one side only, until "c2" turns out to stand on it.
   const [base, head] = [[commit("c8", "c5", "c1"), commit("c1")], [commit("c9", "c5")]];
@@ -111,13 +110,8 @@ test("histories that are too short give no comparison instead of a wrong one", (
 
 test("commits that a base has are left out", () => {
   const list = [commit("c", "b"), commit("b", "a"), commit("a", "z")];
-  const left = (hash?: string) => excludeCommitsReachableFrom(list, hash).map((one) => one.hash);
-  expect([left("b"), left("a"), left("x"), left()]).toEqual([
-    ["c"],
-    ["c", "b"],
-    ["c", "b", "a"],
-    ["c", "b", "a"],
-  ]);
+  const left = (...hashes: string[]) => excludeCommitsReachableFrom(list, hashes).map((one) => one.hash);
+  expect([left("b"), left("a", "x"), left("x")]).toEqual([["c"], ["c", "b"], ["c", "b", "a"]]);
 });
 
 test("a push that would drop commits of the branch is refused", async () => {

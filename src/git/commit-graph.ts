@@ -7,10 +7,14 @@ interface CommitLinks {
   parents: readonly string[];
 }
 
+/**
+ * The commits where two lines of history parted, the nearest first. There are several when each merged the other one:
+ * whoever merges them again, or shows what that would change, needs all.
+ */
+export type MergeBases = readonly [string, ...string[]];
+
 export interface CommitComparison {
-  mergeBaseId: string;
-  /** Set when each side merged the other one: whoever merges them again needs all merge bases. */
-  otherMergeBaseIds: readonly string[];
+  mergeBases: MergeBases;
   baseCommit: GitCommit;
   headCommit: GitCommit;
   /** Newest first, like the other list. */
@@ -18,8 +22,8 @@ export interface CommitComparison {
   headOnlyCommits: GitCommit[];
 }
 
-function byHash<Commit extends CommitLinks>(...histories: (readonly Commit[])[]): Map<string, Commit> {
-  return new Map(histories.flat().map((commit) => [commit.hash, commit]));
+function byHash<Commit extends CommitLinks>(commits: readonly Commit[]): Map<string, Commit> {
+  return new Map(commits.map((commit) => [commit.hash, commit]));
 }
 
 /** The fewest steps from the tip to each commit, nearest first. Unknown commits end the walk, but count. */
@@ -34,20 +38,20 @@ export function commitDistances(tip: string, commits: ReadonlyMap<string, Commit
   return distances;
 }
 
-/**
- * The commits where two lines of history parted, the nearest to both first. There are several when each line merged the
- * other one; an ancestor of another shared commit is never among them.
- */
+/** An ancestor of another shared commit is never among them. */
 function findMergeBases(
   fromBase: ReadonlyMap<string, number>,
   fromHead: ReadonlyMap<string, number>,
   commits: ReadonlyMap<string, CommitLinks>,
-): string[] {
+): MergeBases | undefined {
   const shared = [...fromBase.keys()].filter((id) => fromHead.has(id));
   // All that lies behind a shared commit is shared too, so its parents are all that must be struck out.
   const behind = new Set(shared.flatMap((id) => commits.get(id)?.parents ?? []));
   const distance = (id: string) => (fromBase.get(id) ?? 0) + (fromHead.get(id) ?? 0);
-  return shared.filter((id) => !behind.has(id)).sort((a, b) => distance(a) - distance(b));
+  const [nearest, ...others] = shared
+    .filter((id) => !behind.has(id))
+    .sort((a, b) => distance(a) - distance(b));
+  return nearest === undefined ? undefined : [nearest, ...others];
 }
 
 /**
@@ -81,11 +85,10 @@ export function buildCommitComparison(
 ): CommitComparison | undefined {
   const inBase = commitDistances(base, commits);
   const inHead = commitDistances(head, commits);
-  const mergeBaseIds = findMergeBases(inBase, inHead, commits);
-  const [mergeBaseId, ...otherMergeBaseIds] = mergeBaseIds;
+  const mergeBases = findMergeBases(inBase, inHead, commits);
   const baseCommit = commits.get(base);
   const headCommit = commits.get(head);
-  if (!mergeBaseId || !baseCommit || !headCommit) return undefined;
+  if (!mergeBases || !baseCommit || !headCommit) return undefined;
   const baseOnly = [...inBase.keys()].filter((id) => !inHead.has(id));
   const headOnly = [...inHead.keys()].filter((id) => !inBase.has(id));
   const commitsOf = (ids: readonly string[]) =>
@@ -94,10 +97,10 @@ export function buildCommitComparison(
   const headOnlyCommits = commitsOf(headOnly);
   if (baseOnlyCommits.length < baseOnly.length || headOnlyCommits.length < headOnly.length) return undefined;
   // What lies beyond may lead back to a commit that only one side seems to have, or to the merge base.
-  const decided = [...baseOnlyCommits, ...headOnlyCommits, ...mergeBaseIds.map((id) => commits.get(id))];
+  const decided = [...baseOnlyCommits, ...headOnlyCommits, ...mergeBases.map((id) => commits.get(id))];
   const oldestDecided = Math.min(...decided.map((commit) => (commit ? commitTimestamp(commit) : 0)));
   if (!acceptDoubt && newestBeyond([...commits.values()], commits) >= oldestDecided) return undefined;
-  return { mergeBaseId, otherMergeBaseIds, baseCommit, headCommit, baseOnlyCommits, headOnlyCommits };
+  return { mergeBases, baseCommit, headCommit, baseOnlyCommits, headOnlyCommits };
 }
 
 const COMPARE_HISTORY_DEPTHS = [15, 60, 240, 960];
@@ -107,13 +110,13 @@ export function compareHistoryDepths(limit: number): number[] {
   return [...COMPARE_HISTORY_DEPTHS.filter((depth) => depth < limit), limit];
 }
 
-/** Leaves out the given commit and its ancestors, as far as the list shows them. */
+/** Leaves out the given commits and their ancestors, as far as the list shows them. */
 export function excludeCommitsReachableFrom<Commit extends CommitLinks>(
   commits: readonly Commit[],
-  hash: string | undefined,
+  hashes: readonly string[],
 ): Commit[] {
-  if (!hash) return [...commits];
-  const reachable = commitDistances(hash, byHash(commits));
+  const known = byHash(commits);
+  const reachable = new Set(hashes.flatMap((hash) => [...commitDistances(hash, known).keys()]));
   return commits.filter((commit) => !reachable.has(commit.hash));
 }
 

@@ -34,7 +34,7 @@ export function useDiffProgress(pair: string): DiffProgress {
 export function ComparisonResult({
   base,
   head,
-  comparison: { mergeBaseId, headCommit, commits, ahead, behind },
+  comparison: { mergeBases, headCommit, commits, ahead, behind },
   pool,
   diff: { fileCount, onFileCountChange, onLoadingChange },
 }: {
@@ -63,7 +63,7 @@ export function ComparisonResult({
             {fileCount ?? "…"} {fileCount === 1 ? "file" : "files"} changed
           </Badge>
           <Badge variant="secondary">
-            base <span className="font-mono">{mergeBaseId.slice(0, 8)}</span>
+            base <span className="font-mono">{mergeBases[0].slice(0, 8)}</span>
           </Badge>
         </div>
       </section>
@@ -79,7 +79,7 @@ export function ComparisonResult({
         <TabsContent value="files" forceMount className="pt-4">
           <CommitRangeDiff
             tipCommitId={headCommit.hash}
-            baseCommitId={mergeBaseId}
+            bases={mergeBases}
             pool={pool}
             onFileCountChange={onFileCountChange}
             onLoadingChange={onLoadingChange}

@@ -61,7 +61,7 @@ function compare(base: string, head: string) {
 }
 
 test("compares what the refs stand for once the servers have been asked", async () => {
-  expect(await compare("HEAD", "topic")).toMatchObject({ mergeBaseId: idOf(50), ahead: 10, behind: 0 });
+  expect(await compare("HEAD", "topic")).toMatchObject({ mergeBases: [idOf(50)], ahead: 10, behind: 0 });
   onAsked = () => refs.set("refs/heads/topic", idOf(300));
   const moved = await compare("main", "topic");
   expect(moved).toMatchObject({ kind: "ready", ahead: 250, headCommit: { hash: idOf(300) } });

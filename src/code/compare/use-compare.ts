@@ -1,12 +1,11 @@
+import type { MergeBases } from "@/git/commit-graph";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
-import { compareCommits, type NoAnswer } from "@/git/pool/history-queries";
+import { compareCommits, MOST_COMMITS_APART, type NoAnswer } from "@/git/pool/history-queries";
 import { useGitReadState } from "@/git/pool/use-git-read";
 import { formatCount } from "@/lib/number-text";
 import { type CompareRefResolution, resolveCompareRef } from "../refs/ref-resolution";
 
-/** How many commits of each history may be read. */
-const COMPARE_DEPTH_LIMIT = 5_000;
 /** How many commits are listed. */
 const COMPARE_COMMIT_LIMIT = 200;
 
@@ -15,7 +14,7 @@ export type CompareState =
   | { kind: "loading" }
   | {
       kind: "ready";
-      mergeBaseId: string;
+      mergeBases: MergeBases;
       headCommit: GitCommit;
       /** The newest of those that only the head has. */
       commits: readonly GitCommit[];
@@ -54,13 +53,12 @@ export async function compareRefs(
     resolveCompareRef(requested, state, kind === "head" ? commitId : undefined),
   );
   if (!base || !head) return { kind: "error", message: "One of the selected refs is no longer available." };
-  const options = { signal, limit: COMPARE_DEPTH_LIMIT };
-  const comparison = await compareCommits(pool, base.commitId, head.commitId, options);
+  const comparison = await compareCommits(pool, base.commitId, head.commitId, { signal });
   if (typeof comparison === "string") return explain(comparison);
-  const { mergeBaseId, headCommit, baseOnlyCommits, headOnlyCommits } = comparison;
+  const { mergeBases, headCommit, baseOnlyCommits, headOnlyCommits } = comparison;
   return {
     kind: "ready",
-    mergeBaseId,
+    mergeBases,
     headCommit,
     commits: headOnlyCommits.slice(0, COMPARE_COMMIT_LIMIT),
     ahead: headOnlyCommits.length,
@@ -69,7 +67,7 @@ export async function compareRefs(
 }
 
 function explain(reason: NoAnswer): CompareState {
-  const limit = formatCount(COMPARE_DEPTH_LIMIT);
+  const limit = formatCount(MOST_COMMITS_APART);
   switch (reason) {
     case "aborted":
       return LOADING;

@@ -87,7 +87,7 @@ function CommitDiff({
     <CommitRangeDiff
       key={hash}
       tipCommitId={hash}
-      baseCommitId={firstParent}
+      bases={[firstParent]}
       pool={pool}
       fallbackUrls={fallbackUrls}
     />

@@ -1,8 +1,5 @@
 import type { GitServerPool } from "@/git/pool/git-server-pool";
-import { compareCommits } from "@/git/pool/history-queries";
-
-/** So far back a commit is looked for. */
-const MOST_COMMITS = 5_000;
+import { compareCommits, MOST_COMMITS_APART } from "@/git/pool/history-queries";
 
 /** Whether a commit is proven to lead to another. Who hides the commits between them proves nothing. */
 export async function isProvenToLeadTo(
@@ -11,9 +8,9 @@ export async function isProvenToLeadTo(
   head: string,
   signal?: AbortSignal,
 ): Promise<boolean> {
-  const found = await compareCommits(pool, head, ancestor, { signal, limit: MOST_COMMITS });
+  const found = await compareCommits(pool, head, ancestor, { signal });
   if (typeof found !== "string") return found.headOnlyCommits.length === 0;
   // Shallow copies end too early to compare the two, yet may hold all that lies between them.
-  const history = await pool.getCommitHistory(head, MOST_COMMITS, signal);
+  const history = await pool.getCommitHistory(head, MOST_COMMITS_APART, signal);
   return history?.some(({ hash }) => hash === ancestor) ?? false;
 }

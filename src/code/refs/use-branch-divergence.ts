@@ -18,8 +18,6 @@ export type BranchDivergence =
   /** They parted too long ago to count, or in commits that no server has. */
   | { kind: "unknown" };
 
-const MOST_COMMITS_APART = 5_000;
-
 /** The commit of the default branch, whose history is read once for all branches that are held against it. */
 export function useDefaultBranchHistory(
   pool: GitServerPool | undefined,
@@ -35,7 +33,7 @@ export async function measureBranch(
   signal: AbortSignal,
 ): Promise<BranchDivergence | undefined> {
   if (base.id === head.id) return { kind: "apart", ahead: 0, behind: 0 };
-  const found = await compareHistories(base, head, MOST_COMMITS_APART, signal);
+  const found = await compareHistories(base, head, { signal });
   if (found === "unrelated") return { kind: found };
   if (found === "too-far" || found === "missing") return { kind: "unknown" };
   if (typeof found === "string") return undefined;

@@ -49,17 +49,17 @@ test("compares two commits with as little of their histories as it takes", async
     reads.length = 0;
     const found = await compareCommits(pool, base, head, { limit });
     if (typeof found === "string") return found;
-    return [found.mergeBaseId, found.baseOnlyCommits.length, found.headOnlyCommits.length];
+    return [found.mergeBases[0], found.baseOnlyCommits.length, found.headOnlyCommits.length];
   };
   expect(await compare("310", "x")).toEqual(["300", 10, 1]);
   expect(reads).toEqual(["310 15", "x 15"]);
   expect(await compare("400", "x")).toEqual(["300", 100, 1]);
   expect(reads.filter((read) => read.startsWith("x")).at(-1)).toBe("x 15");
   expect(await compare("300", "300")).toEqual(["300", 0, 0]);
-  expect(await compare("449", "1")).toBe("too-far");
-  expect(await compare("449", "1", 1_000)).toEqual(["1", 448, 0]);
-  expect(await compare("449", "stranger", 1_000)).toBe("unrelated");
-  expect(await compare("449", "cut", 1_000)).toBe("missing");
+  expect(await compare("449", "1", 200)).toBe("too-far");
+  expect(await compare("449", "1")).toEqual(["1", 448, 0]);
+  expect(await compare("449", "stranger")).toBe("unrelated");
+  expect(await compare("449", "cut")).toBe("missing");
 });
 
 test("tells histories that could not be read from those that end", async () => {
@@ -77,7 +77,7 @@ test("tells histories that could not be read from those that end", async () => {
 test("reads the history of one commit once for all that are compared with it", async () => {
   reads.length = 0;
   const base = sharedCommit(comparedCommit(pool, "449"));
-  await Promise.all(["x", "320", "1"].map((id) => compareHistories(base, comparedCommit(pool, id), 5_000)));
+  await Promise.all(["x", "320", "1"].map((id) => compareHistories(base, comparedCommit(pool, id))));
   expect(reads.filter((read) => read.startsWith("449"))).toHaveLength(1);
 });
 
@@ -109,7 +109,7 @@ test("counts right, though some commits are dated decades too early", async () =
     }
     for (let i = 0; i < 10; i++) {
       const [base, head] = [older(400, 200), older(400, 200)];
-      const found = await compareCommits(pool, base, head, { limit: 5_000 });
+      const found = await compareCommits(pool, base, head);
       const certain = await compareCommits(pool, base, head, { limit: 100, acceptDoubt: false });
       if (typeof certain !== "string") expect(certain).toEqual(found);
       const [inBase, inHead] = [reach(base), reach(head)];

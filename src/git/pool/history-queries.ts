@@ -22,8 +22,8 @@ export type NoAnswer =
   | "missing";
 
 const HISTORY_DEPTH = 200;
-const COMPARE_LIMIT = 200;
-const MOST_COMMITS_BEHIND = 5_000;
+/** So far back may lines of history have parted that are compared or merged. */
+export const MOST_COMMITS_APART = 5_000;
 const MOST_COMMITS_BY_TIME = 2_000;
 
 type HistoryReader = Pick<GitServerPool, "getCommitHistory" | "isWholeHistory">;
@@ -64,17 +64,22 @@ export function sharedCommit({ id, readHistory }: ComparedCommit): ComparedCommi
   return { id, readHistory: read };
 }
 
+interface ComparisonOptions {
+  signal?: AbortSignal | undefined;
+  /** What the limit leaves in doubt is good enough to be shown; whoever merges must not accept it. */
+  acceptDoubt?: boolean;
+  /** How much of each history may be read. */
+  limit?: number | undefined;
+}
+
 /**
  * Compares two commits by as little of their histories as it takes: most branches parted recently. Of an old branch
- * and a new one, only the history of the new one is read back to where they may meet. What the limit leaves in doubt is
- * good enough to be shown; whoever merges must not accept it.
+ * and a new one, only the history of the new one is read back to where they may meet.
  */
 export async function compareHistories(
   base: ComparedCommit,
   head: ComparedCommit,
-  limit: number,
-  signal?: AbortSignal,
-  acceptDoubt = true,
+  { signal, acceptDoubt = true, limit = MOST_COMMITS_APART }: ComparisonOptions = {},
 ): Promise<CommitComparison | NoAnswer> {
   const depths = compareHistoryDepths(limit);
   const last = depths.length - 1;
@@ -112,25 +117,26 @@ export async function compareCommits(
   pool: HistoryReader & Pick<GitServerPool, "getSingleCommit">,
   base: string,
   head: string,
-  {
-    signal,
-    fallbackUrls,
-    limit = COMPARE_LIMIT,
-    acceptDoubt,
-  }: { signal?: AbortSignal; fallbackUrls?: readonly string[]; limit?: number; acceptDoubt?: boolean } = {},
+  options: ComparisonOptions & { fallbackUrls?: readonly string[] | undefined } = {},
 ): Promise<CommitComparison | NoAnswer> {
+  const { signal, fallbackUrls } = options;
   if (base !== head) {
     const sides = [
       comparedCommit(pool, base, signal),
       comparedCommit(pool, head, signal, fallbackUrls),
     ] as const;
-    return compareHistories(...sides, limit, signal, acceptDoubt);
+    return compareHistories(...sides, options);
   }
   const commit = await pool.getSingleCommit(base, signal, fallbackUrls);
   if (signal?.aborted) return "aborted";
   if (!commit) return "unread";
-  const lists = { otherMergeBaseIds: [], baseOnlyCommits: [], headOnlyCommits: [] };
-  return { mergeBaseId: commit.hash, baseCommit: commit, headCommit: commit, ...lists };
+  return {
+    mergeBases: [commit.hash],
+    baseCommit: commit,
+    headCommit: commit,
+    baseOnlyCommits: [],
+    headOnlyCommits: [],
+  };
 }
 
 /**
@@ -150,9 +156,9 @@ export async function countCommitsBehind(
     comparedCommit(pool, target, signal, fallbackUrls),
     comparedCommit(pool, head, signal),
   ] as const;
-  const comparison = await compareHistories(...sides, MOST_COMMITS_BEHIND, signal);
+  const comparison = await compareHistories(...sides, { signal });
   if (typeof comparison === "string") return comparison;
-  return comparison.mergeBaseId === target ? comparison.headOnlyCommits.length : undefined;
+  return comparison.mergeBases[0] === target ? comparison.headOnlyCommits.length : undefined;
 }
 
 /** The commit that was the newest at that time (Unix seconds); for times before the first commit, that one. */

@@ -1,4 +1,5 @@
 import { CiMark } from "@/ci/runs/ci-marks";
+import type { CommitRange } from "@/diff/commit-diff";
 import { tagValue } from "@/events/tag-values";
 import { commitTitle } from "@/git/objects/commit-text";
 import { commitUrl } from "@/links/code-path";
@@ -8,7 +9,7 @@ import { useMergeSourceBranches } from "@/patches/model/use-merge-source-branche
 import { useRepoContext, useRepoRelays } from "@/repo/repo-context";
 import { ItemCommits } from "../item-page/item-commits";
 import { areCommitsAwaited, type PrCode } from "./use-pr-code";
-import { type PrCommitRange, usePrCommits } from "./use-pr-commits";
+import { usePrCommits } from "./use-pr-commits";
 
 interface FirstCommitsProps {
   pr: PrItem;
@@ -37,11 +38,12 @@ function FirstPatches({ pr: { initialPatchCommits = [], revisions }, prBasePath 
 }
 
 /** What a pull request began with; undefined while it is the newest version as well. */
-function firstRange({ event, revisions }: PrItem, { newest, mergeBase }: PrCode): PrCommitRange | undefined {
+function firstRange({ event, revisions }: PrItem, { newest, mergeBase }: PrCode): CommitRange | undefined {
   const tipCommitId = tagValue(event, "c");
-  const baseCommitId = tagValue(event, "merge-base") || mergeBase.mergeBase;
-  if (revisions.length === 0 || !tipCommitId || !baseCommitId) return undefined;
-  return { tipCommitId, baseCommitId, fallbackUrls: newest.range?.fallbackUrls ?? [] };
+  const claimed = tagValue(event, "merge-base");
+  const bases = claimed ? ([claimed] as const) : mergeBase.bases;
+  if (revisions.length === 0 || !tipCommitId || !bases) return undefined;
+  return { tipCommitId, bases, fallbackUrls: newest.range?.fallbackUrls };
 }
 
 function FirstVersion({ pr, code, latestCommitIds, prBasePath }: FirstCommitsProps) {

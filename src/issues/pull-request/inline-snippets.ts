@@ -1,12 +1,11 @@
 import type { ReadDiffSnippet } from "@/conversation/comments/comment-thread-context";
-import { readChangedFiles, readFileDiff } from "@/diff/commit-diff";
-import { type ChangedFile, type FileDiff, filePath } from "@/diff/file-diff";
+import { type CommitRange, readFileDiff } from "@/diff/commit-diff";
+import { type ChangedFile, filePath } from "@/diff/file-diff";
 import { cutInlineSnippet } from "@/diff/inline-diff-snippet";
 import { parseUnifiedDiff } from "@/diff/text/unified-diff-parser";
 import type { PatchEvent } from "@/events/items/patch-event";
+import type { MergeBases } from "@/git/commit-graph";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
-import { unique } from "@/lib/sets";
-import type { PrCommitRange } from "./use-pr-commits";
 
 const standsAt = (path: string) => (file: ChangedFile) =>
   filePath(file) === path || file.before?.path === path;
@@ -30,24 +29,21 @@ export function patchSnippetSource(series: readonly PatchEvent[], rootPatch: Pat
 /** For a pull request, from the git servers. */
 export function commitSnippetSource(
   pool: GitServerPool,
-  { tipCommitId, baseCommitId, fallbackUrls }: PrCommitRange,
+  { tipCommitId, bases, fallbackUrls }: CommitRange,
   /** The tips of all versions: who comments on one of them sees all that changed up to there. */
   tips: ReadonlySet<string>,
 ): ReadDiffSnippet {
   const { signal } = new AbortController();
-  const readFile = async (tip: string, base: string, path: string): Promise<FileDiff[]> => {
-    const range = { tipCommitId: tip, baseCommitId: base, fallbackUrls };
-    const changes = await readChangedFiles(range, pool, signal);
-    const change = changes?.find(standsAt(path));
-    return change ? [await readFileDiff(change, pool, signal, fallbackUrls)] : [];
-  };
   return async (path, lineRange, side, commitId = tipCommitId) => {
     const commit = await pool.getSingleCommit(commitId, signal, fallbackUrls);
     // What was commented on may stand in a file that this very commit didn't change.
-    const bases = [commit?.parents[0] ?? baseCommitId, baseCommitId];
-    if (tips.has(commitId)) bases.reverse();
-    for (const base of unique(bases)) {
-      const snippet = cutInlineSnippet(await readFile(commitId, base, path), path, lineRange, side);
+    const parent = commit?.parents[0];
+    const places: MergeBases[] = parent ? [[parent], bases] : [bases];
+    if (tips.has(commitId)) places.reverse();
+    for (const bases of places) {
+      const range = { tipCommitId: commitId, bases, fallbackUrls };
+      const file = await readFileDiff(range, standsAt(path), pool, signal);
+      const snippet = file && cutInlineSnippet([file], path, lineRange, side);
       if (snippet) return snippet;
     }
     return undefined;

@@ -28,9 +28,14 @@ const commits = (count: number) => countedText(count, "commit");
 function Divergence({ pr, code }: { pr: PrItem; code: PrCode }) {
   const { pool } = useRepoContext().git;
   const { targetBranchHead, targetBranchName } = code.target;
-  const { mergeBase } = code.mergeBase;
-  const base = mergeBase ? { baseCommitId: mergeBase, fallbackUrls: pr.tip.cloneUrls } : undefined;
-  const { ahead, behind } = usePrDivergence(pool, base, targetBranchHead, code.commitCount);
+  const { cloneUrls } = pr.tip;
+  const { ahead, behind } = usePrDivergence(
+    pool,
+    code.mergeBase,
+    cloneUrls,
+    targetBranchHead,
+    code.commitCount,
+  );
   if (ahead === undefined && behind === undefined) return null;
   return (
     <ul className="text-muted tabular-nums">

@@ -5,6 +5,7 @@ import { displayCommitsFromSubjects } from "@/code/history/commit-graph-layout";
 import { CompactCommitGraphList } from "@/code/history/compact-commit-graph-list";
 import { DeletionRequestDialog } from "@/conversation/comments/deletion-dialog";
 import { EventTime, TimelineRow } from "@/conversation/timeline/timeline-row";
+import type { CommitRange } from "@/diff/commit-diff";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import { commitTitle } from "@/git/objects/commit-text";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
@@ -19,7 +20,7 @@ import { useAnchorHighlight } from "@/ui/use-anchor-highlight";
 import { OutdatedBadge } from "../item-page/outdated-badge";
 import { pushedCommits } from "./pushed-commits";
 import { areCommitsAwaited, type PrCode } from "./use-pr-code";
-import { type PrCommitRange, usePrCommits } from "./use-pr-commits";
+import { usePrCommits } from "./use-pr-commits";
 
 interface PrUpdateEntryProps {
   update: PrUpdateRevision;
@@ -35,13 +36,13 @@ interface PrUpdateEntryProps {
 
 /** Undefined while nobody knows where it was branched off, and for an update that names no commit. */
 function rangeOf(
-  { tipCommitId, mergeBase }: PrUpdateRevision,
-  { newest, mergeBase: { mergeBase: newestBase } }: PrCode,
-): PrCommitRange | undefined {
+  { tipCommitId, mergeBase: claimed }: PrUpdateRevision,
+  { newest, mergeBase }: PrCode,
+): CommitRange | undefined {
   if (newest.range?.tipCommitId === tipCommitId) return newest.range;
-  const baseCommitId = mergeBase ?? newestBase;
-  if (!tipCommitId || !baseCommitId) return undefined;
-  return { tipCommitId, baseCommitId, fallbackUrls: newest.range?.fallbackUrls ?? [] };
+  const bases = claimed ? ([claimed] as const) : mergeBase.bases;
+  if (!tipCommitId || !bases) return undefined;
+  return { tipCommitId, bases, fallbackUrls: newest.range?.fallbackUrls };
 }
 
 const HIGHLIGHTS = { strong: "ring-2 ring-accent", subtle: "ring-1 ring-accent/40", none: "" };

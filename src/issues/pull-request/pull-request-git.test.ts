@@ -2,7 +2,12 @@ import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { readCommitDiff } from "@/diff/commit-diff";
+import { filePath } from "@/diff/file-diff";
 import { GitServerPool } from "@/git/pool/git-server-pool";
+import { checkPullRequest } from "@/patches/merge-analysis/check-pull-request";
+import { findPullRequestStart } from "@/patches/model/pull-request-start";
+import { serveBranches } from "../../../world/branch-server";
 import { type Door, openDoor } from "../../../world/doors";
 import { git } from "../../../world/git";
 import { GitHost } from "../../../world/git-host";
@@ -61,13 +66,13 @@ afterAll(async () => {
 });
 
 test("lists what the author did, and nothing of the branch that was merged in", async () => {
-  const range = { tipCommitId: id("last"), baseCommitId: id("meanwhile").toUpperCase(), fallbackUrls };
+  const range = { tipCommitId: id("last"), bases: [id("meanwhile").toUpperCase()] as const, fallbackUrls };
   const commits = await readPrCommits(pool, range, signal);
   expect(commits?.map(({ message }) => message.trim())).toEqual(["first", "merge", "last"]);
 });
 
 test("finds the lines of a comment on any commit", async () => {
-  const range = { tipCommitId: id("last"), baseCommitId: id("meanwhile"), fallbackUrls };
+  const range = { tipCommitId: id("last"), bases: [id("meanwhile")] as const, fallbackUrls };
   const snippets = commitSnippetSource(pool, range, new Set([id("last")]));
   const read = async (path: string, line: number, commit?: string) =>
     (await snippets(path, [line, line], undefined, commit))?.map(({ content }) => content);
@@ -75,4 +80,37 @@ test("finds the lines of a comment on any commit", async () => {
   expect(await read("herbs.txt", 2, id("last"))).toEqual(["mint", "sage"]);
   expect(await read("herbs.txt", 1, id("first"))).toEqual(["mint", "sage"]);
   expect(await read("roses.txt", 1, id("last"))).toBeUndefined();
+});
+
+test("shows all that merging it changes, though both lines of history merged each other", async () => {
+  const server = await serveBranches({
+    root: { "a.txt": "bug\n", "b.txt": "1\n" },
+    "fix<root": { "a.txt": "fix\n" },
+    "earlier<root": { "b.txt": "2\n" },
+    "later<fix": { "c.txt": "1\n" },
+    "main<later<earlier": { "b.txt": "2\n" },
+    "careless<earlier<fix": {}, // takes the fix back
+    "topic<careless": { "d.txt": "1\n" },
+  });
+  const pool = new GitServerPool({ cloneUrls: [server.cloneUrl] });
+  try {
+    const [tip, targetHead, careless] = await Promise.all(["topic", "main", "careless"].map(server.idOf));
+    if (!tip || !targetHead) throw new Error("git has no such branches");
+    const branch = { tip, targetHead, cloneUrls: [] };
+    const tree = await git(server.repository, ["merge-tree", "--write-tree", "main", "topic"]);
+    const claimedMergeBase = await server.idOf("earlier");
+    const merge = await checkPullRequest(pool, { ...branch, claimedMergeBase }, signal);
+    expect(merge).toMatchObject({ merge: { tree }, behindCount: 2, mergeBaseMismatch: undefined });
+
+    const start = await findPullRequestStart(pool, branch, signal, true);
+    const shown = start?.bases && { tipCommitId: tip, bases: start.bases };
+    const diff = shown && (await readCommitDiff(shown, pool, signal, () => {}));
+    const changed = await git(server.repository, ["diff", "--name-only", "main", tree]);
+    expect(diff?.files.map(filePath)).toEqual(changed.split("\n"));
+    const commits = shown && (await readPrCommits(pool, shown, signal));
+    expect(commits?.map(({ hash }) => hash)).toEqual([careless, tip]);
+  } finally {
+    pool.dispose();
+    await server.close();
+  }
 });

@@ -1,6 +1,8 @@
 import { useMemo } from "react";
+import type { CommitRange } from "@/diff/commit-diff";
 import type { PatchEvent } from "@/events/items/patch-event";
 import type { StackItem } from "@/events/threads/pull-request-stacks";
+import type { MergeBases } from "@/git/commit-graph";
 import type { GitRead } from "@/git/pool/use-git-read";
 import { hasGitServers, type RepositoryGitPool } from "@/git/pool/use-repository-git-pool";
 import { usePatchChangedFiles } from "@/patches/commits/use-patch-changed-files";
@@ -8,7 +10,7 @@ import type { PrItem, PrRevision } from "@/patches/model/pull-request-model";
 import { type MergeBase, useMergeBase } from "@/patches/model/use-merge-base";
 import { type TargetBranchInfo, useTargetBranch } from "@/patches/model/use-target-branch";
 import { useRepoContext } from "@/repo/repo-context";
-import { type PrCommitRange, usePrCommits } from "./use-pr-commits";
+import { usePrCommits } from "./use-pr-commits";
 import { usePrFileChanges } from "./use-pr-file-changes";
 
 /** One version of the code that is proposed. */
@@ -16,7 +18,7 @@ export interface PrVersion {
   /** Undefined for a pull request that names no commit. */
   readonly id: string | undefined;
   /** Of a pull request; undefined while nobody knows where it was branched off. */
-  readonly range: PrCommitRange | undefined;
+  readonly range: CommitRange | undefined;
   /** The patches of a series, without its cover letter; empty for a pull request. */
   readonly series: readonly PatchEvent[];
 }
@@ -37,7 +39,7 @@ export interface PrCode {
 export function areCommitsAwaited(
   git: RepositoryGitPool,
   { mergeBase }: PrCode,
-  range: PrCommitRange | undefined,
+  range: CommitRange | undefined,
   { status }: GitRead<unknown>,
 ): boolean {
   return status === "reading" && hasGitServers(git) && (range !== undefined || mergeBase.computing);
@@ -48,7 +50,7 @@ export function seriesOf(revision: PrRevision | undefined): readonly PatchEvent[
   return revision?.type === "patch-set" ? revision.patches.filter(({ isCoverLetter }) => !isCoverLetter) : [];
 }
 
-function useNewestVersion(pr: PrItem, baseCommitId: string | undefined): PrVersion {
+function useNewestVersion(pr: PrItem, bases: MergeBases | undefined): PrVersion {
   const isPatch = pr.itemType === "patch";
   const { commitId: tipCommitId, cloneUrls } = pr.tip;
   const series = seriesOf(pr.revisions.at(-1));
@@ -56,17 +58,17 @@ function useNewestVersion(pr: PrItem, baseCommitId: string | undefined): PrVersi
   const urlList = cloneUrls.join("\n");
   // biome-ignore lint/correctness/useExhaustiveDependencies: the id names the patches
   return useMemo((): PrVersion => {
-    if (isPatch || !tipCommitId || !baseCommitId) return { id, range: undefined, series };
+    if (isPatch || !tipCommitId || !bases) return { id, range: undefined, series };
     const fallbackUrls = urlList.split("\n").filter(Boolean);
-    return { id, range: { tipCommitId, baseCommitId, fallbackUrls }, series };
-  }, [id, isPatch, tipCommitId, baseCommitId, urlList]);
+    return { id, range: { tipCommitId, bases, fallbackUrls }, series };
+  }, [id, isPatch, tipCommitId, bases, urlList]);
 }
 
 export function usePrCode(pr: PrItem, openStackParent: StackItem | null | undefined): PrCode {
   const { pool } = useRepoContext().git;
   const target = useTargetBranch(pr.targetBranch);
   const mergeBase = useMergeBase(pr, target.targetBranchHead, openStackParent);
-  const newest = useNewestVersion(pr, mergeBase.mergeBase);
+  const newest = useNewestVersion(pr, mergeBase.bases);
   const commits = usePrCommits(pool, newest.range);
   const changes = usePrFileChanges(pool, commits.state.status === "reading" ? undefined : newest.range);
   const isPatch = pr.itemType === "patch";

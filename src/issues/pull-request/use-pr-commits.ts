@@ -1,62 +1,53 @@
+import type { CommitRange } from "@/diff/commit-diff";
+import { excludeCommitsReachableFrom } from "@/git/commit-graph";
 import { isFullCommitId } from "@/git/objects/commit-ids";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
-import { comparedCommit, compareHistories } from "@/git/pool/history-queries";
+import { comparedCommit, compareHistories, MOST_COMMITS_APART } from "@/git/pool/history-queries";
 import { type GitRead, useGitRead } from "@/git/pool/use-git-read";
 import { formatCount } from "@/lib/number-text";
 import type { RecoveryState } from "@/ui/feedback/use-auto-retry";
 
-/** One version of a pull request, as git sees it. */
-export interface PrCommitRange {
-  readonly tipCommitId: string;
-  /** What the version was branched off from. */
-  readonly baseCommitId: string;
-  /** Where its author has it: the repository's own servers may lack it. */
-  readonly fallbackUrls: readonly string[];
-}
-
-const MOST_COMMITS = 5_000;
-
 /** The commits between two others never change, so whoever comes back to them has them at once. */
 const known = new WeakMap<GitServerPool, Map<string, readonly GitCommit[]>>();
 
-const keyOf = ({ tipCommitId, baseCommitId }: PrCommitRange) =>
-  `${baseCommitId}..${tipCommitId}`.toLowerCase();
+const keyOf = ({ tipCommitId, bases }: CommitRange) => `${bases}..${tipCommitId}`.toLowerCase();
 
 type Pool = Pick<GitServerPool, "getCommitHistory" | "isWholeHistory">;
 
-/** All commits that the tip has and the base lacks, oldest first. Undefined when no server gave them. */
+/** All commits that the tip has and the bases lack, oldest first. Undefined when no server gave them. */
 export async function readPrCommits(
   pool: Pool,
-  { tipCommitId, baseCommitId, fallbackUrls }: PrCommitRange,
+  { tipCommitId, bases, fallbackUrls }: CommitRange,
   signal: AbortSignal,
 ): Promise<readonly GitCommit[] | undefined> {
-  const [base, tip] = [baseCommitId.toLowerCase(), tipCommitId.toLowerCase()];
+  const ids = [tipCommitId, ...bases].map((id) => id.toLowerCase());
+  const [tip, base, ...otherBases] = ids;
   if (base === tip) return [];
-  if (![base, tip].every(isFullCommitId)) throw new Error("This pull request names no full commit ID.");
+  if (!ids.every(isFullCommitId)) throw new Error("This pull request names no full commit ID.");
   // The base too may be with its author only: the tip of another pull request.
-  const [from, to] = [base, tip].map((id) => comparedCommit(pool, id, signal, fallbackUrls));
-  const found = from && to && (await compareHistories(from, to, MOST_COMMITS, signal));
+  const [to, from] = ids.map((id) => comparedCommit(pool, id, signal, fallbackUrls));
+  const found = from && to && (await compareHistories(from, to, { signal }));
   switch (found) {
     case undefined:
     case "aborted":
     case "unread":
       return undefined;
     case "too-far":
-      throw new Error(`This pull request has more than ${formatCount(MOST_COMMITS)} commits.`);
+      throw new Error(`This pull request has more than ${formatCount(MOST_COMMITS_APART)} commits.`);
     case "missing":
       throw new Error("No Git server has all the commits of this pull request.");
     case "unrelated":
       throw new Error("These commits have nothing in common with the code that they are for.");
     default:
-      return found.headOnlyCommits.toReversed();
+      return excludeCommitsReachableFrom(found.headOnlyCommits, otherBases).toReversed();
   }
 }
 
 /** The commits of a version, oldest first, and the offer to read them again when that failed. */
 export function usePrCommits(
   pool: GitServerPool | undefined,
-  range: PrCommitRange | undefined,
+  range: CommitRange | undefined,
 ): { state: GitRead<readonly GitCommit[]>; recovery: RecoveryState } {
   return useGitRead(pool, range && keyOf(range), {
     peek: (pool) => range && known.get(pool)?.get(keyOf(range)),

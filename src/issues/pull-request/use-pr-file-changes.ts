@@ -1,9 +1,8 @@
-import { readChangedFiles } from "@/diff/commit-diff";
+import { type CommitRange, readChangedFiles } from "@/diff/commit-diff";
 import type { ChangedFile, StoredFile } from "@/diff/file-diff";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { useGitReadState } from "@/git/pool/use-git-read";
 import { pageDrawn } from "@/lib/page-drawn";
-import type { PrCommitRange } from "./use-pr-commits";
 
 /**
  * The files that a pull request changes, for whoever only counts them: that takes both commits' whole trees, so it waits
@@ -11,9 +10,9 @@ import type { PrCommitRange } from "./use-pr-commits";
  */
 export function usePrFileChanges(
   pool: GitServerPool | undefined,
-  range: PrCommitRange | undefined,
+  range: CommitRange | undefined,
 ): readonly ChangedFile<StoredFile>[] | undefined {
-  const { state } = useGitReadState(pool, range && `${range.baseCommitId}..${range.tipCommitId}`, {
+  const { state } = useGitReadState(pool, range && `${range.bases}..${range.tipCommitId}`, {
     read: async (pool, signal) => {
       await pageDrawn();
       return range && !signal.aborted ? readChangedFiles(range, pool, signal) : undefined;

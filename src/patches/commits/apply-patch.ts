@@ -1,8 +1,8 @@
 import { type FileDiff, type FileVersion, filePath } from "@/diff/file-diff";
+import type { PathConflict } from "@/diff/merging/working-tree";
 import { applyFilePatch, type PatchFit } from "@/diff/text/apply-file-patch";
 import { gitObjectId, type PackableObject } from "@/git/objects/git-objects";
 import { type FullTree, findTreeEntryByPath, SUBMODULE_MODE } from "@/git/objects/tree-objects";
-import type { PathConflict } from "./working-tree";
 
 /** A file as a tree lists it, without its name. */
 export interface TreeFile {

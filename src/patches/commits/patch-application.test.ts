@@ -66,8 +66,9 @@ test("a series shows as the diff of its commits, and so does each of its patches
   const patches = await series("main..three");
   const base = { baseCommitId: await server.idOf("main"), isGuessed: false };
   const diffOf = async (before: string, after: string) => {
-    const range = { baseCommitId: await server.idOf(before), tipCommitId: await server.idOf(after) };
-    return (await readCommitDiff(range, pool, signal, () => {}))?.files;
+    const bases = [await server.idOf(before)] as const;
+    return (await readCommitDiff({ tipCommitId: await server.idOf(after), bases }, pool, signal, () => {}))
+      ?.files;
   };
   const whole = await applyPatchesWhereTheyFit(pool, { patches }, base, undefined, signal);
   expect(whole.files).toEqual(await diffOf("main", "three"));

@@ -1,3 +1,4 @@
+import { type PathConflict, writeUpdatedTree } from "@/diff/merging/working-tree";
 import type { PatchFit } from "@/diff/text/apply-file-patch";
 import type { PatchEvent } from "@/events/items/patch-event";
 import { patchIdentity } from "@/events/items/patch-identity";
@@ -11,7 +12,6 @@ import { workInSlices } from "@/lib/hand-back-thread";
 import { applyPatch, filesOfTree, type PatchConflict } from "./apply-patch";
 import { patchCommitMessages } from "./patch-to-commit";
 import { patchedFiles } from "./patched-files";
-import { type PathConflict, writeUpdatedTree } from "./working-tree";
 
 /** The files that the next patch of a series applies to. */
 export interface SeriesFiles {

@@ -1,10 +1,9 @@
+import type { PatchApplyFailure } from "@/diff/merging/merge-failure";
 import type { PatchEvent } from "@/events/items/patch-event";
 import { missingPatches } from "@/events/items/patch-series-gaps";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { compareCommits } from "@/git/pool/history-queries";
 import { applyPatchChainToTip } from "../merge/apply-patch-series";
-import { MOST_COMMITS_APART } from "../merge/merge-base-tree";
-import type { PatchApplyFailure } from "../merge/merge-failure";
 import { mergePatchChain } from "../merge/merge-patch-chain";
 import { committerNow } from "./committer-now";
 import type { Mergeability, ReadyMerge } from "./mergeability";
@@ -61,11 +60,10 @@ async function mergeSeries(
   const comparison = await compareCommits(pool, targetHead, base, {
     signal,
     fallbackUrls: cloneUrls,
-    limit: MOST_COMMITS_APART,
   });
   if (comparison === "unread" || comparison === "aborted")
     throw new Error("Could not read the history of the target branch from the git server");
-  if (typeof comparison === "string" || comparison.mergeBaseId !== base) {
+  if (typeof comparison === "string" || comparison.mergeBases[0] !== base) {
     return {
       reason:
         "Patch base commit is not on the default branch — the patch was authored against a different codebase",

@@ -1,59 +1,56 @@
+import { readMergeBaseTree } from "@/diff/merging/merge-base-tree";
+import { threeWayMergeTrees } from "@/diff/merging/three-way-merge-trees";
+import { unsafePathConflict } from "@/diff/merging/working-tree";
 import { diffTreeFiles } from "@/diff/tree-diff";
 import type { PackableObject } from "@/git/objects/git-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
-import { compareCommits } from "@/git/pool/history-queries";
 import { workInSlices } from "@/lib/hand-back-thread";
-import { unsafePathConflict } from "../commits/working-tree";
-import { MOST_COMMITS_APART, readMergeBaseTree } from "../merge/merge-base-tree";
-import { threeWayMergeTrees } from "../merge/three-way-merge-trees";
+import { type BranchToLand, findPullRequestStart } from "../model/pull-request-start";
 import type { Mergeability } from "./mergeability";
 
-export interface PullRequestCheck {
-  /** Its newest commit. */
-  readonly tip: string;
-  readonly targetHead: string;
+export interface PullRequestCheck extends BranchToLand {
   /** Where it was branched off, as its author says. */
   readonly claimedMergeBase: string | undefined;
-  readonly cloneUrls: readonly string[];
 }
 
 /** Merges a pull request with its branch, all but the merge commit. */
 export async function checkPullRequest(
   pool: GitServerPool,
-  { tip, targetHead, claimedMergeBase, cloneUrls }: PullRequestCheck,
+  pullRequest: PullRequestCheck,
   signal: AbortSignal,
 ): Promise<Mergeability> {
-  const depth = { limit: MOST_COMMITS_APART, acceptDoubt: false };
-  const [branch, comparison] = await Promise.all([
+  const { tip, targetHead, claimedMergeBase, cloneUrls } = pullRequest;
+  const [branch, start] = await Promise.all([
     pool.getFullTree(tip, signal, cloneUrls),
-    compareCommits(pool, targetHead, tip, { signal, fallbackUrls: cloneUrls, ...depth }),
+    findPullRequestStart(pool, pullRequest, signal, false),
   ]);
   if (!branch) {
     return fail(
       "Could not fetch the tip commit from the git server. The PR author's branch may not be accessible.",
     );
   }
-  if (typeof comparison === "string") {
+  if (!start) {
     return fail(
       "Could not determine the merge base between the target branch and the PR tip from git history. Refusing to merge — adopting the PR tree blindly could orphan commits on the target branch.",
     );
   }
-  const mergeBase = comparison.mergeBaseId;
-  if (mergeBase === tip) return { status: "already-merged" };
+  if (start.isMerged) return { status: "already-merged" };
+  const { bases, behindCount } = start;
+  const [mergeBase] = bases;
   const mergeBaseMismatch =
-    claimedMergeBase === undefined || claimedMergeBase === mergeBase
+    claimedMergeBase === undefined || bases.includes(claimedMergeBase)
       ? undefined
       : { claimed: claimedMergeBase, computed: mergeBase };
   const ready = (tree: string, objects: readonly PackableObject[]): Mergeability => ({
     status: "ready",
     merge: { targetHead, mergedTip: tip, tree, objects },
     missingRange: { tip, mergeBase, targetHead, cloneUrls },
-    behindCount: comparison.baseOnlyCommits.length,
+    behindCount,
     allHashesVerified: true,
     mergeBaseMismatch,
   });
   const [base, target] = await Promise.all([
-    readMergeBaseTree(pool, comparison, signal, cloneUrls),
+    readMergeBaseTree(pool, bases, signal, cloneUrls),
     pool.getFullTree(targetHead, signal),
   ]);
   if (!base || !target) {

@@ -1,7 +1,7 @@
+import type { MergeConflict } from "@/diff/merging/merge-failure";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { PackableObject } from "@/git/objects/git-objects";
 import type { PreparedMerge } from "../merge/merge-commit";
-import type { MergeConflict } from "../merge/merge-failure";
 import type { BranchRange } from "./fetch-branch-objects";
 
 /** The pull request says that it was branched off elsewhere than it was. */

@@ -1,6 +1,7 @@
 import { Copy } from "lucide-react";
 import type { ReactNode } from "react";
 import { Link } from "react-router";
+import type { MergeConflict } from "@/diff/merging/merge-failure";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { StackItem } from "@/events/threads/pull-request-stacks";
 import { cloneUrlLabel, describeNonGraspServer } from "@/links/clone-url-text";
@@ -11,7 +12,6 @@ import { Button } from "@/ui/controls/button";
 import { RetryButton } from "@/ui/feedback/retry-controls";
 import type { FoundMergeCommit, MergeCommitSearch } from "../merge/find-merge-commit";
 import { MERGE_SCAN_LOOKBACK_STEP } from "../merge/find-merge-commit";
-import type { MergeConflict } from "../merge/merge-failure";
 import type { MergeBaseMismatch } from "../merge-analysis/mergeability";
 import { Code, type MergedKind } from "./merge-status";
 import type { StatePublication } from "./state-relay-check";

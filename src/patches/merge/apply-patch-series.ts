@@ -1,3 +1,5 @@
+import type { PatchApplyFailure } from "@/diff/merging/merge-failure";
+import type { PathConflict } from "@/diff/merging/working-tree";
 import type { PatchEvent } from "@/events/items/patch-event";
 import type { GitIdentity } from "@/git/objects/commit-objects";
 import type { PackableObject } from "@/git/objects/git-objects";
@@ -10,8 +12,6 @@ import {
   rebuildCommit,
   type SeriesFiles,
 } from "../commits/rebuild-commit";
-import type { PathConflict } from "../commits/working-tree";
-import type { PatchApplyFailure } from "./merge-failure";
 
 /** The commits of a series, made anew. */
 export interface AppliedSeries {

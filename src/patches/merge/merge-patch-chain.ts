@@ -1,10 +1,10 @@
+import type { PatchApplyFailure } from "@/diff/merging/merge-failure";
+import { threeWayMergeTrees } from "@/diff/merging/three-way-merge-trees";
 import type { PatchEvent } from "@/events/items/patch-event";
 import type { PackableObject } from "@/git/objects/git-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { readSeriesFiles } from "../commits/rebuild-commit";
 import { applySeries } from "./apply-patch-series";
-import type { PatchApplyFailure } from "./merge-failure";
-import { threeWayMergeTrees } from "./three-way-merge-trees";
 
 export interface SeriesToMerge {
   patches: readonly PatchEvent[];

@@ -1,14 +1,18 @@
+import { useMemo } from "react";
 import type { StackItem } from "@/events/threads/pull-request-stacks";
+import type { MergeBases } from "@/git/commit-graph";
 import { isConcluded } from "@/git/pool/pool-state";
 import { useGitRead } from "@/git/pool/use-git-read";
 import { hasGitServers, usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 import { useRepoContext } from "@/repo/repo-context";
 import type { RecoveryState } from "@/ui/feedback/use-auto-retry";
-import { findMergeBase } from "./find-merge-base";
 import type { PrItem } from "./pull-request-model";
+import { findPullRequestStart } from "./pull-request-start";
 
 export interface MergeBase {
-  readonly mergeBase: string | undefined;
+  readonly bases: MergeBases | undefined;
+  /** What the target has gained since, in commits; undefined while only its author tells where it began. */
+  readonly behindCount: number | undefined;
   readonly computing: boolean;
   readonly recovery: RecoveryState;
 }
@@ -25,8 +29,8 @@ export function useMergeBase(
 ): MergeBase {
   const { git } = useRepoContext();
   const isOver = usePoolStatePart(git, isConcluded);
-  const { commitId, explicitMergeBase, cloneUrls } = tip;
-  const isClaimEnough = explicitMergeBase !== undefined && openStackParent !== null;
+  const { commitId, explicitMergeBase: claim, cloneUrls } = tip;
+  const isClaimEnough = claim !== undefined && openStackParent !== null;
   const isWanted = itemType === "pr" && commitId !== undefined && !isClaimEnough;
   const canRead = targetHead !== undefined || isOver;
   const { state, recovery } = useGitRead(
@@ -37,12 +41,18 @@ export function useMergeBase(
       context: "availability",
       read: async (pool, signal) => {
         if (targetHead === undefined || commitId === undefined) return undefined;
-        return { found: await findMergeBase(pool, targetHead, commitId, cloneUrls, signal) };
+        return findPullRequestStart(pool, { tip: commitId, targetHead, cloneUrls }, signal, true);
       },
     },
   );
-  const found = isWanted && state.status === "read" ? state.value.found : undefined;
-  const mergeBase = found ?? explicitMergeBase;
+  const start = isWanted && state.status === "read" ? state.value : undefined;
+  const claimed = useMemo((): MergeBases | undefined => (claim ? [claim] : undefined), [claim]);
+  const bases = start?.bases ?? claimed;
   const isReading = state.status === "reading" && hasGitServers(git);
-  return { mergeBase, computing: isWanted && !mergeBase && isReading, recovery };
+  return {
+    bases,
+    behindCount: start?.isMerged === false ? start.behindCount : undefined,
+    computing: isWanted && !bases && isReading,
+    recovery,
+  };
 }

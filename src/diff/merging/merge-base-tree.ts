@@ -1,25 +1,22 @@
-import type { CommitComparison } from "@/git/commit-graph";
+import type { MergeBases } from "@/git/commit-graph";
 import { makeBlobObject } from "@/git/objects/git-objects";
 import type { FullTree } from "@/git/objects/tree-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { compareCommits } from "@/git/pool/history-queries";
 import { workInSlices } from "@/lib/hand-back-thread";
 import { unique } from "@/lib/sets";
-import { writeUpdatedTree } from "../commits/working-tree";
 import { FileContents } from "./file-contents";
 import { mergeFiles } from "./merge-files";
+import { writeUpdatedTree } from "./working-tree";
 
 type Pool = Pick<
   GitServerPool,
   "getCommitHistory" | "isWholeHistory" | "getSingleCommit" | "getFullTree" | "getBlobs"
 >;
 
-/** So far back may lines of history have parted that are merged. */
-export const MOST_COMMITS_APART = 5_000;
-
 const EMPTY: FullTree = { directories: [], files: [] };
 
-/** What two lines of history are compared with when they are merged. */
+/** What a line of history is compared with when it is merged, or when people look at what it brings. */
 export interface MergeBaseTree {
   tree: FullTree;
   /** Files that are at hand, by id: some of its own are on no server. */
@@ -27,23 +24,21 @@ export interface MergeBaseTree {
 }
 
 /**
- * The tree of the merge base. Lines that merged each other have several: with one of them alone, the merge would take
- * what came from the other for changes of a side, and could undo one. So these are merged first, as git does. Undefined
- * when that can't be read.
+ * The tree of the merge base. Of several, one alone would make what came from the others look like changes of a side, and
+ * hide where a side undoes one. So these are merged first, as git does. Undefined when that can't be read.
  */
 export async function readMergeBaseTree(
   pool: Pool,
-  { mergeBaseId, otherMergeBaseIds }: Pick<CommitComparison, "mergeBaseId" | "otherMergeBaseIds">,
+  mergeBases: MergeBases,
   signal: AbortSignal,
   fallbackUrls?: readonly string[],
 ): Promise<MergeBaseTree | undefined> {
   const contents = new FileContents(pool, signal, fallbackUrls);
-  const compare = async (a: string, b: string) => {
-    const options = { signal, fallbackUrls, limit: MOST_COMMITS_APART, acceptDoubt: false };
-    const comparison = await compareCommits(pool, a, b, options);
+  const compare = async (a: string, b: string): Promise<readonly string[]> => {
+    const comparison = await compareCommits(pool, a, b, { signal, fallbackUrls, acceptDoubt: false });
     if (comparison === "unrelated") return [];
     if (typeof comparison === "string") throw new UnreadHistoryError();
-    return [comparison.mergeBaseId, ...comparison.otherMergeBaseIds];
+    return comparison.mergeBases;
   };
   const isAncestor = async (commit: string, of: string) => (await compare(commit, of))[0] === commit;
 
@@ -98,7 +93,7 @@ export async function readMergeBaseTree(
   }
 
   try {
-    const tree = await unite([mergeBaseId, ...otherMergeBaseIds]);
+    const tree = await unite(mergeBases);
     return { tree, contents: contents.known };
   } catch (failure) {
     if (failure instanceof UnreadHistoryError) return undefined;

@@ -6,7 +6,7 @@ import type { FullTree } from "@/git/objects/tree-objects";
 import { workInSlices } from "@/lib/hand-back-thread";
 import { git } from "../../../world/git";
 import { HistoryWriter, type SpecialFile } from "../../../world/sample/build-repository";
-import { writeUpdatedTree } from "../commits/working-tree";
+import { writeUpdatedTree } from "./working-tree";
 
 // Merges for tests, and what git makes of them.
 

@@ -2,10 +2,10 @@ import type { PackableObject } from "@/git/objects/git-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { workInSlices } from "@/lib/hand-back-thread";
 import { compareNames } from "@/lib/name-order";
-import { writeUpdatedTree } from "../commits/working-tree";
 import { FileContents, UnreadFilesError } from "./file-contents";
 import type { PatchApplyFailure } from "./merge-failure";
 import { mergeFiles, type TreesToMerge } from "./merge-files";
+import { writeUpdatedTree } from "./working-tree";
 
 interface Merge extends TreesToMerge {
   /** Files that no server has yet, by id. */

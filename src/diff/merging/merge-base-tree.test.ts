@@ -94,7 +94,7 @@ async function merge(commits: TestHistory): Promise<string> {
   const pool = poolOf(commits);
   const comparison = await compareCommits(pool, "target", "branch", { acceptDoubt: false });
   if (typeof comparison === "string") return comparison;
-  const base = await readMergeBaseTree(pool, comparison, signal);
+  const base = await readMergeBaseTree(pool, comparison.mergeBases, signal);
   if (!base) return "unread";
   const [target, branch] = await Promise.all([pool.getFullTree("target"), pool.getFullTree("branch")]);
   const trees = { base: base.tree, contents: base.contents, target: target.tree, branch: branch.tree };

@@ -1,0 +1,23 @@
+import { expect, it } from "vitest";
+import { sampleId, samplePool } from "@/git/pool/sample-pool";
+import { findPullRequestStart } from "./pull-request-start";
+
+const HISTORY = ["a", "b: a", "p: b", "q: p", "c: b", "m: c q", "d: m", "e: d q"];
+
+const find = (pool: ReturnType<typeof samplePool>, target: string, tip: string) => {
+  const pullRequest = { tip: sampleId(tip), targetHead: sampleId(target), cloneUrls: [] };
+  return findPullRequestStart(pool, pullRequest, new AbortController().signal, false);
+};
+const b = [sampleId("b")];
+
+it.each([
+  ["an open pull request", "c", "q", { isMerged: false, bases: b, behindCount: 1 }],
+  ["one that was merged, whoever merged it again later", "e", "q", { isMerged: true, bases: b }],
+  ["one that was fast-forwarded", "q", "p", { isMerged: true, bases: undefined }],
+])("finds where %s was branched off", async (_, target, tip, expected) => {
+  expect(await find(samplePool(...HISTORY), target, tip)).toEqual(expected);
+});
+
+it("doesn't guess when commits can't be read", async () => {
+  expect(await find(samplePool("c: lost", "q: lost"), "c", "q")).toBeUndefined();
+});

@@ -1,0 +1,55 @@
+import type { MergeBases } from "@/git/commit-graph";
+import type { GitServerPool } from "@/git/pool/git-server-pool";
+import { compareCommits } from "@/git/pool/history-queries";
+
+type Pool = Pick<GitServerPool, "getCommitHistory" | "isWholeHistory" | "getSingleCommit">;
+
+export interface BranchToLand {
+  /** Its newest commit. */
+  readonly tip: string;
+  /** That of the branch on which it is to land. */
+  readonly targetHead: string;
+  /** Where its author keeps it. */
+  readonly cloneUrls: readonly string[];
+}
+
+/** Where a pull request began: what is shown of it, and what is merged, is all that it changed since. */
+export type PullRequestStart =
+  | {
+      readonly isMerged: false;
+      readonly bases: MergeBases;
+      /** What its target has gained since, in commits. */
+      readonly behindCount: number;
+    }
+  | {
+      /** The target has its tip. */
+      readonly isMerged: true;
+      /** Where it had parted before; undefined when that can't be told, as after a fast-forward. */
+      readonly bases: MergeBases | undefined;
+    };
+
+/**
+ * Undefined when too little of the histories can be read. What very long ones leave in doubt is good enough to be shown;
+ * whoever merges must not accept it.
+ */
+export async function findPullRequestStart(
+  pool: Pool,
+  { tip, targetHead, cloneUrls }: BranchToLand,
+  signal: AbortSignal,
+  acceptDoubt: boolean,
+): Promise<PullRequestStart | undefined> {
+  const options = { signal, fallbackUrls: cloneUrls, acceptDoubt };
+  for (let target: string | undefined = targetHead; target !== undefined; ) {
+    const comparison = await compareCommits(pool, target, tip, options);
+    if (typeof comparison === "string") return undefined;
+    const { mergeBases: bases, baseOnlyCommits } = comparison;
+    if (bases[0] !== tip) {
+      return target === targetHead
+        ? { isMerged: false, bases, behindCount: baseOnlyCommits.length }
+        : { isMerged: true, bases };
+    }
+    const merge = baseOnlyCommits.findLast(({ parents }) => parents.indexOf(tip) > 0);
+    target = merge?.parents[0];
+  }
+  return { isMerged: true, bases: undefined };
+}
