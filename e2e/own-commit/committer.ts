@@ -52,9 +52,12 @@ export async function commitFiles(order: CommitOrder): Promise<CommitReport> {
   });
 
   const signer = PrivateKeySigner.fromKey(order.secretKey);
-  const next = await RepositoryStateFactory.updateBranch(state.dTag, state.event, commit.hash, branch).sign(
-    signer,
-  );
+  const next = await RepositoryStateFactory.updateBranch(
+    state.identifier,
+    state.event,
+    commit.hash,
+    branch,
+  ).sign(signer);
   await publishStateToGraspRelays(next, order.relayUrls);
   const push = await pushRefUpdate(
     pool,

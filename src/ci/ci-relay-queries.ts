@@ -3,7 +3,7 @@ import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
 import type { Filter } from "applesauce-core/helpers/filter";
 import { combineLatest, distinctUntilChanged, from, map, type Observable, of, switchMap } from "rxjs";
 import { gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
-import { decodeRepoCoordinate } from "@/events/coordinates";
+import { decodeRepoCoordinate, type RepoCoordinate } from "@/events/coordinates";
 import {
   CI_COORDINATOR_ADVERTISEMENT_KIND,
   CI_PROVIDER_ADVERTISEMENT_KIND,
@@ -41,7 +41,7 @@ import { withoutEndlessWait } from "./settled-answers";
 // store; the streams tell how complete they are.
 
 type Relays = readonly string[];
-type Coordinates = readonly string[];
+type Coordinates = readonly RepoCoordinate[];
 type Pubkeys = readonly string[];
 type Settlement$ = Observable<RelaySettlement>;
 
@@ -69,7 +69,7 @@ export function watchLookupAndIndexRelays(): Observable<Relays> {
 }
 
 /** The relays that the repository's owner announces; none for what is no repository. */
-export function watchRepositoryRelays(coordinate: string | undefined): Observable<Relays> {
+export function watchRepositoryRelays(coordinate: RepoCoordinate | undefined): Observable<Relays> {
   const repository = decodeRepoCoordinate(coordinate);
   if (!repository) return of([]);
   const group$ = eventStore.model(RepoRelayGroupModel, repository.pubkey, repository.identifier);
@@ -118,29 +118,28 @@ const statusQueries = new Map<string, ChunkedQuery>();
 /** Which coordinators act for the repository, and what its maintainers asked of them. */
 export function loadCoordinatorStatusAndControlEvents(
   coordinates: Coordinates,
-  selectedCoordinate: string | undefined,
+  selectedCoordinate: RepoCoordinate | undefined,
   maintainers: Pubkeys,
 ): Settlement$ {
   const repositories = sortedUnique(coordinates);
-  const place = selectedCoordinate ?? repositories[0] ?? "";
+  const place = selectedCoordinate ?? repositories[0];
   const statuses = repositories.map((coordinate) =>
     chunk(`status:${coordinate}`, { kinds: [CI_REPOSITORY_STATUS_KIND], "#a": [coordinate] }),
   );
-  const controls = selectedCoordinate === undefined ? [] : sortedUnique(maintainers);
-  const controlChunks = controls.map((maintainer) => ({
+  const controls = sortedUnique(selectedCoordinate === undefined ? [] : maintainers).map((maintainer) => ({
     ...chunk(`control:${maintainer}`, {
       kinds: SERVICE_CONTROL_KINDS,
       authors: [maintainer],
-      "#a": [place],
+      "#a": selectedCoordinate && [selectedCoordinate],
     }),
     allPages: true, // a request from long ago may still hold
   }));
   return withoutEndlessWait(
     getChunkedSettlementQuery(
       statusQueries,
-      place,
+      place ?? "",
       () => watchRepositoryRelays(place),
-      [...statuses, ...controlChunks],
+      [...statuses, ...controls],
       ciEventSink,
     ),
   );
@@ -154,11 +153,11 @@ const outcomeQueries = new Map<string, ChunkedQuery>();
  */
 export function loadRepositoryCiEvents(
   coordinates: Coordinates,
-  selectedCoordinate: string | undefined,
+  selectedCoordinate: RepoCoordinate | undefined,
   services: Pubkeys = [],
 ): Settlement$ {
   const repositories = sortedUnique(coordinates);
-  const place = selectedCoordinate ?? repositories[0] ?? "";
+  const place = selectedCoordinate ?? repositories[0];
   // A filter for each kind: relays cut long answers short, and jobs would leave no room for the runs.
   const outcomes = repositories.map((coordinate) =>
     chunk(`a:${coordinate}`, ...CI_RESULT_KINDS.map((kind) => ({ kinds: [kind], "#a": [coordinate] }))),
@@ -173,7 +172,7 @@ export function loadRepositoryCiEvents(
   );
   return getChunkedSettlementQuery(
     outcomeQueries,
-    place,
+    place ?? "",
     () => watchRepositoryRelays(place),
     [...outcomes, ...ofServices],
     ciEventSink,

@@ -100,7 +100,7 @@ export function GitPageFrame({
   aside?: ReactNode;
   children: ReactNode;
 }) {
-  const { cloneUrls, git, pubkey, repoId, repo } = useRepoContext();
+  const { cloneUrls, git, pubkey, identifier, repo } = useRepoContext();
   const picture = useProfile(pubkey)?.picture;
   const isBlocked = cloneUrls.every(isNonHttpCloneUrl);
   return (
@@ -111,7 +111,12 @@ export function GitPageFrame({
           {cloneUrls.length === 0 ? (
             <NoCloneUrls />
           ) : isBlocked ? (
-            <BrowserAccessNotice cloneUrls={cloneUrls} context={context} pubkey={pubkey} repoId={repoId} />
+            <BrowserAccessNotice
+              cloneUrls={cloneUrls}
+              context={context}
+              pubkey={pubkey}
+              identifier={identifier}
+            />
           ) : (
             // Above the page stands why a private repository can't be read, with what can be done.
             git.privateAccessError === undefined && children

@@ -1,11 +1,10 @@
 import { Check, ChevronDown, ChevronUp, CircleAlert, Clock, RotateCw, X } from "lucide-react";
 import { type ReactNode, useId, useState } from "react";
-import { parseRepoCoordinateParts } from "@/events/coordinates";
 import { UserAvatar } from "@/identity/people/user-avatar";
 import { UserName } from "@/identity/people/user-link";
 import { outboxStore } from "@/nostr/outbox/outbox";
 import type { OutboxItem, OutboxRelayEntry, PublishAttempt } from "@/nostr/outbox/outbox-item";
-import { fixedRelayGroupUrls, type RelayGroupId, unwrapRelayGroupId } from "@/nostr/outbox/relay-group-id";
+import { isBestEffort, type RelayGroupId, readRelayGroupId } from "@/nostr/outbox/relay-group-id";
 import { RepoCoordinateChip } from "@/repo/chips/repository-chip";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
@@ -74,44 +73,45 @@ function RelayGroup({
   );
 }
 
-const NAMED_GROUPS = new Map([
-  ["fallback-relays", "Fallback Relays"],
-  ["index-relays", "Index Relays"],
-  ["git-index", "Git Index"],
-  ["bootstrap-relays", "Bootstrap Relays"],
-]);
+const LIST_NAMES = {
+  "fallback-relays": "Fallback Relays",
+  "index-relays": "Index Relays",
+  "git-index": "Git Index",
+  "bootstrap-relays": "Bootstrap Relays",
+};
 
 function RelayGroupLabel({ id }: { id: RelayGroupId }) {
-  const { groupId, bestEffort } = unwrapRelayGroupId(id);
-  if (fixedRelayGroupUrls(groupId)) {
-    return bestEffort ? "Previous mailbox relays (best effort)" : "Proposed mailbox relays";
+  const group = readRelayGroupId(id);
+  switch (group?.type) {
+    case "outbox":
+    case "inbox":
+      return (
+        <>
+          {group.type}:
+          <span className="inline-flex min-w-0 items-center gap-1 rounded-full border border-line bg-raised px-2 leading-5 text-ink">
+            <UserAvatar pubkey={group.pubkey} size="xs" className="size-3.5" />
+            <UserName pubkey={group.pubkey} className="truncate" />
+          </span>
+        </>
+      );
+    case "repository":
+      return (
+        <>
+          repo: <RepoCoordinateChip coord={group.coordinate} />
+        </>
+      );
+    case "fixed":
+      return isBestEffort(id) ? "Previous mailbox relays (best effort)" : "Proposed mailbox relays";
+    case "list":
+      return (
+        <>
+          <Badge variant="secondary">{LIST_NAMES[group.name]}</Badge>
+          {isBestEffort(id) && " (best effort)"}
+        </>
+      );
+    case undefined:
+      return <span className="truncate">{id}</span>;
   }
-  const [, box, pubkey] = /^(outbox|inbox):(.+)$/.exec(groupId) ?? [];
-  if (pubkey !== undefined) {
-    return (
-      <>
-        {box}:
-        <span className="inline-flex min-w-0 items-center gap-1 rounded-full border border-line bg-raised px-2 leading-5 text-ink">
-          <UserAvatar pubkey={pubkey} size="xs" className="size-3.5" />
-          <UserName pubkey={pubkey} className="truncate" />
-        </span>
-      </>
-    );
-  }
-  if (parseRepoCoordinateParts(groupId)) {
-    return (
-      <>
-        repo: <RepoCoordinateChip coord={groupId} />
-      </>
-    );
-  }
-  const name = NAMED_GROUPS.get(groupId);
-  return (
-    <>
-      {name ? <Badge variant="secondary">{name}</Badge> : <span className="truncate">{groupId}</span>}
-      {bestEffort && " (best effort)"}
-    </>
-  );
 }
 
 function Hint({ text, children }: { text: string; children: ReactNode }) {

@@ -6,7 +6,7 @@ import type { OutboxRelayEntry } from "@/nostr/outbox/outbox-item";
 import { deliveryText, describeOutboxItem, outboxKindLabel, relayStatusText } from "./outbox-texts";
 
 const pubkey = "a".repeat(64);
-const coordinate = `30617:${pubkey}:garden`;
+const coordinate = `30617:${pubkey}:garden` as const;
 const announcement = sampleEvent({
   kind: 30617,
   tags: [

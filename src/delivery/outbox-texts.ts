@@ -31,6 +31,7 @@ import { getItemSubject } from "@/events/items/item-readers";
 import { getRepoName } from "@/events/repository/announcement";
 import { tagValue, tagValues } from "@/events/tag-values";
 import { deliveryStatusOf, type OutboxItem, type OutboxRelayEntry } from "@/nostr/outbox/outbox-item";
+import type { RelayGroupId } from "@/nostr/outbox/relay-group-id";
 
 const KIND_LABELS = new Map([
   [ISSUE_KIND, "Issue"],
@@ -184,10 +185,10 @@ function eventPath({ id, pubkey, kind }: NostrEvent): string {
   return `/${neventEncode({ id, author: pubkey, kind })}`;
 }
 
-function repoNameFromRelayGroups(groups: readonly string[], known: KnownEvents): string | undefined {
+function repoNameFromRelayGroups(groups: readonly RelayGroupId[], known: KnownEvents): string | undefined {
   for (const group of groups) {
     const repository = decodeRepoCoordinate(group);
-    if (!repository?.pubkey || !repository.identifier) continue;
+    if (!repository) continue;
     const { pubkey, identifier } = repository;
     const announcement = known.getReplaceable(REPO_ANNOUNCEMENT_KIND, pubkey, identifier);
     return (announcement && getRepoName(announcement)) || identifier;

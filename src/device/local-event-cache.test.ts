@@ -102,7 +102,7 @@ test("of a replaceable event only the newest version is kept, whichever arrives 
 
 test("nothing private is written, and what became private later is not given out", async () => {
   const { addEventsToLocalCache, localCacheRequest, markEventPrivate, markPrivateCoordinate } = await start();
-  const coordinate = `30617:${ada.pubkey}:vault`;
+  const coordinate = `30617:${ada.pubkey}:vault` as const;
   const early = ada.sign({ kind: 1 });
   await addEventsToLocalCache([early]);
   markEventPrivate(early);

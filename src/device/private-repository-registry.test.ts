@@ -42,7 +42,7 @@ test("another session neither keeps nor adds relays", () => {
 });
 
 test("what belongs to a private repository is private, marked or not", () => {
-  const coordinate = `30617:${ada.pubkey}:vault`;
+  const coordinate = `30617:${ada.pubkey}:vault` as const;
   markPrivateCoordinate(coordinate);
   const issue = sampleEvent({ kind: 1621, tags: [["a", coordinate]] });
   const marked = sampleEvent({ kind: 1 });
@@ -75,7 +75,7 @@ test("what belongs to a private repository is private, marked or not", () => {
 
 test("an announcement registers only with a true signature and the relays it came from", () => {
   const announcement = ada.sign({ kind: 30617, tags: [["d", "garden"]] });
-  const coordinate = `30617:${ada.pubkey}:garden`;
+  const coordinate = `30617:${ada.pubkey}:garden` as const;
   const forged = JSON.parse(JSON.stringify({ ...announcement, content: "changed" }));
   expect(registerPrivateAnnouncement(forged, ["wss://a.example"])).toBe(false);
   expect(registerPrivateAnnouncement(announcement, [])).toBe(false);

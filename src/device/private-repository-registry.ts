@@ -1,6 +1,11 @@
 import { type NostrEvent, verifyEvent } from "applesauce-core/helpers/event";
 import { BehaviorSubject } from "rxjs";
-import { parseRepoCoordinateParts, repoCoordinate } from "@/events/coordinates";
+import {
+  decodeRepoCoordinate,
+  type RepoCoordinate,
+  repoCoordinate,
+  toRepoCoordinate,
+} from "@/events/coordinates";
 import { PERSONAL_REPLACEABLE_KINDS, REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import { isPrivateRepoAnnouncement } from "@/events/repository/announcement";
 import { tagValue } from "@/events/tag-values";
@@ -23,8 +28,8 @@ export interface PrivateRelayEntry extends PrivateRelayAccountContext {
 }
 
 const eventIds = new Set<string>();
-const coordinates = new Set<string>();
-const coordinateRelays = new Map<string, Set<string>>();
+const coordinates = new Set<RepoCoordinate>();
+const coordinateRelays = new Map<RepoCoordinate, Set<string>>();
 const relays = new Map<string, PrivateRelayEntry>();
 const services = new Set<string>();
 let context: PrivateRelayAccountContext | undefined;
@@ -126,25 +131,25 @@ export function isPrivateService(relayUrl: string): boolean {
 
 // Repositories, by coordinate
 
-export function isPrivateCoordinate(coordinate: string): boolean {
+export function isPrivateCoordinate(coordinate: RepoCoordinate): boolean {
   return coordinates.has(coordinate);
 }
 
 /** Who has a private repository of this name. */
 export function privateRepositoryOwners(identifier: string): string[] {
-  return Array.from(coordinates, parseRepoCoordinateParts).flatMap((repository) =>
-    repository?.dTag === identifier ? repository.pubkey : [],
+  return Array.from(coordinates, decodeRepoCoordinate).flatMap((repository) =>
+    repository?.identifier === identifier ? repository.pubkey : [],
   );
 }
 
-export function markPrivateCoordinate(coordinate: string): void {
+export function markPrivateCoordinate(coordinate: RepoCoordinate): void {
   if (coordinates.has(coordinate)) return;
   coordinates.add(coordinate);
   changed();
 }
 
 export function setPrivateCoordinateRelays(
-  repositories: Iterable<string>,
+  repositories: Iterable<RepoCoordinate>,
   relayUrls: Iterable<string>,
 ): void {
   const urls = normalizeRelayUrlList(relayUrls);
@@ -160,7 +165,7 @@ export function setPrivateCoordinateRelays(
 }
 
 /** The relays on which the private repository lives, as far as this session found them. */
-export function getPrivateCoordinateRelays(coordinate: string): string[] | undefined {
+export function getPrivateCoordinateRelays(coordinate: RepoCoordinate): string[] | undefined {
   const urls = coordinateRelays.get(coordinate);
   return urls && [...urls];
 }
@@ -207,7 +212,10 @@ export function isPrivateEvent(event: NostrEvent): boolean {
   // People's own lists are public, and may name a repository since before it became private.
   if (PERSONAL_REPLACEABLE_KINDS.includes(event.kind)) return false;
   return event.tags.some(([name, value = ""]) => {
-    if (name === "a" || name === "A") return coordinates.has(value);
+    if (name === "a" || name === "A") {
+      const coordinate = toRepoCoordinate(value);
+      return coordinate !== undefined && coordinates.has(coordinate);
+    }
     return (name === "e" || name === "E" || name === "q") && eventIds.has(value);
   });
 }

@@ -1,33 +1,27 @@
-import { describe, expect, it } from "vitest";
-import {
-  coordinatePubkey,
-  decodeRepoCoordinate,
-  parseCoordinate,
-  parseRepoCoordinateParts,
-} from "./coordinates";
+import { expect, it } from "vitest";
+import { decodeRepoCoordinate, parseCoordinate, repositoryOwners, toRepoCoordinate } from "./coordinates";
 
 const PUBKEY = "ab".repeat(32);
 
-describe("readers of coordinates", () => {
-  it.each([
-    [`30617:${PUBKEY}:my:repo`, { decode: "my:repo", parts: "my:repo", any: "my:repo", pubkey: PUBKEY }],
-    [`30617:${PUBKEY.toUpperCase()}:r`, { decode: "r", parts: undefined, any: "r", pubkey: undefined }],
-    [`30618:${PUBKEY}:r`, { decode: undefined, parts: "r", any: "r", pubkey: PUBKEY }],
-    [`30617:${PUBKEY}:`, { decode: undefined, parts: undefined, any: undefined, pubkey: PUBKEY }],
-    [`30617:${PUBKEY}`, { decode: undefined, parts: undefined, any: undefined, pubkey: undefined }],
-    ["30617:somebody:r", { decode: undefined, parts: undefined, any: "r", pubkey: undefined }],
-    [`repo:${PUBKEY}:r`, { decode: undefined, parts: "r", any: undefined, pubkey: PUBKEY }],
-    ["", { decode: undefined, parts: undefined, any: undefined, pubkey: undefined }],
-  ])("%s", (text, expected) => {
-    expect({
-      decode: decodeRepoCoordinate(text)?.identifier,
-      parts: parseRepoCoordinateParts(text)?.dTag,
-      any: parseCoordinate(text)?.dTag,
-      pubkey: coordinatePubkey(text),
-    }).toEqual(expected);
-  });
+it.each([
+  [`30617:${PUBKEY}:my:repo\nof old`, "my:repo\nof old"],
+  [`30617:${PUBKEY.toUpperCase()}:Repo`, "Repo"],
+  [`30618:${PUBKEY}:r`, undefined],
+  [`30617x:${PUBKEY}:r`, undefined],
+  [`030617:${PUBKEY}:r`, undefined],
+  [`repo:${PUBKEY}:r`, undefined],
+  [`30617:${PUBKEY}:`, undefined],
+  [`30617:${PUBKEY}`, undefined],
+  [`30617:${PUBKEY}0:r`, undefined],
+  ["30617:somebody:r", undefined],
+  [undefined, undefined],
+])("%j names the repository %j", (text, identifier) => {
+  expect(decodeRepoCoordinate(text)).toEqual(identifier && { pubkey: PUBKEY, identifier });
+  expect(toRepoCoordinate(text)).toBe(identifier && `30617:${PUBKEY}:${identifier}`);
+});
 
-  it("reads the leading digits of the kind", () => {
-    expect(parseCoordinate("30617x:p:d")).toEqual({ kind: 30617, pubkey: "p", dTag: "d" });
-  });
+it("reads coordinates of other kinds, and names each owner once", () => {
+  expect(parseCoordinate(`32267:${PUBKEY}:app`)).toEqual({ kind: 32267, pubkey: PUBKEY, identifier: "app" });
+  const copies = [`30617:${PUBKEY}:a`, `30617:${PUBKEY.toUpperCase()}:b`, `32267:${"c".repeat(64)}:app`];
+  expect(repositoryOwners(copies)).toEqual([PUBKEY]);
 });

@@ -1,37 +1,49 @@
-import { parseReplaceableAddress } from "applesauce-core/helpers/pointers";
-import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
+import { unique } from "@/lib/sets";
 import { REPO_ANNOUNCEMENT_KIND } from "./event-kinds";
 
-export function repoCoordinate(pubkey: string, identifier: string): string {
+/** The address of a repository, as it stands in tags. Text from outside becomes one by `toRepoCoordinate`. */
+export type RepoCoordinate = `${typeof REPO_ANNOUNCEMENT_KIND}:${string}`;
+
+/** Whose repository it is, and what its owner calls it in its address. */
+export interface RepoAddress {
+  readonly pubkey: string;
+  readonly identifier: string;
+}
+
+export function repoCoordinate(pubkey: string, identifier: string): RepoCoordinate {
   return `${REPO_ANNOUNCEMENT_KIND}:${pubkey}:${identifier}`;
 }
 
-/** Reads the coordinate of a repository; its pubkey may be written in capitals. */
-export function decodeRepoCoordinate(
-  text: string | undefined,
-): { pubkey: string; identifier: string } | undefined {
-  const address = text ? parseReplaceableAddress(text, true) : null;
+/** Reads a coordinate of any kind. Its identifier may hold colons; its key may be written in capitals. */
+export function parseCoordinate(text: string): (RepoAddress & { readonly kind: number }) | undefined {
+  const [, kind, pubkey, identifier] = /^([1-9]\d*):([0-9a-f]{64}):(.+)$/is.exec(text) ?? [];
+  return pubkey && identifier ? { kind: Number(kind), pubkey: pubkey.toLowerCase(), identifier } : undefined;
+}
+
+/** Nothing when the text names no repository. */
+export function decodeRepoCoordinate(text: string | undefined): RepoAddress | undefined {
+  const address = parseCoordinate(text ?? "");
   if (address?.kind !== REPO_ANNOUNCEMENT_KIND) return undefined;
   return { pubkey: address.pubkey, identifier: address.identifier };
 }
 
-/** The author named by a coordinate of any kind. */
-export function coordinatePubkey(coordinate: string): string | undefined {
-  const [, pubkey = "", identifier] = coordinate.split(":");
-  return identifier !== undefined && LOWER_HEX64_PATTERN.test(pubkey) ? pubkey : undefined;
+/** The one way to write what the text names: however it is written there, it compares as the same repository. */
+export function toRepoCoordinate(text: string | undefined): RepoCoordinate | undefined {
+  const address = decodeRepoCoordinate(text);
+  return address && repoCoordinate(address.pubkey, address.identifier);
 }
 
-/** Reads author and identifier where the kind is known from the place the coordinate stands in. */
-export function parseRepoCoordinateParts(coordinate: string): { pubkey: string; dTag: string } | undefined {
-  const pubkey = coordinatePubkey(coordinate);
-  const dTag = coordinate.split(":").slice(2).join(":");
-  return pubkey && dTag ? { pubkey, dTag } : undefined;
+/** Some formats take a coordinate in this form only. */
+export function isRepoCoordinate(text: string): text is RepoCoordinate {
+  return toRepoCoordinate(text) === text;
 }
 
-/** Reads a coordinate of any kind as it stands; the pubkey is whatever was written there. */
-export function parseCoordinate(text: string): { kind: number; pubkey: string; dTag: string } | undefined {
-  const [kindText = "", pubkey, ...rest] = text.split(":");
-  const kind = Number.parseInt(kindText, 10);
-  const dTag = rest.join(":");
-  return Number.isNaN(kind) || !pubkey || !dTag ? undefined : { kind, pubkey, dTag };
+/** Those of the texts that name repositories, each once. */
+export function repoCoordinatesIn(texts: Iterable<string>): RepoCoordinate[] {
+  return unique([...texts].flatMap((text) => toRepoCoordinate(text) ?? []));
+}
+
+/** Who announced the repositories. */
+export function repositoryOwners(coordinates: Iterable<string>): string[] {
+  return unique([...coordinates].flatMap((coordinate) => decodeRepoCoordinate(coordinate)?.pubkey ?? []));
 }

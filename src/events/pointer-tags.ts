@@ -1,5 +1,4 @@
-import { parseReplaceableAddress } from "applesauce-core/helpers/pointers";
-import { coordinatePubkey } from "./coordinates";
+import { decodeRepoCoordinate, type RepoCoordinate } from "./coordinates";
 import { getOutboxRelayHint } from "./relay-hints";
 
 // Tags that name repositories and people, with the relay to look for them on where one is known.
@@ -8,19 +7,13 @@ function withHint(tag: string[], relay: string | undefined): string[] {
   return relay ? [...tag, relay] : tag;
 }
 
-export function repositoryTags(coordinates: readonly string[]): string[][] {
+export function repositoryTags(coordinates: readonly RepoCoordinate[]): string[][] {
   return [...new Set(coordinates)].map((coordinate) => {
-    const address = parseReplaceableAddress(coordinate, true);
-    if (!address) throw new Error("Unable to resolve address pointer");
-    return withHint(["a", coordinate], getOutboxRelayHint(address.pubkey));
+    const owner = decodeRepoCoordinate(coordinate)?.pubkey;
+    return withHint(["a", coordinate], owner && getOutboxRelayHint(owner));
   });
 }
 
 export function peopleTags(pubkeys: Iterable<string>): string[][] {
   return Array.from(new Set(pubkeys), (pubkey) => withHint(["p", pubkey], getOutboxRelayHint(pubkey)));
-}
-
-/** The authors of the announcements that the coordinates name. */
-export function repositoryOwners(coordinates: readonly string[]): string[] {
-  return [...new Set(coordinates.flatMap((coordinate) => coordinatePubkey(coordinate) ?? []))];
 }

@@ -1,5 +1,5 @@
 /** The distinct values in text order. */
-export function sortedUnique(values: Iterable<string>): string[] {
+export function sortedUnique<Text extends string>(values: Iterable<Text>): Text[] {
   return [...new Set(values)].sort();
 }
 

@@ -4,11 +4,11 @@ import { buildRepositoryPath } from "./repository-path";
 
 /** A page in another maintainer's copy of the repository. The suffix is empty or begins with a slash. */
 export function maintainerPagePath(
-  repo: Pick<RepositoryView, "dTag" | "relays" | "discoveredAnnouncements">,
+  repo: Pick<RepositoryView, "identifier" | "relays" | "discoveredAnnouncements">,
   pubkey: string,
   pageSuffix = "",
 ): string {
   const announcement = repo.discoveredAnnouncements.find((event) => event.pubkey === pubkey);
   const own = announcement ? getRepoRelays(announcement) : [];
-  return buildRepositoryPath(pubkey, repo.dTag, own.length > 0 ? own : repo.relays) + pageSuffix;
+  return buildRepositoryPath(pubkey, repo.identifier, own.length > 0 ? own : repo.relays) + pageSuffix;
 }

@@ -28,7 +28,7 @@ describe("a path written here", () => {
     ["docs", [], "/evil.example@example.com", `/${NPUB}/docs`],
   ])("names %s on %j by %s", (identifier, relays, nip05, path) => {
     expect(buildRepositoryPath(ALICE, identifier, relays, nip05)).toBe(path);
-    const expected = { repoId: identifier, relayHints: expect.any(Array) };
+    const expected = { identifier, relayHints: expect.any(Array) };
     for (const form of [path, `${path}/issues/12`, `${path}/tree/main/src`, path.slice(1)])
       expect(parseRepositoryPath(form)).toMatchObject(expected);
     // Some routers hand paths over decoded once, which can't work for slashes, page names and escapes within escapes.
@@ -42,7 +42,7 @@ describe("a path written here", () => {
 });
 
 describe("a path that people type", () => {
-  const hint = (relay: string) => ({ type: "npub", pubkey: ALICE, repoId: "docs", relayHints: [relay] });
+  const hint = (relay: string) => ({ type: "npub", pubkey: ALICE, identifier: "docs", relayHints: [relay] });
   it.each([
     [`/${ALICE.toUpperCase()}/a.example/docs`, hint("wss://a.example")],
     [`/${NPUB}/wss://a.example/docs`, hint("wss://a.example")],
@@ -52,10 +52,10 @@ describe("a path that people type", () => {
       `/${nprofileEncode({ pubkey: ALICE, relays: ["wss://b.example", "wss://a.example/"] })}/a.example/docs`,
       { ...hint("wss://a.example"), relayHints: ["wss://a.example", "wss://b.example"] },
     ],
-    ["/alice.example/docs", { type: "nip05", nip05: "_@alice.example", repoId: "docs", relayHints: [] }],
-    [`/${NPUB}/my.repo`, { type: "npub", pubkey: ALICE, repoId: "my.repo", relayHints: [] }],
-    [`/${NPUB}/50%zz`, { type: "npub", pubkey: ALICE, repoId: "50%zz", relayHints: [] }],
-    [`/${NPUB}/docs/${"f".repeat(64)}`, { type: "npub", pubkey: ALICE, repoId: "docs", relayHints: [] }],
+    ["/alice.example/docs", { type: "nip05", nip05: "_@alice.example", identifier: "docs", relayHints: [] }],
+    [`/${NPUB}/my.repo`, { type: "npub", pubkey: ALICE, identifier: "my.repo", relayHints: [] }],
+    [`/${NPUB}/50%zz`, { type: "npub", pubkey: ALICE, identifier: "50%zz", relayHints: [] }],
+    [`/${NPUB}/docs/${"f".repeat(64)}`, { type: "npub", pubkey: ALICE, identifier: "docs", relayHints: [] }],
     [`/${NPUB}`, undefined],
     [`/${NPUB}/tree`, undefined],
     ["/alice/docs", undefined],

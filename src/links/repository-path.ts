@@ -18,7 +18,7 @@ import { REPO_SUBPAGE_SEGMENTS } from "./repository-sub-page";
 
 /** The name of a repository in a path, and the relays that stand before it. */
 interface HintedRepoId {
-  readonly repoId: string;
+  readonly identifier: string;
   readonly relayHints: readonly string[];
 }
 
@@ -69,12 +69,12 @@ export function parseRelayHintAndRepoId(segments: readonly string[]): HintedRepo
   if (first === undefined) return undefined;
   const read = (relaySegment: string, rest: readonly string[]) => {
     const relay = relayUrlFromSegment(relaySegment);
-    return { relayHints: relay ? [relay] : [], repoId: rest.join("/") };
+    return { relayHints: relay ? [relay] : [], identifier: rest.join("/") };
   };
   // A relay typed as a URL falls apart at its double slash.
   if (/^wss?:$/.test(first) && second !== undefined) return read(`${first}//${second}`, segments.slice(2));
   if (second !== undefined && isRelayHostSegment(first)) return read(first, segments.slice(1));
-  return { relayHints: [], repoId: segments.join("/") };
+  return { relayHints: [], identifier: segments.join("/") };
 }
 
 export function parseRepositoryPath(path: string): RepositoryRoute | undefined {
@@ -86,7 +86,7 @@ export function parseRepositoryPath(path: string): RepositoryRoute | undefined {
   if (profile) {
     const hints = profile.relays.flatMap((relay) => relayUrlFromSegment(relay) ?? []);
     const relayHints = [...new Set([...address.relayHints, ...hints])];
-    return { type: "npub", pubkey: profile.pubkey, repoId: address.repoId, relayHints };
+    return { type: "npub", pubkey: profile.pubkey, identifier: address.identifier, relayHints };
   }
   const pubkey = pubkeyFromIdentifier(owner);
   if (pubkey) return { type: "npub", pubkey, ...address };

@@ -11,7 +11,7 @@ import {
   PR_KIND,
   REPO_ANNOUNCEMENT_KIND,
 } from "@/events/event-kinds";
-import { getItemSubject } from "@/events/items/item-readers";
+import { getItemSubject, repositoryCoordinatesOf } from "@/events/items/item-readers";
 import { tagValue } from "@/events/tag-values";
 import { getCommentRootId } from "@/events/threads/reply-tree";
 import { useRepositoryPathFromCoordinate } from "@/identity/names/use-repository-path";
@@ -78,7 +78,7 @@ function ownPath(event: NostrEvent): string {
 
 /** The page of an issue, patch or pull request, in its repository if it names one. */
 function useItemPath(item: NostrEvent | undefined): string {
-  const repositoryPath = useRepositoryPathFromCoordinate((item && tagValue(item, "a")) ?? "");
+  const repositoryPath = useRepositoryPathFromCoordinate(item && repositoryCoordinatesOf(item)[0]);
   if (!item) return "";
   if (repositoryPath === undefined) return ownPath(item);
   return `${repositoryPath}/${item.kind === ISSUE_KIND ? "issues" : "prs"}/${toNevent(item.id)}`;
@@ -97,7 +97,7 @@ function ItemCard({
 }) {
   const summary = useActivityItemStatus(event, relayHints);
   const path = useItemPath(event);
-  const coordinate = tagValue(event, "a") ?? "";
+  const [coordinate] = repositoryCoordinatesOf(event);
   const repositoryPath = useRepositoryPathFromCoordinate(coordinate);
   return (
     <ActivityEventRow event={event} to={path}>

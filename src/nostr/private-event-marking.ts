@@ -6,7 +6,7 @@ import {
   markEventPrivate,
   unmarkPrivateEvent,
 } from "@/device/private-repository-registry";
-import { parseRepoCoordinateParts } from "@/events/coordinates";
+import { decodeRepoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { isPrivateRepoAnnouncement } from "@/events/repository/announcement";
 import { eventStore, isValidEvent } from "./event-store";
@@ -26,9 +26,9 @@ export function markIfPrivate(event: NostrEvent, relayUrl: string): void {
   if (event.kind === REPO_ANNOUNCEMENT_KIND && !isPrivateRepoAnnouncement(event)) return;
   const targets = event.tags.flatMap(([name = "", value = ""]) => {
     if (/^[eEq]$/.test(name)) return [eventStore.getEvent(value)];
-    const repository = /^[aA]$/.test(name) ? parseRepoCoordinateParts(value) : undefined;
+    const repository = /^[aA]$/.test(name) ? decodeRepoCoordinate(value) : undefined;
     if (!repository) return [];
-    return [eventStore.getReplaceable(REPO_ANNOUNCEMENT_KIND, repository.pubkey, repository.dTag)];
+    return [eventStore.getReplaceable(REPO_ANNOUNCEMENT_KIND, repository.pubkey, repository.identifier)];
   });
   const isPublic = targets.length > 0 && targets.every((target) => target && !isPrivateEvent(target));
   if (!isPublic) markEventPrivate(event);

@@ -22,7 +22,7 @@ function publicPartOf(filter: Filter): Filter | undefined {
   const isPublicId = (id: string) => isPublic({ id });
   const isPublicAddress = (address: string) => {
     const parts = parseCoordinate(address);
-    return !parts || isPublic({ ...parts, identifier: parts.dTag });
+    return !parts || isPublic(parts);
   };
   const tests: [keyof Filter, (value: string) => boolean][] = [
     ["ids", isPublicId],

@@ -15,7 +15,7 @@ import { relayPool } from "./relay-pool";
 import { startRelay } from "./test-relays";
 
 const ada = person("ada");
-const vault = `30617:${ada.pubkey}:vault`;
+const vault = `30617:${ada.pubkey}:vault` as const;
 
 afterEach(() => {
   vi.restoreAllMocks();

@@ -3,7 +3,7 @@ import { BehaviorSubject, merge, of } from "rxjs";
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import type * as LocalEventCache from "@/device/local-event-cache";
 import { relayCurationModeSetting } from "@/device/settings";
-import { repoCoordinate } from "@/events/coordinates";
+import { type RepoCoordinate, repoCoordinate } from "@/events/coordinates";
 import { person } from "../../world/people";
 import { loadCompiledSignatureCheck } from "./compiled-signature-check";
 import { eventStore } from "./event-store";
@@ -34,7 +34,7 @@ const issue = (coordinate: string, marker?: string) =>
 const close = (item: { id: string }) => ada.sign({ kind: 1632, tags: [["e", item.id, "", "root"]] });
 
 let stop = () => {};
-function open(coordinates: BehaviorSubject<string[]>, ...relayUrls: string[]) {
+function open(coordinates: BehaviorSubject<RepoCoordinate[]>, ...relayUrls: string[]) {
   const group = createRelayGroup(relayUrls);
   const seen: string[] = [];
   const following = subscribeRepoItems(coordinates, group).subscribe(({ id }) => {

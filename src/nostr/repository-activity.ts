@@ -20,7 +20,7 @@ import {
 } from "rxjs";
 import { relayCurationModeSetting } from "@/device/settings";
 import { type RoleHistory, roleHistoryKey } from "@/events/authority/role-history";
-import { coordinatePubkey } from "@/events/coordinates";
+import { type RepoCoordinate, repoCoordinatesIn, repositoryOwners } from "@/events/coordinates";
 import {
   CI_RUN_KIND,
   FOLLOWED_REPOSITORIES_KIND,
@@ -33,7 +33,7 @@ import {
 } from "@/events/event-kinds";
 import { getPrMergeBases, prUpdatesByMergeBaseFilter } from "@/events/threads/pull-request-stacks";
 import { referencesAnyRepo } from "@/events/threads/who-may-change-items";
-import { sameStringSet, sortedUnique, unique } from "@/lib/sets";
+import { sameStringSet, sortedUnique } from "@/lib/sets";
 import { eventStore } from "./event-store";
 import { findMailboxes } from "./loaders/find-mailboxes";
 import { activityFeedOf, type ItemActivityFeed, readDevice } from "./loaders/item-activity-feed";
@@ -43,7 +43,7 @@ import type { AdditiveFilterChunk } from "./subscriptions/filter-chunks";
 import { resilientAdditiveSubscription } from "./subscriptions/growing-subscription";
 
 /** The issues, patches and pull requests of a repository. */
-export function itemRootsChunk(coordinate: string): AdditiveFilterChunk {
+export function itemRootsChunk(coordinate: RepoCoordinate): AdditiveFilterChunk {
   return {
     key: `item:${coordinate}`,
     filters: [{ kinds: GIT_ROOT_KINDS, "#a": [coordinate] }],
@@ -55,13 +55,13 @@ export function itemRootsChunk(coordinate: string): AdditiveFilterChunk {
 const REPO_META_KINDS = [REACTION_KIND, FOLLOWED_REPOSITORIES_KIND, ZAP_RECEIPT_KIND, CI_RUN_KIND];
 
 /** Its stars, followers, zaps and CI runs. */
-export function repoMetaChunk(coordinate: string): AdditiveFilterChunk {
+export function repoMetaChunk(coordinate: RepoCoordinate): AdditiveFilterChunk {
   const filters = [{ kinds: REPO_META_KINDS, "#a": [coordinate] }];
   return { key: `meta:${coordinate}`, filters, deltaSafe: true };
 }
 
 /** The applications that a person publishes for it. */
-export function repoAppChunk(pubkey: string, coordinate: string): AdditiveFilterChunk {
+export function repoAppChunk(pubkey: string, coordinate: RepoCoordinate): AdditiveFilterChunk {
   return {
     key: `app:${pubkey}:${coordinate}`,
     filters: [{ kinds: [SOFTWARE_APPLICATION_KIND], authors: [pubkey], "#a": [coordinate] }],
@@ -78,7 +78,7 @@ const MAX_AUTHOR_RELAYS = 50;
  * the author of each item reads. The items themselves go into the event store, as all else that is found.
  */
 export function subscribeRepoItems(
-  coordinates$: Observable<readonly string[]>,
+  coordinates$: Observable<readonly RepoCoordinate[]>,
   group: LiveRelayGroup,
 ): Observable<NostrEvent> {
   const chunks$ = coordinates$.pipe(mergeMap((coordinates) => coordinates.toSorted().map(itemRootsChunk)));
@@ -87,7 +87,7 @@ export function subscribeRepoItems(
 
 export interface RepoActivityInput {
   /** The repository as each of its maintainers announces it. */
-  coords: readonly string[];
+  coords: readonly RepoCoordinate[];
   roleHistory?: RoleHistory;
 }
 
@@ -105,7 +105,7 @@ export function subscribeRepoActivity(
   const queries = mergeMap(({ coords }: RepoActivityInput) => {
     const items = coords.toSorted().map(itemRootsChunk);
     if (skipMeta) return items;
-    const owners = sortedUnique(coords.flatMap((coordinate) => coordinatePubkey(coordinate) ?? []));
+    const owners = repositoryOwners(coords).sort();
     const applications = owners.flatMap((owner) =>
       coords.map((coordinate) => repoAppChunk(owner, coordinate)),
     );
@@ -144,7 +144,7 @@ function stackParentQueries(inputs$: Observable<RepoActivityInput>): Observable<
   );
 }
 
-function stackParentChunk(coordinate: string, mergeBase: string): AdditiveFilterChunk[] {
+function stackParentChunk(coordinate: RepoCoordinate, mergeBase: string): AdditiveFilterChunk[] {
   const parents = prUpdatesByMergeBaseFilter([coordinate], [mergeBase]);
   return parents ? [{ key: `${coordinate}|${mergeBase}`, filters: [parents], deltaSafe: true }] : [];
 }
@@ -163,7 +163,7 @@ function followItems(
   return defer(() => {
     const feed$ = new Subject<ItemActivityFeed>();
     let feed: ItemActivityFeed | undefined;
-    const coordinates = new Set<string>();
+    const coordinates = new Set<RepoCoordinate>();
     const items = new Set<string>();
     const relays = new Set<string>();
 
@@ -185,7 +185,7 @@ function followItems(
     // The device's copies come first: they show at once, and the relays' need no second check of their signatures.
     const fromDevice = chunks$.pipe(
       mergeMap((chunk) => {
-        const joining = unique(chunk.filters.flatMap((filter) => filter["#a"] ?? [])).filter(
+        const joining = repoCoordinatesIn(chunk.filters.flatMap((filter) => filter["#a"] ?? [])).filter(
           (coordinate) => !coordinates.has(coordinate),
         );
         for (const coordinate of joining) coordinates.add(coordinate);

@@ -11,7 +11,8 @@ import {
   isPrivateRelay,
   isPrivateService,
 } from "@/device/private-repository-registry";
-import { parseRepoCoordinateParts, repoCoordinate } from "@/events/coordinates";
+import type { RepoCoordinate } from "@/events/coordinates";
+import { decodeRepoCoordinate, repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 
@@ -51,10 +52,10 @@ export function privateRelaysOf(event: NostrEvent): string[] | undefined {
 }
 
 /** Repositories of which it isn't known yet whether they are private, once for each who is finding out. */
-const undecided$ = new BehaviorSubject<readonly { coordinate: string }[]>([]);
+const undecided$ = new BehaviorSubject<readonly { coordinate: RepoCoordinate }[]>([]);
 
 /** Lets nobody ask for a repository while it is being found out whether it is private. Returns what ends that. */
-export function holdBack(coordinate: string): () => void {
+export function holdBack(coordinate: RepoCoordinate): () => void {
   const hold = { coordinate };
   undecided$.next([...undecided$.value, hold]);
   return () => undecided$.next(undecided$.value.filter((other) => other !== hold));
@@ -63,7 +64,7 @@ export function holdBack(coordinate: string): () => void {
 /** Whose repositories of this name are undecided. */
 export function undecidedOwners(identifier: string): string[] {
   return undecided$.value.flatMap(({ coordinate }) => {
-    const repository = parseRepoCoordinateParts(coordinate);
-    return repository?.dTag === identifier ? repository.pubkey : [];
+    const repository = decodeRepoCoordinate(coordinate);
+    return repository?.identifier === identifier ? repository.pubkey : [];
   });
 }

@@ -1,5 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { coordinatePubkey } from "@/events/coordinates";
+import { decodeRepoCoordinate } from "@/events/coordinates";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { UserAvatar } from "@/identity/people/user-avatar";
 import { UserName } from "@/identity/people/user-link";
@@ -81,7 +81,7 @@ function ThreadLine({ item, time }: { item: ThreadNotification; time: string | n
       {coordinate && (
         <RepoCoordinateChip
           coord={coordinate}
-          repoNameOnly={coordinatePubkey(coordinate) === ownPubkey}
+          repoNameOnly={decodeRepoCoordinate(coordinate)?.pubkey === ownPubkey}
           asSpan
         />
       )}

@@ -1,6 +1,6 @@
 import { ChevronRight, Star, Zap } from "lucide-react";
 import { type ReactNode, useId, useState } from "react";
-import { coordinatePubkey, parseRepoCoordinateParts } from "@/events/coordinates";
+import { decodeRepoCoordinate } from "@/events/coordinates";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { ActorList } from "@/identity/people/people-list";
 import { UserAvatar } from "@/identity/people/user-avatar";
@@ -71,7 +71,7 @@ function ThreadNotificationRow({
   const { unread, archived, events } = item;
   const type = notificationItemType(root, item);
   const coordinate = notificationRepoCoordinate(root, item);
-  const isOwn = coordinate !== undefined && coordinatePubkey(coordinate) === ownPubkey;
+  const isOwn = coordinate !== undefined && decodeRepoCoordinate(coordinate)?.pubkey === ownPubkey;
   const news = notificationActivitySummary(item, type, summary?.validStatusEventIds);
   const time = useRelativeTime(item.latestActivity);
   const hasList = !compact && events.length > 1;
@@ -159,7 +159,7 @@ function RepositoryRow({
 }: RowProps<RepoStarNotification | RepoZapNotification> & { icon: ReactNode; children: ReactNode }) {
   const { unread, archived, repoCoord, latestActivity } = item;
   const marks = marksOfItem(actions, item, eventScoped);
-  const repository = parseRepoCoordinateParts(repoCoord);
+  const repository = decodeRepoCoordinate(repoCoord);
   const time = useRelativeTime(latestActivity);
   return (
     <NotificationRowFrame {...{ marks, unread, archived, currentView, compact }}>
@@ -167,7 +167,7 @@ function RepositoryRow({
       <span className="flex h-5 items-center">{icon}</span>
       <div className="min-w-24 grow basis-0">
         <RowLink
-          to={repository && buildRepositoryPath(repository.pubkey, repository.dTag)}
+          to={repository && buildRepositoryPath(repository.pubkey, repository.identifier)}
           unread={unread}
           onOpen={marks.read}
         >

@@ -1,5 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { parseRepoCoordinateParts } from "@/events/coordinates";
+import { toRepoCoordinate } from "@/events/coordinates";
 import { getZapEntry } from "@/events/discussion/zap-events";
 import {
   COMMENT_KIND,
@@ -10,7 +10,6 @@ import {
   PATCH_KIND,
   PR_KIND,
   PR_UPDATE_KIND,
-  REPO_ANNOUNCEMENT_KIND,
   ZAP_RECEIPT_KIND,
 } from "@/events/event-kinds";
 import { getPatchTitle } from "@/events/items/item-readers";
@@ -76,11 +75,8 @@ export function notificationRepoCoordinate(
   item: NotificationItem,
 ): string | undefined {
   return withRoot(root, item)
-    .map((event) => tagValue(event, "a"))
-    .find(
-      (coordinate) =>
-        coordinate?.startsWith(`${REPO_ANNOUNCEMENT_KIND}:`) && parseRepoCoordinateParts(coordinate),
-    );
+    .map((event) => toRepoCoordinate(tagValue(event, "a")))
+    .find((coordinate) => coordinate !== undefined);
 }
 
 /** Whoever was active last comes first. */

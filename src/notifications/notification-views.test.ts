@@ -10,7 +10,7 @@ import {
 } from "./notification-views";
 
 const [BEN, CLEO] = ["b".repeat(64), "c".repeat(64)] as const;
-const GARDEN = `30617:${"a".repeat(64)}:garden`;
+const GARDEN = `30617:${"a".repeat(64)}:garden` as const;
 
 const event = (id: string, kind: number, pubkey: string, created_at: number) =>
   sampleEvent({ id, kind, pubkey, created_at });

@@ -8,7 +8,7 @@ import { type Person, person } from "../../world/people";
 import { assetFilters, type RepositoryReleases, watchRepositoryReleases } from "./use-repository-releases";
 
 const [ada, ben, mallory] = [person("ada"), person("ben"), person("mallory")];
-const repository = `30617:${ada.pubkey}:hedgerow`;
+const repository = `30617:${ada.pubkey}:hedgerow` as const;
 
 function application(by: Person, appId: string) {
   const tags = [

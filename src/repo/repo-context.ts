@@ -17,7 +17,7 @@ export interface ReleaseSummary {
 export interface RepoContextValue {
   /** The owner that the page's address names. */
   readonly pubkey: string;
-  readonly repoId: string;
+  readonly identifier: string;
   readonly repo: RepositoryView;
   readonly itemRelays: ItemRelays;
   /** The owner's name in the page's address, if it has one there. */

@@ -1,6 +1,7 @@
 import type { Filter } from "applesauce-core/helpers/filter";
 import { combineLatest, distinctUntilChanged, map, type Observable, startWith } from "rxjs";
 import { ZAPSTORE_RELAY } from "@/device/built-in-services";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { SOFTWARE_APPLICATION_KIND } from "@/events/event-kinds";
 import { toSoftwareApplications } from "@/events/software/release-selection";
 import type { SoftwareApplication } from "@/events/software/software-records";
@@ -15,7 +16,7 @@ import type { LiveRelayGroup } from "@/nostr/repository-relay-group";
 
 export interface SoftwareOwners {
   /** The repository, as each of its maintainers announced it. */
-  readonly coordinates: readonly string[];
+  readonly coordinates: readonly RepoCoordinate[];
   readonly maintainers: readonly string[];
 }
 

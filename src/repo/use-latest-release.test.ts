@@ -7,7 +7,7 @@ import type { ReleaseSummary } from "./repo-context";
 import { watchLatestRelease } from "./use-latest-release";
 
 const [ada, ben] = [person("ada"), person("ben")];
-const repository = `30617:${ada.pubkey}:hedgerow`;
+const repository = `30617:${ada.pubkey}:hedgerow` as const;
 
 function release(by: typeof ada, version: string, channel: string, created_at: number) {
   const tags = [

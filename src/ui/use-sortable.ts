@@ -14,10 +14,10 @@ export function movedTo<T>(items: readonly T[], item: T, place: number): T[] {
  * Lets people put items into another order by their handles: by dragging them, or with the space bar and the arrow keys.
  * Meanwhile items are placed by CSS, since one that moves in the document would lose the pointer and the focus.
  */
-export function useSortable(ids: readonly string[], onDrop: (id: string, place: number) => void) {
-  const elements = useRef(new Map<string, HTMLElement>());
+export function useSortable<Id extends string>(ids: readonly Id[], onDrop: (id: Id, place: number) => void) {
+  const elements = useRef(new Map<Id, HTMLElement>());
   const start = useRef<{ x: number; y: number }>(undefined);
-  const [lifted, setLifted] = useState<{ id: string; place: number }>();
+  const [lifted, setLifted] = useState<{ id: Id; place: number }>();
   const order = lifted ? movedTo(ids, lifted.id, lifted.place) : ids;
 
   function placeUnder({ clientX: x, clientY: y }: PointerEvent): number {
@@ -35,7 +35,7 @@ export function useSortable(ids: readonly string[], onDrop: (id: string, place: 
     if (lifted && ids[lifted.place] !== lifted.id) onDrop(lifted.id, lifted.place);
   }
 
-  const handleOf = (id: string) => ({
+  const handleOf = (id: Id) => ({
     onPointerDown(event: PointerEvent<HTMLElement>) {
       if (event.button !== 0) return;
       event.currentTarget.setPointerCapture(event.pointerId);
@@ -69,7 +69,7 @@ export function useSortable(ids: readonly string[], onDrop: (id: string, place: 
     liftedId: lifted?.id,
     /** For those who don't see it. */
     announcement: lifted ? `Position ${lifted.place + 1} of ${ids.length}` : "",
-    itemOf: (id: string) => ({
+    itemOf: (id: Id) => ({
       ref: (element: HTMLElement | null) => {
         if (element) elements.current.set(id, element);
         else elements.current.delete(id);

@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { encrypt, getConversationKey } from "nostr-tools/nip44";
 import type { NostrEvent } from "nostr-tools/pure";
+import { repoCoordinate } from "../../src/events/coordinates";
 import {
   BLOSSOM_SERVER_LIST_KIND,
   CI_SERVICE_REQUEST_KIND,
@@ -45,8 +46,7 @@ interface Sample {
 
 const day = 86_400;
 
-const leadCoordinate = ({ lead, id }: RepositoryPlan) =>
-  `${REPO_ANNOUNCEMENT_KIND}:${person(lead).pubkey}:${id}`;
+const leadCoordinate = ({ lead, id }: RepositoryPlan) => repoCoordinate(person(lead).pubkey, id);
 
 const relaysOf = ({ services }: World) => [...services.DEFAULT_EXTRA_RELAYS.slice(0, 2)];
 
@@ -204,7 +204,7 @@ class Composer {
     this.publish(repositoryRelays, [...announcements, state]);
     this.repositories.push({ plan, folder, state, cloneUrls: hosts.flatMap((host) => host.cloneUrls) });
 
-    const coordinates = maintainers.map((one) => `${REPO_ANNOUNCEMENT_KIND}:${one.pubkey}:${plan.id}`);
+    const coordinates = maintainers.map((one) => repoCoordinate(one.pubkey, plan.id));
     const items: NostrEvent[] = [];
     if (plan.usesCi) {
       const tags = [

@@ -1,4 +1,5 @@
 import type { NostrEvent } from "nostr-tools/pure";
+import type { RepoCoordinate } from "../../src/events/coordinates";
 import { sampleInvoice } from "../../src/events/discussion/sample-zap";
 import {
   COMMENT_KIND,
@@ -26,7 +27,7 @@ export interface Setting {
   rootCommit: string;
   cloneUrls: string[];
   /** Of every maintainer's announcement, the lead's first. */
-  coordinates: string[];
+  coordinates: RepoCoordinate[];
   /** A relay where all of this can be found. */
   relay: string;
 }

@@ -90,7 +90,7 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
         const { template } = buildAdvancedRepairAnnouncement(actorEvent, drafts.map(roleTagFromDraft), repo);
         return actionRunner.run(() => async ({ sign, publish: send }) => {
           const signed = await sign(template);
-          const coordinate = repoCoordinate(repo.selectedMaintainer, repo.dTag);
+          const coordinate = repoCoordinate(repo.selectedMaintainer, repo.identifier);
           await send(signed, publicationGroups(signed, [coordinate]));
           onPublished(signed.id);
         });
@@ -173,7 +173,7 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
         </p>
       </div>
       <PublishRepairDialog
-        identifier={repo.dTag}
+        identifier={repo.identifier}
         isOpen={isAsking}
         onOpenChange={setIsAsking}
         onConfirm={publish}

@@ -39,7 +39,7 @@ export function buildAdvancedRepairAnnouncement(
   const resolvedRepository = resolveRepositoryView(
     [...known.filter((event) => event.pubkey !== pubkey), simulated],
     repository.selectedMaintainer,
-    repository.dTag,
+    repository.identifier,
   );
   const isPrivate = repository.isPrivate || resolvedRepository?.isPrivate;
   if (isPrivate && listedTagValues(simulated, "relays").length === 0)

@@ -41,7 +41,7 @@ export function buildAcceptanceAnnouncement(acceptance: Acceptance, now: number)
     ([name = ""]) =>
       name !== "d" && name !== "p" && !MEMBERSHIP_TAG_NAMES.has(name) && !MEMBER_LOCAL_TAGS.has(name),
   );
-  const tags = [["d", view.dTag], ...description, ...ownServers(acceptance, own ?? newest)];
+  const tags = [["d", view.identifier], ...description, ...ownServers(acceptance, own ?? newest)];
   return buildAnnouncementWithRoles(
     { content: newest.content, tags },
     buildAcceptanceRoleTags(acceptance, time),
@@ -52,7 +52,7 @@ export function buildAcceptanceAnnouncement(acceptance: Acceptance, now: number)
 /** Where the new maintainer's copy is kept: on the repository's GRASP servers, under their own name. */
 function ownServers({ view, own, invitee, graspServers }: Acceptance, source: NostrEvent): string[][] {
   const npub = npubEncode(invitee);
-  const identifier = encodeURIComponent(view.dTag);
+  const identifier = encodeURIComponent(view.identifier);
   const cloneUrls = unique([
     ...graspServers.map(({ serviceAddress }) => graspCloneUrl(serviceAddress, npub, identifier)),
     ...(own ? getRepoCloneUrls(own).filter((url) => !isGraspCloneUrl(url)) : []),

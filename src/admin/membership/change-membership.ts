@@ -56,8 +56,8 @@ export async function changeMembership(
   options: MembershipChangeOptions = {},
 ): Promise<NostrEvent> {
   const { repo, account } = page;
-  const { selectedMaintainer, dTag, isPrivate } = repo;
-  const key = deliveryJobKey(account.pubkey, selectedMaintainer, dTag);
+  const { selectedMaintainer, identifier, isPrivate } = repo;
+  const key = deliveryJobKey(account.pubkey, selectedMaintainer, identifier);
   const refuseWhileDelivering = () => {
     if (isDeliveryOpen(deliveryJobs.get(key)))
       throw publicationPendingRefusal(
@@ -87,7 +87,7 @@ export async function changeMembership(
     key,
     accountPubkey: account.pubkey,
     invitationAnchor: selectedMaintainer,
-    dTag,
+    dTag: identifier,
     announcement: signed,
     cloneUrls: intent.type === "accept" ? getRepoCloneUrls(signed) : [],
     relayUrls: delivery.all,
@@ -121,7 +121,7 @@ async function planChange(
   { expectedAnnouncementId, announcementFields }: MembershipChangeOptions,
 ): Promise<{ known: MembershipRelayView; plan: MembershipPlan }> {
   const { pubkey } = account;
-  const shown = eventStore.getReplaceable(REPO_ANNOUNCEMENT_KIND, pubkey, repo.dTag)?.id;
+  const shown = eventStore.getReplaceable(REPO_ANNOUNCEMENT_KIND, pubkey, repo.identifier)?.id;
   const request = {
     kind: REPO_ANNOUNCEMENT_KIND,
     actorPubkey: pubkey,
@@ -210,9 +210,9 @@ async function confirmChange(
   confirming: readonly string[],
 ): Promise<NostrEvent> {
   const { view, announcements, deletions } = known;
-  const { dTag, isPrivate, selectedMaintainer } = view;
+  const { identifier, isPrivate, selectedMaintainer } = view;
   if (!isPrivate) {
-    const groups = publicationGroups(signed, [repoCoordinate(signed.pubkey, dTag)]);
+    const groups = publicationGroups(signed, [repoCoordinate(signed.pubkey, identifier)]);
     await outboxStore.publish(signed, groups).catch((error: unknown) =>
       deliveryJobs.update(key, {
         relayErrors: { outbox: error instanceof Error ? error.message : String(error) },
@@ -236,7 +236,7 @@ async function confirmChange(
   const resolved = resolveRepositoryView(
     [...view.historicalAnnouncements, ...others, ...deletions, event],
     selectedMaintainer,
-    dTag,
+    identifier,
   );
   if (!matchesMembershipExpectation(expectation, resolved)) {
     const verification =

@@ -93,7 +93,7 @@ export function preflightMembershipIntent(
       "A private repository announcement must include at least one relay hint.",
     );
   const resolveFor = (pubkey: string, events: readonly NostrEvent[]) =>
-    resolveRepositoryView([...events, ...deletions], pubkey, view.dTag);
+    resolveRepositoryView([...events, ...deletions], pubkey, view.identifier);
   const after = [...announcements.filter(({ pubkey }) => pubkey !== actor), simulated];
   const resolved = resolveFor(view.selectedMaintainer, after);
   refuseImmediateConfirmation(preflight, resolved);
@@ -208,11 +208,11 @@ function refuseJoiningOfOthers(preflight: Preflight, current: ReadonlyMap<string
         "identity_conflict",
         `The target coordinate's earliest-unique-commit identity differs from ${view.selectedCoordinate}.`,
       );
-    const own = resolveRepositoryView([...announcements, ...deletions], target, view.dTag);
+    const own = resolveRepositoryView([...announcements, ...deletions], target, view.identifier);
     if (own?.confirmedMaintainers.includes(target) && own.componentId !== view.componentId)
       refuseMembershipMutation(
         "unsupported_component_join",
-        `The target ${target} already roots another active ${view.dTag} component.`,
+        `The target ${target} already roots another active ${view.identifier} component.`,
       );
   }
   if (fields && !roster)
@@ -283,10 +283,10 @@ function buildRosterReplacement(
   }
   if (fields) {
     const identifiers = tagValues(fields, "d");
-    if (identifiers.length !== 1 || identifiers[0] !== view.dTag)
+    if (identifiers.length !== 1 || identifiers[0] !== view.identifier)
       refuseMembershipMutation(
         "identity_conflict",
-        `The edited announcement must retain repository identifier ${view.dTag}.`,
+        `The edited announcement must retain repository identifier ${view.identifier}.`,
       );
   }
   const kept = listedMaintainerPubkeys(own).filter((pubkey) => !removePubkeys.includes(pubkey));

@@ -132,7 +132,7 @@ export async function loadMembershipRelayView(
   intent: MembershipIntent,
   options: RelayViewOptions,
 ): Promise<MembershipRelayView> {
-  const { dTag, isPrivate, selectedMaintainer } = view;
+  const { identifier, isPrivate, selectedMaintainer } = view;
   const deadline = Date.now() + QUERY_DEADLINE_MS;
   const roster = rosterChangeOf(intent);
   const joining = new Set([actor, ...(roster?.addPubkeys ?? [])]);
@@ -167,7 +167,8 @@ export async function loadMembershipRelayView(
     );
 
   const lookedUp = new Set(options.absentAuthors);
-  const announcementOf = (pubkey: string) => eventStore.getReplaceable(REPO_ANNOUNCEMENT_KIND, pubkey, dTag);
+  const announcementOf = (pubkey: string) =>
+    eventStore.getReplaceable(REPO_ANNOUNCEMENT_KIND, pubkey, identifier);
   for (;;) {
     if (authors.size > MOST_AUTHORS)
       refuseIncomplete(
@@ -178,8 +179,8 @@ export async function loadMembershipRelayView(
     );
     if (missing.length > 0) {
       const label = "Private repository coordinate lookup";
-      if (isPrivate) await lookUp(missing, dTag, options.repositoryRelays, deadline, label);
-      else addOthersRelays(await lookUpAuthors(missing, dTag, joining, deadline));
+      if (isPrivate) await lookUp(missing, identifier, options.repositoryRelays, deadline, label);
+      else addOthersRelays(await lookUpAuthors(missing, identifier, joining, deadline));
       for (const pubkey of missing) lookedUp.add(pubkey);
       continue;
     }
@@ -190,14 +191,14 @@ export async function loadMembershipRelayView(
     if (authors.size === size) break;
   }
 
-  const { announcements, states, deletions } = storedEvents([...authors], dTag);
+  const { announcements, states, deletions } = storedEvents([...authors], identifier);
   const deletedEarlier = unique([...view.discoveredAnnouncements, ...view.historicalAnnouncements]).filter(
     (event) => isDeletedByAuthor(event, deletions),
   );
   const resolved = resolveRepositoryView(
     [...announcements, ...deletedEarlier, ...deletions],
     selectedMaintainer,
-    dTag,
+    identifier,
   );
   if (!resolved)
     return refuseMembershipMutation(
@@ -222,14 +223,14 @@ export async function loadMembershipRelayView(
 /** Brings into the store what these people announced for the repository. */
 async function lookUp(
   pubkeys: readonly string[],
-  dTag: string,
+  identifier: string,
   relays: readonly string[],
   deadline: number,
   label: string,
 ): Promise<void> {
   const filters: Filter[] = [
-    { kinds: [REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND], authors: [...pubkeys], "#d": [dTag] },
-    { kinds: [DELETION_KIND], authors: [...pubkeys], "#a": addressesOf(pubkeys, dTag) },
+    { kinds: [REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND], authors: [...pubkeys], "#d": [identifier] },
+    { kinds: [DELETION_KIND], authors: [...pubkeys], "#a": addressesOf(pubkeys, identifier) },
   ];
   const { events } = await queryRelaysUntilDeadline(relays, filters, deadline, label, 1);
   for (const event of events) eventStore.add(event);
@@ -238,7 +239,7 @@ async function lookUp(
 /** Asks where each of them publishes; returns the relays of those who join. */
 async function lookUpAuthors(
   pubkeys: readonly string[],
-  dTag: string,
+  identifier: string,
   joining: ReadonlySet<string>,
   deadline: number,
 ): Promise<readonly string[]> {
@@ -251,37 +252,37 @@ async function lookUpAuthors(
         // Any maintainer can name keys that nobody holds, which must not keep others from changing the members.
         const limit = Math.min(deadline, Date.now() + NAMED_LOOK_UP_LIMIT_MS);
         const relays = outboxes.slice(0, MOST_RELAYS_OF_NAMED);
-        if (relays.length > 0) await lookUp([pubkey], dTag, relays, limit, label).catch(() => {});
+        if (relays.length > 0) await lookUp([pubkey], identifier, relays, limit, label).catch(() => {});
         return [];
       }
       if (outboxes.length === 0)
         refuseIncomplete(
           `No NIP-65 outbox relay is available to confirm the absent repository announcement for ${pubkey}. Ask that user to publish a mailbox relay list, then retry. ${NOTHING_PUBLISHED}`,
         );
-      await lookUp([pubkey], dTag, outboxes, deadline, label);
+      await lookUp([pubkey], identifier, outboxes, deadline, label);
       return outboxes;
     }),
   );
   return asked.flat();
 }
 
-function addressesOf(pubkeys: readonly string[], dTag: string): string[] {
+function addressesOf(pubkeys: readonly string[], identifier: string): string[] {
   return pubkeys.flatMap((pubkey) =>
-    [REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND].map((kind) => `${kind}:${pubkey}:${dTag}`),
+    [REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND].map((kind) => `${kind}:${pubkey}:${identifier}`),
   );
 }
 
-function storedEvents(authors: readonly string[], dTag: string) {
+function storedEvents(authors: readonly string[], identifier: string) {
   const held = [
     ...eventStore.getByFilters({
       kinds: [REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND],
       authors: [...authors],
-      "#d": [dTag],
+      "#d": [identifier],
     }),
   ];
   const deletions = [
     ...eventStore.getByFilters([
-      { kinds: [DELETION_KIND], authors: [...authors], "#a": addressesOf(authors, dTag) },
+      { kinds: [DELETION_KIND], authors: [...authors], "#a": addressesOf(authors, identifier) },
       ...(held.length > 0
         ? [{ kinds: [DELETION_KIND], authors: [...authors], "#e": held.map(({ id }) => id) }]
         : []),

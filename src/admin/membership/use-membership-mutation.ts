@@ -28,8 +28,8 @@ export function useRepositoryMembershipMutation({
   const account = useSignerAccount();
   const { execute } = useRepositoryReplaceablePreflight(resolved);
   const relayUrls = useMaintainerRelays(resolved);
-  const { selectedMaintainer = "", dTag = "" } = resolved?.repo ?? {};
-  const job = useDeliveryJob(account?.pubkey, selectedMaintainer, dTag);
+  const { selectedMaintainer = "", identifier = "" } = resolved?.repo ?? {};
+  const job = useDeliveryJob(account?.pubkey, selectedMaintainer, identifier);
   const [pendingIntent, setPendingIntent] = useState<MembershipIntent>();
   const [failure, setFailure] = useState<RepositoryMembershipMutationRefusal>();
   if (!resolved) return undefined;

@@ -110,8 +110,8 @@ function DeletionDialog({ repo, announcement, relayUrls, isOpen, onOpenChange }:
           <AlertDialogTitle>Delete repository?</AlertDialogTitle>
           <AlertDialogDescription>
             <strong>This may permanently delete all your repository data.</strong> Deleting your announcement
-            for “{repo.dTag}” and its previous versions asks servers to remove the repository. GRASP servers
-            that honor this request may delete all related events and Git data, including issues, pull
+            for “{repo.identifier}” and its previous versions asks servers to remove the repository. GRASP
+            servers that honor this request may delete all related events and Git data, including issues, pull
             requests, and commit history. Recovery is not guaranteed. Back up anything you want to keep before
             continuing.
           </AlertDialogDescription>

@@ -63,14 +63,14 @@ export async function saveRepositorySettings(
 
 /** Publishes a new version, unless somebody replaced the same one while people approved this change. */
 function replaceAction(
-  { dTag, confirmedMaintainers }: RepositoryView,
+  { identifier, confirmedMaintainers }: RepositoryView,
   replaced: NostrEvent | undefined,
   kind: number,
   makeTemplate: () => PromiseLike<EventTemplate>,
 ): Action {
   return async ({ self, sign, publish }) => {
     const refuseIfChanged = () => {
-      const latest = currentReplaceableEvent(kind, self, dTag, confirmedMaintainers);
+      const latest = currentReplaceableEvent(kind, self, identifier, confirmedMaintainers);
       if (latest?.id !== replaced?.id)
         throw new Error(
           "The repository announcement or state changed after this operation began. Review the latest value and try again.",
@@ -79,6 +79,6 @@ function replaceAction(
     refuseIfChanged();
     const event = await sign(await makeTemplate());
     refuseIfChanged();
-    await publish(event, publicationGroups(event, [repoCoordinate(self, dTag)]));
+    await publish(event, publicationGroups(event, [repoCoordinate(self, identifier)]));
   };
 }

@@ -112,7 +112,7 @@ function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
   const [error, setError] = useState<string>();
 
   const saved = settingsFormOf(announcement);
-  const isOwnUpstream = upstreamMatchesRepo(form.upstream, announcement.pubkey, repo.dTag, [
+  const isOwnUpstream = upstreamMatchesRepo(form.upstream, announcement.pubkey, repo.identifier, [
     ...repo.cloneUrls,
     ...form.otherGitServers,
   ]);

@@ -34,7 +34,7 @@ test("the upstream is read from whatever people paste", () => {
   for (const [text, expected] of Object.entries(cases)) {
     const { upstream, pendingNip05 } = parseUpstreamReference(text);
     const read = pendingNip05
-      ? `${pendingNip05.nip05} ${pendingNip05.repoId}?`
+      ? `${pendingNip05.nip05} ${pendingNip05.identifier}?`
       : [upstream.repository, upstream.relayHint, upstream.gitUrl].filter(Boolean).join(" ");
     expect.soft(read, text).toBe(expected);
     if (!pendingNip05)

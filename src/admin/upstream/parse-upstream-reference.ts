@@ -13,7 +13,7 @@ import { parseRepositoryPath } from "@/links/repository-path";
 /** A repository whose owner is known by name: the name has to be looked up first. */
 export interface PendingNip05Upstream {
   readonly nip05: string;
-  readonly repoId: string;
+  readonly identifier: string;
   readonly relayHint: string;
   readonly gitUrl: string;
 }
@@ -26,7 +26,7 @@ export interface UpstreamReference {
 
 type Candidate =
   | { readonly pubkey: string; readonly identifier: string; readonly relayHint?: string | undefined }
-  | { readonly nip05: string; readonly repoId: string; readonly relayHint?: string | undefined };
+  | { readonly nip05: string; readonly identifier: string; readonly relayHint?: string | undefined };
 
 /** Reads whatever people have at hand: an naddr, a clone URL, a page's address, a coordinate, a git remote, or two of them. */
 export function parseUpstreamReference(input: string): UpstreamReference {
@@ -39,7 +39,7 @@ export function parseUpstreamReference(input: string): UpstreamReference {
   if ("nip05" in found)
     return {
       upstream: { ...emptyUpstreamEntry, relayHint, gitUrl },
-      pendingNip05: { nip05: found.nip05, repoId: found.repoId, relayHint, gitUrl },
+      pendingNip05: { nip05: found.nip05, identifier: found.identifier, relayHint, gitUrl },
     };
   const { pubkey, identifier } = found;
   return {
@@ -110,8 +110,8 @@ function findRepositoryIn(path: string): Candidate | undefined {
       if (!route) continue;
       const relayHint = route.relayHints[0];
       return route.type === "npub"
-        ? { pubkey: route.pubkey, identifier: route.repoId, relayHint }
-        : { nip05: route.nip05, repoId: route.repoId, relayHint };
+        ? { pubkey: route.pubkey, identifier: route.identifier, relayHint }
+        : { nip05: route.nip05, identifier: route.identifier, relayHint };
     }
   }
   return undefined;

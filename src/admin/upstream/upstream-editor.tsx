@@ -64,7 +64,7 @@ export function UpstreamEditor({ field, isOwnRepository }: UpstreamEditorProps) 
           <>
             <RepoChip
               pubkey={repository.pubkey}
-              dTag={repository.identifier}
+              identifier={repository.identifier}
               to={buildRepositoryPath(
                 repository.pubkey,
                 repository.identifier,

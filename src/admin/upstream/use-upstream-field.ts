@@ -36,7 +36,7 @@ export function useUpstreamField(initial: UpstreamEntry): UpstreamField {
   const upstream =
     pending && found
       ? {
-          repository: repoCoordinate(found, pending.repoId),
+          repository: repoCoordinate(found, pending.identifier),
           relayHint: pending.relayHint,
           authorPubkey: found,
           gitUrl: pending.gitUrl,

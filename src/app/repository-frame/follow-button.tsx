@@ -1,5 +1,6 @@
 import { Heart } from "lucide-react";
 import { useMemo } from "react";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { useFollowRepo, useIsFollowingRepo } from "@/identity/own-lists/use-follow-repo";
 import { useAuthModal } from "@/identity/sign-in/auth-modal-context";
@@ -7,7 +8,7 @@ import { useRepoFollowers } from "@/repo/social/social-counts";
 import { useAction } from "@/ui/feedback/use-action";
 import { SocialButton } from "./social-button";
 
-export function RepoFollowButton({ repoCoord }: { repoCoord: string }) {
+export function RepoFollowButton({ repoCoord }: { repoCoord: RepoCoordinate }) {
   const coordinates = useMemo(() => [repoCoord], [repoCoord]);
   const { count, followers } = useRepoFollowers(coordinates);
   const isFollowing = useIsFollowingRepo(coordinates) ?? false;

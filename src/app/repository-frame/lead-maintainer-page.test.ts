@@ -5,7 +5,7 @@ it("goes to the same page of the lead's copy, once the lead is certain", () => {
   const lead = "a".repeat(64);
   const page = {
     selectedPubkey: "b".repeat(64),
-    dTag: "docs",
+    identifier: "docs",
     relayHints: ["wss://a.example"],
     pageSuffix: "/issues",
     search: "?x=1",

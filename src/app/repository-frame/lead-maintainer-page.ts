@@ -3,7 +3,7 @@ import { buildRepositoryPath } from "@/links/repository-path";
 
 export interface PageOfRepository {
   readonly selectedPubkey: string;
-  readonly dTag: string;
+  readonly identifier: string;
   readonly relayHints: readonly string[];
   readonly pageSuffix: string;
   readonly search: string;
@@ -16,6 +16,6 @@ export interface PageOfRepository {
 export function leadMaintainerRedirectPath(page: PageOfRepository): string | undefined {
   const lead = certainLead(page.leadResolution);
   if (!page.announcementsFreshEose || lead === undefined || lead === page.selectedPubkey) return undefined;
-  const root = buildRepositoryPath(lead, page.dTag, page.relayHints);
+  const root = buildRepositoryPath(lead, page.identifier, page.relayHints);
   return root + page.pageSuffix + page.search + page.hash;
 }

@@ -37,7 +37,7 @@ export function RepoLifecycleBanner({ repo }: { repo: RepositoryView }) {
           {status === "deleted" && (
             <>
               {" / "}
-              <code className="font-mono">{repo.dTag}</code>
+              <code className="font-mono">{repo.identifier}</code>
             </>
           )}{" "}
           {status} this repository

@@ -19,17 +19,17 @@ import { inspectKnownRepository } from "@/repo/finding/discover-private-reposito
 export async function readPageAhead(pathname: string): Promise<void> {
   const address = parseRepositoryPath(pathname);
   if (address?.type !== "npub" || readerOfHistoryEntry() !== undefined) return;
-  const { pubkey, repoId } = address;
-  await fetchReplaceableIfMissing(REPO_ANNOUNCEMENT_KIND, pubkey, repoId);
-  const { view, isPrivate, wasPrivate } = inspectKnownRepository(pubkey, repoId);
+  const { pubkey, identifier } = address;
+  await fetchReplaceableIfMissing(REPO_ANNOUNCEMENT_KIND, pubkey, identifier);
+  const { view, isPrivate, wasPrivate } = inspectKnownRepository(pubkey, identifier);
   if (!view || view.cloneUrls.length === 0 || isPrivate || wasPrivate) return;
 
   const { confirmedMaintainers, cloneUrls } = view;
-  const stateOf = (maintainer: string) => fetchReplaceableIfMissing(REPO_STATE_KIND, maintainer, repoId);
+  const stateOf = (maintainer: string) => fetchReplaceableIfMissing(REPO_STATE_KIND, maintainer, identifier);
   await Promise.all(confirmedMaintainers.map(stateOf));
-  const state = currentReplaceableEvent(REPO_STATE_KIND, pubkey, repoId, confirmedMaintainers);
+  const state = currentReplaceableEvent(REPO_STATE_KIND, pubkey, identifier, confirmedMaintainers);
   if (!state) return;
-  const pool = getOrCreateGitServerPool({ cloneUrls, repository: repoCoordinate(pubkey, repoId) });
+  const pool = getOrCreateGitServerPool({ cloneUrls, repository: repoCoordinate(pubkey, identifier) });
   applyPoolStateEvent(pool, stateSnapshot(state), "seed");
   await readWhatShows(pool, parseRepoSubPage(repositoryPageSuffix(pathname)));
 }

@@ -73,7 +73,7 @@ export function RepoBreadcrumb(props: Omit<BreadcrumbProps, "repoName"> & { repo
 
 interface RepoHeaderProps extends ComponentProps<typeof RepoTabBar> {
   pubkey: string;
-  repoId: string;
+  identifier: string;
   nip05: string | undefined;
   subPage: RepoSubPageName;
   /** The repository was looked for in vain. */
@@ -83,14 +83,14 @@ interface RepoHeaderProps extends ComponentProps<typeof RepoTabBar> {
 /** Stands over every page of a repository. */
 export const RepoHeader = memo(function RepoHeader({
   pubkey,
-  repoId,
+  identifier,
   nip05,
   subPage,
   isMissing,
   ...tabs
 }: RepoHeaderProps) {
   const { basePath, repo, isPrivate } = tabs;
-  const repoName = repo?.name ?? (isMissing ? repoId : undefined);
+  const repoName = repo?.name ?? (isMissing ? identifier : undefined);
   const showsTopPage = subPage === "code" || subPage === "about";
   return (
     <div className="border-b">

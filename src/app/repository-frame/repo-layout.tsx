@@ -23,15 +23,15 @@ export default function RepoLayout() {
   const root = repositoryRootPath(pathname);
   const route = useMemo(() => parseRepositoryPath(root), [root]);
   if (!route) return <RepoPathNotFoundPage path={pathname} />;
-  const { repoId, relayHints } = route;
+  const { identifier, relayHints } = route;
   if (route.type === "nip05")
-    return <Nip05RepoRoute nip05={route.nip05} repoId={repoId} relayHints={relayHints} />;
+    return <Nip05RepoRoute nip05={route.nip05} identifier={identifier} relayHints={relayHints} />;
   const { pubkey } = route;
   return (
     <RetryableRepoLayout
-      key={`${pubkey}:${repoId}`}
+      key={`${pubkey}:${identifier}`}
       pubkey={pubkey}
-      identifier={repoId}
+      identifier={identifier}
       relayHints={relayHints}
       nip05Relays={NO_RELAYS}
     />
@@ -40,12 +40,12 @@ export default function RepoLayout() {
 
 interface Nip05RepoRouteProps {
   nip05: string;
-  repoId: string;
+  identifier: string;
   relayHints: readonly string[];
 }
 
 /** Looks up whom the name in the path stands for first. */
-function Nip05RepoRoute({ nip05, repoId, relayHints }: Nip05RepoRouteProps) {
+function Nip05RepoRoute({ nip05, identifier, relayHints }: Nip05RepoRouteProps) {
   const identity = useNip05Identity(nip05);
   switch (identity.status) {
     case "loading":
@@ -57,9 +57,9 @@ function Nip05RepoRoute({ nip05, repoId, relayHints }: Nip05RepoRouteProps) {
     case "found":
       return (
         <RetryableRepoLayout
-          key={`${identity.pubkey}:${repoId}`}
+          key={`${identity.pubkey}:${identifier}`}
           pubkey={identity.pubkey}
-          identifier={repoId}
+          identifier={identifier}
           relayHints={relayHints}
           nip05Relays={identity.relays}
           nip05={nip05}

@@ -66,7 +66,7 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
       <RepoRelaysContext value={relayUrls}>
         <RepoHeader
           pubkey={address.pubkey}
-          repoId={address.identifier}
+          identifier={address.identifier}
           nip05={address.nip05}
           subPage={subPage}
           basePath={basePath}
@@ -97,7 +97,7 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
           />
         )}
         <PrivateAccessAlert page={page} onRetryAccess={onRetryAccess} />
-        <PageBody repoId={address.identifier} page={page} searchOutcome={searchOutcome} />
+        <PageBody identifier={address.identifier} page={page} searchOutcome={searchOutcome} />
       </RepoRelaysContext>
     </RepoItemsProvider>
   );
@@ -142,11 +142,11 @@ function useSearchOutcome(search: EventSearch | undefined): EventSearch | undefi
 }
 
 function PageBody({
-  repoId,
+  identifier,
   page,
   searchOutcome,
 }: {
-  repoId: string;
+  identifier: string;
   page: RepositoryPage;
   searchOutcome: EventSearch | undefined;
 }) {
@@ -169,7 +169,7 @@ function PageBody({
   if (searchOutcome) {
     return (
       <>
-        <PageHead title={`${repoId} not found`} />
+        <PageHead title={`${identifier} not found`} />
         <EventNotFoundPanel
           search={searchOutcome}
           itemLabel="Repository"

@@ -2,6 +2,7 @@ import { Star } from "lucide-react";
 import type { NostrEvent } from "nostr-tools/pure";
 import { useEffect, useState } from "react";
 import { useLocation, useNavigate } from "react-router";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { deleteEventsAction, reactAction } from "@/identity/actions/react-and-delete-actions";
@@ -30,7 +31,7 @@ interface RepoStarButtonProps {
   targetAnnouncement: NostrEvent | undefined;
   /** All whose stars count. */
   allAnnouncements: readonly NostrEvent[];
-  repoCoords: readonly string[];
+  repoCoords: readonly RepoCoordinate[];
 }
 
 export function RepoStarButton({ targetAnnouncement, allAnnouncements, repoCoords }: RepoStarButtonProps) {

@@ -4,6 +4,7 @@ import type { Location } from "react-router";
 import { BehaviorSubject } from "rxjs";
 import { keepHistoryEntryPrivate } from "@/device/private-history-entry";
 import { relayCurationModeSetting } from "@/device/settings";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { repoCoordinate } from "@/events/coordinates";
 import { useRepositoryGitPool } from "@/git/pool/use-repository-git-pool";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
@@ -45,11 +46,11 @@ export interface RepositoryPage {
   readonly releaseSummary: ReleaseSummary;
 }
 
-const NONE: readonly string[] = [];
+const NONE: readonly never[] = [];
 
 /** Everything that the pages of one repository have in common, kept up to date. */
 export function useRepositoryPage(address: RepositoryPageAddress, location: Location): RepositoryPage {
-  const { pubkey, identifier: repoId, relayHints, nip05 } = address;
+  const { pubkey, identifier, relayHints, nip05 } = address;
   const resolution = useRepositoryResolver(address);
   const { resolved, announcementsFreshEose, announcementsSettled, privateProbe } = resolution;
   const repo = resolved?.repo;
@@ -67,7 +68,7 @@ export function useRepositoryPage(address: RepositoryPageAddress, location: Loca
     repo &&
     leadMaintainerRedirectPath({
       selectedPubkey: pubkey,
-      dTag: repoId,
+      identifier,
       relayHints,
       pageSuffix,
       search: location.search,
@@ -81,12 +82,12 @@ export function useRepositoryPage(address: RepositoryPageAddress, location: Loca
   const states = useRepositoryStateEvents(resolved);
   const cloneUrls = (!isLeaving && repo?.cloneUrls) || NONE;
   const git = useRepositoryGitPool(cloneUrls, {
-    repository: repoCoordinate(pubkey, repoId),
+    repository: repoCoordinate(pubkey, identifier),
     private: isPrivate,
     stateEvent: states.repoState ? states.repoState.event : states.repoState,
   });
 
-  const basePath = buildRepositoryPath(pubkey, repoId, relayHints, nip05);
+  const basePath = buildRepositoryPath(pubkey, identifier, relayHints, nip05);
   const route = useMemo(() => parseRepoSubPage(pageSuffix), [pageSuffix]);
   const releaseSummary = useLatestRelease(
     isPrivate || isLeaving ? undefined : repo,
@@ -111,11 +112,11 @@ export function useRepositoryPage(address: RepositoryPageAddress, location: Loca
   const isOpeningServers = !git.pool && git.pendingState.loading;
   const opened = useMemo((): RepoContextValue | undefined => {
     if (!repo || !itemRelays || isLeaving || isOpeningServers) return undefined;
-    const address = { pubkey, repoId, nip05, basePath, prBasePath };
+    const address = { pubkey, identifier, nip05, basePath, prBasePath };
     return { ...address, repo, itemRelays, cloneUrls, git };
   }, [
     pubkey,
-    repoId,
+    identifier,
     nip05,
     basePath,
     prBasePath,
@@ -128,7 +129,7 @@ export function useRepositoryPage(address: RepositoryPageAddress, location: Loca
   ]);
   // The servers of a private repository are known later: whoever is writing on its page by then stays there.
   const isAwaited = isOpeningServers && !isLeaving && repo !== undefined;
-  const context = useLastKnown(opened, isAwaited, [pubkey, repoId, reader]);
+  const context = useLastKnown(opened, isAwaited, [pubkey, identifier, reader]);
   const leadPath = announcementsFreshEose ? expectedLeadPath : undefined;
   const { privateAccessError } = git;
   const shared = { context, states, releaseSummary };
@@ -141,7 +142,7 @@ function useMailboxItems(resolved: ResolvedRepository | undefined): void {
   const relays = isWanted ? resolved?.extraRelaysForMaintainerMailboxCoverage : undefined;
   const coordinates = resolved?.repo.confirmedMemberCoordinates ?? NONE;
   const following = useMemo(
-    () => relays && { relays, coordinates$: new BehaviorSubject<readonly string[]>(NONE) },
+    () => relays && { relays, coordinates$: new BehaviorSubject<readonly RepoCoordinate[]>(NONE) },
     [relays],
   );
   useEffect(() => {

@@ -3,6 +3,7 @@ import type { NostrEvent } from "nostr-tools/pure";
 import { useState } from "react";
 import { lightningAddressOf, zapRefusal } from "@/conversation/zaps/zap-recipient";
 import { OpenZapDialog } from "@/conversation/zaps/zap-summary";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { usePrefetchProfile, useProfile } from "@/identity/people/use-profile";
 import { useAuthModal } from "@/identity/sign-in/auth-modal-context";
@@ -12,7 +13,7 @@ import { SocialButton } from "./social-button";
 
 interface RepoZapButtonProps {
   targetAnnouncement: NostrEvent | undefined;
-  repoCoords: readonly string[];
+  repoCoords: readonly RepoCoordinate[];
 }
 
 /** Pays the maintainer whose copy is open. */

@@ -7,7 +7,7 @@ import type { LegacyDestination } from "./legacy-paths";
 
 interface RepositoryPathRedirectProps {
   pubkey: string;
-  repoId: string;
+  identifier: string;
   relays: string[];
   subPath: string;
   search: string;
@@ -15,7 +15,7 @@ interface RepositoryPathRedirectProps {
 }
 
 function RepositoryPathRedirect(props: RepositoryPathRedirectProps) {
-  const path = useRepositoryPath(props.pubkey, props.repoId, props.relays);
+  const path = useRepositoryPath(props.pubkey, props.identifier, props.relays);
   const subPath = props.subPath === "" ? "" : `/${props.subPath}`;
   return <Navigate replace to={path + subPath + props.search + props.hash} />;
 }
@@ -44,7 +44,7 @@ function NaddrRepositoryRedirect({ naddr, subPath, search, hash }: NaddrReposito
   return (
     <RepositoryPathRedirect
       pubkey={address.pubkey}
-      repoId={address.identifier}
+      identifier={address.identifier}
       relays={address.relays ?? []}
       subPath={subPath}
       search={search}

@@ -1,6 +1,7 @@
 import { Clock, Play, Radar } from "lucide-react";
 import { useMemo } from "react";
 import { useParams, useSearchParams } from "react-router";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { useProfile } from "@/identity/people/use-profile";
 import { graspServiceDomain } from "@/lib/grasp-service-address";
 import { pubkeyFromIdentifier } from "@/links/person-identifier";
@@ -54,7 +55,7 @@ function Coordinator({ pubkey, graspDomainHint }: { pubkey: string; graspDomainH
   const isAdvertisementKnown = hasAdvertisement || (hasAnswer && !overview?.partial);
   // As long as relays are being asked, nothing found yet doesn't mean that there is none.
   const reported = (statuses: CoordinatorOverview["activeStatuses"] = NO_STATUSES) =>
-    hasAnswer || statuses.length > 0 ? statuses.map(asRepository) : undefined;
+    hasAnswer || statuses.length > 0 ? statuses.flatMap(asRepository) : undefined;
   const acting = reported(overview?.activeStatuses);
   const previous = reported(overview?.historicalStatuses);
   return (
@@ -130,14 +131,15 @@ function Coordinator({ pubkey, graspDomainHint }: { pubkey: string; graspDomainH
 }
 
 function asRepository(status: CoordinatorOverview["activeStatuses"][number]) {
-  return { coordinate: status.selectedCoordinate, status };
+  const coordinate = status.selectedCoordinate;
+  return coordinate ? [{ coordinate, status }] : [];
 }
 
 /** Undefined while it isn't known which repositories the coordinator means. */
 function useReadyCoordinates(
   overview: CoordinatorOverview | undefined,
   isLive: boolean,
-): readonly string[] | undefined {
+): readonly RepoCoordinate[] | undefined {
   const isListLive = useIsLive(overview?.readiness) && isLive;
   return useMemo(() => {
     if (!overview || !(overview.readiness || overview.settled)) return undefined;

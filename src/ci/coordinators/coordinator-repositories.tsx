@@ -3,7 +3,7 @@ import type { LucideIcon } from "lucide-react";
 import { memo, useId, useMemo } from "react";
 import { Link } from "react-router";
 import type { CiRepositoryStatus } from "@/events/ci/coordinator-records";
-import { decodeRepoCoordinate } from "@/events/coordinates";
+import { decodeRepoCoordinate, type RepoCoordinate } from "@/events/coordinates";
 import { useRepositoryPathFromCoordinate } from "@/identity/names/use-repository-path";
 import { countedText } from "@/lib/number-text";
 import { eventStore } from "@/nostr/event-store";
@@ -24,7 +24,7 @@ import { useRepositoryCoordinatorRelationship } from "../trust/use-repository-re
 
 /** A repository that a coordinator has to do with, and what the coordinator says of it, if anything. */
 export interface CoordinatedRepository {
-  coordinate: string;
+  coordinate: RepoCoordinate;
   status?: CiRepositoryStatus | undefined;
 }
 

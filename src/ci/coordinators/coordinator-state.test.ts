@@ -9,7 +9,7 @@ const [ada, bob, loom, mill] = ["a", "b", "c", "d"].map((digit) => digit.repeat(
   string,
   string,
 ];
-const tools = `30617:${ada}:tools`;
+const tools = `30617:${ada}:tools` as const;
 const repository = { coordinates: [tools], selectedCoordinate: tools, maintainers: [ada, bob] };
 const NOW = 2000;
 

@@ -9,7 +9,7 @@ import {
   readRequestReadinessLists,
   readServiceControls,
 } from "@/events/ci/coordinator-records";
-import { coordinatePubkey } from "@/events/coordinates";
+import { type RepoCoordinate, repositoryOwners } from "@/events/coordinates";
 import { groupBy } from "@/lib/group-by";
 import { compareEventsByTime, isNewerEvent, latestEventPerPubkey } from "@/lib/newest-first";
 
@@ -45,9 +45,9 @@ export function newestControl(controls: Iterable<CiServiceControl>): CiServiceCo
 /** A repository as CI events name it. */
 export interface RepositoryKeys {
   /** Those of all its maintainers' copies. */
-  readonly coordinates: readonly string[];
+  readonly coordinates: readonly RepoCoordinate[];
   /** The copy that the page was opened under. */
-  readonly selectedCoordinate: string | undefined;
+  readonly selectedCoordinate: RepoCoordinate | undefined;
   readonly maintainers: readonly string[];
 }
 
@@ -62,7 +62,7 @@ export function findRepositoryCoordinators(
 ): RepositoryCoordinators {
   const isLive = ({ expiration }: { expiration: number }) => expiration > now;
   const selected = selectedCoordinate === undefined ? [] : [selectedCoordinate];
-  const owners = selected.flatMap((coordinate) => coordinatePubkey(coordinate) ?? []);
+  const owners = repositoryOwners(selected);
   const advertisements = latestEventPerPubkey(readCoordinatorAdvertisements(events).filter(isLive));
   const readiness = latestEventPerPubkey(
     readRequestReadinessLists(events).filter(

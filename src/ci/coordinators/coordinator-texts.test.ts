@@ -86,7 +86,7 @@ it("counts each coordinator where its strongest evidence puts it, and unknown on
 });
 
 it("lists each repository that a coordinator would serve once, and none that it serves for another maintainer", () => {
-  const coordinate = (letter: string, id: string) => `30617:${letter.repeat(64)}:${id}`;
+  const coordinate = (letter: string, id: string) => `30617:${letter.repeat(64)}:${id}` as const;
   const repository = (id: string, owner: string, ...maintainers: string[]) => ({
     selectedCoordinate: coordinate(owner, id),
     confirmedMaintainerCoordinates: maintainers.map((letter) => coordinate(letter, id)),

@@ -1,6 +1,6 @@
 import { filter, map, type Observable, of, startWith, switchMap } from "rxjs";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { decodeRepoCoordinate } from "@/events/coordinates";
+import { decodeRepoCoordinate, type RepoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { sortedSetKey, unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
@@ -17,7 +17,7 @@ export function readinessTargetCoordinate(
     selectedCoordinate,
   }: Pick<RepositoryView, "confirmedMaintainerCoordinates" | "selectedCoordinate">,
   readinessPubkeys: readonly string[],
-): string {
+): RepoCoordinate {
   const ofNamed = confirmedMaintainerCoordinates.find((coordinate) =>
     readinessPubkeys.includes(decodeRepoCoordinate(coordinate)?.pubkey ?? ""),
   );
@@ -30,7 +30,7 @@ export function readinessTargetCoordinate(
  */
 export function useReadinessTargetRepositories(
   pubkeys: readonly string[],
-  coordinates: readonly string[] = [],
+  coordinates: readonly RepoCoordinate[] = [],
 ): readonly RepositoryView[] | undefined {
   const isEmpty = pubkeys.length === 0 && coordinates.length === 0;
   const key = isEmpty ? undefined : `${sortedSetKey(pubkeys)} ${sortedSetKey(coordinates)}`;
@@ -39,7 +39,7 @@ export function useReadinessTargetRepositories(
 
 function watchTargets(
   pubkeys: readonly string[],
-  coordinates: readonly string[],
+  coordinates: readonly RepoCoordinate[],
 ): Observable<RepositoryView[] | undefined> {
   const named = coordinates.flatMap((coordinate) => decodeRepoCoordinate(coordinate) ?? []);
   const people = unique([...pubkeys, ...named.map(({ pubkey }) => pubkey)]);

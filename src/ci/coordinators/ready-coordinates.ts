@@ -1,5 +1,6 @@
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { CiRepositoryStatus, CiRequestReadinessList } from "@/events/ci/coordinator-records";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { readinessTargetCoordinate } from "./readiness-targets";
 
 type Repository = Pick<RepositoryView, "confirmedMaintainerCoordinates" | "selectedCoordinate">;
@@ -12,9 +13,9 @@ export function readyCoordinates(
   readiness: Pick<CiRequestReadinessList, "repositoryCoordinates" | "repositoryPubkeys">,
   activeStatuses: readonly Pick<CiRepositoryStatus, "repositoryCoordinates">[],
   targetedRepositories: readonly Repository[],
-): string[] {
+): RepoCoordinate[] {
   const acting = new Set(activeStatuses.flatMap((status) => status.repositoryCoordinates));
-  const isIn = (coordinates: ReadonlySet<string>, repository: Repository) =>
+  const isIn = (coordinates: ReadonlySet<RepoCoordinate>, repository: Repository) =>
     repository.confirmedMaintainerCoordinates.some((coordinate) => coordinates.has(coordinate));
   const candidates = new Set(readiness.repositoryCoordinates);
   for (const repository of targetedRepositories)

@@ -1,5 +1,6 @@
 import { CiServiceControlFactory } from "@/events/ci/ci-request-events";
 import type { CiServiceControl } from "@/events/ci/coordinator-records";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { CI_SERVICE_CONTROL_KIND, CI_SERVICE_REQUEST_KIND } from "@/events/event-kinds";
 import type { Action } from "@/identity/accounts/action-runner";
 import { replacementTime } from "@/lib/newest-first";
@@ -8,7 +9,7 @@ import { buildPublishGroups } from "@/nostr/outbox/publish-groups";
 interface ServiceControlToSend {
   /** Whether the coordinator shall serve the repository, or stop. */
   isRequest: boolean;
-  repoCoordinate: string;
+  repoCoordinate: RepoCoordinate;
   coordinatorPubkey: string;
   relayHint: string | undefined;
   /** The newest one so far. Another maintainer's clock may be ahead: this one has to be later in any case. */

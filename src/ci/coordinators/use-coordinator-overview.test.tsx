@@ -25,7 +25,7 @@ function advertise(age: number) {
   return loom.sign({ kind: 19843, created_at: now - age, tags });
 }
 function actFor(name: string, age: number) {
-  const repository = `30617:${"a".repeat(64)}:${name}`;
+  const repository = `30617:${"a".repeat(64)}:${name}` as const;
   const tags = [
     ["d", repository],
     ["a", repository],
@@ -47,7 +47,7 @@ it("remembers what a coordinator did before it went offline, as its own relays t
   const shown = () => {
     const { advertisement, activeStatuses = [], historicalStatuses = [], settled } = result.current ?? {};
     const names = [activeStatuses, historicalStatuses].map((statuses) =>
-      statuses.map(({ selectedCoordinate }) => selectedCoordinate.split(":")[2]),
+      statuses.map(({ selectedCoordinate }) => selectedCoordinate?.split(":")[2]),
     );
     return { isLive: advertisement?.isLive, names, settled };
   };

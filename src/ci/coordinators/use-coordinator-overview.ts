@@ -53,7 +53,7 @@ export interface CoordinatorOverview {
 
 const NOBODY_ASKED: RelaySettlement = { settled: true, relayCount: 0, failedRelayCount: 0 };
 const PENDING: RelaySettlement = { ...NOBODY_ASKED, settled: false };
-const NO_NAMES: readonly string[] = [];
+const NO_NAMES: readonly never[] = [];
 
 export function useCoordinatorOverview(pubkey: string | undefined): CoordinatorOverview | undefined {
   const records = useStreamOf(pubkey, () => watchOwnRecords(pubkey ?? ""));

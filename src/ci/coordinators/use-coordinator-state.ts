@@ -1,6 +1,6 @@
 import type { Filter } from "applesauce-core/helpers/filter";
 import { combineLatest, distinctUntilChanged, interval, map, type Observable, of, startWith } from "rxjs";
-import { coordinatePubkey } from "@/events/coordinates";
+import { decodeRepoCoordinate, type RepoCoordinate } from "@/events/coordinates";
 import {
   CI_COORDINATOR_ADVERTISEMENT_KIND,
   CI_REPOSITORY_STATUS_KIND,
@@ -37,8 +37,8 @@ export interface RepositoryCoordinatorState extends RepositoryCoordinators {
 
 /** Which coordinators serve a repository or would, and what its maintainers asked of them. */
 export function useRepositoryCoordinatorState(
-  coordinates: readonly string[] | undefined,
-  selectedCoordinate: string | undefined,
+  coordinates: readonly RepoCoordinate[] | undefined,
+  selectedCoordinate: RepoCoordinate | undefined,
   maintainers: readonly string[] | undefined,
 ): RepositoryCoordinatorState | undefined {
   const key =
@@ -77,7 +77,7 @@ function watchCoordinatorState(repository: RepositoryKeys): Observable<Repositor
 }
 
 function filtersFor({ coordinates, selectedCoordinate: selected, maintainers }: RepositoryKeys): Filter[] {
-  const owner = selected === undefined ? undefined : coordinatePubkey(selected);
+  const owner = decodeRepoCoordinate(selected)?.pubkey;
   const readiness = { kinds: [CI_REQUEST_READINESS_KIND] };
   const controls = { kinds: [CI_SERVICE_REQUEST_KIND, CI_SERVICE_CONTROL_KIND], authors: [...maintainers] };
   return [

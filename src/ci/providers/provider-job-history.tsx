@@ -1,5 +1,6 @@
 import { ciStatusLabel } from "@/events/ci/ci-status";
 import type { CiJobResult } from "@/events/ci/workflow-records";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { useRepositoryPathFromCoordinate } from "@/identity/names/use-repository-path";
 import { isHttpUrl } from "@/lib/safe-url";
 import { RepoCoordinateChip } from "@/repo/chips/repository-chip";
@@ -66,7 +67,7 @@ export function ProviderJobHistory({
 }
 
 function ProviderJobRow({ job }: { job: CiJobResult }) {
-  const { status, name, jobId, repoCoord, workflowPath, commitId, createdAt, logUrl, event } = job;
+  const { status, name, jobId, repoCoords, workflowPath, commitId, createdAt, logUrl, event } = job;
   return (
     <li className="flex items-start gap-3 py-3">
       <CiStatusIcon status={status} decorative className="mt-1" />
@@ -76,7 +77,7 @@ function ProviderJobRow({ job }: { job: CiJobResult }) {
           <span className="text-sm text-muted">{ciStatusLabel(status)}</span>
         </p>
         <div className="flex flex-wrap items-center gap-x-3 gap-y-1 text-xs text-muted">
-          {repoCoord && <JobRepository coordinate={repoCoord} />}
+          {repoCoords[0] && <JobRepository coordinate={repoCoords[0]} />}
           {workflowPath && (
             <code className="rounded-sm bg-raised px-1.5 py-0.5 font-mono">{workflowPath}</code>
           )}
@@ -90,7 +91,7 @@ function ProviderJobRow({ job }: { job: CiJobResult }) {
   );
 }
 
-function JobRepository({ coordinate }: { coordinate: string }) {
+function JobRepository({ coordinate }: { coordinate: RepoCoordinate }) {
   return <RepoCoordinateChip coord={coordinate} to={useRepositoryPathFromCoordinate(coordinate)} />;
 }
 

@@ -17,13 +17,12 @@ import {
 } from "@/ci/ci-relay-queries";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { readCoordinatorAdvertisements, readRequestReadinessLists } from "@/events/ci/coordinator-records";
-import { coordinatePubkey } from "@/events/coordinates";
+import { type RepoCoordinate, repositoryOwners } from "@/events/coordinates";
 import {
   CI_COORDINATOR_ADVERTISEMENT_KIND,
   CI_REQUEST_READINESS_KIND,
   CI_RESULT_KINDS,
 } from "@/events/event-kinds";
-import { sortedUnique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
 import type { LiveRelayGroup } from "@/nostr/repository-relay-group";
@@ -42,7 +41,7 @@ export type CiSubject = Pick<
  */
 export function watchCiAvailability(repo: CiSubject, relays: LiveRelayGroup): Observable<boolean> {
   const { confirmedMaintainerCoordinates: coordinates, confirmedMaintainers, selectedCoordinate } = repo;
-  const owners = sortedUnique(coordinates.flatMap((coordinate) => coordinatePubkey(coordinate) ?? []));
+  const owners = repositoryOwners(coordinates).sort();
   const anyRun: Filter = { kinds: CI_RESULT_KINDS, "#a": [...coordinates], limit: 1 };
   const availability$ = combineLatest([
     watchExpiringEvents(eventStore, [anyRun], CI_REFRESH_INTERVAL_MS).pipe(map(({ length }) => length > 0)),
@@ -72,7 +71,7 @@ export function watchCiAvailability(repo: CiSubject, relays: LiveRelayGroup): Ob
 
 /** Whether a coordinator that is there would serve the repository once a maintainer asks. */
 function watchWillingCoordinator(
-  coordinates: readonly string[],
+  coordinates: readonly RepoCoordinate[],
   owners: readonly string[],
 ): Observable<boolean> {
   const offers = { kinds: [CI_REQUEST_READINESS_KIND] };

@@ -74,7 +74,7 @@ export function RepositorySecretsDialog({
     const receipt = await sendCiSecretUpdate({
       signer: sender.signer,
       author: sender.pubkey,
-      repositoryCoordinate: repoCoordinate(sender.pubkey, repo.dTag),
+      repositoryCoordinate: repoCoordinate(sender.pubkey, repo.identifier),
       repositoryRelayHint: firstLinkRelay(repo.relays),
       advertisement: coordinator.advertisement,
       ...changes,

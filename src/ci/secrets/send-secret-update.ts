@@ -2,6 +2,7 @@ import type { ISigner } from "applesauce-signers";
 import { gitIndexRelaysSetting } from "@/device/settings";
 import type { CiCoordinatorAdvertisement } from "@/events/ci/coordinator-records";
 import { CiSecretUpdateFactory } from "@/events/ci/secret-update-event";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { getEventRelayHint } from "@/events/relay-hints";
 import { unixNow } from "@/lib/newest-first";
 import { unique } from "@/lib/sets";
@@ -11,7 +12,7 @@ export interface SecretUpdateToSend {
   signer: ISigner;
   /** The maintainer who must have signed. */
   author: string;
-  repositoryCoordinate: string;
+  repositoryCoordinate: RepoCoordinate;
   repositoryRelayHint: string | undefined;
   advertisement: CiCoordinatorAdvertisement;
   set: ReadonlyMap<string, string>;

@@ -17,7 +17,7 @@ const [maintainer, loom, mallory, accomplice] = ["a", "b", "e", "f"].map((digit)
   string,
   string,
 ];
-const tools = `30617:${maintainer}:tools`;
+const tools = `30617:${maintainer}:tools` as const;
 const repo = { confirmedMaintainers: [maintainer], confirmedMaintainerCoordinates: [tools] };
 const NOW = 2_000;
 

@@ -3,6 +3,7 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import { isCiRequest } from "@/events/ci/ci-request-events";
 import type { CiRunGroup } from "@/events/ci/ci-run-groups";
 import type { CiEventReference } from "@/events/ci/workflow-records";
+import { repoCoordinatesIn } from "@/events/coordinates";
 import { CI_REQUEST_KIND, CI_SERVICE_REQUEST_KIND } from "@/events/event-kinds";
 import { tagValue, tagValues } from "@/events/tag-values";
 
@@ -37,7 +38,9 @@ export function isMaintainerRequest(event: NostrEvent, repo: Authority): boolean
   return (
     isCiRequest(event) &&
     repo.confirmedMaintainers.includes(event.pubkey) &&
-    tagValues(event, "a").some((coordinate) => repo.confirmedMaintainerCoordinates.includes(coordinate))
+    repoCoordinatesIn(tagValues(event, "a")).some((coordinate) =>
+      repo.confirmedMaintainerCoordinates.includes(coordinate),
+    )
   );
 }
 

@@ -1,6 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { expect, it } from "vitest";
 import { readRepositoryStatuses } from "@/events/ci/coordinator-records";
+import { repoCoordinate } from "@/events/coordinates";
 import { sampleEvent } from "@/events/sample-event";
 import { findNetworkEvidence } from "./network-evidence";
 import { settleCiTrustResolution } from "./trust-classification";
@@ -16,7 +17,7 @@ const [me, ada, bob, stranger, loom] = ["1", "a", "b", "c", "d"].map((digit) => 
 const repository = (name: string, maintainers: string[], domains: string[] = []) => ({
   componentId: name,
   confirmedMaintainers: maintainers,
-  confirmedMaintainerCoordinates: maintainers.map((maintainer) => `30617:${maintainer}:${name}`),
+  confirmedMaintainerCoordinates: maintainers.map((maintainer) => repoCoordinate(maintainer, name)),
   graspServerDomains: domains,
 });
 const tools = repository("tools", [ada, stranger]);

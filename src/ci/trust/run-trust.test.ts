@@ -2,6 +2,7 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { describe, expect, it } from "vitest";
 import { buildCiRuns, type CiRunGroup } from "@/events/ci/ci-run-groups";
 import { readServiceControls } from "@/events/ci/coordinator-records";
+import { repoCoordinate } from "@/events/coordinates";
 import { sampleEvent } from "@/events/sample-event";
 import { findMaintainerRequests, requestsNamedByRuns } from "./maintainer-requests";
 import { resolveJobTrust, resolveRunTrust } from "./run-trust";
@@ -20,7 +21,7 @@ const [maintainer, coordinator, provider, stranger] = ["a", "c", "d", "e"].map((
 ) as [string, string, string, string];
 const repo = {
   confirmedMaintainers: [maintainer],
-  confirmedMaintainerCoordinates: [`30617:${maintainer}:tools`],
+  confirmedMaintainerCoordinates: [repoCoordinate(maintainer, "tools")],
 };
 const tools = ["a", `30617:${maintainer}:tools`];
 const byMaintainer = (kind: number, created_at: number, ...tags: string[][]) =>

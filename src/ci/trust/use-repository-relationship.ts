@@ -53,8 +53,9 @@ function watchRelationship(
   };
   return watchAnswers(eventStore, [controls], settlement$).pipe(
     map(({ events, settlement }) => {
-      const own = readServiceControls(events).filter((control) =>
-        coordinates.includes(control.repositoryCoordinate),
+      const own = readServiceControls(events).filter(
+        ({ repositoryCoordinate: repository }) =>
+          repository !== undefined && coordinates.includes(repository),
       );
       const requests = own.filter(({ isRequest }) => isRequest);
       const earlier = requests.length > 0 ? "previously-requested" : "unassociated";

@@ -2,6 +2,8 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { isCiRequest } from "@/events/ci/ci-request-events";
 import { type CiRepositoryStatus, readServiceControls } from "@/events/ci/coordinator-records";
+import type { RepoCoordinate } from "@/events/coordinates";
+import { repoCoordinatesIn } from "@/events/coordinates";
 import { CI_REQUEST_KIND } from "@/events/event-kinds";
 import { tagValues } from "@/events/tag-values";
 import { groupBy } from "@/lib/group-by";
@@ -107,10 +109,13 @@ export function findViewerCoordinatorFacts(
 
   const acting = new Set(activeStatuses.flatMap((status) => status.repositoryCoordinates));
   const activity = events.filter((event) => event.pubkey === coordinator && isStartedActivity(event));
-  const active = new Set([...acting, ...activity.flatMap((event) => tagValues(event, "a"))]);
+  const active = new Set([
+    ...acting,
+    ...repoCoordinatesIn(activity.flatMap((event) => tagValues(event, "a"))),
+  ]);
   const served = new RepositoriesByPerson();
   for (const repository of repositories) {
-    const isAmong = (coordinates: ReadonlySet<string>) =>
+    const isAmong = (coordinates: ReadonlySet<RepoCoordinate>) =>
       repository.confirmedMaintainerCoordinates.some((coordinate) => coordinates.has(coordinate));
     if (!isAmong(active)) continue;
     for (const maintainer of repository.confirmedMaintainers)

@@ -32,14 +32,14 @@ export interface BreadcrumbLayout {
 
 /** Which folders fit between the repository and the last segment. A width of 0 is not known yet. */
 export function layoutBreadcrumbs(
-  repoId: string,
+  identifier: string,
   segments: readonly string[],
   { width, expanded, measure }: { width: number; expanded: boolean; measure: (text: string) => number },
 ): BreadcrumbLayout {
   const folders = segments.slice(0, -1);
   if (width === 0) return { shownFolders: expanded ? folders.length : 0, truncated: false };
   // Measuring takes longer than drawing the line, and most paths are short.
-  const most = [repoId, ...segments].reduce(
+  const most = [identifier, ...segments].reduce(
     (sum, text) => sum + text.length * WIDEST_CHARACTER + BREADCRUMB_SEPARATOR_WIDTH,
     BREADCRUMB_ELLIPSIS_WIDTH + BREADCRUMB_SEPARATOR_WIDTH,
   );
@@ -47,7 +47,7 @@ export function layoutBreadcrumbs(
 
   const needOf = (text: string) => measure(text) + BREADCRUMB_SEPARATOR_WIDTH;
   const last = segments.at(-1);
-  const needOfEnds = needOf(repoId) + (last === undefined ? 0 : needOf(last));
+  const needOfEnds = needOf(identifier) + (last === undefined ? 0 : needOf(last));
   let shownFolders = expanded ? folders.length : 0;
   if (!expanded) {
     let room = width - needOfEnds - BREADCRUMB_ELLIPSIS_WIDTH - BREADCRUMB_SEPARATOR_WIDTH;

@@ -30,7 +30,7 @@ import { useFullTreeListing } from "./use-full-tree-listing";
 
 /** The files of a repository: a directory or a file, at any branch, tag or commit. */
 export function CodePage({ route: { treeRefAndPath } }: { route: RepoSubPageRoute<"code"> }) {
-  const { repoId, repo } = useRepoContext();
+  const { identifier, repo } = useRepoContext();
   const page = useGitPage();
   const { pool, poolState, selectedSource } = page;
   const { place, view, headCommit, reload } = useCodeView(pool, poolState, treeRefAndPath);
@@ -49,7 +49,7 @@ export function CodePage({ route: { treeRefAndPath } }: { route: RepoSubPageRout
 
   // Until it is known where the ref ends and the path begins, more than one segment is taken for a path.
   const isRoot = place ? path === "" : !treeRefAndPath?.includes("/");
-  const name = repo.name || repoId;
+  const name = repo.name || identifier;
   const subject = path ? `${name}/${path}` : name;
   return (
     <GitPageFrame

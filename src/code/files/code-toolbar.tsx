@@ -36,7 +36,7 @@ export function CodeToolbar({
   headCommit: GitCommit | undefined;
   fullFileTree: FullTreeListing;
 }) {
-  const { basePath, repoId } = useRepoContext();
+  const { basePath, identifier } = useRepoContext();
   const isChecking = useIsChecking(page);
   const loading = view.kind === "loading";
   const currentRef = place?.linkName ?? "";
@@ -70,7 +70,7 @@ export function CodeToolbar({
           loading && <RefSelectorSkeleton />
         )}
         <PathBreadcrumbs
-          repoId={repoId}
+          identifier={identifier}
           pathSegments={pathSegments}
           currentRef={currentRef}
           treeUrl={urlOf}

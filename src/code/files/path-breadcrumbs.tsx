@@ -9,14 +9,14 @@ import { layoutBreadcrumbs, measureTextWidth } from "./breadcrumb-layout";
 
 /** The way from the repository's root to what is shown, in one line: folders that don't fit hide behind "…". */
 export function PathBreadcrumbs({
-  repoId,
+  identifier,
   pathSegments,
   currentRef,
   treeUrl,
   searchCompact,
   onTruncatedChange,
 }: {
-  repoId: string;
+  identifier: string;
   pathSegments: readonly string[];
   currentRef: string;
   treeUrl: (ref: string, path?: string) => string;
@@ -44,7 +44,7 @@ export function PathBreadcrumbs({
   }, []);
 
   const isExpanded = expandedPath === path;
-  const { shownFolders, truncated } = layoutBreadcrumbs(repoId, pathSegments, {
+  const { shownFolders, truncated } = layoutBreadcrumbs(identifier, pathSegments, {
     width: box.width,
     expanded: isExpanded,
     measure: (text) => measureTextWidth(text, box.font),
@@ -67,13 +67,13 @@ export function PathBreadcrumbs({
     >
       <Link
         to={treeUrl(currentRef)}
-        title={repoId}
+        title={identifier}
         className={mergeClassNames(
           "shrink-0 truncate rounded-sm font-semibold hover:text-accent hover:underline",
           path === "" ? "max-w-full" : "max-w-1/2",
         )}
       >
-        {repoId}
+        {identifier}
       </Link>
       {pathSegments.slice(0, shownFolders).map((folder, index) => {
         const folderPath = pathSegments.slice(0, index + 1).join("/");

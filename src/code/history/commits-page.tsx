@@ -26,7 +26,7 @@ import { HISTORY_PAGE_SIZE, usePagedCommitHistory } from "./use-commit-history";
 
 /** The commits that led to a branch, tag or commit, newest first. */
 export function CommitsPage({ route: { commitsRef } }: { route: RepoSubPageRoute<"commits"> }) {
-  const { basePath, repoId, repo } = useRepoContext();
+  const { basePath, identifier, repo } = useRepoContext();
   const page = useGitPage();
   const { pool, poolState } = page;
   useReadAhead(pool, commitsRef, (pool, { commitId }) =>
@@ -40,7 +40,7 @@ export function CommitsPage({ route: { commitsRef } }: { route: RepoSubPageRoute
   const place = settled ?? found;
   const headCommit = useSingleCommit(pool, settled?.commitId);
 
-  const name = repo.name || repoId;
+  const name = repo.name || identifier;
   return (
     <GitPageFrame
       title={place ? `Commits on ${placeLabel(place)} - ${name}` : `Commits - ${name}`}

@@ -55,13 +55,13 @@ export function RefListPage({
   /** A list item for each ref. */
   children: ReactNode;
 }) {
-  const { repoId, repo } = useRepoContext();
+  const { identifier, repo } = useRepoContext();
   const many = title.toLowerCase();
   const commitIds = useMemo(() => items.map(({ hash }) => hash), [items]);
   const differing = items.filter(({ status }) => status === "mismatch").length;
   return (
     <GitPageFrame
-      title={`${title} - ${repo.name || repoId}`}
+      title={`${title} - ${repo.name || identifier}`}
       description={repo.description || `Browse repository ${many}`}
       context={many}
     >

@@ -12,7 +12,7 @@ export function BrowserAccessNotice({
   context,
   className,
   pubkey,
-  repoId,
+  identifier,
 }: {
   cloneUrls: readonly string[];
   /** What the page would show, for a sentence: "commit history". */
@@ -20,7 +20,7 @@ export function BrowserAccessNotice({
   className?: string;
   /** The owner. */
   pubkey?: string;
-  repoId?: string;
+  identifier?: string;
 }) {
   const isHashtree = usesOnlyHtreeUrls(cloneUrls);
   return (
@@ -69,11 +69,11 @@ export function BrowserAccessNotice({
             GitHub, Gitea, or a Grasp server). <OutsideLink to={PRODUCT_WEB_URL}>Learn more</OutsideLink>
           </p>
         )}
-        {isHashtree && pubkey && repoId && (
+        {isHashtree && pubkey && identifier && (
           <p className="text-sm text-muted">
             You can view this repository on{" "}
             <OutsideLink
-              to={`${HASHTREE_GIT_VIEWER_URL}/#/${npubEncode(pubkey)}/${encodeURIComponent(repoId)}`}
+              to={`${HASHTREE_GIT_VIEWER_URL}/#/${npubEncode(pubkey)}/${encodeURIComponent(identifier)}`}
             >
               {new URL(HASHTREE_GIT_VIEWER_URL).host}
             </OutsideLink>

@@ -1,3 +1,4 @@
+import { repoCoordinate } from "@/events/coordinates";
 import "fake-indexeddb/auto";
 import type { EventTemplate, NostrEvent } from "applesauce-core/helpers/event";
 import { npubEncode } from "nostr-tools/nip19";
@@ -27,8 +28,8 @@ const [owner, author, replier, mentioned] = ["a", "b", "c", "d"].map((sign) => s
   string,
 ];
 const maintainer = person("ada");
-const ownersRepo = `30617:${owner}:hedge`;
-const maintainersRepo = `30617:${maintainer.pubkey}:hedge`;
+const ownersRepo = `30617:${owner}:hedge` as const;
+const maintainersRepo = `30617:${maintainer.pubkey}:hedge` as const;
 const repoCoords = [maintainersRepo, ownersRepo];
 
 const issue = sampleEvent({ kind: 1621, pubkey: author, tags: repoCoords.map((value) => ["a", value]) });
@@ -200,7 +201,7 @@ it("a change overrules what a member dated minutes ahead, whatever strangers wro
       created_at: inMinutes(minutes),
       tags: [["e", item.id, "", "root"], ...(kind === 1985 ? [["l", "New", "#subject"]] : [])],
     });
-  const members = [`30617:${person("ben").pubkey}:hedge`];
+  const members = [repoCoordinate(person("ben").pubkey, "hedge")];
   for (const kind of [1632, 1985, 1624])
     for (const event of [change("ben", kind, 5), change("ben", kind, 60), change("cleo", kind, 10)])
       eventStore.add(event);

@@ -1,11 +1,12 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { CommentFactory } from "@/events/discussion/comment-event";
 import {
   InlineReviewCommentFactory,
   type NewInlineCommentLocation,
   ThreadResolutionFactory,
 } from "@/events/discussion/inline-comment-event";
-import { getItemRepoCoordinates } from "@/events/items/item-readers";
+import { repositoryCoordinatesOf } from "@/events/items/item-readers";
 import { tagValues } from "@/events/tag-values";
 import type { Action } from "@/identity/accounts/action-runner";
 import { buildPublishGroups } from "@/nostr/outbox/publish-groups";
@@ -19,7 +20,7 @@ export function postCommentAction(
 ): Action {
   return async ({ self, sign, publish }) => {
     const comment = await sign(await CommentFactory.create(parent, content, { ...options, root }));
-    const repository = getItemRepoCoordinates(root).slice(0, 1);
+    const repository = repositoryCoordinatesOf(root).slice(0, 1);
     const concerned = [root.pubkey, parent.pubkey, ...tagValues(comment, "p")];
     await publish(comment, buildPublishGroups(self, repository, concerned));
   };
@@ -42,7 +43,7 @@ export function postInlineReviewCommentAction(
 export function markThreadResolvedAction(
   root: NostrEvent,
   threadHead: NostrEvent,
-  repoCoords: readonly string[],
+  repoCoords: readonly RepoCoordinate[],
 ): Action {
   return async ({ self, sign, publish }) =>
     publish(

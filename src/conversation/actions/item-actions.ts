@@ -1,4 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import { type RepoCoordinate, repositoryOwners } from "@/events/coordinates";
 import { COVER_NOTE_KIND } from "@/events/event-kinds";
 import {
   CoverNoteFactory,
@@ -13,7 +14,6 @@ import {
   StatusEventFactory,
   type StatusName,
 } from "@/events/items/status-event";
-import { repositoryOwners } from "@/events/pointer-tags";
 import { tagValues } from "@/events/tag-values";
 import type { Action } from "@/identity/accounts/action-runner";
 import { buildPublishGroups } from "@/nostr/outbox/publish-groups";
@@ -25,7 +25,7 @@ import { timeToOverrule } from "@/repo/items/time-to-overrule";
 type Item = Pick<NostrEvent, "id" | "pubkey">;
 
 export function createIssueAction(
-  repoCoords: readonly string[],
+  repoCoords: readonly RepoCoordinate[],
   subject: string,
   body: string,
   options?: IssueOptions,
@@ -37,7 +37,11 @@ export function createIssueAction(
   };
 }
 
-export function setItemStatusAction(item: Item, repoCoords: readonly string[], status: StatusName): Action {
+export function setItemStatusAction(
+  item: Item,
+  repoCoords: readonly RepoCoordinate[],
+  status: StatusName,
+): Action {
   return async ({ self, sign, publish }) => {
     const time = timeToOverrule(item, repoCoords, isStatusEvent);
     const kind = STATUS_KIND_BY_STATUS[status];
@@ -47,7 +51,11 @@ export function setItemStatusAction(item: Item, repoCoords: readonly string[], s
   };
 }
 
-export function renameSubjectAction(item: Item, newSubject: string, repoCoords: readonly string[]): Action {
+export function renameSubjectAction(
+  item: Item,
+  newSubject: string,
+  repoCoords: readonly RepoCoordinate[],
+): Action {
   return async ({ self, sign, publish }) => {
     const time = timeToOverrule(item, repoCoords, (event) => getNewSubject(event) !== undefined);
     await publish(
@@ -60,7 +68,7 @@ export function renameSubjectAction(item: Item, newSubject: string, repoCoords: 
 export function addLabelsAction(
   item: Item,
   labels: readonly string[],
-  repoCoords: readonly string[],
+  repoCoords: readonly RepoCoordinate[],
 ): Action {
   return async ({ self, sign, publish }) =>
     publish(
@@ -73,7 +81,7 @@ export function addLabelsAction(
 export function saveCoverNoteAction(
   item: NostrEvent,
   content: string,
-  repoCoords: readonly string[],
+  repoCoords: readonly RepoCoordinate[],
   options?: { extraTags?: string[][] },
 ): Action {
   return async ({ self, sign, publish }) => {

@@ -1,5 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { createContext, useContext } from "react";
+import type { RepoCoordinate } from "@/events/coordinates";
 
 /** One of the lines that a comment is about, or beside them. */
 export interface InlineSnippetLine {
@@ -25,7 +26,7 @@ export type ReadDiffSnippet = (
 export interface CommentThreadContextValue {
   /** The item that everything written here belongs to. */
   readonly rootEvent: NostrEvent;
-  readonly repoCoords: readonly string[];
+  readonly repoCoords: readonly RepoCoordinate[];
   /** Offered first when somebody is mentioned in a reply. */
   readonly priorityPubkeys?: readonly string[] | undefined;
   /** Whose word closes a thread; anybody's does when nobody is named. */

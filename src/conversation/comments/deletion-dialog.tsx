@@ -1,6 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { Trash2 } from "lucide-react";
 import { useId } from "react";
+import type { RepoCoordinate } from "@/events/coordinates";
 import {
   AlertDialog,
   AlertDialogCancel,
@@ -81,7 +82,7 @@ export function DeletionRequestDialog({
   texts = deletionTexts(label ?? "event"),
 }: {
   event: NostrEvent;
-  repoCoords: readonly string[];
+  repoCoords: readonly RepoCoordinate[];
   /** What the event is called, unless that goes without saying. */
   label?: string;
   texts?: DeletionTexts;

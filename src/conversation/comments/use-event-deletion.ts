@@ -1,5 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { useState } from "react";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import { deleteEventsAction } from "@/identity/actions/react-and-delete-actions";
 import { trimToOptional } from "@/lib/text-lists";
@@ -23,7 +24,7 @@ export interface EventDeletion {
 
 /** Takes back what people wrote themselves: a question, a reason if they like, and a way back when it fails. */
 export function useEventDeletion(
-  repoCoords: readonly string[],
+  repoCoords: readonly RepoCoordinate[],
   failure = { title: "Could not delete event", review: "Review deletion" },
 ): EventDeletion {
   const [question, setQuestion] = useState<DeletionQuestion>();

@@ -1,6 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { ChevronDown, CircleCheck, CircleX } from "lucide-react";
 import { useId, useState } from "react";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { accounts } from "@/identity/accounts/accounts";
 import { type ActionRunner, runnerOf } from "@/identity/accounts/action-runner";
 import { createAnonymousActionHub } from "@/identity/accounts/anonymous-action-runner";
@@ -37,7 +38,7 @@ interface CommentComposerProps {
   /** The people whom "@" offers first. */
   priorityPubkeys?: readonly string[];
   /** For whoever may close the item along with a comment. */
-  statusActions?: { variant: "issue" | "pr"; repoCoords: readonly string[] };
+  statusActions?: { variant: "issue" | "pr"; repoCoords: readonly RepoCoordinate[] };
 }
 
 /** Where people answer an item, or a comment on it. */

@@ -1,4 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { imetaTagsForContent } from "@/events/discussion/content-tags";
 import type { ActionRunner } from "@/identity/accounts/action-runner";
 import { postCommentAction } from "../actions/comment-actions";
@@ -19,7 +20,7 @@ export interface CommentSubmission {
 /** The item gets a new status along with the comment. */
 export interface StatusChange {
   status: "resolved" | "closed";
-  repoCoords: readonly string[];
+  repoCoords: readonly RepoCoordinate[];
 }
 
 export type SubmissionStep = "comment" | "status";

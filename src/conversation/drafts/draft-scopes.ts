@@ -1,14 +1,16 @@
 import { isPrivateCoordinate, isPrivateEventId } from "@/device/private-repository-registry";
+import type { RepoCoordinate } from "@/events/coordinates";
+import { toRepoCoordinate } from "@/events/coordinates";
 
 // The places where people write, as keys of their drafts.
 
 /** A new issue of the repository with this coordinate. */
-export function newIssueDraftScope(repoCoordinate: string): string {
+export function newIssueDraftScope(repoCoordinate: RepoCoordinate): string {
   return `issue:${repoCoordinate}`;
 }
 
 /** A release of software of the repository with this coordinate. */
-export function releaseDraftScope(repoCoordinate: string): string {
+export function releaseDraftScope(repoCoordinate: RepoCoordinate): string {
   return `release:${repoCoordinate}`;
 }
 
@@ -63,7 +65,6 @@ export function parseInlineDraftKey(key: string): InlineDraftLocation | undefine
 /** Whether the place is known to lie in a private repository. */
 export function isPrivateScope(scope: string): boolean {
   const place = scope.slice(scope.indexOf(":") + 1);
-  return scope.startsWith("issue:") || scope.startsWith("release:")
-    ? isPrivateCoordinate(place)
-    : isPrivateEventId(place.split(":")[0] ?? "");
+  const repository = toRepoCoordinate(place);
+  return repository ? isPrivateCoordinate(repository) : isPrivateEventId(place.split(":")[0] ?? "");
 }

@@ -3,6 +3,7 @@ import { Lock, SmilePlus, X } from "lucide-react";
 import { useMemo, useState } from "react";
 import { DeletionDialog, type DeletionTexts } from "@/conversation/comments/deletion-dialog";
 import { useEventDeletion } from "@/conversation/comments/use-event-deletion";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { REACTION_KIND } from "@/events/event-kinds";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
@@ -33,7 +34,13 @@ const REMOVAL_TEXTS: DeletionTexts = {
 const REMOVAL_FAILURE = { title: "Could not remove reaction", review: "Review removal" };
 
 /** What people feel about an item or a comment, and the reader's own word on it: part of a row that wraps. */
-export function ReactionsBar({ event, repoCoords }: { event: NostrEvent; repoCoords: readonly string[] }) {
+export function ReactionsBar({
+  event,
+  repoCoords,
+}: {
+  event: NostrEvent;
+  repoCoords: readonly RepoCoordinate[];
+}) {
   const reactions = useEventsAbout(event.id, REACTION_KIND);
   const groups = useMemo(() => groupReactions(reactions), [reactions]);
   const self = useActivePubkey();

@@ -3,6 +3,7 @@ import { CircleHelp, Pencil, Tag, Zap } from "lucide-react";
 import type { ReactNode } from "react";
 import { Link } from "react-router";
 import { DeletionRequestDialog } from "@/conversation/comments/deletion-dialog";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { ISSUE_KIND, PATCH_KIND, PR_KIND } from "@/events/event-kinds";
 import { ISSUE_RESOLUTION_ALT, parseIssueResolutionCommits } from "@/events/items/issue-resolution-event";
 import { getItemSubject } from "@/events/items/item-readers";
@@ -26,7 +27,7 @@ import { EventTime, TimelineRow } from "./timeline-row";
 interface ChangeProps {
   event: NostrEvent;
   /** Where its author may take it back. */
-  repoCoords?: readonly string[] | undefined;
+  repoCoords?: readonly RepoCoordinate[] | undefined;
 }
 
 function ChangeActions({ event, repoCoords, noun }: ChangeProps & { noun: string }) {

@@ -1,6 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { CircleCheck } from "lucide-react";
 import { DeletionRequestDialog } from "@/conversation/comments/deletion-dialog";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { parseInlineCommentLocation } from "@/events/discussion/inline-comment-event";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { UserLink } from "@/identity/people/user-link";
@@ -35,7 +36,7 @@ export function ThreadResolutionItem({
   rootCommentEvent: NostrEvent;
   /** Whether the thread is closed by it; anybody may propose to. */
   authorised: boolean;
-  repoCoords: readonly string[] | undefined;
+  repoCoords: readonly RepoCoordinate[] | undefined;
   isOpen: boolean;
   onToggle: () => void;
 }) {

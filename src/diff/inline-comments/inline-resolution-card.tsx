@@ -2,12 +2,13 @@ import { CircleCheck } from "lucide-react";
 import { DeletionRequestDialog } from "@/conversation/comments/deletion-dialog";
 import type { ThreadResolution } from "@/conversation/comments/thread-resolution";
 import { EventTime } from "@/conversation/timeline/timeline-row";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { UserLink } from "@/identity/people/user-link";
 
 interface InlineResolutionCardProps {
   resolution: ThreadResolution;
-  repoCoords: readonly string[];
+  repoCoords: readonly RepoCoordinate[];
 }
 
 /** Who called a thread resolved. Only a maintainer's word closes it. */

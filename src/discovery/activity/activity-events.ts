@@ -1,4 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import { type RepoCoordinate, toRepoCoordinate } from "@/events/coordinates";
 import {
   COMMENT_KIND,
   COVER_NOTE_KIND,
@@ -81,10 +82,8 @@ export function activityTitle(event: NostrEvent): string {
   return isRemark(event) ? shortened(event.content.split("\n", 1)[0] ?? "") : "(untitled)";
 }
 
-export function repoCoordinateOfEvent(event: NostrEvent): string | undefined {
-  return ["a", "A"]
-    .map((name) => tagValue(event, name))
-    .find((coordinate) => coordinate?.startsWith(`${REPO_ANNOUNCEMENT_KIND}:`));
+export function repoCoordinateOfEvent(event: NostrEvent): RepoCoordinate | undefined {
+  return toRepoCoordinate(tagValue(event, "a")) ?? toRepoCoordinate(tagValue(event, "A"));
 }
 
 export function rootKindNoun(kind: number | undefined): string {

@@ -14,7 +14,7 @@ it.each([
   expect(activityBucket(Date.parse(time) / 1000, new Date(now))).toBe(bucket);
 });
 
-const repository = "30617:ada:garden";
+const repository = `30617:${"a".repeat(64)}:garden`;
 const [ISSUE, OTHER] = ["1".repeat(64), "2".repeat(64)];
 const issue = sampleEvent({
   id: ISSUE,
@@ -62,7 +62,7 @@ it("joins what belongs to one issue, and leaves alone what names none", () => {
     ["(empty)", "odd"],
     ["Weeds", "closed", "mine", ISSUE],
   ]);
-  const pond = "30617:ada:pond";
+  const pond = `30617:${"a".repeat(64)}:pond`;
   const others = [sampleEvent({ id: OTHER, kind: 1617, tags: [["a", pond]] })];
   const groups = groupActivityByRepository(events, others);
   expect(groups.map(({ repoCoord, items }) => [repoCoord, items.length])).toEqual([

@@ -1,5 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { startOfDay, startOfMonth, startOfWeek, subMonths, subWeeks } from "date-fns";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { ISSUE_KIND } from "@/events/event-kinds";
 import { compareEventsByTime } from "@/lib/newest-first";
 import {
@@ -48,7 +49,7 @@ export interface ActivityThread {
 }
 
 export interface ActivityRepositoryGroup {
-  readonly repoCoord: string | undefined;
+  readonly repoCoord: RepoCoordinate | undefined;
   readonly items: readonly [ActivityThread, ...ActivityThread[]];
 }
 
@@ -95,7 +96,7 @@ export function groupActivityByRepository(
   roots: readonly NostrEvent[],
 ): ActivityRepositoryGroup[] {
   const rootsById = new Map(roots.map((root) => [root.id, root]));
-  const groups = new Map<string | undefined, [ActivityThread, ...ActivityThread[]]>();
+  const groups = new Map<RepoCoordinate | undefined, [ActivityThread, ...ActivityThread[]]>();
   for (const thread of groupActivityThreads(events)) {
     const root = thread.rootEvent ?? rootsById.get(thread.id);
     const repoCoord = [...(root ? [root] : []), ...thread.events]

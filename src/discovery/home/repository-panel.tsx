@@ -129,7 +129,7 @@ function DashboardRepositoryRow({ repo, hideAuthor, onSelect }: DashboardReposit
           <span className="text-muted">/</span>
         </>
       )}
-      <span className="truncate font-medium">{repo.name || repo.dTag}</span>
+      <span className="truncate font-medium">{repo.name || repo.identifier}</span>
       {isPrivate && (
         <Lock role="img" aria-label="Private repository" className="size-3.5 shrink-0 text-muted" />
       )}

@@ -19,8 +19,8 @@ export function classifyIdentifier(pasted: string): IdentifiedThing | undefined 
   if (isHex64(text)) return { type: "person", pubkey: text.toLowerCase() };
   const coordinate = parseCoordinate(text);
   if (coordinate && isHex64(coordinate.pubkey)) {
-    const { kind, pubkey, dTag } = coordinate;
-    return addressed({ kind, pubkey: pubkey.toLowerCase(), identifier: dTag });
+    const { kind, pubkey, identifier } = coordinate;
+    return addressed({ kind, pubkey: pubkey.toLowerCase(), identifier });
   }
   return isNip05Address(text) ? { type: "name", nip05: normalizeNip05(text) } : undefined;
 }

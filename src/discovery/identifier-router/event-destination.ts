@@ -1,5 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { decodeRepoCoordinate, repoCoordinate } from "@/events/coordinates";
+import type { RepoCoordinate } from "@/events/coordinates";
+import { repoCoordinate, toRepoCoordinate } from "@/events/coordinates";
 import {
   COMMENT_KIND,
   ISSUE_KIND,
@@ -30,7 +31,7 @@ export interface EventRoad {
 }
 
 export type EventDestination =
-  | ({ page: "repository"; coordinates: readonly string[]; subPath: string } & EventRoad)
+  | ({ page: "repository"; coordinates: readonly RepoCoordinate[]; subPath: string } & EventRoad)
   | ({ page: "event"; id: string } & EventRoad)
   | { page: "application" | "release" | "asset" | "unsupported" | "nowhere" };
 
@@ -57,9 +58,9 @@ export function eventDestination(event: NostrEvent, road: EventRoad): EventDesti
       return onRepositoryPage(event, road, pullRequestPath(event, road));
     case COMMENT_KIND: {
       // A repository's address stays, while the version of its announcement that was commented on may be gone.
-      const repository = tagValue(event, "A");
+      const repository = toRepoCoordinate(tagValue(event, "A"));
       const isOnRepository = tagValue(event, "K") === String(REPO_ANNOUNCEMENT_KIND);
-      if (isOnRepository && repository && decodeRepoCoordinate(repository))
+      if (isOnRepository && repository)
         return { page: "repository", coordinates: [repository], subPath: "", ...road };
       return throughEvent(getCommentRootId(event), { ...road, commentId: event.id });
     }

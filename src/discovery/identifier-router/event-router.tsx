@@ -42,7 +42,7 @@ export function AddressRouter({ pointer }: { pointer: AddressPointer }) {
   const event = useStoredEventByAddress(pointer);
   const { kind, pubkey, identifier, relays = [] } = pointer;
   if (event) return <RoutedEvent event={event} hintRelays={relays} />;
-  const target = { type: "address", kind, pubkey, dTag: identifier } as const;
+  const target = { type: "address", kind, pubkey, identifier } as const;
   return <MissingEvent key={`${kind}:${pubkey}:${identifier}`} target={target} hintRelays={relays} />;
 }
 
@@ -92,7 +92,7 @@ function MissingEvent({
   const places = usePlacesToAsk({
     ...(target.type === "event"
       ? { id: target.id }
-      : { kind: target.kind, pubkey: target.pubkey, identifier: target.dTag }),
+      : { kind: target.kind, pubkey: target.pubkey, identifier: target.identifier }),
     relays: [...hintRelays],
   });
   const session = use$(privateGitRelayListState);

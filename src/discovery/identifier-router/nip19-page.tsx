@@ -25,7 +25,7 @@ export function Nip19Page() {
   switch (thing?.type) {
     case "repository": {
       const { pubkey, identifier, relays = [] } = thing.pointer;
-      return <RepositoryRedirect pubkey={pubkey} repoId={identifier} relays={relays} subPath="" />;
+      return <RepositoryRedirect pubkey={pubkey} identifier={identifier} relays={relays} subPath="" />;
     }
     case "event":
       return <EventRouter eventId={thing.id} hintRelays={thing.relays} authorPubkey={thing.author} />;

@@ -13,7 +13,8 @@ import {
 } from "rxjs";
 import { extraRelaysSetting, gitIndexRelaysSetting } from "@/device/settings";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { decodeRepoCoordinate, parseCoordinate } from "@/events/coordinates";
+import type { RepoCoordinate } from "@/events/coordinates";
+import { decodeRepoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { repositoryAnnouncementFilters } from "@/events/items/item-readers";
 import { useRepositoryPath } from "@/identity/names/use-repository-path";
@@ -35,19 +36,19 @@ interface Destination {
 
 interface RepositoryRedirectProps extends Destination {
   pubkey: string;
-  repoId: string;
+  identifier: string;
   relays: readonly string[];
 }
 
 /** Goes on to a page of a repository. What the address says about unread entries and places goes along. */
 export function RepositoryRedirect({
   pubkey,
-  repoId,
+  identifier,
   relays,
   subPath,
   stargazerPubkey,
 }: RepositoryRedirectProps) {
-  const path = useRepositoryPath(pubkey, repoId, relays);
+  const path = useRepositoryPath(pubkey, identifier, relays);
   const { search, hash } = useLocation();
   const anchorAt = subPath.indexOf("#");
   const page = anchorAt < 0 ? subPath : subPath.slice(0, anchorAt);
@@ -57,17 +58,17 @@ export function RepositoryRedirect({
 }
 
 interface CoordinateRedirectProps extends Destination {
-  coord: string;
+  coord: RepoCoordinate;
   hintRelays: readonly string[];
 }
 
 export function CoordinateRedirect({ coord, hintRelays, ...destination }: CoordinateRedirectProps) {
-  const repository = parseCoordinate(coord);
+  const repository = decodeRepoCoordinate(coord);
   if (!repository) return <NotFoundPage />;
   return (
     <RepositoryRedirect
       pubkey={repository.pubkey}
-      repoId={repository.dTag}
+      identifier={repository.identifier}
       relays={hintRelays}
       {...destination}
     />
@@ -75,7 +76,7 @@ export function CoordinateRedirect({ coord, hintRelays, ...destination }: Coordi
 }
 
 interface RepositoryCoordinateRedirectProps extends Destination {
-  coords: readonly string[];
+  coords: readonly RepoCoordinate[];
   hintRelays: readonly string[];
 }
 
@@ -99,11 +100,14 @@ export function RepositoryCoordinateRedirect({
 
 interface Resolution {
   settled: boolean;
-  coordinate: string | undefined;
+  coordinate: RepoCoordinate | undefined;
 }
 
-function resolveRepository(texts: readonly string[], hintRelays: readonly string[]): Observable<Resolution> {
-  const copies = unique(texts).flatMap((coordinate) => {
+function resolveRepository(
+  coordinates: readonly RepoCoordinate[],
+  hintRelays: readonly string[],
+): Observable<Resolution> {
+  const copies = unique(coordinates).flatMap((coordinate) => {
     const repository = decodeRepoCoordinate(coordinate);
     return repository ? { coordinate, ...repository } : [];
   });
@@ -141,9 +145,9 @@ function resolveRepository(texts: readonly string[], hintRelays: readonly string
 
 /** The copy that stands for the repository to which all known ones belong. */
 function commonCoordinate(
-  coordinates: readonly string[],
+  coordinates: readonly RepoCoordinate[],
   views: readonly (RepositoryView | undefined)[],
-): string | undefined {
+): RepoCoordinate | undefined {
   const known = coordinates.flatMap((coordinate, place) => {
     const view = views[place];
     return view ? { coordinate, view } : [];

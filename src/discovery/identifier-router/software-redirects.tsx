@@ -58,7 +58,7 @@ export function ReleaseEventRedirect({ release, hintRelays, assetId }: ReleaseEv
     { label: "git index", relays$: gitIndexRelaysSetting },
     { label: "fallback relays", relays$: extraRelaysSetting, deferred: true },
   ]);
-  const application = useStoredEventByAddress(address && { ...address, identifier: address.dTag });
+  const application = useStoredEventByAddress(address && { ...address, identifier: address.identifier });
   if (!address) return <NotFoundPage />;
 
   if (application && isValidSoftwareApplication(application)) {

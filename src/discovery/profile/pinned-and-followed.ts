@@ -4,7 +4,7 @@ import { useMemo } from "react";
 import { combineLatest, concat, map, type Observable, of, startWith } from "rxjs";
 import { gitIndexRelaysSetting } from "@/device/settings";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { decodeRepoCoordinate } from "@/events/coordinates";
+import { decodeRepoCoordinate, type RepoCoordinate, repoCoordinatesIn } from "@/events/coordinates";
 import {
   FOLLOWED_REPOSITORIES_KIND,
   GIT_AUTHORS_LIST_KIND,
@@ -29,14 +29,14 @@ import { useReplaceableEvent } from "@/nostr/use-replaceable-event";
 import { repositoriesFromCoordinatesModel } from "@/repo/lists/repository-list-models";
 import { starredRepositoriesFilter, useUserDataLoader } from "./use-user-data-loader";
 
-const NOTHING: readonly string[] = [];
+const NOTHING: readonly never[] = [];
 
 /** What somebody's list holds. */
-function useList(
+function useList<Entry extends string>(
   kind: number,
   pubkey: string | undefined,
-  entriesOf: (list: NostrEvent) => string[],
-): ListReading<string> {
+  entriesOf: (list: NostrEvent) => Entry[],
+): ListReading<Entry> {
   const state = useUserDataLoader(pubkey);
   const list = useReplaceableEvent(kind, pubkey);
   const entries = useMemo(() => list && entriesOf(list), [list, entriesOf]);
@@ -51,7 +51,7 @@ export function useGitAuthorsList(pubkey: string | undefined): ListReading<strin
 }
 
 /** In the order chosen, also those whose announcements aren't known. */
-export function usePinnedRepositoryCoordinates(pubkey: string | undefined): ListReading<string> {
+export function usePinnedRepositoryCoordinates(pubkey: string | undefined): ListReading<RepoCoordinate> {
   return useList(PINNED_REPOSITORIES_KIND, pubkey, listedRepositories);
 }
 
@@ -71,7 +71,7 @@ export function useStarredRepositories(pubkey: string | undefined): ListReading<
   );
   const starred = useMemo(() => {
     const stars = reactions?.filter(({ content }) => content === "+") ?? [];
-    return unique(stars.flatMap((star) => tagValue(star, "a") ?? []));
+    return repoCoordinatesIn(stars.flatMap((star) => tagValue(star, "a") ?? []));
   }, [reactions]);
   return useRepositoriesAt(whatIsKnown(starred, state), pubkey);
 }
@@ -79,7 +79,7 @@ export function useStarredRepositories(pubkey: string | undefined): ListReading<
 const ASKED_FOR_AT_ONCE = 100;
 
 /** Looks for the announcements on the device and on the index relays, many at a time. */
-function readAnnouncements(coordinates: readonly string[]): Observable<Reading> {
+function readAnnouncements(coordinates: readonly RepoCoordinate[]): Observable<Reading> {
   const wanted = coordinates.flatMap((coordinate) => decodeRepoCoordinate(coordinate) ?? []);
   if (wanted.length === 0) return of("read");
   const filters = slicesOf(wanted, ASKED_FOR_AT_ONCE).map((group) => ({
@@ -95,7 +95,7 @@ function readAnnouncements(coordinates: readonly string[]): Observable<Reading> 
 
 /** The repositories that somebody's list names, in its order. Those of the last version stay until the next is read. */
 function useRepositoriesAt(
-  coordinates: ListReading<string>,
+  coordinates: ListReading<RepoCoordinate>,
   owner: string | undefined,
 ): ListReading<RepositoryView> {
   const known = knownItems(coordinates);

@@ -1,6 +1,7 @@
 import { LoaderCircle } from "lucide-react";
 import { useId, useLayoutEffect, useRef, useState } from "react";
 import type { RepositoryView } from "@/events/authority/repository-view";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { useAction } from "@/ui/feedback/use-action";
 import { movedTo, useSortable } from "@/ui/use-sortable";
 import { usePinnedRepositoryActions } from "./pinned-repository-actions";
@@ -9,13 +10,13 @@ import { PinnedRepositoryCard, pinCoordinate } from "./repository-cards";
 interface PinnedRepositoriesSortableListProps {
   repositories: readonly RepositoryView[];
   /** All pins in their order, also those whose repositories aren't known. */
-  coordinates: readonly string[];
+  coordinates: readonly RepoCoordinate[];
   isOwnProfile: boolean;
 }
 
 /** Repositories by the pins that stand for them: a pin may name any member's copy. */
-function byPin(repositories: readonly RepositoryView[], coordinates: readonly string[]) {
-  const found = new Map<string, RepositoryView>();
+function byPin(repositories: readonly RepositoryView[], coordinates: readonly RepoCoordinate[]) {
+  const found = new Map<RepoCoordinate, RepositoryView>();
   for (const repository of repositories) {
     const pin = coordinates.find(
       (coordinate) =>
@@ -36,7 +37,7 @@ export function PinnedRepositoriesSortableList({
   const { reorderPinnedRepos, pending } = usePinnedRepositoryActions();
   const { run } = useAction("An unexpected error occurred.");
   /** Shows while it is being published. */
-  const [chosenOrder, setChosenOrder] = useState<readonly string[]>();
+  const [chosenOrder, setChosenOrder] = useState<readonly RepoCoordinate[]>();
   const order = chosenOrder ?? coordinates;
   const cards = byPin(repositories, coordinates);
   const shown = order.filter((coordinate) => cards.has(coordinate));
@@ -48,7 +49,7 @@ export function PinnedRepositoriesSortableList({
     latest.current = { order, coordinates };
   });
 
-  const move = (coordinate: string, place: number) => {
+  const move = (coordinate: RepoCoordinate, place: number) => {
     const target = shown[place];
     if (target === undefined) return;
     const publish = async () => {

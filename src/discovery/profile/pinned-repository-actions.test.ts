@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { repoCoordinate } from "@/events/coordinates";
 import { reorderedPins } from "./pinned-repository-actions";
 
 it.each([
@@ -6,5 +7,8 @@ it.each([
   ["what was pinned meanwhile", ["b", "a"], ["a", "b"], ["a", "b", "new"], ["b", "a", "new"]],
   ["nothing that was unpinned meanwhile", ["b", "a"], ["a", "b"], ["b"], ["b"]],
 ])("keeps %s", (_, ordered, seen, current, expected) => {
-  expect(reorderedPins(ordered, seen, current)).toEqual(expected);
+  const [pins, ...lists] = [expected, ordered, seen, current].map((names) =>
+    names.map((name) => repoCoordinate("a".repeat(64), name)),
+  );
+  expect(reorderedPins(lists[0] ?? [], lists[1] ?? [], lists[2] ?? [])).toEqual(pins);
 });

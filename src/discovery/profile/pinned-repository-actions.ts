@@ -1,5 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { isPrivateCoordinate } from "@/device/private-repository-registry";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { PINNED_REPOSITORIES_KIND } from "@/events/event-kinds";
 import { nextListVersion, type TagsEdit } from "@/events/lists/own-list";
 import {
@@ -21,10 +22,10 @@ function changePins(current: NostrEvent | undefined, edit: TagsEdit): Action {
  * place at the end; what was unpinned meanwhile stays off the list.
  */
 export function reorderedPins(
-  ordered: readonly string[],
-  seen: readonly string[],
-  current: readonly string[],
-): string[] {
+  ordered: readonly RepoCoordinate[],
+  seen: readonly RepoCoordinate[],
+  current: readonly RepoCoordinate[],
+): RepoCoordinate[] {
   const known = new Set([...ordered, ...seen]);
   return [
     ...ordered.filter((coordinate) => current.includes(coordinate)),
@@ -38,14 +39,14 @@ export function usePinnedRepositoryActions() {
   const change = (editOf: (current: NostrEvent | undefined) => TagsEdit) =>
     execute(PINNED_REPOSITORIES_KIND, (current) => actionRunner.run(changePins, current, editOf(current)));
   return {
-    async pinRepo(coordinate: string) {
+    async pinRepo(coordinate: RepoCoordinate) {
       // The list is public, and would tell everybody that the repository exists.
       if (isPrivateCoordinate(coordinate)) throw new Error("Private repositories can't be pinned.");
       await change(() => withRepository(coordinate));
     },
-    unpinRepo: (coordinate: string) => change(() => withoutRepository(coordinate)),
+    unpinRepo: (coordinate: RepoCoordinate) => change(() => withoutRepository(coordinate)),
     /** `seen` is the list as it was when the new order was chosen. */
-    reorderPinnedRepos: (ordered: readonly string[], seen: readonly string[]) =>
+    reorderPinnedRepos: (ordered: readonly RepoCoordinate[], seen: readonly RepoCoordinate[]) =>
       change((current) =>
         withRepositoriesInOrder(reorderedPins(ordered, seen, current ? listedRepositories(current) : [])),
       ),

@@ -1,6 +1,7 @@
 import { ChevronDown } from "lucide-react";
 import { useState } from "react";
 import type { RepositoryView } from "@/events/authority/repository-view";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { formatCount } from "@/lib/number-text";
 import type { ListReading } from "@/nostr/subscriptions/relay-progress";
 import { mergeClassNames } from "@/ui/class-names";
@@ -14,7 +15,7 @@ import { UnreadProfile } from "./unread-profile";
 interface ProfileRepositoriesTabProps {
   repositories: ListReading<RepositoryView>;
   pinnedRepositories: ListReading<RepositoryView>;
-  pinnedCoordinates: ListReading<string>;
+  pinnedCoordinates: ListReading<RepoCoordinate>;
   isOwnProfile: boolean;
 }
 
@@ -87,7 +88,7 @@ function OtherRepositoriesList({
   );
 }
 
-const NO_PINS: readonly string[] = [];
+const NO_PINS: readonly never[] = [];
 
 function RepositoryRows({
   repositories,

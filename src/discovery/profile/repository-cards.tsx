@@ -3,7 +3,7 @@ import type { ComponentProps, ReactNode } from "react";
 import { Link } from "react-router";
 import { isPrivateCoordinate } from "@/device/private-repository-registry";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { repoCoordinate } from "@/events/coordinates";
+import { type RepoCoordinate, repoCoordinate } from "@/events/coordinates";
 import { useRepositoryPathOf } from "@/identity/names/use-repository-path";
 import { UserLink } from "@/identity/people/user-link";
 import { isHttpUrl } from "@/lib/safe-url";
@@ -18,8 +18,8 @@ import { usePinnedRepositoryActions } from "./pinned-repository-actions";
 const UNEXPLAINED = "An unexpected error occurred.";
 
 /** How the repository is named in the list of pins. */
-export function pinCoordinate({ selectedMaintainer, dTag }: RepositoryView): string {
-  return repoCoordinate(selectedMaintainer, dTag);
+export function pinCoordinate({ selectedMaintainer, identifier }: RepositoryView): RepoCoordinate {
+  return repoCoordinate(selectedMaintainer, identifier);
 }
 
 /** The link covers the card, and what else can be pressed stands above it. */
@@ -73,7 +73,7 @@ function Facts({ repository, labels }: { repository: RepositoryView; labels: num
   );
 }
 
-export function PinToggleButton({ coordinate, pinned }: { coordinate: string; pinned: boolean }) {
+export function PinToggleButton({ coordinate, pinned }: { coordinate: RepoCoordinate; pinned: boolean }) {
   const { pinRepo, unpinRepo, pending } = usePinnedRepositoryActions();
   const { run } = useAction(UNEXPLAINED);
   const label = pinned ? "Unpin repository" : "Pin repository";
@@ -98,7 +98,7 @@ export function PinToggleButton({ coordinate, pinned }: { coordinate: string; pi
 interface PinnedRepositoryCardProps {
   repository: RepositoryView;
   /** Makes the card one that can be moved, and unpinned by the coordinate that stands on the list. */
-  sorting?: { readonly pin: string; readonly handle: ComponentProps<"button"> } | undefined;
+  sorting?: { readonly pin: RepoCoordinate; readonly handle: ComponentProps<"button"> } | undefined;
   isDragged?: boolean;
 }
 
@@ -136,7 +136,7 @@ export function PinnedRepositoryCard({ repository, sorting, isDragged = false }:
 
 interface ProfileRepositoryCardProps {
   repository: RepositoryView;
-  pinnedCoordinates: readonly string[];
+  pinnedCoordinates: readonly RepoCoordinate[];
   showPinControl?: boolean;
   compact?: boolean;
 }

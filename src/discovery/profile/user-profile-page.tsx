@@ -4,6 +4,7 @@ import type { ReactNode } from "react";
 import { Link, Navigate, useLocation, useSearchParams } from "react-router";
 import { useCoordinatorAdvertisement, useProviderAdvertisement } from "@/ci/coordinators/use-advertisement";
 import type { RepositoryView } from "@/events/authority/repository-view";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { usePrefetchNip05Identities } from "@/identity/names/use-prefetch-nip05-identities";
 import { usePrefetchProfile, useProfile } from "@/identity/people/use-profile";
@@ -77,7 +78,7 @@ export function UserProfilePage({ pubkey }: { pubkey: string }) {
   );
 }
 
-const NO_PINS: readonly string[] = [];
+const NO_PINS: readonly never[] = [];
 
 const countOf = (list: ListReading<unknown>) => knownItems(list)?.length;
 
@@ -233,7 +234,7 @@ function RepositoriesOf({
   empty,
 }: {
   repositories: ListReading<RepositoryView>;
-  pinnedCoordinates: ListReading<string>;
+  pinnedCoordinates: ListReading<RepoCoordinate>;
   empty: ReactNode;
 }) {
   if (repositories === "unread") return <UnreadProfile />;

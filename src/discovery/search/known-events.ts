@@ -1,7 +1,9 @@
 import { getEventUID, type NostrEvent } from "applesauce-core/helpers/event";
 import { filter, map, Observable, ReplaySubject, Subject, share, startWith, timer } from "rxjs";
 import { localCacheRequest } from "@/device/local-event-cache";
+import { type RepoCoordinate, repoCoordinate } from "@/events/coordinates";
 import { PROFILE_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import { tagValue } from "@/events/tag-values";
 import { calmly } from "@/lib/calmly";
 import { handBackThread } from "@/lib/hand-back-thread";
 import { isDatedAhead, isNewerEvent } from "@/lib/newest-first";
@@ -9,7 +11,8 @@ import { deletionTombstones, eventStore } from "@/nostr/event-store";
 import { describingText, namesInProfile } from "./search-matching";
 
 /** By their addresses. */
-export type KnownEvents = ReadonlyMap<string, NostrEvent>;
+export type KnownEvents<Address = string> = ReadonlyMap<Address, NostrEvent>;
+export type KnownAnnouncements = KnownEvents<RepoCoordinate>;
 
 const READ_AT_ONCE = 250;
 const CHANGES_GATHERED_MS = 100;
@@ -35,12 +38,16 @@ async function readDevice(kind: number, signal: AbortSignal, keep: (event: Nostr
  * arrives meanwhile. The event store holds only those that some page has needed. `prepare` makes ready what a search
  * reads of an event: for thousands of them the first letter typed would wait.
  */
-function watchKnownEvents(kind: number, prepare: (event: NostrEvent) => void): Observable<KnownEvents> {
-  return new Observable<KnownEvents>((subscriber) => {
-    const events = new Map<string, NostrEvent>();
+function watchKnownEvents<Address>(
+  kind: number,
+  addressOf: (event: NostrEvent) => Address,
+  prepare: (event: NostrEvent) => void,
+): Observable<KnownEvents<Address>> {
+  return new Observable<KnownEvents<Address>>((subscriber) => {
+    const events = new Map<Address, NostrEvent>();
     const changed$ = new Subject<void>();
     const keep = (event: NostrEvent) => {
-      const address = getEventUID(event);
+      const address = addressOf(event);
       const known = events.get(address);
       if (known === event || (known && isNewerEvent(known, event)) || isDatedAhead(event)) return;
       events.set(address, event);
@@ -60,7 +67,7 @@ function watchKnownEvents(kind: number, prepare: (event: NostrEvent) => void): O
     subscriber.add(eventStore.insert$.pipe(filter(isOfKind)).subscribe(keep));
     subscriber.add(
       eventStore.remove$.pipe(filter(isOfKind)).subscribe((event) => {
-        const address = getEventUID(event);
+        const address = addressOf(event);
         if (events.get(address)?.id === event.id && events.delete(address)) changed$.next();
       }),
     );
@@ -68,7 +75,7 @@ function watchKnownEvents(kind: number, prepare: (event: NostrEvent) => void): O
     subscriber.add(() => reading.abort());
     const keepOlder = (event: NostrEvent) => {
       // The store's own copy also tells which relays have it.
-      const address = getEventUID(event);
+      const address = addressOf(event);
       if (events.get(address)?.id !== event.id) keep(event);
       prepare(events.get(address) ?? event);
     };
@@ -76,8 +83,13 @@ function watchKnownEvents(kind: number, prepare: (event: NostrEvent) => void): O
   }).pipe(share({ connector: () => new ReplaySubject(1), resetOnRefCountZero: () => timer(KEPT_FOR_MS) }));
 }
 
-export const knownAnnouncements$: Observable<KnownEvents> = watchKnownEvents(
+export const knownAnnouncements$: Observable<KnownAnnouncements> = watchKnownEvents(
   REPO_ANNOUNCEMENT_KIND,
+  (event) => repoCoordinate(event.pubkey, tagValue(event, "d") ?? ""),
   describingText,
 );
-export const knownProfiles$: Observable<KnownEvents> = watchKnownEvents(PROFILE_KIND, namesInProfile);
+export const knownProfiles$: Observable<KnownEvents> = watchKnownEvents(
+  PROFILE_KIND,
+  getEventUID,
+  namesInProfile,
+);

@@ -1,9 +1,10 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { getSeenRelays } from "applesauce-core/helpers/relays";
 import { isPrivateCoordinate } from "@/device/private-repository-registry";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { readProfile } from "@/events/profile";
 import { normalizeRelayUrl, normalizeRelayUrlList } from "@/lib/relay-url";
-import type { KnownEvents } from "./known-events";
+import type { KnownAnnouncements, KnownEvents } from "./known-events";
 import {
   announcementMatchesTerms,
   descriptionMatchesTerms,
@@ -27,16 +28,18 @@ export function peopleOfThatName(profiles: KnownEvents, query: string): ProfileC
 
 export interface RepositoryMatches {
   /** The addresses of the announcements, in the order in which their repositories are to be looked at. */
-  readonly coordinates: readonly string[];
+  readonly coordinates: readonly RepoCoordinate[];
   /** Those that match only by their author, who has to be a member of the repository to count. */
   readonly byAuthor: ReadonlySet<string>;
 }
 
-const newestFirst = ([, a]: [string, NostrEvent], [, b]: [string, NostrEvent]) => b.created_at - a.created_at;
+type Announced = [RepoCoordinate, NostrEvent];
+
+const newestFirst = ([, a]: Announced, [, b]: Announced) => b.created_at - a.created_at;
 
 /** All that is known, the newest first; of certain relays only what they sent, in the order of the addresses. */
 export function listedRepositories(
-  announcements: KnownEvents,
+  announcements: KnownAnnouncements,
   relayOverride: readonly string[] | undefined,
 ): RepositoryMatches {
   const isSent = relayOverride && senderTest(relayOverride);
@@ -62,7 +65,7 @@ function senderTest(relays: readonly string[]): (event: NostrEvent) => boolean {
 
 /** What relays found, and what else is known to match the query, the newest first. */
 export function matchingRepositories(
-  announcements: KnownEvents,
+  announcements: KnownAnnouncements,
   query: string,
   found: ReadonlySet<string>,
   people: ReadonlySet<string>,
@@ -70,7 +73,7 @@ export function matchingRepositories(
 ): RepositoryMatches {
   const terms = searchTerms(query);
   const isSent = relayOverride && senderTest(relayOverride);
-  const matches: [string, NostrEvent][] = [];
+  const matches: Announced[] = [];
   const byAuthor = new Set<string>();
   for (const entry of announcements) {
     const [coordinate, event] = entry;

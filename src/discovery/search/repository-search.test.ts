@@ -39,7 +39,7 @@ async function shownFor(matches: RepositoryMatches, inGivenOrder = false): Promi
     inGivenOrder,
   };
   const { repositories } = await firstValueFrom(showRepositories(new BehaviorSubject(wanted)));
-  return repositories.map(({ dTag }) => dTag);
+  return repositories.map(({ identifier }) => identifier);
 }
 
 it("shows the repositories of people who were found, each once, and none that only they claim", async () => {

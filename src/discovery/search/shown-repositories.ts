@@ -1,14 +1,14 @@
 import { Observable, Subject } from "rxjs";
 import { isPrivateEvent } from "@/device/private-repository-registry";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { coordinatePubkey } from "@/events/coordinates";
+import { decodeRepoCoordinate, type RepoCoordinate } from "@/events/coordinates";
 import { eventStore } from "@/nostr/event-store";
 import {
   newestFirst,
   type WatchedRepositories,
   watchRepositories,
 } from "@/repo/lists/repository-list-models";
-import type { KnownEvents } from "./known-events";
+import type { KnownAnnouncements } from "./known-events";
 import type { RepositoryMatches } from "./matching-repositories";
 
 export interface WantedRepositories {
@@ -17,7 +17,7 @@ export interface WantedRepositories {
   /** Who may be meant by it. */
   readonly people: ReadonlySet<string>;
   readonly matches: RepositoryMatches;
-  readonly announcements: KnownEvents;
+  readonly announcements: KnownAnnouncements;
   readonly count: number;
   /** As they are matched, or else the most recently updated first. */
   readonly inGivenOrder: boolean;
@@ -39,7 +39,7 @@ const MORE_THAN_SHOWN = 10;
  */
 export function showRepositories(wanted$: Observable<WantedRepositories>): Observable<ShownRepositories> {
   return new Observable((subscriber) => {
-    const coordinates$ = new Subject<readonly string[]>();
+    const coordinates$ = new Subject<readonly RepoCoordinate[]>();
     let wanted: WantedRepositories | undefined;
     let taken = 0;
 
@@ -79,7 +79,7 @@ export function showRepositories(wanted$: Observable<WantedRepositories>): Obser
 }
 
 /** False for what has been deleted meanwhile, or taken out because whoever may see it has signed out. */
-function bringIntoStore(announcements: KnownEvents, coordinate: string): boolean {
+function bringIntoStore(announcements: KnownAnnouncements, coordinate: RepoCoordinate): boolean {
   const event = announcements.get(coordinate);
   if (event === undefined) return false;
   return eventStore.hasEvent(event.id) || (!isPrivateEvent(event) && eventStore.add(event) !== null);
@@ -92,7 +92,7 @@ function repositoriesOf(
   const repositories = new Map<string, RepositoryView>();
   for (const [coordinate, view] of views) {
     // Anybody can announce a copy of a repository: it is theirs only when its people confirm that.
-    const isTheirs = view.confirmedMembers.includes(coordinatePubkey(coordinate) ?? "");
+    const isTheirs = view.confirmedMembers.includes(decodeRepoCoordinate(coordinate)?.pubkey ?? "");
     if ((isTheirs || !matches.byAuthor.has(coordinate)) && !repositories.has(view.componentId))
       repositories.set(view.componentId, view);
   }

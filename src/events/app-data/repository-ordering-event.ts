@@ -16,7 +16,7 @@ export interface RepoSelectionDocument {
 export const EMPTY_SELECTIONS: RepoSelectionDocument = { v: 3, r: {} };
 
 /** The identifier may hold anything, line breaks included. */
-export const isSelectable = (coordinate: string) => /^30617:[0-9a-f]{64}:/.test(coordinate);
+const isSelectable = (coordinate: string) => /^30617:[0-9a-f]{64}:/.test(coordinate);
 export const isDeviceId = (text: string) => /^[0-9a-f]{24}$/.test(text);
 
 function isEntry(value: unknown): value is SelectionEntry {

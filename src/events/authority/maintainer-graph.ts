@@ -14,7 +14,7 @@ import { announcementsOf, type Roster, rolesIn, withNamed } from "./roster";
 /** Who belongs to a repository, and whom these name. What others list who don't belong to it is left out. */
 export interface MaintainerGraph {
   readonly selectedMaintainer: string;
-  readonly dTag: string;
+  readonly identifier: string;
   /** The lead first, if there is one. */
   readonly confirmedMaintainers: readonly string[];
   readonly confirmedModerators: readonly string[];
@@ -64,7 +64,7 @@ export function buildMaintainerGraph(
   selectedMaintainer: string,
   { maintainers, moderators }: Team,
 ): MaintainerGraph {
-  const { dTag, people, deletedAt } = roster;
+  const { identifier, people, deletedAt } = roster;
   const rolesOf = rolesIn(roster);
   const rolesOfAll = (pubkeys: readonly string[]) => pubkeys.flatMap((pubkey) => rolesOf(pubkey) ?? []);
   const confirmedMembers = unique([...maintainers, ...moderators]);
@@ -120,7 +120,7 @@ export function buildMaintainerGraph(
   );
   return {
     selectedMaintainer,
-    dTag,
+    identifier,
     confirmedMaintainers: [...maintainers],
     confirmedModerators: [...moderators],
     confirmedMembers,

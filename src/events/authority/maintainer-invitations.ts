@@ -19,7 +19,7 @@ export function groupMaintainerInvitations(
 ): MaintainerInvitationGroup[] {
   const announcements = new Map(view.discoveredAnnouncements.map((event) => [event.pubkey, event]));
   const people = new Set(announcements.keys());
-  const roster = { dTag: view.dTag, people, announcements, deletedAt: new Map() };
+  const roster = { identifier: view.identifier, people, announcements, deletedAt: new Map() };
 
   const found = new Map<
     string,

@@ -1,5 +1,5 @@
 import type { NostrEvent } from "nostr-tools/pure";
-import { repoCoordinate } from "@/events/coordinates";
+import { type RepoCoordinate, repoCoordinate } from "@/events/coordinates";
 import {
   getRepoCloneUrls,
   getRepoDescription,
@@ -37,7 +37,7 @@ export type CoordinateStatus = "deleted" | "restarted" | "active" | "redirect" |
 export interface RepositoryView extends MaintainerGraph {
   /** The same for all copies of one repository. */
   readonly componentId: string;
-  readonly selectedCoordinate: string;
+  readonly selectedCoordinate: RepoCoordinate;
   readonly coordinateStatus: CoordinateStatus;
   readonly coordinateStatusChangedAt?: number;
   readonly name: string;
@@ -52,8 +52,8 @@ export interface RepositoryView extends MaintainerGraph {
   readonly relays: readonly string[];
   readonly isPrivate: boolean;
   readonly isBuzz: boolean;
-  readonly confirmedMaintainerCoordinates: readonly string[];
-  readonly confirmedMemberCoordinates: readonly string[];
+  readonly confirmedMaintainerCoordinates: readonly RepoCoordinate[];
+  readonly confirmedMemberCoordinates: readonly RepoCoordinate[];
   readonly labels: readonly string[];
   readonly leadResolution: LeadResolution;
   readonly roleHistory: RoleHistory;
@@ -61,8 +61,8 @@ export interface RepositoryView extends MaintainerGraph {
   readonly relayProvenance: readonly ProvenanceValue[];
 }
 
-export function repoComponentKey(dTag: string, maintainers: Iterable<string>): string {
-  return JSON.stringify([dTag, sortedUnique(maintainers)]);
+export function repoComponentKey(identifier: string, maintainers: Iterable<string>): string {
+  return JSON.stringify([identifier, sortedUnique(maintainers)]);
 }
 
 function covers({ boundaries }: RoleRecord, time: number): boolean {
@@ -164,7 +164,7 @@ export function buildRepositoryView({
   lead,
   roleHistory,
 }: RepositoryParts): RepositoryView {
-  const { selectedMaintainer, dTag, confirmedModerators, confirmedAnnouncements } = graph;
+  const { selectedMaintainer, identifier, confirmedModerators, confirmedAnnouncements } = graph;
   const own = graph.discoveredAnnouncements.find(({ pubkey }) => pubkey === selectedMaintainer);
   const status = statusOf(graph, leadResolution, ownRoleOf(own));
 
@@ -180,16 +180,17 @@ export function buildRepositoryView({
   const relayProvenance = gather(sources, getRepoRelays);
   const cloneUrls = cloneUrlProvenance.map(({ value }) => value);
   const graspCloneUrls = cloneUrls.filter(isGraspCloneUrl);
-  const coordinatesOf = (pubkeys: readonly string[]) => pubkeys.map((pubkey) => repoCoordinate(pubkey, dTag));
+  const coordinatesOf = (pubkeys: readonly string[]) =>
+    pubkeys.map((pubkey) => repoCoordinate(pubkey, identifier));
 
   return {
     ...graph,
     ...status,
     leadResolution,
     roleHistory,
-    componentId: repoComponentKey(dTag, graph.confirmedMaintainers),
-    selectedCoordinate: repoCoordinate(selectedMaintainer, dTag),
-    name: (newest && getRepoName(newest)) || dTag,
+    componentId: repoComponentKey(identifier, graph.confirmedMaintainers),
+    selectedCoordinate: repoCoordinate(selectedMaintainer, identifier),
+    name: (newest && getRepoName(newest)) || identifier,
     description: newest ? getRepoDescription(newest) : "",
     webUrls: newest ? getRepoWebUrls(newest) : [],
     updatedAt: (newest ?? own)?.created_at ?? 0,

@@ -45,11 +45,11 @@ export function selectRepositoryView(roster: Roster, pubkey: string): Repository
 }
 
 /** What the people of a repository, those who matter for one copy of it, announced and deleted. */
-function rosterFor(events: readonly NostrEvent[], pubkey: string, dTag: string): Roster | undefined {
-  const sameIdentifier = latestAnnouncementsByIdentifier(events).get(dTag);
+function rosterFor(events: readonly NostrEvent[], pubkey: string, identifier: string): Roster | undefined {
+  const sameIdentifier = latestAnnouncementsByIdentifier(events).get(identifier);
   if (!sameIdentifier?.has(pubkey)) return undefined;
   const deletions = events.filter((event) => event.kind === DELETION_KIND);
-  const deleted = collectAnnouncementDeletions(deletions, dTag, sameIdentifier);
+  const deleted = collectAnnouncementDeletions(deletions, identifier, sameIdentifier);
   const people = peopleOfRepository(pubkey, (person) =>
     // What the copy's own author deleted still tells of its past.
     person !== pubkey && deleted.has(person) ? undefined : sameIdentifier.get(person),
@@ -62,7 +62,7 @@ function rosterFor(events: readonly NostrEvent[], pubkey: string, dTag: string):
     if (announcement) announcements.set(person, announcement);
     if (time !== undefined) deletedAt.set(person, time);
   }
-  return { dTag, people, announcements, deletedAt };
+  return { identifier, people, announcements, deletedAt };
 }
 
 function sameEntries<Key, Value>(a: ReadonlyMap<Key, Value>, b: ReadonlyMap<Key, Value>): boolean {
@@ -80,9 +80,9 @@ const lastResolved = new WeakMap<NostrEvent, { readonly roster: Roster; readonly
 export function resolveRepositoryView(
   events: readonly NostrEvent[],
   pubkey: string,
-  dTag: string,
+  identifier: string,
 ): RepositoryView | undefined {
-  const roster = rosterFor(events, pubkey, dTag);
+  const roster = rosterFor(events, pubkey, identifier);
   const own = roster?.announcements.get(pubkey);
   if (!roster || !own) return undefined;
   const last = lastResolved.get(own);
@@ -98,11 +98,11 @@ export function resolveRepositoryView(
 
 /** The same repository as another person's copy shows it; nothing when that person has none. */
 export function resolveCopyOf(
-  { discoveredAnnouncements, deletedAnnouncementTimestamps, dTag }: RepositoryView,
+  { discoveredAnnouncements, deletedAnnouncementTimestamps, identifier }: RepositoryView,
   pubkey: string,
 ): RepositoryView | undefined {
   const standing = discoveredAnnouncements.filter(
     (event) => !deletedAnnouncementTimestamps.has(event.pubkey),
   );
-  return resolveRepositoryView(standing, pubkey, dTag);
+  return resolveRepositoryView(standing, pubkey, identifier);
 }

@@ -17,7 +17,7 @@ export interface AuthorRoleHistory {
 /** Who held which role when, as seen from one maintainer of a repository. */
 export interface RoleHistory {
   readonly selectedMaintainer: string;
-  readonly dTag: string;
+  readonly identifier: string;
   readonly currentConfirmedMaintainers: readonly string[];
   readonly authorHistories: readonly AuthorRoleHistory[];
   /** What holds for each role and person, where that is clear. */
@@ -108,7 +108,7 @@ export function buildRoleHistory(
   const distanceOf = ({ author }: AuthorRoleHistory) => distances.get(author) ?? Number.MAX_SAFE_INTEGER;
   return {
     selectedMaintainer,
-    dTag: roster.dTag,
+    identifier: roster.identifier,
     currentConfirmedMaintainers: [...maintainers],
     authorHistories,
     resolvedRecords: resolveRecords(

@@ -4,7 +4,7 @@ import type { RolesOf } from "./lead-maintainer";
 
 /** What is known of the people of a repository: their newest announcements of it, and which they deleted. */
 export interface Roster {
-  readonly dTag: string;
+  readonly identifier: string;
   /** Also those who announced nothing. */
   readonly people: ReadonlySet<string>;
   readonly announcements: ReadonlyMap<string, NostrEvent>;

@@ -23,14 +23,14 @@ it("asks to run the same again, on the branch and not for the old run's id", asy
 it("asks a coordinator to stop", async () => {
   const { kind, tags } = await CiServiceControlFactory.create(
     9844,
-    "repo",
+    "30617:ada:gate",
     "coordinator",
     "wss://relay.example",
   );
   expect([kind, tags]).toEqual([
     9844,
     [
-      ["a", "repo", "wss://relay.example"],
+      ["a", "30617:ada:gate", "wss://relay.example"],
       ["p", "coordinator"],
       ["alt", "CI service stop"],
     ],

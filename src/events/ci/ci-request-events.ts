@@ -1,10 +1,11 @@
 import type { EventFactory } from "applesauce-core/factories";
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import { isRepoCoordinate, type RepoCoordinate } from "@/events/coordinates";
 import { CI_REQUEST_KIND, type CI_SERVICE_CONTROL_KIND, CI_SERVICE_REQUEST_KIND } from "@/events/event-kinds";
 import { newTemplate } from "@/events/event-template";
 import { tagValues } from "@/events/tag-values";
 import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
-import { isCiServiceControl, REPOSITORY_COORDINATE_PATTERN } from "./coordinator-records";
+import { isCiServiceControl } from "./coordinator-records";
 
 /** Whether somebody asks a coordinator to run a workflow of a repository now. */
 function isCiWorkflowTrigger(event: NostrEvent): boolean {
@@ -12,7 +13,7 @@ function isCiWorkflowTrigger(event: NostrEvent): boolean {
     event.kind === CI_REQUEST_KIND &&
     event.content === "" &&
     tagValues(event, "p").some((pubkey) => LOWER_HEX64_PATTERN.test(pubkey)) &&
-    tagValues(event, "a").some((coordinate) => REPOSITORY_COORDINATE_PATTERN.test(coordinate))
+    tagValues(event, "a").some(isRepoCoordinate)
   );
 }
 
@@ -43,7 +44,7 @@ export const CiServiceControlFactory = {
   /** Asks a coordinator to serve the repository, or to stop. */
   create(
     kind: typeof CI_SERVICE_REQUEST_KIND | typeof CI_SERVICE_CONTROL_KIND,
-    repoCoordinate: string,
+    repoCoordinate: RepoCoordinate,
     coordinatorPubkey: string,
     relay?: string,
   ): EventFactory {

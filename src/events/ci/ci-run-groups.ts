@@ -1,4 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { groupBy } from "@/lib/group-by";
 import { unixNow } from "@/lib/newest-first";
 import type { CiStatus, RunDisplayState } from "./ci-status";
@@ -158,7 +159,7 @@ export function splitRunsByCommit(
   return { current: groups.filter(isCurrent), older: groups.filter((group) => !isCurrent(group)) };
 }
 
-export function getRunRepoCoords({ workflowResult, pendingRun, jobs }: CiRunGroup): string[] {
+export function getRunRepoCoords({ workflowResult, pendingRun, jobs }: CiRunGroup): RepoCoordinate[] {
   const own = (workflowResult ?? pendingRun)?.repoCoords ?? [];
   return own.length > 0 ? own : [...new Set(jobs.flatMap((job) => job.result.repoCoords))];
 }

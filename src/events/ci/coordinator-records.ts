@@ -1,5 +1,11 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import {
+  isRepoCoordinate,
+  type RepoCoordinate,
+  repoCoordinatesIn,
+  toRepoCoordinate,
+} from "@/events/coordinates";
+import {
   CI_COORDINATOR_ADVERTISEMENT_KIND,
   CI_PROVIDER_ADVERTISEMENT_KIND,
   CI_REPOSITORY_STATUS_KIND,
@@ -21,8 +27,6 @@ import { recordReader } from "./record-reader";
 const ADVERTISEMENT_HOLDS = 1800;
 const CLAIM_HOLDS = 86_400;
 
-/** As it has to be written in CI events. */
-export const REPOSITORY_COORDINATE_PATTERN = /^30617:[0-9a-f]{64}:./s;
 const SECRET_NAME_PATTERN = /^[A-Z_][A-Z0-9_]*$/;
 
 /** Digits alone, and no more than a number can hold exactly. Outcome events are read more leniently. */
@@ -74,11 +78,11 @@ function hasConsistentRunners(event: NostrEvent): boolean {
 }
 
 /** A tag of a value and perhaps a relay where more is to be found. */
-function isReference(tag: string[], pattern: RegExp): boolean {
+function isReference(tag: string[], isValue: (text: string) => boolean): boolean {
   const [, value = "", relay] = tag;
   return (
     (tag.length === 2 || tag.length === 3) &&
-    pattern.test(value) &&
+    isValue(value) &&
     (relay === undefined || isCanonicalRelay(relay))
   );
 }
@@ -117,8 +121,8 @@ export function isCiRequestReadinessList(event: NostrEvent): boolean {
     event.kind === CI_REQUEST_READINESS_KIND &&
     event.content === "" &&
     hasNoTag(event, "d") &&
-    repositories.every((tag) => isReference(tag, REPOSITORY_COORDINATE_PATTERN)) &&
-    people.every((tag) => isReference(tag, LOWER_HEX64_PATTERN)) &&
+    repositories.every((tag) => isReference(tag, isRepoCoordinate)) &&
+    people.every((tag) => isReference(tag, (pubkey) => LOWER_HEX64_PATTERN.test(pubkey))) &&
     unique(targets.map((tag) => JSON.stringify(tag))).length === targets.length &&
     boundedExpiration(event, CLAIM_HOLDS) !== undefined
   );
@@ -156,7 +160,7 @@ export function isCiServiceControl(event: NostrEvent): boolean {
     event.content === "" &&
     repository !== undefined &&
     anotherRepository === undefined &&
-    isReference(repository, REPOSITORY_COORDINATE_PATTERN) &&
+    isReference(repository, isRepoCoordinate) &&
     hasOneValue(event, "p") &&
     LOWER_HEX64_PATTERN.test(tagValue(event, "p") ?? "") &&
     hasNoTag(event, "d") &&
@@ -254,7 +258,7 @@ function readSecretsRecipient(event: NostrEvent): CiSecretsRecipient | undefined
 
 /** The repositories that a coordinator would serve once a maintainer asks. */
 export class CiRequestReadinessList extends ExpiringRecord {
-  readonly repositoryCoordinates: readonly string[] = tagValues(this.event, "a");
+  readonly repositoryCoordinates: readonly RepoCoordinate[] = repoCoordinatesIn(tagValues(this.event, "a"));
   /** Each stands for all repositories of that person. */
   readonly repositoryPubkeys: readonly string[] = tagValues(this.event, "p");
 
@@ -262,7 +266,7 @@ export class CiRequestReadinessList extends ExpiringRecord {
     super(event, isCiRequestReadinessList(event), "request-readiness list");
   }
 
-  supportsRepository(coordinates: readonly string[], pubkeys: readonly string[]): boolean {
+  supportsRepository(coordinates: readonly RepoCoordinate[], pubkeys: readonly string[]): boolean {
     return (
       this.repositoryCoordinates.some((coordinate) => coordinates.includes(coordinate)) ||
       this.repositoryPubkeys.some((pubkey) => pubkeys.includes(pubkey))
@@ -282,7 +286,7 @@ export interface CiHeldSecret {
 /** A coordinator's claim that it is acting for a repository. */
 export class CiRepositoryStatus extends ExpiringRecord {
   /** The copies of the repository that it knows; the selected one comes first. */
-  readonly repositoryCoordinates: readonly string[] = tagValues(this.event, "a");
+  readonly repositoryCoordinates: readonly RepoCoordinate[] = repoCoordinatesIn(tagValues(this.event, "a"));
   readonly runnerFamilies: readonly string[] = runnerValues(this.event, "W");
   readonly runnerSelectors: readonly string[] = runnerValues(this.event, "R");
   readonly workflowPaths: readonly string[] = unique(tagValues(this.event, "workflow-path"));
@@ -292,10 +296,10 @@ export class CiRepositoryStatus extends ExpiringRecord {
     super(event, isCiRepositoryStatus(event), "repository status");
   }
 
-  get selectedCoordinate(): string {
-    return tagValue(this.event, "d") ?? "";
+  get selectedCoordinate(): RepoCoordinate | undefined {
+    return toRepoCoordinate(tagValue(this.event, "d"));
   }
-  matchesRepository(coordinates: readonly string[]): boolean {
+  matchesRepository(coordinates: readonly RepoCoordinate[]): boolean {
     return this.repositoryCoordinates.some((coordinate) => coordinates.includes(coordinate));
   }
 }
@@ -314,8 +318,8 @@ export class CiServiceControl extends CiServiceRecord {
   get coordinatorPubkey(): string {
     return tagValue(this.event, "p") ?? "";
   }
-  get repositoryCoordinate(): string {
-    return tagValue(this.event, "a") ?? "";
+  get repositoryCoordinate(): RepoCoordinate | undefined {
+    return toRepoCoordinate(tagValue(this.event, "a"));
   }
   get isRequest(): boolean {
     return this.event.kind === CI_SERVICE_REQUEST_KIND;

@@ -1,6 +1,7 @@
 import { bech32 } from "@scure/base";
 import { decrypt, getConversationKey } from "nostr-tools/nip44";
 import { describe, expect, it } from "vitest";
+import { repoCoordinate } from "@/events/coordinates";
 import { person } from "../../../world/people";
 import { isValidBunkerSecretValue, validateCiSecretUpdate } from "./secret-rules";
 import { CiSecretUpdateFactory } from "./secret-update-event";
@@ -60,7 +61,7 @@ describe("a secret update", () => {
 
   const update = {
     author: ada.pubkey,
-    repositoryCoordinate: `30617:${ada.pubkey}:hedgerow`,
+    repositoryCoordinate: repoCoordinate(ada.pubkey, "hedgerow"),
     coordinatorPubkey: "c".repeat(64),
     advertisementId: "e".repeat(64),
     advertisementRelayHint: "wss://index.example",

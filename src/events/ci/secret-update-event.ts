@@ -1,6 +1,7 @@
 import type { EventFactory } from "applesauce-core/factories";
 import { encrypt, getConversationKey } from "nostr-tools/nip44";
 import { generateSecretKey, getPublicKey } from "nostr-tools/pure";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { CI_SECRET_UPDATE_KIND } from "@/events/event-kinds";
 import { eventTemplate } from "@/events/event-template";
 import { unixNow } from "@/lib/newest-first";
@@ -13,7 +14,7 @@ const SECRET_UPDATE_MAX_BYTES = 65_535;
 export interface CiSecretUpdate {
   /** The maintainer who signs. */
   author: string;
-  repositoryCoordinate: string;
+  repositoryCoordinate: RepoCoordinate;
   repositoryRelayHint?: string | undefined;
   coordinatorPubkey: string;
   /** The advertisement that names the recipient, and where to find it. */

@@ -1,4 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import { type RepoCoordinate, repoCoordinatesIn } from "@/events/coordinates";
 import { CI_JOB_RESULT_KIND, CI_RUN_KIND, CI_WORKFLOW_RESULT_KIND } from "@/events/event-kinds";
 import { tagValue, tagValues } from "@/events/tag-values";
 import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
@@ -61,11 +62,8 @@ abstract class CiWorkflowEvent {
   get createdAt(): number {
     return this.event.created_at;
   }
-  get repoCoord(): string | undefined {
-    return this.value("a");
-  }
-  get repoCoords(): string[] {
-    return tagValues(this.event, "a");
+  get repoCoords(): RepoCoordinate[] {
+    return repoCoordinatesIn(tagValues(this.event, "a"));
   }
   get commitId(): string | undefined {
     return this.value("c");

@@ -1,5 +1,6 @@
 import type { EventFactory } from "applesauce-core/factories";
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { COMMENT_KIND } from "@/events/event-kinds";
 import { eventTemplate, newTemplate } from "@/events/event-template";
 import { tagValue } from "@/events/tag-values";
@@ -57,7 +58,7 @@ export interface NewInlineCommentLocation {
   commitId?: string;
   line?: string;
   lineSide?: "del";
-  repoCoords?: readonly string[];
+  repoCoords?: readonly RepoCoordinate[];
   relayHint?: string;
 }
 

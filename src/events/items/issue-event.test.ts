@@ -10,7 +10,7 @@ import { isSingleWordLabel, normaliseLabel } from "./label-words";
 import { StatusEventFactory } from "./status-event";
 
 const [owner, author] = ["a".repeat(64), "b".repeat(64)];
-const repository = `30617:${owner}:docs`;
+const repository = `30617:${owner}:docs` as const;
 afterEach(() => setRelayHintEventStore(new EventStore()));
 
 it("files an issue with its owners, labels and where they read", async () => {
@@ -39,7 +39,6 @@ it("files an issue with its owners, labels and where they read", async () => {
 
 it("refuses an issue that no repository would get", () => {
   expect(() => GitIssueFactory.create([], "x", "")).toThrow("At least one repository coordinate is required");
-  expect(() => GitIssueFactory.create(["30617:me:x"], "x", "")).toThrow("Unable to resolve address pointer");
 });
 
 it.each([

@@ -1,8 +1,9 @@
 import type { EventFactory } from "applesauce-core/factories";
+import { type RepoCoordinate, repositoryOwners } from "@/events/coordinates";
 import { hashtagTagsFromMarkdown } from "@/events/discussion/content-tags";
 import { ISSUE_KIND } from "@/events/event-kinds";
 import { newTemplate } from "@/events/event-template";
-import { peopleTags, repositoryOwners, repositoryTags } from "@/events/pointer-tags";
+import { peopleTags, repositoryTags } from "@/events/pointer-tags";
 
 export interface IssueOptions {
   labels?: readonly string[];
@@ -13,7 +14,7 @@ export interface IssueOptions {
 
 export const GitIssueFactory = {
   create(
-    repoCoords: readonly string[],
+    repoCoords: readonly RepoCoordinate[],
     subject: string,
     body: string,
     { labels = [], contentTags = [], extraTags = [] }: IssueOptions = {},

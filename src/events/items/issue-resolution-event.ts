@@ -1,5 +1,6 @@
 import type { EventFactory } from "applesauce-core/factories";
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { STATUS_RESOLVED_KIND } from "@/events/event-kinds";
 import { tagValue } from "@/events/tag-values";
 import { StatusEventFactory } from "./status-event";
@@ -46,7 +47,7 @@ interface NewIssueResolution {
 export const IssueResolutionFactory = {
   create(
     { issue, phrase, sourceCommit, mergeCommit, relatedEvent }: NewIssueResolution,
-    repoCoords: readonly string[],
+    repoCoords: readonly RepoCoordinate[],
     signerPubkey: string,
   ): EventFactory {
     const extraTags = [

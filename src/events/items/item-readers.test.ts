@@ -3,7 +3,6 @@ import { sampleEvent } from "@/events/sample-event";
 import {
   addressRelayHints,
   getItemBody,
-  getItemRepoCoordinates,
   getItemSubject,
   getPrTargetBranch,
   repositoryAnnouncementFilters,
@@ -53,8 +52,7 @@ describe("the repositories an event names", () => {
   });
 
   it("leaves out mentions and what is no repository", () => {
-    expect(getItemRepoCoordinates(event)).toHaveLength(5);
-    expect(repositoryCoordinatesOf(event)).toEqual([`30617:${a}:x`, `30617:${b}:x:y`]);
+    expect(repositoryCoordinatesOf(event)).toEqual([`30617:${a}:x`, `30617:${b.toLowerCase()}:x:y`]);
     expect(addressRelayHints(event)).toEqual(["wss://relay.example"]);
     expect(repositoryAnnouncementFilters([`30617:${a}:x:y`, "30617:me:x"])).toEqual([
       { kinds: [30617], authors: [a], "#d": ["x:y"], limit: 1 },

@@ -1,9 +1,8 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { Filter } from "applesauce-core/helpers/filter";
-import { parseCoordinate } from "@/events/coordinates";
+import { decodeRepoCoordinate, type RepoCoordinate, repoCoordinatesIn } from "@/events/coordinates";
 import { PATCH_KIND, PR_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { tagValue } from "@/events/tag-values";
-import { isHex64 } from "@/lib/identifier-patterns";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { extractPatchMessage, withoutPatchPrefix } from "./patch-mail";
 
@@ -17,22 +16,13 @@ export const PATCH_STRUCTURE_TAGS: ReadonlySet<string> = new Set([
 
 const UNTITLED = "(untitled)";
 
-/** The coordinates the event is about, in tag order; those it only mentions are left out. */
-export function getItemRepoCoordinates(event: NostrEvent): string[] {
-  const coordinates: string[] = [];
-  for (const [name, value, , marker] of event.tags)
-    if (name === "a" && value && marker !== "mention") coordinates.push(value);
-  return coordinates;
-}
-
-/** Those of the event's coordinates that name a repository, as written, each once. */
-export function repositoryCoordinatesOf(event: NostrEvent): string[] {
-  return [...new Set(getItemRepoCoordinates(event))].filter((text) => repositoryOf(text) !== undefined);
-}
-
-function repositoryOf(coordinate: string): { pubkey: string; dTag: string } | undefined {
-  const parsed = parseCoordinate(coordinate);
-  return parsed?.kind === REPO_ANNOUNCEMENT_KIND && isHex64(parsed.pubkey) ? parsed : undefined;
+/** The repositories the event is about, in tag order; those it only mentions are left out. */
+export function repositoryCoordinatesOf(event: NostrEvent): RepoCoordinate[] {
+  return repoCoordinatesIn(
+    event.tags.flatMap(([name, value, , marker]) =>
+      name === "a" && value && marker !== "mention" ? [value] : [],
+    ),
+  );
 }
 
 /** Where the event says its repositories can be found. */
@@ -46,10 +36,15 @@ export function addressRelayHints(event: NostrEvent): string[] {
 
 export function repositoryAnnouncementFilters(coordinates: readonly string[]): Filter[] {
   return coordinates.flatMap((coordinate) => {
-    const repository = repositoryOf(coordinate);
+    const repository = decodeRepoCoordinate(coordinate);
     if (!repository) return [];
     return [
-      { kinds: [REPO_ANNOUNCEMENT_KIND], authors: [repository.pubkey], "#d": [repository.dTag], limit: 1 },
+      {
+        kinds: [REPO_ANNOUNCEMENT_KIND],
+        authors: [repository.pubkey],
+        "#d": [repository.identifier],
+        limit: 1,
+      },
     ];
   });
 }

@@ -1,12 +1,13 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { PATCH_KIND } from "@/events/event-kinds";
 import { listedTagValues, tagValue, tagValues } from "@/events/tag-values";
 import { unique } from "@/lib/sets";
 import {
-  getItemRepoCoordinates,
   getPatchDescription,
   getPatchTitle,
   PATCH_STRUCTURE_TAGS,
+  repositoryCoordinatesOf,
 } from "./item-readers";
 import { extractPatchDiff, isCoverLetterSubject, type PatchNumber, patchNumberIn } from "./patch-mail";
 
@@ -20,7 +21,7 @@ export interface PatchEvent {
   readonly body: string;
   /** The diff of its mail; empty for a cover letter. */
   readonly patchDiff: string;
-  readonly repoCoords: readonly string[];
+  readonly repoCoords: readonly RepoCoordinate[];
   readonly labels: readonly string[];
   readonly isRoot: boolean;
   /** It begins a new version of a series. */
@@ -60,7 +61,7 @@ function readPatch(event: NostrEvent): PatchEvent {
     subject: getPatchTitle(event),
     body: getPatchDescription(event),
     patchDiff: extractPatchDiff(event.content),
-    repoCoords: getItemRepoCoordinates(event),
+    repoCoords: repositoryCoordinatesOf(event),
     labels: [...marks].filter((mark) => !PATCH_STRUCTURE_TAGS.has(mark)),
     isRoot: marks.has("root"),
     isRootRevision: marks.has("root-revision") || marks.has("revision-root"),

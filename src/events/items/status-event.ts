@@ -1,4 +1,5 @@
 import type { EventFactory } from "applesauce-core/factories";
+import { type RepoCoordinate, repositoryOwners } from "@/events/coordinates";
 import {
   STATUS_CLOSED_KIND,
   STATUS_DRAFT_KIND,
@@ -7,7 +8,7 @@ import {
   STATUS_RESOLVED_KIND,
 } from "@/events/event-kinds";
 import { newTemplate } from "@/events/event-template";
-import { peopleTags, repositoryOwners, repositoryTags } from "@/events/pointer-tags";
+import { peopleTags, repositoryTags } from "@/events/pointer-tags";
 
 export type StatusName = "open" | "resolved" | "closed" | "draft";
 
@@ -41,7 +42,7 @@ export const StatusEventFactory = {
   create(
     kind: number,
     rootId: string,
-    repoCoords: readonly string[],
+    repoCoords: readonly RepoCoordinate[],
     rootAuthor?: string,
     signerPubkey?: string,
     { alt = "Status change", content = "", extraTags = [] }: StatusEventOptions = {},
@@ -62,7 +63,7 @@ export const MergedStatusFactory = {
   /** Says which commit of the branch merged the item, and for a series which of its patches. */
   create(
     root: { id: string; pubkey: string },
-    repoCoords: readonly string[],
+    repoCoords: readonly RepoCoordinate[],
     signerPubkey: string,
     mergeCommit: string,
     patches: readonly { id: string; pubkey: string }[] = [],

@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { type RepoCoordinate, repoCoordinate } from "@/events/coordinates";
 import { parseGraspServerList, withGraspServers } from "./grasp-server-list";
 import type { TagsEdit } from "./own-list";
 import {
@@ -8,15 +9,15 @@ import {
   withRepository,
 } from "./repository-list-edits";
 
-const [a, b, c] = ["a", "b", "c"].map((name) => `30617:${"1".repeat(64)}:${name}`) as [
-  string,
-  string,
-  string,
+const [a, b, c] = ["a", "b", "c"].map((name) => repoCoordinate("1".repeat(64), name)) as [
+  RepoCoordinate,
+  RepoCoordinate,
+  RepoCoordinate,
 ];
 
 it.each<[string, TagsEdit, string[]]>([
   ["following again moves to the end", withRepository(a), [b, a]],
-  ["following adds", withRepository(c), [a, b, a, c]],
+  ["following adds", withRepository(c), [a, b, c]],
   ["unfollowing takes every copy away", withoutRepository(a), [b]],
   ["an order leaves out what it doesn't name", withRepositoriesInOrder([c, b]), [c, b]],
 ])("%s", (_, edit, expected) => {

@@ -64,7 +64,7 @@ export class RepositoryState {
     if (!isRepositoryStateEvent(event)) throw new Error("Invalid repository state event");
   }
 
-  get dTag(): string {
+  get identifier(): string {
     return tagValue(this.event, "d") ?? "";
   }
   get refs(): RepoStateRef[] {

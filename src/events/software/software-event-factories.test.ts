@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { repoCoordinate } from "@/events/coordinates";
 import { sampleEvent } from "@/events/sample-event";
 import {
   type ApplicationInput,
@@ -11,7 +12,8 @@ import {
 import { isValidSoftwareApplication, isValidSoftwareAsset, isValidSoftwareRelease } from "./software-records";
 
 const publisher = "a".repeat(64);
-const [hedgerow, tidewater] = [`30617:${publisher}:hedgerow`, `30617:${publisher}:tidewater`];
+const hedgerow = repoCoordinate(publisher, "hedgerow");
+const tidewater = repoCoordinate(publisher, "tidewater");
 const applicationCoordinate = `32267:${publisher}:hedge`;
 const hash = "AB".repeat(32);
 
@@ -159,7 +161,7 @@ it.each([
   ],
   [
     "At least one repository coordinate is required",
-    () => SoftwareApplicationFactory.create({ ...application, repoCoordinates: [" "] }),
+    () => SoftwareApplicationFactory.create({ ...application, repoCoordinates: [] }),
   ],
   [
     "Asset application coordinate does not match its ID",

@@ -1,10 +1,11 @@
 import type { EventFactory } from "applesauce-core/factories";
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { parseReplaceableAddress } from "applesauce-core/helpers/pointers";
+import { parseCoordinate, type RepoCoordinate, repoCoordinatesIn } from "@/events/coordinates";
 import { SOFTWARE_APPLICATION_KIND, SOFTWARE_ASSET_KIND, SOFTWARE_RELEASE_KIND } from "@/events/event-kinds";
 import { eventTemplate } from "@/events/event-template";
 import { tagValue, tagValues } from "@/events/tag-values";
 import { isHex64 } from "@/lib/identifier-patterns";
+import { unique } from "@/lib/sets";
 import { trimToOptional, uniqueTrimmedList } from "@/lib/text-lists";
 import { isValidSoftwareApplication } from "./software-records";
 
@@ -26,7 +27,7 @@ export interface ApplicationInput {
   readonly images: readonly string[];
   readonly topics: readonly string[];
   readonly platforms: readonly string[];
-  readonly repoCoordinates: readonly string[];
+  readonly repoCoordinates: readonly RepoCoordinate[];
   readonly relayHint?: string | undefined;
   readonly createdAt: number;
   /** The version that this one replaces. */
@@ -34,7 +35,7 @@ export interface ApplicationInput {
 }
 
 export interface LinkedRepositoriesInput {
-  readonly repoCoordinates: readonly string[];
+  readonly repoCoordinates: readonly RepoCoordinate[];
   readonly relayHint?: string | undefined;
   readonly createdAt: number;
   /** Replaces where the source is said to be. */
@@ -101,11 +102,11 @@ function pointerTag(name: string, target: string, relayHint: string | undefined)
 /** A repository that is linked already keeps its tag as it stands. */
 function withRepositoryLinks(
   tags: readonly string[][],
-  coordinates: readonly string[],
+  coordinates: readonly RepoCoordinate[],
   relayHint: string | undefined,
 ): string[][] {
-  const linked = new Set(tagValues({ tags: [...tags] }, "a"));
-  const added = coordinates.filter((coordinate) => !linked.has(coordinate));
+  const linked = new Set(repoCoordinatesIn(tagValues({ tags: [...tags] }, "a")));
+  const added = unique(coordinates).filter((coordinate) => !linked.has(coordinate));
   return [...tags, ...added.map((coordinate) => pointerTag("a", coordinate, relayHint))];
 }
 
@@ -117,8 +118,8 @@ export const SoftwareApplicationFactory = {
     if (!name) throw new Error("Application name is required");
     if (baseEvent && (baseEvent.kind !== SOFTWARE_APPLICATION_KIND || tagValue(baseEvent, "d") !== appId))
       throw new Error("Existing application coordinate does not match");
-    const coordinates = uniqueTrimmedList(input.repoCoordinates);
-    if (coordinates.length === 0) throw new Error("At least one repository coordinate is required");
+    const { repoCoordinates } = input;
+    if (repoCoordinates.length === 0) throw new Error("At least one repository coordinate is required");
 
     const baseTags = baseEvent?.tags ?? [];
     const links = baseTags.filter(([tagName, value]) => tagName === "a" && value);
@@ -132,7 +133,7 @@ export const SoftwareApplicationFactory = {
       ...optionalTag("license", input.license),
       ...repeatedTags("image", input.images),
       ...repeatedTags("t", input.topics),
-      ...withRepositoryLinks(links, coordinates, input.relayHint),
+      ...withRepositoryLinks(links, repoCoordinates, input.relayHint),
       ...repeatedTags("f", input.platforms),
       ...baseTags.filter(([tagName = ""]) => !APPLICATION_MANAGED_TAGS.has(tagName)),
       ["alt", `Software application: ${name}`],
@@ -153,7 +154,7 @@ export const SoftwareApplicationFactory = {
     if (!isValidSoftwareApplication(baseEvent)) throw new Error("Invalid software application event");
     const source = optionalTag("repository", repository);
     const kept = baseEvent.tags.filter(([name]) => source.length === 0 || name !== "repository");
-    const tags = withRepositoryLinks([...kept, ...source], uniqueTrimmedList(repoCoordinates), relayHint);
+    const tags = withRepositoryLinks([...kept, ...source], repoCoordinates, relayHint);
     return eventTemplate({
       kind: SOFTWARE_APPLICATION_KIND,
       created_at: createdAt,
@@ -164,7 +165,7 @@ export const SoftwareApplicationFactory = {
 };
 
 function isCoordinateOfApplication(coordinate: string, appId: string): boolean {
-  const address = parseReplaceableAddress(coordinate, true);
+  const address = parseCoordinate(coordinate);
   return address?.kind === SOFTWARE_APPLICATION_KIND && address.identifier === appId;
 }
 

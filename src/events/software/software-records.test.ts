@@ -50,7 +50,7 @@ describe("releases", () => {
     ],
   ])("belong to %s", (_, tags, pubkey, relayHints) => {
     const event = release(...valid, ...tags);
-    expect(releaseApplicationAddress(event)).toEqual({ kind: 32267, pubkey, dTag: "app", relayHints });
+    expect(releaseApplicationAddress(event)).toEqual({ kind: 32267, pubkey, identifier: "app", relayHints });
     expect(new SoftwareRelease(event).applicationCoordinate).toBe(`32267:${pubkey}:app`);
   });
 

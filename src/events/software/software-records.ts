@@ -1,5 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { parseReplaceableAddress } from "applesauce-core/helpers/pointers";
+import { parseCoordinate, type RepoCoordinate, repoCoordinatesIn } from "@/events/coordinates";
 import { SOFTWARE_APPLICATION_KIND, SOFTWARE_ASSET_KIND, SOFTWARE_RELEASE_KIND } from "@/events/event-kinds";
 import { tagValue, tagValues } from "@/events/tag-values";
 import { isHex64 } from "@/lib/identifier-patterns";
@@ -85,8 +85,8 @@ export class SoftwareApplication extends SoftwareRecord {
   get license(): string | undefined {
     return this.optional("license");
   }
-  get repoCoords(): string[] {
-    return tagValues(this.event, "a");
+  get repoCoords(): RepoCoordinate[] {
+    return repoCoordinatesIn(tagValues(this.event, "a"));
   }
   get coordinate(): string {
     return `${SOFTWARE_APPLICATION_KIND}:${this.pubkey}:${this.appId}`;
@@ -96,7 +96,7 @@ export class SoftwareApplication extends SoftwareRecord {
 export interface ApplicationAddress {
   kind: typeof SOFTWARE_APPLICATION_KIND;
   pubkey: string;
-  dTag: string;
+  identifier: string;
   relayHints: string[];
 }
 
@@ -104,11 +104,11 @@ export interface ApplicationAddress {
 export function releaseApplicationAddress(release: NostrEvent): ApplicationAddress | undefined {
   const appId = tagValue(release, "i");
   if (!appId) return undefined;
-  const application = { kind: SOFTWARE_APPLICATION_KIND, dTag: appId } as const;
+  const application = { kind: SOFTWARE_APPLICATION_KIND, identifier: appId } as const;
   for (const [name, value, relay] of release.tags) {
-    const address = name === "a" && value ? parseReplaceableAddress(value, true) : null;
+    const address = name === "a" && value ? parseCoordinate(value) : undefined;
     if (address?.kind === SOFTWARE_APPLICATION_KIND && address.identifier === appId)
-      return { ...application, pubkey: address.pubkey.toLowerCase(), relayHints: relay ? [relay] : [] };
+      return { ...application, pubkey: address.pubkey, relayHints: relay ? [relay] : [] };
   }
   return { ...application, pubkey: release.pubkey, relayHints: [] };
 }

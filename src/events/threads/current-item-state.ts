@@ -1,5 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { RoleHistory } from "@/events/authority/role-history";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { getZapEntry } from "@/events/discussion/zap-events";
 import {
   COMMENT_KIND,
@@ -12,10 +13,10 @@ import {
 import { getHashtagLabels, getNewSubject } from "@/events/items/annotation-events";
 import {
   getItemBody,
-  getItemRepoCoordinates,
   getItemSubject,
   getPrTargetBranch,
   PATCH_STRUCTURE_TAGS,
+  repositoryCoordinatesOf,
 } from "@/events/items/item-readers";
 import { type StatusName, statusNameFromKind } from "@/events/items/status-event";
 import { tagValue, tagValues } from "@/events/tag-values";
@@ -51,7 +52,7 @@ export interface ItemSummary {
   lastActivityAt: number;
   status: ItemStatus;
   labels: string[];
-  repoCoords: string[];
+  repoCoords: RepoCoordinate[];
   commentCount: number;
   participantCount: number;
   /** Whole sats. */
@@ -182,7 +183,7 @@ function summaryOf(tally: ItemTally, authorisedUsers: ReadonlySet<string>): Item
     lastActivityAt: tally.lastActivityAt,
     status: tally.isDeleted ? "deleted" : status ? statusNameFromKind(status.kind) : "open",
     labels: sortedUnique([...ownHashtags, ...tally.hashtags]),
-    repoCoords: getItemRepoCoordinates(root).sort(),
+    repoCoords: repositoryCoordinatesOf(root).sort(),
     commentCount: tally.commentCount,
     participantCount: tally.participants.size,
     zapTotal: Math.floor(tally.millisats / 1000),

@@ -16,8 +16,8 @@ import {
 } from "./pull-request-stacks";
 
 const [owner, author, stranger] = ["a".repeat(64), "b".repeat(64), "c".repeat(64)];
-const repository = `30617:${owner}:docs`;
-const pr = (id: string, tip: string, mergeBase = "", coordinate = repository): NostrEvent =>
+const repository = `30617:${owner}:docs` as const;
+const pr = (id: string, tip: string, mergeBase = "", coordinate: string = repository): NostrEvent =>
   sampleEvent({
     kind: 1618,
     id,

@@ -1,7 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { Filter } from "applesauce-core/helpers/filter";
 import type { RoleHistory } from "@/events/authority/role-history";
-import { coordinatePubkey } from "@/events/coordinates";
+import { type RepoCoordinate, repositoryOwners } from "@/events/coordinates";
 import { PR_KIND, PR_UPDATE_KIND } from "@/events/event-kinds";
 import { tagValue } from "@/events/tag-values";
 import { groupBy } from "@/lib/group-by";
@@ -30,17 +30,17 @@ type Events = readonly NostrEvent[];
 
 /** The repository's pull requests, and the updates that those entitled to wrote for them. */
 class RepositoryPrs {
-  private readonly coordinates: ReadonlySet<string>;
+  private readonly coordinates: ReadonlySet<RepoCoordinate>;
   private readonly owners: ReadonlySet<string>;
   readonly byId: ReadonlyMap<string, NostrEvent>;
 
   constructor(
     prs: Events,
-    coordinates: Iterable<string>,
+    coordinates: Iterable<RepoCoordinate>,
     private readonly roleHistory: RoleHistory | undefined,
   ) {
     this.coordinates = new Set(coordinates);
-    this.owners = new Set([...this.coordinates].flatMap((coordinate) => coordinatePubkey(coordinate) ?? []));
+    this.owners = new Set(repositoryOwners(this.coordinates));
     this.byId = new Map(prs.filter((pr) => pr.kind === PR_KIND && this.holds(pr)).map((pr) => [pr.id, pr]));
   }
 
@@ -61,7 +61,7 @@ class RepositoryPrs {
 export function indexPrsByTip(
   prs: Events,
   tipEvents: Events,
-  coordinates: Iterable<string>,
+  coordinates: Iterable<RepoCoordinate>,
   roleHistory?: RoleHistory,
 ): Map<string, Map<string, NostrEvent>> {
   const repository = new RepositoryPrs(prs, coordinates, roleHistory);
@@ -80,7 +80,7 @@ export function indexPrsByTip(
 export function getPrMergeBases(
   prs: Events,
   updates: Events,
-  coordinates: Iterable<string>,
+  coordinates: Iterable<RepoCoordinate>,
   roleHistory?: RoleHistory,
 ): Map<string, string> {
   const repository = new RepositoryPrs(prs, coordinates, roleHistory);
@@ -109,7 +109,7 @@ export function buildPrStackMap(
   prs: Events,
   updates: Events,
   tipEvents: Events,
-  coordinates: Iterable<string>,
+  coordinates: Iterable<RepoCoordinate>,
   roleHistory?: RoleHistory,
 ): PrStackMap {
   const known = [...coordinates];
@@ -254,7 +254,7 @@ export function getOpenStackParent(
 export function findPrsWithTip(
   prs: Events,
   tipEvents: Events,
-  coordinates: Iterable<string>,
+  coordinates: Iterable<RepoCoordinate>,
   commitId: string,
   roleHistory?: RoleHistory,
 ): NostrEvent[] {
@@ -264,7 +264,7 @@ export function findPrsWithTip(
 
 /** Finds the pull requests that others were branched off from. */
 export function prUpdatesByMergeBaseFilter(
-  coordinates: Iterable<string>,
+  coordinates: Iterable<RepoCoordinate>,
   mergeBases: Iterable<string>,
 ): Filter | undefined {
   const repositories = sortedUnique(coordinates);

@@ -3,7 +3,7 @@ import { expect, it } from "vitest";
 import { A, announcement, B, deletion, repositoryOf } from "@/events/authority/test-announcements";
 import { coordinatesBelongToRepo, repoQueryCoordinates } from "./who-may-change-items";
 
-const at = (pubkey: string) => `30617:${pubkey}:docs`;
+const at = (pubkey: string) => `30617:${pubkey}:docs` as const;
 const ofA = (tags: string, ...deletions: NostrEvent[]) =>
   repositoryOf(A, announcement(A, tags), ...deletions);
 

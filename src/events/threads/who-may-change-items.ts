@@ -2,8 +2,9 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { isAuthorisedAt, isMaintainerAt } from "@/events/authority/authority-at-time";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { RoleHistory } from "@/events/authority/role-history";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { STATUS_KIND_SET } from "@/events/event-kinds";
-import { getItemRepoCoordinates } from "@/events/items/item-readers";
+import { repositoryCoordinatesOf } from "@/events/items/item-readers";
 import { isDatedAhead } from "@/lib/newest-first";
 import { getNip10Root } from "./reply-tree";
 
@@ -63,21 +64,24 @@ export function isValidStatusEvent(
   );
 }
 
-export function referencesAnyRepo(event: NostrEvent, coordinates: ReadonlySet<string>): boolean {
-  return getItemRepoCoordinates(event).some((coordinate) => coordinates.has(coordinate));
+export function referencesAnyRepo(event: NostrEvent, coordinates: ReadonlySet<RepoCoordinate>): boolean {
+  return repositoryCoordinatesOf(event).some((coordinate) => coordinates.has(coordinate));
 }
 
 /** Under which coordinates to look for the repository's issues, patches and pull requests. */
-export function repoQueryCoordinates(repository: RepositoryView): readonly string[] {
+export function repoQueryCoordinates(repository: RepositoryView): readonly RepoCoordinate[] {
   const { confirmedMemberCoordinates, selectedCoordinate } = repository;
   // A copy without members still leads to its own items.
   return confirmedMemberCoordinates.length > 0 ? confirmedMemberCoordinates : [selectedCoordinate];
 }
 
 /** Lists ask for each of thousands of items. */
-const ownCoordinates = new WeakMap<RepositoryView, ReadonlySet<string>>();
+const ownCoordinates = new WeakMap<RepositoryView, ReadonlySet<RepoCoordinate>>();
 
-export function coordinatesBelongToRepo(coordinates: readonly string[], repository: RepositoryView): boolean {
+export function coordinatesBelongToRepo(
+  coordinates: readonly RepoCoordinate[],
+  repository: RepositoryView,
+): boolean {
   const own = ownCoordinates.get(repository) ?? new Set(repoQueryCoordinates(repository));
   ownCoordinates.set(repository, own);
   return coordinates.some((coordinate) => own.has(coordinate));

@@ -1,10 +1,16 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { DeletionRequestFactory } from "@/events/discussion/deletion-request";
 import { ReactionFactory } from "@/events/discussion/reaction-event";
 import type { Action } from "@/identity/accounts/action-runner";
 import { buildPublishGroups, publicationGroups } from "@/nostr/outbox/publish-groups";
+import type { RelayGroupId } from "@/nostr/outbox/relay-group-id";
 
-export function reactAction(target: NostrEvent, reaction: string, repoCoords: readonly string[]): Action {
+export function reactAction(
+  target: NostrEvent,
+  reaction: string,
+  repoCoords: readonly RepoCoordinate[],
+): Action {
   return async ({ self, sign, publish }) =>
     publish(
       await sign(await ReactionFactory.create(target, reaction)),
@@ -15,7 +21,7 @@ export function reactAction(target: NostrEvent, reaction: string, repoCoords: re
 /** Asks everybody to forget events of one's own. */
 export function deleteEventsAction(
   events: readonly NostrEvent[],
-  repoCoords?: readonly string[],
+  repoCoords?: readonly RepoCoordinate[],
   reason?: string,
 ): Action {
   return async ({ self, sign, publish }) => {
@@ -34,7 +40,7 @@ export type AnnouncementDeletion = "version" | "repo";
 export function deleteRepoAnnouncementAction(
   announcement: NostrEvent,
   mode: AnnouncementDeletion,
-  repoCoords?: readonly string[],
+  groups?: readonly RelayGroupId[],
   reason?: string,
 ): Action {
   return async ({ self, sign, publish }) => {
@@ -44,7 +50,7 @@ export function deleteRepoAnnouncementAction(
         ? DeletionRequestFactory.forEvents([announcement], reason)
         : DeletionRequestFactory.forAddressable(announcement, reason);
     // Wherever announcements are published, or the repository would still be found there.
-    await publish(await sign(await request), publicationGroups(announcement, repoCoords));
+    await publish(await sign(await request), publicationGroups(announcement, groups));
   };
 }
 

@@ -1,5 +1,5 @@
 import { getPrivateCoordinateRelays } from "@/device/private-repository-registry";
-import { decodeRepoCoordinate } from "@/events/coordinates";
+import { decodeRepoCoordinate, type RepoCoordinate } from "@/events/coordinates";
 import { buildRepositoryPath } from "@/links/repository-path";
 import { useVerifiedNip05 } from "./use-verified-nip05";
 
@@ -10,17 +10,17 @@ export function useRepositoryPath(owner: string, identifier: string, relays: rea
 
 export function useRepositoryPathOf(repository: {
   selectedMaintainer: string;
-  dTag: string;
+  identifier: string;
   relays: readonly string[];
 }): string {
-  return useRepositoryPath(repository.selectedMaintainer, repository.dTag, repository.relays);
+  return useRepositoryPath(repository.selectedMaintainer, repository.identifier, repository.relays);
 }
 
 /** Nothing when the text names no repository. */
-export function useRepositoryPathFromCoordinate(coordinate: string): string | undefined {
+export function useRepositoryPathFromCoordinate(coordinate: RepoCoordinate | undefined): string | undefined {
   const repository = decodeRepoCoordinate(coordinate);
   const nip05 = useVerifiedNip05(repository?.pubkey);
-  if (!repository) return undefined;
+  if (!repository || !coordinate) return undefined;
   // Opened in another tab, the page of a private repository has to find it without asking public relays.
   const relays = getPrivateCoordinateRelays(coordinate);
   return buildRepositoryPath(repository.pubkey, repository.identifier, relays, nip05);

@@ -1,6 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { expect, test } from "vitest";
-import { bestEffortRelayGroupId, fixedRelayGroupId } from "@/nostr/outbox/relay-group-id";
+import { fixedRelayGroupId } from "@/nostr/outbox/relay-group-id";
 import { person } from "../../../world/people";
 import { addOutboxRelaysAction, removeOutboxRelaysAction } from "./relay-list-actions";
 
@@ -16,13 +16,13 @@ test("a changed relay list must reach the relays it names, and is offered to tho
   await addOutboxRelaysAction(undefined, "wss://old.example")(context);
   await addOutboxRelaysAction(published[0]?.event, "wss://new.example")(context);
   await removeOutboxRelaysAction(published[1]?.event, ["wss://old.example", "wss://new.example"])(context);
-  const [old, both] = [["old"], ["old", "new"]].map(
-    (names) => fixedRelayGroupId(names.map((name) => `wss://${name}.example`)) ?? "",
+  const [old, both] = [["old"], ["old", "new"]].map((names) =>
+    fixedRelayGroupId(names.map((name) => `wss://${name}.example`)),
   );
   const always = [`outbox:${ada.pubkey}`, "fallback-relays"];
   expect(published.map(({ groups }) => groups)).toEqual([
     [...always, old, "index-relays"],
-    [...always, bestEffortRelayGroupId(old ?? ""), both, "index-relays"],
-    [...always, bestEffortRelayGroupId(both ?? ""), "index-relays"],
+    [...always, `best-effort:${old}`, both, "index-relays"],
+    [...always, `best-effort:${both}`, "index-relays"],
   ]);
 });

@@ -4,7 +4,7 @@ import { readMailboxes } from "@/events/lists/mailboxes";
 import { nextListVersion, type TagsEdit } from "@/events/lists/own-list";
 import { type MailboxUse, withoutRelay, withRelay } from "@/events/lists/relay-list-edits";
 import { publicationGroups } from "@/nostr/outbox/publish-groups";
-import { bestEffortRelayGroupId, fixedRelayGroupId, type RelayGroupId } from "@/nostr/outbox/relay-group-id";
+import { fixedRelayGroupId, type RelayGroupId } from "@/nostr/outbox/relay-group-id";
 import type { Action } from "../accounts/action-runner";
 
 type RelayListAction = (current: NostrEvent | undefined, relays: string | string[]) => Action;
@@ -27,7 +27,7 @@ function relaysToTell(list: NostrEvent, previous: NostrEvent | undefined): Relay
   const [before, now] = [previous, list].map((event) =>
     fixedRelayGroupId(event ? readMailboxes(event).outboxes : []),
   );
-  return [before && bestEffortRelayGroupId(before), now].filter((group) => group !== undefined);
+  return [before && (`best-effort:${before}` as const), now].filter((group) => group !== undefined);
 }
 
 export const addInboxRelaysAction = relayListAction("read", withRelay);

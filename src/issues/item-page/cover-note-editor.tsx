@@ -4,6 +4,7 @@ import { saveCoverNoteAction } from "@/conversation/actions/item-actions";
 import { WritingForm } from "@/conversation/composer/writing-form";
 import { coverNoteDraftScope } from "@/conversation/drafts/draft-scopes";
 import { useDraft } from "@/conversation/drafts/use-draft";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { imetaTagsForContent } from "@/events/discussion/content-tags";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import { Button } from "@/ui/controls/button";
@@ -12,7 +13,7 @@ import { useAction } from "@/ui/feedback/use-action";
 
 interface CoverNoteEditorProps {
   rootEvent: NostrEvent;
-  repoCoords: readonly string[];
+  repoCoords: readonly RepoCoordinate[];
   /** What the note says now; empty when there is none. */
   currentContent: string;
   priorityPubkeys: readonly string[];

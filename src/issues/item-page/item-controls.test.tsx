@@ -1,3 +1,4 @@
+import { repoCoordinate } from "@/events/coordinates";
 // @vitest-environment jsdom
 import "fake-indexeddb/auto";
 import { act, cleanup, configure, fireEvent, render, screen, waitFor } from "@testing-library/react";
@@ -63,7 +64,7 @@ function Page({ children }: { children: ReactNode }) {
     </AccountsProvider>
   );
 }
-const repoCoords = [`30617:${visitor.pubkey}:garden`];
+const repoCoords = [repoCoordinate(visitor.pubkey, "garden")];
 const press = (name: string) => act(async () => void fireEvent.click(screen.getByRole("button", { name })));
 const type = (name: string, value: string) =>
   act(async () => void fireEvent.change(screen.getByRole("textbox", { name }), { target: { value } }));

@@ -3,6 +3,7 @@ import { useState } from "react";
 import { coverNoteDraftScope } from "@/conversation/drafts/draft-scopes";
 import { useHasAnyDraft } from "@/conversation/drafts/use-draft";
 import { CoverNotesPanel } from "@/conversation/timeline/cover-notes-panel";
+import type { RepoCoordinate } from "@/events/coordinates";
 import type { ItemDetail } from "@/repo/items/item-detail";
 import { Button } from "@/ui/controls/button";
 import { CoverNoteEditor } from "./cover-note-editor";
@@ -10,7 +11,7 @@ import { CoverNoteEditor } from "./cover-note-editor";
 interface ItemCoverNoteProps {
   item: Pick<ItemDetail, "event" | "coverNotes">;
   canEdit: boolean;
-  repoCoords: readonly string[];
+  repoCoords: readonly RepoCoordinate[];
   priorityPubkeys: readonly string[];
 }
 

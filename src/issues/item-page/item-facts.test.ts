@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import { announcement, repositoryOf } from "@/events/authority/test-announcements";
+import { repoCoordinate } from "@/events/coordinates";
 import { sampleEvent } from "@/events/sample-event";
 import type { ItemTimelineEntry } from "@/events/threads/item-timeline";
 import { itemDestinations, itemRights, labelEventMap, mergeMentions, peopleNearItem } from "./item-facts";
@@ -31,7 +32,7 @@ it.each([
 });
 
 it("sends to all members' copies of the repository, or else to where the item was sent", () => {
-  const repoCoords = ["30617:x:docs"];
+  const repoCoords = [repoCoordinate(CLEO, "docs")];
   expect(itemDestinations({ repoCoords, repository: GARDEN })).toEqual([`30617:${BEN}:docs`]);
   expect(itemDestinations({ repoCoords, repository: undefined })).toEqual(repoCoords);
 });

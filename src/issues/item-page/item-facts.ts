@@ -1,5 +1,6 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { rightsIn } from "@/events/authority/rights";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { tagValues } from "@/events/tag-values";
 import type { ItemTimelineEntry, TimelineRevision } from "@/events/threads/item-timeline";
 import { unique } from "@/lib/sets";
@@ -40,7 +41,7 @@ export function itemRights(
 export function itemDestinations({
   repoCoords,
   repository,
-}: Pick<ItemDetail, "repoCoords" | "repository">): readonly string[] {
+}: Pick<ItemDetail, "repoCoords" | "repository">): readonly RepoCoordinate[] {
   const { confirmedMemberCoordinates = [] } = repository ?? {};
   return confirmedMemberCoordinates.length > 0 ? confirmedMemberCoordinates : repoCoords;
 }

@@ -1,6 +1,7 @@
 import { Zap } from "lucide-react";
 import type { ReactNode } from "react";
 import { EventTime } from "@/conversation/timeline/timeline-row";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { UserLink } from "@/identity/people/user-link";
 import { formatCompactNumber } from "@/lib/number-text";
 import type { ItemDetail } from "@/repo/items/item-detail";
@@ -17,7 +18,7 @@ interface ItemHeaderProps {
   itemWord: string;
   statusOptions: readonly StatusOption[];
   rights: ItemRights;
-  repoCoords: readonly string[];
+  repoCoords: readonly RepoCoordinate[];
   /** More about the item, where its page may show several kinds. */
   kind?: ReactNode;
 }

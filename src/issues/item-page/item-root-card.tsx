@@ -5,6 +5,7 @@ import { ReactionsBar } from "@/conversation/reactions/reactions-bar";
 import { ENTRY_ACTIONS_CLASSES, ENTRY_AUTHOR_CLASSES } from "@/conversation/timeline/timeline-row";
 import { ZapSummary } from "@/conversation/zaps/zap-summary";
 import { DeliveryStatusBadge } from "@/delivery/delivery-status-badge";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { UserLink } from "@/identity/people/user-link";
 import { formatUnixTime } from "@/lib/date-text";
@@ -35,7 +36,7 @@ export function ItemRootCard({
   /** Set for a series of patches that opens with a letter. */
   hasCoverLetter?: boolean;
   /** Without them its author can't take it back. */
-  repoCoords?: readonly string[] | undefined;
+  repoCoords?: readonly RepoCoordinate[] | undefined;
   /** Its commits: see `ItemCommits`. */
   children?: ReactNode;
 }) {

@@ -1,6 +1,7 @@
 import { Zap } from "lucide-react";
 import type { ReactNode } from "react";
 import { ZapButton } from "@/conversation/zaps/zap-summary";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { UserAvatar } from "@/identity/people/user-avatar";
 import { formatCompactNumber } from "@/lib/number-text";
 import type { ItemDetail } from "@/repo/items/item-detail";
@@ -19,7 +20,7 @@ interface ItemSidebarProps {
   variant: "issue" | "pr";
   statusOptions: readonly StatusOption[];
   rights: ItemRights;
-  repoCoords: readonly string[];
+  repoCoords: readonly RepoCoordinate[];
   backPath: string;
   backLabel: string;
   /** Stands under the status. */

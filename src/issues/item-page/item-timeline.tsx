@@ -11,6 +11,7 @@ import {
   TitleChangeItem,
   ZapReceiptItem,
 } from "@/conversation/timeline/change-items";
+import type { RepoCoordinate } from "@/events/coordinates";
 import type { ItemTimelineEntry, TimelineRevision } from "@/events/threads/item-timeline";
 import type { ItemDetail } from "@/repo/items/item-detail";
 import { useGrowingCount } from "@/ui/use-growing-count";
@@ -23,7 +24,7 @@ interface ItemTimelineProps<Revision extends TimelineRevision> {
   item: ItemDetail<Revision>;
   mentions: readonly NostrEvent[] | undefined;
   variant: "issue" | "pr";
-  repoCoords: readonly string[];
+  repoCoords: readonly RepoCoordinate[];
   /** What the comments are told. */
   thread: CommentThreadContextValue;
   /** Stands there until something has happened. */

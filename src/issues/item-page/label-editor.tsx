@@ -1,6 +1,7 @@
 import { Plus, Tag, X } from "lucide-react";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { addLabelsAction } from "@/conversation/actions/item-actions";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { normaliseLabel } from "@/events/items/label-words";
 import type { ItemSummary } from "@/events/threads/current-item-state";
 import { actionRunner } from "@/identity/accounts/action-runner";
@@ -38,7 +39,7 @@ function RemovableLabelChip({ label, onDelete }: { label: string; onDelete: () =
 interface LabelEditorProps {
   item: Pick<ItemSummary, "id" | "pubkey" | "labels">;
   canEdit: boolean;
-  repoCoords: readonly string[];
+  repoCoords: readonly RepoCoordinate[];
   /** Where the labels come from that can be taken back. */
   labelOrigins: ReadonlyMap<string, LabelOrigin>;
 }

@@ -1,4 +1,5 @@
 import { addLabelsAction } from "@/conversation/actions/item-actions";
+import type { RepoCoordinate } from "@/events/coordinates";
 import type { ItemSummary } from "@/events/threads/current-item-state";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import { deleteEventsAction } from "@/identity/actions/react-and-delete-actions";
@@ -24,7 +25,7 @@ export interface LabelRemoval {
 
 interface RemoveLabelDialogProps {
   item: Pick<ItemSummary, "id" | "pubkey">;
-  repoCoords: readonly string[];
+  repoCoords: readonly RepoCoordinate[];
   /** The dialog is open while there is one. */
   removal: LabelRemoval | undefined;
   onChange: (removal: LabelRemoval | undefined) => void;

@@ -1,6 +1,7 @@
 import { ChevronDown, LoaderCircle } from "lucide-react";
 import { useState } from "react";
 import { setItemStatusAction } from "@/conversation/actions/item-actions";
+import type { RepoCoordinate } from "@/events/coordinates";
 import type { StatusName } from "@/events/items/status-event";
 import type { ItemStatus, ItemSummary } from "@/events/threads/current-item-state";
 import { actionRunner } from "@/identity/accounts/action-runner";
@@ -26,7 +27,7 @@ interface StatusDropdownProps {
   variant: "issue" | "pr";
   options: readonly StatusOption[];
   canEdit: boolean;
-  repoCoords: readonly string[];
+  repoCoords: readonly RepoCoordinate[];
   className?: string;
 }
 

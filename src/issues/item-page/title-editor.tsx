@@ -1,6 +1,7 @@
 import { Check, Pencil, X } from "lucide-react";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { renameSubjectAction } from "@/conversation/actions/item-actions";
+import type { RepoCoordinate } from "@/events/coordinates";
 import type { ItemSummary } from "@/events/threads/current-item-state";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import { Button } from "@/ui/controls/button";
@@ -13,7 +14,7 @@ const MOST_CHARACTERS = 200;
 interface TitleEditorProps {
   item: Pick<ItemSummary, "id" | "pubkey" | "currentSubject">;
   canEdit: boolean;
-  repoCoords: readonly string[];
+  repoCoords: readonly RepoCoordinate[];
 }
 
 /** The heading of an item's page, which whoever may can rewrite in place. */

@@ -1,5 +1,6 @@
 import { useMemo } from "react";
 import type { CommentThreadContextValue } from "@/conversation/comments/comment-thread-context";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import type { ItemDetail } from "@/repo/items/item-detail";
 import { useItemEssentials } from "@/repo/items/use-item-status";
@@ -11,7 +12,7 @@ interface ItemPage {
   /** The item was opened under the address of a repository that it doesn't belong to. */
   readonly isElsewhere: boolean;
   /** Where everything goes that is done to the item. */
-  readonly repoCoords: readonly string[];
+  readonly repoCoords: readonly RepoCoordinate[];
   /** Offered first when somebody is mentioned. */
   readonly priorityPubkeys: readonly string[];
   /** What the comments on it are told. */
@@ -38,7 +39,7 @@ export function useItemPage(item: ItemDetail): ItemPage {
   return { rights: itemRights(item, visitor), isElsewhere, repoCoords, priorityPubkeys, thread };
 }
 
-function useSameList(list: readonly string[]): readonly string[] {
+function useSameList<Text extends string>(list: readonly Text[]): readonly Text[] {
   const text = JSON.stringify(list);
-  return useMemo((): string[] => JSON.parse(text), [text]);
+  return useMemo((): Text[] => JSON.parse(text), [text]);
 }

@@ -1,11 +1,12 @@
 // @vitest-environment jsdom
 import { act, renderHook } from "@testing-library/react";
 import { expect, it } from "vitest";
+import { repoCoordinate } from "@/events/coordinates";
 import { useRepoListState } from "./list-view-state";
 
 const copyOf = (selected: string, ...maintainers: string[]) => ({
-  selectedCoordinate: `30617:${selected}:gate`,
-  confirmedMaintainerCoordinates: maintainers.map((pubkey) => `30617:${pubkey}:gate`),
+  selectedCoordinate: repoCoordinate(selected, "gate"),
+  confirmedMaintainerCoordinates: maintainers.map((pubkey) => repoCoordinate(pubkey, "gate")),
 });
 
 it("keeps what is being typed when further maintainers become known, and shares it with their copies", () => {

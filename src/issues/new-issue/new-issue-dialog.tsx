@@ -17,10 +17,10 @@ const newIssueForm = new LazyPart(async () => (await import("./new-issue-form"))
  * later on in another window stays there.
  */
 export function NewIssueButton() {
-  const { pubkey, repoId, repo } = useRepoContext();
+  const { pubkey, identifier, repo } = useRepoContext();
   const isBuzz = useIsBuzzRepo();
   const visitor = useActivePubkey();
-  const scope = newIssueDraftScope(repoCoordinate(pubkey, repoId));
+  const scope = newIssueDraftScope(repoCoordinate(pubkey, identifier));
   const { key, hasDraft } = useDraft(scope);
   const [openKey, setOpenKey] = useState<string>();
   const [knownKeys, setKnownKeys] = useState<readonly string[]>([]);

@@ -7,6 +7,7 @@ import { useSending } from "@/conversation/composer/use-sending";
 import { DraftSaveWarning } from "@/conversation/drafts/draft-save-warning";
 import { clearDraft, type DraftRecord, readDraftEntry } from "@/conversation/drafts/draft-store";
 import { useDraft } from "@/conversation/drafts/use-draft";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { imetaTagsForContent, referenceTagsFromContent } from "@/events/discussion/content-tags";
 import { type ActionRunner, actionRunner } from "@/identity/accounts/action-runner";
 import { createAnonymousActionHub } from "@/identity/accounts/anonymous-action-runner";
@@ -22,7 +23,7 @@ import { IssueLabelsField } from "./issue-labels-field";
 import { useHashtags } from "./use-hashtags";
 
 interface NewIssueFormProps {
-  repoCoords: readonly string[];
+  repoCoords: readonly RepoCoordinate[];
   draftScope: string;
   priorityPubkeys: readonly string[];
   onClose: () => void;
@@ -31,7 +32,7 @@ interface NewIssueFormProps {
 /** Files the issue that the draft describes; the draft goes once the issue is on its way. */
 async function submitIssue(
   runner: ActionRunner,
-  repoCoords: readonly string[],
+  repoCoords: readonly RepoCoordinate[],
   draft: DraftRecord,
 ): Promise<void> {
   const body = draft.body.trim();

@@ -6,6 +6,7 @@ import { CompactCommitGraphList } from "@/code/history/compact-commit-graph-list
 import { DeletionRequestDialog } from "@/conversation/comments/deletion-dialog";
 import { EventTime, TimelineRow } from "@/conversation/timeline/timeline-row";
 import type { CommitRange } from "@/diff/commit-diff";
+import type { RepoCoordinate } from "@/events/coordinates";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import { commitTitle } from "@/git/objects/commit-text";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
@@ -30,7 +31,7 @@ interface PrUpdateEntryProps {
   previousTipCommitId: string | undefined;
   /** The commits of the newest version, once they are known. */
   latestCommitIds: ReadonlySet<string> | undefined;
-  repoCoords: readonly string[];
+  repoCoords: readonly RepoCoordinate[];
   prBasePath: string;
 }
 

@@ -1,6 +1,7 @@
 import type { Model } from "applesauce-core/event-store";
 import { map } from "rxjs";
 import { type RoleHistory, roleHistoryKey } from "@/events/authority/role-history";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { PR_KIND, PR_UPDATE_KIND } from "@/events/event-kinds";
 import { getPrTargetBranch } from "@/events/items/item-readers";
 import { buildPrStackMap, getPrMergeBases, type PrStackMap } from "@/events/threads/pull-request-stacks";
@@ -16,7 +17,10 @@ export interface PrChildren {
 }
 
 /** Which pull requests of a repository seem to stand on others. */
-export function prChildrenModel(coordinates: readonly string[], roleHistory: RoleHistory): Model<PrChildren> {
+export function prChildrenModel(
+  coordinates: readonly RepoCoordinate[],
+  roleHistory: RoleHistory,
+): Model<PrChildren> {
   return (store) =>
     store.timeline({ kinds: [PR_KIND, PR_UPDATE_KIND], "#a": [...coordinates] }).pipe(
       calmly(CHANGES_GATHERED_MS),
@@ -31,5 +35,5 @@ export function prChildrenModel(coordinates: readonly string[], roleHistory: Rol
       }),
     );
 }
-prChildrenModel.getKey = (coordinates: readonly string[], roleHistory: RoleHistory): string =>
+prChildrenModel.getKey = (coordinates: readonly RepoCoordinate[], roleHistory: RoleHistory): string =>
   `${coordinates.join()} ${roleHistoryKey(roleHistory)}`;

@@ -17,7 +17,7 @@ import {
 } from "rxjs";
 import { localCacheRequest } from "@/device/local-event-cache";
 import { isPrivateCoordinate } from "@/device/private-repository-registry";
-import { parseRepoCoordinateParts } from "@/events/coordinates";
+import { decodeRepoCoordinate, type RepoCoordinate } from "@/events/coordinates";
 import { DELETION_KIND } from "@/events/event-kinds";
 import { gather } from "@/lib/gather";
 import { handBackThread } from "@/lib/hand-back-thread";
@@ -58,8 +58,8 @@ const running = new Map<string, ItemActivityFeed>();
  * them, nobody is asked twice. Each may begin with another member's coordinate, so the name that they share decides; what
  * is private shares nothing, and ends when its page does.
  */
-export function activityFeedOf(coordinate: string): ItemActivityFeed {
-  const name = isPrivateCoordinate(coordinate) ? undefined : parseRepoCoordinateParts(coordinate)?.dTag;
+export function activityFeedOf(coordinate: RepoCoordinate): ItemActivityFeed {
+  const name = isPrivateCoordinate(coordinate) ? undefined : decodeRepoCoordinate(coordinate)?.identifier;
   const key = name ?? coordinate;
   const feed = running.get(key) ?? new ItemActivityFeed(() => running.delete(key));
   running.set(key, feed);

@@ -1,3 +1,4 @@
+import type { RelayGroupId } from "./relay-group-id";
 import "fake-indexeddb/auto";
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { filter, NEVER } from "rxjs";
@@ -23,7 +24,7 @@ afterEach(() => {
 });
 
 /** One visit of the page; what it does not finish is left to the next. */
-async function openPage(relaysOf: (group: string) => string[]) {
+async function openPage(relaysOf: (group: RelayGroupId) => string[]) {
   let isOpen = true;
   const outbox = new OutboxStore({
     send: (url, event) => (isOpen ? sendToRelay(url, event).pipe(filter(() => isOpen)) : NEVER),
@@ -71,21 +72,21 @@ test("200 events reach every relay once through refusals, silence, rate limits, 
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "setInterval", "clearInterval", "Date"] });
 
   const [a, b, c] = relays.map(({ url }) => url);
-  const groups: Record<string, string[]> = {
-    [`outbox:${ada.pubkey}`]: [a ?? ""],
-    "fallback-relays": [a ?? "", b ?? ""],
-    "git-index": [c ?? ""],
-  };
+  const groups = new Map<RelayGroupId, string[]>([
+    [`outbox:${ada.pubkey}`, [a ?? ""]],
+    ["fallback-relays", [a ?? "", b ?? ""]],
+    ["git-index", [c ?? ""]],
+  ]);
   const events: NostrEvent[] = [];
-  let page = await openPage((group) => groups[group] ?? []);
+  let page = await openPage((group) => groups.get(group) ?? []);
   for (let visit = 0; visit < 4; visit++) {
     if (visit > 0) {
       page.close();
-      page = await openPage((group) => groups[group] ?? []);
+      page = await openPage((group) => groups.get(group) ?? []);
     }
     const batch = Array.from({ length: 50 }, (_, i) => ada.sign({ kind: 1621, content: `${visit} ${i}` }));
     events.push(...batch);
-    for (const event of batch) page.outbox.publish(event, Object.keys(groups));
+    for (const event of batch) page.outbox.publish(event, [...groups.keys()]);
     await vi.waitUntil(() => page.outbox.items$.value.length === events.length); // then the page may be gone
   }
   await letPass(2 * 3_600_000, relays);

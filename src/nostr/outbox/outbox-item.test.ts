@@ -9,10 +9,13 @@ import {
   withAnswer,
   withResolvedGroups,
 } from "./outbox-item";
-import { bestEffortRelayGroupId, fixedRelayGroupId, fixedRelayGroupUrls } from "./relay-group-id";
+import { fixedRelayGroupId, type RelayGroupId, readRelayGroupId } from "./relay-group-id";
 
 const event = sampleEvent({ kind: 1 });
-function itemWith(relays: Partial<OutboxRelayEntry>[], relayGroupDefs = ["index-relays"]): OutboxItem {
+function itemWith(
+  relays: Partial<OutboxRelayEntry>[],
+  relayGroupDefs: RelayGroupId[] = ["index-relays"],
+): OutboxItem {
   const entries = relays.map(
     (relay, i): OutboxRelayEntry => ({
       url: `wss://r${i}.example`,
@@ -30,31 +33,28 @@ function itemWith(relays: Partial<OutboxRelayEntry>[], relayGroupDefs = ["index-
 test("the same relays give the same group id, and it reads back", () => {
   const id = fixedRelayGroupId(["wss://B.example/", "wss://a.example", "wss://b.example"]);
   expect(id).toBe(fixedRelayGroupId(["wss://a.example", "wss://b.example"]));
-  expect(fixedRelayGroupUrls(id ?? "")).toEqual(["wss://a.example", "wss://b.example"]);
+  const relays = ["wss://a.example", "wss://b.example"];
+  expect(readRelayGroupId(id ?? "fixed-relays:")).toEqual({ type: "fixed", relays });
   expect(fixedRelayGroupId([])).toBeUndefined();
-  expect(fixedRelayGroupUrls("index-relays")).toBeUndefined();
-  expect(["fixed-relays:%", "fixed-relays:5", "fixed-relays:[5]"].map(fixedRelayGroupUrls)).toEqual([
-    [],
-    [],
-    [],
-  ]);
+  for (const broken of ["%", "5", "[5]"])
+    expect(readRelayGroupId(`fixed-relays:${broken}`)).toEqual({ type: "fixed", relays: [] });
 });
 
-const author = `outbox:${"a".repeat(64)}`;
-const reader = `inbox:${"b".repeat(64)}`;
-test.each<[string, string[], string[], boolean]>([
+const author = `outbox:${"a".repeat(64)}` as const;
+const reader = `inbox:${"b".repeat(64)}` as const;
+test.each<[string, RelayGroupId[], RelayGroupId[], boolean]>([
   ["the author's relays or the fallback relays do", [author, "fallback-relays"], ["fallback-relays"], true],
   ["one of them is needed", [author, "fallback-relays"], [], false],
   ["fallback relays alone are a group like any other", ["fallback-relays", reader], [reader], false],
   ["every other group needs a relay of its own", [author, "fallback-relays", reader], [author], false],
-  ["best effort never counts", [author, bestEffortRelayGroupId(reader)], [author], true],
+  ["best effort never counts", [author, `best-effort:${reader}`], [author], true],
   [
     "an author's relays behind best effort don't stand in",
-    [bestEffortRelayGroupId(author), "fallback-relays"],
-    [bestEffortRelayGroupId(author)],
+    [`best-effort:${author}`, "fallback-relays"],
+    [`best-effort:${author}`],
     false,
   ],
-  ["nothing is needed when all is best effort", [bestEffortRelayGroupId(reader)], [], true],
+  ["nothing is needed when all is best effort", [`best-effort:${reader}`], [], true],
 ])("broadly sent: %s", (_, groups, accepted, expected) => {
   const relays: Partial<OutboxRelayEntry>[] = accepted.map((group) => ({
     groups: [group],
@@ -120,7 +120,7 @@ test("three retries, each later than the one before; what was accepted stays acc
 });
 
 test("a relay in two groups serves both; looking groups up again never takes one away", () => {
-  const groups = ["index-relays", "git-index"];
+  const groups: RelayGroupId[] = ["index-relays", "git-index"];
   const both = new Map(groups.map((group) => [group, ["wss://x.example"]]));
   const item = withResolvedGroups(itemWith([], groups), both);
   expect(item.relays).toMatchObject([{ url: "wss://x.example", groups }]);

@@ -1,6 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { classifyPublishFailure, type TransientSubkind } from "./publish-failure";
-import { type RelayGroupId, unwrapRelayGroupId } from "./relay-group-id";
+import { isBestEffort, type RelayGroupId } from "./relay-group-id";
 
 /** One answer of one relay. */
 export interface PublishAttempt {
@@ -57,12 +57,12 @@ export function computeBroadlySent(
   const accepted = new Set(relays.flatMap((relay) => (relay.status === "success" ? relay.groups : [])));
   // An author's own relays and the fallback relays stand in for each other.
   const authorGroups = groupIds.filter((id) => id.startsWith("outbox:"));
-  const joined =
+  const joined: RelayGroupId[] =
     authorGroups.length > 0 && groupIds.includes("fallback-relays")
       ? [...authorGroups, "fallback-relays"]
       : [];
   if (joined.length > 0 && !joined.some((id) => accepted.has(id))) return false;
-  return groupIds.every((id) => joined.includes(id) || unwrapRelayGroupId(id).bestEffort || accepted.has(id));
+  return groupIds.every((id) => joined.includes(id) || isBestEffort(id) || accepted.has(id));
 }
 
 function withRelays(item: OutboxItem, relays: OutboxRelayEntry[]): OutboxItem {

@@ -1,3 +1,4 @@
+import type { RelayGroupId } from "./relay-group-id";
 import "fake-indexeddb/auto";
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { IDBFactory } from "fake-indexeddb";
@@ -41,7 +42,7 @@ async function openPage(groups: Record<string, string[] | Promise<string[]>>) {
     publishPrivately,
     sentTo: () => sent.map(({ url }) => url),
     /** Done when the relays are known. */
-    async publish(event: NostrEvent, groupIds: string[]) {
+    async publish(event: NostrEvent, groupIds: RelayGroupId[]) {
       await outbox.publish(event, groupIds);
       await vi.waitUntil(() => outbox.items$.value.every((item) => !item.resolving));
     },
@@ -118,7 +119,7 @@ test("answers that come at once are all kept, and change no other item", async (
 test("a relay list that arrives later brings in its relays, for those who wait for it", async () => {
   const groups: Record<string, string[]> = { "fallback-relays": [A], [`inbox:${ada.pubkey}`]: [] };
   const page = await openPage(groups);
-  await page.publish(note(), Object.keys(groups));
+  await page.publish(note(), ["fallback-relays", `inbox:${ada.pubkey}`]);
   groups[`inbox:${ada.pubkey}`] = [A, B];
   await page.outbox.reResolveRelayGroups([`inbox:${"b".repeat(64)}`]);
   expect(page.sentTo()).toEqual([A]);
@@ -129,14 +130,14 @@ test("a relay list that arrives later brings in its relays, for those who wait f
 });
 
 test("the next visit sends what is due, waits for what is not, and lets old items go", async () => {
-  const groups = { one: [A], two: [B], three: [C] };
+  const groups = { "inbox:one": [A], "inbox:two": [B], "inbox:three": [C] };
   const start = Date.now();
   const first = await openPage(groups);
-  await first.publish(note(), ["one"]);
+  await first.publish(note(), ["inbox:one"]);
   await first.answer(A, { ok: true });
-  await first.publish(note(), ["two"]);
+  await first.publish(note(), ["inbox:two"]);
   await first.answer(B, { ok: false, message: "odd" });
-  await first.publish(note(), ["three"]);
+  await first.publish(note(), ["inbox:three"]);
   await first.answer(C, { ok: false, message: "Timeout" });
 
   const second = await openPage(groups);
@@ -149,7 +150,10 @@ test("the next visit sends what is due, waits for what is not, and lets old item
   vi.useFakeTimers({ toFake: ["Date"], now: start + 49 * 3_600_000 });
   const third = await openPage(groups);
   await third.outbox.start();
-  expect(third.outbox.items$.value.flatMap((item) => item.relayGroupDefs).sort()).toEqual(["three", "two"]);
+  expect(third.outbox.items$.value.flatMap((item) => item.relayGroupDefs).sort()).toEqual([
+    "inbox:three",
+    "inbox:two",
+  ]);
 
   vi.setSystemTime(start + 8 * 24 * 3_600_000);
   const last = await openPage(groups);
@@ -163,10 +167,10 @@ test("the next visit sends what is due, waits for what is not, and lets old item
 });
 
 test("a network that comes back and a person who asks need not wait for the next retry", async () => {
-  const groups: Record<string, string[]> = { one: [A, B], "inbox:ben": [] }; // his list is out of reach
+  const groups: Record<string, string[]> = { "inbox:one": [A, B], "inbox:ben": [] }; // his list is out of reach
   const page = await openPage(groups);
   await page.outbox.start();
-  await page.publish(note(), ["one", "inbox:ben"]);
+  await page.publish(note(), ["inbox:one", "inbox:ben"]);
   await page.answer(A, { ok: false, message: "WebSocket connection failed" });
   await page.answer(B, { ok: false, message: "rate-limited: slow down" });
   groups["inbox:ben"] = [C];
@@ -181,23 +185,23 @@ test("a network that comes back and a person who asks need not wait for the next
 });
 
 test("what is dismissed in one window is sent by none, and stays gone", async () => {
-  const [page, other] = [await openPage({ one: [A] }), await openPage({ one: [A] })];
-  await page.publish(note(), ["one"]);
+  const [page, other] = [await openPage({ "inbox:one": [A] }), await openPage({ "inbox:one": [A] })];
+  await page.publish(note(), ["inbox:one"]);
   await page.answer(A, { ok: false, message: "Timeout" });
   await other.outbox.start();
   page.tellOtherWindows.mockImplementation((news) => other.otherWindows$.next(news));
   await page.outbox.dismiss(page.outbox.items$.value[0]?.id ?? "");
   await vi.waitFor(() => expect(other.outbox.items$.value).toEqual([]));
-  const next = await openPage({ one: [A] });
+  const next = await openPage({ "inbox:one": [A] });
   await next.outbox.start();
   expect(next.outbox.items$.value).toEqual([]);
 });
 
 test("what somebody wrote who logs out is marked in every window and at the next visit, and still sent", async () => {
-  const [page, other] = [await openPage({ one: [A] }), await openPage({ one: [A] })];
+  const [page, other] = [await openPage({ "inbox:one": [A] }), await openPage({ "inbox:one": [A] })];
   page.tellOtherWindows.mockImplementation((news) => other.otherWindows$.next(news));
-  await page.publish(note(), ["one"]);
-  await page.publish(person("ben").sign({ kind: 1 }), ["one"]);
+  await page.publish(note(), ["inbox:one"]);
+  await page.publish(person("ben").sign({ kind: 1 }), ["inbox:one"]);
   await other.outbox.start();
   page.outbox.concealItemsOf(ada.pubkey);
   const marked = ({ outbox }: typeof page) =>
@@ -205,7 +209,7 @@ test("what somebody wrote who logs out is marked in every window and at the next
   await vi.waitFor(() => expect([marked(page), marked(other)]).toEqual([[ada.pubkey], [ada.pubkey]]));
   await other.answer(A, { ok: false, message: "Timeout" });
   await vi.waitFor(async () => {
-    const next = await openPage({ one: [A] }); // the mark is stored a moment after it shows
+    const next = await openPage({ "inbox:one": [A] }); // the mark is stored a moment after it shows
     await next.outbox.start();
     expect(marked(next)).toEqual([ada.pubkey]);
     expect(next.outbox.items$.value).toHaveLength(2);
@@ -214,7 +218,7 @@ test("what somebody wrote who logs out is marked in every window and at the next
 
 test("private events never enter the queue", async () => {
   const page = await openPage({ "fallback-relays": [A] });
-  const coordinate = `30617:${ada.pubkey}:vault`;
+  const coordinate = `30617:${ada.pubkey}:vault` as const;
   const issue = ada.sign({ kind: 1621, tags: [["a", coordinate]] });
   const registry = await import("@/device/private-repository-registry");
   registry.markPrivateCoordinate(coordinate);

@@ -9,6 +9,7 @@ import {
   timer,
 } from "rxjs";
 import { isPrivateCoordinate, isPrivateEvent } from "@/device/private-repository-registry";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { InOrder } from "@/lib/in-order";
 import { unixNow } from "@/lib/newest-first";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
@@ -23,14 +24,14 @@ import {
   withResolvedGroups,
 } from "./outbox-item";
 import { classifyPublishFailure } from "./publish-failure";
-import type { RelayGroupId } from "./relay-group-id";
+import { type RelayGroupId, readRelayGroupId } from "./relay-group-id";
 import { RelayTurns } from "./send-turns";
 
 export interface OutboxConnections {
   /** Sends the event to one relay and gives its answer, once; never fails. */
   send: (relayUrl: string, event: NostrEvent) => Observable<{ ok: boolean; message?: string }>;
   /** Brings an event of private repositories to their relays, or fails. */
-  publishPrivately: (event: NostrEvent, coordinates: string[]) => Promise<void>;
+  publishPrivately: (event: NostrEvent, coordinates: readonly RepoCoordinate[]) => Promise<void>;
   resolveGroup: (group: RelayGroupId) => Promise<readonly string[]>;
   /** Tells each time the device has a network again. */
   online$: Observable<unknown>;
@@ -44,11 +45,16 @@ export type WindowNews = "closed" | { dismissed: string } | { loggedOut: string 
 const OUTBOX_SENT_RETENTION_MS = 172_800_000;
 const OUTBOX_UNSENT_RETENTION_MS = 604_800_000;
 
-const isRepository = (id: RelayGroupId) => id.startsWith("30617:");
+function repositoriesAmong(groupIds: readonly RelayGroupId[]): RepoCoordinate[] {
+  return groupIds.flatMap((id) => {
+    const group = readRelayGroupId(id);
+    return group?.type === "repository" ? group.coordinate : [];
+  });
+}
 
 /** Whether the event goes to the relays of private repositories, and nowhere else. */
 export function isPrivatePublication(event: NostrEvent, groupIds: readonly RelayGroupId[]): boolean {
-  return groupIds.filter(isRepository).some(isPrivateCoordinate) || isPrivateEvent(event);
+  return repositoriesAmong(groupIds).some(isPrivateCoordinate) || isPrivateEvent(event);
 }
 
 /**
@@ -119,7 +125,7 @@ export class OutboxStore {
   ): Promise<void> {
     const relayGroupDefs = unique(groupIds);
     if (isPrivatePublication(event, relayGroupDefs)) {
-      const coordinates = relayGroupDefs.filter(isRepository);
+      const coordinates = repositoriesAmong(relayGroupDefs);
       if (coordinates.length === 0) {
         throw new Error("Private repository publication is missing its repository coordinate");
       }

@@ -4,6 +4,7 @@ import {
   getPrivateRelayEntry,
   markEventPrivate,
 } from "@/device/private-repository-registry";
+import type { RepoCoordinate } from "@/events/coordinates";
 import {
   COMMENT_KIND,
   DELETION_KIND,
@@ -36,7 +37,7 @@ export const PRIVATE_REPOSITORY_EVENT_KINDS: ReadonlySet<number> = new Set([
  */
 export async function publishPrivateRepositoryEvent(
   event: NostrEvent,
-  coordinates: readonly string[],
+  coordinates: readonly RepoCoordinate[],
 ): Promise<void> {
   if (!PRIVATE_REPOSITORY_EVENT_KINDS.has(event.kind)) {
     throw new Error(`Event kind ${event.kind} is not enabled for private repositories`);
@@ -57,7 +58,7 @@ export async function publishPrivateRepositoryEvent(
 }
 
 /** The relays that the author's own current session was admitted to. */
-function privateDestinations(event: NostrEvent, coordinates: readonly string[]): string[] {
+function privateDestinations(event: NostrEvent, coordinates: readonly RepoCoordinate[]): string[] {
   const destinations = new Set<string>();
   let generation: number | undefined;
   for (const coordinate of coordinates) {

@@ -1,8 +1,9 @@
 import { expect, test } from "vitest";
 import { publicationGroups } from "./publish-groups";
+import type { RelayGroupId } from "./relay-group-id";
 
 const pubkey = "a".repeat(64);
-test.each<[number, string[], string[]]>([
+test.each<[number, RelayGroupId[], string[]]>([
   [1621, [], []],
   [10002, ["fixed-relays:x"], ["fixed-relays:x", "index-relays"]],
   [10063, [], ["best-effort:index-relays"]],

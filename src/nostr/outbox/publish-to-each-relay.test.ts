@@ -101,7 +101,7 @@ test("an acknowledgement that comes too late does not count, though the event is
 
 test("a private event goes to every relay of its repository or fails, and only in its author's session", async () => {
   const [a, b] = [await startRelay(), await startRelay()];
-  const coordinate = `30617:${ada.pubkey}:vault`;
+  const coordinate = `30617:${ada.pubkey}:vault` as const;
   const issue = ada.sign({ kind: 1621, tags: [["a", coordinate]] });
   const publish = (event = issue) => publishPrivateRepositoryEvent(event, [coordinate]);
 

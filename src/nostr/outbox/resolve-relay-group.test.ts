@@ -6,7 +6,7 @@ import { clearPrivateRegistry, setPrivateCoordinateRelays } from "@/device/priva
 import { extraRelaysSetting } from "@/device/settings";
 import { person } from "../../../world/people";
 import { eventStore } from "../event-store";
-import { bestEffortRelayGroupId, fixedRelayGroupId } from "./relay-group-id";
+import { fixedRelayGroupId, type RelayGroupId } from "./relay-group-id";
 import {
   resolveRelayGroup,
   startOutboxReResolution,
@@ -42,7 +42,7 @@ test("each kind of group gives its relays, and what can't be read gives none", a
   ];
   await addEventsToLocalCache([ada.sign({ kind: 30617, tags: fromLastVisit })]);
   setPrivateCoordinateRelays([`30617:${ada.pubkey}:vault`], ["wss://private.example"]);
-  const table: [string, readonly string[]][] = [
+  const table: [RelayGroupId, readonly string[]][] = [
     [`outbox:${ada.pubkey}`, relays(..."abcde")],
     [`inbox:${ada.pubkey}`, ["wss://in.example", ...relays(..."abcd")]],
     [`outbox:${ada.pubkey.toUpperCase()}`, []],
@@ -52,8 +52,7 @@ test("each kind of group gives its relays, and what can't be read gives none", a
     [`30617:${ada.pubkey}:vault`, ["wss://private.example"]],
     ["30617::", []],
     ["fallback-relays", extraRelaysSetting.value],
-    [bestEffortRelayGroupId(fixedRelayGroupId(["wss://x.example/"]) ?? ""), ["wss://x.example"]],
-    ["something else", []],
+    [`best-effort:${fixedRelayGroupId(["wss://x.example/"]) ?? "index-relays"}`, ["wss://x.example"]],
   ];
   for (const [group, expected] of table) {
     expect([group, [...(await resolveRelayGroup(group))].sort()]).toEqual([group, [...expected].sort()]);

@@ -4,51 +4,55 @@ import { ACCOUNT_BOOTSTRAP_RELAYS } from "@/device/built-in-services";
 import { getPrivateCoordinateRelays, isPrivateCoordinate } from "@/device/private-repository-registry";
 import { extraRelaysSetting, gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
-import { parseRepoCoordinateParts, repoCoordinate } from "@/events/coordinates";
+import { decodeRepoCoordinate, type RepoCoordinate, repoCoordinate } from "@/events/coordinates";
 import { RELAY_LIST_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { tagValue } from "@/events/tag-values";
-import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
 import { eventStore } from "../event-store";
 import { fetchReplaceableIfMissing } from "../loaders/current-replaceable";
 import { MAILBOX_RELAYS_PER_GROUP, waitForMailboxes, watchOutboxRelays } from "../loaders/find-mailboxes";
 import type { OutboxStore } from "./outbox-store";
-import { fixedRelayGroupUrls, type RelayGroupId, unwrapRelayGroupId } from "./relay-group-id";
+import { type RelayGroupId, readRelayGroupId } from "./relay-group-id";
 
 /** The relays a group stands for at this moment; none when that can't be found out. */
 export async function resolveRelayGroup(id: RelayGroupId): Promise<readonly string[]> {
-  const { groupId } = unwrapRelayGroupId(id);
-  const fixed = fixedRelayGroupUrls(groupId);
-  if (fixed) return fixed;
-  switch (groupId) {
-    case "fallback-relays":
-      return extraRelaysSetting.value;
-    case "index-relays":
-      return lookupRelaysSetting.value;
-    case "git-index":
-      return gitIndexRelaysSetting.value;
-    case "bootstrap-relays":
-      return ACCOUNT_BOOTSTRAP_RELAYS;
+  const group = readRelayGroupId(id);
+  switch (group?.type) {
+    case "outbox":
+      return mailboxRelays(group.pubkey, "outboxes");
+    case "inbox":
+      return mailboxRelays(group.pubkey, "inboxes");
+    case "repository":
+      return repositoryRelays(group.coordinate);
+    case "fixed":
+      return group.relays;
+    case "list":
+      return LISTED_RELAYS[group.name].value;
+    case undefined:
+      return [];
   }
-  if (groupId.startsWith("outbox:")) return mailboxRelays(groupId.slice("outbox:".length), "outboxes");
-  if (groupId.startsWith("inbox:")) return mailboxRelays(groupId.slice("inbox:".length), "inboxes");
-  return groupId.startsWith(`${REPO_ANNOUNCEMENT_KIND}:`) ? repositoryRelays(groupId) : [];
 }
 
+const LISTED_RELAYS = {
+  "fallback-relays": extraRelaysSetting,
+  "index-relays": lookupRelaysSetting,
+  "git-index": gitIndexRelaysSetting,
+  "bootstrap-relays": { value: ACCOUNT_BOOTSTRAP_RELAYS },
+};
+
 async function mailboxRelays(pubkey: string, box: "inboxes" | "outboxes"): Promise<readonly string[]> {
-  if (!LOWER_HEX64_PATTERN.test(pubkey)) return [];
   const mailboxes = await waitForMailboxes(pubkey);
   return mailboxes?.[box].slice(0, MAILBOX_RELAYS_PER_GROUP) ?? [];
 }
 
 /** What the repository's maintainers announce, as far as this device knows them. */
-async function repositoryRelays(coordinate: string): Promise<readonly string[]> {
+async function repositoryRelays(coordinate: RepoCoordinate): Promise<readonly string[]> {
   if (isPrivateCoordinate(coordinate)) return getPrivateCoordinateRelays(coordinate) ?? [];
-  const repository = parseRepoCoordinateParts(coordinate);
+  const repository = decodeRepoCoordinate(coordinate);
   if (!repository) return [];
-  const { pubkey, dTag } = repository;
-  await fetchReplaceableIfMissing(REPO_ANNOUNCEMENT_KIND, pubkey, dTag);
-  const announcements = eventStore.getByFilters({ kinds: [REPO_ANNOUNCEMENT_KIND], "#d": [dTag] });
-  return resolveRepositoryView(announcements, pubkey, dTag)?.relays ?? [];
+  const { pubkey, identifier } = repository;
+  await fetchReplaceableIfMissing(REPO_ANNOUNCEMENT_KIND, pubkey, identifier);
+  const announcements = eventStore.getByFilters({ kinds: [REPO_ANNOUNCEMENT_KIND], "#d": [identifier] });
+  return resolveRepositoryView(announcements, pubkey, identifier)?.relays ?? [];
 }
 
 type ReResolving = Pick<OutboxStore, "reResolveRelayGroups">;

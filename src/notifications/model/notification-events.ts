@@ -1,6 +1,7 @@
 import { getZapRequest } from "applesauce-common/helpers/zap";
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { Filter } from "applesauce-core/helpers/filter";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { getZapEntry } from "@/events/discussion/zap-events";
 import {
   COMMENT_KIND,
@@ -49,7 +50,7 @@ export function notificationHistoryFilters(pubkey: string): Filter[] {
   return filtersFor(pubkey, 50);
 }
 
-export function repoStarFilter(coordinates: readonly string[]): Filter {
+export function repoStarFilter(coordinates: readonly RepoCoordinate[]): Filter {
   return {
     kinds: [REACTION_KIND],
     "#k": [String(REPO_ANNOUNCEMENT_KIND)],
@@ -58,12 +59,12 @@ export function repoStarFilter(coordinates: readonly string[]): Filter {
   };
 }
 
-export function repoZapFilter(coordinates: readonly string[]): Filter {
+export function repoZapFilter(coordinates: readonly RepoCoordinate[]): Filter {
   return { kinds: [ZAP_RECEIPT_KIND], "#a": [...coordinates], limit: 50 };
 }
 
 /** All that a person with these repositories is told of. */
-export function notificationFilters(pubkey: string, coordinates: readonly string[]): Filter[] {
+export function notificationFilters(pubkey: string, coordinates: readonly RepoCoordinate[]): Filter[] {
   const ofRepositories =
     coordinates.length > 0 ? [repoStarFilter(coordinates), repoZapFilter(coordinates)] : [];
   return [...notificationHistoryFilters(pubkey), ...ofRepositories];

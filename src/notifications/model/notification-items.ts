@@ -1,6 +1,9 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import type { RepoCoordinate } from "@/events/coordinates";
+import { repoCoordinatesIn } from "@/events/coordinates";
 import { getZapEntry } from "@/events/discussion/zap-events";
 import { REACTION_KIND, STATUS_KIND_SET } from "@/events/event-kinds";
+import { tagValues } from "@/events/tag-values";
 import { compareEventsByTime, isDatedAhead } from "@/lib/newest-first";
 import {
   isNotificationArchived,
@@ -36,11 +39,11 @@ export interface ThreadNotification extends ItemOfEvents {
 }
 export interface RepoStarNotification extends ItemOfEvents {
   kind: "repo-star";
-  repoCoord: string;
+  repoCoord: RepoCoordinate;
 }
 export interface RepoZapNotification extends ItemOfEvents {
   kind: "repo-zap";
-  repoCoord: string;
+  repoCoord: RepoCoordinate;
   totalSats: number;
 }
 export type NotificationItem = ThreadNotification | RepoStarNotification | RepoZapNotification;
@@ -125,11 +128,11 @@ export function byLatestActivity<Item extends { latestActivity: number }>(items:
 // There may be thousands of events, on any page. What goes through all of them yields wherever the page may have its
 // turn.
 
-function* groupEvents(
+function* groupEvents<Key extends string>(
   events: Iterable<NostrEvent>,
-  keyOf: (event: NostrEvent) => string | undefined,
-): Generator<void, Map<string, NostrEvent[]>> {
-  const groups = new Map<string, NostrEvent[]>();
+  keyOf: (event: NostrEvent) => Key | undefined,
+): Generator<void, Map<Key, NostrEvent[]>> {
+  const groups = new Map<Key, NostrEvent[]>();
   for (const event of events) {
     const key = keyOf(event);
     const group = key && groups.get(key);
@@ -168,20 +171,24 @@ export function* buildThreadNotifications(
   return byLatestActivity(items);
 }
 
-function groupByRepository(events: Iterable<NostrEvent>, coordinates: readonly string[], pubkey: string) {
+function groupByRepository(
+  events: Iterable<NostrEvent>,
+  coordinates: readonly RepoCoordinate[],
+  pubkey: string,
+) {
   const wanted = new Set(coordinates);
   return groupEvents(events, (event) => {
     // "-" is the reaction of somebody who dislikes it.
     const isLeftOut = event.kind === REACTION_KIND ? event.content === "-" : isUnprovenZap(event);
     if (isLeftOut || isOwnNotificationEvent(event, pubkey)) return undefined;
-    return event.tags.find(([name, value = ""]) => name === "a" && wanted.has(value))?.[1];
+    return repoCoordinatesIn(tagValues(event, "a")).find((coordinate) => wanted.has(coordinate));
   });
 }
 
 /** One item for each of the person's repositories that others starred. */
 export function* buildRepoStarNotifications(
   reactions: Iterable<NostrEvent>,
-  coordinates: readonly string[],
+  coordinates: readonly RepoCoordinate[],
   marks: ReadMarks,
   pubkey: string,
 ): Generator<void, RepoStarNotification[]> {
@@ -198,7 +205,7 @@ export function* buildRepoStarNotifications(
 /** One item for each of the person's repositories that others zapped. */
 export function* buildRepoZapNotifications(
   receipts: Iterable<NostrEvent>,
-  coordinates: readonly string[],
+  coordinates: readonly RepoCoordinate[],
   marks: ReadMarks,
   pubkey: string,
 ): Generator<void, RepoZapNotification[]> {

@@ -10,8 +10,8 @@ import type { NotificationReadState } from "../read-state/read-state";
 import { type Notifications, NotificationsModel } from "./notifications-model";
 
 const [ME, BEN, CLEO] = ["a", "b", "c"].map((letter) => letter.repeat(64)) as [string, string, string];
-const GARDEN = `30617:${ME}:garden`;
-const SHED = `30617:${ME}:shed`;
+const GARDEN = `30617:${ME}:garden` as const;
+const SHED = `30617:${ME}:shed` as const;
 
 let store: EventStore;
 let readState$: BehaviorSubject<NotificationReadState>;

@@ -17,6 +17,7 @@ import {
   startWith,
   switchMap,
 } from "rxjs";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { STATUS_KIND_SET } from "@/events/event-kinds";
 import { getNip10Root } from "@/events/threads/reply-tree";
 import { gather } from "@/lib/gather";
@@ -89,7 +90,7 @@ function validStatuses(
 
 interface Inputs {
   addressed: Events;
-  ofRepositories: { coordinates: readonly string[]; stars: Events; zaps: Events };
+  ofRepositories: { coordinates: readonly RepoCoordinate[]; stars: Events; zaps: Events };
   readState: NotificationReadState;
   unconfirmedZapIds: ReadonlySet<string>;
   validStatusEventIds: ReadonlySet<string>;
@@ -141,7 +142,7 @@ function eventsMatching(store: IEventStore, filters: Filter[]): Observable<Event
 export function NotificationsModel(
   pubkey: string,
   readState$: Observable<NotificationReadState>,
-  repoCoords$: Observable<readonly string[]>,
+  repoCoords$: Observable<readonly RepoCoordinate[]>,
   unconfirmedZapIds$: Observable<ReadonlySet<string>>,
   deletionEvidence$: Observable<NostrEvent[]>,
 ): Model<Notifications> {

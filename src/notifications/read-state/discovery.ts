@@ -14,7 +14,7 @@ import {
   withLatestFrom,
 } from "rxjs";
 import { extraRelaysSetting, gitIndexRelaysSetting } from "@/device/settings";
-import { repoCoordinate } from "@/events/coordinates";
+import { type RepoCoordinate, repoCoordinate } from "@/events/coordinates";
 import { RELAY_LIST_KIND, REPO_ANNOUNCEMENT_KIND, ZAP_RECEIPT_KIND } from "@/events/event-kinds";
 import { readMailboxes } from "@/events/lists/mailboxes";
 import { listedTagValues, tagValue } from "@/events/tag-values";
@@ -42,7 +42,7 @@ export function watchNotificationInboxRelays(pubkey: string): Observable<readonl
 
 /** The person's repositories as far as the store knows them, and the relays that these name. Both are sorted. */
 export function watchOwnRepositories(pubkey: string): {
-  coordinates$: Observable<readonly string[]>;
+  coordinates$: Observable<readonly RepoCoordinate[]>;
   relays$: Observable<readonly string[]>;
 } {
   const announcements$ = eventStore
@@ -58,7 +58,7 @@ export function watchOwnRepositories(pubkey: string): {
           }),
         ),
       ),
-      distinctUntilChanged(sameStringList),
+      distinctUntilChanged((before, now) => sameStringList(before, now)),
     ),
     relays$: combineLatest([announcements$, gitIndexRelaysSetting]).pipe(
       map(([announcements, indexRelays]) =>

@@ -1,5 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { tagValues } from "@/events/tag-values";
+import { type RepoCoordinate, toRepoCoordinate } from "@/events/coordinates";
 import { unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import {
@@ -13,13 +13,17 @@ import { STAR_KEY_PREFIX, ZAP_KEY_PREFIX } from "../model/notification-items";
 
 // What others did and a person is told of, as far as it is known here.
 
-export function eventsOfOthers(pubkey: string, coordinates: readonly string[]): NostrEvent[] {
+export function eventsOfOthers(pubkey: string, coordinates: readonly RepoCoordinate[]): NostrEvent[] {
   const events = eventStore.getByFilters(notificationFilters(pubkey, coordinates));
   return unique(events).filter((event) => !isOwnNotificationEvent(event, pubkey));
 }
 
 /** Those that make an item of the inbox. */
-export function eventsOfThread(pubkey: string, coordinates: readonly string[], key: string): NostrEvent[] {
+export function eventsOfThread(
+  pubkey: string,
+  coordinates: readonly RepoCoordinate[],
+  key: string,
+): NostrEvent[] {
   const prefix = [STAR_KEY_PREFIX, ZAP_KEY_PREFIX].find((each) => key.startsWith(each));
   if (prefix === undefined) {
     const lookUp = (id: string) => eventStore.getEvent(id);
@@ -27,11 +31,10 @@ export function eventsOfThread(pubkey: string, coordinates: readonly string[], k
       (event) => notificationThreadKey(event, lookUp) === key,
     );
   }
-  const coordinate = key.slice(prefix.length);
+  const coordinate = toRepoCoordinate(key.slice(prefix.length));
+  if (!coordinate) return [];
   const activity = (prefix === STAR_KEY_PREFIX ? repoStarFilter : repoZapFilter)([coordinate]);
-  return eventStore
-    .getByFilters(activity)
-    .filter((event) => !isOwnNotificationEvent(event, pubkey) && tagValues(event, "a").includes(coordinate));
+  return eventStore.getByFilters(activity).filter((event) => !isOwnNotificationEvent(event, pubkey));
 }
 
 export function eventsWithIds(pubkey: string, ids: readonly string[]): NostrEvent[] {

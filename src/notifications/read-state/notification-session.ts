@@ -22,6 +22,7 @@ import {
   tap,
 } from "rxjs";
 import { gitIndexRelaysSetting } from "@/device/settings";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import type { Dated } from "@/lib/newest-first";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
@@ -66,7 +67,7 @@ export interface NotificationSession {
   /** What the screens show: changes made here count at once. */
   readonly readState$: BehaviorSubject<NotificationReadState>;
   /** The person's repositories, sorted. */
-  readonly repoCoords$: BehaviorSubject<readonly string[]>;
+  readonly repoCoords$: BehaviorSubject<readonly RepoCoordinate[]>;
   /** Zaps of which it isn't known whether they are about an issue, patch or pull request. */
   readonly unconfirmedZapIds$: BehaviorSubject<ReadonlySet<string>>;
   /** There once somebody wants to see more than the newest. */
@@ -115,7 +116,7 @@ function startSession(pubkey: string): NotificationSession {
   const session: NotificationSession = {
     pubkey,
     readState$,
-    repoCoords$: new BehaviorSubject<readonly string[]>([]),
+    repoCoords$: new BehaviorSubject<readonly RepoCoordinate[]>([]),
     unconfirmedZapIds$: new BehaviorSubject<ReadonlySet<string>>(new Set()),
     historyRelays$: combineLatest([inboxRelays$, repositories.relays$]).pipe(
       map((lists) => normalizeRelayUrlList(lists.flat())),

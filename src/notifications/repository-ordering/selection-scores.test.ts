@@ -13,7 +13,7 @@ import {
 } from "./selection-scores";
 
 const [phone, desk] = ["a".repeat(24), "b".repeat(24)];
-const repository = (name: string) => `30617:${"1".repeat(64)}:${name}`;
+const repository = (name: string) => `30617:${"1".repeat(64)}:${name}` as const;
 const garden = repository("garden");
 const now = 1_700_000_000_000;
 const week = 7 * 24 * 3600 * 1000;
@@ -27,7 +27,6 @@ it("counts an opening less the sooner it follows the last, and forgets it after 
   expect(open(twice, now + 300_500).r[garden]?.[phone]?.[0]).toBe(210);
   expect(withoutDecayed(once, now + 43 * week)).toEqual(once);
   expect(withoutDecayed(once, now + 44 * week)).toEqual(EMPTY_SELECTIONS);
-  expect(recordRepoSelection(once, phone, "no repository", now)).toBe(once);
 });
 
 it("joins what devices know, whichever is asked first", () => {

@@ -1,9 +1,9 @@
 import {
   EMPTY_SELECTIONS,
-  isSelectable,
   type RepoSelectionDocument,
   type SelectionEntry,
 } from "@/events/app-data/repository-ordering-event";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { sortedUnique } from "@/lib/sets";
 
 const WEEK_MS = 7 * 24 * 3600 * 1000;
@@ -62,10 +62,9 @@ export const withoutDecayed = (document: RepoSelectionDocument, now: number) =>
 export function recordRepoSelection(
   document: RepoSelectionDocument,
   device: string,
-  coordinate: string,
+  coordinate: RepoCoordinate,
   now: number,
 ): RepoSelectionDocument {
-  if (!isSelectable(coordinate)) return document;
   const before = document.r[coordinate]?.[device];
   const at = before?.[1] ?? 0;
   const sinceLast = Math.max(0, now - at * 1000);
@@ -88,7 +87,7 @@ export function summedSelectionScores(document: RepoSelectionDocument, now: numb
 }
 
 interface ListedRepository {
-  readonly selectedCoordinate: string;
+  readonly selectedCoordinate: RepoCoordinate;
   readonly updatedAt: number;
 }
 

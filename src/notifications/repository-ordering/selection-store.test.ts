@@ -2,7 +2,7 @@ import { NEVER } from "rxjs";
 import { expect, it } from "vitest";
 import { RepoSelectionStore } from "./selection-store";
 
-const garden = `30617:${"1".repeat(64)}:garden`;
+const garden = `30617:${"1".repeat(64)}:garden` as const;
 const cacheKey = "brambleport:repo-selections:v3:ada:cache";
 
 function openStore(texts: Map<string, string>, isFull = false) {

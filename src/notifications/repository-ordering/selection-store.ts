@@ -7,6 +7,7 @@ import {
   parseRepoSelectionDocument,
   type RepoSelectionDocument,
 } from "@/events/app-data/repository-ordering-event";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { type SyncDevice, thisDevice } from "../read-state/sync-device";
 import { mergeRepoSelections, recordRepoSelection } from "./selection-scores";
 
@@ -59,7 +60,7 @@ export class RepoSelectionStore {
   }
 
   /** Private repositories are left out: their names are no matter of whoever else uses the device. */
-  record(coordinate: string): void {
+  record(coordinate: RepoCoordinate): void {
     if (isPrivateCoordinate(coordinate)) return;
     this.#takeOverCache();
     const before = this.document$.value;

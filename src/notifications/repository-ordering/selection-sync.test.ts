@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { repoSelectionStoreFor } from "./selection-store";
 import { ORDERING_PUBLISH_DELAY_MS, RepoSelectionSync } from "./selection-sync";
 
-const garden = `30617:${"1".repeat(64)}:garden`;
+const garden = `30617:${"1".repeat(64)}:garden` as const;
 const key = new PrivateKeySigner();
 
 beforeEach(() => {

@@ -1,5 +1,6 @@
 import { use$ } from "applesauce-react/hooks/use-$";
 import { useMemo } from "react";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { useNotificationSession } from "../read-state/use-notifications";
 import { type SelectionScores, summedSelectionScores } from "./selection-scores";
@@ -7,7 +8,7 @@ import { type RepoOrderingStatus, repoSelectionStoreFor } from "./selection-stor
 
 export interface RepositorySelections {
   readonly scores: SelectionScores;
-  readonly recordSelection: (coordinate: string) => void;
+  readonly recordSelection: (coordinate: RepoCoordinate) => void;
   readonly sync: RepoOrderingStatus;
   readonly retrySync: () => void;
   readonly enableSync: () => void;

@@ -76,7 +76,7 @@ export async function buildMergeFlow(
   const refName = `refs/heads/${branch}`;
   const signedHead = getStateCommit(currentStateEvent, refName);
   const findStates = () =>
-    findRepositoryStates(repo.dTag, repo.confirmedMaintainers).filter(({ id }) =>
+    findRepositoryStates(repo.identifier, repo.confirmedMaintainers).filter(({ id }) =>
       lostStates.every((lost) => lost.id !== id),
     );
 
@@ -86,7 +86,7 @@ export async function buildMergeFlow(
   let letGo = () => {};
 
   return {
-    dTag: repo.dTag,
+    identifier: repo.identifier,
     defaultBranchName: branch,
     defaultBranchHead: targetHead,
     updateHead: isDefaultBranch,

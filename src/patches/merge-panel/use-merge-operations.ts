@@ -100,7 +100,7 @@ export function useMergeOperations(
       const serversWithoutLatest = isLatestLost ? await readRefsNow(pool, repo.graspCloneUrls) : [];
       const { state: winner, lostStates } = findStateToBuildOn(
         latest,
-        findRepositoryStates(repo.dTag, repo.confirmedMaintainers),
+        findRepositoryStates(repo.identifier, repo.confirmedMaintainers),
         unpushed,
         serversWithoutLatest,
       );
@@ -128,7 +128,7 @@ export function useMergeOperations(
       const { issueStatuses } = await move(flow).catch((error) => {
         if (error instanceof BranchMovedError) {
           const head = error.commitId;
-          const isSigned = findRepositoryStates(repo.dTag, repo.confirmedMaintainers).some(
+          const isSigned = findRepositoryStates(repo.identifier, repo.confirmedMaintainers).some(
             (state) => getStateCommit(state, ref) === head,
           );
           const branch = { head, signedHead: isSigned ? head : signedHead };

@@ -42,11 +42,17 @@ export async function announceBranch(
   /** With an own state, its commits have been pushed. */
   start: { previous: NostrEvent | undefined; own?: NostrEvent } = { previous: flow.currentStateEvent },
 ): Promise<AnnouncedState> {
-  const { account, dTag, defaultBranchName, updateHead = true, onStep } = flow;
+  const { account, identifier, defaultBranchName, updateHead = true, onStep } = flow;
   for (let { previous, own } = start; ; ) {
     // Others may have chosen another default branch since.
     const setHead = updateHead && previous === flow.currentStateEvent;
-    const draft = RepositoryStateFactory.updateBranch(dTag, previous, newTip, defaultBranchName, setHead);
+    const draft = RepositoryStateFactory.updateBranch(
+      identifier,
+      previous,
+      newTip,
+      defaultBranchName,
+      setHead,
+    );
     const time = Math.max(...[previous, own, flow.lostState].map((event) => replacementTime(event)));
     const state = await account.sign(await draft.created(time));
     let since = findStateSince(flow, newTip, previous);

@@ -8,7 +8,7 @@ import { mergeWithLocalMergeCommit } from "./merge-and-push";
 import type { MergeFlow } from "./merge-flow";
 
 const [ada, ben] = [person("ada"), person("ben")];
-const repository = `30617:${ada.pubkey}:garden`;
+const repository = `30617:${ada.pubkey}:garden` as const;
 const now = Math.floor(Date.now() / 1000);
 const committer = { name: "Ada", email: "ada@example.org", timestamp: now, timezone: "+0000" };
 const [head, tree] = ["a".repeat(40), "b".repeat(40)];
@@ -42,7 +42,7 @@ beforeEach(async () => {
 const flow = (changes: Partial<MergeFlow> = {}): MergeFlow => {
   const tell = (what: string) => async (event: NostrEvent) => void log.push(`${what} ${event.kind}`);
   return {
-    dTag: "garden",
+    identifier: "garden",
     defaultBranchName: "main",
     defaultBranchHead: head,
     currentStateEvent: previous,

@@ -1,4 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import type { RepoCoordinate } from "@/events/coordinates";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import type { PackableObject } from "@/git/objects/git-objects";
 import type { RefUpdate } from "@/git/wire/receive-pack";
@@ -19,7 +20,7 @@ export interface IssueAutoResolve {
 
 /** A merge of one item into one branch, with all that it takes to tell relays and git servers. */
 export interface MergeFlow {
-  dTag: string;
+  identifier: string;
   /** The branch that moves, and where it stands now; the default one unless `updateHead` is false. */
   defaultBranchName: string;
   defaultBranchHead: string;
@@ -31,7 +32,7 @@ export interface MergeFlow {
   account: Pick<ActionContext, "self" | "sign">;
   rootEventId: string;
   rootAuthorPubkey: string;
-  repoCoords: readonly string[];
+  repoCoords: readonly RepoCoordinate[];
   /** The patches of a merged series. */
   patchEventIds?: readonly { id: string; pubkey: string }[];
   /** Left out when the merge closes no issues, as on any branch but the default one. */

@@ -187,7 +187,11 @@ function SourceReference({ text }: { text: string }) {
     const { pubkey, identifier } = repository;
     const relays = upstream.relayHint ? [upstream.relayHint] : [];
     return (
-      <RepoChip pubkey={pubkey} dTag={identifier} to={buildRepositoryPath(pubkey, identifier, relays)} />
+      <RepoChip
+        pubkey={pubkey}
+        identifier={identifier}
+        to={buildRepositoryPath(pubkey, identifier, relays)}
+      />
     );
   }
   const url = webUrl(text);

@@ -1,4 +1,5 @@
 import { type FormEvent, useState } from "react";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { SoftwareApplicationFactory } from "@/events/software/software-event-factories";
 import { SoftwareApplication } from "@/events/software/software-records";
 import { accounts } from "@/identity/accounts/accounts";
@@ -47,7 +48,7 @@ interface ApplicationEditorDialogProps {
   /** Those of the repository. */
   existingApplications: readonly SoftwareApplication[];
   /** Those of the confirmed maintainers. */
-  repoCoordinates: readonly string[];
+  repoCoordinates: readonly RepoCoordinate[];
   maintainerPubkeys: readonly string[];
   relayHint: string | undefined;
   /** The one to edit; left out for a new one. */

@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { repoCoordinate } from "@/events/coordinates";
 import { sampleEvent } from "@/events/sample-event";
 import { SoftwareApplicationFactory } from "@/events/software/software-event-factories";
 import { SoftwareApplication } from "@/events/software/software-records";
@@ -60,7 +61,10 @@ it("shows addresses as another client wrote them, so that no edit loses them uns
 it("replaces also what was saved by a computer whose clock runs ahead", async () => {
   const ahead = application(ada, "app", [["a", `30617:${ada}:garden`]], unixNow() + 300);
   const input = applicationInput(applicationForm(ahead), ahead.event);
-  const rewritten = await SoftwareApplicationFactory.create({ ...input, repoCoordinates: ["x"] });
+  const rewritten = await SoftwareApplicationFactory.create({
+    ...input,
+    repoCoordinates: [repoCoordinate(ada, "garden")],
+  });
   expect(rewritten.created_at).toBe(ahead.event.created_at + 1);
 });
 

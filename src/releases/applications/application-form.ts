@@ -1,4 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import type { RepoCoordinate } from "@/events/coordinates";
 import type { ApplicationInput } from "@/events/software/software-event-factories";
 import type { SoftwareApplication } from "@/events/software/software-records";
 import { tagValues } from "@/events/tag-values";
@@ -108,7 +109,7 @@ export function applicationInput(
 /** Whether the application belongs to the repository that has these coordinates. */
 export function sharesRepositoryCoordinate(
   { repoCoords }: SoftwareApplication,
-  coordinates: readonly string[],
+  coordinates: readonly RepoCoordinate[],
 ): boolean {
   return repoCoords.some((coordinate) => coordinates.includes(coordinate));
 }

@@ -1,4 +1,5 @@
 import { useId, useState } from "react";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { SoftwareApplicationFactory } from "@/events/software/software-event-factories";
 import type { SoftwareApplication } from "@/events/software/software-records";
 import { accounts } from "@/identity/accounts/accounts";
@@ -45,7 +46,7 @@ interface LinkApplicationDialogProps {
   applications: readonly SoftwareApplication[];
   /** Whether that list is complete, as far as can be known. */
   settled: boolean;
-  repoCoordinates: readonly string[];
+  repoCoordinates: readonly RepoCoordinate[];
   relayHint: string | undefined;
   publisherPreflight: SoftwarePublicationPreflight | undefined;
   onLinked?: (application: SoftwareApplication) => void;
@@ -102,7 +103,8 @@ function OpenLinkDialog({
       onOpenChange(false);
     });
   const linkOrAsk = () => {
-    const pointsHere = repoCoordinates.includes(sourceCoordinate(chosen?.repository) ?? "");
+    const source = sourceCoordinate(chosen?.repository);
+    const pointsHere = source !== undefined && repoCoordinates.includes(source);
     return sourceLink === undefined || pointsHere ? link() : setIsConfirming(true);
   };
 

@@ -1,4 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { SoftwareAssetFactory, SoftwareReleaseFactory } from "@/events/software/software-event-factories";
 import type { SoftwareApplication } from "@/events/software/software-records";
 import type { ActionContext, ActionRunner } from "@/identity/accounts/action-runner";
@@ -13,7 +14,7 @@ export interface ReleaseContent {
   readonly commit: string;
   readonly notes: string;
   readonly files: readonly (ReleaseAssetDetails & UploadedFile)[];
-  readonly repoCoordinates: readonly string[];
+  readonly repoCoordinates: readonly RepoCoordinate[];
   readonly relayHint: string | undefined;
 }
 

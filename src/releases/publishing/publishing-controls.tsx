@@ -70,8 +70,8 @@ export function NewRelease({
   open: boolean;
   onOpenChange: (open: boolean) => void;
 }) {
-  const { pubkey, repoId } = useRepoContext();
-  const keptAs = draftKey(publisher, releaseDraftScope(repoCoordinate(pubkey, repoId)));
+  const { pubkey, identifier } = useRepoContext();
+  const keptAs = draftKey(publisher, releaseDraftScope(repoCoordinate(pubkey, identifier)));
   const Dialog = useLazyPart(publishDialog);
   return (
     Dialog && (

@@ -1,6 +1,7 @@
 import { LoaderCircle } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import { DraftSaveWarning } from "@/conversation/drafts/draft-save-warning";
+import type { RepoCoordinate } from "@/events/coordinates";
 import type { SoftwareApplication, SoftwareRelease } from "@/events/software/software-records";
 import { accounts } from "@/identity/accounts/accounts";
 import { runnerOf } from "@/identity/accounts/action-runner";
@@ -56,7 +57,7 @@ interface ReleasePublishDialogProps {
   /** The newest first. */
   gitTags: readonly ReleaseGitTag[];
   /** Those of the confirmed maintainers. */
-  repoCoordinates: readonly string[];
+  repoCoordinates: readonly RepoCoordinate[];
   maintainerPubkeys: readonly string[];
   relayHint: string | undefined;
   publisherPreflight: SoftwarePublicationPreflight | undefined;

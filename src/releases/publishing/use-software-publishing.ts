@@ -1,3 +1,4 @@
+import type { RepoCoordinate } from "@/events/coordinates";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { useRepoContext, useRepoRelays } from "@/repo/repo-context";
 import { useOwnRights } from "@/repo/use-own-rights";
@@ -10,7 +11,7 @@ import {
 /** What all dialogs need that publish software of a repository. */
 export interface PublicationTarget {
   /** Those of the confirmed maintainers. */
-  readonly repoCoordinates: readonly string[];
+  readonly repoCoordinates: readonly RepoCoordinate[];
   readonly maintainerPubkeys: readonly string[];
   readonly relayHint: string | undefined;
   readonly publisherPreflight: SoftwarePublicationPreflight | undefined;

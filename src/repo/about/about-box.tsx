@@ -25,7 +25,7 @@ interface RepoAboutBoxProps {
 export function RepoAboutBox({ repo, variant }: RepoAboutBoxProps) {
   const { nip05 } = useRepoContext();
   const nostrUrl = useMemo(
-    () => buildNostrCloneUrl(repo.selectedMaintainer, repo.dTag, repo.relays, nip05),
+    () => buildNostrCloneUrl(repo.selectedMaintainer, repo.identifier, repo.relays, nip05),
     [repo, nip05],
   );
   const About = variant === "sidebar" ? RepoAboutSidebar : RepoAboutFull;

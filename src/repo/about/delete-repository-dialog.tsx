@@ -1,6 +1,7 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { type ReactNode, useId, useState } from "react";
 import { useNavigate } from "react-router";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import {
   type AnnouncementDeletion,
@@ -40,7 +41,7 @@ const DELETED: Record<AnnouncementDeletion, { title: string; description: string
 
 interface DeleteRepoModalProps {
   announcement: NostrEvent;
-  repoCoords: readonly string[];
+  repoCoords: readonly RepoCoordinate[];
   open: boolean;
   onOpenChange: (open: boolean) => void;
 }

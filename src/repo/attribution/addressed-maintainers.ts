@@ -4,7 +4,7 @@ import {
   type MaintainerInvitationGroup,
 } from "@/events/authority/maintainer-invitations";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { parseRepoCoordinateParts } from "@/events/coordinates";
+import { decodeRepoCoordinate, type RepoCoordinate } from "@/events/coordinates";
 import { unique } from "@/lib/sets";
 
 /** What people send to a repository, as sentences name it. */
@@ -21,19 +21,21 @@ export type AttributionItem = keyof typeof ATTRIBUTION_ITEM_LABELS;
 /** The invited maintainers whose copies an item was sent to, by those who answer together. */
 export function addressedMaintainerGroups(
   repo: RepositoryView,
-  repoCoords: readonly string[],
+  repoCoords: readonly RepoCoordinate[],
 ): MaintainerInvitationGroup[] {
   const addressed = repoCoords.flatMap((coordinate) => {
-    const parts = parseRepoCoordinateParts(coordinate);
-    return parts?.dTag === repo.dTag && repo.invitedMaintainers.includes(parts.pubkey) ? parts.pubkey : [];
+    const parts = decodeRepoCoordinate(coordinate);
+    return parts?.identifier === repo.identifier && repo.invitedMaintainers.includes(parts.pubkey)
+      ? parts.pubkey
+      : [];
   });
   return addressed.length === 0 ? [] : groupMaintainerInvitations(repo, unique(addressed));
 }
 
 export function useAddressedMaintainerGroups(
   repo: RepositoryView,
-  repoCoords: readonly string[],
+  repoCoords: readonly RepoCoordinate[],
 ): MaintainerInvitationGroup[] {
-  const key = repoCoords.join("\n");
-  return useMemo(() => addressedMaintainerGroups(repo, key.split("\n")), [repo, key]);
+  const key = JSON.stringify(repoCoords);
+  return useMemo(() => addressedMaintainerGroups(repo, JSON.parse(key)), [repo, key]);
 }

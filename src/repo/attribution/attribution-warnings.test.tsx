@@ -6,6 +6,7 @@ import { MemoryRouter } from "react-router";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { A, announcement, B, C, D } from "@/events/authority/test-announcements";
+import { repoCoordinate } from "@/events/coordinates";
 import { addressedMaintainerGroups } from "./addressed-maintainers";
 import { AttributionCheckPopover, SentOnlyToNotice } from "./attribution-warnings";
 import { JoinRequestsBanner } from "./join-requests-banner";
@@ -38,7 +39,7 @@ afterEach(() => {
 
 it("names the repository that an item was sent to, and only counts several copies", () => {
   const notice = (addressed: string[]) => {
-    const repoCoords = addressed.map((pubkey) => `30617:${pubkey}:docs`);
+    const repoCoords = addressed.map((pubkey) => repoCoordinate(pubkey, "docs"));
     const groups = addressedMaintainerGroups(repo, repoCoords);
     return text(
       <SentOnlyToNotice

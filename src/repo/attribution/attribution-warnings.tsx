@@ -2,7 +2,8 @@ import { TriangleAlert } from "lucide-react";
 import { useCallback, useEffect, useRef, useState } from "react";
 import type { MaintainerInvitationGroup } from "@/events/authority/maintainer-invitations";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { parseRepoCoordinateParts } from "@/events/coordinates";
+import type { RepoCoordinate } from "@/events/coordinates";
+import { decodeRepoCoordinate } from "@/events/coordinates";
 import { UserLink } from "@/identity/people/user-link";
 import { buildRepositoryPath } from "@/links/repository-path";
 import { mergeClassNames } from "@/ui/class-names";
@@ -44,9 +45,9 @@ export function SentOnlyToNotice({
   const word = plural ? words.plural : words.singular;
   const [group, ...others] = groups;
   if (!group) {
-    const [owner] = repoCoords.flatMap((coordinate) => parseRepoCoordinateParts(coordinate) ?? []);
+    const [owner] = repoCoords.flatMap((coordinate) => decodeRepoCoordinate(coordinate) ?? []);
     if (plural || !owner) return <span>{word} sent only to other repositories</span>;
-    const to = buildRepositoryPath(owner.pubkey, owner.dTag) + pageSuffix;
+    const to = buildRepositoryPath(owner.pubkey, owner.identifier) + pageSuffix;
     return (
       <span>
         This {word} belongs to <RepoChip {...owner} to={to} />
@@ -56,7 +57,7 @@ export function SentOnlyToNotice({
   if (others.length > 0) {
     return (
       <span>
-        {word} sent only to <code className="font-mono">{repo.dTag}</code> repositories with pending
+        {word} sent only to <code className="font-mono">{repo.identifier}</code> repositories with pending
         repository join requests
       </span>
     );
@@ -73,7 +74,7 @@ export function SentOnlyToNotice({
 interface AttributionProps {
   repo: RepositoryView;
   /** The repositories that the item, or the items of the section, are addressed to. */
-  repoCoords: readonly string[];
+  repoCoords: readonly RepoCoordinate[];
   itemLabel: AttributionItem;
   pageSuffix: string;
 }

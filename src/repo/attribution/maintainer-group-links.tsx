@@ -19,7 +19,7 @@ export function MaintainerGroupLinks({ repo, groups, pageSuffix }: MaintainerGro
       {listSeparator(position, groups.length)}
       <MultiMaintainerRepoChip
         maintainers={members.map((pubkey) => ({ pubkey, to: maintainerPagePath(repo, pubkey, pageSuffix) }))}
-        repoName={repo.dTag}
+        repoName={repo.identifier}
         leadMaintainer={leadMaintainer}
         initialMaintainer={referencedMaintainers[0]}
       />

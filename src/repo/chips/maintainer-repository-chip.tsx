@@ -118,7 +118,7 @@ export function RepositoryMaintainersChip({
         pubkey,
         to: maintainerPagePath(repo, pubkey, pageSuffix),
       }))}
-      repoName={repo.dTag}
+      repoName={repo.identifier}
       leadMaintainer={repo.leadResolution.leadMaintainer}
       initialMaintainer={repo.selectedMaintainer}
     />

@@ -1,6 +1,6 @@
 import type { MouseEvent } from "react";
 import { Link } from "react-router";
-import { parseRepoCoordinateParts } from "@/events/coordinates";
+import { decodeRepoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { getRepoName } from "@/events/repository/announcement";
 import { UserAvatar } from "@/identity/people/user-avatar";
@@ -13,9 +13,9 @@ const PILL =
   "inline-flex max-w-full min-w-0 items-center gap-1 rounded-full border border-line bg-raised px-2 align-middle text-xs leading-5 text-ink";
 
 /** The name of a repository, as far as its announcement is at hand; until then what it is called in links. */
-export function useRepositoryName(pubkey: string, dTag: string, explicitName?: string): string {
-  const announcement = useStoredEventByAddress({ kind: REPO_ANNOUNCEMENT_KIND, pubkey, identifier: dTag });
-  return explicitName ?? ((announcement && getRepoName(announcement)) || dTag);
+export function useRepositoryName(pubkey: string, identifier: string, explicitName?: string): string {
+  const announcement = useStoredEventByAddress({ kind: REPO_ANNOUNCEMENT_KIND, pubkey, identifier });
+  return explicitName ?? ((announcement && getRepoName(announcement)) || identifier);
 }
 
 interface RepoChipLook {
@@ -32,14 +32,14 @@ interface RepoChipLook {
 /** A repository within running text. */
 export function RepoChip({
   pubkey,
-  dTag,
+  identifier,
   repoName,
   repoNameOnly = false,
   asSpan = false,
   to,
   className,
-}: RepoChipLook & { pubkey: string; dTag: string }) {
-  const name = useRepositoryName(pubkey, dTag, repoName);
+}: RepoChipLook & { pubkey: string; identifier: string }) {
+  const name = useRepositoryName(pubkey, identifier, repoName);
   const content = (
     <>
       {!repoNameOnly && (
@@ -55,7 +55,7 @@ export function RepoChip({
   if (asSpan) return <span className={mergeClassNames(PILL, className)}>{content}</span>;
   return (
     <Link
-      to={to ?? buildRepositoryPath(pubkey, dTag)}
+      to={to ?? buildRepositoryPath(pubkey, identifier)}
       className={mergeClassNames(PILL, "hover:border-line-strong hover:bg-pressed", className)}
       onClick={(event: MouseEvent) => event.stopPropagation()}
     >
@@ -66,7 +66,7 @@ export function RepoChip({
 
 /** The same for a repository named by its coordinate, which may be any text that somebody wrote into an event. */
 export function RepoCoordinateChip({ coord, ...look }: RepoChipLook & { coord: string }) {
-  const repository = parseRepoCoordinateParts(coord);
+  const repository = decodeRepoCoordinate(coord);
   if (repository) return <RepoChip {...repository} {...look} />;
   return (
     <span className={mergeClassNames(PILL, "text-muted", look.className)}>

@@ -5,7 +5,7 @@ import { DELETION_KIND, PROFILE_KIND, VANISH_REQUEST_KIND } from "@/events/event
 /** The one event that is looked for. */
 export type EventSearchTarget =
   | { type: "event"; id: string; authorPubkey?: string | undefined }
-  | { type: "address"; kind: number; pubkey: string; dTag: string }
+  | { type: "address"; kind: number; pubkey: string; identifier: string }
   | { type: "profile"; pubkey: string };
 
 export type RelaySearchStatus =
@@ -90,7 +90,7 @@ export function eventSearchReducer(state: EventSearchState, update: EventSearchU
 export function eventFinderFilter(target: EventSearchTarget): Filter {
   if (target.type === "event") return { ids: [target.id] };
   if (target.type === "profile") return { kinds: [PROFILE_KIND], authors: [target.pubkey] };
-  return { kinds: [target.kind], authors: [target.pubkey], "#d": [target.dTag] };
+  return { kinds: [target.kind], authors: [target.pubkey], "#d": [target.identifier] };
 }
 
 export function eventFinderAuthor(target: EventSearchTarget): string | undefined {
@@ -101,8 +101,8 @@ export function eventFinderAuthor(target: EventSearchTarget): string | undefined
 export function eventFinderDeletionFilters(target: EventSearchTarget): Filter[] {
   if (target.type === "profile") return [];
   if (target.type === "address") {
-    const { kind, pubkey, dTag } = target;
-    return [{ kinds: [DELETION_KIND], authors: [pubkey], "#a": [`${kind}:${pubkey}:${dTag}`] }];
+    const { kind, pubkey, identifier } = target;
+    return [{ kinds: [DELETION_KIND], authors: [pubkey], "#a": [`${kind}:${pubkey}:${identifier}`] }];
   }
   const { id, authorPubkey } = target;
   return [{ kinds: [DELETION_KIND], "#e": [id], ...(authorPubkey && { authors: [authorPubkey] }) }];

@@ -14,7 +14,7 @@ let serial = 0;
 
 function announce(created_at = 1000) {
   const identifier = `garden-${serial++}`;
-  const target: EventSearchTarget = { type: "address", kind: 30617, pubkey: ada.pubkey, dTag: identifier };
+  const target: EventSearchTarget = { type: "address", kind: 30617, pubkey: ada.pubkey, identifier };
   const address = `30617:${ada.pubkey}:${identifier}`;
   return { target, address, event: ada.sign({ kind: 30617, created_at, tags: [["d", identifier]] }) };
 }

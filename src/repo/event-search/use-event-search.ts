@@ -6,7 +6,7 @@ import { type EventSearchOptions, type RelaySearchGroup, searchForEvent } from "
 function keyOf(target: EventSearchTarget): string {
   if (target.type === "event") return `event:${target.id}:${target.authorPubkey ?? ""}`;
   if (target.type === "profile") return `profile:${target.pubkey}`;
-  return `address:${target.kind}:${target.pubkey}:${target.dTag}`;
+  return `address:${target.kind}:${target.pubkey}:${target.identifier}`;
 }
 
 /**

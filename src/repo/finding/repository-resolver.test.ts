@@ -61,8 +61,8 @@ function open(owner: Person, address: Partial<RepositoryAddress> = {}) {
 function statesOf(resolved: ResolvedRepository | undefined) {
   if (!resolved) throw new Error("The repository isn't there yet");
   let latest: RepositoryStateAnswer | undefined;
-  const { dTag, confirmedMaintainers } = resolved.repo;
-  const source = { ...resolved, identifier: dTag, maintainers: confirmedMaintainers };
+  const { identifier, confirmedMaintainers } = resolved.repo;
+  const source = { ...resolved, identifier, maintainers: confirmedMaintainers };
   running.push(
     watchRepositoryStates(source).subscribe((answer) => {
       latest = answer;

@@ -171,7 +171,7 @@ function resolvePublic(
       isKnown
         ? of(undefined)
         : searchForEvent(
-            { type: "address", kind: REPO_ANNOUNCEMENT_KIND, pubkey, dTag: identifier },
+            { type: "address", kind: REPO_ANNOUNCEMENT_KIND, pubkey, identifier },
             searchGroups(address),
           ),
     ),

@@ -12,10 +12,10 @@ export function useRepositoryStateEvents(resolved: ResolvedRepository | undefine
       resolved &&
       watchRepositoryStates({
         ...resolved,
-        identifier: resolved.repo.dTag,
+        identifier: resolved.repo.identifier,
         maintainers: resolved.repo.confirmedMaintainers,
       }),
-    [repo?.dTag, repo?.confirmedMaintainers.join(), repoRelayGroup, replaceableCoverage, relayStates$],
+    [repo?.identifier, repo?.confirmedMaintainers.join(), repoRelayGroup, replaceableCoverage, relayStates$],
   );
   return states ?? UNKNOWN;
 }

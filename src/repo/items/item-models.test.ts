@@ -13,8 +13,8 @@ const [ADA, BEN, CLEO, DAN] = ["a", "b", "c", "d"].map((letter) => letter.repeat
   string,
   string,
 ];
-const GARDEN = `30617:${ADA}:garden`;
-const FORK = `30617:${BEN}:garden`;
+const GARDEN = `30617:${ADA}:garden` as const;
+const FORK = `30617:${BEN}:garden` as const;
 
 let store: EventStore;
 const running: Subscription[] = [];

@@ -12,7 +12,8 @@ import {
   switchMap,
 } from "rxjs";
 import { type RoleHistory, roleHistoryKey } from "@/events/authority/role-history";
-import { coordinatePubkey } from "@/events/coordinates";
+import type { RepoCoordinate } from "@/events/coordinates";
+import { repositoryOwners } from "@/events/coordinates";
 import {
   DELETION_KIND,
   ISSUE_KIND,
@@ -57,7 +58,7 @@ export function isItemRoot(event: NostrEvent): boolean {
  * changed are summarised again, a few at a time so that the page stays responsive.
  */
 function watchItems<Summary extends ItemSummary>(
-  coordinates: readonly string[],
+  coordinates: readonly RepoCoordinate[],
   kinds: readonly number[],
   summarize: (
     roots: readonly NostrEvent[],
@@ -69,7 +70,7 @@ function watchItems<Summary extends ItemSummary>(
     new Observable((subscriber) => {
       const store = synchronous(anyStore);
       const wanted = new Set(coordinates);
-      const authorised = new Set(coordinates.flatMap((coordinate) => coordinatePubkey(coordinate) ?? []));
+      const authorised = new Set(repositoryOwners(coordinates));
       const roots = new Map<string, NostrEvent>();
       const summaries = new Map<string, Summary>();
       const outdated = new Set<string>();
@@ -137,7 +138,7 @@ function watchItems<Summary extends ItemSummary>(
 
 /** The issues of a repository, which has one coordinate for each of its members. */
 export function IssueListModel(
-  coordinates: readonly string[],
+  coordinates: readonly RepoCoordinate[],
   roleHistory?: RoleHistory,
 ): Model<ItemSummary[]> {
   return watchItems(coordinates, [ISSUE_KIND], (roots, { essentials, comments, zaps }, authorised) =>
@@ -147,7 +148,7 @@ export function IssueListModel(
 
 /** Its pull requests and patches. */
 export function PrListModel(
-  coordinates: readonly string[],
+  coordinates: readonly RepoCoordinate[],
   roleHistory?: RoleHistory,
 ): Model<PatchPrSummary[]> {
   return watchItems(coordinates, PATCH_PR_KINDS, (roots, related, authorised) => {
@@ -159,7 +160,7 @@ export function PrListModel(
   });
 }
 
-function listKey(coordinates: readonly string[], roleHistory?: RoleHistory): string {
+function listKey(coordinates: readonly RepoCoordinate[], roleHistory?: RoleHistory): string {
   return `${coordinates.join()} ${roleHistoryKey(roleHistory)}`;
 }
 IssueListModel.getKey = listKey;

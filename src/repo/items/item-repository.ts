@@ -3,15 +3,14 @@ import type { NostrEvent } from "nostr-tools/pure";
 import { type Observable, of, startWith } from "rxjs";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { roleHistoryKey } from "@/events/authority/role-history";
-import { parseRepoCoordinateParts } from "@/events/coordinates";
+import { decodeRepoCoordinate, type RepoAddress } from "@/events/coordinates";
 import { repositoryCoordinatesOf } from "@/events/items/item-readers";
 import { coordinatesBelongToRepo } from "@/events/threads/who-may-change-items";
 import { RepositoryModel } from "../finding/repository-model";
 
 /** The repository that an item was sent to, before all others that it names. */
-export function namedRepository(item: NostrEvent): { pubkey: string; dTag: string } | undefined {
-  const [coordinate = ""] = repositoryCoordinatesOf(item);
-  return parseRepoCoordinateParts(coordinate);
+export function namedRepository(item: NostrEvent): RepoAddress | undefined {
+  return decodeRepoCoordinate(repositoryCoordinatesOf(item)[0]);
 }
 
 /**
@@ -27,7 +26,7 @@ export function repositoryOfItem(
   const named = namedRepository(item);
   if (!named || (open && coordinatesBelongToRepo(repositoryCoordinatesOf(item), open))) return of(open);
   return store
-    .model(RepositoryModel, named.pubkey, named.dTag, deletionEvidence)
+    .model(RepositoryModel, named.pubkey, named.identifier, deletionEvidence)
     .pipe(startWith<RepositoryView | undefined>(undefined));
 }
 

@@ -8,7 +8,7 @@ import { person } from "../../../world/people";
 import { type RepoItems, repoItemsRun } from "./repo-items";
 
 const [ada, ben] = [person("ada"), person("ben")];
-const coordinate = (identifier: string) => `30617:${ada.pubkey}:${identifier}`;
+const coordinate = (identifier: string) => `30617:${ada.pubkey}:${identifier}` as const;
 
 const running: Subscription[] = [];
 afterEach(() => {

@@ -1,5 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { repositoryOwners } from "@/events/pointer-tags";
+import { type RepoCoordinate, repositoryOwners } from "@/events/coordinates";
 import { isDatedAhead, newestEventOf, replacementTime } from "@/lib/newest-first";
 import { eventStore } from "@/nostr/event-store";
 import { itemEventsOf } from "./item-events";
@@ -10,7 +10,7 @@ import { itemEventsOf } from "./item-events";
  */
 export function timeToOverrule(
   item: Pick<NostrEvent, "id" | "pubkey">,
-  repoCoords: readonly string[],
+  repoCoords: readonly RepoCoordinate[],
   isOfThisSort: (event: NostrEvent) => boolean,
 ): number {
   const counted = new Set([item.pubkey, ...repositoryOwners(repoCoords)]);

@@ -17,7 +17,7 @@ function itemRelays(item: NostrEvent, extraRelays: readonly string[]): Observabl
   const repository = namedRepository(item);
   const repositoryRelays$ = repository
     ? eventStore
-        .model(RepoRelayGroupModel, repository.pubkey, repository.dTag)
+        .model(RepoRelayGroupModel, repository.pubkey, repository.identifier)
         .pipe(switchMap(observeRelayGroupUrls))
     : of([]);
   return combineLatest([repositoryRelays$, gitIndexRelaysSetting]).pipe(

@@ -22,7 +22,7 @@ afterEach(() => {
   for (const subscription of running.splice(0)) subscription.unsubscribe();
 });
 
-const coordinate = (owner: Person, identifier: string) => `30617:${owner.pubkey}:${identifier}`;
+const coordinate = (owner: Person, identifier: string) => `30617:${owner.pubkey}:${identifier}` as const;
 function announce(owner: Person, identifier: string, maintainers: Person[], created_at = 1000) {
   const tags = [
     ["d", identifier],
@@ -34,7 +34,7 @@ function follow(list: Observable<RepositoryView[]>): () => string[] | undefined 
   let latest: string[] | undefined;
   running.push(
     list.subscribe((views) => {
-      latest = views.map(({ dTag }) => dTag);
+      latest = views.map(({ identifier }) => identifier);
     }),
   );
   return () => latest;
@@ -43,7 +43,6 @@ function follow(list: Observable<RepositoryView[]>): () => string[] | undefined 
 it("lists each repository once, in the order of the coordinates, as soon as it is known", async () => {
   const wanted = [
     coordinate(ben, "garden"),
-    "no coordinate",
     coordinate(cleo, "unknown"),
     coordinate(ada, "pond"),
     coordinate(ada, "garden"),

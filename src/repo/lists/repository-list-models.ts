@@ -16,6 +16,7 @@ import {
   take,
 } from "rxjs";
 import type { RepositoryView } from "@/events/authority/repository-view";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { decodeRepoCoordinate, repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { tagValue } from "@/events/tag-values";
@@ -30,7 +31,7 @@ import { searchAnnouncements } from "./announcement-searches";
 export const REPOSITORY_FUZZY_SEARCH_OPTIONS: IFuseOptions<RepositoryView> = {
   keys: [
     { name: "name", weight: 3 },
-    { name: "dTag", weight: 2 },
+    { name: "identifier", weight: 2 },
     { name: "description", weight: 1 },
   ],
   threshold: 0.35,
@@ -75,13 +76,13 @@ export interface RepositoryListOptions {
 
 /** The repositories of the coordinates, in their order, each once: several people may announce the same. */
 export function repositoriesFromCoordinatesModel(
-  coordinates: readonly string[],
+  coordinates: readonly RepoCoordinate[],
   options: RepositoryListOptions = {},
 ): Model<RepositoryView[]> {
   return (store) => listRepositories(synchronous(store), of(coordinates), options);
 }
 repositoriesFromCoordinatesModel.getKey = (
-  coordinates: readonly string[],
+  coordinates: readonly RepoCoordinate[],
   { member, settledOnly }: RepositoryListOptions = {},
 ): string => JSON.stringify([coordinates, member, settledOnly]);
 
@@ -94,7 +95,7 @@ export function repositoriesByAuthorModel(author?: string, settledOnly = true): 
       debounceTime(ANNOUNCEMENTS_REST_MS),
       startWith(undefined),
       map(() => announcedCoordinates(store, author)),
-      distinctUntilChanged(sameStringList),
+      distinctUntilChanged((before, now) => sameStringList(before, now)),
     );
     return listRepositories(store, coordinates$, { member: author, settledOnly }).pipe(
       map((repositories) => repositories.sort(newestFirst)),
@@ -104,7 +105,7 @@ export function repositoriesByAuthorModel(author?: string, settledOnly = true): 
 
 const ANNOUNCEMENTS_REST_MS = 150;
 
-function announcedCoordinates(store: IEventStore, author: string | undefined): string[] {
+function announcedCoordinates(store: IEventStore, author: string | undefined): RepoCoordinate[] {
   const announcements = store.getByFilters({
     kinds: [REPO_ANNOUNCEMENT_KIND],
     ...(author && { authors: [author] }),
@@ -129,7 +130,7 @@ const CHANGES_GATHERED_MS = 50;
 export interface WatchedRepositories {
   /** Something is known of each, if only that there is none. */
   readonly isComplete: boolean;
-  readonly views: ReadonlyMap<string, RepositoryView>;
+  readonly views: ReadonlyMap<RepoCoordinate, RepositoryView>;
 }
 
 interface Entry {
@@ -141,11 +142,11 @@ interface Entry {
 /** Follows the repositories of a changing list of coordinates, in its order; those that stay on it are read once. */
 export function watchRepositories(
   store: IEventStore,
-  coordinates$: Observable<readonly string[]>,
+  coordinates$: Observable<readonly RepoCoordinate[]>,
   settledOnly: boolean,
 ): Observable<WatchedRepositories> {
   return new Observable((subscriber) => {
-    const entries = new Map<string, Entry>();
+    const entries = new Map<RepoCoordinate, Entry>();
     let isUpdating = false;
     const changed$ = new Subject<void>();
 
@@ -166,9 +167,9 @@ export function watchRepositories(
       return entry;
     }
 
-    function update(coordinates: readonly string[]) {
+    function update(coordinates: readonly RepoCoordinate[]) {
       isUpdating = true;
-      const listed = new Map<string, Entry>();
+      const listed = new Map<RepoCoordinate, Entry>();
       for (const coordinate of coordinates) {
         const repository = decodeRepoCoordinate(coordinate);
         if (!repository || listed.has(coordinate)) continue;
@@ -183,7 +184,7 @@ export function watchRepositories(
 
     subscriber.add(
       changed$.pipe(calmly(CHANGES_GATHERED_MS)).subscribe(() => {
-        const views = new Map<string, RepositoryView>();
+        const views = new Map<RepoCoordinate, RepositoryView>();
         for (const [coordinate, { view }] of entries) if (view) views.set(coordinate, view);
         subscriber.next({ isComplete: [...entries.values()].every(({ isKnown }) => isKnown), views });
       }),
@@ -201,7 +202,7 @@ export function watchRepositories(
  */
 function listRepositories(
   store: IEventStore,
-  coordinates$: Observable<readonly string[]>,
+  coordinates$: Observable<readonly RepoCoordinate[]>,
   { member, settledOnly = true }: RepositoryListOptions,
 ): Observable<RepositoryView[]> {
   return watchRepositories(store, coordinates$, settledOnly).pipe(

@@ -2,7 +2,7 @@ import type { Filter } from "applesauce-core/helpers/filter";
 import { use$ } from "applesauce-react/hooks/use-$";
 import type { NostrEvent } from "nostr-tools/pure";
 import { useMemo } from "react";
-import { repoCoordinate } from "@/events/coordinates";
+import { type RepoCoordinate, repoCoordinate } from "@/events/coordinates";
 import { getZapEntry } from "@/events/discussion/zap-events";
 import { FOLLOWED_REPOSITORIES_KIND, REACTION_KIND, ZAP_RECEIPT_KIND } from "@/events/event-kinds";
 import { tagValue, tagValues } from "@/events/tag-values";
@@ -94,7 +94,7 @@ export function useRepoStars(announcements: readonly NostrEvent[]): RepoStars {
   return useMemo(() => countStars(announcements, reactions, self), [announcements, reactions, self]);
 }
 
-export function useRepoFollowers(coordinates: readonly string[]): RepoFollowers {
+export function useRepoFollowers(coordinates: readonly RepoCoordinate[]): RepoFollowers {
   const lists = useEventsNaming(FOLLOWED_REPOSITORIES_KIND, { e: NO_IDS, a: coordinates });
   return useMemo(() => {
     const followers = unique(lists.map(({ pubkey }) => pubkey));
@@ -102,7 +102,7 @@ export function useRepoFollowers(coordinates: readonly string[]): RepoFollowers 
   }, [lists]);
 }
 
-export function useRepoZapTotals(coordinates: readonly string[]): RepoZapTotals {
+export function useRepoZapTotals(coordinates: readonly RepoCoordinate[]): RepoZapTotals {
   const receipts = useEventsNaming(ZAP_RECEIPT_KIND, { e: NO_IDS, a: coordinates });
   return useMemo(() => sumZaps(receipts), [receipts]);
 }

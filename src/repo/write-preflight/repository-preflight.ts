@@ -109,21 +109,21 @@ export async function runRepositoryPreflight<Result>(
     }
   };
   refuseDuringOtherWrite();
-  const { dTag, isPrivate } = repo;
-  const actorEvent = () => eventStore.getReplaceable(kind, actorPubkey, dTag);
+  const { identifier, isPrivate } = repo;
+  const actorEvent = () => eventStore.getReplaceable(kind, actorPubkey, identifier);
   const winner = () =>
-    currentReplaceableEvent(kind, actorPubkey, dTag, getRepository(current).repo.confirmedMaintainers);
+    currentReplaceableEvent(kind, actorPubkey, identifier, getRepository(current).repo.confirmedMaintainers);
 
   let deadline = Date.now() + PATIENCE_MS;
   await waitForCoverage(current, deadline);
   if (!isPrivate && repo.relays.length === 0) onNoDeclaredRelay();
 
-  await fetchReplaceableIfMissing(kind, actorPubkey, dTag);
+  await fetchReplaceableIfMissing(kind, actorPubkey, identifier);
   let focusedOutboxRelays: string[] = [];
   if (!isPrivate && !actorEvent() && !(kind === REPO_STATE_KIND && winner())) {
     focusedOutboxRelays = (await waitForMailboxes(actorPubkey))?.outboxes ?? [];
     await checkRepositoryCollisions(
-      [{ kinds: [kind], authors: [actorPubkey], "#d": [dTag] }],
+      [{ kinds: [kind], authors: [actorPubkey], "#d": [identifier] }],
       [{ name: "current NIP-65 outbox relays", relays: focusedOutboxRelays }],
     );
     deadline = Date.now() + PATIENCE_MS;
