@@ -4,12 +4,13 @@ import { naddrEncode } from "nostr-tools/nip19";
 import type { ComponentProps, ReactNode } from "react";
 import { Link } from "react-router";
 import { encodableRelays, toNevent } from "@/links/event-reference";
-import { useEventByAddress, useEventByPointer } from "@/nostr/use-event";
+import { useEventById, useLookUp, useStoredEventByAddress } from "@/nostr/use-event";
 import { useRepoRelays } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { LazyPart, useLazyPart } from "@/ui/lazy-part";
 import { useIsLate } from "@/ui/use-is-late";
 import type { EmbeddedEventCard } from "./event-cards";
+import { useMayLookUp } from "./look-up-budget";
 import { useRepoMarkdownContext } from "./repository-markdown-context";
 
 const eventCard = new LazyPart(async () => (await import("./event-cards")).EmbeddedEventCard);
@@ -42,8 +43,8 @@ export function EmbeddedEventByPointer({
   return (
     <EmbeddedEventFrame className={className}>
       <LoadedEventCard
-        event={useEventByPointer({ ...pointer, relays })}
-        relayHints={relays}
+        event={useEventById(pointer.id)}
+        pointer={{ ...pointer, relays }}
         identifier={toNevent(pointer.id, relays)}
       />
     </EmbeddedEventFrame>
@@ -62,41 +63,40 @@ export function EmbeddedEventByAddress({
   return (
     <EmbeddedEventFrame className={className}>
       <LoadedEventCard
-        event={useEventByAddress({ ...pointer, relays })}
-        relayHints={relays}
+        event={useStoredEventByAddress(pointer)}
+        pointer={{ ...pointer, relays }}
         identifier={naddrEncode({ ...pointer, relays: encodableRelays(relays ?? []) })}
       />
     </EmbeddedEventFrame>
   );
 }
 
-/** Browsers open some 250 connections in all, and a single mention may name as many relays. */
-const MOST_HINTS = 2;
-
 /** What the texts of a private repository mention is looked up on its own relays only: others would learn of it. */
 export function useRelaysToAsk({ relays }: { relays?: string[] }): string[] | undefined {
   const own = useRepoRelays();
-  return useRepoMarkdownContext()?.privateRepository ? [...own] : relays?.slice(0, MOST_HINTS);
+  return useRepoMarkdownContext()?.privateRepository ? [...own] : relays;
 }
 
 const LONGEST_SILENCE_MS = 6000;
 
 function LoadedEventCard({
   event,
-  relayHints,
+  pointer,
   identifier,
 }: {
   event: NostrEvent | undefined;
-  relayHints: readonly string[] | undefined;
+  pointer: EventPointer | AddressPointer;
   identifier: string;
 }) {
+  const mayLookUp = useMayLookUp();
+  useLookUp(mayLookUp ? pointer : undefined);
   const isLate = useIsLate(LONGEST_SILENCE_MS);
-  if (event) return <LazyEventCard event={event} relayHints={relayHints} />;
-  if (!isLate) return <EmbeddedEventSkeleton />;
-  // It may not exist. Its own page tells who was asked.
+  if (event) return <LazyEventCard event={event} relayHints={pointer.relays} />;
+  if (!isLate && mayLookUp !== false) return <EmbeddedEventSkeleton />;
+  // It may not exist. Its own page looks further, and tells who was asked.
   return (
     <span className="text-muted">
-      Still looking for{" "}
+      {mayLookUp && "Still looking for "}
       <Link to={`/${identifier}`} className="font-mono text-xs text-ink hover:text-accent">
         {identifier.slice(0, 16)}…
       </Link>

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { cleanup, configure, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import { AccountsProvider } from "applesauce-react/providers";
-import { npubEncode } from "nostr-tools/nip19";
+import { noteEncode, npubEncode } from "nostr-tools/nip19";
 import { MemoryRouter } from "react-router";
 import { afterEach, expect, test, vi } from "vitest";
 import { accounts } from "@/identity/accounts/accounts";
@@ -191,6 +191,15 @@ test("of hundreds of references some are looked up, and the others can still be 
   expect(text.textContent).toContain(`nostr:${ids.at(-1)}`);
 });
 
+test("texts that mention more events than a page may look up lead to the others", async () => {
+  const ids = Array.from({ length: 400 }, (_, id) => noteEncode((id + 1).toString(16).padStart(64, "0")));
+  const texts = [0, 100, 200, 300].map((from) => ids.slice(from, from + 100).join(" nostr:"));
+  const pages: HTMLElement[] = [];
+  for (const text of texts) pages.push(await show(`nostr:${text}`));
+  const countLinks = () => pages.map((page) => page.querySelectorAll("a").length);
+  await waitFor(() => expect(countLinks()).toEqual([0, 0, 0, 100]));
+});
+
 test.each([
   ["megabytes of data", 'const a = "b"; // c\n'.repeat(100_000)],
   ["cells of short rows", `${"|a".repeat(1_000)}\n${"|-".repeat(1_000)}\n${"|\n".repeat(10_000)}`],
@@ -198,6 +207,7 @@ test.each([
     "elements left open",
     `x ${Array.from({ length: 500 }, (_, id) => `<b id=${id}>`).join("")}\n\n${"a\n\n".repeat(500)}`,
   ],
+  ["lists within lists", "1. ".repeat(2_700)],
   ["addresses of links", `[a]: https://x.example/${"x".repeat(10_000)}\n\n${"[a]".repeat(10_000)}`],
 ])("%s stay as they were written, lest they fill the memory", async (_, content) => {
   vi.spyOn(console, "warn").mockReturnValue();

@@ -1,8 +1,8 @@
 import type { MarkdownReading, MarkdownText } from "./markdown-tree";
 
 // A few lines can be written so that reading them takes minutes. So texts are read apart from the page, which goes on
-// meanwhile, and no longer than this.
-const LONGEST_READING_MS = 10_000;
+// meanwhile, and no longer than this: all of them wait for one reader, so what is short has to be quick.
+const longestReadingMs = ({ text }: MarkdownText) => Math.min(10_000, 2000 + text.length / 10);
 
 let worker: Promise<Worker> | undefined;
 
@@ -63,7 +63,7 @@ async function read(text: MarkdownText): Promise<MarkdownReading> {
       worker = undefined;
       answer({ problem });
     };
-    const timer = setTimeout(() => giveUp("Reading it takes too long."), LONGEST_READING_MS);
+    const timer = setTimeout(() => giveUp("Reading it takes too long."), longestReadingMs(text));
     reader.onmessage = ({ data }: MessageEvent<MarkdownReading>) => answer(data);
     reader.onerror = ({ message }) => giveUp(message);
     reader.postMessage(text);

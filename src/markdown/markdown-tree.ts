@@ -28,6 +28,9 @@ const NO_SIGNS = /[\w \u0080-\uffff]+/g;
 const MOST_UNFOLDED_CHARACTERS = 5_000_000;
 const MOST_ELEMENTS = 100_000;
 const DEEPEST_ELEMENT = 200;
+/** Each mark at the beginning of a line opens a list or a quote within the one before. */
+const NESTED_TOO_DEEP = /^(?:[ \t]*(?:>|(?:[*+-]|\d{1,9}[.)])[ \t])){100}/m;
+const RULE = /^[ \t]*([*-])(?:[ \t]*\1)*[ \t]*$/gm;
 const EMPTY_CELL = "<td></td>";
 
 /** What tools keep at the beginning of a file, such as its title: it would pass for a heading of several lines. */
@@ -125,6 +128,7 @@ export function readMarkdown(text: MarkdownText): MarkdownReading {
 
 function treeOf({ text, source }: MarkdownText): Nodes {
   if (text.replace(NO_SIGNS, "").length > MOST_SIGNS) throw new Error("The text has too many signs.");
+  if (NESTED_TOO_DEEP.test(text.replace(RULE, ""))) throw new Error("The text is nested too deep.");
   const isFile = source === "file";
   const [frontMatter = "", keptByTools] = (isFile && FRONT_MATTER.exec(text)) || [];
   const markdown = parseMarkdown(text.slice(frontMatter.length));

@@ -19,16 +19,26 @@ export function useEventById(id: string | undefined): NostrEvent | undefined {
   return useSyncExternalStore(subscribe, () => (id === undefined ? undefined : eventStore.getEvent(id)));
 }
 
-/** The event, looked up where the pointer says when the store doesn't hold it. */
-export function useEventByPointer(pointer: EventPointer | undefined): NostrEvent | undefined {
-  const id = pointer?.id;
+/**
+ * Looks for an event, or for the newest version of an address, where the pointer says. What is found goes into the event
+ * store. Versions are asked for in any case, since the store may hold an old one.
+ */
+export function useLookUp(pointer: EventPointer | AddressPointer | undefined): void {
+  const key = pointer && ("id" in pointer ? pointer.id : addressOf(pointer));
   // biome-ignore lint/correctness/useExhaustiveDependencies: other hints for the same event don't start a new look-up
   useEffect(() => {
-    if (!pointer || eventStore.hasEvent(pointer.id)) return;
+    if (!pointer || ("id" in pointer && eventStore.hasEvent(pointer.id))) return;
     const request = eventLoader(pointer).subscribe({ error: () => {} });
     return () => request.unsubscribe();
-  }, [id]);
-  return useEventById(id);
+  }, [key]);
+}
+
+const addressOf = ({ kind, pubkey, identifier }: AddressPointer) => `${kind}:${pubkey}:${identifier}`;
+
+/** The event, looked up where the pointer says when the store doesn't hold it. */
+export function useEventByPointer(pointer: EventPointer | undefined): NostrEvent | undefined {
+  useLookUp(pointer);
+  return useEventById(pointer?.id);
 }
 
 /** The newest version of an addressable event as far as the store holds it; nothing is asked of any relay. */
@@ -48,16 +58,4 @@ export function useStoredEventByAddress(pointer: AddressPointer | undefined): No
       ? undefined
       : eventStore.getReplaceable(kind, pubkey, identifier),
   );
-}
-
-/** The newest version of an addressable event, looked up where the pointer says. */
-export function useEventByAddress(pointer: AddressPointer | undefined): NostrEvent | undefined {
-  const { kind, pubkey, identifier } = pointer ?? {};
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other hints for the same address don't start a new look-up
-  useEffect(() => {
-    if (!pointer) return;
-    const request = eventLoader(pointer).subscribe({ error: () => {} });
-    return () => request.unsubscribe();
-  }, [kind, pubkey, identifier]);
-  return useStoredEventByAddress(pointer);
 }

@@ -62,6 +62,35 @@ it("asks only private relays for an event that is said to be on one", async () =
   clearPrivateRegistry();
 });
 
+it("visits relays that only texts name a few at a time, when nobody else has the event, and leaves them", async () => {
+  let open = 0;
+  let most = 0;
+  class CountedSocket extends WebSocket {
+    constructor(address: string) {
+      super(address);
+      most = Math.max(most, ++open);
+    }
+    override close() {
+      open--;
+      super.close();
+    }
+  }
+  vi.stubGlobal("WebSocket", CountedSocket);
+  const ada = person("ada");
+  const notes = Array.from({ length: 12 }, (_, i) => ada.sign({ kind: 1, content: `Only on relay ${i}` }));
+  const relays = await Promise.all(notes.map((note) => startRelay(note)));
+  for (const { relay } of relays) relay.conduct.endOfStoredAfter = 100;
+  const known = ada.sign({ kind: 1, content: "Known to all" });
+  relay.relay.publish(known);
+
+  for (const [i, { id }] of notes.entries()) eventLoader({ id, relays: [relays[i]?.url ?? ""] }).subscribe();
+  eventLoader({ id: known.id, relays: [relays[0]?.url ?? ""] }).subscribe();
+  await expect.poll(() => notes.every(({ id }) => eventStore.hasEvent(id)), { timeout: 12_000 }).toBe(true);
+  expect(most).toBeLessThanOrEqual(5); // with the one that is asked for everything
+  await expect.poll(() => open).toBeLessThanOrEqual(1);
+  expect(relays[0]?.relay.heard(known.id)).toBe(false);
+});
+
 it("loads no announcement of which it isn't known whether it is private, nor ever a private one", async () => {
   const cleo = person("cleo");
   const release = ["open", "secret"].map((name) => holdBack(repoCoordinate(cleo.pubkey, name)));

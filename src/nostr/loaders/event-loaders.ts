@@ -20,6 +20,7 @@ import { eventStore } from "../event-store";
 import { relayPool } from "../relay-pool";
 import { resilientRequest } from "../subscriptions/many-relays-subscription";
 import { whenDecided } from "../where-to-ask";
+import { splitNamedRelays, visitRelays } from "./named-relays";
 
 // Look-ups of single events, gathered for a moment and sent together. What they find goes into the event store.
 
@@ -44,6 +45,8 @@ const addressFromCache = createAddressLoader(nobody, cacheOptions);
 
 const eventFromRelays = createEventLoader(askRelays, { eventStore, extraRelays: extraRelaysSetting });
 const eventFromNamedRelays = createEventLoader(askRelays, { eventStore });
+const eventFromVisits = createEventLoader(visitRelays, { eventStore, bufferTime: 200 });
+const addressFromVisits = createAddressLoader(visitRelays, { eventStore, bufferTime: 200 });
 const addressFromNamedRelays = createAddressLoader(askRelays, { eventStore });
 const addressOptions = { eventStore, lookupRelays: lookupRelaysSetting.value };
 const addressFromRelays = createAddressLoader(askRelays, {
@@ -69,32 +72,39 @@ export function quickAddressLoader(pointer: LoadableAddressPointer): Observable<
 export function eventLoader(pointer: LoadableEventPointer | LoadableAddressPointer): Observable<NostrEvent> {
   return whenDecided(pointer).pipe(
     switchMap((places) =>
-      isEventPointer(pointer) ? loadEvent(pointer, places) : loadAddress(pointer, places),
+      firstOf(isEventPointer(pointer) ? eventSources(pointer, places) : addressSources(pointer, places)),
     ),
   );
 }
 
-function loadEvent(pointer: LoadableEventPointer, places: "anywhere" | readonly string[]) {
-  let found = false;
-  const cached = eventFromCache(pointer).pipe(
-    tap(() => {
-      found = true;
-    }),
-  );
-  const fromRelays = () =>
-    places === "anywhere"
-      ? eventFromRelays(pointer)
-      : eventFromNamedRelays({ ...pointer, relays: [...places] });
-  return concat(
-    pointer.cache === false ? EMPTY : cached,
-    defer(() => (found ? EMPTY : fromRelays())),
-  );
+type Places = "anywhere" | readonly string[];
+
+function eventSources(pointer: LoadableEventPointer, places: Places): Observable<NostrEvent>[] {
+  const cache = pointer.cache === false ? EMPTY : eventFromCache(pointer);
+  if (places !== "anywhere") return [cache, eventFromNamedRelays({ ...pointer, relays: [...places] })];
+  const { inUse, toVisit } = splitNamedRelays(pointer.relays);
+  return [
+    cache,
+    eventFromRelays({ ...pointer, relays: inUse }),
+    eventFromVisits({ ...pointer, relays: toVisit }),
+  ];
 }
 
-function loadAddress(pointer: LoadableAddressPointer, places: "anywhere" | readonly string[]) {
-  return places === "anywhere"
-    ? addressLoader(pointer)
-    : addressFromNamedRelays({ ...pointer, relays: [...places] });
+function addressSources(pointer: LoadableAddressPointer, places: Places): Observable<NostrEvent>[] {
+  if (places !== "anywhere") return [addressFromNamedRelays({ ...pointer, relays: [...places] })];
+  const { inUse, toVisit } = splitNamedRelays(pointer.relays);
+  return [addressLoader({ ...pointer, relays: inUse }), addressFromVisits({ ...pointer, relays: toVisit })];
+}
+
+/** Goes on to the next source only when those before it had nothing. */
+function firstOf(sources: Observable<NostrEvent>[]): Observable<NostrEvent> {
+  return defer(() => {
+    let found = false;
+    const noteFound = tap<NostrEvent>(() => {
+      found = true;
+    });
+    return concat(...sources.map((source) => defer(() => (found ? EMPTY : source.pipe(noteFound)))));
+  });
 }
 
 /** Lets the event store load by itself what it is asked for and doesn't hold. */
