@@ -77,6 +77,45 @@ export const journeys: Journeys = {
     });
   },
 
+  "what another maintainer called the repository stays when somebody saves something else": async ({
+    world,
+    visitor,
+  }) => {
+    const ben = person("ben");
+    const current = newest(world, 30617, ben);
+    const others = current.tags.filter(([name = ""]) => !["name", "description"].includes(name));
+    const renamed = ben.sign({
+      ...current,
+      created_at: Math.floor(Date.now() / 1000),
+      tags: [...others, ["name", "Hedgerow 2"], ["description", "Now with berries"]],
+    });
+    for (const relay of world.relays)
+      if (relay.stored.query([{ ids: [current.id] }]).length > 0) relay.publish(renamed);
+
+    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    await openSettings(page);
+    await eventually(async () =>
+      assert.equal(await page.getByLabel("Name", { exact: true }).inputValue(), "Hedgerow 2"),
+    );
+    assert(await page.getByRole("button", { name: "Save changes" }).isDisabled());
+    await page.getByPlaceholder("Add topic…").fill("berries");
+    await page.keyboard.press("Enter");
+    await page.getByRole("button", { name: "Save changes" }).click();
+    await page.waitForURL(`**${path}/about`);
+    await eventually(() => {
+      const { tags } = newest(world, 30617, ada);
+      for (const tag of [
+        ["name", "Hedgerow 2"],
+        ["description", "Now with berries"],
+        ["t", "berries"],
+      ])
+        assert(
+          tags.some((other) => other.join() === tag.join()),
+          tag.join(),
+        );
+    });
+  },
+
   "an upstream can be typed letter by letter": async ({ world, visitor }) => {
     const page = await visitor({ extension: new ExtensionSigner(ada) });
     await openSettings(page);

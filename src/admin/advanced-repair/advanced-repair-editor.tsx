@@ -19,6 +19,7 @@ import { actionRunner } from "@/identity/accounts/action-runner";
 import { UserName } from "@/identity/people/user-link";
 import { messageOf } from "@/lib/error-message";
 import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
+import { currentRepositoryTexts } from "@/nostr/loaders/current-replaceable";
 import { publicationGroups } from "@/nostr/outbox/publish-groups";
 import type { ResolvedRepository } from "@/repo/finding/repository-resolution";
 import { useRepositoryReplaceablePreflight } from "@/repo/write-preflight/use-repository-preflight";
@@ -87,7 +88,10 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
     try {
       await execute(request, ({ actorEvent }) => {
         if (!actorEvent) throw new Error("Your repository announcement is no longer available.");
-        const { template } = buildAdvancedRepairAnnouncement(actorEvent, drafts.map(roleTagFromDraft), repo);
+        // Another maintainer may have changed them while relays were asked.
+        const current = { ...repo, ...currentRepositoryTexts(repo.identifier, repo.confirmedMaintainers) };
+        const roleTags = drafts.map(roleTagFromDraft);
+        const { template } = buildAdvancedRepairAnnouncement(actorEvent, roleTags, current);
         return actionRunner.run(() => async ({ sign, publish: send }) => {
           const signed = await sign(template);
           const coordinate = repoCoordinate(repo.selectedMaintainer, repo.identifier);
@@ -103,13 +107,15 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
   };
   const change = (key: number, changed: Partial<RoleRecordDraft>) =>
     setDrafts(drafts.map((draft) => (draft.key === key ? { ...draft, ...changed } : draft)));
-  const kept = announcement.tags.filter(([name = ""]) => !MEMBERSHIP_TAG_NAMES.has(name));
+  const { tags } = "refusal" in preview ? announcement : preview.template;
+  const kept = tags.filter(([name = ""]) => !MEMBERSHIP_TAG_NAMES.has(name));
   return (
     <div className="space-y-6">
       <Part title="Carried over unchanged">
         <p className="text-sm text-muted">
           Every tag other than M, m, o, and the regenerated maintainers projection is copied byte-for-byte
-          from your current announcement.
+          from your current announcement. The repository keeps the name, description, websites and topics that
+          it has now, whichever maintainer announced them.
         </p>
         <TagLines tags={kept} empty="(no other tags)" />
       </Part>

@@ -43,8 +43,9 @@ function Confirmation({ identifier, onConfirm }: Pick<PublishRepairDialogProps, 
         <AlertDialogTitle>Publish rewritten role records?</AlertDialogTitle>
         <AlertDialogDescription>
           This rewrites your signed membership history for {identifier}. Other clients resolve authority from
-          what you publish, not from this preview. Every non-membership tag is carried over unchanged and the
-          deprecated maintainers projection is regenerated from your edited records.
+          what you publish, not from this preview. Every non-membership tag is carried over, the repository
+          keeps its present name and description, and the deprecated maintainers projection is regenerated
+          from your edited records.
         </AlertDialogDescription>
       </AlertDialogHeader>
       <div className="flex items-start gap-3 text-sm">

@@ -3,7 +3,7 @@ import { refuseMembershipMutation } from "@/events/authority/membership-refusal"
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { isRole } from "@/events/authority/role-record";
-import { replacementAnnouncementTemplate } from "@/events/repository/announcement-builder";
+import { replacementAnnouncementTemplate, withCurrentTexts } from "@/events/repository/announcement-builder";
 import { listedTagValues } from "@/events/tag-values";
 import { unique } from "@/lib/sets";
 
@@ -32,9 +32,9 @@ export function buildAdvancedRepairAnnouncement(
       "membership_side_effect",
       `Advanced repair edits only M, m, and o role tags; a "${foreign[0]}" tag cannot be supplied.`,
     );
-  const template = replacementAnnouncementTemplate(announcement, roleTags, now);
   const { pubkey } = announcement;
-  const simulated = { ...template, pubkey, id: "0".repeat(64), sig: "0".repeat(128) };
+  const repaired = replacementAnnouncementTemplate(announcement, roleTags, now);
+  const simulated = { ...repaired, pubkey, id: "0".repeat(64), sig: "0".repeat(128) };
   const known = unique([...repository.historicalAnnouncements, ...repository.discoveredAnnouncements]);
   const resolvedRepository = resolveRepositoryView(
     [...known.filter((event) => event.pubkey !== pubkey), simulated],
@@ -47,6 +47,10 @@ export function buildAdvancedRepairAnnouncement(
       "missing_private_relay_hint",
       "A private repository announcement must include at least one relay hint.",
     );
+  const speaks = resolvedRepository?.confirmedMaintainers.includes(pubkey) === true;
+  const template = speaks
+    ? replacementAnnouncementTemplate(withCurrentTexts(announcement, repository), roleTags, now)
+    : repaired;
   return { template, simulated, resolvedRepository };
 }
 

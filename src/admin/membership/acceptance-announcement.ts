@@ -11,11 +11,12 @@ import {
   parseRoleRecords,
   type RoleRecord,
 } from "@/events/authority/role-record";
+import { announcementsOfMaintainers, speakingAnnouncement } from "@/events/authority/speaking-announcement";
 import { getRepoCloneUrls, getRepoRelays } from "@/events/repository/announcement";
 import { buildAnnouncementWithRoles, MEMBERSHIP_TAG_NAMES } from "@/events/repository/announcement-builder";
 import { isGraspCloneUrl } from "@/lib/grasp-clone-url";
 import { type GraspServiceEndpoint, graspCloneUrl } from "@/lib/grasp-service-address";
-import { newestEventOf, replacementTime } from "@/lib/newest-first";
+import { replacementTime } from "@/lib/newest-first";
 import { unique } from "@/lib/sets";
 import { onlyMaintainerSelfDefer } from "./self-defer-repair";
 
@@ -34,16 +35,17 @@ export interface Acceptance {
 /** The announcement with which an invited person becomes a maintainer. */
 export function buildAcceptanceAnnouncement(acceptance: Acceptance, now: number): EventTemplate {
   const { view, own } = acceptance;
-  const newest = newestEventOf(view.confirmedAnnouncements);
-  if (!newest) refuseMembershipMutation("history_conflict", "The repository has no confirmed announcement.");
+  const speaking = speakingAnnouncement(announcementsOfMaintainers(view));
+  if (!speaking)
+    refuseMembershipMutation("history_conflict", "The repository has no confirmed announcement.");
   const time = replacementTime(own, now);
-  const description = newest.tags.filter(
+  const description = speaking.tags.filter(
     ([name = ""]) =>
       name !== "d" && name !== "p" && !MEMBERSHIP_TAG_NAMES.has(name) && !MEMBER_LOCAL_TAGS.has(name),
   );
-  const tags = [["d", view.identifier], ...description, ...ownServers(acceptance, own ?? newest)];
+  const tags = [["d", view.identifier], ...description, ...ownServers(acceptance, own ?? speaking)];
   return buildAnnouncementWithRoles(
-    { content: newest.content, tags },
+    { content: speaking.content, tags },
     buildAcceptanceRoleTags(acceptance, time),
     time,
   );

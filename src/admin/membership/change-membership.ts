@@ -3,6 +3,7 @@ import { markEventPrivate } from "@/device/private-repository-registry";
 import { publicationPendingRefusal, refuseMembershipMutation } from "@/events/authority/membership-refusal";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
+import { sameTexts } from "@/events/authority/speaking-announcement";
 import { repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { getRepoCloneUrls } from "@/events/repository/announcement";
@@ -14,6 +15,7 @@ import { isNewerEvent, newestEventOf, unixNow } from "@/lib/newest-first";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
+import { currentRepositoryTexts } from "@/nostr/loaders/current-replaceable";
 import { outboxStore } from "@/nostr/outbox/outbox";
 import { publicationGroups } from "@/nostr/outbox/publish-groups";
 import { awaitRelayAck } from "@/nostr/outbox/publish-to-each-relay";
@@ -75,10 +77,11 @@ export async function changeMembership(
   const signed = await signMembershipChange(account, plan.template);
   // Approving may take a minute, in which another window or device changed the same announcement.
   refuseWhileDelivering();
-  if (eventStore.versionToReplace(signed)?.id !== plan.replacedId)
+  const texts = currentRepositoryTexts(identifier, known.view.confirmedMaintainers);
+  if (eventStore.versionToReplace(signed)?.id !== plan.replacedId || (texts && !sameTexts(texts, known.view)))
     refuseMembershipMutation(
       "concurrent_change",
-      "Your repository announcement changed while this change waited for your signature. Review the latest membership before retrying. No repository update was published.",
+      "The repository's announcement changed while this change waited for your signature. Review the latest membership before retrying. No repository update was published.",
     );
   if (isPrivate) markEventPrivate(signed); // before anything could write it to the device
   const now = Date.now();
@@ -141,6 +144,11 @@ async function planChange(
     refuseMembershipMutation(
       "concurrent_change",
       "The authoritative repository state changed after the page settled. Reload repository settings and review the current state before retrying. No repository update was published.",
+    );
+  if (announcementFields && !sameTexts(known.view, repo))
+    refuseMembershipMutation(
+      "concurrent_change",
+      "Another maintainer changed the repository's name, description, websites or topics meanwhile. Review the settings before retrying. No repository update was published.",
     );
   const plan = preflightMembershipIntent(known, {
     actor: pubkey,

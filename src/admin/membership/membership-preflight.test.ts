@@ -26,8 +26,8 @@ const roleTagsOf = ({ tags }: { tags: readonly string[][] }) =>
     .join(" | ");
 
 /** An announcement as this client writes them, with its list for readers that know no roles. */
-function announcement(author: string, tags: string): NostrEvent {
-  const event = bareAnnouncement(author, tags);
+function announcement(author: string, tags: string, created_at?: number): NostrEvent {
+  const event = bareAnnouncement(author, tags, created_at);
   if (tags && !tags.includes("maintainers"))
     event.tags.push(["maintainers", ...maintainersProjection(event.tags)]);
   return event;
@@ -66,6 +66,29 @@ test("five people accept one by one, while one of them is removed and one leaves
     if (invitee === D) repository.change(C, { type: "leave" }, now + 200);
   }
   expect(maintainersOf(repository.events)).toBe("ADEF");
+});
+
+test("a repository keeps what its newest announcement calls it, whoever changes its members next", () => {
+  const repository = new Announcements([
+    announcement(A, "M A | m B 100 | name Old | t old | colour green", 1000),
+    announcement(B, "M A 100 | m B 100 | name New | description Better | web https://new.example", 2000),
+  ]);
+  const texts = () => {
+    const { name, description, webUrls, labels } = repositoryOf(A, ...repository.events);
+    return { name, description, webUrls, labels };
+  };
+  const before = texts();
+  expect(before).toEqual({
+    name: "New",
+    description: "Better",
+    webUrls: ["https://new.example"],
+    labels: [],
+  });
+  repository.change(A, { type: "add", targetPubkey: C }, 3000);
+  expect(texts()).toEqual(before);
+  repository.change(C, { type: "accept" }, 4000);
+  expect(texts()).toEqual(before);
+  expect(repository.events.find(({ pubkey }) => pubkey === A)?.tags).toContainEqual(["colour", "green"]);
 });
 
 test("nobody accepts whose announcement would take a role from others", () => {

@@ -9,9 +9,11 @@ import { relevantWarnings } from "@/events/authority/relevant-warnings";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { closeRoleRecordTag, parseValidRoleRecord } from "@/events/authority/role-record";
+import { timeToSpeak } from "@/events/authority/speaking-announcement";
 import {
   earliestUniqueCommitOf,
   replacementAnnouncementTemplate,
+  withCurrentTexts,
 } from "@/events/repository/announcement-builder";
 import { listedTagValues, tagValues } from "@/events/tag-values";
 import type { GraspServiceEndpoint } from "@/lib/grasp-service-address";
@@ -74,11 +76,12 @@ export function preflightMembershipIntent(
   const { actor, intent } = change;
   const roster = rosterChangeOf(intent);
   const current = latestEventByPubkey(announcements);
+  const own = current.get(actor);
   const preflight: Preflight = {
     ...situation,
     ...change,
     roster,
-    own: current.get(actor),
+    own: own && withCurrentTexts(own, view),
     lead: view.leadResolution.leadMaintainer,
     isMaintainer: view.confirmedMaintainers.includes(actor),
   };
@@ -291,7 +294,8 @@ function buildRosterReplacement(
   }
   const kept = listedMaintainerPubkeys(own).filter((pubkey) => !removePubkeys.includes(pubkey));
   const roleTags = buildRosterRoleTags(own, [...kept, ...addPubkeys], actor, now);
-  return replacementAnnouncementTemplate({ ...own, ...fields }, roleTags, now);
+  const time = fields ? timeToSpeak(view.updatedAt, now) : now;
+  return replacementAnnouncementTemplate({ ...own, ...fields }, roleTags, time);
 }
 
 function buildAcceptance({ view, actor, own, lead, graspServers, now }: Preflight): EventTemplate {

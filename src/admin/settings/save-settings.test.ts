@@ -1,5 +1,6 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { expect, test, vi } from "vitest";
+import type { MembershipMutation } from "@/admin/membership/membership-intent";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import type { Action } from "@/identity/accounts/action-runner";
@@ -27,18 +28,55 @@ vi.mock("@/identity/accounts/action-runner", () => ({
   },
 }));
 
+const people = [ada.pubkey, ben.pubkey];
+const announcementBy = (author: typeof ada, created_at: number, ...tags: string[][]) =>
+  author.sign({
+    kind: REPO_ANNOUNCEMENT_KIND,
+    created_at,
+    tags: [["d", "docs"], ["maintainers", ...people], ...tags],
+    content: "",
+  });
+const noMembership: MembershipMutation = {
+  enabled: true,
+  deliveryBlocked: false,
+  pendingIntent: undefined,
+  failure: undefined,
+  clearFailure: () => {},
+  mutate: () => Promise.reject(new Error("nobody's role changes")),
+};
+
+test("a save counts though a colleague's clock runs ahead, and takes back no name that they gave meanwhile", async () => {
+  const now = Math.floor(Date.now() / 1000);
+  const own = announcementBy(ada, 1000, ["name", "Old"]);
+  const colleagues = announcementBy(ben, now + 300, ["name", "New"]);
+  for (const event of [own, colleagues]) eventStore.add(event);
+  const repo = resolveRepositoryView([own, colleagues], ada.pubkey, "docs");
+  if (!repo) throw new Error("no repository");
+  const fields = { content: "", tags: [...own.tags.slice(0, 2), ["name", repo.name], ["t", "manual"]] };
+  const save = () =>
+    saveRepositorySettings(
+      {
+        repo,
+        pubkey: ada.pubkey,
+        membership: noMembership,
+        execute: (_request, write) =>
+          write({ actorEvent: own, winner: own, repositoryRelays: [], focusedOutboxRelays: [] }),
+      },
+      { fields, announcementId: own.id, roster: undefined, branch: undefined, stateId: undefined },
+    );
+  await save();
+  const [saved] = published.splice(0);
+  const after = saved && resolveRepositoryView([saved, colleagues], ada.pubkey, "docs");
+  expect(after).toMatchObject({ name: "New", labels: ["manual"] });
+
+  whileSigning = () => void eventStore.add(announcementBy(ben, now + 301, ["name", "Newest"]));
+  await expect(save()).rejects.toThrow(/changed after this operation/);
+  expect(published).toEqual([]);
+  whileSigning = () => {};
+});
+
 test("a new default branch never takes back what somebody pushed while the maintainer approved it", async () => {
-  const people = [ada.pubkey, ben.pubkey];
-  const announcements = [ada, ben].map((author) =>
-    author.sign({
-      kind: REPO_ANNOUNCEMENT_KIND,
-      tags: [
-        ["d", "docs"],
-        ["maintainers", ...people],
-      ],
-      content: "",
-    }),
-  );
+  const announcements = [ada, ben].map((author) => announcementBy(author, 1000));
   const repo = resolveRepositoryView(announcements, ada.pubkey, "docs");
   if (!repo) throw new Error("no repository");
   const stateAt = (created_at: number, commit: string) =>
@@ -64,11 +102,7 @@ test("a new default branch never takes back what somebody pushed while the maint
         execute: (_request, write) =>
           write({ actorEvent: undefined, winner: before, repositoryRelays: [], focusedOutboxRelays: [] }),
         membership: {
-          enabled: true,
-          deliveryBlocked: false,
-          pendingIntent: undefined,
-          failure: undefined,
-          clearFailure: () => {},
+          ...noMembership,
           mutate: async () => {
             whileChanging();
             return before;

@@ -2,12 +2,13 @@ import type { EventTemplate, NostrEvent } from "nostr-tools/pure";
 import type { MembershipMutation } from "@/admin/membership/membership-intent";
 import type { RosterChange } from "@/admin/membership/roster-role-tags";
 import type { RepositoryView } from "@/events/authority/repository-view";
+import { sameTexts, timeToSpeak } from "@/events/authority/speaking-announcement";
 import { repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import { RepositoryStateFactory } from "@/events/repository/state-event";
 import { type Action, actionRunner } from "@/identity/accounts/action-runner";
 import { replacementTime } from "@/lib/newest-first";
-import { currentReplaceableEvent } from "@/nostr/loaders/current-replaceable";
+import { currentReplaceableEvent, currentRepositoryTexts } from "@/nostr/loaders/current-replaceable";
 import { publicationGroups } from "@/nostr/outbox/publish-groups";
 import type {
   CheckedReplaceables,
@@ -51,7 +52,7 @@ export async function saveRepositorySettings(
   } else if (fields) {
     await actionRunner.run(replaceAction, repo, announcement, REPO_ANNOUNCEMENT_KIND, async () => ({
       kind: REPO_ANNOUNCEMENT_KIND,
-      created_at: replacementTime(announcement),
+      created_at: replacementTime(announcement, timeToSpeak(repo.updatedAt)),
       ...fields,
     }));
   }
@@ -63,15 +64,18 @@ export async function saveRepositorySettings(
 
 /** Publishes a new version, unless somebody replaced the same one while people approved this change. */
 function replaceAction(
-  { identifier, confirmedMaintainers }: RepositoryView,
+  repo: RepositoryView,
   replaced: NostrEvent | undefined,
   kind: number,
   makeTemplate: () => PromiseLike<EventTemplate>,
 ): Action {
+  const { identifier, confirmedMaintainers } = repo;
   return async ({ self, sign, publish }) => {
     const refuseIfChanged = () => {
       const latest = currentReplaceableEvent(kind, self, identifier, confirmedMaintainers);
-      if (latest?.id !== replaced?.id)
+      const texts =
+        kind === REPO_ANNOUNCEMENT_KIND && currentRepositoryTexts(identifier, confirmedMaintainers);
+      if (latest?.id !== replaced?.id || (texts && !sameTexts(texts, repo)))
         throw new Error(
           "The repository announcement or state changed after this operation began. Review the latest value and try again.",
         );

@@ -7,7 +7,11 @@ import {
   getRepoRelays,
   getRepoWebUrls,
 } from "@/events/repository/announcement";
-import { earliestUniqueCommitOf, MEMBERSHIP_TAG_NAMES } from "@/events/repository/announcement-builder";
+import {
+  alternativeText,
+  earliestUniqueCommitOf,
+  MEMBERSHIP_TAG_NAMES,
+} from "@/events/repository/announcement-builder";
 import {
   buildUpstreamTags,
   emptyUpstreamEntry,
@@ -147,7 +151,7 @@ export function announcementFields(
       ["description", form.description.trim()],
       ...listTag("clone", [...graspCloneUrls(announcement, form), ...form.otherGitServers]),
       ...listTag("relays", [...form.graspServers.map(graspServiceWsUrl), ...form.otherRelays]),
-      ["alt", `git repository: ${name}`],
+      ["alt", alternativeText(name)],
       ...(commit ? [["r", commit, "euc"]] : []),
       ...others("r", euc),
       ...announcement.tags.filter(([tag = ""]) => MEMBERSHIP_TAG_NAMES.has(tag)),

@@ -7,6 +7,7 @@ import { useRepositoryMembershipMutation } from "@/admin/membership/use-membersh
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveCopyOf } from "@/events/authority/resolve-repository";
 import { rightsIn } from "@/events/authority/rights";
+import { withCurrentTexts } from "@/events/repository/announcement-builder";
 import { upstreamMatchesRepo } from "@/events/repository/upstreams";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { messageOf } from "@/lib/error-message";
@@ -45,10 +46,13 @@ function MaintainersSettings() {
   const resolved = useResolvedRepo();
   const user = useActivePubkey();
   const repo = useMemo(() => viewOf(resolved, user), [resolved, user]);
+  const announcement = useMemo(() => {
+    const own = repo?.confirmedAnnouncements.find(({ pubkey }) => pubkey === user);
+    return repo && own && withCurrentTexts(own, repo);
+  }, [repo, user]);
   const [hasBegun, setHasBegun] = useState(false);
   if (repo && !hasBegun) setHasBegun(true);
   if (!resolved) return <LoadingMessage message="Loading…" />;
-  const announcement = repo?.confirmedAnnouncements.find(({ pubkey }) => pubkey === user);
   // Whoever has just left here isn't told that they may not be here.
   if (!repo && hasBegun && user && resolved.repo.departedMaintainers.includes(user))
     return <Navigate to={`${basePath}/about`} replace />;
@@ -83,7 +87,7 @@ function viewOf(
 interface SettingsFormProps {
   resolved: ResolvedRepository;
   repo: RepositoryView;
-  /** The person's own. */
+  /** The person's own, with the texts that count now. */
   announcement: NostrEvent;
 }
 

@@ -36,7 +36,7 @@ export function useSettingsEditing(announcement: NostrEvent): SettingsEditing {
   if (isNewerEvent(state.basis, announcement)) {
     // What was saved here couldn't be sent, and is taken back: it is still to be saved.
     setState({ ...state, basis: announcement, form });
-  } else if (announcement.id !== state.basis.id) {
+  } else if (announcement !== state.basis) {
     const merged = mergeSettings(settingsFormOf(state.basis), form, settingsFormOf(announcement));
     setState({
       basis: announcement,

@@ -2,16 +2,11 @@ import type { NostrEvent } from "nostr-tools/pure";
 import { type RepoCoordinate, repoCoordinate } from "@/events/coordinates";
 import {
   getRepoCloneUrls,
-  getRepoDescription,
-  getRepoName,
   getRepoRelays,
-  getRepoWebUrls,
   isBuzzRepoAnnouncement,
   isPrivateRepoAnnouncement,
 } from "@/events/repository/announcement";
-import { tagValues } from "@/events/tag-values";
 import { getGraspCloneUrlHost, getGraspServiceAddress, isGraspCloneUrl } from "@/lib/grasp-clone-url";
-import { isDatedAhead, newestEventOf } from "@/lib/newest-first";
 import { normalizeRelayUrl } from "@/lib/relay-url";
 import { sortedUnique, unique } from "@/lib/sets";
 import { analyzeAnnouncementRoles } from "./announcement-roles";
@@ -19,6 +14,12 @@ import type { LeadResolution } from "./lead-maintainer";
 import type { MaintainerGraph } from "./maintainer-graph";
 import type { RoleHistory } from "./role-history";
 import { isMaintainerRole, type RoleRecord } from "./role-record";
+import {
+  announcementsOfMaintainers,
+  type RepositoryTexts,
+  speakingAnnouncement,
+  textsOf,
+} from "./speaking-announcement";
 
 /** A clone URL or relay, and whose announcement contributed it. */
 export interface ProvenanceValue {
@@ -34,15 +35,13 @@ export interface ProvenanceValue {
 export type CoordinateStatus = "deleted" | "restarted" | "active" | "redirect" | "archived" | "unresolved";
 
 /** One repository, combined from the announcements of its confirmed members. */
-export interface RepositoryView extends MaintainerGraph {
+export interface RepositoryView extends MaintainerGraph, RepositoryTexts {
   /** The same for all copies of one repository. */
   readonly componentId: string;
   readonly selectedCoordinate: RepoCoordinate;
   readonly coordinateStatus: CoordinateStatus;
   readonly coordinateStatusChangedAt?: number;
-  readonly name: string;
-  readonly description: string;
-  readonly webUrls: readonly string[];
+  /** When its texts were announced. */
   readonly updatedAt: number;
   readonly cloneUrls: readonly string[];
   readonly graspCloneUrls: readonly string[];
@@ -54,7 +53,6 @@ export interface RepositoryView extends MaintainerGraph {
   readonly isBuzz: boolean;
   readonly confirmedMaintainerCoordinates: readonly RepoCoordinate[];
   readonly confirmedMemberCoordinates: readonly RepoCoordinate[];
-  readonly labels: readonly string[];
   readonly leadResolution: LeadResolution;
   readonly roleHistory: RoleHistory;
   readonly cloneUrlProvenance: readonly ProvenanceValue[];
@@ -170,9 +168,9 @@ export function buildRepositoryView({
 
   // Where nobody is confirmed, a copy tells of itself.
   const sources = confirmedAnnouncements.length > 0 ? confirmedAnnouncements : own ? [own] : [];
-  // Moderators lend their servers, but don't speak for the repository.
-  const speakers = sources.filter(({ pubkey }) => !confirmedModerators.includes(pubkey));
-  const newest = newestEventOf(speakers.filter((event) => !isDatedAhead(event))) ?? newestEventOf(speakers);
+  const speakers = announcementsOfMaintainers({ confirmedAnnouncements: sources, confirmedModerators });
+  const speaking = speakingAnnouncement(speakers);
+  const texts = speaking ? textsOf(speaking) : { name: identifier, description: "", webUrls: [], labels: [] };
   const byLead = speakers.filter(({ pubkey }) => pubkey === lead);
   const deciding = byLead.length > 0 ? byLead : speakers;
 
@@ -190,10 +188,8 @@ export function buildRepositoryView({
     roleHistory,
     componentId: repoComponentKey(identifier, graph.confirmedMaintainers),
     selectedCoordinate: repoCoordinate(selectedMaintainer, identifier),
-    name: (newest && getRepoName(newest)) || identifier,
-    description: newest ? getRepoDescription(newest) : "",
-    webUrls: newest ? getRepoWebUrls(newest) : [],
-    updatedAt: (newest ?? own)?.created_at ?? 0,
+    ...texts,
+    updatedAt: (speaking ?? own)?.created_at ?? 0,
     cloneUrls,
     graspCloneUrls,
     additionalGitServerUrls: cloneUrls.filter((url) => !graspCloneUrls.includes(url)),
@@ -204,7 +200,6 @@ export function buildRepositoryView({
     isBuzz: deciding.some(isBuzzRepoAnnouncement),
     confirmedMaintainerCoordinates: coordinatesOf(graph.confirmedMaintainers),
     confirmedMemberCoordinates: coordinatesOf(graph.confirmedMembers),
-    labels: newest ? tagValues(newest, "t") : [],
     cloneUrlProvenance,
     relayProvenance,
   };

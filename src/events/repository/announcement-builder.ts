@@ -1,6 +1,7 @@
 import type { EventTemplate, NostrEvent } from "nostr-tools/pure";
 import { maintainersProjection } from "@/events/authority/announcement-roles";
 import { ROLE_TAG_NAMES } from "@/events/authority/role-record";
+import { type RepositoryTexts, sameTexts, textsOf } from "@/events/authority/speaking-announcement";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { replacementTime, unixNow } from "@/lib/newest-first";
 
@@ -27,6 +28,33 @@ export function replacementAnnouncementTemplate(
   now?: number,
 ): EventTemplate {
   return buildAnnouncementWithRoles(announcement, roleTags, replacementTime(announcement, now));
+}
+
+const TEXT_TAG_NAMES: ReadonlySet<string> = new Set(["name", "description", "alt", "web", "t"]);
+
+export function alternativeText(name: string): string {
+  return `git repository: ${name}`;
+}
+
+/**
+ * A maintainer's announcement with what counts now in place of their own old texts: whatever they change in it makes it
+ * the newest, which speaks for the whole repository.
+ */
+export function withCurrentTexts(own: NostrEvent, current: RepositoryTexts): NostrEvent {
+  if (sameTexts(textsOf(own), current)) return own;
+  const { id, pubkey, sig, kind, created_at, content, tags } = own; // what was read of the old texts is kept on the event
+  const { name, description, webUrls, labels } = current;
+  return {
+    ...{ id, pubkey, sig, kind, created_at, content },
+    tags: [
+      ...tags.filter(([tag = ""]) => !TEXT_TAG_NAMES.has(tag)),
+      ["name", name],
+      ["description", description],
+      ["alt", alternativeText(name)],
+      ...webUrls.map((url) => ["web", url]),
+      ...labels.map((label) => ["t", label]),
+    ],
+  };
 }
 
 /** The first commit that only this repository has: what tells it from a fork under the same name. */
@@ -60,7 +88,7 @@ export const RepositoryAnnouncementFactory = {
         ["relays", ...relayUrls],
         ["r", earliestUniqueCommit, "euc"],
         ...(isPrivate ? [["private", "true"]] : []),
-        ["alt", `git repository: ${name}`],
+        ["alt", alternativeText(name)],
       ],
     };
   },

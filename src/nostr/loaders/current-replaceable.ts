@@ -1,5 +1,10 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { localCacheRequest } from "@/device/local-event-cache";
+import {
+  type RepositoryTexts,
+  speakingAnnouncement,
+  textsOf,
+} from "@/events/authority/speaking-announcement";
 import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import {
   getRepoCloneUrls,
@@ -63,6 +68,19 @@ export function currentReplaceableEvent(
 export function findRepositoryStates(identifier: string, maintainers: readonly string[]): NostrEvent[] {
   const filter = { kinds: [REPO_STATE_KIND], authors: [...maintainers], "#d": [identifier] };
   return [...eventStore.getByFilters(filter)].filter(isRepositoryStateEvent);
+}
+
+/** What the maintainers of a repository say of it, as far as the event store knows. */
+export function currentRepositoryTexts(
+  identifier: string,
+  maintainers: readonly string[],
+): RepositoryTexts | undefined {
+  const speaking = speakingAnnouncement(
+    maintainers.flatMap(
+      (pubkey) => eventStore.getReplaceable(REPO_ANNOUNCEMENT_KIND, pubkey, identifier) ?? [],
+    ),
+  );
+  return speaking && textsOf(speaking);
 }
 
 /** The stored announcement when it names exactly these clone addresses and relays. */
