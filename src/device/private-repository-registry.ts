@@ -1,6 +1,7 @@
 import { type NostrEvent, verifyEvent } from "applesauce-core/helpers/event";
 import { BehaviorSubject } from "rxjs";
 import {
+  announcementCoordinate,
   decodeRepoCoordinate,
   type RepoCoordinate,
   repoCoordinate,
@@ -207,7 +208,7 @@ export function isPrivateEvent(event: NostrEvent): boolean {
   if (eventIds.size === 0 && coordinates.size === 0) return false;
   if (eventIds.has(event.id)) return true;
   if (event.kind === REPO_ANNOUNCEMENT_KIND || event.kind === REPO_STATE_KIND) {
-    if (coordinates.has(repoCoordinate(event.pubkey, tagValue(event, "d") ?? ""))) return true;
+    if (coordinates.has(announcementCoordinate(event))) return true;
   }
   // People's own lists are public, and may name a repository since before it became private.
   if (PERSONAL_REPLACEABLE_KINDS.includes(event.kind)) return false;

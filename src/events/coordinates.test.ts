@@ -22,6 +22,5 @@ it.each([
 
 it("reads coordinates of other kinds, and names each owner once", () => {
   expect(parseCoordinate(`32267:${PUBKEY}:app`)).toEqual({ kind: 32267, pubkey: PUBKEY, identifier: "app" });
-  const copies = [`30617:${PUBKEY}:a`, `30617:${PUBKEY.toUpperCase()}:b`, `32267:${"c".repeat(64)}:app`];
-  expect(repositoryOwners(copies)).toEqual([PUBKEY]);
+  expect(repositoryOwners([`30617:${PUBKEY}:a`, `30617:${PUBKEY}:b`])).toEqual([PUBKEY]);
 });

@@ -1,5 +1,7 @@
+import type { NostrEvent } from "nostr-tools/pure";
 import { unique } from "@/lib/sets";
 import { REPO_ANNOUNCEMENT_KIND } from "./event-kinds";
+import { tagValue } from "./tag-values";
 
 /** The address of a repository, as it stands in tags. Text from outside becomes one by `toRepoCoordinate`. */
 export type RepoCoordinate = `${typeof REPO_ANNOUNCEMENT_KIND}:${string}`;
@@ -12,6 +14,10 @@ export interface RepoAddress {
 
 export function repoCoordinate(pubkey: string, identifier: string): RepoCoordinate {
   return `${REPO_ANNOUNCEMENT_KIND}:${pubkey}:${identifier}`;
+}
+
+export function announcementCoordinate(announcement: NostrEvent): RepoCoordinate {
+  return repoCoordinate(announcement.pubkey, tagValue(announcement, "d") ?? "");
 }
 
 /** Reads a coordinate of any kind. Its identifier may hold colons; its key may be written in capitals. */
@@ -39,11 +45,11 @@ export function isRepoCoordinate(text: string): text is RepoCoordinate {
 }
 
 /** Those of the texts that name repositories, each once. */
-export function repoCoordinatesIn(texts: Iterable<string>): RepoCoordinate[] {
-  return unique([...texts].flatMap((text) => toRepoCoordinate(text) ?? []));
+export function repoCoordinatesIn(texts: readonly string[]): RepoCoordinate[] {
+  return unique(texts.flatMap((text) => toRepoCoordinate(text) ?? []));
 }
 
 /** Who announced the repositories. */
-export function repositoryOwners(coordinates: Iterable<string>): string[] {
+export function repositoryOwners(coordinates: Iterable<RepoCoordinate>): string[] {
   return unique([...coordinates].flatMap((coordinate) => decodeRepoCoordinate(coordinate)?.pubkey ?? []));
 }

@@ -17,18 +17,18 @@ import {
 import { REPO_SUBPAGE_SEGMENTS } from "./repository-sub-page";
 
 /** The name of a repository in a path, and the relays that stand before it. */
-interface HintedRepoId {
+interface HintedIdentifier {
   readonly identifier: string;
   readonly relayHints: readonly string[];
 }
 
 /** Which repository a path names. A name has to be looked up before its owner is known. */
 export type RepositoryRoute =
-  | ({ readonly type: "npub"; readonly pubkey: string } & HintedRepoId)
-  | ({ readonly type: "nip05"; readonly nip05: string } & HintedRepoId);
+  | ({ readonly type: "npub"; readonly pubkey: string } & HintedIdentifier)
+  | ({ readonly type: "nip05"; readonly nip05: string } & HintedIdentifier);
 
 /** A repository may be called like one of its own pages: with a letter escaped, "tree" is read as a name. */
-function encodeRepoId(identifier: string): string {
+function encodeIdentifier(identifier: string): string {
   const encoded = encodePathSegment(identifier);
   if (!REPO_SUBPAGE_SEGMENTS.has(encoded)) return encoded;
   return `%${encoded.charCodeAt(0).toString(16)}${encoded.slice(1)}`;
@@ -42,7 +42,7 @@ export function buildRepositoryPath(
   nip05?: string,
 ): string {
   const relay = firstLinkRelay(relayUrls);
-  const segments = [ownerPathSegment(pubkey, nip05), encodeRepoId(identifier)];
+  const segments = [ownerPathSegment(pubkey, nip05), encodeIdentifier(identifier)];
   if (relay) segments.splice(1, 0, relaySegmentFromUrl(relay));
   return `/${segments.join("/")}`;
 }
@@ -64,7 +64,7 @@ export function repositoryPageSuffix(path: string): string {
 }
 
 /** Reads the decoded segments after the owner. */
-export function parseRelayHintAndRepoId(segments: readonly string[]): HintedRepoId | undefined {
+export function parseRelayHintAndIdentifier(segments: readonly string[]): HintedIdentifier | undefined {
   const [first, second] = segments;
   if (first === undefined) return undefined;
   const read = (relaySegment: string, rest: readonly string[]) => {
@@ -79,7 +79,7 @@ export function parseRelayHintAndRepoId(segments: readonly string[]): HintedRepo
 
 export function parseRepositoryPath(path: string): RepositoryRoute | undefined {
   const [owner, ...rest] = pathSegments(repositoryRootPath(path)).map(decodePathSegment);
-  const address = parseRelayHintAndRepoId(rest);
+  const address = parseRelayHintAndIdentifier(rest);
   if (owner === undefined || !address) return undefined;
 
   const profile = decodeNprofile(owner);

@@ -1,9 +1,8 @@
 import { getEventUID, type NostrEvent } from "applesauce-core/helpers/event";
 import { filter, map, Observable, ReplaySubject, Subject, share, startWith, timer } from "rxjs";
 import { localCacheRequest } from "@/device/local-event-cache";
-import { type RepoCoordinate, repoCoordinate } from "@/events/coordinates";
+import { announcementCoordinate, type RepoCoordinate } from "@/events/coordinates";
 import { PROFILE_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
-import { tagValue } from "@/events/tag-values";
 import { calmly } from "@/lib/calmly";
 import { handBackThread } from "@/lib/hand-back-thread";
 import { isDatedAhead, isNewerEvent } from "@/lib/newest-first";
@@ -85,7 +84,7 @@ function watchKnownEvents<Address>(
 
 export const knownAnnouncements$: Observable<KnownAnnouncements> = watchKnownEvents(
   REPO_ANNOUNCEMENT_KIND,
-  (event) => repoCoordinate(event.pubkey, tagValue(event, "d") ?? ""),
+  announcementCoordinate,
   describingText,
 );
 export const knownProfiles$: Observable<KnownEvents> = watchKnownEvents(

@@ -1,4 +1,5 @@
 import type { Filter } from "applesauce-core/helpers/filter";
+import { isRepoCoordinate } from "@/events/coordinates";
 import { APP_DATA_KIND } from "@/events/event-kinds";
 import { isRecord } from "@/lib/is-record";
 
@@ -15,8 +16,6 @@ export interface RepoSelectionDocument {
 
 export const EMPTY_SELECTIONS: RepoSelectionDocument = { v: 3, r: {} };
 
-/** The identifier may hold anything, line breaks included. */
-const isSelectable = (coordinate: string) => /^30617:[0-9a-f]{64}:/.test(coordinate);
 export const isDeviceId = (text: string) => /^[0-9a-f]{24}$/.test(text);
 
 function isEntry(value: unknown): value is SelectionEntry {
@@ -35,7 +34,7 @@ function isDocument(value: unknown): value is RepoSelectionDocument {
     isRecord(value.r) &&
     Object.entries(value.r).every(
       ([coordinate, devices]) =>
-        isSelectable(coordinate) &&
+        isRepoCoordinate(coordinate) &&
         isRecord(devices) &&
         Object.entries(devices).every(([device, entry]) => isDeviceId(device) && isEntry(entry)),
     )

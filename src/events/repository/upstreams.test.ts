@@ -1,9 +1,16 @@
 import { expect, it } from "vitest";
+import { repoCoordinate } from "@/events/coordinates";
 import { sampleEvent } from "@/events/sample-event";
-import { buildUpstreamTags, getRepoUpstreams, upstreamMatchesRepo, upstreamsEqual } from "./upstreams";
+import {
+  buildUpstreamTags,
+  getRepoUpstreams,
+  type UpstreamEntry,
+  upstreamMatchesRepo,
+  upstreamsEqual,
+} from "./upstreams";
 
 const owner = "b".repeat(64);
-const coordinate = `30617:${owner}:thing`;
+const coordinate = repoCoordinate(owner, "thing");
 
 it("reads back what it writes, and skips what names no repository", () => {
   const tags = [
@@ -19,13 +26,13 @@ it("reads back what it writes, and skips what names no repository", () => {
   ];
   const entries = getRepoUpstreams(sampleEvent({ kind: 30617, tags: [...bad, ...tags] }));
   expect(buildUpstreamTags(entries)).toEqual(tags);
-  expect(upstreamsEqual(entries, [...entries, { repository: " ", gitUrl: "" }])).toBe(true);
+  expect(upstreamsEqual(entries, [...entries, { repository: "", gitUrl: " " }])).toBe(true);
   expect(upstreamsEqual(entries, entries.toReversed())).toBe(false);
 });
 
-it.each([
+it.each<[UpstreamEntry, boolean]>([
   [{ repository: coordinate }, true],
-  [{ repository: `30617:${owner}:other` }, false],
+  [{ repository: repoCoordinate(owner, "other") }, false],
   [{ gitUrl: " https://Host.example/a/b.git/ " }, true],
   [{ gitUrl: "" }, false],
 ])("%o names the repository: %s", (entry, expected) => {

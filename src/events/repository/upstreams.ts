@@ -1,12 +1,12 @@
 import { getOrComputeCachedValue } from "applesauce-core/helpers/cache";
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { decodeRepoCoordinate } from "@/events/coordinates";
+import { type RepoCoordinate, repoCoordinate, toRepoCoordinate } from "@/events/coordinates";
 import { normalizeRelayUrl } from "@/lib/relay-url";
 import { sameTagLists } from "@/lib/sets";
 
 /** A repository that this one was forked from: another announced one, or any git remote. */
 export interface UpstreamEntry {
-  repository?: string;
+  repository?: RepoCoordinate | "";
   gitUrl?: string;
   relayHint?: string;
   authorPubkey?: string;
@@ -28,7 +28,8 @@ export function getRepoUpstreams(announcement: NostrEvent): UpstreamEntry[] {
       if (name !== "u") return [];
       const value = text.trim();
       const hints = { ...(relayHint && { relayHint }), ...(authorPubkey && { authorPubkey }) };
-      if (decodeRepoCoordinate(value)) return [{ repository: value, ...hints }];
+      const repository = toRepoCoordinate(value);
+      if (repository) return [{ repository, ...hints }];
       return looksLikeGitUrl(value) ? [{ gitUrl: value, ...hints }] : [];
     }),
   );
@@ -45,7 +46,7 @@ export function hasUpstreamValue(entry: UpstreamEntry): boolean {
 }
 
 function upstreamValue(entry: UpstreamEntry): string {
-  return entry.repository?.trim() || entry.gitUrl?.trim() || "";
+  return entry.repository || entry.gitUrl?.trim() || "";
 }
 
 export function buildUpstreamTags(entries: readonly UpstreamEntry[]): string[][] {
@@ -69,8 +70,7 @@ export function upstreamMatchesRepo(
   identifier: string,
   cloneUrls: readonly string[],
 ): boolean {
-  const repository = decodeRepoCoordinate(entry.repository);
-  if (repository?.pubkey === pubkey && repository.identifier === identifier) return true;
+  if (entry.repository === repoCoordinate(pubkey, identifier)) return true;
   const gitUrl = normalizeRelayUrl(entry.gitUrl?.trim() ?? "");
   return gitUrl !== "" && cloneUrls.some((url) => normalizeRelayUrl(url) === gitUrl);
 }

@@ -4,9 +4,8 @@ import { ACCOUNT_BOOTSTRAP_RELAYS } from "@/device/built-in-services";
 import { getPrivateCoordinateRelays, isPrivateCoordinate } from "@/device/private-repository-registry";
 import { extraRelaysSetting, gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
-import { decodeRepoCoordinate, type RepoCoordinate, repoCoordinate } from "@/events/coordinates";
+import { announcementCoordinate, decodeRepoCoordinate, type RepoCoordinate } from "@/events/coordinates";
 import { RELAY_LIST_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
-import { tagValue } from "@/events/tag-values";
 import { eventStore } from "../event-store";
 import { fetchReplaceableIfMissing } from "../loaders/current-replaceable";
 import { MAILBOX_RELAYS_PER_GROUP, waitForMailboxes, watchOutboxRelays } from "../loaders/find-mailboxes";
@@ -70,7 +69,7 @@ export function startOutboxReResolution(outbox: ReResolving): Subscription {
   return eventStore.insert$.subscribe((event) => {
     if (event.kind === RELAY_LIST_KIND) reResolve(outbox, mailboxGroups(event.pubkey));
     if (event.kind === REPO_ANNOUNCEMENT_KIND) {
-      reResolve(outbox, [repoCoordinate(event.pubkey, tagValue(event, "d") ?? "")]);
+      reResolve(outbox, [announcementCoordinate(event)]);
     }
   });
 }

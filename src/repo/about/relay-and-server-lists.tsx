@@ -188,7 +188,7 @@ function Upstream({ upstream, compact }: { upstream: UpstreamEntry; compact: boo
   const address = decodeRepoCoordinate(repository);
   return (
     <>
-      {address ? (
+      {address && (
         <Link
           to={buildRepositoryPath(address.pubkey, address.identifier, relayHint ? [relayHint] : [])}
           title={repository}
@@ -196,8 +196,6 @@ function Upstream({ upstream, compact }: { upstream: UpstreamEntry; compact: boo
         >
           {compact ? address.identifier : repository}
         </Link>
-      ) : (
-        repository && <span className="font-mono text-xs">{repository}</span>
       )}
       {gitUrl && <WebUrl url={gitUrl} />}
       {!compact && relayHint && <span className="text-xs text-muted">{relayHint}</span>}

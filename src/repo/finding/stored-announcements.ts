@@ -2,9 +2,8 @@ import type { IEventStore } from "applesauce-core/event-store";
 import type { NostrEvent } from "nostr-tools/pure";
 import { from, Observable } from "rxjs";
 import { peopleOfRepository } from "@/events/authority/people-of-repository";
-import { repoCoordinate } from "@/events/coordinates";
+import { announcementCoordinate, repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
-import { tagValue } from "@/events/tag-values";
 
 type Reader = () => void;
 
@@ -21,7 +20,7 @@ function getReaders(store: IEventStore): Map<string, Set<Reader>> {
   readersOf.set(store, readers);
   const tell = (event: NostrEvent) => {
     if (event.kind !== REPO_ANNOUNCEMENT_KIND) return;
-    const address = repoCoordinate(event.pubkey, tagValue(event, "d") ?? "");
+    const address = announcementCoordinate(event);
     for (const read of [...(readers.get(address) ?? [])]) read();
   };
   store.insert$.subscribe(tell);

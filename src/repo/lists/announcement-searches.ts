@@ -1,9 +1,8 @@
 import type { Filter } from "applesauce-core/helpers/filter";
 import { concat, defer, filter, map, mergeMap, Observable, of, Subject, takeWhile } from "rxjs";
 import { extraRelaysSetting, gitIndexRelaysSetting } from "@/device/settings";
-import { repoCoordinate } from "@/events/coordinates";
+import { announcementCoordinate } from "@/events/coordinates";
 import { DELETION_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
-import { tagValue } from "@/events/tag-values";
 import { gather } from "@/lib/gather";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { sortedUnique, unique } from "@/lib/sets";
@@ -75,7 +74,7 @@ function searchTogether(wanted: readonly Wanted[]): Observable<Search> {
       storedAnnouncements(eventStore, pubkey, identifier),
     );
     const authors = unique(found.map(({ pubkey }) => pubkey));
-    const addresses = found.map((event) => repoCoordinate(event.pubkey, tagValue(event, "d") ?? ""));
+    const addresses = found.map(announcementCoordinate);
     if (found.length === 0) return of({ settled: true, relayCount: relays.length, failedRelayCount: 0 });
     return ask([
       { kinds: [DELETION_KIND], authors, "#a": unique(addresses) },

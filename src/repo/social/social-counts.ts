@@ -2,10 +2,10 @@ import type { Filter } from "applesauce-core/helpers/filter";
 import { use$ } from "applesauce-react/hooks/use-$";
 import type { NostrEvent } from "nostr-tools/pure";
 import { useMemo } from "react";
-import { type RepoCoordinate, repoCoordinate } from "@/events/coordinates";
+import { announcementCoordinate, type RepoCoordinate } from "@/events/coordinates";
 import { getZapEntry } from "@/events/discussion/zap-events";
 import { FOLLOWED_REPOSITORIES_KIND, REACTION_KIND, ZAP_RECEIPT_KIND } from "@/events/event-kinds";
-import { tagValue, tagValues } from "@/events/tag-values";
+import { tagValues } from "@/events/tag-values";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { calmly } from "@/lib/calmly";
 import { unique } from "@/lib/sets";
@@ -32,9 +32,6 @@ export interface RepoZapTotals {
   readonly zappers: readonly { readonly pubkey: string; readonly totalSats: number }[];
 }
 
-const coordinateOf = (announcement: NostrEvent) =>
-  repoCoordinate(announcement.pubkey, tagValue(announcement, "d") ?? "");
-
 /** Each person counts once, whichever maintainers' announcements they starred. */
 export function countStars(
   announcements: readonly NostrEvent[],
@@ -44,7 +41,7 @@ export function countStars(
   const likes = reactions.filter(({ kind, content }) => kind === REACTION_KIND && content === "+");
   const stars = unique(
     announcements.flatMap((announcement) => {
-      const coordinate = coordinateOf(announcement);
+      const coordinate = announcementCoordinate(announcement);
       return likes.filter(
         (like) => tagValues(like, "e").includes(announcement.id) || tagValues(like, "a").includes(coordinate),
       );
@@ -89,7 +86,7 @@ export function useRepoStars(announcements: readonly NostrEvent[]): RepoStars {
   const self = useActivePubkey();
   const reactions = useEventsNaming(REACTION_KIND, {
     e: announcements.map(({ id }) => id),
-    a: announcements.map(coordinateOf),
+    a: announcements.map(announcementCoordinate),
   });
   return useMemo(() => countStars(announcements, reactions, self), [announcements, reactions, self]);
 }
