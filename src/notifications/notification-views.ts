@@ -3,11 +3,11 @@ import { groupBy } from "@/lib/group-by";
 import { notificationActor } from "./model/notification-events";
 import {
   byLatestActivity,
-  lastActivity,
   type NotificationItem,
   narrowNotificationItem,
   type ThreadNotification,
 } from "./model/notification-items";
+import { lastActivity } from "./trusted-times";
 
 // What the inbox shows of all notifications, by the view, the grouping and the page that its address names.
 

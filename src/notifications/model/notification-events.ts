@@ -19,6 +19,7 @@ import {
 import { tagValue } from "@/events/tag-values";
 import { getNip10Root, getReplyParentId } from "@/events/threads/reply-tree";
 import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
+import { isYetToCome } from "../trusted-times";
 
 // Which events tell somebody of something, who did it, and to which thread it belongs.
 
@@ -75,8 +76,13 @@ export function notificationActor(event: NostrEvent): string {
   return getZapEntry(event)?.sender ?? event.pubkey;
 }
 
-export function isOwnNotificationEvent(event: NostrEvent, pubkey: string): boolean {
+function isOwnNotificationEvent(event: NostrEvent, pubkey: string): boolean {
   return notificationActor(event) === pubkey;
+}
+
+/** Whether the person is told of it: others did it, and not in a time to come. */
+export function isNotificationFor(event: NostrEvent, pubkey: string): boolean {
+  return !isOwnNotificationEvent(event, pubkey) && !isYetToCome(event);
 }
 
 /** A receipt without the request that it answers; anybody can write one in anybody's name. */

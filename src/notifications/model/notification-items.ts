@@ -4,15 +4,16 @@ import { repoCoordinatesIn } from "@/events/coordinates";
 import { getZapEntry } from "@/events/discussion/zap-events";
 import { REACTION_KIND, STATUS_KIND_SET } from "@/events/event-kinds";
 import { tagValues } from "@/events/tag-values";
-import { compareEventsByTime, isDatedAhead } from "@/lib/newest-first";
+import { compareEventsByTime } from "@/lib/newest-first";
 import {
   isNotificationArchived,
   isNotificationRead,
   type NotificationReadState,
 } from "../read-state/read-state";
+import { lastActivity } from "../trusted-times";
 import {
   type EventLookUp,
-  isOwnNotificationEvent,
+  isNotificationFor,
   isUnprovenZap,
   notificationThreadKey,
 } from "./notification-events";
@@ -78,11 +79,6 @@ export function readMarksOf(state: NotificationReadState): ReadMarks {
     isRead: (event) => isNotificationRead(event, state, readIds),
     isArchived: (event) => isNotificationArchived(event, state, archivedIds),
   };
-}
-
-/** Anybody can date an event years ahead; that must not keep others below it for good. Newest first. */
-export function lastActivity(events: readonly NostrEvent[]): number {
-  return (events.find((event) => !isDatedAhead(event)) ?? events[0])?.created_at ?? 0;
 }
 
 function itemOfEvents(rootId: string, group: Iterable<NostrEvent>, marks: ReadMarks): ItemOfEvents {
@@ -161,7 +157,7 @@ export function* buildThreadNotifications(
   const threads = yield* groupEvents(events, (event) => {
     if (STATUS_KIND_SET.has(event.kind) && !validStatusEventIds.has(event.id)) return undefined;
     if (unconfirmedZapIds.has(event.id) || isUnprovenZap(event)) return undefined;
-    return isOwnNotificationEvent(event, pubkey) ? undefined : notificationThreadKey(event, lookUp);
+    return isNotificationFor(event, pubkey) ? notificationThreadKey(event, lookUp) : undefined;
   });
   const items: ThreadNotification[] = [];
   for (const [rootId, group] of threads) {
@@ -180,7 +176,7 @@ function groupByRepository(
   return groupEvents(events, (event) => {
     // "-" is the reaction of somebody who dislikes it.
     const isLeftOut = event.kind === REACTION_KIND ? event.content === "-" : isUnprovenZap(event);
-    if (isLeftOut || isOwnNotificationEvent(event, pubkey)) return undefined;
+    if (isLeftOut || !isNotificationFor(event, pubkey)) return undefined;
     return repoCoordinatesIn(tagValues(event, "a")).find((coordinate) => wanted.has(coordinate));
   });
 }

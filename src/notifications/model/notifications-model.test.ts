@@ -6,6 +6,7 @@ import { BehaviorSubject, of, type Subscription } from "rxjs";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { sampleInvoice, sampleZapReceipt } from "@/events/discussion/sample-zap";
 import { sampleEvent } from "@/events/sample-event";
+import { unixNow } from "@/lib/newest-first";
 import type { NotificationReadState } from "../read-state/read-state";
 import { type Notifications, NotificationsModel } from "./notifications-model";
 
@@ -84,11 +85,16 @@ it("moves an answer to its thread once what it answers is there", async () => {
   await expect.poll(shown).toEqual([[patch.id, [reply.id]]]);
 });
 
-it("keeps no thread at the top for an answer dated years ahead", async () => {
+it("keeps no thread at the top for an answer dated ahead, and waits with those from years to come", async () => {
   const [old, recent] = [say(1621, BEN), say(1621, BEN)];
-  add(sampleEvent({ kind: 1111, pubkey: CLEO, created_at: 4e9, tags: [...answer(old), ["P", ME]] }));
-  await expect.poll(() => latest?.items.map(({ rootId }) => rootId)).toEqual([recent.id, old.id]);
-  expect(latest?.items[1]?.events).toHaveLength(2);
+  const answerAt = (created_at: number) =>
+    add(sampleEvent({ kind: 1111, pubkey: CLEO, created_at, tags: [...answer(old), ["P", ME]] }));
+  answerAt(4e9);
+  const fromTomorrow = answerAt(unixNow() + 86_400); // or this device's clock is behind
+  await expect.poll(shown).toEqual([
+    [recent.id, [recent.id]],
+    [old.id, [fromTomorrow.id, old.id]],
+  ]);
 });
 
 it("gathers stars and zaps by repository", async () => {

@@ -1,15 +1,14 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { type Dated, unixNow } from "@/lib/newest-first";
-import { isOwnNotificationEvent } from "../model/notification-events";
+import { isNotificationFor } from "../model/notification-events";
+import { allMarkedUntil, LATE_EVENTS_S } from "../trusted-times";
 import { isMarked, type Marks, type TimeOf, type Turn } from "./marks";
 import { type NotificationReadState, withChangedMarks } from "./read-state";
 
-/** What is signed without a network reaches people late. Younger events are named one by one. */
-const LATE_EVENTS_S = 3 * 86_400;
 /** A state has to fit into one encrypted event, which holds some 900 ids. */
 const MOST_NAMED_IDS = 350;
 const NAMED_IDS_LEFT = 200;
-/** What is younger may not have arrived yet, however long the list. */
+/** What is younger may not have arrived yet. Only a flood of events moves the time further. */
 const LATEST_EVENTS_S = 3600;
 /** No device that is still in use was away for longer, with an older level of an event in mind. */
 const TURNS_REMEMBERED_S = 30 * 86_400;
@@ -21,14 +20,16 @@ function compactMarks(marks: Marks, events: readonly Dated[], timeOf: TimeOf, no
   const oldestOpen = open.reduce((oldest, { created_at }) => Math.min(oldest, created_at), Infinity);
   const namedAfter = (time: number) => marks.ids.filter((id) => (timeOf(id) ?? Infinity) > time);
 
-  let before = Math.max(marks.before, Math.min(oldestOpen - 1, now - LATE_EVENTS_S));
+  let before = Math.max(marks.before, Math.min(oldestOpen - 1, allMarkedUntil(events, LATE_EVENTS_S, now)));
   let passed: readonly Dated[] = [];
   let ids = namedAfter(before);
   if (ids.length > MOST_NAMED_IDS) {
     // Somebody leaves one open for weeks, or gets very many. Then the few that are open are named instead.
-    const times = ids.flatMap((id) => timeOf(id) ?? []).sort((a, b) => b - a);
-    // Anybody can date their events years ahead.
-    const later = Math.min(times[NAMED_IDS_LEFT] ?? before, now - LATEST_EVENTS_S);
+    // Anybody can date their events ahead: those are left as they are.
+    const times = ids.flatMap((id) => timeOf(id) ?? []).filter((time) => time <= now);
+    times.sort((a, b) => b - a);
+    const isFlood = (times[MOST_NAMED_IDS] ?? 0) > now - LATEST_EVENTS_S;
+    const later = Math.min(times[NAMED_IDS_LEFT] ?? before, isFlood ? now : now - LATEST_EVENTS_S);
     const openBefore = open.filter(({ created_at }) => created_at <= later);
     const left = namedAfter(later);
     if (later > before && openBefore.length < ids.length - left.length)
@@ -58,7 +59,7 @@ export function compactReadState(
   isKnownSince: (time: number) => boolean,
   now = unixNow(),
 ): NotificationReadState {
-  const others = events.filter((event) => !isOwnNotificationEvent(event, pubkey));
+  const others = events.filter((event) => isNotificationFor(event, pubkey));
   const compact = (marks: Marks) =>
     isKnownSince(marks.before) ? compactMarks(marks, others, timeOf, now) : marks;
   return withChangedMarks(state, compact, compact);

@@ -3,7 +3,7 @@ import { type RepoCoordinate, toRepoCoordinate } from "@/events/coordinates";
 import { unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import {
-  isOwnNotificationEvent,
+  isNotificationFor,
   notificationFilters,
   notificationThreadKey,
   repoStarFilter,
@@ -15,7 +15,7 @@ import { STAR_KEY_PREFIX, ZAP_KEY_PREFIX } from "../model/notification-items";
 
 export function eventsOfOthers(pubkey: string, coordinates: readonly RepoCoordinate[]): NostrEvent[] {
   const events = eventStore.getByFilters(notificationFilters(pubkey, coordinates));
-  return unique(events).filter((event) => !isOwnNotificationEvent(event, pubkey));
+  return unique(events).filter((event) => isNotificationFor(event, pubkey));
 }
 
 /** Those that make an item of the inbox. */
@@ -34,11 +34,11 @@ export function eventsOfThread(
   const coordinate = toRepoCoordinate(key.slice(prefix.length));
   if (!coordinate) return [];
   const activity = (prefix === STAR_KEY_PREFIX ? repoStarFilter : repoZapFilter)([coordinate]);
-  return eventStore.getByFilters(activity).filter((event) => !isOwnNotificationEvent(event, pubkey));
+  return eventStore.getByFilters(activity).filter((event) => isNotificationFor(event, pubkey));
 }
 
 export function eventsWithIds(pubkey: string, ids: readonly string[]): NostrEvent[] {
   return ids
     .flatMap((id) => eventStore.getEvent(id) ?? [])
-    .filter((event) => !isOwnNotificationEvent(event, pubkey));
+    .filter((event) => isNotificationFor(event, pubkey));
 }

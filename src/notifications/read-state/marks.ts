@@ -112,11 +112,10 @@ export function withoutPassedIds(marks: Marks, other: Marks, timeOf: TimeOf): Ma
   return ids.length === marks.ids.length ? marks : { ...marks, ids };
 }
 
-/** Whether the marks say anything that the other version doesn't. */
-export function sayMore(marks: Marks, other: Marks, timeOf: TimeOf): boolean {
+/** Whether the marks say anything of single events that the other version doesn't. */
+export function nameMore(marks: Marks, other: Marks, timeOf: TimeOf): boolean {
   const levelInOther = levels(other);
   return (
-    marks.before > other.before ||
     marks.ids.some((id) => levelInOther({ id, created_at: timeOf(id) ?? Number.POSITIVE_INFINITY }) === 0) ||
     Object.entries(marks.turns).some(([id, [level, created_at]]) => level > levelInOther({ id, created_at }))
   );

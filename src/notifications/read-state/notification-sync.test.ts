@@ -6,6 +6,7 @@ import { BehaviorSubject, defaultIfEmpty, firstValueFrom, Subject } from "rxjs";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { extraRelaysSetting, lookupRelaysSetting } from "@/device/settings";
 import { InOrder } from "@/lib/in-order";
+import { unixNow } from "@/lib/newest-first";
 import { seededRandom } from "@/lib/seeded-random";
 import { startPool, startRelay, type TestRelay } from "@/nostr/test-relays";
 import { person } from "../../../world/people";
@@ -288,6 +289,59 @@ it("publishes although the clock was set back", async () => {
     expect(phone.sync.state$.value.message).toMatch(/up to date/);
     expect(phone.sync.state$.value.pendingChanges).toBe(false);
   }, patience);
+});
+
+it("loses nothing to a device whose clock is four days behind", async () => {
+  const DAY_MS = 86_400_000;
+  const daysAgo = (days: number) => event(unixNow() - days * 86_400 - event(0).created_at);
+  const [old, recent, open] = [daysAgo(30), daysAgo(4), daysAgo(2)];
+  const isRead = ({ state$: { value } }: Window, dated: typeof old) =>
+    isNotificationRead(dated, value, new Set(value.ri));
+  const mark =
+    (until: number, ...events: (typeof old)[]) =>
+    (state: NotificationReadState) =>
+      withChangedMarks(state, (marks) => withAllMarked(marks, until, events));
+  const laptop = openWindow();
+  laptop.sync.enqueue(mark(daysAgo(3).created_at));
+  vi.advanceTimersByTime(5000);
+  await vi.waitFor(() => expect(relays.map((relay) => sentTo(relay, "state"))).toEqual([1, 1, 1]), patience);
+  laptop.sync.stop();
+
+  vi.setSystemTime(Date.now() - 4 * DAY_MS);
+  const phone = openWindow();
+  await vi.waitFor(() => expect(isRead(phone, old)).toBe(true), patience);
+  phone.sync.enqueue(mark(0, open));
+  vi.advanceTimersByTime(5000);
+  await vi.waitFor(() => expect(relays.map((relay) => sentTo(relay, "state"))).toEqual([2, 2, 2]), patience);
+  phone.sync.stop();
+
+  vi.setSystemTime(Date.now() + 4 * DAY_MS);
+  const tablet = openWindow();
+  await vi.waitFor(() => expect(isRead(tablet, open)).toBe(true), patience);
+  expect([old, recent].map((event) => isRead(tablet, event))).toEqual([true, true]);
+});
+
+it("goes on publishing when more is marked than one event holds", async () => {
+  const [phone, desktop] = [openWindow(), openWindow()];
+  const readUpTo = (last: number) => (state: NotificationReadState) =>
+    withChangedMarks(state, (marks) =>
+      withMarks(
+        marks,
+        Array.from({ length: last - 1 }, (_, i) => event(i + 2)),
+      ),
+    );
+  phone.sync.enqueue(readUpTo(2000));
+  vi.advanceTimersByTime(5000);
+  await vi.waitFor(() => expect(readEvents(desktop)).toEqual([2, 3, 4, 5, 6]), patience);
+  phone.sync.enqueue(read(1));
+  vi.advanceTimersByTime(5000);
+  await vi.waitFor(() => expect(readEvents(desktop)).toContain(1), patience);
+  for (let second = 0; second < 20; second++) {
+    vi.advanceTimersByTime(1000);
+    await new Promise((resolve) => setImmediate(resolve));
+  }
+  await Promise.all([phone, desktop].map(isReady));
+  expect(relays.map((relay) => sentTo(relay, "state"))).toEqual([2, 2, 2]);
 });
 
 it("makes no change that can't be kept", async () => {

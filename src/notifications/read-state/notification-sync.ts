@@ -1,7 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { type Filter, matchFilter } from "applesauce-core/helpers/filter";
 import type { PrivateKeySigner } from "applesauce-signers/signers/private-key-signer";
-import { validateEvent } from "nostr-tools/pure";
 import { BehaviorSubject, filter, Subscription } from "rxjs";
 import {
   NOTIFICATION_KEY_D_TAG,
@@ -17,16 +16,8 @@ import { resilientSubscription } from "@/nostr/subscriptions/many-relays-subscri
 import { RelayProgress } from "@/nostr/subscriptions/relay-progress";
 import { recordNotificationSnapshot } from "../versions/version-history";
 import { LocalReadState, type NotificationChange } from "./local-read-state";
-import type { TimeOf } from "./marks";
 import { type NotificationKey, NotificationKeyring } from "./notification-key";
-import { lastChange, pendingChangeKeyPrefix } from "./queued-changes";
-import {
-  DEFAULT_NOTIFICATION_READ_STATE,
-  mergeReadStates,
-  type NotificationReadState,
-  readStatesEqual,
-  saysMoreThan,
-} from "./read-state";
+import type { NotificationReadState } from "./read-state";
 import {
   assessKeyCreatable,
   assessStateReadable,
@@ -35,16 +26,10 @@ import {
   notificationSyncWaitingStatus,
   watchNotificationRelaySets,
 } from "./relay-readiness";
-import { readStateEvent, signStateEvent } from "./state-event";
+import { readStateEvent } from "./state-event";
+import { type EventKnowledge, StatePublication } from "./state-publication";
 import { type SyncDevice, thisDevice } from "./sync-device";
-import type { NotificationSyncStatus } from "./sync-status";
-
-/** What is known of the events that a state is about. */
-export interface EventKnowledge {
-  timeOf: TimeOf;
-  /** Says the same in fewer words. */
-  compact: NotificationChange;
-}
+import { type NotificationSyncStatus, withReason } from "./sync-status";
 
 /** Something else that a person's devices share with the same key, once the same relays are read. */
 export interface KeyCompanion {
@@ -60,23 +45,12 @@ export interface KeyCompanion {
   stop: () => void;
 }
 
-/** Changes are published once nothing was changed for so long: people mark several in a row. */
-export const NOTIFICATION_PUBLISH_QUIET_MS = 5000;
-/** Whoever made a change publishes it. The other windows and devices only do so if it hasn't by then. */
-const PUBLISH_FOR_OTHERS_MS = 3000;
 const CACHE_READ_MS = 1000;
-
-const publicationKey = (pubkey: string) => `notifications_publication:${pubkey}`;
 
 type Stage = NotificationSyncStatus["stage"];
 
 /** Ends a step that has been overtaken: the synchronisation has stopped, or turned to another key. */
 class Outdated extends Error {}
-
-/** A sentence, with the reason behind it if the error gives one. */
-function withReason(sentence: string, error: unknown): string {
-  return error instanceof Error && error.message ? `${sentence}: ${error.message}` : `${sentence}.`;
-}
 
 /** What is being read for one key, or for none while it isn't known. */
 interface Reading {
@@ -101,45 +75,36 @@ export class NotificationSync {
     pendingChanges: false,
   });
   readonly #local: LocalReadState;
+  readonly #publication: StatePublication;
   readonly #keyring: NotificationKeyring;
   readonly #companion: KeyCompanion | undefined;
   readonly #running = new Subscription();
   readonly #relays$ = new BehaviorSubject<readonly string[]>([]);
   #relaySets: NotificationRelaySets | undefined;
   #reading: Reading | undefined;
-  /** The newest published version that the state includes, and what it says. */
-  #published: { id: string; state: NotificationReadState } | undefined;
   /** Versions from relays, by id, until they are in the history: when each came. */
   readonly #arrived = new Map<string, { event: NostrEvent; recordedAt: number }>();
   /** Versions from relays that are in the history. */
   readonly #downloaded = new Set<string>();
-  readonly #fromOtherWindows = new Set<string>();
   /** Not tried again until something changes or somebody asks for it: a signer would prompt each time. */
   #failed: { envelope?: string; state?: string; publication?: string } = {};
-  /** Nothing is published before, in milliseconds. */
-  #quietUntil = 0;
-  /** The id of the last change that is queued, whichever window made it. */
-  #lastChange: string | undefined;
-  #quietTimer: ReturnType<typeof setTimeout> | undefined;
   #isRunning = false;
   #isRunWanted = false;
 
   constructor(
     readonly pubkey: string,
     readState$: BehaviorSubject<NotificationReadState>,
-    readonly knowledge: EventKnowledge,
+    knowledge: EventKnowledge,
     readonly device: SyncDevice = thisDevice(),
     startCompanion?: (requestRun: () => void) => KeyCompanion,
   ) {
     this.#local = new LocalReadState(pubkey, readState$, device.storage);
+    this.#publication = new StatePublication(this.#local, knowledge, device, () => this.#run());
     this.#keyring = new NotificationKeyring(pubkey, device);
     this.#companion = startCompanion?.(() => this.#run());
-    this.#takeUpOtherWindows();
-    const isOurs = (key: string) =>
-      key.startsWith(pendingChangeKeyPrefix(pubkey)) || key === publicationKey(pubkey);
     this.#running.add(
-      device.changesOfOtherWindows$.pipe(filter(isOurs)).subscribe(() => {
-        this.#takeUpOtherWindows();
+      device.changesOfOtherWindows$.pipe(filter(this.#publication.isOurs)).subscribe(() => {
+        this.#publication.takeUpOtherWindows();
         this.#run();
       }),
     );
@@ -159,7 +124,7 @@ export class NotificationSync {
   stop(): void {
     this.#running.unsubscribe();
     this.#endReading();
-    clearTimeout(this.#quietTimer);
+    this.#publication.stop();
     this.#companion?.stop();
     this.state$.complete();
   }
@@ -180,8 +145,7 @@ export class NotificationSync {
       );
       return false;
     }
-    this.#lastChange = lastChange(this.#local.queue)?.id;
-    this.#stayQuiet(NOTIFICATION_PUBLISH_QUIET_MS);
+    this.#publication.queueHasGrown();
     if (this.state$.value.status === "ready") this.#showReady();
     else this.#show(this.state$.value); // that something is pending now
     return true;
@@ -208,60 +172,6 @@ export class NotificationSync {
       if (relay instanceof ClientRelay) relay.connectNow();
     }
     this.#read(keyPubkey);
-  }
-
-  // What other windows have changed or published
-
-  #takeUpOtherWindows(): void {
-    this.#local.takeOver();
-    const last = lastChange(this.#local.queue);
-    if (last && last.id !== this.#lastChange) {
-      const age = Math.max(0, Date.now() - last.changedAt);
-      this.#stayQuiet(NOTIFICATION_PUBLISH_QUIET_MS + PUBLISH_FOR_OTHERS_MS - age);
-    }
-    this.#lastChange = last?.id;
-    const event = this.#publishedByAnyWindow();
-    if (!event || event.id === this.#published?.id || this.#fromOtherWindows.has(event.id)) return;
-    this.#fromOtherWindows.add(event.id);
-    this.device.store.add(event);
-  }
-
-  #tellOtherWindows(published: NostrEvent): void {
-    try {
-      this.device.storage.setItem(publicationKey(this.pubkey), JSON.stringify(published));
-    } catch {
-      // The storage is full; they get it from a relay.
-    }
-  }
-
-  #publishedByAnyWindow(): NostrEvent | undefined {
-    const { keyPubkey } = this.#reading ?? {};
-    if (!keyPubkey) return undefined;
-    try {
-      const event: NostrEvent | null = JSON.parse(
-        this.device.storage.getItem(publicationKey(this.pubkey)) ?? "null",
-      );
-      return event && validateEvent(event) && matchFilter(notificationStateFilter(keyPubkey), event)
-        ? event
-        : undefined;
-    } catch {
-      return undefined;
-    }
-  }
-
-  #stayQuiet(forMs: number): void {
-    this.#quietUntil = Date.now() + forMs;
-    clearTimeout(this.#quietTimer);
-    this.#quietTimer = setTimeout(() => this.#run(), forMs);
-  }
-
-  /** Otherwise a timer runs. */
-  #isQuiet(): boolean {
-    const left = this.#quietUntil - Date.now();
-    if (left <= 0) return true;
-    // The clock may have been set back.
-    this.#stayQuiet(Math.min(left, NOTIFICATION_PUBLISH_QUIET_MS + PUBLISH_FOR_OTHERS_MS));
-    return false;
   }
 
   // Telling how it goes
@@ -310,7 +220,7 @@ export class NotificationSync {
   /** Follows the envelope of the key, and what is signed with the key. */
   #read(keyPubkey: string | undefined): void {
     this.#endReading();
-    this.#published = undefined;
+    this.#publication.turnTo(keyPubkey);
     const { store, pool } = this.device;
     const filters = [
       notificationKeyFilter(this.pubkey),
@@ -394,7 +304,7 @@ export class NotificationSync {
   }
 
   async #step(): Promise<void> {
-    this.#takeUpOtherWindows();
+    this.#publication.takeUpOtherWindows();
     const reading = this.#reading;
     if (!reading) return;
     await this.#during(reading, reading.cacheIsRead);
@@ -406,12 +316,13 @@ export class NotificationSync {
     if (this.#companion) await this.#during(reading, this.#reconcileCompanion(this.#companion, reading, key));
     if (!(await this.#joinNewestVersion(reading, key))) return;
     if (this.#failed.publication) return this.#pause("state", this.#failed.publication);
-    const changes = this.#local.queue;
-    this.#local.takeOver();
-    const isPublished = !this.#knowsMore();
-    if (isPublished) this.#local.forget(changes);
+    const hasWork = this.#publication.hasWork();
     this.#showReady();
-    if (!isPublished) await this.#publish(reading, key);
+    if (!hasWork) return;
+    const isCurrent = () => this.#isCurrent(reading);
+    this.#failed.publication = await this.#during(reading, this.#publication.publish(key, isCurrent));
+    if (this.#failed.publication) this.#pause("state", this.#failed.publication);
+    else this.#showReady();
   }
 
   #reconcileCompanion(companion: KeyCompanion, reading: Reading, key: NotificationKey): Promise<void> {
@@ -421,12 +332,6 @@ export class NotificationSync {
       this.#relaySets !== undefined &&
       assessStateReadable(this.#relaySets, reading.progress).met;
     return companion.reconcile(key.signer, isCurrent);
-  }
-
-  /** Whether the state says anything that the newest published version doesn't. */
-  #knowsMore(): boolean {
-    const published = this.#published?.state ?? DEFAULT_NOTIFICATION_READ_STATE;
-    return saysMoreThan(this.#local.state, published, this.knowledge.timeOf);
   }
 
   async #findKey(reading: Reading): Promise<NotificationKey | undefined> {
@@ -459,7 +364,7 @@ export class NotificationSync {
   /** Only once there is something to share, and when no other device can have made one. */
   async #makeKey(reading: Reading): Promise<NotificationKey | undefined> {
     if (!this.#mayGoOn("envelope", assessStateReadable, reading)) return undefined;
-    if (!this.#knowsMore() && !this.#companion?.keyRequested()) {
+    if (!this.#publication.knowsMore() && !this.#companion?.keyRequested()) {
       this.#companion?.availability({
         status: "local",
         message: "Repository ordering is stored on this device.",
@@ -480,7 +385,7 @@ export class NotificationSync {
       this.#newest(this.pubkey, NOTIFICATION_KEY_D_TAG) === undefined &&
       this.#mayGoOn("envelope", assessKeyCreatable, reading);
     // Of two windows the second finds the key that the first has made.
-    const making = this.#inTurn(() => this.#keyring.resolveNotificationKey(undefined, mayCreate));
+    const making = this.#publication.inTurn(() => this.#keyring.resolveNotificationKey(undefined, mayCreate));
     return this.#during(reading, making);
   }
 
@@ -502,7 +407,7 @@ export class NotificationSync {
   /** Says whether the newest version is part of the state now. */
   async #joinNewestVersion(reading: Reading, { signer, pubkey }: NotificationKey): Promise<boolean> {
     const newest = this.#newest(pubkey, NOTIFICATION_STATE_D_TAG);
-    if (!newest || newest.id === this.#published?.id) return true;
+    if (!newest || this.#publication.includes(newest)) return true;
     if (this.#failed.state === newest.id) {
       this.#pause(
         "state",
@@ -512,16 +417,12 @@ export class NotificationSync {
     }
     try {
       const state = await this.#during(reading, readStateEvent(newest, signer));
-      const source = this.#fromOtherWindows.has(newest.id) ? "Other window version" : "Cached version";
+      const source = this.#publication.isFromOtherWindow(newest) ? "Other window version" : "Cached version";
       if (!this.#downloaded.has(newest.id)) {
         const times = { createdAt: newest.created_at };
         void recordNotificationSnapshot(this.pubkey, state, source, newest.id, times);
       }
-      this.#published = { id: newest.id, state };
-      this.#local.takeOver(mergeReadStates(this.#local.state, state, this.knowledge.timeOf));
-      // Another device didn't know of what was published before. All that did will say so: the first is enough.
-      if (this.#knowsMore() && this.#local.queue.length === 0)
-        this.#stayQuiet(NOTIFICATION_PUBLISH_QUIET_MS + Math.random() * PUBLISH_FOR_OTHERS_MS);
+      this.#publication.join(newest, state);
       return true;
     } catch (error) {
       if (error instanceof Outdated) throw error;
@@ -529,57 +430,5 @@ export class NotificationSync {
       this.#pause("state", withReason("The encrypted notification state could not be decrypted", error));
       return false;
     }
-  }
-
-  // Publishing
-
-  /** Only one window of the device publishes anything at a time. */
-  #inTurn<T>(work: () => Promise<T>): Promise<T> {
-    return this.device.inOrderAcrossWindows(`notifications-publish:${this.pubkey}`, work);
-  }
-
-  async #publish(reading: Reading, key: NotificationKey): Promise<void> {
-    if (!this.#isQuiet()) return;
-    try {
-      await this.#inTurn(async () => {
-        try {
-          await this.#publishInTurn(reading, key);
-        } catch (error) {
-          if (error instanceof Outdated) return;
-          this.#failed.publication = withReason("Cross-device notification state could not be saved", error);
-          this.#pause("state", this.#failed.publication);
-        }
-      });
-    } catch (error) {
-      this.#failed.publication = withReason("Notification publication coordination failed", error);
-      this.#pause("state", this.#failed.publication);
-    }
-  }
-
-  async #publishInTurn(reading: Reading, { signer, pubkey }: NotificationKey): Promise<void> {
-    const { device, knowledge } = this;
-    /** Another window or device may have been first, before this one's turn came or while it signed. */
-    const isUpToDate = () => {
-      this.#takeUpOtherWindows();
-      const isJoined = this.#newest(pubkey, NOTIFICATION_STATE_D_TAG)?.id === this.#published?.id;
-      if (!isJoined) this.#run();
-      return isJoined && this.#isCurrent(reading) && this.#isQuiet();
-    };
-    if (!isUpToDate()) return;
-    const state = this.#local.state;
-    const published = knowledge.compact(state);
-    const previous = this.#newest(pubkey, NOTIFICATION_STATE_D_TAG);
-    const event = await signStateEvent(published, previous, signer);
-    const changes = this.#local.queue;
-    if (!isUpToDate() || !readStatesEqual(this.#local.state, state)) return;
-    await this.#during(reading, device.publish(event, this.pubkey));
-    this.#published = { id: event.id, state: published };
-    device.store.add(event);
-    this.#tellOtherWindows(event); // first: they would publish what is neither queued nor told
-    this.#local.forget(changes);
-    if (readStatesEqual(this.#local.state, state)) this.#local.takeOver(published);
-    const times = { createdAt: event.created_at };
-    void recordNotificationSnapshot(this.pubkey, published, "Produced version", event.id, times);
-    this.#showReady();
   }
 }

@@ -1,5 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { unixNow } from "@/lib/newest-first";
+import { allMarkedUntil } from "../trusted-times";
 import { eventsOfOthers, eventsOfThread, eventsWithIds } from "./events-of-others";
 import { type Marks, withAllMarked, withMarks, withoutMarks } from "./marks";
 import { applyNotificationChange, type NotificationSession } from "./notification-session";
@@ -33,7 +33,8 @@ const ALL_BEFORE_S = 10 * 86_400;
 
 function markAll(session: NotificationSession): ChangeMarks {
   const events = eventsOfOthers(session.pubkey, session.repoCoords$.value);
-  return (marks) => withAllMarked(marks, unixNow() - ALL_BEFORE_S, events);
+  const until = allMarkedUntil(events, ALL_BEFORE_S);
+  return (marks) => withAllMarked(marks, until, events);
 }
 
 type Change<Target> = (session: NotificationSession, target: Target) => void;

@@ -1,6 +1,6 @@
 import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
 import type { Dated } from "@/lib/newest-first";
-import { type NotificationReadState, parseNotificationReadState, withoutTimesAhead } from "./read-state";
+import { believableState, type NotificationReadState, parseNotificationReadState } from "./read-state";
 
 // What this device keeps, so that the next visit starts from it before any relay answers. It only saves time: where
 // storage can't be used, nothing fails.
@@ -27,7 +27,7 @@ function writeJson(key: string, value: object): void {
 }
 
 export function readLocalNotificationState(pubkey: string): NotificationReadState {
-  return withoutTimesAhead(parseNotificationReadState(readJson(notificationStateStorageKey(pubkey))));
+  return believableState(parseNotificationReadState(readJson(notificationStateStorageKey(pubkey))));
 }
 
 export function writeLocalNotificationState(pubkey: string, state: NotificationReadState): void {

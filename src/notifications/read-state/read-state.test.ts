@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { sampleEvent } from "@/events/sample-event";
-import { type Dated, isNewerEvent } from "@/lib/newest-first";
+import { type Dated, isNewerEvent, unixNow } from "@/lib/newest-first";
 import { seededRandom } from "@/lib/seeded-random";
 import { compactReadState } from "./compact-read-state";
 import { withAllMarked, withMarks, withoutMarks } from "./marks";
@@ -19,6 +19,7 @@ import {
   shortestPatchStates,
   withChangedMarks,
 } from "./read-state";
+import { publishableState } from "./state-event";
 
 const DAY = 86_400;
 const START = 1_700_000_000;
@@ -268,22 +269,37 @@ it("agrees on one version when several are brought back at once", () => {
   }
 });
 
-it("lets no clock that was ahead, and no event dated ahead, mark what is still to come", () => {
-  const now = Math.floor(Date.now() / 1000);
+it("lets no clock that is ahead, and no event dated ahead, mark what is still to come", () => {
+  const now = unixNow();
   const own = { ...DEFAULT_NOTIFICATION_READ_STATE, rb: now - DAY };
   const ahead = { ...DEFAULT_NOTIFICATION_READ_STATE, rb: now + 300 * DAY };
   expect(mergeReadStates(own, ahead, () => undefined).rb).toBe(own.rb);
   const ids = Array.from({ length: 400 }, (_, i) => i.toString(16).padStart(64, "0"));
   const named = { ...own, ri: ids };
-  expect(
-    compactReadState(
-      [],
-      named,
-      ADA,
-      () => now + DAY,
-      () => true,
-    ).rb,
-  ).toBeLessThan(now);
+  const compact = (timeOfAll: number, clock: number) => {
+    const events = [sampleEvent({ kind: 1621, pubkey: BEN, created_at: now - 60 })];
+    const marked = { ...named, ri: [...ids, ...events.map(({ id }) => id)] };
+    const timeOf = () => timeOfAll;
+    return compactReadState(events, marked, ADA, timeOf, () => true, clock).rb;
+  };
+  expect(compact(now + DAY, now)).toBeLessThan(now);
+  expect(compact(now - DAY, now + 10 * DAY)).toBeLessThan(now);
+});
+
+it("says in one event that everything is archived, right after a flood of hundreds of issues", () => {
+  const now = unixNow();
+  const flood = Array.from({ length: 900 }, (_, i) =>
+    sampleEvent({ kind: 1621, pubkey: BEN, created_at: now - i }),
+  );
+  const timeOf = (id: string) => flood.find((event) => event.id === id)?.created_at;
+  const mark: Parameters<typeof withChangedMarks>[1] = (marks) => withMarks(marks, flood);
+  const archived = withChangedMarks(DEFAULT_NOTIFICATION_READ_STATE, mark, mark);
+  const compact = compactReadState(flood, archived, ADA, timeOf, () => true, now);
+  const published = publishableState(compact, timeOf);
+  expect(published).toEqual(compact);
+  const ids = new Set(published.ai);
+  expect(flood.every((event) => isNotificationArchived(event, published, ids))).toBe(true);
+  expect(published.ab).toBeLessThanOrEqual(now);
 });
 
 it("counts lists as equal whatever their order", () => {

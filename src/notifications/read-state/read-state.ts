@@ -1,13 +1,14 @@
 import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
 import { isRecord } from "@/lib/is-record";
-import { type Dated, isDatedAhead } from "@/lib/newest-first";
+import type { Dated } from "@/lib/newest-first";
+import { believableUntil, lastingUntil } from "../trusted-times";
 import {
   addedMarks,
   isMarked,
   joinMarks,
   type Marks,
+  nameMore,
   sameMarks,
-  sayMore,
   type TimeOf,
   type Turn,
   type Turns,
@@ -142,10 +143,13 @@ export function shortestPatchStates(
   };
 }
 
-/** A device whose clock was years ahead may have marked everything until then. That must not hide what is to come. */
-export function withoutTimesAhead(state: NotificationReadState): NotificationReadState {
-  const pastOnly = (time: number) => (isDatedAhead({ created_at: time }) ? 0 : time);
-  return { ...state, rb: pastOnly(state.rb), ab: pastOnly(state.ab) };
+function withTimes(state: NotificationReadState, change: (time: number) => number): NotificationReadState {
+  return { ...state, rb: change(state.rb), ab: change(state.ab) };
+}
+
+/** The state as far as this device may believe its times. */
+export function believableState(state: NotificationReadState): NotificationReadState {
+  return withTimes(state, (time) => believableUntil(time));
 }
 
 /**
@@ -158,12 +162,12 @@ export function mergeReadStates(
   timeOf: TimeOf,
 ): NotificationReadState {
   const [ownV, publishedV] = [own.v ?? 0, published.v ?? 0];
-  const credible = withoutTimesAhead(published);
-  if (ownV !== publishedV) return ownV > publishedV ? own : credible;
+  const believable = believableState(published);
+  if (ownV !== publishedV) return ownV > publishedV ? own : believable;
   const merge = (marks: Marks, other: Marks) => joinMarks(withoutPassedIds(marks, other, timeOf), other);
   return stateOf(
-    merge(readMarks(own), readMarks(credible)),
-    merge(archiveMarks(own), archiveMarks(credible)),
+    merge(readMarks(own), readMarks(believable)),
+    merge(archiveMarks(own), archiveMarks(believable)),
     ownV,
   );
 }
@@ -176,9 +180,28 @@ export function saysMoreThan(
 ): boolean {
   const [ownV, publishedV] = [own.v ?? 0, published.v ?? 0];
   if (ownV !== publishedV) return ownV > publishedV;
+  const lasting = withTimes(published, (time) => lastingUntil(time));
+  const believable = believableState(published);
   return (
-    sayMore(readMarks(own), readMarks(published), timeOf) ||
-    sayMore(archiveMarks(own), archiveMarks(published), timeOf)
+    own.rb > lasting.rb ||
+    own.ab > lasting.ab ||
+    nameMore(readMarks(own), readMarks(believable), timeOf) ||
+    nameMore(archiveMarks(own), archiveMarks(believable), timeOf)
+  );
+}
+
+/** The state as the next version, which must not take back what the newest one says. */
+export function sayingNoLess(
+  state: NotificationReadState,
+  newest: NotificationReadState,
+): NotificationReadState {
+  const lasting = withTimes(newest, (time) => lastingUntil(time));
+  const isLess = state.rb < lasting.rb || state.ab < lasting.ab;
+  if (!isLess || (state.v ?? 0) !== (newest.v ?? 0)) return state;
+  return stateOf(
+    joinMarks(readMarks(state), readMarks(lasting)),
+    joinMarks(archiveMarks(state), archiveMarks(lasting)),
+    state.v,
   );
 }
 

@@ -18,3 +18,8 @@ export interface NotificationSyncStatus {
   /** Only while relays are waited for. */
   checkedRelays?: readonly CheckedRelays[];
 }
+
+/** A sentence, with the reason behind it if the error gives one. */
+export function withReason(sentence: string, error: unknown): string {
+  return error instanceof Error && error.message ? `${sentence}: ${error.message}` : `${sentence}.`;
+}
