@@ -25,6 +25,7 @@ const runs = (manualRunCount: number, serviceRunCount: number) => ({
   level: manualRunCount + serviceRunCount > 0 ? ("previously-requested" as const) : ("unassociated" as const),
   manualRunCount,
   serviceRunCount,
+  wasAskedToServe: serviceRunCount > 0,
   requesterPubkeys: [],
 });
 

@@ -37,7 +37,12 @@ function trustIn(...known: string[]): RunsTrust {
     } as const;
     return settleCiTrustResolution(pubkey === maintainers ? [evidence] : [], "complete");
   };
-  return { ofRun, ofRuns: ([run]) => (run ? ofRun(run) : { phase: "loading" }), ofJob: ofRun };
+  return {
+    requestBehind: () => undefined,
+    ofRun,
+    ofRuns: ([run]) => (run ? ofRun(run) : { phase: "loading" }),
+    ofJob: ofRun,
+  };
 }
 
 it("never offers a stranger's newer site in place of the one that maintainers had built", () => {

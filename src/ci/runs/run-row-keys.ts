@@ -1,5 +1,4 @@
-import { outcomeOf } from "@/ci/trust/maintainer-requests";
-import { type CiRunGroup, ciRunIdentityKey } from "@/events/ci/ci-run-groups";
+import { type CiRunGroup, ciRunIdentityKey, outcomeOf } from "@/events/ci/ci-run-groups";
 
 /** A run keeps its key from the queue to its result, so that a row which somebody opened stays open. */
 export function runRowKeys(runs: readonly CiRunGroup[]): string[] {

@@ -1,5 +1,5 @@
-import { outcomeOf, type RunRequest, requestBehindRun } from "@/ci/trust/maintainer-requests";
-import type { CiRunGroup } from "@/events/ci/ci-run-groups";
+import { namedRequest, type RunRequest } from "@/ci/trust/run-request";
+import { type CiRunGroup, outcomeOf } from "@/events/ci/ci-run-groups";
 import { isHex64 } from "@/lib/identifier-patterns";
 import { useEventByPointer } from "@/nostr/use-event";
 import { useRepoContext } from "@/repo/repo-context";
@@ -15,5 +15,5 @@ export function useCiRequestEvent(run: CiRunGroup): RunRequest | undefined {
   } = outcome?.manualTriggerRef ?? outcome?.serviceRequestRef ?? {};
   const relays = [...(relay ? [relay] : []), ...repo.relays]; // of a private repository no others may hear of it
   const event = useEventByPointer(isHex64(id) ? { id, author, relays } : undefined);
-  return event && requestBehindRun(run, [event.pubkey], new Map([[event.id, event]]));
+  return event && namedRequest(run, (named) => (named === event.id ? event : undefined));
 }

@@ -1,7 +1,6 @@
 import { useEffect } from "react";
 import { catchError, EMPTY, merge } from "rxjs";
-import { outcomeOf } from "@/ci/trust/maintainer-requests";
-import type { CiRunGroup } from "@/events/ci/ci-run-groups";
+import { type CiRunGroup, outcomeOf } from "@/events/ci/ci-run-groups";
 import { isHex64 } from "@/lib/identifier-patterns";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { eventStore } from "@/nostr/event-store";

@@ -2,11 +2,11 @@ import { ChevronDown, Clock } from "lucide-react";
 import { type MouseEvent, memo, useState } from "react";
 import { CoordinatorChip } from "@/ci/coordinators/coordinator-chip";
 import { CiTrustBadge } from "@/ci/trust/ci-trust-badge";
-import { outcomeOf } from "@/ci/trust/maintainer-requests";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import {
   type CiRunGroup,
   getRunTiming,
+  outcomeOf,
   runDisplayState,
   workflowNameFromPath,
 } from "@/events/ci/ci-run-groups";

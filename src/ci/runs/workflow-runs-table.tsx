@@ -4,8 +4,6 @@ import {
   type CoordinatorRelationships,
   coordinatorRelationshipOf,
 } from "@/ci/trust/coordinator-relationships";
-import type { MaintainerRequests } from "@/ci/trust/maintainer-requests";
-import { ciRunRequesterPubkey } from "@/ci/trust/run-trust";
 import type { RepositoryCiTrust } from "@/ci/trust/use-repository-ci-trust";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { type CiRunGroup, getRunRepoCoords, workflowNameFromPath } from "@/events/ci/ci-run-groups";
@@ -64,19 +62,15 @@ export function WorkflowRunsTable({
   const [filters, setFilters] = useState(NO_FILTERS);
   const [query, setQuery] = useState("");
   const { relationships, coordinatorState } = ciTrust;
-  const { requests } = ciTrust.trust;
-  const entries = useMemo(
-    () => runs && runEntries(runs, repo, requests, relationships),
-    [runs, repo, requests, relationships],
+  const trust = useMemo(
+    () => runsTrustOf(repo, { trust: ciTrust.trust, coordinatorState }),
+    [repo, ciTrust.trust, coordinatorState],
   );
+  const entries = useMemo(() => runs && runEntries(runs, trust, relationships), [runs, trust, relationships]);
   const { accepted, elsewhere, scoped } = useShownRuns(entries, filters, useDeferredValue(query), repo);
   const options = useMemo(
     () => (entries && coordinators ? coordinatorOptions(entries, coordinators) : []),
     [entries, coordinators],
-  );
-  const trust = useMemo(
-    () => runsTrustOf(repo, { trust: ciTrust.trust, coordinatorState }),
-    [repo, ciTrust.trust, coordinatorState],
   );
   const choice = `${query} ${JSON.stringify(filters)}`;
   const isFiltered = hasRunFilters(filters) || query !== "";
@@ -158,15 +152,14 @@ const SKELETON_ROWS = ["first", "second", "third", "fourth", "fifth"];
 
 function runEntries(
   runs: readonly CiRunGroup[],
-  { confirmedMaintainers }: RepositoryView,
-  requests: MaintainerRequests,
+  trust: RunsTrust,
   relationships: CoordinatorRelationships,
 ): readonly RunEntry[] {
   return runs
     .map((run) => ({
       run,
       startedAt: runStartedAt(run),
-      requester: ciRunRequesterPubkey(run, confirmedMaintainers, requests),
+      requester: trust.requestBehind(run)?.event?.pubkey,
       level: coordinatorRelationshipOf(relationships, run.pubkey).level,
     }))
     .sort((a, b) => b.startedAt - a.startedAt);

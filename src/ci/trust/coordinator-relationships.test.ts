@@ -6,12 +6,14 @@ import { matchRepositoryDomain, repositoryDomainEvidence } from "./repository-do
 
 it("remembers what maintainers had a coordinator do", () => {
   const [maintainer, coordinator] = ["a".repeat(64), "c".repeat(64)];
-  const trigger = sampleEvent({ kind: 9840, pubkey: maintainer, tags: [["p", coordinator]] });
+  const tools = `30617:${maintainer}:tools` as const;
+  const about = ["a", tools];
+  const trigger = sampleEvent({ kind: 9840, pubkey: maintainer, tags: [about, ["p", coordinator]] });
   const named = ["q", trigger.id, "", maintainer, "manual-trigger"];
-  const results = [1, 2].map(() => sampleEvent({ kind: 9842, pubkey: coordinator, tags: [named] }));
+  const results = [1, 2].map(() => sampleEvent({ kind: 9842, pubkey: coordinator, tags: [about, named] }));
   const sources = {
     runs: buildCiRuns(results, [], []),
-    maintainers: [maintainer],
+    repo: { confirmedMaintainers: [maintainer], confirmedMaintainerCoordinates: [tools] },
     requests: new Map([[trigger.id, trigger]]),
     serviceControls: [],
     currentlyRequested: [],

@@ -1,6 +1,6 @@
 import type { CiRunGroup } from "@/events/ci/ci-run-groups";
-import type { CiServiceControl } from "@/events/ci/coordinator-records";
-import { type MaintainerRequests, requestBehindRun } from "./maintainer-requests";
+import type { Authority } from "./maintainer-requests";
+import { maintainerRequestBehind, type RequestSources } from "./run-request";
 import type { CiTrustEvidence } from "./trust-classification";
 
 /** What the maintainers of a repository have had to do with one coordinator. */
@@ -10,6 +10,8 @@ export interface CoordinatorRelationship {
   readonly manualRunCount: number;
   /** Runs under a maintainer's request for the coordinator's service. */
   readonly serviceRunCount: number;
+  /** Whether maintainers asked for its service at any time, and not only for single runs. */
+  readonly wasAskedToServe: boolean;
   readonly requesterPubkeys: readonly string[];
 }
 
@@ -19,6 +21,7 @@ const UNASSOCIATED: CoordinatorRelationship = {
   level: "unassociated",
   manualRunCount: 0,
   serviceRunCount: 0,
+  wasAskedToServe: false,
   requesterPubkeys: [],
 };
 
@@ -29,18 +32,16 @@ export function coordinatorRelationshipOf(
   return relationships?.get(pubkey) ?? UNASSOCIATED;
 }
 
-export interface RelationshipSources {
+export interface RelationshipSources extends RequestSources {
   readonly runs: readonly CiRunGroup[];
-  readonly maintainers: readonly string[];
-  readonly requests: MaintainerRequests;
-  readonly serviceControls: readonly CiServiceControl[];
+  readonly repo: Authority;
   readonly currentlyRequested: Iterable<string>;
   readonly previouslyRequested: Iterable<string>;
 }
 
 /** By the coordinator's pubkey. */
 export function buildCoordinatorRelationships(sources: RelationshipSources): CoordinatorRelationships {
-  const { runs, maintainers, requests } = sources;
+  const { runs, repo } = sources;
   const relationships = new Map<string, CoordinatorRelationship>();
   const change = (pubkey: string, changes: Partial<CoordinatorRelationship>, requester?: string) => {
     const known = coordinatorRelationshipOf(relationships, pubkey);
@@ -50,17 +51,20 @@ export function buildCoordinatorRelationships(sources: RelationshipSources): Coo
   };
 
   for (const run of runs) {
-    const request = requestBehindRun(run, maintainers, requests);
-    const { manualRunCount, serviceRunCount } = coordinatorRelationshipOf(relationships, run.pubkey);
-    const changes = request && {
-      level: "previously-requested" as const,
-      manualRunCount: manualRunCount + (request.source === "manual" ? 1 : 0),
-      serviceRunCount: serviceRunCount + (request.source === "service" ? 1 : 0),
-    };
-    change(run.pubkey, changes ?? {}, request?.event.pubkey);
+    const request = maintainerRequestBehind(run, repo, sources);
+    const known = coordinatorRelationshipOf(relationships, run.pubkey);
+    const level = "previously-requested";
+    if (!request?.event) change(run.pubkey, {});
+    else if (request.source === "manual")
+      change(run.pubkey, { level, manualRunCount: known.manualRunCount + 1 }, request.event.pubkey);
+    else {
+      const serviceRunCount = known.serviceRunCount + 1;
+      change(run.pubkey, { level, serviceRunCount, wasAskedToServe: true }, request.event.pubkey);
+    }
   }
   for (const { isRequest, pubkey, coordinatorPubkey } of sources.serviceControls)
-    if (isRequest && maintainers.includes(pubkey)) change(coordinatorPubkey, {}, pubkey);
+    if (isRequest && repo.confirmedMaintainers.includes(pubkey))
+      change(coordinatorPubkey, { wasAskedToServe: true }, pubkey);
   for (const pubkey of sources.previouslyRequested) change(pubkey, { level: "previously-requested" });
   for (const pubkey of sources.currentlyRequested) change(pubkey, { level: "requested" });
   return relationships;
@@ -90,18 +94,18 @@ export function coordinatorRelationshipEvidence(
       summary: "Earlier maintainer direction",
       detail: earlierDirection(relationship),
       authors,
-      scope: "historical",
+      scope: relationship.wasAskedToServe ? "historical" : "run", // who was asked for one run has no say on others
     },
   ];
 }
 
-function earlierDirection({ manualRunCount, serviceRunCount }: CoordinatorRelationship): string {
+function earlierDirection(relationship: CoordinatorRelationship): string {
+  const { manualRunCount, serviceRunCount, wasAskedToServe } = relationship;
   if (manualRunCount > 0) {
     const runs = manualRunCount === 1 ? "run" : "runs";
     const requested = `A confirmed repository maintainer manually requested ${manualRunCount} ${runs} from this coordinator.`;
-    return serviceRunCount > 0
-      ? `${requested} Earlier runs also cite a maintainer service request.`
-      : `${requested} This does not establish a standing service request.`;
+    if (serviceRunCount > 0) return `${requested} Earlier runs also cite a maintainer service request.`;
+    return wasAskedToServe ? requested : `${requested} This does not establish a standing service request.`;
   }
   return serviceRunCount > 0
     ? "Earlier runs cite a maintainer service request, but there is no active standing request now."

@@ -109,7 +109,7 @@ it("lets nobody gain trust by what they sign themselves", () => {
     const state = findRepositoryCoordinators(events, repository, NOW);
     const relationships = buildCoordinatorRelationships({
       runs,
-      maintainers: [maintainer],
+      repo,
       requests,
       serviceControls: state.serviceControls,
       currentlyRequested: state.currentlyRequestedCoordinatorPubkeys,

@@ -1,11 +1,10 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { isCiRequest } from "@/events/ci/ci-request-events";
-import type { CiRunGroup } from "@/events/ci/ci-run-groups";
+import { type CiRunGroup, outcomeOf } from "@/events/ci/ci-run-groups";
 import type { CiEventReference } from "@/events/ci/workflow-records";
 import { repoCoordinatesIn } from "@/events/coordinates";
-import { CI_REQUEST_KIND, CI_SERVICE_REQUEST_KIND } from "@/events/event-kinds";
-import { tagValue, tagValues } from "@/events/tag-values";
+import { tagValues } from "@/events/tag-values";
 
 /**
  * What a repository's maintainers asked of CI services, by event id. A run names the request that it rests on, but only
@@ -56,42 +55,4 @@ export function findMaintainerRequests(
     if (event && isMaintainerRequest(event, repo)) found.set(eventId, event);
   }
   return found;
-}
-
-export interface RunRequest {
-  /** Asked for by hand, or run under a standing request for the coordinator's service. */
-  readonly source: "manual" | "service";
-  readonly event: NostrEvent;
-}
-
-/** What a maintainer asked for that the run rests on. */
-export function requestBehindRun(
-  run: CiRunGroup,
-  maintainers: readonly string[],
-  requests: MaintainerRequests,
-): RunRequest | undefined {
-  const outcome = outcomeOf(run);
-  const find = (reference: CiEventReference | undefined, kind: number): NostrEvent | undefined => {
-    const event = reference && requests.get(reference.eventId);
-    const isProven =
-      event?.kind === kind &&
-      event.pubkey === reference?.pubkey &&
-      maintainers.includes(event.pubkey) &&
-      tagValues(event, "p").includes(run.pubkey);
-    return isProven ? event : undefined;
-  };
-  const manual = find(outcome?.manualTriggerRef, CI_REQUEST_KIND);
-  if (manual && isForCommitOf(run, manual)) return { source: "manual", event: manual };
-  const service = find(outcome?.serviceRequestRef, CI_SERVICE_REQUEST_KIND);
-  return service && { source: "service", event: service };
-}
-
-export function outcomeOf({ workflowResult, pendingRun }: CiRunGroup) {
-  return workflowResult ?? pendingRun;
-}
-
-/** Whoever was asked for one run must not rest all later ones on that. */
-function isForCommitOf(run: CiRunGroup, trigger: NostrEvent): boolean {
-  const commit = tagValue(trigger, "c");
-  return !commit || commit === run.commitId;
 }

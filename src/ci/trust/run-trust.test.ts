@@ -4,6 +4,7 @@ import { buildCiRuns, type CiRunGroup } from "@/events/ci/ci-run-groups";
 import { readServiceControls } from "@/events/ci/coordinator-records";
 import { repoCoordinate } from "@/events/coordinates";
 import { sampleEvent } from "@/events/sample-event";
+import { buildCoordinatorRelationships, coordinatorRelationshipEvidence } from "./coordinator-relationships";
 import { findMaintainerRequests, requestsNamedByRuns } from "./maintainer-requests";
 import { resolveJobTrust, resolveRunTrust } from "./run-trust";
 import {
@@ -101,22 +102,28 @@ describe("a run counts as asked for", () => {
     expect(trust).toMatchObject({ phase: "settled", classification: expected });
   });
 
-  const [byHand, forCommit, forOther, request] = [
-    trigger(),
-    trigger(["c", "abc"]),
-    trigger(["c", "def"]),
+  const [byHand, forNoCommit, forOther, forPr, request] = [
+    trigger(["c", "abc"], ["w", "ci.yml"]),
+    trigger(["w", "ci.yml"]),
+    trigger(["c", "def"], ["w", "ci.yml"]),
+    trigger(["c", "abc"], ["w", "ci.yml"], ["E", "1".repeat(64)]),
     ask(50),
   ];
-  const forged = { ...trigger(), pubkey: stranger };
+  const workflow = ["w", "ci.yml"];
+  const later = { ...byHand, created_at: 5_000 };
+  const forged = { ...byHand, pubkey: stranger };
   const forSomebodyElse = { ...ask(50), tags: [tools, ["p", provider]] };
   it.each<[string, string[][], NostrEvent[], string | undefined]>([
-    ["by hand", [manual(byHand)], [byHand], "Requested by a maintainer"],
-    ["by hand for its commit", [manual(forCommit)], [forCommit], "Requested by a maintainer"],
-    ["by hand for another commit", [manual(forOther)], [forOther], undefined],
+    ["by hand", [workflow, manual(byHand)], [byHand], "Requested by a maintainer"],
+    ["by hand for no commit", [workflow, manual(forNoCommit)], [forNoCommit], undefined],
+    ["by hand for another commit", [workflow, manual(forOther)], [forOther], undefined],
+    ["by hand for a pull request", [workflow, manual(forPr)], [forPr], undefined],
+    ["by hand for another workflow", [["w", "release.yml"], manual(byHand)], [byHand], undefined],
+    ["by hand, but only later", [workflow, began, manual(later)], [later], undefined],
     ["by a request of another kind", [manual(request)], [request], undefined],
     [
       "by somebody in a maintainer's name",
-      [names(forged, "manual-trigger", maintainer)],
+      [workflow, names(forged, "manual-trigger", maintainer)],
       [forged],
       undefined,
     ],
@@ -133,10 +140,27 @@ describe("a run counts as asked for", () => {
   });
 
   it("not when the same coordinator ran it for another repository", () => {
-    const run = runFor(["a", `30617:${stranger}:tools`], began, manual(byHand));
+    const run = runFor(["a", `30617:${stranger}:tools`], workflow, began, manual(byHand));
     const controls = readServiceControls([ask(50)]);
     const trust = resolveRunTrust(trustSet(run, [byHand], [standing]), run, repo, controls);
     expect(ciTrustResolutionLabel(trust)).toBe("No known context");
+  });
+
+  it("not because a maintainer had another run repeated", () => {
+    const repeated = runWith(workflow, manual(byHand));
+    const set = trustSet(repeated, [byHand]);
+    const sources = {
+      runs: [repeated],
+      repo,
+      serviceControls: [],
+      currentlyRequested: [],
+      previouslyRequested: [],
+    };
+    const relationships = buildCoordinatorRelationships({ ...sources, requests: set.requests });
+    const evidence = coordinatorRelationshipEvidence(relationships.get(coordinator));
+    const other = resolveRunTrust(trustSet(repeated, [byHand], evidence), runWith(began), repo, []);
+    expect(evidence).toHaveLength(1);
+    expect(ciTrustResolutionLabel(other)).toBe("No known context");
   });
 
   it("not under a request that was taken back before, whatever it names", () => {

@@ -1,7 +1,7 @@
-import { type CiRunGroup, type CiRunJob, getRunRepoCoords } from "@/events/ci/ci-run-groups";
-import { type CiServiceControl, readServiceControls } from "@/events/ci/coordinator-records";
-import { newestControl } from "../coordinators/coordinator-state";
-import { type Authority, type MaintainerRequests, requestBehindRun } from "./maintainer-requests";
+import type { CiRunGroup, CiRunJob } from "@/events/ci/ci-run-groups";
+import type { CiServiceControl } from "@/events/ci/coordinator-records";
+import type { Authority } from "./maintainer-requests";
+import { type MaintainerRequest, maintainerRequestBehind } from "./run-request";
 import {
   type CiTrustEvidence,
   type CiTrustResolution,
@@ -10,29 +10,6 @@ import {
   lookupCiTrustResolution,
   settleCiTrustResolution,
 } from "./trust-classification";
-
-/** The maintainer who asked for the run, or for the service that it is part of. */
-export function ciRunRequesterPubkey(
-  run: CiRunGroup,
-  maintainers: readonly string[],
-  requests: MaintainerRequests,
-): string | undefined {
-  return requestBehindRun(run, maintainers, requests)?.event.pubkey;
-}
-
-/** Undefined when the run doesn't tell when it started. */
-export function wasServiceRequestedBeforeRun(
-  { pubkey, workflowResult, pendingRun }: CiRunGroup,
-  serviceControls: readonly CiServiceControl[],
-): boolean | undefined {
-  const start =
-    workflowResult?.startedAt ?? pendingRun?.startedAt ?? workflowResult?.queuedAt ?? pendingRun?.queuedAt;
-  if (start === undefined) return undefined;
-  const earlier = serviceControls.filter(
-    ({ coordinatorPubkey, event }) => coordinatorPubkey === pubkey && event.created_at <= start,
-  );
-  return newestControl(earlier)?.isRequest ?? false;
-}
 
 /**
  * What is known of the run's coordinator with regard to this run: that it is asked for its service today says nothing
@@ -44,48 +21,40 @@ export function resolveRunTrust(
   repo: Authority,
   serviceControls: readonly CiServiceControl[],
 ): CiTrustResolution {
-  const coordinator = lookupCiTrustResolution(set, run.pubkey);
+  const coordinator = trustBeyondRuns(set, run.pubkey);
   if (!set || coordinator.phase === "loading") return coordinator;
-  const others = coordinator.evidence.filter(
-    ({ kind, scope }) => kind !== "maintainer-request" || scope !== "current",
-  );
-  const direction = maintainerDirection(run, repo, serviceControls, set.requests);
-  return settleCiTrustResolution(direction ? [direction, ...others] : others, coordinator.coverage);
+  const others = coordinator.evidence.filter(({ kind }) => kind !== "maintainer-request");
+  const request = maintainerRequestBehind(run, repo, { requests: set.requests, serviceControls });
+  const evidence = request ? [directionBy(request), ...others] : others;
+  return settleCiTrustResolution(evidence, coordinator.coverage);
 }
 
-function maintainerDirection(
-  run: CiRunGroup,
-  { confirmedMaintainers, confirmedMaintainerCoordinates }: Authority,
-  serviceControls: readonly CiServiceControl[],
-  requests: MaintainerRequests,
-): CiTrustEvidence | undefined {
-  // Anybody may have the same coordinator run the same commit for a repository of their own.
-  const isForThis = getRunRepoCoords(run).some((coordinate) =>
-    confirmedMaintainerCoordinates.includes(coordinate),
+/** That somebody was asked for single runs says nothing about others. */
+function trustBeyondRuns(set: CiTrustResolutionSet | undefined, pubkey: string): CiTrustResolution {
+  const resolution = lookupCiTrustResolution(set, pubkey);
+  if (resolution.phase === "loading") return resolution;
+  return settleCiTrustResolution(
+    resolution.evidence.filter(({ scope }) => scope !== "run"),
+    resolution.coverage,
   );
-  if (!isForThis) return undefined;
-  const request = requestBehindRun(run, confirmedMaintainers, requests);
-  const evidence = {
+}
+
+function directionBy({ source, event }: MaintainerRequest): CiTrustEvidence {
+  return {
     kind: "maintainer-request",
     classification: "maintainer-directed",
     scope: "run",
-    ...(request && { authors: [request.event.pubkey] }),
-  } as const;
-  if (request?.source === "manual")
-    return {
-      ...evidence,
-      summary: "Requested by a maintainer",
-      detail: "A confirmed repository maintainer manually requested this workflow run.",
-    };
-  // A coordinator that was told to stop may still name the request from before.
-  const named = request ? readServiceControls([request.event]) : [];
-  const wasRequested =
-    wasServiceRequestedBeforeRun(run, [...serviceControls, ...named]) ?? request !== undefined;
-  if (!wasRequested) return undefined;
-  return {
-    ...evidence,
-    summary: "Covered by a maintainer request",
-    detail: "A confirmed repository maintainer's service request was active when this workflow run started.",
+    ...(event && { authors: [event.pubkey] }),
+    ...(source === "manual"
+      ? {
+          summary: "Requested by a maintainer",
+          detail: "A confirmed repository maintainer manually requested this workflow run.",
+        }
+      : {
+          summary: "Covered by a maintainer request",
+          detail:
+            "A confirmed repository maintainer's service request was active when this workflow run started.",
+        }),
   };
 }
 
@@ -95,8 +64,8 @@ export function resolveJobTrust(
   run: CiRunGroup,
   job: CiRunJob,
 ): CiTrustResolution {
-  const provider = lookupCiTrustResolution(set, job.result.pubkey);
-  const coordinator = lookupCiTrustResolution(set, run.pubkey);
+  const provider = trustBeyondRuns(set, job.result.pubkey);
+  const coordinator = trustBeyondRuns(set, run.pubkey);
   if (provider.phase === "loading" || coordinator.phase === "loading") return { phase: "loading" };
   const isVouchedFor =
     run.workflowResult !== undefined &&

@@ -18,15 +18,16 @@ export interface RepositoryCiTrust {
   readonly trust: CiTrustResolutionSet;
 }
 
+const NOBODY = { confirmedMaintainers: [], confirmedMaintainerCoordinates: [] };
+
 export function useRepositoryCiTrust(
   repo: RepositoryView | undefined,
   runs: readonly CiRunGroup[] | undefined,
 ): RepositoryCiTrust {
-  const maintainers = repo?.confirmedMaintainers;
   const coordinatorState = useRepositoryCoordinatorState(
     repo?.confirmedMaintainerCoordinates,
     repo?.selectedCoordinate,
-    maintainers,
+    repo?.confirmedMaintainers,
   );
   const maintainerRequests = useMaintainerRequests(repo, runs);
   const { requests } = maintainerRequests;
@@ -34,13 +35,13 @@ export function useRepositoryCiTrust(
     () =>
       buildCoordinatorRelationships({
         runs: runs ?? [],
-        maintainers: maintainers ?? [],
+        repo: repo ?? NOBODY,
         requests,
         serviceControls: coordinatorState?.serviceControls ?? [],
         currentlyRequested: coordinatorState?.currentlyRequestedCoordinatorPubkeys ?? [],
         previouslyRequested: coordinatorState?.previouslyRequestedCoordinatorPubkeys ?? [],
       }),
-    [runs, maintainers, requests, coordinatorState],
+    [runs, repo, requests, coordinatorState],
   );
   // Most runs that join change nothing about who can be trusted: the rows of all others can stay as they are.
   // biome-ignore lint/correctness/useExhaustiveDependencies: the text stands for the relationships

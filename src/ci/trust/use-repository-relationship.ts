@@ -63,6 +63,7 @@ function watchRelationship(
         level: newestControl(own)?.isRequest ? "requested" : earlier,
         manualRunCount: 0,
         serviceRunCount: 0,
+        wasAskedToServe: requests.length > 0,
         requesterPubkeys: unique(requests.map(({ pubkey }) => pubkey)),
       };
       return { relationship, ...toldBy([settlement]) };

@@ -159,9 +159,14 @@ export function splitRunsByCommit(
   return { current: groups.filter(isCurrent), older: groups.filter((group) => !isCurrent(group)) };
 }
 
-export function getRunRepoCoords({ workflowResult, pendingRun, jobs }: CiRunGroup): RepoCoordinate[] {
-  const own = (workflowResult ?? pendingRun)?.repoCoords ?? [];
-  return own.length > 0 ? own : [...new Set(jobs.flatMap((job) => job.result.repoCoords))];
+/** The coordinator's own word on the run: how it ended, or how it is getting on. */
+export function outcomeOf({ workflowResult, pendingRun }: CiRunGroup): CiWorkflowResult | CiRun | undefined {
+  return workflowResult ?? pendingRun;
+}
+
+export function getRunRepoCoords(run: CiRunGroup): RepoCoordinate[] {
+  const own = outcomeOf(run)?.repoCoords ?? [];
+  return own.length > 0 ? own : [...new Set(run.jobs.flatMap((job) => job.result.repoCoords))];
 }
 
 export function getRunTiming({ workflowResult, pendingRun, jobs }: CiRunGroup): CiRunTiming {
