@@ -12,7 +12,7 @@ import {
   PR_UPDATE_KIND,
   ZAP_RECEIPT_KIND,
 } from "@/events/event-kinds";
-import { getPatchTitle } from "@/events/items/item-readers";
+import { getPatchTitle, UNTITLED } from "@/events/items/patch-message";
 import { isStatusEvent, type StatusName, statusNameFromKind } from "@/events/items/status-event";
 import { tagValue } from "@/events/tag-values";
 import { beginningOf } from "@/lib/excerpt";
@@ -40,7 +40,7 @@ function ownTitle(event: NostrEvent): string | undefined {
   const patchTitle = event.kind === PATCH_KIND ? getPatchTitle(event) : "";
   return (
     tagValue(event, "subject") ||
-    (patchTitle === "(untitled)" ? "" : patchTitle) ||
+    (patchTitle === UNTITLED ? "" : patchTitle) ||
     tagValue(event, "description")?.split("\n", 1)[0] ||
     beginningOf(event.content.split("\n", 1)[0] ?? "", 80) ||
     undefined

@@ -12,7 +12,7 @@ import {
   STATUS_OPEN_KIND,
   STATUS_RESOLVED_KIND,
 } from "@/events/event-kinds";
-import { getPatchTitle } from "@/events/items/item-readers";
+import { getPatchTitle } from "@/events/items/patch-message";
 import { tagValue } from "@/events/tag-values";
 import { getCommentRootId } from "@/events/threads/reply-tree";
 import { excerptOf } from "@/lib/excerpt";

@@ -4,7 +4,7 @@ import { decodeRepoCoordinate, type RepoCoordinate, repoCoordinatesIn } from "@/
 import { PATCH_KIND, PR_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { tagValue } from "@/events/tag-values";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
-import { extractPatchMessage, withoutPatchPrefix } from "./patch-mail";
+import { getPatchDescription, getPatchTitle, UNTITLED } from "./patch-message";
 
 /** Values of "t" tags that tell a patch's place in its series; they are never shown as labels. */
 export const PATCH_STRUCTURE_TAGS: ReadonlySet<string> = new Set([
@@ -13,8 +13,6 @@ export const PATCH_STRUCTURE_TAGS: ReadonlySet<string> = new Set([
   "root",
   "cover-letter",
 ]);
-
-const UNTITLED = "(untitled)";
 
 /** The repositories the event is about, in tag order; those it only mentions are left out. */
 export function repositoryCoordinatesOf(event: NostrEvent): RepoCoordinate[] {
@@ -63,27 +61,6 @@ export function getPrTargetBranch(event: NostrEvent): string | undefined {
   return event.kind === PR_KIND ? tagValue(event, "b") || undefined : undefined;
 }
 
-export function getPatchTitle(patch: NostrEvent): string {
-  return titleOf(tagValue(patch, "description")) || titleOf(extractPatchMessage(patch.content)) || UNTITLED;
-}
-
-export function getPatchDescription(patch: NostrEvent): string {
-  return afterFirstLine(tagValue(patch, "description")) || afterFirstLine(extractPatchMessage(patch.content));
-}
-
-function titleOf(message = ""): string {
-  return withoutPatchPrefix(firstLine(message));
-}
-
 function firstLine(text: string): string {
-  return text.slice(0, endOfFirstLine(text));
-}
-
-function afterFirstLine(text = ""): string {
-  return text.slice(endOfFirstLine(text)).trim();
-}
-
-function endOfFirstLine(text: string): number {
-  const end = text.indexOf("\n");
-  return end === -1 ? text.length : end;
+  return text.split("\n", 1)[0] ?? "";
 }

@@ -3,13 +3,9 @@ import type { RepoCoordinate } from "@/events/coordinates";
 import { PATCH_KIND } from "@/events/event-kinds";
 import { listedTagValues, tagValue, tagValues } from "@/events/tag-values";
 import { unique } from "@/lib/sets";
-import {
-  getPatchDescription,
-  getPatchTitle,
-  PATCH_STRUCTURE_TAGS,
-  repositoryCoordinatesOf,
-} from "./item-readers";
-import { extractPatchDiff, isCoverLetterSubject, type PatchNumber, patchNumberIn } from "./patch-mail";
+import { PATCH_STRUCTURE_TAGS, repositoryCoordinatesOf } from "./item-readers";
+import { extractPatchDiff, type PatchNumber } from "./patch-mail";
+import { getPatchDescription, getPatchNumber, getPatchTitle } from "./patch-message";
 
 /** What a patch says of itself. The commit ids are its author's claims until the patch was applied. */
 export interface PatchEvent {
@@ -52,6 +48,7 @@ export function patchEvent(event: NostrEvent): PatchEvent {
 function readPatch(event: NostrEvent): PatchEvent {
   const marks = new Set(tagValues(event, "t"));
   const references = event.tags.filter(([name, id]) => name === "e" && id);
+  const patchNumber = getPatchNumber(event);
   const predecessor = references.find(([, , , marker]) => marker === "reply") ?? references[0];
   return {
     event,
@@ -65,21 +62,14 @@ function readPatch(event: NostrEvent): PatchEvent {
     labels: [...marks].filter((mark) => !PATCH_STRUCTURE_TAGS.has(mark)),
     isRoot: marks.has("root"),
     isRootRevision: marks.has("root-revision") || marks.has("revision-root"),
-    isCoverLetter: marks.has("cover-letter") || subjectsOf(event).some(isCoverLetterSubject),
-    patchNumber: subjectsOf(event).map(patchNumberIn).find(Boolean),
+    isCoverLetter: marks.has("cover-letter") || patchNumber?.number === 0,
+    patchNumber,
     commitId: tagValue(event, "commit") || undefined,
     parentCommitId:
       tagValue(event, "parent-commit") ||
       /^base-commit:[ \t]*([0-9a-f]{40})[ \t]*\r?$/im.exec(event.content)?.[1]?.toLowerCase(),
     replyToId: predecessor?.[1],
   };
-}
-
-/** The mail's own subject is its first: a commit message may quote others. */
-function subjectsOf(event: NostrEvent): string[] {
-  return [tagValue(event, "description"), /^Subject: (.*)$/m.exec(event.content)?.[1]].flatMap(
-    (subject) => subject ?? [],
-  );
 }
 
 /** Where the commits of these patches can be fetched from, as the patches say. */

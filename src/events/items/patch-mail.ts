@@ -3,7 +3,13 @@
 const HEADER_AFTER_SUBJECT =
   /^(?:mime-version|content-[a-z-]+|message-id|in-reply-to|references|to|cc|reply-to|date|from|x-[a-z-]+):/i;
 const CONTINUATION = /^[ \t]\S/;
-const DIFFSTAT = /^ .+ \| +(?:\d|Bin\b)/;
+/** The count may be followed by signs only: messages have tables too. */
+const DIFFSTAT = /^ .+ \| +(?:\d+(?: [+-]+)?$|Bin\b)/;
+const SEPARATOR = /^---[ \t]*$/;
+const SUMMARY = /^ (?:\d+ files? changed|(?:create|delete) mode \d|mode change \d|(?:rename|copy) .+%\)$)/;
+const AFTER_MESSAGE = [/^\s*$/, SEPARATOR, DIFFSTAT, SUMMARY];
+
+const SUBJECT = "Subject: ";
 
 /** Messages speak of diffs too, but seldom at the start of a line. */
 function startOfDiff(content: string): number {
@@ -17,22 +23,51 @@ export function extractPatchDiff(content: string): string {
   return content.slice(startOfDiff(content), end);
 }
 
-/** The commit message that the mail carries: the subject without its "[PATCH …]", then the body. */
-export function extractPatchMessage(content: string): string | undefined {
-  const lines = content.slice(0, startOfDiff(content)).split(/\r?\n/);
-  const first = lines.findIndex((line) => line.startsWith("Subject: [PATCH"));
+/** Blanks before the first word are the author's. */
+export const withoutEmptyStart = (text: string) => text.replace(/^(?:[ \t]*\r?\n)+/, "");
+
+/** A message, and what format-patch put before its subject, such as "[PATCH v2 2/5]". */
+export interface PrefixedMessage {
+  readonly prefix: string;
+  readonly message: string;
+}
+
+/** Whoever sends patches may choose other words. Elsewhere only those that name a patch are no part of the subject. */
+export function splitPatchPrefix(text: string, words: "any" | "PATCH"): PrefixedMessage {
+  const brackets = /^(?:\[[^\]\n]*\][ \t]*)+/.exec(text)?.[0] ?? "";
+  const named = brackets.search(/\bPATCH/);
+  const end = named < 0 && words === "PATCH" ? 0 : brackets.indexOf("]", named) + 1;
+  return { prefix: text.slice(0, end), message: text.slice(end).replace(/^[ \t]+/, "") };
+}
+
+/** The commit message that the mail carries. */
+export function extractPatchMessage(content: string): PrefixedMessage | undefined {
+  const end = startOfDiff(content);
+  const lines = content.slice(0, end).split(/\r?\n/);
+  const first = lines.findIndex((line) => line.startsWith(SUBJECT));
   if (first === -1) return undefined;
 
   let next = endOfFoldedLine(lines, first);
-  const subject = /^Subject: \[PATCH[^\]]*\] (.*)$/.exec(lines.slice(first, next).join(""))?.[1];
-  if (subject === undefined) return undefined;
+  const { prefix, message } = splitPatchPrefix(
+    lines.slice(first, next).join("").slice(SUBJECT.length),
+    "any",
+  );
   while (HEADER_AFTER_SUBJECT.test(lines[next] ?? "")) next = endOfFoldedLine(lines, next);
 
-  const rest = lines.slice(next);
-  const diffstat = rest.findIndex((line) => DIFFSTAT.test(line));
-  const body = (diffstat === -1 ? rest : rest.slice(0, diffstat)).join("\n").trim();
-  const message = body === "---" ? "" : body.endsWith("\n---") ? body.slice(0, -4).trim() : body;
-  return message ? `${decodeWords(subject)}\n\n${message}` : decodeWords(subject);
+  const body = withoutEmptyStart(untilDiffstat(lines.slice(next), end < content.length).join("\n")).trimEnd();
+  const subject = decodeWords(message);
+  return { prefix, message: body ? `${subject}\n\n${body}` : subject };
+}
+
+function untilDiffstat(lines: string[], hasDiff: boolean): string[] {
+  // Messages may have such lines too; what follows the last one are notes for those who read the mail.
+  const separator = hasDiff ? lines.findLastIndex((line) => SEPARATOR.test(line)) : -1;
+  if (separator >= 0) return lines.slice(0, separator);
+  // Cover letters have none, but a signature.
+  const signature = hasDiff ? -1 : lines.lastIndexOf("-- ");
+  let end = signature < 0 ? lines.length : signature;
+  while (end > 0 && AFTER_MESSAGE.some((pattern) => pattern.test(lines[end - 1] ?? ""))) end--;
+  return lines.slice(0, end);
 }
 
 /** Long headers run on in lines that begin with a blank, as the lines of a diffstat also do. */
@@ -87,18 +122,8 @@ export interface PatchNumber {
   readonly total: number;
 }
 
-/** Whether this is the subject of the mail that introduces a series: "[PATCH 0/3] …". */
-export function isCoverLetterSubject(subject: string): boolean {
-  return patchNumberIn(subject)?.number === 0;
-}
-
-/** Which patch of how many the subject says that it is: "[PATCH v2 2/5] …". */
-export function patchNumberIn(subject: string): PatchNumber | undefined {
-  const [, number, total] = /^\[PATCH[^\]]*?\s(\d+)\/(\d+)\]/.exec(subject) ?? [];
+/** Which patch of how many a prefix says that this is. */
+export function patchNumberIn(prefix: string): PatchNumber | undefined {
+  const [, number, total] = /[\s[](\d+)\/(\d+)\]$/.exec(prefix) ?? [];
   return number && total ? { number: Number(number), total: Number(total) } : undefined;
-}
-
-/** Removes the "[PATCH 2/5]" that format-patch puts before a subject. */
-export function withoutPatchPrefix(subject: string): string {
-  return subject.replace(/^\[PATCH[^\]]*\]\s*/, "");
 }

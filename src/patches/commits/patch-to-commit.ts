@@ -1,21 +1,9 @@
 import type { PatchEvent } from "@/events/items/patch-event";
 import { type PatchIdentity, patchIdentity } from "@/events/items/patch-identity";
-import { extractPatchDate, extractPatchSender, withoutPatchPrefix } from "@/events/items/patch-mail";
-import { tagValue } from "@/events/tag-values";
+import { extractPatchDate, extractPatchSender } from "@/events/items/patch-mail";
+import { patchCommitMessages } from "@/events/items/patch-message";
 import type { GitCommit } from "@/git/objects/commit-objects";
-import { commitBody } from "@/git/objects/commit-text";
 import { ZERO_OBJECT_ID } from "@/git/objects/git-objects";
-
-/**
- * The message of the commit that the patch was made from, as far as the patch tells it. There may be two: some programs
- * describe a patch by its subject alone, and a mail may say more than the commit, such as who signs it off.
- */
-export function patchCommitMessages({ event, subject, body }: PatchEvent): readonly [string, string?] {
-  // Only the description has the message to the letter: mails join the lines of a long subject.
-  const description = withoutPatchPrefix(tagValue(event, "description") ?? "");
-  if (commitBody(description)) return [description];
-  return body ? [`${subject}\n\n${body}`, subject] : [subject];
-}
 
 function senderIdentity({ event }: PatchEvent): PatchIdentity | undefined {
   const sender = extractPatchSender(event.content);
@@ -34,6 +22,6 @@ export function patchToDisplayCommit(patch: PatchEvent): GitCommit {
     parents: patch.parentCommitId ? [patch.parentCommitId] : [],
     author,
     committer: patchIdentity(patch, "committer") ?? author,
-    message: patchCommitMessages(patch)[0],
+    message: patchCommitMessages(patch.event)[0],
   };
 }

@@ -2,6 +2,7 @@ import { type PathConflict, writeUpdatedTree } from "@/diff/merging/working-tree
 import type { PatchFit } from "@/diff/text/apply-file-patch";
 import type { PatchEvent } from "@/events/items/patch-event";
 import { patchIdentity } from "@/events/items/patch-identity";
+import { patchCommitMessages } from "@/events/items/patch-message";
 import { tagValue } from "@/events/tag-values";
 import { isFullCommitId } from "@/git/objects/commit-ids";
 import { encodeCommitObject, type GitIdentity } from "@/git/objects/commit-objects";
@@ -10,7 +11,6 @@ import { type FullTree, SUBMODULE_MODE } from "@/git/objects/tree-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { workInSlices } from "@/lib/hand-back-thread";
 import { applyPatch, filesOfTree, type PatchConflict } from "./apply-patch";
-import { patchCommitMessages } from "./patch-to-commit";
 import { patchedFiles } from "./patched-files";
 
 /** The files that the next patch of a series applies to. */
@@ -88,7 +88,7 @@ export function* rebuildCommit(
   const author = patchIdentity(patch, "author");
   if (!author) return { problem: "no-author" };
 
-  const [message, otherMessage] = patchCommitMessages(patch);
+  const [message, otherMessage] = patchCommitMessages(patch.event);
   const fields = {
     treeHash: updated.hash,
     parentHashes: [parent],
