@@ -8,7 +8,7 @@ import type { World } from "../world/world";
 import { expectAccessible } from "./accessibility";
 import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
-import { eventually, type Journeys } from "./journey";
+import { eventually, type Journeys, notice } from "./journey";
 import { assertNobodyElseHeard, storedText, watchRequests } from "./secrecy";
 import { signIn } from "./sign-in";
 
@@ -308,5 +308,31 @@ export const journeys: Journeys = {
     assertNobodyElseHeard(world, requests);
     const stored = await storedText(page);
     assert(!["field-notes", "members-only", merged].some((trace) => stored.includes(trace)));
+  },
+
+  "a role that is mended in a private repository is told to its own relays alone": async ({
+    world,
+    visitor,
+  }) => {
+    const { relay } = world.privateGraspServer;
+    const announcement = () => {
+      const filter = { kinds: [30617], authors: [ben.pubkey], "#d": ["field-notes"] };
+      const [event] = relay.stored.query([filter]);
+      assert(event);
+      return event;
+    };
+    const { tags, ...current } = announcement();
+    const created_at = Math.floor(Date.now() / 1000) - 60;
+    relay.publish(ben.sign({ ...current, created_at, tags: [...tags, ["m", ben.pubkey, "100", "defer"]] }));
+    const page = await visitor({ extension: new ExtensionSigner(ben) });
+    await signIn(page);
+    const requests = watchRequests(page);
+    await page.goto(fieldNotes);
+    await page.getByRole("button", { name: "Approve signed repair" }).click();
+    await notice(page, "Repair published").waitFor();
+    assert(!announcement().tags.flat().includes("defer"));
+    assertNobodyElseHeard(world, requests);
+    const stored = await storedText(page);
+    assert(!["field-notes", "members-only"].some((trace) => stored.includes(trace)));
   },
 };

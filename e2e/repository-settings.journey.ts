@@ -273,9 +273,14 @@ export const journeys: Journeys = {
     await inviteUnanswered(page, world);
     assert(!isInvited(world));
     for (const relay of world.relays) relay.conduct.answerEvent = undefined;
+    await page.clock.install({ time: Date.now() });
     await page.reload();
-    await eventually(() => assert(isInvited(world)));
     await page.getByText("Membership delivery in progress").waitFor();
+    assert(await page.getByLabel("Add maintainers").isDisabled());
+    await page.clock.fastForward(70_000);
+    await eventually(() => assert(isInvited(world)));
+    await page.getByText("Membership delivery in progress").waitFor({ state: "detached" });
+    assert(await page.getByLabel("Add maintainers").isEnabled());
   },
 
   "a maintainer hears of a change that another device undid": async ({ world, visitor }) => {

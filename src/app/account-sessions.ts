@@ -10,7 +10,6 @@ import {
   pairwise,
   switchMap,
 } from "rxjs";
-import { deliveryJobs } from "@/admin/announcement-delivery/delivery-job-store";
 import { forgetPrivateDrafts } from "@/conversation/drafts/draft-store";
 import { secretStorage } from "@/device/secret-storage";
 import { forgetCachedPrivateGitRelayList } from "@/git/access/private-relay-list";
@@ -38,15 +37,6 @@ export function followActiveAccount(): void {
     .pipe(
       switchMap((account) =>
         account ? new Observable(() => watchOutboxesForReResolution(outboxStore, account.pubkey)) : EMPTY,
-      ),
-    )
-    .subscribe();
-
-  active$
-    .pipe(
-      distinctUntilChanged(),
-      switchMap((account) =>
-        account ? new Observable(() => () => deliveryJobs.forgetPrivate(account.pubkey)) : EMPTY,
       ),
     )
     .subscribe();

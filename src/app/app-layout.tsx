@@ -1,5 +1,6 @@
+import { use$ } from "applesauce-react/hooks/use-$";
 import { BrowserRouter } from "react-router";
-import { useDeliveryJobs } from "@/admin/announcement-delivery/delivery-job-store";
+import { pendingChanges } from "@/admin/membership/pending-changes";
 import { LazyPart, useLazyPart } from "@/ui/lazy-part";
 import { SiteFooter } from "./header-and-footer/site-footer";
 import { SiteHeader } from "./header-and-footer/site-header";
@@ -8,19 +9,23 @@ import { AndroidBackButtonHandler, NativeLinkHandler } from "./routes/native-nav
 import { AppRoutes } from "./routes/route-table";
 import { ScrollToTopOnNavigate } from "./scroll-to-top";
 
-const deliveryRunners = new LazyPart(
-  async () => (await import("@/admin/announcement-delivery/delivery-runners")).AnnouncementDeliveryRunners,
-  () => null,
-);
+const nothing = () => null;
 
-function DeliveryRunners() {
-  const Runners = useLazyPart(deliveryRunners);
-  return Runners && <Runners />;
+/** Draws nothing, and begins to follow the changes as soon as its code is there. */
+const changeFollower = new LazyPart(async () => {
+  const { followPendingChanges } = await import("@/admin/membership/follow-changes");
+  followPendingChanges();
+  return nothing;
+}, nothing);
+
+function ChangeFollower() {
+  useLazyPart(changeFollower);
+  return null;
 }
 
-/** Signed announcements go on their way on every page; hardly anybody ever has one. */
-function AnnouncementDeliveries() {
-  return useDeliveryJobs().length > 0 && <DeliveryRunners />;
+/** Whoever changed the members of a repository hears on every page what became of it; hardly anybody ever did. */
+function MembershipChanges() {
+  return use$(pendingChanges).length > 0 && <ChangeFollower />;
 }
 
 /**
@@ -34,7 +39,7 @@ export function AppLayout() {
       <AndroidBackButtonHandler />
       <ScrollToTopOnNavigate />
       <RepoLayoutPrefetcher />
-      <AnnouncementDeliveries />
+      <MembershipChanges />
       <SiteHeader />
       {/* The footer begins below the window, so that it doesn't jump about while pages load. */}
       <main className="min-h-[calc(100dvh-3.5rem)]">

@@ -1,6 +1,7 @@
 import "@/ui/theme.css";
 import { createElement } from "react";
 import { createRoot } from "react-dom/client";
+import { takeOverFormerDeliveries } from "@/admin/membership/former-deliveries";
 import { nativeShell } from "@/device/native-shell";
 import { secretStorage } from "@/device/secret-storage";
 import { startTheme } from "@/device/theme";
@@ -38,6 +39,7 @@ startLoadingMissingEvents();
 startRelayLiveness();
 authenticateRelays(relayPool, eventStore, accounts.active$);
 startOutbox();
+takeOverFormerDeliveries();
 
 reachRemoteSignersThrough(relayPool);
 // A repository that this device doesn't know may be private: no relay is asked for it before both of these have told

@@ -1,5 +1,7 @@
+import type { NostrEvent } from "applesauce-core/helpers/event";
 import { Check, ChevronDown, ChevronUp, CircleAlert, Clock, RotateCw, X } from "lucide-react";
 import { type ReactNode, useId, useState } from "react";
+import { RELAY_LIST_KIND } from "@/events/event-kinds";
 import { UserAvatar } from "@/identity/people/user-avatar";
 import { UserName } from "@/identity/people/user-link";
 import { outboxStore } from "@/nostr/outbox/outbox";
@@ -36,7 +38,7 @@ export function OutboxRelayGroups({ item }: { item: OutboxItem }) {
           key={group}
           id={group}
           relays={item.relays.filter((relay) => relay.groups.includes(group))}
-          itemId={item.id}
+          event={item.event}
         />
       ))}
     </div>
@@ -46,11 +48,11 @@ export function OutboxRelayGroups({ item }: { item: OutboxItem }) {
 function RelayGroup({
   id,
   relays,
-  itemId,
+  event,
 }: {
   id: RelayGroupId;
   relays: OutboxRelayEntry[];
-  itemId: string;
+  event: NostrEvent;
 }) {
   const labelId = useId();
   const accepted = relays.filter((relay) => relay.status === "success").length;
@@ -58,7 +60,7 @@ function RelayGroup({
     <section aria-labelledby={labelId} className="rounded-md border border-line bg-surface">
       <h3 className="flex items-center gap-2 border-b border-line px-2.5 py-1.5 text-xs font-normal text-muted">
         <span id={labelId} className="flex min-w-0 grow items-center gap-1.5">
-          <RelayGroupLabel id={id} />
+          <RelayGroupLabel id={id} kind={event.kind} />
         </span>
         <span className="tabular-nums">
           {accepted}/{relays.length}
@@ -66,7 +68,7 @@ function RelayGroup({
       </h3>
       <ul className="divide-y divide-line">
         {relays.map((relay) => (
-          <OutboxRelayRow key={relay.url} relay={relay} itemId={itemId} />
+          <OutboxRelayRow key={relay.url} relay={relay} itemId={event.id} />
         ))}
       </ul>
     </section>
@@ -80,7 +82,7 @@ const LIST_NAMES = {
   "bootstrap-relays": "Bootstrap Relays",
 };
 
-function RelayGroupLabel({ id }: { id: RelayGroupId }) {
+function RelayGroupLabel({ id, kind }: { id: RelayGroupId; kind: number }) {
   const group = readRelayGroupId(id);
   switch (group?.type) {
     case "outbox":
@@ -101,6 +103,7 @@ function RelayGroupLabel({ id }: { id: RelayGroupId }) {
         </>
       );
     case "fixed":
+      if (kind !== RELAY_LIST_KIND) return "Relays of the repository and its people";
       return isBestEffort(id) ? "Previous mailbox relays (best effort)" : "Proposed mailbox relays";
     case "list":
       return (

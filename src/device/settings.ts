@@ -63,21 +63,31 @@ export function persist<T>(
 
 // Settings are bound to storage as this module loads, so that whatever is made later finds them filled.
 
-function relayListSetting(key: string, defaultValue: string[]): BehaviorSubject<string[]> {
+/**
+ * A list that every window writes as a whole: from an older copy, it would lose what was added in another one. So it
+ * also follows what others write.
+ */
+export function sharedList<T>(
+  key: string,
+  defaultValue: T[],
+  deserialize: (text: string) => T[],
+): BehaviorSubject<T[]> {
   const setting = new BehaviorSubject(defaultValue);
-  persist(setting, key, { deserialize: parseRelayList, defaultValue });
-  // A list is written as a whole: from an older copy, it would lose the relays that were added in another window.
+  persist(setting, key, { deserialize, defaultValue });
   globalThis.window?.addEventListener("storage", (event) => {
     if (event.storageArea !== localStorage || event.key !== key) return;
     const text = localStorage.getItem(key); // a third window may have written since
     try {
-      setting.next(text === null ? defaultValue : parseRelayList(text));
+      setting.next(text === null ? defaultValue : deserialize(text));
     } catch (error) {
       console.warn(`Failed to read ${key} as another window wrote it:`, error);
     }
   });
   return setting;
 }
+
+const relayListSetting = (key: string, defaultValue: string[]) =>
+  sharedList(key, defaultValue, parseRelayList);
 
 function parseRelayList(text: string): string[] {
   const list: unknown = JSON.parse(text);

@@ -1,12 +1,11 @@
 import type { EventTemplate, NostrEvent } from "nostr-tools/pure";
-import { markEventPrivate } from "@/device/private-repository-registry";
+import { distinct, filter, from, mergeMap, type Observable } from "rxjs";
 import { publicationPendingRefusal, refuseMembershipMutation } from "@/events/authority/membership-refusal";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { sameTexts } from "@/events/authority/speaking-announcement";
 import { repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
-import { getRepoCloneUrls } from "@/events/repository/announcement";
 import type { RepositoryState } from "@/events/repository/state-event";
 import { openGitServers } from "@/git/access/open-git-servers";
 import type { SignerAccount } from "@/identity/accounts/use-signer-account";
@@ -17,19 +16,17 @@ import { unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { currentRepositoryTexts } from "@/nostr/loaders/current-replaceable";
 import { outboxStore } from "@/nostr/outbox/outbox";
-import { publicationGroups } from "@/nostr/outbox/publish-groups";
-import { awaitRelayAck } from "@/nostr/outbox/publish-to-each-relay";
+import { relaysWithEvent } from "@/nostr/outbox/outbox-item";
 import type {
   CheckedReplaceables,
   ReplaceableWriteRequest,
 } from "@/repo/write-preflight/repository-preflight";
-import { deliverAnnouncementNow, recordDeliveryResults } from "../announcement-delivery/deliver-announcement";
-import { deliveryJobKey, isDeliveryOpen } from "../announcement-delivery/delivery-job";
-import { deliveryJobs, markAnnouncementBroadcastReceived } from "../announcement-delivery/delivery-job-store";
-import { keepsRoles } from "../announcement-delivery/kept-roles";
+import { followChange, publishChange } from "./follow-changes";
+import { keepsRoles } from "./kept-roles";
 import type { MembershipChangeOptions, MembershipIntent } from "./membership-intent";
 import { matchesMembershipExpectation } from "./membership-outcome";
 import { type MembershipPlan, preflightMembershipIntent } from "./membership-preflight";
+import { addPendingChange, pendingChangeOf, pendingChanges } from "./pending-changes";
 import { probeStateCommitsAvailable, readBackPublishedAnnouncement } from "./publication-checks";
 import { loadMembershipRelayView, type MembershipRelayView } from "./relay-view";
 
@@ -58,15 +55,14 @@ export async function changeMembership(
   options: MembershipChangeOptions = {},
 ): Promise<NostrEvent> {
   const { repo, account } = page;
-  const { selectedMaintainer, identifier, isPrivate } = repo;
-  const key = deliveryJobKey(account.pubkey, selectedMaintainer, identifier);
-  const refuseWhileDelivering = () => {
-    if (isDeliveryOpen(deliveryJobs.get(key)))
+  const { identifier, isPrivate } = repo;
+  const refuseWhilePending = () => {
+    if (pendingChangeOf(pendingChanges.value, repoCoordinate(account.pubkey, identifier)))
       throw publicationPendingRefusal(
         `A signed membership replacement for ${repo.selectedCoordinate} is already pending or quarantined.`,
       );
   };
-  refuseWhileDelivering();
+  refuseWhilePending();
 
   const { known, plan } = await planChange(page, intent, options);
   await probeStateCommitsAvailable(page.repoState, (signal) =>
@@ -76,38 +72,20 @@ export async function changeMembership(
 
   const signed = await signMembershipChange(account, plan.template);
   // Approving may take a minute, in which another window or device changed the same announcement.
-  refuseWhileDelivering();
+  refuseWhilePending();
   const texts = currentRepositoryTexts(identifier, known.view.confirmedMaintainers);
   if (eventStore.versionToReplace(signed)?.id !== plan.replacedId || (texts && !sameTexts(texts, known.view)))
     refuseMembershipMutation(
       "concurrent_change",
       "The repository's announcement changed while this change waited for your signature. Review the latest membership before retrying. No repository update was published.",
     );
-  if (isPrivate) markEventPrivate(signed); // before anything could write it to the device
-  const now = Date.now();
-  const accepted = intent.type === "accept" ? page.repoState : undefined;
-  deliveryJobs.add({
-    key,
-    accountPubkey: account.pubkey,
-    invitationAnchor: selectedMaintainer,
-    dTag: identifier,
-    announcement: signed,
-    cloneUrls: intent.type === "accept" ? getRepoCloneUrls(signed) : [],
-    relayUrls: delivery.all,
-    confirmationRelayUrls: delivery.confirming,
-    deliveredRelayUrls: [],
-    syncedCloneUrls: [],
-    relayErrors: {},
-    deliveryAttempt: 0,
-    broadcastReceived: false,
-    phase: "publishing",
-    stateRefs: accepted?.refs.map(({ name, commitId }) => ({ name, commitId })) ?? [],
-    knownHeadCommit: accepted?.headCommitId,
-    stateCreatedAt: accepted?.event.created_at,
-    createdAt: now,
-    updatedAt: now,
-  });
-  return confirmChange(key, signed, known, plan, delivery.confirming).catch((error: unknown) => {
+  if (isPrivate) await outboxStore.publish(signed, [repo.selectedCoordinate]);
+  else {
+    await publishChange(signed, delivery.all);
+    addPendingChange({ announcement: signed, signedAt: Date.now() });
+  }
+  followChange(signed);
+  return confirmChange(signed, known, plan, delivery.confirming).catch((error: unknown) => {
     const latest = eventStore.versionToReplace(signed);
     if (latest && isNewerEvent(latest, signed) && !keepsRoles(signed, latest))
       refuseMembershipMutation(
@@ -209,53 +187,41 @@ async function signMembershipChange({ signer }: SignerAccount, template: EventTe
   }
 }
 
-/** Sends the signed announcement, and proves that it arrived and means what was meant. */
+/** Proves that the signed announcement has arrived and means what was meant. */
 async function confirmChange(
-  key: string,
   signed: NostrEvent,
-  known: MembershipRelayView,
+  { view, announcements, deletions }: MembershipRelayView,
   { expectation }: MembershipPlan,
   confirming: readonly string[],
 ): Promise<NostrEvent> {
-  const { view, announcements, deletions } = known;
-  const { identifier, isPrivate, selectedMaintainer } = view;
-  if (!isPrivate) {
-    const groups = publicationGroups(signed, [repoCoordinate(signed.pubkey, identifier)]);
-    await outboxStore.publish(signed, groups).catch((error: unknown) =>
-      deliveryJobs.update(key, {
-        relayErrors: { outbox: error instanceof Error ? error.message : String(error) },
-      }),
-    );
-  }
-  const deadline = Date.now() + ACKNOWLEDGEMENT_LIMIT_MS;
-  const answers = await Promise.all(confirming.map((relay) => awaitRelayAck(signed, relay, deadline)));
-  recordDeliveryResults(key, signed.id, answers);
-  void deliverAnnouncementNow(key);
-  const acknowledging = answers.filter(({ ok }) => ok).map(({ relayUrl }) => relayUrl);
-  if (acknowledging.length === 0)
-    throw publicationPendingRefusal(
-      "No designated repository or index relay acknowledged the signed replacement before the publication deadline.",
-    );
-
-  const { event, relayUrl } = await readBackPublishedAnnouncement(signed, acknowledging, deadline);
+  const taking$ = view.isPrivate ? from(confirming) : relaysTaking(signed);
+  const event = await readBackPublishedAnnouncement(
+    signed,
+    taking$.pipe(filter((url) => confirming.includes(url))),
+    Date.now() + ACKNOWLEDGEMENT_LIMIT_MS,
+  );
   eventStore.add(event);
-  markAnnouncementBroadcastReceived(key, event);
   const others = announcements.filter(({ pubkey }) => pubkey !== event.pubkey);
   const resolved = resolveRepositoryView(
     [...view.historicalAnnouncements, ...others, ...deletions, event],
-    selectedMaintainer,
-    identifier,
+    view.selectedMaintainer,
+    view.identifier,
   );
-  if (!matchesMembershipExpectation(expectation, resolved)) {
-    const verification =
-      "The relay-confirmed replacement did not resolve to its preflighted membership effect.";
-    const relayErrors = { ...deliveryJobs.get(key)?.relayErrors, verification };
-    deliveryJobs.update(key, { phase: "quarantined", relayErrors, nextDeliveryRetryAt: undefined });
-    refuseMembershipMutation(
-      "publication_verification_failed",
-      "The relay-confirmed replacement did not resolve to the preflighted membership effect. Do not retry this membership change; use the recovery workflow.",
-    );
+  if (matchesMembershipExpectation(expectation, resolved)) return event;
+  if (!view.isPrivate) {
+    addPendingChange({ announcement: signed, signedAt: Date.now(), isMistaken: true });
+    void outboxStore.dismiss(signed.id);
   }
-  deliveryJobs.update(key, { initialVerificationAt: Date.now(), initialVerificationRelayUrl: relayUrl });
-  return event;
+  return refuseMembershipMutation(
+    "publication_verification_failed",
+    "The relay-confirmed replacement did not resolve to the preflighted membership effect. Do not retry this membership change; use the recovery workflow.",
+  );
+}
+
+/** Each relay as soon as it has the event from the outbox. */
+function relaysTaking({ id }: NostrEvent): Observable<string> {
+  return outboxStore.items$.pipe(
+    mergeMap((items) => items.filter((item) => item.id === id).flatMap(relaysWithEvent)),
+    distinct(),
+  );
 }

@@ -1,4 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import { concatMap, filter, firstValueFrom, type Observable, takeUntil, timer } from "rxjs";
 import {
   publicationPendingRefusal,
   RepositoryMembershipMutationRefusal,
@@ -48,26 +49,30 @@ export async function probeStateCommitsAvailable(
     );
 }
 
-/** The event as one of the relays that took it gives it back: an acknowledgement alone proves little. */
+/** The event as one of the relays that take it gives it back: an acknowledgement alone proves little. */
 export async function readBackPublishedAnnouncement(
   event: NostrEvent,
-  relays: readonly string[],
+  taking$: Observable<string>,
   deadline: number,
-): Promise<{ readonly event: NostrEvent; readonly relayUrl: string }> {
-  const filter = { ids: [event.id], authors: [event.pubkey], kinds: [event.kind] };
-  for (const relayUrl of relays) {
-    if (Date.now() >= deadline) break;
-    const limit = Math.min(deadline, Date.now() + READ_BACK_LIMIT_MS);
-    const answer = await queryRelaysUntilDeadline(
-      [relayUrl],
-      [filter],
-      limit,
-      "Published replacement verification",
-    ).catch(() => undefined);
-    const found = answer?.events.find(({ id }) => id === event.id);
-    if (found) return { event: found, relayUrl };
-  }
+): Promise<NostrEvent> {
+  const filters = [{ ids: [event.id], authors: [event.pubkey], kinds: [event.kind] }];
+  let isAcknowledged = false;
+  const readBack$ = taking$.pipe(
+    concatMap(async (relayUrl) => {
+      isAcknowledged = true;
+      const limit = Math.min(deadline, Date.now() + READ_BACK_LIMIT_MS);
+      const label = "Published replacement verification";
+      const answer = await queryRelaysUntilDeadline([relayUrl], filters, limit, label).catch(() => undefined);
+      return answer?.events.find(({ id }) => id === event.id);
+    }),
+    filter((found) => found !== undefined),
+    takeUntil(timer(new Date(deadline))),
+  );
+  const found = await firstValueFrom(readBack$, { defaultValue: undefined });
+  if (found) return found;
   throw publicationPendingRefusal(
-    "No acknowledged repository or index relay returned the exact replacement before the verification deadline.",
+    isAcknowledged
+      ? "No acknowledged repository or index relay returned the exact replacement before the verification deadline."
+      : "No designated repository or index relay acknowledged the signed replacement before the publication deadline.",
   );
 }

@@ -1,10 +1,10 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { expect, test } from "vitest";
-import { keepsRoles } from "@/admin/announcement-delivery/kept-roles";
 import { RepositoryMembershipMutationRefusal } from "@/events/authority/membership-refusal";
 import { A, announcement, B, C, D, E, F, repositoryOf } from "@/events/authority/test-announcements";
 import { sampleEvent } from "@/events/sample-event";
 import { isNewerEvent } from "@/lib/newest-first";
+import { keepsRoles } from "./kept-roles";
 import type { MembershipIntent } from "./membership-intent";
 import { preflightMembershipIntent } from "./membership-preflight";
 

@@ -1,18 +1,16 @@
+import { use$ } from "applesauce-react/hooks/use-$";
 import { useState } from "react";
 import {
   RepositoryMembershipMutationRefusal,
   toMembershipRefusal,
 } from "@/events/authority/membership-refusal";
+import { repoCoordinate } from "@/events/coordinates";
 import type { RepositoryState } from "@/events/repository/state-event";
 import { useSignerAccount } from "@/identity/accounts/use-signer-account";
 import type { ResolvedRepository } from "@/repo/finding/repository-resolution";
 import { useRepositoryReplaceablePreflight } from "@/repo/write-preflight/use-repository-preflight";
-import {
-  isDeliveryOpen,
-  type MaintainerAnnouncementDeliveryJob,
-} from "../announcement-delivery/delivery-job";
-import { useDeliveryJob } from "../announcement-delivery/delivery-job-store";
 import type { MembershipChangeOptions, MembershipIntent, MembershipMutation } from "./membership-intent";
+import { type PendingChange, pendingChangeOf, pendingChanges } from "./pending-changes";
 import { useMaintainerRelays } from "./use-maintainer-relays";
 
 interface MembershipMutationInput {
@@ -28,13 +26,14 @@ export function useRepositoryMembershipMutation({
   const account = useSignerAccount();
   const { execute } = useRepositoryReplaceablePreflight(resolved);
   const relayUrls = useMaintainerRelays(resolved);
-  const { selectedMaintainer = "", identifier = "" } = resolved?.repo ?? {};
-  const job = useDeliveryJob(account?.pubkey, selectedMaintainer, identifier);
+  const changes = use$(pendingChanges);
   const [pendingIntent, setPendingIntent] = useState<MembershipIntent>();
   const [failure, setFailure] = useState<RepositoryMembershipMutationRefusal>();
   if (!resolved) return undefined;
 
-  const deliveryBlocked = isDeliveryOpen(job);
+  const pending =
+    account && pendingChangeOf(changes, repoCoordinate(account.pubkey, resolved.repo.identifier));
+  const deliveryBlocked = pending !== undefined;
   const mutate = async (intent: MembershipIntent, options?: MembershipChangeOptions) => {
     if (!account)
       throw new RepositoryMembershipMutationRefusal(
@@ -63,17 +62,16 @@ export function useRepositoryMembershipMutation({
     deliveryBlocked,
     mutate,
     pendingIntent,
-    failure: lastFailure ?? (deliveryBlocked && !pendingIntent ? unfinishedDelivery(job) : undefined),
+    failure: lastFailure ?? (pending && !pendingIntent ? unfinishedChange(pending) : undefined),
     clearFailure: () => setFailure(undefined),
   };
 }
 
 /** Why nothing can be changed, when an earlier change went out from another screen or before a reload. */
-function unfinishedDelivery(
-  job: MaintainerAnnouncementDeliveryJob | undefined,
-): Pick<RepositoryMembershipMutationRefusal, "code" | "message"> | undefined {
-  if (!job || job.initialVerificationAt !== undefined) return undefined;
-  return "verification" in job.relayErrors
+function unfinishedChange({
+  isMistaken,
+}: PendingChange): Pick<RepositoryMembershipMutationRefusal, "code" | "message"> {
+  return isMistaken
     ? {
         code: "publication_verification_failed",
         message:

@@ -143,6 +143,13 @@ export function withRelayReset(item: OutboxItem, url: string): OutboxItem {
   }));
 }
 
+/** The relays that have this very event; those with a later version don't. */
+export function relaysWithEvent(item: OutboxItem): string[] {
+  return item.relays.flatMap(({ url, status, message }) =>
+    status === "success" && message !== "outdated" ? url : [],
+  );
+}
+
 /** The item's state in one word, for the outbox page. */
 export function outboxItemStatus(
   item: OutboxItem,

@@ -1,5 +1,5 @@
 import { BehaviorSubject, firstValueFrom } from "rxjs";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, test } from "vitest";
 import {
   addPrivateHintRelay,
   clearPrivateRegistry,
@@ -13,12 +13,7 @@ import { authenticateRelays, type RelayAccount } from "../relay-authentication";
 import { relayPool } from "../relay-pool";
 import { startRelay } from "../test-relays";
 import { publishPrivateRepositoryEvent } from "./private-publication";
-import {
-  awaitRelayAck,
-  publishStateToGraspRelays,
-  publishToGraspRelays,
-  sendToRelay,
-} from "./publish-to-each-relay";
+import { publishStateToGraspRelays, publishToGraspRelays, sendToRelay } from "./publish-to-each-relay";
 
 const ada = person("ada");
 const account: RelayAccount = { id: "ada", pubkey: ada.pubkey, signEvent: (template) => ada.sign(template) };
@@ -84,19 +79,6 @@ test("one GRASP relay is enough, and none is a failure that names each reason", 
     `All Grasp relays rejected the event: ${a.url}: invalid: no such owner; ${b.url}: rejected`,
   );
   await expect(publishToGraspRelays(event, [])).rejects.toThrow("No Grasp relay URLs provided");
-});
-
-test("an acknowledgement that comes too late does not count, though the event is sent", async () => {
-  const { relay, url } = await startRelay();
-  const event = ada.sign({ kind: 30617 });
-  expect(await awaitRelayAck(event, url, 0)).toEqual({
-    relayUrl: url,
-    ok: false,
-    message: "Relay acknowledgement deadline expired.",
-  });
-  await vi.waitFor(() => expect(relay.heard(event.id)).toBe(true));
-  relay.conduct.answerEvent = () => ({ accepted: false, message: "invalid: event already stored" });
-  expect(await awaitRelayAck(event, url, Date.now() + 5000)).toMatchObject({ ok: true });
 });
 
 test("a private event goes to every relay of its repository or fails, and only in its author's session", async () => {

@@ -124,30 +124,3 @@ export async function publishToGraspRelays(
   const reasons = (await all).flat().map(({ from, message }) => `${from}: ${message || "rejected"}`);
   throw new Error(`All Grasp relays rejected the event: ${reasons.join("; ")}`);
 }
-
-/** One relay's word on a replaced announcement. */
-export interface RelayAck {
-  relayUrl: string;
-  ok: boolean;
-  message: string;
-}
-
-/** Never fails. */
-export async function publishAnnouncementToRelay(event: NostrEvent, relayUrl: string): Promise<RelayAck> {
-  const [answer] = await publishToEachRelay(event, [relayUrl]);
-  const ok = answer?.ok === true;
-  const silence = ok ? "accepted" : "Relay did not accept the announcement.";
-  return { relayUrl, ok, message: answer?.message || silence };
-}
-
-/** Waits until the deadline, in milliseconds since the epoch; the event is sent in any case. Never fails. */
-export function awaitRelayAck(event: NostrEvent, relayUrl: string, deadline: number): Promise<RelayAck> {
-  return new Promise((resolve) => {
-    const expired = { relayUrl, ok: false, message: "Relay acknowledgement deadline expired." };
-    const timer = setTimeout(() => resolve(expired), Math.max(0, deadline - Date.now()));
-    publishAnnouncementToRelay(event, relayUrl).then((ack) => {
-      clearTimeout(timer);
-      resolve(ack);
-    });
-  });
-}

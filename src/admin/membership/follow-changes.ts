@@ -1,0 +1,90 @@
+import type { NostrEvent } from "nostr-tools/pure";
+import { delay, distinctUntilChanged, filter, map, merge, pairwise, startWith, take, takeUntil } from "rxjs";
+import { repoCoordinate } from "@/events/coordinates";
+import { tagValue } from "@/events/tag-values";
+import { isNewerEvent } from "@/lib/newest-first";
+import { eventStore } from "@/nostr/event-store";
+import { outboxStore } from "@/nostr/outbox/outbox";
+import { publicationGroups } from "@/nostr/outbox/publish-groups";
+import { fixedRelayGroupId } from "@/nostr/outbox/relay-group-id";
+import { toast } from "@/ui/feedback/toast-store";
+import { keepsRoles } from "./kept-roles";
+import { forgetPendingChange, type PendingChange, pendingChanges } from "./pending-changes";
+
+/** Hands a change of a public repository's members to the outbox, for everybody who may read them. */
+export function publishChange(announcement: NostrEvent, relayUrls: readonly string[]): Promise<void> {
+  const repository = repoCoordinate(announcement.pubkey, tagValue(announcement, "d") ?? "");
+  const relays = fixedRelayGroupId(relayUrls);
+  const groups = publicationGroups(announcement, [repository, ...(relays ? [relays] : [])]);
+  return outboxStore.publish(announcement, groups);
+}
+
+const followed = new Set<string>();
+
+/** Follows the changes of earlier visits and of other windows as well. */
+export function followPendingChanges(): void {
+  pendingChanges.subscribe((changes) => {
+    for (const change of changes) {
+      if (change.isMistaken || followed.has(change.announcement.id)) continue;
+      followChange(change.announcement);
+      if (change.owedTo) handOn(change, change.owedTo);
+    }
+  });
+}
+
+function handOn(change: PendingChange, relayUrls: readonly string[]): void {
+  publishChange(change.announcement, relayUrls).then(
+    () => {
+      const { announcement, signedAt } = change;
+      pendingChanges.next(
+        pendingChanges.value.map((other) => (other === change ? { announcement, signedAt } : other)),
+      );
+    },
+    (error) => console.warn("Could not hand a membership change to the outbox; the next visit will:", error),
+  );
+}
+
+/** Another device may have changed the members at the same time, and its version still be on its way. */
+const CROSSING_MS = 60_000;
+
+/** Waits until a relay has given the change back, and tells whoever made it if a later version takes it back. */
+export function followChange(announcement: NostrEvent): void {
+  const { id, kind, pubkey } = announcement;
+  if (followed.has(id)) return;
+  followed.add(id);
+  const current = () => eventStore.getReplaceable(kind, pubkey, tagValue(announcement, "d"));
+  const versions$ = eventStore.insert$.pipe(
+    filter((event) => event.kind === kind && event.pubkey === pubkey),
+    startWith(undefined),
+    map(current),
+    filter((event) => event !== undefined),
+  );
+  const arrival$ = versions$.pipe(
+    filter((event) => event.id === id),
+    take(1),
+  );
+  const replacement$ = versions$.pipe(
+    filter((event) => isNewerEvent(event, announcement)),
+    take(1),
+  );
+  // Its author dismissed it, or has deleted the repository.
+  const withdrawal$ = outboxStore.items$.pipe(
+    map((items) => items.some((item) => item.id === id)),
+    distinctUntilChanged(),
+    pairwise(),
+    filter(([, isQueued]) => !isQueued),
+  );
+  merge(arrival$, replacement$, withdrawal$)
+    .pipe(take(1))
+    .subscribe(() => forgetPendingChange(id));
+  replacement$.pipe(takeUntil(arrival$.pipe(delay(CROSSING_MS)))).subscribe((latest) => {
+    if (keepsRoles(announcement, latest)) return;
+    toast({
+      variant: "destructive",
+      duration: Number.POSITIVE_INFINITY,
+      title: `Your change to the maintainers of ${tagValue(announcement, "d")} was undone`,
+      description:
+        "A newer version of your announcement, saved elsewhere, doesn’t contain it. Check the maintainers in the repository’s settings.",
+    });
+  });
+}

@@ -1,0 +1,36 @@
+import { isEvent } from "applesauce-core/helpers/event";
+import { isRecord } from "@/lib/is-record";
+import { addPendingChange, type PendingChange } from "./pending-changes";
+
+/** Where earlier versions of the client kept the announcements that they brought to relays without the outbox. */
+const STORAGE_KEYS = ["brambleport:maintainer-acceptance:v3", "brambleport:maintainer-acceptance:v4"];
+
+/** Takes over what an earlier version of the client left on the device, so that it arrives after the update as well. */
+export function takeOverFormerDeliveries(): void {
+  for (const key of STORAGE_KEYS) {
+    try {
+      const text = localStorage.getItem(key);
+      if (text === null) continue;
+      localStorage.removeItem(key);
+      const jobs: unknown = JSON.parse(text);
+      const changes = Array.isArray(jobs) ? jobs.flatMap((job) => changeOf(job) ?? []) : [];
+      for (const change of changes.reverse()) addPendingChange(change); // of one announcement, the newest came first
+    } catch (error) {
+      console.warn(`Failed to take over ${key}:`, error);
+    }
+  }
+}
+
+function changeOf(job: unknown): PendingChange | undefined {
+  if (!isRecord(job) || !isEvent(job.announcement) || typeof job.createdAt !== "number") return undefined;
+  const change = { announcement: job.announcement, signedAt: job.createdAt };
+  // Nobody knew what it does, so it was sent no further.
+  if (job.phase === "quarantined")
+    return { ...change, isMistaken: isRecord(job.relayErrors) && "verification" in job.relayErrors };
+  const delivered = textsOf(job.deliveredRelayUrls);
+  const owedTo = textsOf(job.relayUrls).filter((url) => !delivered.includes(url));
+  return owedTo.length > 0 && job.completedAt === undefined ? { ...change, owedTo } : undefined;
+}
+
+const textsOf = (value: unknown): string[] =>
+  Array.isArray(value) ? value.filter((text) => typeof text === "string") : [];
