@@ -67,7 +67,7 @@ function ShownIssue({ issue }: { issue: IssueDetail }) {
   const { repo, basePath } = useRepoContext();
   const isSignedIn = useActivePubkey() !== undefined;
   const mentions = useItemMentions(id);
-  const { rights, isElsewhere, repoCoords, priorityPubkeys, thread: itemThread } = useItemPage(issue);
+  const { rights, isForeign, repoCoords, priorityPubkeys, thread: itemThread } = useItemPage(issue);
   const thread = useMemo(() => ({ ...itemThread, isReadOnly: !isSignedIn }), [itemThread, isSignedIn]);
   const shared = {
     item: issue,
@@ -80,7 +80,7 @@ function ShownIssue({ issue }: { issue: IssueDetail }) {
   return (
     <div className="flex flex-col gap-4">
       <ItemHeader {...shared} itemWord="issue" />
-      {isElsewhere && (
+      {isForeign && (
         <RepoMismatchBanner
           repo={repo}
           repoCoords={repositoryCoordinatesOf(event)}

@@ -11,7 +11,7 @@ export interface ItemRights {
   /** Their changes count. */
   readonly isAuthorised: boolean;
   readonly canSetStatus: boolean;
-  /** Only who maintains the code can say that it was merged. */
+  /** Offered to who maintains the code alone. Said by its author with another client, it counts as well. */
   readonly canSayMerged: boolean;
   /** Titles and cover notes. The relays of private repositories take none. */
   readonly canAnnotate: boolean;

@@ -3,14 +3,15 @@ import type { CommentThreadContextValue } from "@/conversation/comments/comment-
 import type { RepoCoordinate } from "@/events/coordinates";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import type { ItemDetail } from "@/repo/items/item-detail";
+import { isElsewhere } from "@/repo/items/item-repository";
 import { useItemEssentials } from "@/repo/items/use-item-status";
 import { useRepoContext } from "@/repo/repo-context";
 import { type ItemRights, itemDestinations, itemRights, peopleNearItem } from "./item-facts";
 
 interface ItemPage {
   readonly rights: ItemRights;
-  /** The item was opened under the address of a repository that it doesn't belong to. */
-  readonly isElsewhere: boolean;
+  /** The item belongs to another repository than the one that is open. */
+  readonly isForeign: boolean;
   /** Where everything goes that is done to the item. */
   readonly repoCoords: readonly RepoCoordinate[];
   /** Offered first when somebody is mentioned. */
@@ -27,8 +28,8 @@ export function useItemPage(item: ItemDetail): ItemPage {
   const { event } = item;
   const { repo, itemRelays } = useRepoContext();
   const visitor = useActivePubkey();
-  const isElsewhere = item.repository?.componentId !== repo.componentId;
-  useItemEssentials(isElsewhere && !itemRelays.isPrivate ? event : undefined);
+  const isForeign = isElsewhere(item, repo);
+  useItemEssentials(isForeign && !itemRelays.isPrivate ? event : undefined);
   const repoCoords = useSameList(itemDestinations(item));
   const priorityPubkeys = useSameList(peopleNearItem(item));
   const authorised = useSameList([...item.authorisedUsers]);
@@ -36,7 +37,7 @@ export function useItemPage(item: ItemDetail): ItemPage {
     () => ({ rootEvent: event, repoCoords, priorityPubkeys, authorizedPubkeys: new Set(authorised) }),
     [event, repoCoords, priorityPubkeys, authorised],
   );
-  return { rights: itemRights(item, visitor), isElsewhere, repoCoords, priorityPubkeys, thread };
+  return { rights: itemRights(item, visitor), isForeign, repoCoords, priorityPubkeys, thread };
 }
 
 function useSameList<Text extends string>(list: readonly Text[]): readonly Text[] {

@@ -2,6 +2,7 @@ import type { StackItem } from "@/events/threads/pull-request-stacks";
 import { BrowserMergePanel } from "@/patches/merge-panel/browser-merge-panel";
 import type { useMergeRun } from "@/patches/merge-panel/use-merge-run";
 import type { PrItem } from "@/patches/model/pull-request-model";
+import { isElsewhere } from "@/repo/items/item-repository";
 import { useRepoContext } from "@/repo/repo-context";
 import { useOwnRights } from "@/repo/use-own-rights";
 import type { PrCode } from "./use-pr-code";
@@ -22,11 +23,9 @@ export function MergeSection({ pr, code, openStackParent, mergeRun }: MergeSecti
   const hasServers = repo.graspCloneUrls.length + repo.additionalGitServerUrls.length > 0;
   const isUnmerged = pr.status === "open" || pr.status === "draft";
   const hasCode = pr.itemType === "pr" ? pr.tip.commitId !== undefined : newest.series.length > 0;
-  // What was sent to another repository would end up in this one.
-  const isElsewhere = pr.repository?.componentId !== repo.componentId;
   if (
     !rights.merge ||
-    isElsewhere ||
+    isElsewhere(pr, repo) || // it would end up in this one
     repo.isBuzz ||
     !hasServers ||
     !hasCode ||

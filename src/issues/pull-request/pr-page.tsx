@@ -105,7 +105,7 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
       {targetBranch && <TargetBranchNotice branch={targetBranch} target={code.target} />}
       {isPatch && <MissingPatchesNotice series={code.newest.series} />}
       {stacks && <PrStackBanner stacks={stacks} prId={id} />}
-      {page.isElsewhere && (
+      {page.isForeign && (
         <RepoMismatchBanner
           repo={repo}
           repoCoords={repositoryCoordinatesOf(pr.event)}

@@ -13,9 +13,15 @@ export function namedRepository(item: NostrEvent): RepoAddress | undefined {
   return decodeRepoCoordinate(repositoryCoordinatesOf(item)[0]);
 }
 
+/** An item that names no repository at all is for whichever is open. */
+function isFor(open: RepositoryView, item: NostrEvent): boolean {
+  const named = repositoryCoordinatesOf(item);
+  return named.length === 0 || coordinatesBelongToRepo(named, open);
+}
+
 /**
  * The repository whose people judge an item; undefined until it is known. An address can show any item under any
- * repository: the one that is open judges those that name a copy of it, or none at all.
+ * repository: the one that is open judges only those that are for it.
  */
 export function repositoryOfItem(
   store: IEventStore,
@@ -24,10 +30,19 @@ export function repositoryOfItem(
   deletionEvidence?: Observable<readonly NostrEvent[]>,
 ): Observable<RepositoryView | undefined> {
   const named = namedRepository(item);
-  if (!named || (open && coordinatesBelongToRepo(repositoryCoordinatesOf(item), open))) return of(open);
+  if (!named || (open && isFor(open, item))) return of(open);
   return store
     .model(RepositoryModel, named.pubkey, named.identifier, deletionEvidence)
     .pipe(startWith<RepositoryView | undefined>(undefined));
+}
+
+/** Whether an item was opened under the address of a repository that has nothing to do with it. */
+export function isElsewhere(
+  { event, repository }: { event: NostrEvent; repository: RepositoryView | undefined },
+  open: RepositoryView,
+): boolean {
+  // The copy that it names may be that of somebody who has left.
+  return !isFor(open, event) && repository?.componentId !== open.componentId;
 }
 
 /** The same for repositories that judge items alike. */
