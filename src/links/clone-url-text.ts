@@ -1,5 +1,4 @@
 import { getGraspCloneUrlNpub } from "@/lib/grasp-clone-url";
-import { pubkeyFromIdentifier } from "./person-identifier";
 
 export function shortenNpub(text: string): string {
   return text.length <= 12 ? text : `${text.slice(0, 8)}…${text.slice(-2)}`;
@@ -9,10 +8,6 @@ export function shortenNpub(text: string): string {
 export function shortenGraspUrlNpub(url: string): string {
   const npub = getGraspCloneUrlNpub(url);
   return npub ? url.replace(npub, shortenNpub(npub)) : url;
-}
-
-export function npubToPubkey(text: string): string | undefined {
-  return text.startsWith("npub1") ? pubkeyFromIdentifier(text) : undefined;
 }
 
 function parseUrl(text: string): URL | undefined {

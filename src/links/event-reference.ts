@@ -1,18 +1,13 @@
-import { decode, neventEncode } from "nostr-tools/nip19";
+import { neventEncode } from "nostr-tools/nip19";
+import { classifyIdentifier } from "./classify-identifier";
 
 export function isNoteOrNeventSegment(text: string): boolean {
-  return /^(note1|nevent1)/.test(text);
+  return /^(note|nevent)1/i.test(text);
 }
 
 export function eventIdFromNoteOrNevent(text: string): string | undefined {
-  try {
-    const decoded = decode(text);
-    if (decoded.type === "note") return decoded.data;
-    if (decoded.type === "nevent") return decoded.data.id;
-  } catch {
-    // Not an identifier at all
-  }
-  return undefined;
+  const thing = classifyIdentifier(text);
+  return thing?.type === "event" ? thing.id : undefined;
 }
 
 /** NIP-19 has one byte for the length of each text. */

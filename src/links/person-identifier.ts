@@ -1,5 +1,5 @@
-import { decode, npubEncode } from "nostr-tools/nip19";
-import { isHex64, withoutNostrScheme } from "@/lib/identifier-patterns";
+import { npubEncode } from "nostr-tools/nip19";
+import { isHex64 } from "@/lib/identifier-patterns";
 import { encodePathSegment } from "./path-segments";
 
 const DOMAIN = "(?:[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?\\.)+[a-z]{2,}";
@@ -16,41 +16,9 @@ export function normalizeNip05(text: string): string {
   return text.includes("@") ? text : `_@${text}`;
 }
 
-function decodeProfile(text: string): { pubkey: string; relays: string[] } | undefined {
-  try {
-    const decoded = decode(text);
-    if (decoded.type === "npub") return { pubkey: decoded.data, relays: [] };
-    if (decoded.type === "nprofile")
-      return { pubkey: decoded.data.pubkey, relays: decoded.data.relays ?? [] };
-  } catch {
-    // Not an identifier at all
-  }
-  return undefined;
-}
-
-/** A key as people paste it, also out of a link. */
-export function pubkeyFromIdentifier(pasted: string): string | undefined {
-  const text = withoutNostrScheme(pasted);
-  if (isHex64(text)) return text.toLowerCase();
-  return text.startsWith("npub1") ? decodeProfile(text)?.pubkey : undefined;
-}
-
-export function decodeNprofile(text: string): { pubkey: string; relays: string[] } | undefined {
-  return text.startsWith("nprofile1") ? decodeProfile(text) : undefined;
-}
-
-/** What people type or paste to name somebody. */
-export function pubkeyFromProfileReference(reference: string): string | undefined {
-  const text = reference
-    .trim()
-    .toLowerCase()
-    .replace(/^nostr:/, "");
-  return isHex64(text) ? text : decodeProfile(text)?.pubkey;
-}
-
 export function looksLikePubkeyInput(text: string): boolean {
   const trimmed = text.trim();
-  return /^npub1/i.test(trimmed) || isHex64(trimmed);
+  return /^(npub|nprofile)1/i.test(trimmed) || isHex64(trimmed);
 }
 
 function npubOf(pubkey: string): string | undefined {

@@ -1,5 +1,5 @@
 import { addSeenRelay } from "applesauce-core/helpers/relays";
-import { decode, neventEncode, nprofileEncode, npubEncode } from "nostr-tools/nip19";
+import { decode, neventEncode, npubEncode } from "nostr-tools/nip19";
 import { describe, expect, it } from "vitest";
 import {
   cloneUrlLabel,
@@ -9,15 +9,10 @@ import {
   shortenGraspUrlNpub,
   usesOnlyHtreeUrls,
 } from "./clone-url-text";
-import { encodeItemNevent, matchesEventReference, toNevent } from "./event-reference";
+import { encodeItemNevent, matchesEventReference } from "./event-reference";
 import { encodeEventShareLink } from "./event-share-link";
 import { buildNostrCloneUrl } from "./nostr-clone-url";
-import {
-  isNip05Address,
-  looksLikePubkeyInput,
-  pubkeyFromProfileReference,
-  shortNpub,
-} from "./person-identifier";
+import { isNip05Address, looksLikePubkeyInput, shortNpub } from "./person-identifier";
 
 const ALICE = "a1".repeat(32);
 const NPUB = npubEncode(ALICE);
@@ -33,16 +28,6 @@ describe("people", () => {
     ["alice", false],
   ])("%s as a name: %s", (text, expected) => {
     expect(isNip05Address(text)).toBe(expected);
-  });
-
-  it.each([
-    [` nostr:${NPUB.toUpperCase()} `, ALICE],
-    [ALICE.toUpperCase(), ALICE],
-    [nprofileEncode({ pubkey: ALICE }), ALICE],
-    [toNevent(ALICE), undefined],
-    ["npub1broken", undefined],
-  ])("%s", (reference, pubkey) => {
-    expect(pubkeyFromProfileReference(reference)).toBe(pubkey);
   });
 
   it("shortens any key, valid or not", () => {

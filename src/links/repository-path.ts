@@ -1,13 +1,9 @@
 import { isHex64 } from "@/lib/identifier-patterns";
+import { unique } from "@/lib/sets";
+import { classifyIdentifier } from "./classify-identifier";
 import { isNoteOrNeventSegment } from "./event-reference";
 import { decodePathSegment, encodePathSegment, pathSegments } from "./path-segments";
-import {
-  decodeNprofile,
-  isNip05Address,
-  normalizeNip05,
-  ownerPathSegment,
-  pubkeyFromIdentifier,
-} from "./person-identifier";
+import { ownerPathSegment } from "./person-identifier";
 import {
   firstLinkRelay,
   isRelayHostSegment,
@@ -82,13 +78,10 @@ export function parseRepositoryPath(path: string): RepositoryRoute | undefined {
   const address = parseRelayHintAndIdentifier(rest);
   if (owner === undefined || !address) return undefined;
 
-  const profile = decodeNprofile(owner);
-  if (profile) {
-    const hints = profile.relays.flatMap((relay) => relayUrlFromSegment(relay) ?? []);
-    const relayHints = [...new Set([...address.relayHints, ...hints])];
-    return { type: "npub", pubkey: profile.pubkey, identifier: address.identifier, relayHints };
-  }
-  const pubkey = pubkeyFromIdentifier(owner);
-  if (pubkey) return { type: "npub", pubkey, ...address };
-  return isNip05Address(owner) ? { type: "nip05", nip05: normalizeNip05(owner), ...address } : undefined;
+  const named = classifyIdentifier(owner);
+  if (named?.type === "name") return { type: "nip05", nip05: named.nip05, ...address };
+  if (named?.type !== "person") return undefined;
+  const hints = named.relays.flatMap((relay) => relayUrlFromSegment(relay) ?? []);
+  const relayHints = unique([...address.relayHints, ...hints]);
+  return { type: "npub", pubkey: named.pubkey, identifier: address.identifier, relayHints };
 }

@@ -7,7 +7,7 @@ import { listedByMap } from "@/events/authority/maintainer-graph";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { ROLE_TAG_NAMES } from "@/events/authority/role-record";
 import { UserLink, UserName } from "@/identity/people/user-link";
-import { pubkeyFromIdentifier } from "@/links/person-identifier";
+import { pubkeyFromIdentifier } from "@/links/classify-identifier";
 import { ExistingCopy, openInvitations } from "@/repo/about/invited-maintainers";
 import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";

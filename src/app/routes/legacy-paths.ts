@@ -31,7 +31,7 @@ export function legacyDestination(path: string, search: string, hash: string): L
   if (/^repos(\/|$)/.test(address)) return redirect(`/search${search}${hash}`);
 
   const current = withCurrentPullRequestWord(address);
-  if (/^naddr1[^/]*\//.test(current)) {
+  if (/^naddr1[^/]*\//i.test(current)) {
     const [naddr = "", ...subPath] = current.split("/");
     return { kind: "naddr", naddr, subPath: subPath.join("/") };
   }

@@ -1,7 +1,6 @@
-import { type AddressPointer, decode } from "nostr-tools/nip19";
 import { Navigate } from "react-router";
-import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { useRepositoryPath } from "@/identity/names/use-repository-path";
+import { classifyIdentifier } from "@/links/classify-identifier";
 import { NotFoundPage } from "@/ui/not-found-page";
 import type { LegacyDestination } from "./legacy-paths";
 
@@ -27,25 +26,14 @@ interface NaddrRepositoryRedirectProps {
   hash: string;
 }
 
-function repositoryAddressOf(naddr: string): AddressPointer | undefined {
-  try {
-    const decoded = decode(naddr);
-    return decoded.type === "naddr" && decoded.data.kind === REPO_ANNOUNCEMENT_KIND
-      ? decoded.data
-      : undefined;
-  } catch {
-    return undefined;
-  }
-}
-
 function NaddrRepositoryRedirect({ naddr, subPath, search, hash }: NaddrRepositoryRedirectProps) {
-  const address = repositoryAddressOf(naddr);
-  if (!address) return <NotFoundPage />;
+  const repository = classifyIdentifier(naddr);
+  if (repository?.type !== "repository") return <NotFoundPage />;
   return (
     <RepositoryPathRedirect
-      pubkey={address.pubkey}
-      identifier={address.identifier}
-      relays={address.relays ?? []}
+      pubkey={repository.pointer.pubkey}
+      identifier={repository.pointer.identifier}
+      relays={repository.pointer.relays ?? []}
       subPath={subPath}
       search={search}
       hash={hash}

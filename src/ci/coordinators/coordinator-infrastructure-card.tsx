@@ -2,7 +2,7 @@ import { CircleCheck, Inbox, type LucideIcon, Send } from "lucide-react";
 import { Link } from "react-router";
 import { type RelayInformationState, useRelayInformation } from "@/git/access/use-relay-information";
 import { useNip05Identity } from "@/identity/names/use-nip05-identity";
-import { pubkeyFromIdentifier } from "@/links/person-identifier";
+import { pubkeyFromIdentifier } from "@/links/classify-identifier";
 import { Button } from "@/ui/controls/button";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { RetryControls } from "@/ui/feedback/retry-controls";

@@ -4,7 +4,7 @@ import { useParams, useSearchParams } from "react-router";
 import type { RepoCoordinate } from "@/events/coordinates";
 import { useProfile } from "@/identity/people/use-profile";
 import { graspServiceDomain } from "@/lib/grasp-service-address";
-import { pubkeyFromIdentifier } from "@/links/person-identifier";
+import { pubkeyFromIdentifier } from "@/links/classify-identifier";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { NotFoundPage } from "@/ui/not-found-page";
 import { CiTrustBadge } from "../trust/ci-trust-badge";

@@ -1,6 +1,7 @@
 import { useMemo } from "react";
 import { useParams, useSearchParams } from "react-router";
-import { buildUserPath, pubkeyFromIdentifier } from "@/links/person-identifier";
+import { pubkeyFromIdentifier } from "@/links/classify-identifier";
+import { buildUserPath } from "@/links/person-identifier";
 import { NotFoundPage } from "@/ui/not-found-page";
 import { CiIdentityCard, CiIdentityFrame, IdentityLink } from "../coordinators/ci-identity-frame";
 import { DotBadge } from "../coordinators/dot-badge";

@@ -4,7 +4,8 @@ import { UserAvatar } from "@/identity/people/user-avatar";
 import { UserName } from "@/identity/people/user-link";
 import { getGraspCloneUrlNpub } from "@/lib/grasp-clone-url";
 import { urlHostAndPath, urlHostname } from "@/lib/url-text";
-import { npubToPubkey, shortenNpub } from "@/links/clone-url-text";
+import { pubkeyFromIdentifier } from "@/links/classify-identifier";
+import { shortenNpub } from "@/links/clone-url-text";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
 import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
@@ -66,7 +67,7 @@ export function serverAddress(url: string): string {
 export function GraspOwnerChip({ url, faded }: { url: string; faded?: boolean }) {
   const npub = getGraspCloneUrlNpub(url);
   if (!npub) return null;
-  const pubkey = npubToPubkey(npub);
+  const pubkey = pubkeyFromIdentifier(npub);
   return (
     <span
       className={mergeClassNames(

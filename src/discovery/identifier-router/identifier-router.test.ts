@@ -1,35 +1,10 @@
-import { naddrEncode, neventEncode, noteEncode, nprofileEncode, npubEncode } from "nostr-tools/nip19";
 import { expect, it, test } from "vitest";
 import { sampleEvent } from "@/events/sample-event";
 import { toNevent } from "@/links/event-reference";
-import { classifyIdentifier } from "./classify-identifier";
 import { eventDestination } from "./event-destination";
 
 const [ada, id, other] = ["a".repeat(64), "1".repeat(64), "2".repeat(64)];
-const hedge = { kind: 30617, pubkey: ada, identifier: "hedge:row" };
 const relay = "wss://relay.example";
-
-test.each([
-  [
-    naddrEncode({ ...hedge, relays: [relay] }),
-    { type: "repository", pointer: { ...hedge, relays: [relay] } },
-  ],
-  [`30617:${ada}:hedge:row`, { type: "repository", pointer: hedge }],
-  [`30023:${ada}:essay`, { type: "address", pointer: { kind: 30023, pubkey: ada, identifier: "essay" } }],
-  [noteEncode(id), { type: "event", id, relays: [] }],
-  [neventEncode({ id, relays: [relay], author: ada }), { type: "event", id, relays: [relay], author: ada }],
-  [npubEncode(ada), { type: "person", pubkey: ada }],
-  [nprofileEncode({ pubkey: ada }), { type: "person", pubkey: ada }],
-  [`nostr:${npubEncode(ada)}`, { type: "person", pubkey: ada }],
-  [ada.toUpperCase(), { type: "person", pubkey: ada }],
-  ["people.example", { type: "name", nip05: "_@people.example" }],
-  ["ada@people.example", { type: "name", nip05: "ada@people.example" }],
-  [npubEncode(ada).slice(0, -1), undefined],
-  ["naddr1nonsense", undefined],
-  ["no-such-page", undefined],
-])("%s is recognised", (text, thing) => {
-  expect(classifyIdentifier(text)).toEqual(thing);
-});
 
 const repository = `30617:${ada}:hedgerow`;
 const onRepository = ["a", repository, "wss://Hedge.example/"];

@@ -1,10 +1,10 @@
 import { useParams } from "react-router";
 import { useNip05Identity } from "@/identity/names/use-nip05-identity";
+import { classifyIdentifier } from "@/links/classify-identifier";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import { LazyPart, useLazyPart } from "@/ui/lazy-part";
 import { LoadingMessage } from "@/ui/loading-message";
 import { NotFoundPage } from "@/ui/not-found-page";
-import { classifyIdentifier } from "./classify-identifier";
 import { AddressRouter, EventRouter } from "./event-router";
 import { RepositoryRedirect } from "./repository-redirects";
 

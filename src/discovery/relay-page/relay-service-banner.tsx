@@ -23,7 +23,7 @@ import { useNip05Identity } from "@/identity/names/use-nip05-identity";
 import { unixNow } from "@/lib/newest-first";
 import { formatCount } from "@/lib/number-text";
 import { unique } from "@/lib/sets";
-import { pubkeyFromIdentifier } from "@/links/person-identifier";
+import { pubkeyFromIdentifier } from "@/links/classify-identifier";
 import { relayPool } from "@/nostr/relay-pool";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";

@@ -8,7 +8,7 @@ import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { type NamecoinQueryState, useNamecoinQuery } from "@/identity/names/namecoin/use-namecoin-query";
 import { useFollows } from "@/identity/people/follow-checks";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
-import { pubkeyFromIdentifier } from "@/links/person-identifier";
+import { pubkeyFromIdentifier } from "@/links/classify-identifier";
 import { PAGE_SIZE } from "./announcement-pages";
 import { knownAnnouncements$, knownProfiles$ } from "./known-events";
 import { listedRepositories, matchingRepositories, peopleOfThatName } from "./matching-repositories";

@@ -4,8 +4,8 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import type { ItemStatus, ItemSummary, PatchPrSummary } from "@/events/threads/current-item-state";
 import { coordinatesBelongToRepo } from "@/events/threads/who-may-change-items";
 import { sameStringSet, sortedUnique, unique } from "@/lib/sets";
+import { pubkeyFromIdentifier } from "@/links/classify-identifier";
 import { matchesEventReference } from "@/links/event-reference";
-import { pubkeyFromProfileReference } from "@/links/person-identifier";
 import { searchItems } from "./search-items";
 
 /** What people chose to see; an empty list leaves out nothing. */
@@ -80,7 +80,7 @@ export function filterItems<Shown extends Item>(
   sort: ListSortOption,
 ): ShownItems<Shown> {
   const { searchQuery } = filters;
-  const author = pubkeyFromProfileReference(searchQuery);
+  const author = pubkeyFromIdentifier(searchQuery);
   const isReferred = matchesEventReference(searchQuery);
   const filtered = items.filter((item) => passes(item, filters)).sort(listSortComparator(sort));
   const found =
@@ -98,7 +98,7 @@ export function filterItems<Shown extends Item>(
 
 /** Whether the results stand in the order of the search rather than in the chosen one. */
 export function isTextSearch(searchQuery: string): boolean {
-  return searchQuery.trim() !== "" && pubkeyFromProfileReference(searchQuery) === undefined;
+  return searchQuery.trim() !== "" && pubkeyFromIdentifier(searchQuery) === undefined;
 }
 
 export type StatusCounts = Readonly<Record<ItemStatus, number>>;

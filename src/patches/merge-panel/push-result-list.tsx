@@ -3,7 +3,8 @@ import { type ReactNode, useState } from "react";
 import { formatPushSummary, type PushOutcome, type PushProgress } from "@/git/push/push-to-grasp-servers";
 import { UserName } from "@/identity/people/user-link";
 import { getGraspCloneUrlNpub } from "@/lib/grasp-clone-url";
-import { cloneUrlLabel, npubToPubkey } from "@/links/clone-url-text";
+import { pubkeyFromIdentifier } from "@/links/classify-identifier";
+import { cloneUrlLabel } from "@/links/clone-url-text";
 import type { RelayAnswer } from "@/nostr/outbox/publish-to-each-relay";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
@@ -48,7 +49,7 @@ export function PushResultList({ progress, publication }: PushResultListProps) {
             publication={publication}
             owner={
               outcomes.some((other) => other !== outcome && isOnSameServer(other, outcome))
-                ? npubToPubkey(getGraspCloneUrlNpub(outcome.cloneUrl) ?? "")
+                ? pubkeyFromIdentifier(getGraspCloneUrlNpub(outcome.cloneUrl) ?? "")
                 : undefined
             }
           />

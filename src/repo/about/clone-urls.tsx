@@ -5,7 +5,8 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import { UserAvatar } from "@/identity/people/user-avatar";
 import { UserName } from "@/identity/people/user-link";
 import { getGraspCloneUrlNpub } from "@/lib/grasp-clone-url";
-import { npubToPubkey, shortenGraspUrlNpub, shortenNpub } from "@/links/clone-url-text";
+import { pubkeyFromIdentifier } from "@/links/classify-identifier";
+import { shortenGraspUrlNpub, shortenNpub } from "@/links/clone-url-text";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
@@ -91,7 +92,7 @@ function CloneUrlCopyRow({ url, sourceLabel }: { url: string; sourceLabel: strin
 }
 
 function UrlOwner({ npub }: { npub: string }) {
-  const pubkey = npubToPubkey(npub);
+  const pubkey = pubkeyFromIdentifier(npub);
   if (!pubkey) return <span className="font-mono text-xs text-muted">{shortenNpub(npub)}</span>;
   return (
     <span className="flex max-w-28 min-w-0 shrink-0 items-center gap-1 text-xs text-muted">
