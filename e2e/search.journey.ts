@@ -44,6 +44,19 @@ export const journeys: Journeys = {
     await found.filter({ hasText: "tidewater" }).getByText("user match").waitFor();
   },
 
+  "what is pasted by its address opens, though no search finds it": async ({ visitor }) => {
+    const page = await visitor();
+    await page.goto("/search");
+    const { npub } = person("ada");
+    await searchBox(page).fill(`nostr://${npub}/hedgerow`);
+    const open = page.getByRole("main").getByRole("link", { name: /^Open/ });
+    await open.filter({ hasText: "Ada Quill/hedgerow" }).click();
+    await page.getByRole("link", { name: "README.md" }).waitFor();
+    await page.goto(`/search?q=${npub.toUpperCase()}`);
+    await open.filter({ hasText: "Ada Quill" }).click();
+    await page.getByRole("heading", { name: "Ada Quill" }).waitFor();
+  },
+
   "what an earlier visit has seen is found while no relay answers": async ({ world, visitor }) => {
     const page = await visitor();
     await page.goto("/search");

@@ -1,5 +1,13 @@
+/** Letters of their own to Unicode, but not to most people who search for them. */
+const PLAIN: Readonly<Record<string, string>> = { ı: "i", ø: "o", ł: "l", đ: "d" };
+
 /** A text as people type it who search for it: without accents and capitals. */
 export function plainLetters(text: string): string {
   const isAscii = !/[^\p{ASCII}]/u.test(text);
-  return (isAscii ? text : text.normalize("NFD").replace(/\p{M}/gu, "")).toLowerCase();
+  if (isAscii) return text.toLowerCase();
+  return text
+    .normalize("NFD")
+    .replace(/\p{M}/gu, "")
+    .toLowerCase()
+    .replace(/[ıøłđ]/g, (letter) => PLAIN[letter] ?? letter);
 }

@@ -1,32 +1,18 @@
 import { useEffect } from "react";
 import { useLocation, useNavigate } from "react-router";
-import { IN_APP_HOSTS } from "@/device/built-in-services";
+import { inAppPathFromUrl } from "@/device/in-app-path";
 import { nativeShell } from "@/device/native-shell";
-import { singleLeadingSlash } from "@/links/path-segments";
-
-/** Path, query and hash of a web address that is one of this product's own, otherwise nothing. */
-export function inAppPathFromUrl(url: string): string | undefined {
-  if (!URL.canParse(url)) return undefined;
-  const { protocol, host, pathname, search, hash } = new URL(url);
-  if (protocol !== "https:" || !IN_APP_HOSTS.has(host)) return undefined;
-  return singleLeadingSlash(pathname) + search + hash;
-}
 
 /** Where a click leads inside the app, or nothing when the shell must treat it as a browser would. */
-export function inAppPathOfClick(event: MouseEvent): string | undefined {
+function inAppPathOfClick(event: MouseEvent): string | undefined {
   if (event.defaultPrevented || event.button !== 0) return undefined;
   if (event.metaKey || event.ctrlKey || event.shiftKey || event.altKey) return undefined;
   const anchor = event.target instanceof Element ? event.target.closest("a") : null;
-  const address = anchor?.getAttribute("href");
-  if (!anchor || !address) return undefined;
+  if (!anchor?.getAttribute("href")) return undefined;
   if (anchor.target === "_blank" || anchor.hasAttribute("download") || anchor.relList.contains("external")) {
     return undefined;
   }
-  const ownHost = inAppPathFromUrl(anchor.href);
-  if (ownHost !== undefined) return ownHost;
-  if (address.startsWith("//") || /^[a-z][a-z0-9+.-]*:/i.test(address)) return undefined;
-  const { pathname, search, hash } = new URL(address, window.location.href);
-  return singleLeadingSlash(pathname) + search + hash;
+  return inAppPathFromUrl(anchor.href);
 }
 
 /** The system launches the app for one address; following it again on a remount would undo later navigation. */

@@ -7,6 +7,8 @@ import {
 } from "@/events/ci/ci-run-groups";
 import { RUN_DISPLAY_STATE_LABELS, type RunDisplayState } from "@/events/ci/ci-status";
 import type { Profile } from "@/events/profile";
+import { namesOf } from "@/identity/people/name-matching";
+import { plainLetters } from "@/lib/plain-letters";
 import { sortedUnique } from "@/lib/sets";
 import { buildUserPath } from "@/links/person-identifier";
 
@@ -107,34 +109,35 @@ export function runSearch(profiles: ReadonlyMap<string, Profile>) {
   const texts = new WeakMap<RunEntry, string>();
   const wordsFor = (pubkey: string | undefined) => {
     if (!pubkey) return [];
-    const { display_name, name, nip05 } = profiles.get(pubkey) ?? {};
-    return [pubkey, buildUserPath(pubkey), display_name, name, nip05];
+    const profile = profiles.get(pubkey);
+    return [pubkey, buildUserPath(pubkey), ...(profile ? namesOf(profile) : [])];
   };
   const textOf = (entry: RunEntry) => {
     const { run, requester } = entry;
     const text =
       texts.get(entry) ??
-      [
-        workflowNameFromPath(run.workflowPath),
-        run.workflowPath,
-        run.commitId,
-        run.branchRef,
-        run.prRootId && "pr pull request",
-        run.trigger,
-        RUN_DISPLAY_STATE_LABELS[runDisplayState(run)],
-        run.runner,
-        run.platform,
-        ...wordsFor(requester),
-        ...wordsFor(run.pubkey),
-      ]
-        .filter(Boolean)
-        .join(" ")
-        .toLowerCase();
+      plainLetters(
+        [
+          workflowNameFromPath(run.workflowPath),
+          run.workflowPath,
+          run.commitId,
+          run.branchRef,
+          run.prRootId && "pr pull request",
+          run.trigger,
+          RUN_DISPLAY_STATE_LABELS[runDisplayState(run)],
+          run.runner,
+          run.platform,
+          ...wordsFor(requester),
+          ...wordsFor(run.pubkey),
+        ]
+          .filter(Boolean)
+          .join(" "),
+      );
     texts.set(entry, text);
     return text;
   };
   return (entries: readonly RunEntry[], query: string): readonly RunEntry[] => {
-    const words = query.toLowerCase().split(/\s+/).filter(Boolean);
+    const words = plainLetters(query).split(/\s+/).filter(Boolean);
     if (words.length === 0) return entries;
     return entries.filter((entry) => words.every((word) => textOf(entry).includes(word)));
   };

@@ -1,5 +1,5 @@
 import { FolderGit2, LoaderCircle, Search, TriangleAlert } from "lucide-react";
-import { type ReactNode, useReducer } from "react";
+import { type ReactNode, useMemo, useReducer } from "react";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { Alert, AlertDescription } from "@/ui/controls/alert";
 import { Input } from "@/ui/controls/input";
@@ -9,6 +9,8 @@ import { PageHead } from "@/ui/page-head";
 import { useNearEnd } from "@/ui/use-near-end";
 import { useSteadyRows } from "@/ui/use-steady-rows";
 import { NamecoinSearchBanner } from "./namecoin-search-banner";
+import { pageNamedBy } from "./named-page";
+import { NamedPageLink } from "./named-page-link";
 import { RelayPillRow, RelayStatusRow } from "./relay-status-pills";
 import { RepositoryDirectoryCard, RepositoryDirectoryCardSkeleton } from "./repository-directory-card";
 import { useQueryBox } from "./use-query-box";
@@ -34,6 +36,7 @@ export function RepositoryDirectoryPage({
   const [attempt, tryAgain] = useReducer((attempts: number) => attempts + 1, 0);
   const search = useRepositorySearch({ typed, asked, relayOverride, attempt });
   const { repos, isLoading, relayStatuses, profileRelayStatuses, namecoin } = search;
+  const named = useMemo(() => pageNamedBy(typed), [typed]);
 
   const statuses = [...relayStatuses.values(), ...profileRelayStatuses.values()];
   const hasFailures = statuses.includes("error");
@@ -99,6 +102,7 @@ export function RepositoryDirectoryPage({
         {hasFailures && <RetryControls recovery={recovery} />}
       </div>
       {namecoin.isNamecoinQuery && <NamecoinSearchBanner query={asked} namecoin={namecoin} />}
+      {named && <NamedPageLink page={named} query={typed} />}
       {repos?.length ? (
         <FoundRepositories repositories={repos} search={search} />
       ) : isLoading || !repos ? (
@@ -108,11 +112,13 @@ export function RepositoryDirectoryPage({
           ))}
         </ul>
       ) : (
-        <NoRepositories
-          isPartial={statuses.some((status) => status !== "success")}
-          isSearch={typed !== ""}
-          isOneRelay={relayOverride !== undefined}
-        />
+        !named?.repository && (
+          <NoRepositories
+            isPartial={statuses.some((status) => status !== "success")}
+            isSearch={typed !== ""}
+            isOneRelay={relayOverride !== undefined}
+          />
+        )
       )}
     </div>
   );

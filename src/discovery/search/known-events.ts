@@ -3,11 +3,13 @@ import { filter, map, Observable, ReplaySubject, Subject, share, startWith, time
 import { localCacheRequest } from "@/device/local-event-cache";
 import { announcementCoordinate, type RepoCoordinate } from "@/events/coordinates";
 import { PROFILE_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import { readProfile } from "@/events/profile";
+import { namesOf } from "@/identity/people/name-matching";
 import { calmly } from "@/lib/calmly";
 import { handBackThread } from "@/lib/hand-back-thread";
 import { isDatedAhead, isNewerEvent } from "@/lib/newest-first";
 import { deletionTombstones, eventStore } from "@/nostr/event-store";
-import { describingText, namesInProfile } from "./search-matching";
+import { describingText } from "./search-matching";
 
 /** By their addresses. */
 export type KnownEvents<Address = string> = ReadonlyMap<Address, NostrEvent>;
@@ -90,5 +92,8 @@ export const knownAnnouncements$: Observable<KnownAnnouncements> = watchKnownEve
 export const knownProfiles$: Observable<KnownEvents> = watchKnownEvents(
   PROFILE_KIND,
   getEventUID,
-  namesInProfile,
+  (event) => {
+    const profile = readProfile(event);
+    if (profile) namesOf(profile);
+  },
 );

@@ -3,24 +3,25 @@ import { getSeenRelays } from "applesauce-core/helpers/relays";
 import { isPrivateCoordinate } from "@/device/private-repository-registry";
 import type { RepoCoordinate } from "@/events/coordinates";
 import { readProfile } from "@/events/profile";
+import { nameMatchTier } from "@/identity/people/name-matching";
+import { plainLetters } from "@/lib/plain-letters";
 import { normalizeRelayUrl, normalizeRelayUrlList } from "@/lib/relay-url";
 import type { KnownAnnouncements, KnownEvents } from "./known-events";
 import {
   announcementMatchesTerms,
   descriptionMatchesTerms,
   type ProfileCandidate,
-  profileMatchTier,
   searchTerms,
 } from "./search-matching";
 
 /** Those whose name or address holds the text. What they write about themselves only relays search. */
 export function peopleOfThatName(profiles: KnownEvents, query: string): ProfileCandidate[] {
-  const wanted = query.trim().toLowerCase();
+  const wanted = plainLetters(query).trim();
   if (wanted === "") return [];
   const people: ProfileCandidate[] = [];
   for (const event of profiles.values()) {
     const profile = readProfile(event);
-    if (profile && (profileMatchTier(profile, wanted) ?? 3) < 3)
+    if (profile && nameMatchTier(profile, wanted) !== undefined)
       people.push({ pubkey: event.pubkey, profile, createdAt: event.created_at });
   }
   return people;

@@ -1,5 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { type Profile, readProfile } from "@/events/profile";
+import type { Profile } from "@/events/profile";
+import { type NameMatchTier, nameMatchTier } from "@/identity/people/name-matching";
 import { plainLetters } from "@/lib/plain-letters";
 
 /** Somebody who may be meant. */
@@ -10,46 +11,12 @@ export interface ProfileCandidate {
   readonly createdAt: number;
 }
 
-/** How well a profile matches: 0 for the exact name or address, 1 for its beginning, 2 for a part, 3 for the text below. */
-export type ProfileMatchTier = 0 | 1 | 2 | 3;
+/** How well a profile matches: as well as its names do, or 3 for the text below them. */
+export type ProfileMatchTier = NameMatchTier | 3;
 
-const namesOfProfiles = new WeakMap<Profile, readonly string[]>();
-
-/** Thousands of profiles are compared with each letter that somebody types. */
-function namesOf(profile: Profile): readonly string[] {
-  const known = namesOfProfiles.get(profile);
-  if (known) return known;
-  const { name, username, display_name, displayName, nip05 } = profile;
-  const names = [name, username, display_name, displayName, ...partsOfAddress(nip05)]
-    .map((text) => text?.trim().toLowerCase())
-    .filter((text): text is string => Boolean(text));
-  namesOfProfiles.set(profile, names);
-  return names;
-}
-
-export function namesInProfile(event: NostrEvent): readonly string[] {
-  const profile = readProfile(event);
-  return profile ? namesOf(profile) : [];
-}
-
-/** "_@tidewater.example" also stands for "tidewater". */
-function partsOfAddress(nip05: string | undefined): (string | undefined)[] {
-  const address = nip05?.trim().toLowerCase();
-  if (!address) return [];
-  const [local, domain] = address.split("@");
-  return local === "_" && domain ? [address, domain, domain.split(".")[0]] : [address, local];
-}
-
-/** Nothing when the profile doesn't match. The query is in lower case and without blanks around it. */
+/** Nothing when the profile doesn't match. The query is in plain letters and without blanks around it. */
 export function profileMatchTier(profile: Profile, query: string): ProfileMatchTier | undefined {
-  let best: ProfileMatchTier | undefined;
-  for (const name of namesOf(profile)) {
-    const at = name.indexOf(query);
-    if (at < 0) continue;
-    const tier = at > 0 ? 2 : name === query ? 0 : 1;
-    if (best === undefined || tier < best) best = tier;
-  }
-  return best ?? (profile.about?.toLowerCase().includes(query) ? 3 : undefined);
+  return nameMatchTier(profile, query) ?? (plainLetters(profile.about ?? "").includes(query) ? 3 : undefined);
 }
 
 /** The people who may be meant: those whom the searcher follows first, then whose name fits best. */
@@ -59,7 +26,7 @@ export function rankProfileMatches(
   gitAuthors: ReadonlySet<string>,
   contacts: ReadonlySet<string>,
 ): ProfileCandidate[] {
-  const wanted = query.trim().toLowerCase();
+  const wanted = plainLetters(query).trim();
   if (wanted === "") return [];
   const matches = Array.from(candidates).flatMap((candidate) => {
     const tier = profileMatchTier(candidate.profile, wanted);

@@ -7,7 +7,7 @@ const profiles: Record<string, Profile> = {
   ben: { name: "Ben", nip05: "ben@adage.example" },
   cleo: { displayName: "Cleo Adamo" },
   dora: { name: "Dora" },
-  zada: { name: "Zada" },
+  zada: { name: "Zadá" },
 };
 const rank = (query: string) =>
   rankUsers(
@@ -25,7 +25,7 @@ const rank = (query: string) =>
 it("offers nearer people first, and without a query only those", () => {
   expect(rank("").map(({ pubkey }) => pubkey)).toEqual(["nobody", "zada", "cleo", "dora", "ben"]);
   expect(rank(" ADA").map(({ pubkey }) => pubkey)).toEqual(["zada", "cleo", "ben", "ada"]);
-  expect(rank("zada")).toMatchObject([{ isGitFollow: false, isSocialFollow: true }]);
+  expect(rank("ZADÀ")).toMatchObject([{ isGitFollow: false, isSocialFollow: true }]);
 });
 
 it.each([

@@ -1,5 +1,7 @@
 import type { Profile } from "@/events/profile";
 import { compareNames } from "@/lib/name-order";
+import { plainLetters } from "@/lib/plain-letters";
+import { nameMatchTier } from "../people/name-matching";
 
 export const MOST_USERS_SHOWN = 8;
 
@@ -27,25 +29,13 @@ export function normalizeSearchQuery(text: string): string {
   return text.trim().replace(/\s+\S$/u, "");
 }
 
-const searchTexts = new WeakMap<Profile, string>();
-
-/** Read for thousands of people at every key press. */
-function searchTextOf(profile: Profile): string {
-  const known = searchTexts.get(profile);
-  if (known !== undefined) return known;
-  const { name = "", display_name, displayName = "", nip05 = "" } = profile;
-  const text = [name, display_name ?? displayName, nip05].join("\n").toLowerCase();
-  searchTexts.set(profile, text);
-  return text;
-}
-
 /** Without a query, these are the people one is likely to mean; with one, those whose name or address holds it. */
 export function rankUsers(
   query: string,
   people: KnownPeople,
   profileOf: (pubkey: string) => Profile | undefined,
 ): UserSearchResult[] {
-  const wanted = query.trim().toLowerCase();
+  const wanted = plainLetters(query).trim();
   const { priority, gitFollows, socialFollows, found, others } = people;
   const tiers = [priority, gitFollows, socialFollows, ...(wanted === "" ? [] : [found, others])];
   const seen = new Set<string>();
@@ -56,7 +46,7 @@ export function rankUsers(
       if (seen.has(pubkey)) continue;
       seen.add(pubkey);
       const profile = profileOf(pubkey);
-      if (wanted !== "" && !(profile && searchTextOf(profile).includes(wanted))) continue;
+      if (wanted !== "" && !(profile && nameMatchTier(profile, wanted) !== undefined)) continue;
       const name = profile?.display_name ?? profile?.displayName ?? profile?.name ?? pubkey;
       matches.push({ pubkey, profile, name: name.toLowerCase() });
     }
