@@ -297,7 +297,14 @@ export const journeys: Journeys = {
     await panel.getByText("Push failed on all 2 Grasp servers.").waitFor();
     for (const server of servers) server.git.conduct.allowsPush = true;
     await page.reload(); // it knows no more than any other maintainer's now
-    await panel.getByText("The newest signed commit of this branch is on no git server.").waitFor();
+    const isLost = panel.getByText("The newest signed commit of this branch is on no git server.");
+    await isLost.waitFor();
+    // Other pages go on from the same commit as the merge.
+    const earlier = await git(fork, ["rev-parse", "main~2"]);
+    await page.goto(`/${pathOf(kettle).replace(".git", "")}/compare/${earlier}...main`);
+    await page.getByText(/^main is \d+ commits? ahead of/).waitFor();
+    await page.goBack();
+    await isLost.waitFor();
     await confirm(page, "Merge", "Confirm merge");
     await panel.getByText("Pushed to 2/2 Grasp servers.").waitFor();
   },

@@ -6,22 +6,15 @@ export interface DefaultBranch {
   readonly defaultBranchHead: string | undefined;
 }
 
-/** What most servers have in place of a signed commit that none of them has, as after a push that all refused. */
-export function substituteHead({ warning }: Pick<GitPoolState, "warning">): string | undefined {
-  return warning?.kind === "state-commit-unavailable" ? warning.substituteCommitId : undefined;
-}
-
-/** The branch that the signed state names, and the commit it is at: a commit proven by servers comes first. */
+/** The default branch and the commit it is at, whatever source pages show; as signed, where no git server can be asked. */
 export function resolveDefaultBranch(
-  poolState: Pick<GitPoolState, "defaultBranch" | "authoritativeHead" | "latestCommit" | "warning">,
+  { headRef, authoritativeHead }: Pick<GitPoolState, "headRef" | "authoritativeHead">,
   repoState: RepositoryState | null | undefined,
 ): DefaultBranch {
+  if (headRef === undefined)
+    return { defaultBranchName: repoState?.headBranch, defaultBranchHead: repoState?.headCommitId };
   return {
-    defaultBranchName: repoState?.headBranch ?? poolState.defaultBranch,
-    defaultBranchHead:
-      substituteHead(poolState) ??
-      poolState.authoritativeHead?.commitId ??
-      repoState?.headCommitId ??
-      poolState.latestCommit?.hash,
+    defaultBranchName: headRef.replace(/^refs\/heads\//, ""),
+    defaultBranchHead: authoritativeHead?.commitId,
   };
 }

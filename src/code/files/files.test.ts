@@ -93,14 +93,14 @@ describe("notices on signed state", () => {
   const unavailable: StateWarning = {
     kind: "state-commit-unavailable",
     stateCommitId: "a".repeat(40),
-    substituteCommitId: "b".repeat(40),
   };
   const input = {
     warning: ahead,
     pulling: false,
     currentRef: main,
     state: { refs: [{ name: main }], createdAt: 1_700_000_000 },
-    aheadOf: "a".repeat(40),
+    signedCommit: "a".repeat(40),
+    isAhead: true,
     displayedCommit: "b".repeat(40),
     displayedTime: 1_700_100_000,
     effectiveSource: server,
@@ -116,35 +116,35 @@ describe("notices on signed state", () => {
     ["refs are being read", { pulling: true }, undefined],
     ["there is no signed state", { state: undefined }, undefined],
     ["the ref is not signed", { currentRef: "refs/heads/new" }, "This ref isn't tracked on Nostr"],
-    ["another branch is ahead", { aheadOf: undefined }, undefined],
+    ["another branch is ahead", { isAhead: false }, undefined],
     [
       "a commit is shown",
-      { currentRef: undefined, aheadOf: undefined, effectiveSource: "nostr" },
+      { currentRef: undefined, signedCommit: undefined, isAhead: false, effectiveSource: "nostr" },
       "git.example has commits not yet announced on Nostr",
     ],
     [
       "no server has the signed commit",
-      { warning: unavailable, aheadOf: undefined, displayedCommit: undefined },
+      { warning: unavailable, isAhead: false, displayedCommit: undefined },
       "Nostr-announced commit not found on git server",
     ],
     [
       "another commit stands in its place",
-      { warning: unavailable, aheadOf: undefined, displayedCommit: "b".repeat(40) },
+      { warning: unavailable, isAhead: false },
       "Nostr-announced commit not found on git server",
     ],
     [
       "another ref is shown",
-      { warning: unavailable, aheadOf: undefined, displayedCommit: "c".repeat(40) },
+      { warning: unavailable, isAhead: false, signedCommit: "b".repeat(40) },
       undefined,
     ],
-    ["all agree", { warning: undefined, aheadOf: undefined }, undefined],
+    ["all agree", { warning: undefined, isAhead: false }, undefined],
   ])("when %s", (_, change, title) => {
     expect(chooseStateNotice({ ...input, ...change })?.title).toBe(title);
   });
 
   test("names both commits, and shows none that it doesn't show", () => {
     const text = (currentRef?: string) =>
-      chooseStateNotice({ ...input, currentRef, aheadOf: currentRef && input.aheadOf })?.text;
+      chooseStateNotice({ ...input, currentRef, isAhead: currentRef !== undefined })?.text;
     expect(text(main)).toMatch(/^Showing .* commit bbbbbbbb \(.* Nostr-announced commit aaaaaaaa \(/);
     expect(text()).toMatch(/^Its latest commit bbbbbbbb \(.* Nostr-announced commit aaaaaaaa \(/);
   });

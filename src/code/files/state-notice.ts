@@ -18,8 +18,10 @@ export interface StateNoticeInput {
   currentRef: string | undefined;
   /** What the maintainers signed, once all relays have told it; nothing when there is no state. */
   state: { refs: readonly { name: string }[]; createdAt: number } | undefined;
-  /** What was signed for the shown ref, when the displayed commit is proven to follow it. */
-  aheadOf: string | undefined;
+  /** What was signed for the shown ref. */
+  signedCommit: string | undefined;
+  /** The displayed commit is proven to follow it. */
+  isAhead: boolean;
   displayedCommit: string | undefined;
   /** In Unix seconds. */
   displayedTime: number | undefined;
@@ -42,8 +44,7 @@ const notAnnounced = (serverUrl: string) =>
 
 /** What to tell about the shown ref when it is not what the maintainers signed. */
 export function chooseStateNotice(input: StateNoticeInput): StateNotice | undefined {
-  const { warning, pulling, currentRef, state, aheadOf, displayedCommit, displayedTime, effectiveSource } =
-    input;
+  const { warning, pulling, currentRef, state, signedCommit, displayedCommit } = input;
   if (pulling || !state) return undefined;
   if (currentRef && !state.refs.some(({ name }) => name === currentRef)) {
     return {
@@ -52,11 +53,11 @@ export function chooseStateNotice(input: StateNoticeInput): StateNotice | undefi
       text: `The maintainer's last Nostr announcement does not include ${shortRefName(currentRef)}. Showing the git server's version of this ref.`,
     };
   }
-  if (aheadOf && displayedCommit) {
-    const latest = commitWithTime(displayedCommit, displayedTime);
-    const announced = commitWithTime(aheadOf, state.createdAt);
+  if (input.isAhead && signedCommit && displayedCommit) {
+    const latest = commitWithTime(displayedCommit, input.displayedTime);
+    const announced = commitWithTime(signedCommit, state.createdAt);
     return {
-      ...notAnnounced(effectiveSource),
+      ...notAnnounced(input.effectiveSource),
       text: `Showing the git server's latest ${latest} — ahead of the last Nostr-announced ${announced}.`,
     };
   }
@@ -71,20 +72,17 @@ export function chooseStateNotice(input: StateNoticeInput): StateNotice | undefi
         text: `Its latest ${latest} is ahead of the last Nostr-announced ${announced}.`,
       };
     }
-    case "state-commit-unavailable":
+    case "state-commit-unavailable": {
+      const { stateCommitId } = warning;
+      const isReplaced = displayedCommit !== undefined && displayedCommit !== stateCommitId;
       // What another branch or tag stands for is there.
-      if (
-        displayedCommit !== undefined &&
-        displayedCommit !== warning.stateCommitId &&
-        displayedCommit !== warning.substituteCommitId
-      ) {
-        return undefined;
-      }
+      if (isReplaced && signedCommit !== stateCommitId) return undefined;
       return {
         tone: "warning",
         title: "Nostr-announced commit not found on git server",
-        text: `The maintainer announced commit ${shorten(warning.stateCommitId)} as HEAD on Nostr, but it couldn't be found on any git server.${warning.substituteCommitId ? " Showing the latest available commit instead." : ""}`,
+        text: `The maintainer announced commit ${shorten(stateCommitId)} as HEAD on Nostr, but it couldn't be found on any git server.${isReplaced ? " Showing the latest available commit instead." : ""}`,
       };
+    }
     default:
       return undefined;
   }

@@ -32,10 +32,8 @@ export function StateWarnings({
       repoRelayEose && repoState
         ? { refs: repoState.refs, createdAt: repoState.event.created_at }
         : undefined,
-    aheadOf:
-      currentRef && isProvenAhead(poolState, currentRef, place?.commitId)
-        ? place?.ref?.signed?.commitId
-        : undefined,
+    signedCommit: place?.ref?.signed?.commitId,
+    isAhead: currentRef !== undefined && isProvenAhead(poolState, currentRef, place?.commitId),
     displayedCommit: place?.commitId,
     displayedTime: commitTimestamp(headCommit),
     effectiveSource: effectiveSource(poolState, currentRef),

@@ -4,6 +4,7 @@ import { usePoolState } from "@/git/pool/use-repository-git-pool";
 import { useRepoContext } from "@/repo/repo-context";
 import { Alert, AlertDescription, AlertTitle } from "@/ui/controls/alert";
 import { isProvenToLeadTo } from "./commit-origin";
+import { shortRefName } from "./ref-list";
 
 /**
  * Stands on pages that an address leads to by a commit's id. Git servers also keep what strangers propose, and a link
@@ -11,20 +12,21 @@ import { isProvenToLeadTo } from "./commit-origin";
  */
 export function CommitOriginNotice({ commitId }: { commitId: string }) {
   const { git } = useRepoContext();
-  const { authoritativeRefs, defaultBranch } = usePoolState(git);
-  const head = authoritativeRefs.get(`refs/heads/${defaultBranch}`);
+  const { authoritativeRefs, authoritativeHead: head, headRef = "" } = usePoolState(git);
+  // What servers have in place of a lost commit proves nothing.
+  const provenHead = head?.isSubstitute ? head.signed?.commitId : head?.commitId;
   const isSigned = [...authoritativeRefs.values()].some(({ signed }) => signed?.commitId === commitId);
-  const key = head?.signed && !isSigned ? `${head.commitId}...${commitId}` : undefined;
+  const key = head?.signed && !isSigned ? `${provenHead}...${commitId}` : undefined;
   const { state } = useGitReadState(git.pool, key, {
     read: async (pool, signal) => ({
-      isOnDefaultBranch: await isProvenToLeadTo(pool, commitId, head?.commitId ?? "", signal),
+      isOnDefaultBranch: await isProvenToLeadTo(pool, commitId, provenHead ?? "", signal),
     }),
   });
   if (key === undefined || state.status !== "read" || state.value.isOnDefaultBranch) return null;
   return (
     <Alert role="status" className="py-2.5">
       <TriangleAlert aria-hidden />
-      <AlertTitle>This commit isn't known to be on {defaultBranch}</AlertTitle>
+      <AlertTitle>This commit isn't known to be on {shortRefName(headRef)}</AlertTitle>
       <AlertDescription>
         It may belong to another branch, or to a proposal by somebody who isn't a maintainer.
       </AlertDescription>

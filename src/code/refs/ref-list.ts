@@ -19,6 +19,8 @@ export interface RefListItem {
   rawTagOid?: string;
   /** What the maintainers signed for it, if they did. */
   signed?: SignedRef;
+  /** No server has the signed commit: this one is shown in its place. */
+  isSubstitute?: boolean;
   /** Something is still to be read that may change the commit. */
   isPending?: boolean;
 }
@@ -41,7 +43,7 @@ function itemOf(
 ): RefListItem {
   const name = shortRefName(fullName);
   const isBranch = fullName.startsWith("refs/heads/");
-  const { commitId, tagId, signed, isPending } = ref;
+  const { commitId, tagId, signed, isSubstitute, isPending } = ref;
   return {
     name,
     linkName: resolveRefAndPath(name, refs)?.fullName === fullName ? name : fullName,
@@ -51,6 +53,7 @@ function itemOf(
     isDefault: isBranch && name === defaultBranch,
     rawTagOid: tagId,
     signed,
+    isSubstitute,
     isPending,
   };
 }

@@ -71,7 +71,7 @@ export function matchPreviousState(
 
 /** For what is shown from the state or from the servers together. The first answer that applies holds. */
 export function verifyRefAgainstState(
-  { hash, signed, ...ref }: RefListItem,
+  { hash, signed, isSubstitute, ...ref }: RefListItem,
   { repoState, repoRelayEose }: Omit<SignedState, "relayStateMap">,
   servers: ReadonlyMap<string, ServerRefs>,
 ): RefVerification {
@@ -80,8 +80,8 @@ export function verifyRefAgainstState(
   if (!signed) return { status: "git-server-only" };
   if (isUnreadTag(signed)) return { status: "loading" };
   const stateCommit = signed.commitId;
-  // Only a commit that is proven to follow the signed one takes its place.
-  if (hash !== stateCommit) return { status: "state-behind", stateCommit };
+  // While servers have the signed commit, only one that is proven to follow it takes its place.
+  if (hash !== stateCommit && !isSubstitute) return { status: "state-behind", stateCommit };
   const fullName = fullRefName(ref);
   for (const [serverUrl, { infoRefs, refStatus }] of servers) {
     const serverCommit = infoRefs && peeledRef(infoRefs.refs, fullName);

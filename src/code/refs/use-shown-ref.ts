@@ -39,22 +39,14 @@ export function placeLabel({ ref, linkName }: ShownPlace): string {
 export type ShownRef =
   { status: "loading" | "not-found"; place?: undefined } | { status: "found"; place: ShownPlace };
 
-/**
- * Without a ref in the address, the default branch; without a HEAD, the first branch. The default branch may be signed
- * ahead of what the servers have, with a push on its way: until it arrives, the commit that most of them have is shown.
- */
+/** Without a ref in the address, the default branch; without a HEAD, the first branch. */
 function findDefaultPlace(state: GitPoolState): ShownPlace | undefined {
   const ref =
     findDefaultBranch(state) ??
     (isConcluded(state) ? listRefs(state).find(({ isBranch }) => isBranch) : undefined);
   if (!ref) return undefined;
   // What was signed shows at once, and moves on when a server turns out to be ahead.
-  return { ref, linkName: ref.linkName, commitId: availableCommit(state, ref), path: "", isPending: false };
-}
-
-function availableCommit({ warning }: GitPoolState, { isDefault, hash }: RefListItem): string {
-  const isMissing = warning?.kind === "state-commit-unavailable" && warning.stateCommitId === hash;
-  return (isDefault && isMissing && warning.substituteCommitId) || hash;
+  return { ref, linkName: ref.linkName, commitId: ref.hash, path: "", isPending: false };
 }
 
 function findPlace(state: GitPoolState, refAndPath: string): ShownPlace | undefined {
@@ -63,8 +55,7 @@ function findPlace(state: GitPoolState, refAndPath: string): ShownPlace | undefi
   const { fullName, commitId, isPending } = found;
   const path = found.path.split("/").filter(Boolean).join("/");
   const ref = fullName === undefined ? undefined : findRefItem(state, fullName);
-  if (!ref) return { linkName: fullName ?? commitId, commitId, path, isPending };
-  return { ref, linkName: ref.linkName, commitId: availableCommit(state, ref), path, isPending };
+  return { ref, linkName: ref?.linkName ?? fullName ?? commitId, commitId, path, isPending };
 }
 
 /**

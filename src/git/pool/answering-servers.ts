@@ -9,18 +9,23 @@ export interface ServerRef {
   tagId?: string;
 }
 
-/** A server that answers. */
+/** A server that has told its refs. */
 export interface AnsweringServer {
   url: string;
   infoRefs: InfoRefs;
   refs: ReadonlyMap<string, ServerRef>;
 }
 
-export function answeringServers(urls: Iterable<CloneUrlState>): AnsweringServer[] {
+/** Those that have told their refs, parted by whether they still answer. */
+export function serversWithRefs(
+  urls: Iterable<CloneUrlState>,
+): Record<"servers" | "lostServers", readonly AnsweringServer[]> {
   const servers: AnsweringServer[] = [];
+  const lostServers: AnsweringServer[] = [];
   for (const { url, status, infoRefs } of urls)
-    if (status === "ok" && infoRefs) servers.push({ url, infoRefs, refs: serverRefs(infoRefs) });
-  return servers;
+    if (infoRefs)
+      (status === "ok" ? servers : lostServers).push({ url, infoRefs, refs: serverRefs(infoRefs) });
+  return { servers, lostServers };
 }
 
 const tables = new WeakMap<InfoRefs, ReadonlyMap<string, ServerRef>>();

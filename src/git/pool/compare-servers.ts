@@ -1,4 +1,4 @@
-import { type AnsweringServer, answeringServers, type ServerRef } from "./answering-servers";
+import { type AnsweringServer, type ServerRef, serversWithRefs } from "./answering-servers";
 import type { CloneUrlState, ServerRefStatus } from "./clone-url-tracker";
 import type { CrossRefDiscrepancy } from "./pool-state";
 import { isUnreadTag, type SignedRef, type SignedRefs } from "./signed-refs";
@@ -11,7 +11,7 @@ export interface ServerComparison {
 
 /** Compares the refs of every server with the signed ones, or, without a state event, with each other. */
 export function compareServers(urls: readonly CloneUrlState[], signed: SignedRefs): ServerComparison {
-  const servers = answeringServers(urls);
+  const { servers } = serversWithRefs(urls);
   const expected = signed ?? firstOfEach(servers);
   const disputed = new Set<string>();
   const statuses = new Map<string, ReadonlyMap<string, ServerRefStatus>>();

@@ -150,18 +150,14 @@ export class FetchCycle {
   /** The commit to show, and how it relates to the signed one, by what is known now. */
   chooseHead(): PoolStateChange {
     const { live } = this.tools;
-    const { headRef, signedHead } = this;
+    const { signedHead } = this;
     const { latestCommit: before, warning: lastWarning } = live.value;
     // A server that is known to be ahead may have moved on: it stays ahead until that is known.
     const isStillAhead =
       lastWarning?.kind === "state-behind-git" && lastWarning.stateCommitId === signedHead?.commitId;
     if (isStillAhead && signedHead?.currentId === "pending")
       return { latestCommit: before, warning: lastWarning };
-    const { offer, warning } = chooseShownHead([...this.offers.values()], signedHead, (commitId) => {
-      const { servers } = live.evidence;
-      const holders = servers.filter(({ infoRefs }) => headOn(infoRefs, headRef) === commitId);
-      return 2 * holders.length > servers.length;
-    });
+    const { offer, warning } = chooseShownHead([...this.offers.values()], signedHead);
     if (!offer) return {};
     const latestCommit = offer.commit;
     if (this.isFinished) return { latestCommit, warning };

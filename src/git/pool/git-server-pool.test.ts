@@ -266,23 +266,20 @@ test("a signed commit that no server has yet is looked for until a push brings i
 
   pool.setAuthoritativeStateEvent(signed(next));
   const waiting = await until(({ warning }) => warning?.kind === "state-commit-unavailable");
-  expect(main(waiting)).toMatchObject({ commitId: next, source: "state" });
+  expect(main(waiting)).toMatchObject({ commitId: old, isSubstitute: true, signed: { commitId: next } });
+  expect(waiting.authoritativeHead).toEqual(main(waiting));
   expect(waiting.latestCommit?.hash).toBe(old);
   expect(waiting.retryAt).toBeGreaterThan(Date.now());
-
-  expect(waiting.warning).toMatchObject({ substituteCommitId: old });
 
   // One server alone can't decide what is shown in its place, however new its commit is.
   await two.push(await commit("Aside", 20));
   pool.refreshAdvertisedRefs();
-  await until(
-    ({ warning }) =>
-      warning !== undefined && !("substituteCommitId" in warning && warning.substituteCommitId),
-  );
+  await until((state) => state.warning !== undefined && main(state)?.commitId === next);
 
   await two.push(next);
-  const arrived = await until(({ latestCommit }) => latestCommit?.hash === next);
-  expect(arrived.urls.get(two.url)?.refCommits.get("refs/heads/main")).toBe(next);
+  const hasArrived = ({ latestCommit, urls }: GitPoolState) =>
+    latestCommit?.hash === next && urls.get(two.url)?.refCommits.get("refs/heads/main") === next;
+  await until(hasArrived);
   // The first server still lags, so there will be another look.
   const settled = await until((state) => isSettled(state) && state.retryAt !== undefined);
   expect(settled.warning).toBeUndefined();

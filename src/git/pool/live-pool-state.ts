@@ -1,6 +1,6 @@
 import { BehaviorSubject } from "rxjs";
 import { isSameMap } from "@/lib/same-map";
-import { type AnsweringServer, answeringServers } from "./answering-servers";
+import { serversWithRefs } from "./answering-servers";
 import type { CloneUrlManager } from "./clone-url-tracker";
 import { compareServers } from "./compare-servers";
 import { type AuthoritativeRef, createInitialGitPoolState, type GitPoolState } from "./pool-state";
@@ -15,6 +15,7 @@ export type PoolStateChange = Partial<
     GitPoolState,
     | "urls"
     | "retryAt"
+    | "headRef"
     | "defaultBranch"
     | "authoritativeRefs"
     | "authoritativeHead"
@@ -52,6 +53,7 @@ function isSameRef(a: AuthoritativeRef | undefined, b: AuthoritativeRef | undefi
     a?.source === b?.source &&
     a?.sourceUrl === b?.sourceUrl &&
     a?.isPending === b?.isPending &&
+    a?.isSubstitute === b?.isSubstitute &&
     a?.ahead?.join() === b?.ahead?.join() &&
     a?.signed?.commitId === b?.signed?.commitId &&
     a?.signed?.tagId === b?.signed?.tagId
@@ -68,7 +70,7 @@ function isSameRecord(a: GitPoolState, b: GitPoolState): boolean {
 /** The published state of a pool. Each change brings along what follows from the servers and the signed state. */
 export class LivePoolState {
   readonly changes = new BehaviorSubject(createInitialGitPoolState());
-  private readonly answering = new Derived<readonly AnsweringServer[]>([], Object.is);
+  private readonly told = new Derived(serversWithRefs([]), Object.is);
   private readonly signedRefs = new Derived<SignedRefs>(undefined, Object.is);
   private readonly discrepancies = new Derived(this.value.crossRefDiscrepancies, Object.is);
   private readonly authoritativeRefs = new Derived(this.value.authoritativeRefs, isSameRefMap);
@@ -89,27 +91,36 @@ export class LivePoolState {
 
   /** What the authority of refs rests on. Its parts stay the same while servers and signed state say nothing new. */
   get evidence(): RefEvidence {
-    return this.gatherEvidence(this.value.winnerUrl);
+    return this.gatherEvidence(this.value);
   }
 
-  private gatherEvidence(winnerUrl: string | undefined): RefEvidence {
+  private gatherEvidence({ winnerUrl, warning }: Pick<GitPoolState, "winnerUrl" | "warning">): RefEvidence {
     const { currentState } = this.signed;
     const { descentOf, commitOfTag, isUnreadable, tagRevision } = this.proofs;
-    const answering = answeringServers(this.servers.getAll().map(({ state }) => state));
-    const servers = this.answering.get(
-      answering.flatMap(({ url, infoRefs }) => [url, infoRefs]),
-      () => answering,
+    const states = this.servers.getAll().map(({ state }) => state);
+    const { servers, lostServers } = this.told.get(
+      states.flatMap(({ url, status, infoRefs }) => (infoRefs ? [url, status === "ok", infoRefs] : [])),
+      () => serversWithRefs(states),
     );
     const signed = this.signedRefs.get([currentState, servers, tagRevision], () =>
       resolveSignedRefs(currentState, servers, commitOfTag),
     );
-    return { servers, signed, signedHeadRef: currentState?.headRef, winnerUrl, descentOf, isUnreadable };
+    return {
+      servers,
+      lostServers,
+      signed,
+      signedHeadRef: currentState?.headRef,
+      winnerUrl,
+      lostCommit: warning?.kind === "state-commit-unavailable" ? warning.stateCommitId : undefined,
+      descentOf,
+      isUnreadable,
+    };
   }
 
   publish(change: PoolStateChange = {}): void {
     const next = { ...this.value, ...change };
-    const evidence = this.gatherEvidence(next.winnerUrl);
-    const { servers, signed, winnerUrl } = evidence;
+    const evidence = this.gatherEvidence(next);
+    const { servers, lostServers, signed, winnerUrl, lostCommit } = evidence;
 
     const trackers = this.servers.getAll();
     const told = trackers.flatMap(({ state: { url, status, infoRefs } }) => [url, status, infoRefs]);
@@ -123,25 +134,19 @@ export class LivePoolState {
     next.retryAt = this.signed.retryAt;
 
     next.authoritativeRefs = this.authoritativeRefs.get(
-      [servers, signed, winnerUrl, this.proofs.revision],
+      [servers, lostServers, signed, winnerUrl, lostCommit, this.proofs.revision],
       () => deriveAuthoritativeRefs(evidence),
     );
     next.effectiveRefs = this.effectiveRefs.get(
-      [next.viewSource, next.authoritativeRefs, signed, ...told],
-      () => deriveEffectiveRefs(next.viewSource, next.authoritativeRefs, signed, next.urls),
+      [next.viewSource, next.authoritativeRefs, signed, servers, lostServers],
+      () => deriveEffectiveRefs(next.viewSource, next.authoritativeRefs, evidence),
     );
-    const headRef = headRefOf(evidence);
-    const head = next.authoritativeRefs.get(headRef ?? "") ?? shownHead(next);
+    next.headRef = headRefOf(evidence);
+    const head = next.authoritativeRefs.get(next.headRef ?? "");
     if (!isSameRef(head, next.authoritativeHead)) next.authoritativeHead = head;
-    next.defaultBranch =
-      branchName(next.urls.get(next.viewSource)?.headRef ?? headRef) ?? this.value.defaultBranch;
+    next.defaultBranch = branchName(next.urls.get(next.viewSource)?.headRef ?? next.headRef);
     if (!isSameRecord(this.value, next)) this.changes.next(next);
   }
 }
 
 const branchName = (ref: string | undefined) => /^refs\/heads\/(.+)$/.exec(ref ?? "")?.[1];
-
-/** Without any HEAD, the commit that the servers are read at. */
-function shownHead({ latestCommit, winnerUrl }: GitPoolState): AuthoritativeRef | undefined {
-  return latestCommit && { commitId: latestCommit.hash, source: "git", sourceUrl: winnerUrl };
-}

@@ -9,6 +9,8 @@ export interface AuthoritativeRef extends SignedRef {
   source: "state" | "git";
   /** The clone URL whose server has the commit, when the source is "git". */
   sourceUrl?: string;
+  /** No server has the signed commit, as after a push that all refused: this is what most of them have in its place. */
+  isSubstitute?: boolean;
   /** The commits of servers that are proven to follow the signed one. What differs otherwise may be anybody's. */
   ahead?: readonly string[];
   /** Something is still to be read that may change it: the signed tag, or the history of a server's commit. */
@@ -27,11 +29,9 @@ export type StateWarning =
       gitCommitterDate: number;
     }
   | {
-      /** No server supplied the signed commit. */
+      /** No server has the signed commit. */
       kind: "state-commit-unavailable";
       stateCommitId: string;
-      /** What most servers have in its place, if they agree. */
-      substituteCommitId?: string;
     };
 
 /** Servers that disagree about a ref. */
@@ -61,14 +61,16 @@ export interface GitPoolState {
   pulling: boolean;
   /** The newest commit of the default branch. */
   latestCommit: GitCommit | undefined;
+  /** In full, the ref that HEAD stands for, whatever source is shown. */
+  headRef: string | undefined;
   /** The short name of the branch that HEAD stands for in the chosen source. */
   defaultBranch: string | undefined;
   warning: StateWarning | undefined;
-  /** By full ref name: the signed commit, or a newer one that is proven to descend from it. */
+  /** By full ref name, whatever source is shown: what merges and proposals go by. */
   authoritativeRefs: ReadonlyMap<string, AuthoritativeRef>;
   authoritativeHead: AuthoritativeRef | undefined;
   viewSource: ExplorerSource;
-  /** What the view source makes of the authoritative refs. */
+  /** The same as the view source has it: what pages show. */
   effectiveRefs: ReadonlyMap<string, AuthoritativeRef>;
   error: string | undefined;
   /** In Unix seconds. */
@@ -98,6 +100,7 @@ export function createInitialGitPoolState(): GitPoolState {
     loading: false,
     pulling: false,
     latestCommit: undefined,
+    headRef: undefined,
     defaultBranch: undefined,
     warning: undefined,
     authoritativeRefs: NO_REFS,

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { isAbbreviationOf } from "../objects/commit-ids";
 import { encodePktLine } from "../wire/pkt-lines";
 import { parseRefAdvertisement, peeledRefs } from "../wire/ref-advertisement";
-import { answeringServers } from "./answering-servers";
+import { serversWithRefs } from "./answering-servers";
 import type { CloneUrlState } from "./clone-url-tracker";
 import { compareServers, reflectsSignedRefs } from "./compare-servers";
 import {
@@ -39,14 +39,21 @@ function state(refs: Record<string, string>, headRef?: string): KnownState {
 }
 
 interface Proofs {
+  lostCommit?: string;
   verdicts?: Record<string, DescentVerdict>;
   tags?: Record<string, string>;
 }
 
-function evidence(urls: CloneUrlState[], signed: KnownState, { verdicts = {}, tags = {} }: Proofs = {}) {
-  const servers = answeringServers(urls);
+function evidence(
+  urls: CloneUrlState[],
+  signed: KnownState,
+  { lostCommit, verdicts = {}, tags = {} }: Proofs = {},
+) {
+  const { servers, lostServers } = serversWithRefs(urls);
   const found: RefEvidence = {
     servers,
+    lostServers,
+    lostCommit,
     signed: resolveSignedRefs(signed, servers, (tagId) => tags[tagId]),
     signedHeadRef: signed?.headRef,
     winnerUrl: "two",
@@ -135,6 +142,8 @@ test("what nobody signed is what most servers have, then what the preferred one 
   expect([...refs].map(([name, { commitId, sourceUrl }]) => [name, commitId, sourceUrl])).toEqual([
     ["x", b, "two"],
     ["y", a, "two"],
+    // The fourth server is lost, but what it told stays.
+    ["z", c, "four"],
   ]);
   const { statuses, discrepancies } = compareServers([...urls, server("five", {}, "untested")], undefined);
   expect(["one", "two", "four", "five"].map((url) => statuses.get(url)?.get("x"))).toEqual([
@@ -147,15 +156,31 @@ test("what nobody signed is what most servers have, then what the preferred one 
     { refName: "x", expectedCommit: a, disagreeCount: 2, totalServers: 3 },
     { refName: "y", expectedCommit: b, disagreeCount: 1, totalServers: 2 },
   ]);
-  // The fourth server is lost, but what it told stays.
-  const urlMap = new Map(urls.map((url) => [url.url, url]));
-  expect(deriveEffectiveRefs("default", refs, null, urlMap).get("z")?.sourceUrl).toBe("four");
+});
+
+test.each([
+  ["what most servers have", [b, c, b], b],
+  ["what the only server has", [b], b],
+  ["nothing while servers differ", [b, c], undefined],
+  ["nothing while no server has the branch", [], undefined],
+])("in place of a signed commit that no server has, all get %s", (_, commits, substitute) => {
+  const found = evidence(servers(...commits), state({ [main]: a }), {
+    lostCommit: a,
+    verdicts: { [b]: "unrelated", [c]: "unrelated" },
+  });
+  const refs = deriveAuthoritativeRefs(found);
+  const shown = ["default", "nostr"].map((view) => deriveEffectiveRefs(view, refs, found).get(main));
+  const expected = { commitId: substitute ?? a, signed: { commitId: a } };
+  for (const ref of [refs.get(main), ...shown]) {
+    expect(ref).toMatchObject(expected);
+    expect(ref?.isSubstitute).toBe(substitute && true);
+  }
 });
 
 test("a server is up to date when it has the signed branches and tags, and no others", () => {
   const signed = resolveSignedRefs(state({ [main]: a, "refs/tags/v1": b }), [], () => undefined);
   const reflects = (more: Record<string, string>) =>
-    answeringServers([server("one", { [main]: a, "refs/tags/v1": b, ...more })]).map(
+    serversWithRefs([server("one", { [main]: a, "refs/tags/v1": b, ...more })]).servers.map(
       (one) => signed && reflectsSignedRefs(one, signed),
     );
   expect(reflects({ HEAD: a, "refs/pull/1/head": c })).toEqual([true]);
@@ -249,13 +274,12 @@ test("among honest servers, one that lies never has an unsigned commit shown, or
     const { names, truth, tags, signed, urls, children, proofs, isRead } = makeCase(seed);
     const found = evidence(urls, state(signed), isRead ? proofs : { verdicts: proofs.verdicts });
     const refs = deriveAuthoritativeRefs(found);
-    const table = new Map(urls.map((url) => [url.url, url]));
     const { statuses } = compareServers(urls, found.signed);
     for (const name of names) {
       const commit = truth.get(name) ?? "";
       const about = `seed ${seed}, ${name}, signed as ${signed[name]}`;
       for (const view of ["default", "nostr"]) {
-        const shown = deriveEffectiveRefs(view, refs, found.signed, table).get(name);
+        const shown = deriveEffectiveRefs(view, refs, found).get(name);
         const isFollower =
           view === "default" &&
           name.startsWith("refs/heads/") &&

@@ -1,5 +1,4 @@
-import { type AnsweringServer, type ServerRef, serverRefs } from "./answering-servers";
-import type { CloneUrlState } from "./clone-url-tracker";
+import type { AnsweringServer, ServerRef } from "./answering-servers";
 import type { AuthoritativeRef, ExplorerSource } from "./pool-state";
 import { isUnreadTag, type SignedRef, type SignedRefs } from "./signed-refs";
 
@@ -33,10 +32,14 @@ export type DescentOf = (ancestor: string, commitId: string) => DescentVerdict;
 export interface RefEvidence {
   /** In the order of the clone URLs. */
   servers: readonly AnsweringServer[];
+  /** Those that answer no more. What they told stays where nobody else tells anything. */
+  lostServers: readonly AnsweringServer[];
   signed: SignedRefs;
   /** The ref that the signed HEAD names, listed or not. */
   signedHeadRef: string | undefined;
   winnerUrl: string | undefined;
+  /** A signed commit that no server has. */
+  lostCommit: string | undefined;
   descentOf: DescentOf;
   /** Whether servers were asked for a signed tag and none gave it. */
   isUnreadable: (tagId: string) => boolean;
@@ -163,11 +166,30 @@ function tagIdOf(ref: string, commitId: string, servers: readonly AnsweringServe
   return found;
 }
 
-/** Every ref with the commit that it stands for. What nobody has signed is what most servers have. */
+/** Nothing proves what servers have in place of a lost commit, so one alone among many must not decide. */
+function findSubstitute(
+  ref: string,
+  { servers, winnerUrl, lostCommit }: Pick<RefEvidence, "servers" | "winnerUrl" | "lostCommit">,
+): ServerRefCandidate | undefined {
+  const groups = groupServerRefCandidates(servers, ref);
+  const most = groups.find(({ members }) => 2 * members.length > servers.length);
+  // A push may have brought it since.
+  return most && most.commitId !== lostCommit ? pickGroupSource(most, winnerUrl) : undefined;
+}
+
+/**
+ * The one answer to which commit a ref stands for. What nobody has signed is what most servers have, and so is a branch
+ * whose signed commit is lost.
+ */
 export function deriveAuthoritativeRefs(evidence: RefEvidence): Map<string, AuthoritativeRef> {
-  const { servers, signed, winnerUrl } = evidence;
+  const { servers, lostServers, signed, winnerUrl, lostCommit } = evidence;
   const refs = new Map<string, AuthoritativeRef>();
-  for (const [name, ref] of signed ?? []) refs.set(name, judgeSignedRef(name, ref, evidence));
+  for (const [name, ref] of signed ?? []) {
+    const judged = judgeSignedRef(name, ref, evidence);
+    const isLost = judged.commitId === lostCommit && isBranch(name);
+    const substitute = isLost ? findSubstitute(name, evidence) : undefined;
+    refs.set(name, substitute ? { ...judged, ...substitute, source: "git", isSubstitute: true } : judged);
+  }
   for (const server of servers) {
     for (const name of server.refs.keys()) {
       const found = refs.has(name)
@@ -176,6 +198,9 @@ export function deriveAuthoritativeRefs(evidence: RefEvidence): Map<string, Auth
       if (found) refs.set(name, { ...found, source: "git" });
     }
   }
+  for (const { url, refs: told } of lostServers)
+    for (const [name, ref] of told)
+      if (!refs.has(name)) refs.set(name, { ...ref, source: "git", sourceUrl: url });
   return refs;
 }
 
@@ -185,15 +210,19 @@ export function deriveAuthoritativeRefs(evidence: RefEvidence): Map<string, Auth
  */
 export function headRefOf({
   servers,
+  lostServers,
   signed,
   signedHeadRef,
   winnerUrl,
-}: Omit<RefEvidence, "descentOf" | "isUnreadable">): string | undefined {
+}: Pick<RefEvidence, "servers" | "lostServers" | "signed" | "signedHeadRef" | "winnerUrl">):
+  | string
+  | undefined {
   const headOf = ({ infoRefs }: AnsweringServer) => infoRefs.symrefs.get("HEAD") ?? [];
   const offered = [
     signedHeadRef ?? [],
     servers.filter(({ url }) => url === winnerUrl).map(headOf),
     servers.map(headOf),
+    lostServers.map(headOf),
   ].flat(2);
   const isSigned = (name: string) => signed?.has(name) === true;
   const firstSigned = servers.length > 0 ? [...(signed?.keys() ?? [])].find(isBranch) : undefined;
@@ -204,30 +233,17 @@ export function headRefOf({
 export function deriveEffectiveRefs(
   viewSource: ExplorerSource,
   authoritativeRefs: RefMap,
-  signed: SignedRefs,
-  urls: ReadonlyMap<string, CloneUrlState>,
+  { servers, lostServers, signed }: Pick<RefEvidence, "servers" | "lostServers" | "signed">,
 ): RefMap {
-  const lost = [...urls.values()].filter(({ status, infoRefs }) => status !== "ok" && infoRefs);
-  const chosen = urls.get(viewSource);
-  if (lost.length === 0 && !chosen && viewSource !== "nostr") return authoritativeRefs;
+  const chosen = [...servers, ...lostServers].find(({ url }) => url === viewSource);
+  if (!chosen && viewSource !== "nostr") return authoritativeRefs;
   const refs = new Map(authoritativeRefs);
-  // What a server told stays when it is lost.
-  for (const [name, ref] of lost.flatMap((server) => [...refsOfServer(server, signed)]))
-    if (!refs.has(name)) refs.set(name, ref);
   if (viewSource === "nostr") {
-    for (const [name, { source, signed }] of authoritativeRefs)
-      if (signed && source === "git") refs.set(name, { ...signed, signed, source: "state" });
+    // A signed commit that is lost can't be shown.
+    for (const [name, { source, signed, isSubstitute }] of authoritativeRefs)
+      if (signed && source === "git" && !isSubstitute) refs.set(name, { ...signed, signed, source: "state" });
   }
-  for (const [name, ref] of chosen ? refsOfServer(chosen, signed) : []) refs.set(name, ref);
+  for (const [name, ref] of chosen?.refs ?? [])
+    refs.set(name, { ...ref, signed: signed?.get(name), source: "git", sourceUrl: viewSource });
   return refs;
-}
-
-function* refsOfServer(
-  { url, infoRefs }: CloneUrlState,
-  signed: SignedRefs,
-): Generator<[string, AuthoritativeRef]> {
-  if (!infoRefs) return;
-  for (const [name, { commitId, tagId }] of serverRefs(infoRefs)) {
-    yield [name, { commitId, tagId, signed: signed?.get(name), source: "git", sourceUrl: url }];
-  }
 }

@@ -33,11 +33,7 @@ function newestOf(offers: readonly HeadOffer[]): HeadOffer | undefined {
 }
 
 /** Chooses the commit to show among those that the servers' HEADs and the signed state stand for. */
-export function chooseShownHead(
-  offers: readonly HeadOffer[],
-  signed: SignedHead | undefined,
-  isOnMostServers: (commitId: string) => boolean,
-): ShownHead {
+export function chooseShownHead(offers: readonly HeadOffer[], signed: SignedHead | undefined): ShownHead {
   const offerOf = (id: string) => offers.find(({ commit }) => commit.hash === id);
   if (!signed) return { offer: newestOf(offers), warning: undefined };
   const { commitId: stateCommitId, currentId, isMissing, createdAt } = signed;
@@ -45,9 +41,7 @@ export function chooseShownHead(
   // A server that failed to send it may have it: then nothing takes its place.
   if (!signedOffer && !isMissing) return { offer: undefined, warning: undefined };
   if (!signedOffer) {
-    // Nothing proves what any server has in its place, and one alone must not decide what is shown.
-    const substituteCommitId = offers.find(({ commit }) => isOnMostServers(commit.hash))?.commit.hash;
-    const warning = { kind: "state-commit-unavailable", stateCommitId, substituteCommitId } as const;
+    const warning = { kind: "state-commit-unavailable", stateCommitId } as const;
     return { offer: newestOf(offers), warning: offers.length > 0 ? warning : undefined };
   }
   const offer = offerOf(currentId) ?? signedOffer;

@@ -3,7 +3,6 @@ import { Fragment, type ReactNode } from "react";
 import type { PatchEvent } from "@/events/items/patch-event";
 import type { StackItem } from "@/events/threads/pull-request-stacks";
 import { type RepositoryGitPool, usePoolStatePart } from "@/git/pool/use-repository-git-pool";
-import { substituteHead } from "@/repo/default-branch";
 import { useRepoContext, useRepoState } from "@/repo/repo-context";
 import { Button } from "@/ui/controls/button";
 import { Card } from "@/ui/controls/card";
@@ -99,8 +98,10 @@ export function BrowserMergePanel({
   const mergedStackParent = useMergedStackParent(mismatch?.computed, pr);
 
   const unsigned = useUnsignedCommits(git, branch, unmovedBranch);
-  const substitute = usePoolStatePart(git, substituteHead);
-  const isSignedCommitLost = targetIsDefaultBranch && substitute !== undefined && !unmovedBranch;
+  const substitute = usePoolStatePart(git, ({ authoritativeRefs }) => {
+    const ref = authoritativeRefs.get(`refs/heads/${branch}`);
+    return ref?.isSubstitute ? ref.commitId : undefined;
+  });
   const movesBranch = controls.includes("merge") || controls.includes("apply-to-tip");
 
   const copy = useCopyWithRecovery();
@@ -210,7 +211,9 @@ export function BrowserMergePanel({
       {movesBranch && unsigned && (
         <UnsignedCommitsNotice commits={unsigned} branch={branch} basePath={basePath} />
       )}
-      {movesBranch && isSignedCommitLost && <LostCommitNotice head={substitute} basePath={basePath} />}
+      {movesBranch && substitute && !unmovedBranch && (
+        <LostCommitNotice head={substitute} basePath={basePath} />
+      )}
       {isIdle && !detected && search?.hitLimit && (
         <ScanLimitNotice
           search={search}
@@ -251,6 +254,7 @@ function useUnsignedCommits(
   if (!repoState) return undefined;
   if (unmoved)
     return unmoved.head === unmoved.signedHead ? undefined : { ...unmoved, sourceUrl: sourceOfUnmoved };
-  if (ref?.sourceUrl === undefined || ref.signed?.commitId === ref.commitId) return undefined;
+  const isSigned = ref?.signed?.commitId === ref?.commitId;
+  if (ref?.sourceUrl === undefined || ref.isSubstitute || isSigned) return undefined;
   return { signedHead: ref.signed?.commitId, head: ref.commitId, sourceUrl: ref.sourceUrl };
 }

@@ -12,7 +12,6 @@ import { messageOf } from "@/lib/error-message";
 import { encodeItemNevent } from "@/links/event-reference";
 import { findRepositoryStates } from "@/nostr/loaders/current-replaceable";
 import { buildPublishGroups } from "@/nostr/outbox/publish-groups";
-import { substituteHead } from "@/repo/default-branch";
 import { useRepoItems } from "@/repo/items/repo-items-context";
 import { timeToOverrule } from "@/repo/items/time-to-overrule";
 import { useRepoContext, useRepoState, useResolvedRepo } from "@/repo/repo-context";
@@ -96,7 +95,7 @@ export function useMergeOperations(
     };
     return execute(request, async ({ winner: latest }) => {
       // On another branch, a merge into the default one that is still on its way goes on beside this.
-      const isLatestLost = item.isDefaultBranch && substituteHead(pool.getState()) !== undefined;
+      const isLatestLost = pool.getState().authoritativeRefs.get(ref)?.isSubstitute;
       const serversWithoutLatest = isLatestLost ? await readRefsNow(pool, repo.graspCloneUrls) : [];
       const { state: winner, lostStates } = findStateToBuildOn(
         latest,
