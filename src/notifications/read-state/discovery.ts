@@ -1,80 +1,50 @@
 import type { Filter } from "applesauce-core/helpers/filter";
 import {
+  catchError,
   combineLatest,
+  concat,
+  concatMap,
+  debounceTime,
   defer,
   distinct,
   distinctUntilChanged,
+  EMPTY,
   filter,
+  from,
   map,
   mergeMap,
   Observable,
-  shareReplay,
+  of,
   startWith,
+  switchMap,
   tap,
   withLatestFrom,
 } from "rxjs";
-import { extraRelaysSetting, gitIndexRelaysSetting } from "@/device/settings";
-import { type RepoCoordinate, repoCoordinate } from "@/events/coordinates";
-import { RELAY_LIST_KIND, REPO_ANNOUNCEMENT_KIND, ZAP_RECEIPT_KIND } from "@/events/event-kinds";
-import { readMailboxes } from "@/events/lists/mailboxes";
-import { listedTagValues, tagValue } from "@/events/tag-values";
-import { normalizeRelayUrlList, sortedRelayUrlSet } from "@/lib/relay-url";
-import { sameStringList, sortedUnique } from "@/lib/sets";
+import { gitIndexRelaysSetting } from "@/device/settings";
+import { REPO_ANNOUNCEMENT_KIND, ZAP_RECEIPT_KIND } from "@/events/event-kinds";
+import { tagValue } from "@/events/tag-values";
+import type { Dated } from "@/lib/newest-first";
+import { unique } from "@/lib/sets";
+import { slicesOf } from "@/lib/slices";
 import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
-import { resilientSubscription } from "@/nostr/subscriptions/many-relays-subscription";
+import { resilientRequest, resilientSubscription } from "@/nostr/subscriptions/many-relays-subscription";
 import { RelayProgress } from "@/nostr/subscriptions/relay-progress";
+import { loadCachedEvents } from "@/nostr/subscriptions/relay-settlement";
+import {
+  notificationFilters,
+  notificationPollFilters,
+  repoStarFilter,
+  repoZapFilter,
+} from "../model/notification-events";
 import { isGitItemThread } from "../model/notification-root-kind";
+import type { NotificationPlaces } from "./notification-places";
+import { eventsLeftBehind, type NotificationReadState } from "./read-state";
 
-// Where what concerns a person is found, and how it comes into the event store.
-
-/** Where others send it. */
-export function watchNotificationInboxRelays(pubkey: string): Observable<readonly string[]> {
-  const inboxes$ = eventStore
-    .timeline({ kinds: [RELAY_LIST_KIND], authors: [pubkey] })
-    .pipe(map(([relayList]) => (relayList ? readMailboxes(relayList).inboxes : [])));
-  return combineLatest([inboxes$, extraRelaysSetting]).pipe(
-    map((lists) => normalizeRelayUrlList(lists.flat())),
-    distinctUntilChanged(sameStringList),
-    shareReplay({ bufferSize: 1, refCount: true }),
-  );
-}
-
-/** The person's repositories as far as the store knows them, and the relays that these name. Both are sorted. */
-export function watchOwnRepositories(pubkey: string): {
-  coordinates$: Observable<readonly RepoCoordinate[]>;
-  relays$: Observable<readonly string[]>;
-} {
-  const announcements$ = eventStore
-    .timeline({ kinds: [REPO_ANNOUNCEMENT_KIND], authors: [pubkey] })
-    .pipe(shareReplay({ bufferSize: 1, refCount: true }));
-  return {
-    coordinates$: announcements$.pipe(
-      map((announcements) =>
-        sortedUnique(
-          announcements.flatMap((event) => {
-            const identifier = tagValue(event, "d");
-            return identifier === undefined ? [] : repoCoordinate(pubkey, identifier);
-          }),
-        ),
-      ),
-      distinctUntilChanged((before, now) => sameStringList(before, now)),
-    ),
-    relays$: combineLatest([announcements$, gitIndexRelaysSetting]).pipe(
-      map(([announcements, indexRelays]) =>
-        sortedRelayUrlSet([
-          ...indexRelays,
-          ...announcements.flatMap((event) => listedTagValues(event, "relays")),
-        ]),
-      ),
-      distinctUntilChanged(sameStringList),
-      shareReplay({ bufferSize: 1, refCount: true }),
-    ),
-  };
-}
+// How what concerns a person comes into the event store.
 
 /** Follows the filters into the event store. Tells whether relays are still sending what they hold. */
-export function discover(relays: Observable<readonly string[]>, filters: Filter[]): Observable<boolean> {
+function discover(relays: Observable<readonly string[]>, filters: Filter[]): Observable<boolean> {
   return new Observable<boolean>((subscriber) => {
     const progress = new RelayProgress();
     const tell = () => subscriber.next([...progress.relays.values()].some(({ state }) => state === "asking"));
@@ -90,6 +60,80 @@ export function discover(relays: Observable<readonly string[]>, filters: Filter[
   }).pipe(distinctUntilChanged());
 }
 
+/** Relays and repositories become known in quick succession. */
+const PLACES_SETTLE_MS = 500;
+
+/** Follows what is newest. Tells whether relays are still sending what they hold. */
+export function discoverNotifications(
+  pubkey: string,
+  { inboxes$, repositories$, repositoryRelays$, allRelays$ }: NotificationPlaces,
+): Observable<boolean> {
+  const settled$ = repositories$.pipe(debounceTime(PLACES_SETTLE_MS));
+  const hasRepositories$ = settled$.pipe(
+    map(({ length }) => length > 0),
+    startWith(false),
+    distinctUntilChanged(),
+  );
+  const areBusy = [
+    // Some write only to the repository's relays.
+    discover(
+      hasRepositories$.pipe(switchMap((hasAny) => (hasAny ? allRelays$ : inboxes$))),
+      notificationPollFilters(pubkey),
+    ),
+    discover(gitIndexRelaysSetting, [{ kinds: [REPO_ANNOUNCEMENT_KIND], authors: [pubkey] }]),
+    settled$.pipe(
+      switchMap((coordinates) =>
+        coordinates.length > 0
+          ? discover(repositoryRelays$, [repoStarFilter(coordinates), repoZapFilter(coordinates)])
+          : of(false),
+      ),
+      startWith(false),
+    ),
+  ];
+  return combineLatest(areBusy).pipe(map((busy) => busy.includes(true)));
+}
+
+/** Each makes some five filters, and relays take ten at a time. */
+const TIMES_AT_ONCE = 2;
+
+/**
+ * Relays are only asked for the newest, so what somebody took out of the archive again is looked up. Never by its id: it
+ * may have happened in a private repository, of which only that one's own relays may hear.
+ */
+export function loadLeftBehind(
+  pubkey: string,
+  { allRelays$, repositories$ }: NotificationPlaces,
+  readState$: Observable<NotificationReadState>,
+): Observable<unknown> {
+  const isMissing = ({ id }: Dated) => !eventStore.hasEvent(id);
+  return combineLatest([allRelays$, repositories$]).pipe(
+    debounceTime(PLACES_SETTLE_MS),
+    switchMap(([relays, coordinates]) => {
+      const wanted = notificationFilters(pubkey, coordinates);
+      const askAt = (times: readonly number[]) => {
+        const filters = times.flatMap((time) =>
+          wanted.map((each) => ({ ...each, since: time, until: time })),
+        );
+        return resilientRequest(relayPool, relays, filters).pipe(catchError(() => EMPTY));
+      };
+      const asked = new Set<string>();
+      return readState$.pipe(
+        concatMap((state) => {
+          const missing = eventsLeftBehind(state).filter((event) => !asked.has(event.id) && isMissing(event));
+          if (missing.length === 0) return EMPTY;
+          for (const { id } of missing) asked.add(id);
+          const fromRelays = defer(() => {
+            const times = unique(missing.filter(isMissing).map(({ created_at }) => created_at));
+            return from(slicesOf(times, TIMES_AT_ONCE)).pipe(concatMap(askAt));
+          });
+          return concat(loadCachedEvents([{ ids: missing.map(({ id }) => id) }], eventStore), fromRelays);
+        }),
+      );
+    }),
+    tap((event) => event !== "EOSE" && eventStore.add(event)),
+  );
+}
+
 const LOOK_UPS_AT_ONCE = 20;
 
 /**
@@ -98,7 +142,7 @@ const LOOK_UPS_AT_ONCE = 20;
  */
 export function watchUnconfirmedZaps(
   pubkey: string,
-  inboxRelays$: Observable<readonly string[]>,
+  { inboxes$ }: NotificationPlaces,
 ): Observable<ReadonlySet<string>> {
   return defer(() => {
     const unconfirmed = new Set<string>();
@@ -106,7 +150,7 @@ export function watchUnconfirmedZaps(
       filter((zap) => tagValue(zap, "a") === undefined && tagValue(zap, "k") === undefined),
       distinct(({ id }) => id),
       tap(({ id }) => unconfirmed.add(id)),
-      withLatestFrom(inboxRelays$),
+      withLatestFrom(inboxes$),
       mergeMap(async ([zap, relays]) => {
         const isConfirmed = await isGitItemThread(zap, eventStore, relayPool, relays).catch(() => false);
         return isConfirmed && unconfirmed.delete(zap.id);

@@ -1,59 +1,31 @@
-import type { Filter } from "applesauce-core/helpers/filter";
 import {
   auditTime,
   BehaviorSubject,
-  catchError,
   combineLatest,
-  concat,
-  concatMap,
-  debounceTime,
-  defer,
   distinctUntilChanged,
-  EMPTY,
-  from,
   map,
   type Observable,
-  of,
   pairwise,
   Subscription,
   skip,
-  startWith,
-  switchMap,
   tap,
 } from "rxjs";
-import { gitIndexRelaysSetting } from "@/device/settings";
 import type { RepoCoordinate } from "@/events/coordinates";
-import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
-import type { Dated } from "@/lib/newest-first";
-import { normalizeRelayUrlList } from "@/lib/relay-url";
-import { sameStringList, unique } from "@/lib/sets";
-import { slicesOf } from "@/lib/slices";
 import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
-import { resilientRequest } from "@/nostr/subscriptions/many-relays-subscription";
 import { loadCachedEvents } from "@/nostr/subscriptions/relay-settlement";
-import {
-  notificationFilters,
-  notificationHistoryFilters,
-  notificationPollFilters,
-  repoStarFilter,
-  repoZapFilter,
-} from "../model/notification-events";
+import { notificationHistoryFilters } from "../model/notification-events";
 import { RepoSelectionSync } from "../repository-ordering/selection-sync";
 import { recordNotificationSnapshot } from "../versions/version-history";
 import { compactReadState } from "./compact-read-state";
-import {
-  discover,
-  watchNotificationInboxRelays,
-  watchOwnRepositories,
-  watchUnconfirmedZaps,
-} from "./discovery";
+import { discoverNotifications, loadLeftBehind, watchUnconfirmedZaps } from "./discovery";
 import { eventsOfOthers } from "./events-of-others";
 import { createNotificationHistoryLoader, type NotificationHistoryLoader } from "./history-pager";
 import type { NotificationChange } from "./local-read-state";
 import type { TimeOf } from "./marks";
+import { type NotificationPlaces, watchNotificationPlaces } from "./notification-places";
 import { NotificationSync } from "./notification-sync";
-import { eventsLeftBehind, type NotificationReadState } from "./read-state";
+import type { NotificationReadState } from "./read-state";
 import {
   readLocalNotificationState,
   saveNotificationTimestamps,
@@ -72,7 +44,7 @@ export interface NotificationSession {
   readonly unconfirmedZapIds$: BehaviorSubject<ReadonlySet<string>>;
   /** There once somebody wants to see more than the newest. */
   historyLoader?: NotificationHistoryLoader;
-  readonly historyRelays$: Observable<readonly string[]>;
+  readonly places: NotificationPlaces;
   /** Whether relays are still sending what they hold. */
   readonly discoveryLoading$: BehaviorSubject<boolean>;
   readonly historyLoading$: BehaviorSubject<boolean>;
@@ -105,8 +77,7 @@ export function releaseNotificationSession(pubkey: string): void {
 }
 
 function startSession(pubkey: string): NotificationSession {
-  const inboxRelays$ = watchNotificationInboxRelays(pubkey);
-  const repositories = watchOwnRepositories(pubkey);
+  const places = watchNotificationPlaces(pubkey);
   const running = new Subscription();
   const readState$ = new BehaviorSubject(readLocalNotificationState(pubkey));
   void recordNotificationSnapshot(pubkey, readState$.value, "Loaded local cache");
@@ -118,10 +89,7 @@ function startSession(pubkey: string): NotificationSession {
     readState$,
     repoCoords$: new BehaviorSubject<readonly RepoCoordinate[]>([]),
     unconfirmedZapIds$: new BehaviorSubject<ReadonlySet<string>>(new Set()),
-    historyRelays$: combineLatest([inboxRelays$, repositories.relays$]).pipe(
-      map((lists) => normalizeRelayUrlList(lists.flat())),
-      distinctUntilChanged(sameStringList),
-    ),
+    places,
     discoveryLoading$: new BehaviorSubject(true),
     historyLoading$: new BehaviorSubject(false),
     notificationSync: new NotificationSync(
@@ -142,23 +110,17 @@ function startSession(pubkey: string): NotificationSession {
       times = keepOnDevice(pubkey, state);
     }),
   );
-  running.add(loadLeftBehind(session).subscribe());
+  running.add(loadLeftBehind(pubkey, places, readState$).subscribe());
   running.add(
     readState$.pipe(pairwise()).subscribe(([before, { ab }]) => {
       if (ab < before.ab) session.historyLoader?.recheckArchiveCutoff();
     }),
   );
 
-  const busy = [
-    discover(inboxRelays$, notificationPollFilters(pubkey)),
-    discover(gitIndexRelaysSetting, [{ kinds: [REPO_ANNOUNCEMENT_KIND], authors: [pubkey] }]),
-    discoverRepositoryActivity(session, inboxRelays$, repositories.relays$).pipe(startWith(false)),
-    historyLoading$,
-  ];
-  running.add(repositories.coordinates$.subscribe((coordinates) => repoCoords$.next(coordinates)));
-  running.add(watchUnconfirmedZaps(pubkey, inboxRelays$).subscribe((ids) => unconfirmedZapIds$.next(ids)));
+  running.add(places.repositories$.subscribe((coordinates) => repoCoords$.next(coordinates)));
+  running.add(watchUnconfirmedZaps(pubkey, places).subscribe((ids) => unconfirmedZapIds$.next(ids)));
   running.add(
-    combineLatest(busy)
+    combineLatest([discoverNotifications(pubkey, places), historyLoading$])
       .pipe(
         map((areBusy) => areBusy.includes(true)),
         distinctUntilChanged(),
@@ -193,73 +155,6 @@ function compactIfKnown(
   return compactReadState(events, state, pubkey, timeOf, historyLoader.isReadBackTo);
 }
 
-/** Relays and repositories become known in quick succession. */
-const PLACES_SETTLE_MS = 500;
-/** Each makes some five filters, and relays take ten at a time. */
-const TIMES_AT_ONCE = 2;
-
-/**
- * Relays are only asked for the newest, so what somebody took out of the archive again is looked up. Never by its id: it
- * may have happened in a private repository, of which only that one's own relays may hear.
- */
-function loadLeftBehind({
-  pubkey,
-  readState$,
-  repoCoords$,
-  historyRelays$,
-}: NotificationSession): Observable<unknown> {
-  const isMissing = ({ id }: Dated) => !eventStore.hasEvent(id);
-  return combineLatest([historyRelays$, repoCoords$]).pipe(
-    debounceTime(PLACES_SETTLE_MS),
-    switchMap(([relays, coordinates]) => {
-      const wanted = notificationFilters(pubkey, coordinates);
-      const askAt = (times: readonly number[]) => {
-        const filters = times.flatMap((time) =>
-          wanted.map((each) => ({ ...each, since: time, until: time })),
-        );
-        return resilientRequest(relayPool, relays, filters).pipe(catchError(() => EMPTY));
-      };
-      const asked = new Set<string>();
-      return readState$.pipe(
-        concatMap((state) => {
-          const missing = eventsLeftBehind(state).filter((event) => !asked.has(event.id) && isMissing(event));
-          if (missing.length === 0) return EMPTY;
-          for (const { id } of missing) asked.add(id);
-          const fromRelays = defer(() => {
-            const times = unique(missing.filter(isMissing).map(({ created_at }) => created_at));
-            return from(slicesOf(times, TIMES_AT_ONCE)).pipe(concatMap(askAt));
-          });
-          return concat(loadCachedEvents([{ ids: missing.map(({ id }) => id) }], eventStore), fromRelays);
-        }),
-      );
-    }),
-    tap((event) => event !== "EOSE" && eventStore.add(event)),
-  );
-}
-
-/** Stars and zaps of the person's repositories, and what only the relays of these know of. */
-function discoverRepositoryActivity(
-  { pubkey, repoCoords$ }: NotificationSession,
-  inboxRelays$: Observable<readonly string[]>,
-  repositoryRelays$: Observable<readonly string[]>,
-): Observable<boolean> {
-  return combineLatest([
-    repoCoords$.pipe(debounceTime(PLACES_SETTLE_MS)),
-    repositoryRelays$,
-    inboxRelays$,
-  ]).pipe(
-    switchMap(([coordinates, relays, inboxes]) => {
-      if (coordinates.length === 0 || relays.length === 0) return of(false);
-      const ofRepositories: Filter[] = [repoStarFilter(coordinates), repoZapFilter(coordinates)];
-      const others = relays.filter((relay) => !inboxes.includes(relay));
-      return combineLatest([
-        discover(of(relays), ofRepositories),
-        others.length > 0 ? discover(of(others), notificationPollFilters(pubkey)) : of(false),
-      ]).pipe(map((areBusy) => areBusy.includes(true)));
-    }),
-  );
-}
-
 /** How many older events each relay is asked for at a time, by each filter. */
 export const HISTORY_PAGE_LIMIT = 200;
 
@@ -269,7 +164,7 @@ export function activateFullHistory(pubkey: string): NotificationHistoryLoader |
   if (!session || session.historyLoader) return session?.historyLoader;
   const loader = createNotificationHistoryLoader(
     relayPool,
-    session.historyRelays$,
+    session.places.allRelays$,
     notificationHistoryFilters(pubkey),
     { store: eventStore, archivedBefore: () => session.readState$.value.ab },
   );
