@@ -160,7 +160,7 @@ export const journeys: Journeys = {
       await composer(page).fill("Done, see the guide.");
       await button(page, "More comment actions").click();
       await page.getByRole("menuitem", { name: "Comment and resolve" }).click();
-      await notice(page, "Your comment was published and the issue was resolved.").waitFor();
+      await notice(page, "Comment posted and resolved").waitFor();
       await status.waitFor({ state: "hidden" });
       await reader.getByText("Done, see the guide.").waitFor();
       await expectAccessible(reader);

@@ -228,4 +228,24 @@ export const journeys: Journeys = {
       assert(tags.some(([name, id]) => name === "q" && id === issue.id));
     });
   },
+
+  "whoever writes what no relay takes hears of it, and can send it again": async ({ world, visitor }) => {
+    const { path, answers } = issueIn(world);
+    const page = await visitor({ extension: new ExtensionSigner(person("ada")) });
+    await signIn(page);
+    await page.goto(path);
+    for (const relay of world.relays)
+      relay.conduct.answerEvent = () => ({ accepted: false, message: "blocked: not today" });
+    await fieldOf(page).fill("Tabs, too");
+    await send(page);
+    await notice(page, "No relay took what you published").waitFor();
+    await notice(
+      page,
+      "It stays in your outbox, where you can send it again. Why: blocked: not today",
+    ).waitFor();
+    for (const relay of world.relays) relay.conduct.answerEvent = undefined;
+    await page.getByRole("button", { name: /^Relay delivery status: failed/ }).click();
+    await page.getByRole("button", { name: "Retry relay" }).first().click();
+    await eventually(() => assert(answers().some(({ content }) => content === "Tabs, too")));
+  },
 };

@@ -2,6 +2,7 @@ import "@/ui/theme.css";
 import { createElement } from "react";
 import { createRoot } from "react-dom/client";
 import { takeOverFormerDeliveries } from "@/admin/membership/former-deliveries";
+import { tellOfRefusals } from "@/delivery/refusal-notices";
 import { nativeShell } from "@/device/native-shell";
 import { secretStorage } from "@/device/secret-storage";
 import { startTheme } from "@/device/theme";
@@ -39,6 +40,7 @@ startLoadingMissingEvents();
 startRelayLiveness();
 authenticateRelays(relayPool, eventStore, accounts.active$);
 startOutbox();
+tellOfRefusals();
 takeOverFormerDeliveries();
 
 reachRemoteSignersThrough(relayPool);

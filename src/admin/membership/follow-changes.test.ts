@@ -121,6 +121,7 @@ test("a change is waited for until a relay gives it back, its author lets go of 
   expect(pending()).toHaveLength(2);
   await outboxStore.dismiss(dismissed.id);
   expect(pending()).toEqual([undone.id]);
+  eventStore.add(announce("site", now() + 1));
   expect(toast).not.toHaveBeenCalled();
   eventStore.add(announce("lab", now() + 1));
   expect(pending()).toEqual([]);

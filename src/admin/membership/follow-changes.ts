@@ -77,7 +77,8 @@ export function followChange(announcement: NostrEvent): void {
   merge(arrival$, replacement$, withdrawal$)
     .pipe(take(1))
     .subscribe(() => forgetPendingChange(id));
-  replacement$.pipe(takeUntil(arrival$.pipe(delay(CROSSING_MS)))).subscribe((latest) => {
+  const hasCrossed$ = arrival$.pipe(delay(CROSSING_MS));
+  replacement$.pipe(takeUntil(merge(hasCrossed$, withdrawal$))).subscribe((latest) => {
     if (keepsRoles(announcement, latest)) return;
     toast({
       variant: "destructive",

@@ -62,7 +62,8 @@ export function CommentComposer({
     const failure = await followSending(submitComment(submission, firstStep));
     if (firstStep === "comment" && failure?.failedStep !== "comment") onSubmitted?.();
     if (!failure) {
-      toast(successTexts(submission.change, statusActions?.variant));
+      const { change } = submission;
+      toast({ title: change ? `Comment posted and ${change.status}` : "Comment posted" });
       return;
     }
     const { failedStep, error } = failure;
@@ -169,13 +170,4 @@ function StatusMenu({
       </DropdownMenuContent>
     </DropdownMenu>
   );
-}
-
-function successTexts(change: StatusChange | undefined, variant: "issue" | "pr" | undefined) {
-  if (!change) return { title: "Comment posted", description: "Your comment has been published." };
-  const item = variant === "pr" ? "pull request" : "issue";
-  return {
-    title: `Comment posted and ${change.status}`,
-    description: `Your comment was published and the ${item} was ${change.status}.`,
-  };
 }
