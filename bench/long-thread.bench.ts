@@ -33,9 +33,8 @@ export async function measure(): Promise<Figure[]> {
   }
   const related = { essentials, comments, zaps: [], coverNotes: [], prUpdateEvents: [], patches: [] };
   const read = (newest: number) =>
-    buildItemDetail<never>(issue, { ...related, comments: comments.slice(0, newest) }, repository, {
-      itemType: "issue",
-    }).timelineNodes;
+    buildItemDetail<never>(issue, { ...related, comments: comments.slice(0, newest) }, repository)
+      .timelineNodes;
   const before = read(-1);
   const { update } = await timesOf({ update: () => keepUnchangedThreads(before, read(comments.length)) });
   return [

@@ -88,13 +88,13 @@ function signPatch(repository: Repository, author: Person, mail: PatchMail | und
   return author.sign({ kind: 1617, content, tags: [...itemTags(repository, ""), ...tags, ...place] });
 }
 
-/** One patch for each commit since main, or since another one. */
+/** One patch for each commit since main, or since another one. Each names only the one before it. */
 async function mailSeries(repository: Repository, author: Person, folder: string, since = "main") {
   const series: NostrEvent[] = [];
   for (const mail of await patchMails(folder, since)) {
-    const [root, previous] = [series[0], series.at(-1)];
-    const place = root && previous ? after(root, previous) : [["t", "root"]];
-    series.push(signPatch(repository, author, mail, place));
+    const previous = series.at(-1);
+    const place = previous ? ["e", previous.id, "", "reply"] : ["t", "root"];
+    series.push(signPatch(repository, author, mail, [place]));
   }
   return series;
 }
@@ -190,10 +190,11 @@ export const journeys: Journeys = {
       ["AUTHORS", "Ada\n", "Name Ada"],
       ["AUTHORS", "Ada\nBen\n", "Name Ben"],
       ["AUTHORS", "Ada\nBen\nDmitri\n", "Name Dmitri"],
+      ["AUTHORS", "Ada\nBen\nDmitri\nElif\n", "Name Elif"],
     ]);
     const series = await mailSeries(hedgerow, dmitri, work);
-    const [root, second] = series;
-    assert(root && second);
+    const [root, second, , last] = series;
+    assert(root && second && last);
     const trap = await clone(world, hedgerow);
     await commit(trap, "main", [["AUTHORS", "Jonas\n", "Name Jonas"]]);
     const [mail] = await patchMails(trap, "main");
@@ -201,7 +202,9 @@ export const journeys: Journeys = {
       ["e", root.id, "", "reply"],
       ["t", "root-revision"],
     ];
-    const traps = [after(root, second), revision].map((place) => signPatch(hedgerow, jonas, mail, place));
+    const traps = [after(root, second), after(root, last), revision].map((place) =>
+      signPatch(hedgerow, jonas, mail, place),
+    );
     publish(world, ...series, ...traps);
 
     const { page, panel } = await openAsMaintainer(fixture, hedgerow, root);

@@ -91,12 +91,7 @@ async function patchSeries(
           ["e", first.id, "", "reply"],
         ]
       : [["t", "root"]];
-    const place = before
-      ? [
-          ["e", before.id, "", "reply"],
-          ["e", (first ?? series[0] ?? before).id, "", "root"],
-        ]
-      : marks;
+    const place = before ? [["e", before.id, "", "reply"]] : marks;
     const [, commit = ""] = /^From (\w+)/.exec(content) ?? [];
     const tags = [["a", coordinate], ["p", ada.pubkey], ["commit", commit], ...place];
     series.push(elif.sign({ kind: 1617, created_at: created_at + series.length, content, tags }));
@@ -264,7 +259,8 @@ export const journeys: Journeys = {
 
       const field = page.getByRole("textbox", { name: "Comment" });
       await field.fill("Oaks grow slowly");
-      const better = await commit(folder, main, "Plant wild roses", ["roses.txt", "wild"]);
+      const wild = await commit(folder, main, "Plant wild roses", ["roses.txt", "wild"]);
+      const better = await commit(folder, wild, "Plant sage", ["sage.txt", "grey"]);
       for (const patch of await patchSeries(folder, main, better, now(), first)) relay.publish(patch);
       await page.getByText("(revision 2)").waitFor();
       assert.equal(await field.inputValue(), "Oaks grow slowly");
@@ -272,9 +268,10 @@ export const journeys: Journeys = {
       await expectAccessible(page);
       await parts.getByRole("link", { name: "Commits" }).click();
       await page.getByRole("link", { name: "Plant wild roses" }).waitFor();
+      await page.getByRole("link", { name: "Plant sage" }).waitFor();
       assert.equal(await page.getByRole("link", { name: "Plant thyme" }).count(), 0);
       await parts.getByRole("link", { name: "Files Changed" }).click();
-      await page.getByText("Showing 1 changed file").waitFor();
+      await page.getByText("Showing 2 changed files").waitFor();
     },
 
   "a maintainer talks about lines of a change, and only their word settles it": async ({

@@ -12,8 +12,6 @@ import {
   GIT_AUTHORS_LIST_KIND,
   GRASP_SERVER_LIST_KIND,
   ISSUE_KIND,
-  LABEL_KIND,
-  NOTE_KIND,
   PATCH_KIND,
   PINNED_REPOSITORIES_KIND,
   PR_KIND,
@@ -27,27 +25,15 @@ import {
   STATUS_OPEN_KIND,
   STATUS_RESOLVED_KIND,
 } from "@/events/event-kinds";
+import { ITEM_EVENT_KINDS, itemsOf } from "@/events/items/item-events";
 import { getItemSubject } from "@/events/items/item-readers";
 import { getRepoName } from "@/events/repository/announcement";
-import { tagValue, tagValues } from "@/events/tag-values";
 import { deliveryStatusOf, type OutboxItem, type OutboxRelayEntry } from "@/nostr/outbox/outbox-item";
 import type { RelayGroupId } from "@/nostr/outbox/relay-group-id";
 
-const KIND_LABELS = new Map([
-  [ISSUE_KIND, "Issue"],
-  [PATCH_KIND, "Patch"],
-  [PR_KIND, "PR"],
-  [LABEL_KIND, "Label"],
-  [STATUS_OPEN_KIND, "Status: Open"],
-  [STATUS_RESOLVED_KIND, "Status: Resolved"],
-  [STATUS_CLOSED_KIND, "Status: Closed"],
-  [STATUS_DRAFT_KIND, "Status: Draft"],
-  [COMMENT_KIND, "Comment"],
-  [COVER_NOTE_KIND, "Cover Note"],
-  [REACTION_KIND, "Reaction"],
-  [DELETION_KIND, "Deletion"],
+/** What isn't about issues and pull requests. */
+const PERSONAL_KIND_NAMES = new Map([
   [PROFILE_KIND, "Profile"],
-  [NOTE_KIND, "Note"],
   [FOLLOW_LIST_KIND, "Contacts"],
   [RELAY_LIST_KIND, "Relay List"],
   [GIT_AUTHORS_LIST_KIND, "Git Authors List"],
@@ -60,7 +46,7 @@ const KIND_LABELS = new Map([
 ]);
 
 export function outboxKindLabel(kind: number): string {
-  return KIND_LABELS.get(kind) ?? `Kind ${kind}`;
+  return ITEM_EVENT_KINDS.get(kind)?.name ?? PERSONAL_KIND_NAMES.get(kind) ?? `Kind ${kind}`;
 }
 
 const ACCEPTANCE_TEXTS = new Map([
@@ -133,7 +119,10 @@ export function describeOutboxItem(
   { event, relayGroupDefs }: Pick<OutboxItem, "event" | "relayGroupDefs">,
   known: KnownEvents,
 ): OutboxSummary | undefined {
-  const find = (id: string | undefined) => (id === undefined ? undefined : known.getEvent(id));
+  const find: FindItem = (about) => {
+    const [id] = itemsOf(about);
+    return id === undefined ? undefined : known.getEvent(id);
+  };
   const about = (text: string, target = event): OutboxSummary => {
     const repository = repoNameFromRelayGroups(relayGroupDefs, known);
     return { label: repository ? `${repository}: ${text}` : text, path: eventPath(target) };
@@ -145,19 +134,19 @@ export function describeOutboxItem(
     case PR_KIND:
       return about(getItemSubject(event));
     case COVER_NOTE_KIND: {
-      const root = find(event.tags.find((tag) => tag[0] === "e" && tag[3] === "root")?.[1]);
+      const root = find(event);
       return root && about(`cover note on "${getItemSubject(root)}"`);
     }
     case COMMENT_KIND: {
-      const root = find(tagValue(event, "E"));
+      const root = find(event);
       return root && about(`re: ${getItemSubject(root)}`);
     }
     case DELETION_KIND: {
-      const target = find(tagValue(event, "e"));
+      const target = find(event);
       return target && about(`delete "${describeDeleted(target, find)}"`, target);
     }
     case REACTION_KIND: {
-      const target = find(tagValues(event, "e").at(-1));
+      const target = find(event);
       if (!target) return undefined;
       const reaction = event.content || "+";
       if (target.kind === REPO_ANNOUNCEMENT_KIND) {
@@ -169,7 +158,7 @@ export function describeOutboxItem(
     case STATUS_RESOLVED_KIND:
     case STATUS_CLOSED_KIND:
     case STATUS_DRAFT_KIND: {
-      const target = find(tagValue(event, "e"));
+      const target = find(event);
       return target && about(getItemSubject(target));
     }
     case GIT_AUTHORS_LIST_KIND:
@@ -196,18 +185,19 @@ function repoNameFromRelayGroups(groups: readonly RelayGroupId[], known: KnownEv
   return undefined;
 }
 
-type FindEvent = (id: string | undefined) => NostrEvent | undefined;
+/** Finds what an event is about. */
+type FindItem = (event: NostrEvent) => NostrEvent | undefined;
 
 /** Comments have no subject of their own: they are named by what they were written under. */
-function subjectOrThread(event: NostrEvent, find: FindEvent): string {
+function subjectOrThread(event: NostrEvent, find: FindItem): string {
   if (event.kind !== COMMENT_KIND) return getItemSubject(event);
-  const root = find(tagValue(event, "E"));
+  const root = find(event);
   return `re: ${root ? getItemSubject(root) : "(unknown)"}`;
 }
 
-function describeDeleted(target: NostrEvent, find: FindEvent): string {
+function describeDeleted(target: NostrEvent, find: FindItem): string {
   if (target.kind !== REACTION_KIND) return subjectOrThread(target, find);
   const reaction = target.content || "+";
-  const reactedTo = find(tagValues(target, "e").at(-1));
+  const reactedTo = find(target);
   return reactedTo ? `${reaction} on "${getItemSubject(reactedTo)}"` : `reaction ${reaction}`;
 }

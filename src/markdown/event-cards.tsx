@@ -11,9 +11,9 @@ import {
   PR_KIND,
   REPO_ANNOUNCEMENT_KIND,
 } from "@/events/event-kinds";
-import { getItemSubject, repositoryCoordinatesOf } from "@/events/items/item-readers";
+import { itemsOf, repositoriesOf } from "@/events/items/item-events";
+import { getItemSubject } from "@/events/items/item-readers";
 import { tagValue } from "@/events/tag-values";
-import { getCommentRootId } from "@/events/threads/reply-tree";
 import { useRepositoryPathFromCoordinate } from "@/identity/names/use-repository-path";
 import { UserLink } from "@/identity/people/user-link";
 import { excerptOf } from "@/lib/excerpt";
@@ -78,7 +78,7 @@ function ownPath(event: NostrEvent): string {
 
 /** The page of an issue, patch or pull request, in its repository if it names one. */
 function useItemPath(item: NostrEvent | undefined): string {
-  const repositoryPath = useRepositoryPathFromCoordinate(item && repositoryCoordinatesOf(item)[0]);
+  const repositoryPath = useRepositoryPathFromCoordinate(item && repositoriesOf(item)[0]);
   if (!item) return "";
   if (repositoryPath === undefined) return ownPath(item);
   return `${repositoryPath}/${item.kind === ISSUE_KIND ? "issues" : "prs"}/${toNevent(item.id)}`;
@@ -97,7 +97,7 @@ function ItemCard({
 }) {
   const summary = useActivityItemStatus(event, relayHints);
   const path = useItemPath(event);
-  const [coordinate] = repositoryCoordinatesOf(event);
+  const [coordinate] = repositoriesOf(event);
   const repositoryPath = useRepositoryPathFromCoordinate(coordinate);
   return (
     <ActivityEventRow event={event} to={path}>
@@ -134,7 +134,7 @@ function RepositoryCard({ event }: { event: NostrEvent }) {
 }
 
 function CommentCard({ event }: { event: NostrEvent }) {
-  const id = getCommentRootId(event);
+  const [id] = itemsOf(event);
   const root = useEventByPointer(id === undefined ? undefined : { id, relays: privateRelaysOf(event) });
   const rootPath = useItemPath(root);
   const isIssue = root?.kind === ISSUE_KIND;

@@ -4,6 +4,7 @@ import { type ReactNode, useEffect, useMemo } from "react";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { CiRunGroup } from "@/events/ci/ci-run-groups";
 import { PR_UPDATE_KIND } from "@/events/event-kinds";
+import { itemsOf } from "@/events/items/item-events";
 import { mayReviseItem } from "@/events/items/patch-revisions";
 import { tagValue } from "@/events/tag-values";
 import { groupBy } from "@/lib/group-by";
@@ -46,7 +47,7 @@ export function PullRequestMarksReader({ ids, onMarks }: CiMarksReaderProps) {
     [sortedSetKey(ids)],
   );
   const currentRuns = useMemo(() => {
-    const updatesOf = groupBy(updates ?? [], (update) => tagValue(update, "E"));
+    const updatesOf = groupBy(updates ?? [], (update) => itemsOf(update)[0]);
     const currentOf = (id: string | undefined, runs: readonly CiRunGroup[]) => {
       const commits = commitsOf(id, updatesOf.get(id) ?? [], repo);
       return checksOf(runs, firstCommitWithRuns(commits, runs)).currentRuns;

@@ -32,7 +32,11 @@ const ownersRepo = `30617:${owner}:hedge` as const;
 const maintainersRepo = `30617:${maintainer.pubkey}:hedge` as const;
 const repoCoords = [maintainersRepo, ownersRepo];
 
-const issue = sampleEvent({ kind: 1621, pubkey: author, tags: repoCoords.map((value) => ["a", value]) });
+const issue = sampleEvent({
+  kind: 1621,
+  pubkey: author,
+  tags: [`30023:${author}:how-to-trim`, ...repoCoords].map((value) => ["a", value]),
+});
 const patch = sampleEvent({ kind: 1617, pubkey: author });
 const scope = [
   ["E", issue.id, "", author],

@@ -6,7 +6,7 @@ import {
   type NewInlineCommentLocation,
   ThreadResolutionFactory,
 } from "@/events/discussion/inline-comment-event";
-import { repositoryCoordinatesOf } from "@/events/items/item-readers";
+import { repositoriesOf } from "@/events/items/item-events";
 import { tagValues } from "@/events/tag-values";
 import type { Action } from "@/identity/accounts/action-runner";
 import { buildPublishGroups } from "@/nostr/outbox/publish-groups";
@@ -20,7 +20,7 @@ export function postCommentAction(
 ): Action {
   return async ({ self, sign, publish }) => {
     const comment = await sign(await CommentFactory.create(parent, content, { ...options, root }));
-    const repository = repositoryCoordinatesOf(root).slice(0, 1);
+    const repository = repositoriesOf(root).slice(0, 1);
     const concerned = [root.pubkey, parent.pubkey, ...tagValues(comment, "p")];
     await publish(comment, buildPublishGroups(self, repository, concerned));
   };

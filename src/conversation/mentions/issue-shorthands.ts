@@ -1,6 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { neventEncode } from "nostr-tools/nip19";
-import { isItemRoot } from "@/repo/items/item-models";
+import { isItem } from "@/events/items/item-events";
 import type { Replacement } from "../composer/text-edits";
 import { isPlainText } from "./plain-text";
 
@@ -16,7 +16,7 @@ export function rewriteIssueShorthands(text: string, items: readonly NostrEvent[
   if (!mayHoldIssueShorthand(text)) return [];
   return Array.from(text.matchAll(SHORTHAND)).flatMap(({ index: start, 0: shorthand, 1: digits = "" }) => {
     const prefix = digits.toLowerCase();
-    const [item, another] = items.filter((event) => event.id.startsWith(prefix) && isItemRoot(event));
+    const [item, another] = items.filter((event) => event.id.startsWith(prefix) && isItem(event));
     const end = start + shorthand.length;
     if (!item || another || !isPlainText(text, start, end)) return [];
     const { id, pubkey: author, kind } = item;

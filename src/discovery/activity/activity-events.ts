@@ -1,5 +1,4 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { type RepoCoordinate, toRepoCoordinate } from "@/events/coordinates";
 import {
   COMMENT_KIND,
   COVER_NOTE_KIND,
@@ -14,9 +13,7 @@ import {
 } from "@/events/event-kinds";
 import { getPatchTitle } from "@/events/items/patch-message";
 import { tagValue } from "@/events/tag-values";
-import { getCommentRootId } from "@/events/threads/reply-tree";
 import { excerptOf } from "@/lib/excerpt";
-import { isEventId } from "@/lib/identifier-patterns";
 
 export const ACTIVITY_ROOT_KINDS: readonly number[] = [ISSUE_KIND, PATCH_KIND, PR_KIND];
 const STATUS_KINDS: readonly number[] = [
@@ -57,17 +54,6 @@ export function activityRootKind(event: NostrEvent): number | undefined {
   return Number.isNaN(kind) ? undefined : kind;
 }
 
-/** The issue, patch or pull request that the event is about. */
-export function activityRootId(event: NostrEvent): string | undefined {
-  if (event.kind === COMMENT_KIND) return getCommentRootId(event);
-  const references = event.tags.filter(([name, id]) => name === "e" && isEventId(id));
-  const marked = (mark: string) => references.find((tag) => tag[3] === mark);
-  const reference =
-    marked("root") ??
-    (isStatus(event) ? (marked("reply") ?? references.find((tag) => !tag[3])) : references[0]);
-  return reference?.[1];
-}
-
 const shortened = (line: string) => excerptOf(line.trim()) || "(empty)";
 
 /** The first line that says something. */
@@ -80,10 +66,6 @@ export function activityTitle(event: NostrEvent): string {
   const subject = tagValue(event, "subject");
   if (subject) return subject;
   return isRemark(event) ? shortened(event.content.split("\n", 1)[0] ?? "") : "(untitled)";
-}
-
-export function repoCoordinateOfEvent(event: NostrEvent): RepoCoordinate | undefined {
-  return toRepoCoordinate(tagValue(event, "a")) ?? toRepoCoordinate(tagValue(event, "A"));
 }
 
 export function rootKindNoun(kind: number | undefined): string {

@@ -13,6 +13,7 @@ import {
 import { useMemo, useState } from "react";
 import { Link } from "react-router";
 import { ISSUE_KIND, PATCH_KIND, PR_KIND } from "@/events/event-kinds";
+import { itemsOf } from "@/events/items/item-events";
 import { UserLink } from "@/identity/people/user-link";
 import { formatUnixTime } from "@/lib/date-text";
 import { groupBy } from "@/lib/group-by";
@@ -29,7 +30,6 @@ import { Button } from "@/ui/controls/button";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { RelativeTime } from "@/ui/ticking-time";
 import {
-  activityRootId,
   activityTitle,
   createdVerb,
   firstLineExcerpt,
@@ -114,7 +114,7 @@ export function ActivityBucketSection({
   pageUserPubkey: string;
 }) {
   const roots = use$(() => {
-    const ids = unique(events.flatMap((event) => activityRootId(event) ?? []));
+    const ids = unique(events.flatMap(itemsOf));
     return ids.length > 0 ? eventStore.timeline({ ids }) : undefined;
   }, [events]);
   const groups = useMemo(() => groupActivityByRepository(events, roots ?? []), [events, roots]);
@@ -208,7 +208,7 @@ export function ActivityThreadCard({
   pageUserPubkey: string;
 }) {
   const { rootEvent, fallbackTitle, rootKind, events } = thread;
-  const stored = useEventById(rootEvent ? undefined : activityRootId(events[0]));
+  const stored = useEventById(rootEvent ? undefined : itemsOf(events[0])[0]);
   const root = rootEvent ?? stored;
   const validIds = useActivityItemStatus(root)?.validStatusEventIds ?? [];
   const comments = events.filter(isRemark).reverse();

@@ -2,15 +2,14 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { startOfDay, startOfMonth, startOfWeek, subMonths, subWeeks } from "date-fns";
 import type { RepoCoordinate } from "@/events/coordinates";
 import { ISSUE_KIND } from "@/events/event-kinds";
+import { itemsOf, repositoriesOf } from "@/events/items/item-events";
 import { compareEventsByTime } from "@/lib/newest-first";
 import {
-  activityRootId,
   activityRootKind,
   activityTitle,
   isActivityRoot,
   isRemark,
   isStatus,
-  repoCoordinateOfEvent,
   rootKindNoun,
 } from "./activity-events";
 
@@ -62,7 +61,7 @@ export function groupActivityThreads(events: readonly NostrEvent[]): ActivityThr
   for (const event of events) {
     const isRoot = isActivityRoot(event);
     if (!isRoot && !isRemark(event) && !isStatus(event)) continue;
-    const rootId = isRoot ? event.id : activityRootId(event);
+    const [rootId] = isRoot ? [event.id] : itemsOf(event);
     const thread = threads.get(rootId ?? "");
     if (rootId === undefined)
       orphans.push({
@@ -99,9 +98,7 @@ export function groupActivityByRepository(
   const groups = new Map<RepoCoordinate | undefined, [ActivityThread, ...ActivityThread[]]>();
   for (const thread of groupActivityThreads(events)) {
     const root = thread.rootEvent ?? rootsById.get(thread.id);
-    const repoCoord = [...(root ? [root] : []), ...thread.events]
-      .map(repoCoordinateOfEvent)
-      .find((coordinate) => coordinate !== undefined);
+    const [repoCoord] = [...(root ? [root] : []), ...thread.events].flatMap(repositoriesOf);
     const group = groups.get(repoCoord);
     if (group) group.push(thread);
     else groups.set(repoCoord, [thread]);

@@ -15,6 +15,7 @@ import {
 import { isPrivateEvent } from "@/device/private-repository-registry";
 import { gitIndexRelaysSetting } from "@/device/settings";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import { itemsOf } from "@/events/items/item-events";
 import { getRepoRelays } from "@/events/repository/announcement";
 import { compareEventsByTime } from "@/lib/newest-first";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
@@ -28,7 +29,6 @@ import { watchStoredEvents } from "@/nostr/watch-stored-events";
 import { ValidStatusEventIdsModel } from "@/repo/items/item-models";
 import {
   ACTIVITY_ROOT_KINDS,
-  activityRootId,
   GIT_ACTIVITY_KINDS,
   isActivityRoot,
   isGitActivityEvent,
@@ -68,7 +68,7 @@ function readActivity(pubkey: string): Observable<unknown> {
         events
           // These relays are public: what something private is about must not be asked of them.
           .filter((event) => !isActivityRoot(event) && isGitActivityEvent(event) && !isPrivateEvent(event))
-          .flatMap((event) => activityRootId(event) ?? []),
+          .flatMap(itemsOf),
       ).filter((id) => !eventStore.hasEvent(id)),
     ),
     distinctUntilChanged(sameStringList),
@@ -91,7 +91,7 @@ function readActivity(pubkey: string): Observable<unknown> {
 function activityOf(pubkey: string): Observable<NostrEvent[]> {
   return storedEvents(GIT_ACTIVITY_KINDS, pubkey).pipe(
     switchMap((events) => {
-      const itemIds = sortedUnique(events.filter(isStatus).flatMap((event) => activityRootId(event) ?? []));
+      const itemIds = sortedUnique(events.filter(isStatus).flatMap(itemsOf));
       return eventStore.model(ValidStatusEventIdsModel, itemIds, deletionEvidenceStream).pipe(
         map((validIds) =>
           events

@@ -1,6 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { RepoCoordinate } from "@/events/coordinates";
-import { repoCoordinate, toRepoCoordinate } from "@/events/coordinates";
+import { repoCoordinate } from "@/events/coordinates";
 import {
   COMMENT_KIND,
   ISSUE_KIND,
@@ -13,9 +13,9 @@ import {
   SOFTWARE_ASSET_KIND,
   SOFTWARE_RELEASE_KIND,
 } from "@/events/event-kinds";
-import { addressRelayHints, repositoryCoordinatesOf } from "@/events/items/item-readers";
+import { itemsOf, repositoriesOf } from "@/events/items/item-events";
+import { addressRelayHints } from "@/events/items/item-readers";
 import { tagValue } from "@/events/tag-values";
-import { getCommentRootId, getNip10RootId } from "@/events/threads/reply-tree";
 import { isEventId } from "@/lib/identifier-patterns";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { eventAnchorId, toNevent } from "@/links/event-reference";
@@ -58,14 +58,13 @@ export function eventDestination(event: NostrEvent, road: EventRoad): EventDesti
       return onRepositoryPage(event, road, pullRequestPath(event, road));
     case COMMENT_KIND: {
       // A repository's address stays, while the version of its announcement that was commented on may be gone.
-      const repository = toRepoCoordinate(tagValue(event, "A"));
       const isOnRepository = tagValue(event, "K") === String(REPO_ANNOUNCEMENT_KIND);
-      if (isOnRepository && repository)
-        return { page: "repository", coordinates: [repository], subPath: "", ...road };
-      return throughEvent(getCommentRootId(event), { ...road, commentId: event.id });
+      const coordinates = isOnRepository ? repositoriesOf(event) : [];
+      if (coordinates.length > 0) return { page: "repository", coordinates, subPath: "", ...road };
+      return throughEvent(itemsOf(event)[0], { ...road, commentId: event.id });
     }
     case PR_UPDATE_KIND:
-      return throughEvent(getCommentRootId(event), { ...road, commentId: event.id });
+      return throughEvent(itemsOf(event)[0], { ...road, commentId: event.id });
     case REACTION_KIND:
       return throughReaction(event, road);
     case SOFTWARE_APPLICATION_KIND:
@@ -75,7 +74,7 @@ export function eventDestination(event: NostrEvent, road: EventRoad): EventDesti
     case SOFTWARE_ASSET_KIND:
       return { page: "asset" };
     default: {
-      const root = getNip10RootId(event);
+      const root = itemsOf(event)[0] ?? tagValue(event, "e");
       if (!isEventId(root) || root === event.id) return { page: "unsupported" };
       return throughEvent(root, {
         ...road,
@@ -91,7 +90,7 @@ function throughEvent(id: string | undefined, road: EventRoad): EventDestination
 }
 
 function onRepositoryPage(event: NostrEvent, road: EventRoad, page: string): EventDestination {
-  const coordinates = repositoryCoordinatesOf(event);
+  const coordinates = repositoriesOf(event);
   if (coordinates.length === 0) return NOWHERE;
   const hintRelays = normalizeRelayUrlList([...addressRelayHints(event), ...road.hintRelays]);
   const anchor = road.commentId && !page.includes("/commit/") ? eventAnchor(road.commentId) : "";
@@ -101,8 +100,8 @@ function onRepositoryPage(event: NostrEvent, road: EventRoad, page: string): Eve
 /** A patch that follows others is one commit of their pull request. */
 function pullRequestPath(event: NostrEvent, { hintRelays }: EventRoad): string {
   const own = toNevent(event.id, hintRelays);
-  const first = event.kind === PATCH_KIND ? tagValue(event, "e") : undefined;
-  return isEventId(first) ? `/prs/${toNevent(first, hintRelays)}/commit/${own}` : `/prs/${own}`;
+  const [first] = itemsOf(event);
+  return first ? `/prs/${toNevent(first, hintRelays)}/commit/${own}` : `/prs/${own}`;
 }
 
 function throughReaction(reaction: NostrEvent, road: EventRoad): EventDestination {
@@ -114,7 +113,7 @@ function throughReaction(reaction: NostrEvent, road: EventRoad): EventDestinatio
 
   // The announcement that was starred may have been replaced since; its address stays.
   const stargazerPubkey = reaction.pubkey;
-  const coordinates = repositoryCoordinatesOf(reaction).slice(-1);
+  const coordinates = repositoriesOf(reaction).slice(-1);
   if (coordinates.length > 0)
     return { page: "repository", coordinates, subPath: "", hintRelays, stargazerPubkey };
   return throughEvent(id, { hintRelays, stargazerPubkey });

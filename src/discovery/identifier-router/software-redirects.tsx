@@ -4,7 +4,8 @@ import { concat, filter, ignoreElements, map, type Observable, of, startWith, sw
 import { ZAPSTORE_RELAY } from "@/device/built-in-services";
 import { extraRelaysSetting, gitIndexRelaysSetting } from "@/device/settings";
 import { SOFTWARE_RELEASE_KIND } from "@/events/event-kinds";
-import { addressRelayHints, repositoryCoordinatesOf } from "@/events/items/item-readers";
+import { repositoriesOf } from "@/events/items/item-events";
+import { addressRelayHints } from "@/events/items/item-readers";
 import {
   isValidSoftwareApplication,
   isValidSoftwareAsset,
@@ -31,7 +32,7 @@ interface SoftwareApplicationRedirectProps {
 }
 
 export function SoftwareApplicationRedirect({ application, hintRelays }: SoftwareApplicationRedirectProps) {
-  const coords = repositoryCoordinatesOf(application);
+  const coords = repositoriesOf(application);
   if (!isValidSoftwareApplication(application) || coords.length === 0) return <NotFoundPage />;
   return (
     <RepositoryCoordinateRedirect
@@ -62,7 +63,7 @@ export function ReleaseEventRedirect({ release, hintRelays, assetId }: ReleaseEv
   if (!address) return <NotFoundPage />;
 
   if (application && isValidSoftwareApplication(application)) {
-    const coords = repositoryCoordinatesOf(application);
+    const coords = repositoriesOf(application);
     if (coords.length === 0) return <NotFoundPage />;
     return (
       <RepositoryCoordinateRedirect

@@ -5,7 +5,8 @@ import { sampleEvent } from "@/events/sample-event";
 import { isValidStatusEvent } from "@/events/threads/who-may-change-items";
 import { GitIssueFactory } from "./issue-event";
 import { IssueResolutionFactory, parseIssueResolutionCommits } from "./issue-resolution-event";
-import { getItemSubject, repositoryCoordinatesOf } from "./item-readers";
+import { repositoriesOf } from "./item-events";
+import { getItemSubject } from "./item-readers";
 import { isSingleWordLabel, normaliseLabel } from "./label-words";
 import { StatusEventFactory } from "./status-event";
 
@@ -34,7 +35,7 @@ it("files an issue with its owners, labels and where they read", async () => {
     ["t", "bug"],
     ["x"],
   ]);
-  expect([getItemSubject(issue), repositoryCoordinatesOf(issue)]).toEqual(["Broken", [repository]]);
+  expect([getItemSubject(issue), repositoriesOf(issue)]).toEqual(["Broken", [repository]]);
 });
 
 it("refuses an issue that no repository would get", () => {

@@ -1,12 +1,12 @@
 import { describe, expect, it } from "vitest";
 import { sampleEvent } from "@/events/sample-event";
+import { repositoriesOf } from "./item-events";
 import {
   addressRelayHints,
   getItemBody,
   getItemSubject,
   getPrTargetBranch,
   repositoryAnnouncementFilters,
-  repositoryCoordinatesOf,
 } from "./item-readers";
 
 describe("subject and body", () => {
@@ -52,7 +52,7 @@ describe("the repositories an event names", () => {
   });
 
   it("leaves out mentions and what is no repository", () => {
-    expect(repositoryCoordinatesOf(event)).toEqual([`30617:${a}:x`, `30617:${b.toLowerCase()}:x:y`]);
+    expect(repositoriesOf(event)).toEqual([`30617:${a}:x`, `30617:${b.toLowerCase()}:x:y`]);
     expect(addressRelayHints(event)).toEqual(["wss://relay.example"]);
     expect(repositoryAnnouncementFilters([`30617:${a}:x:y`, "30617:me:x"])).toEqual([
       { kinds: [30617], authors: [a], "#d": ["x:y"], limit: 1 },

@@ -1,6 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { Filter } from "applesauce-core/helpers/filter";
-import { decodeRepoCoordinate, type RepoCoordinate, repoCoordinatesIn } from "@/events/coordinates";
+import { decodeRepoCoordinate } from "@/events/coordinates";
 import { PATCH_KIND, PR_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { tagValue } from "@/events/tag-values";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
@@ -13,15 +13,6 @@ export const PATCH_STRUCTURE_TAGS: ReadonlySet<string> = new Set([
   "root",
   "cover-letter",
 ]);
-
-/** The repositories the event is about, in tag order; those it only mentions are left out. */
-export function repositoryCoordinatesOf(event: NostrEvent): RepoCoordinate[] {
-  return repoCoordinatesIn(
-    event.tags.flatMap(([name, value, , marker]) =>
-      name === "a" && value && marker !== "mention" ? [value] : [],
-    ),
-  );
-}
 
 /** Where the event says its repositories can be found. */
 export function addressRelayHints(event: NostrEvent): string[] {

@@ -3,7 +3,8 @@ import type { RepoCoordinate } from "@/events/coordinates";
 import { PATCH_KIND } from "@/events/event-kinds";
 import { listedTagValues, tagValue, tagValues } from "@/events/tag-values";
 import { unique } from "@/lib/sets";
-import { PATCH_STRUCTURE_TAGS, repositoryCoordinatesOf } from "./item-readers";
+import { itemsOf, repositoriesOf } from "./item-events";
+import { PATCH_STRUCTURE_TAGS } from "./item-readers";
 import { extractPatchDiff, type PatchNumber } from "./patch-mail";
 import { getPatchDescription, getPatchNumber, getPatchTitle } from "./patch-message";
 
@@ -19,7 +20,6 @@ export interface PatchEvent {
   readonly patchDiff: string;
   readonly repoCoords: readonly RepoCoordinate[];
   readonly labels: readonly string[];
-  readonly isRoot: boolean;
   /** It begins a new version of a series. */
   readonly isRootRevision: boolean;
   readonly isCoverLetter: boolean;
@@ -47,9 +47,9 @@ export function patchEvent(event: NostrEvent): PatchEvent {
 
 function readPatch(event: NostrEvent): PatchEvent {
   const marks = new Set(tagValues(event, "t"));
-  const references = event.tags.filter(([name, id]) => name === "e" && id);
+  const named = itemsOf(event);
+  const answered = event.tags.find(([name, , , marker]) => name === "e" && marker === "reply")?.[1];
   const patchNumber = getPatchNumber(event);
-  const predecessor = references.find(([, , , marker]) => marker === "reply") ?? references[0];
   return {
     event,
     id: event.id,
@@ -58,9 +58,8 @@ function readPatch(event: NostrEvent): PatchEvent {
     subject: getPatchTitle(event),
     body: getPatchDescription(event),
     patchDiff: extractPatchDiff(event.content),
-    repoCoords: repositoryCoordinatesOf(event),
+    repoCoords: repositoriesOf(event),
     labels: [...marks].filter((mark) => !PATCH_STRUCTURE_TAGS.has(mark)),
-    isRoot: marks.has("root"),
     isRootRevision: marks.has("root-revision") || marks.has("revision-root"),
     isCoverLetter: marks.has("cover-letter") || patchNumber?.number === 0,
     patchNumber,
@@ -68,7 +67,7 @@ function readPatch(event: NostrEvent): PatchEvent {
     parentCommitId:
       tagValue(event, "parent-commit") ||
       /^base-commit:[ \t]*([0-9a-f]{40})[ \t]*\r?$/im.exec(event.content)?.[1]?.toLowerCase(),
-    replyToId: predecessor?.[1],
+    replyToId: named.find((id) => id === answered) ?? named[0],
   };
 }
 

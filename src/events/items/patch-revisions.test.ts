@@ -1,25 +1,30 @@
 import { expect, test } from "vitest";
 import { PATCH_KIND } from "@/events/event-kinds";
 import { sampleEvent } from "@/events/sample-event";
-import { patchEvent } from "./patch-event";
+import { itemsOf } from "./item-events";
+import { type PatchEvent, patchEvent } from "./patch-event";
 import { buildPatchRevisions, type PatchAuthority } from "./patch-revisions";
 
 const author = "a".repeat(64);
 const maintainer = "b".repeat(64);
 const stranger = "c".repeat(64);
 
+/** Ids read as the names that the patches have here. */
+const idOf = (name: string) => Buffer.from(name).toString("hex").padEnd(64, "0");
+const nameOf = ({ id }: PatchEvent) => Buffer.from(id, "hex").toString().replace(/\0+$/, "");
+
 /** A patch that replies to the one before it, by default a second later. */
 function patch(
-  id: string,
+  name: string,
   replyTo?: string,
   fields: { by?: string; at?: number; mark?: string; number?: string } = {},
 ) {
-  const tags = replyTo ? [["e", replyTo, "", "reply"]] : [["t", "root"]];
+  const tags = replyTo ? [["e", idOf(replyTo), "", "reply"]] : [["t", "root"]];
   if (fields.mark) tags.push(["t", fields.mark]);
   return patchEvent(
     sampleEvent({
       kind: PATCH_KIND,
-      id,
+      id: idOf(name),
       pubkey: fields.by ?? author,
       tags,
       content: fields.number ? `Subject: [PATCH ${fields.number}] Plant oaks\n` : "",
@@ -29,8 +34,11 @@ function patch(
 }
 
 function seriesOf(patches: ReturnType<typeof patch>[], authority: Partial<PatchAuthority> = {}) {
-  const revisions = buildPatchRevisions("1", patches, { maintainers: new Set([maintainer]), ...authority });
-  return revisions.map(({ chain }) => chain.map(({ id }) => id).join(" "));
+  const root = patches.find((patch) => nameOf(patch) === "1");
+  const naming = (id: string) => patches.filter(({ event }) => itemsOf(event).includes(id));
+  const revisions =
+    root && buildPatchRevisions(root, naming, { maintainers: new Set([maintainer]), ...authority });
+  return revisions?.map(({ chain }) => chain.map(nameOf).join(" "));
 }
 
 test("a series is what its author and the maintainers sent", () => {
@@ -40,6 +48,24 @@ test("a series is what its author and the maintainers sent", () => {
     ["a series", own, {}, ["1 2 3"]],
     ["a patch sent again", [...own, patch("2b", "1"), patch("3b", "2b")], {}, ["1 2b 3b"]],
     ["a new version", [...own, patch("r1", "1", revision), patch("r2", "r1")], {}, ["1 2 3", "r1 r2"]],
+    [
+      "a third version, in answer to the second",
+      [...own, patch("r1", "1", revision), patch("r2", "r1"), patch("s1", "r2", revision)],
+      {},
+      ["1 2 3", "r1 r2", "s1"],
+    ],
+    [
+      "a patch of another series that refers to this one",
+      [...own, patch("x", "3", { mark: "root" })],
+      {},
+      ["1 2 3"],
+    ],
+    [
+      "what its author sent after a stranger's patch",
+      [...own, patch("x", "3", { by: stranger }), patch("4", "x")],
+      {},
+      ["1 2 3"],
+    ],
     ["a stranger's newer patch", [...own, patch("x", "2", { by: stranger })], {}, ["1 2 3"]],
     ["a stranger's version", [...own, patch("x", "1", { by: stranger, ...revision })], {}, ["1 2 3"]],
     [
@@ -72,7 +98,6 @@ test("a series is what its author and the maintainers sent", () => {
       {},
       ["1 a b2 c"],
     ],
-    ["a series without its root", [patch("2", "1")], {}, []],
   ];
   for (const [name, patches, authority, expected] of cases) {
     expect.soft(seriesOf(patches, authority), name).toEqual(expected);

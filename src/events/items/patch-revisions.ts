@@ -9,8 +9,6 @@ export interface PatchRevisionChain {
   readonly rootPatch: PatchEvent;
   /** The patches in the order in which they apply, the root first. */
   readonly chain: readonly PatchEvent[];
-  /** Whether it replaces an earlier version. */
-  readonly isRevision: boolean;
 }
 
 /** Who maintains the repository that the patches are for. */
@@ -34,24 +32,36 @@ export function mayReviseItem(
   return isMaintainerForItem(event, root, maintainers, roleHistory);
 }
 
-/** The versions of a series, oldest first; none while its root is missing. Each patch belongs to one of them at most. */
+/** The versions of a series, oldest first. Each patch belongs to one of them at most. */
 export function buildPatchRevisions(
-  rootPatchId: string,
-  patches: readonly PatchEvent[],
+  rootPatch: PatchEvent,
+  patchesNaming: (id: string) => readonly PatchEvent[],
   authority: PatchAuthority,
 ): PatchRevisionChain[] {
-  const rootPatch = patches.find(({ id }) => id === rootPatchId);
-  if (!rootPatch) return [];
-  const counted = patches.filter(({ event }) => mayReviseItem(event, rootPatch.event, authority));
-  const children = groupBy(counted, ({ replyToId }) => replyToId);
+  const laterPatches = patchesAfter(rootPatch, patchesNaming, authority);
+  const children = groupBy(laterPatches, ({ replyToId }) => replyToId);
+  const laterRoots = laterPatches.filter(({ isRootRevision }) => isRootRevision).sort(newestFirst);
   const visited = new Set<string>();
+  return [rootPatch, ...laterRoots.reverse()].map((root) => ({
+    rootPatch: root,
+    chain: followPatchChain(root, children, visited),
+  }));
+}
 
-  const revisions = [{ rootPatch, chain: followPatchChain(rootPatch, children, visited), isRevision: false }];
-  const laterRoots = (children.get(rootPatchId) ?? []).filter(({ isRootRevision }) => isRootRevision);
-  for (const root of laterRoots.sort((a, b) => -newestFirst(a, b)))
-    if (!visited.has(root.id))
-      revisions.push({ rootPatch: root, chain: followPatchChain(root, children, visited), isRevision: true });
-  return revisions;
+/**
+ * Follows the answers from patch to patch, as those of a series needn't name its first. What others sent leads nowhere.
+ */
+function patchesAfter(
+  rootPatch: PatchEvent,
+  patchesNaming: (id: string) => readonly PatchEvent[],
+  authority: PatchAuthority,
+): PatchEvent[] {
+  const series = new Set([rootPatch]);
+  for (const { id } of series) // those added on the way have their turn too
+    for (const patch of patchesNaming(id))
+      if (patch.replyToId === id && mayReviseItem(patch.event, rootPatch.event, authority)) series.add(patch);
+  series.delete(rootPatch);
+  return [...series];
 }
 
 /** Each patch answers the one before it or, as git sends them unless told otherwise, all answer the first. */

@@ -114,6 +114,21 @@ it("takes the newest title and the labels of those who may set them", () => {
   ).toEqual([["First", "Third"]]);
 });
 
+it("gives both issues the title and labels that name both", () => {
+  const other = { ...issue, id: "e".repeat(64) };
+  const tags = [
+    ["e", other.id],
+    ["l", "Both", "#subject"],
+    ["l", "bug", "#t"],
+  ];
+  const both = sampleEvent({ kind: 1985, pubkey: author, tags: [["e", issue.id], ...tags] });
+  const summaries = summarizeItems([issue, other], [both], [], [], new Set());
+  expect(summaries.map(({ currentSubject, labels }) => [currentSubject, ...labels])).toEqual([
+    ["Both", "bug", "own"],
+    ["Both", "bug", "own"],
+  ]);
+});
+
 it("counts comments, people and zaps of each item, most recently active first", () => {
   const other = sampleEvent({ kind: 1621, created_at: 400 });
   const sender = generateSecretKey();

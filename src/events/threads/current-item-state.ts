@@ -11,18 +11,17 @@ import {
   STATUS_KIND_SET,
 } from "@/events/event-kinds";
 import { getHashtagLabels, getNewSubject } from "@/events/items/annotation-events";
+import { itemsOf, repositoriesOf } from "@/events/items/item-events";
 import {
   getItemBody,
   getItemSubject,
   getPrTargetBranch,
   PATCH_STRUCTURE_TAGS,
-  repositoryCoordinatesOf,
 } from "@/events/items/item-readers";
 import { type StatusName, statusNameFromKind } from "@/events/items/status-event";
-import { tagValue, tagValues } from "@/events/tag-values";
+import { tagValues } from "@/events/tag-values";
 import { isDatedAhead } from "@/lib/newest-first";
 import { sortedUnique } from "@/lib/sets";
-import { getNip10Root } from "./reply-tree";
 import { isAuthorisedForItem } from "./who-may-change-items";
 
 /** A new title that counts, as the value of a "#subject" label. */
@@ -120,11 +119,6 @@ class ItemTally {
   }
 }
 
-/** The item that a comment counts for. Comments on addressable events and web pages have no such item. */
-function commentedItemId(comment: NostrEvent): string | undefined {
-  return comment.kind === COMMENT_KIND ? tagValue(comment, "E") : undefined;
-}
-
 /** Counts every event for the item it belongs to, in one pass. */
 function countEvents(
   items: readonly ItemTally[],
@@ -136,33 +130,26 @@ function countEvents(
   emptySetAllowsUpdates: boolean,
 ): void {
   const tallies = new Map(items.map((tally) => [tally.root.id, tally]));
-  const tallyOf = (id: string | undefined) => (id === undefined ? undefined : tallies.get(id));
+  const talliesOf = (event: NostrEvent) => itemsOf(event).flatMap((id) => tallies.get(id) ?? []);
   const isCounted = (event: NostrEvent, root: NostrEvent, emptySetAllowsAll = false) =>
     isAuthorisedForItem(event, root, authorised, roleHistory, emptySetAllowsAll);
 
   for (const event of essentials) {
-    if (event.kind === DELETION_KIND) {
-      // One request may take back several items.
-      for (const id of tagValues(event, "e")) {
-        const tally = tallies.get(id);
-        if (tally?.root.pubkey === event.pubkey) tally.addDeletion(event);
-      }
-      continue;
+    for (const tally of talliesOf(event)) {
+      if (event.kind === DELETION_KIND) {
+        if (event.pubkey === tally.root.pubkey) tally.addDeletion(event);
+      } else if (!isCounted(event, tally.root)) continue;
+      else if (STATUS_KIND_SET.has(event.kind)) tally.addStatus(event);
+      else if (event.kind === LABEL_KIND) tally.addLabel(event);
     }
-    const tally = tallyOf(getNip10Root(event));
-    if (!tally || !isCounted(event, tally.root)) continue;
-    if (STATUS_KIND_SET.has(event.kind)) tally.addStatus(event);
-    else if (event.kind === LABEL_KIND) tally.addLabel(event);
   }
-  for (const comment of comments) tallyOf(commentedItemId(comment))?.addComment(comment);
-  for (const receipt of zaps) {
-    const tally = tallyOf(getNip10Root(receipt));
-    if (tally) tally.millisats += getZapEntry(receipt)?.millisats ?? 0;
-  }
-  for (const update of prUpdateEvents) {
-    const tally = tallyOf(tagValue(update, "E"));
-    if (tally && isCounted(update, tally.root, emptySetAllowsUpdates)) tally.sawActivity(update);
-  }
+  for (const comment of comments)
+    if (comment.kind === COMMENT_KIND) for (const tally of talliesOf(comment)) tally.addComment(comment);
+  for (const receipt of zaps)
+    for (const tally of talliesOf(receipt)) tally.millisats += getZapEntry(receipt)?.millisats ?? 0;
+  for (const update of prUpdateEvents)
+    for (const tally of talliesOf(update))
+      if (isCounted(update, tally.root, emptySetAllowsUpdates)) tally.sawActivity(update);
 }
 
 function summaryOf(tally: ItemTally, authorisedUsers: ReadonlySet<string>): ItemSummary {
@@ -183,7 +170,7 @@ function summaryOf(tally: ItemTally, authorisedUsers: ReadonlySet<string>): Item
     lastActivityAt: tally.lastActivityAt,
     status: tally.isDeleted ? "deleted" : status ? statusNameFromKind(status.kind) : "open",
     labels: sortedUnique([...ownHashtags, ...tally.hashtags]),
-    repoCoords: repositoryCoordinatesOf(root).sort(),
+    repoCoords: repositoriesOf(root).sort(),
     commentCount: tally.commentCount,
     participantCount: tally.participants.size,
     zapTotal: Math.floor(tally.millisats / 1000),
@@ -255,7 +242,7 @@ export function getCoverNotes(
     .filter(
       (event) =>
         event.kind === COVER_NOTE_KIND &&
-        tagValues(event, "e").includes(root.id) &&
+        itemsOf(event).includes(root.id) &&
         isAuthorisedForItem(event, root, authorised, roleHistory),
     )
     .sort((a, b) => b.created_at - a.created_at || (a.id > b.id ? -1 : 1));

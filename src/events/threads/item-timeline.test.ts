@@ -37,7 +37,6 @@ it("tells the story of an issue in order", () => {
   const on = (kind: number, created_at: number, pubkey: string, tags: string[][] = []) =>
     sampleEvent({ kind, created_at, pubkey, tags: [["e", issue.id], ...tags] });
   const entries = buildItemTimeline({
-    itemType: "issue",
     rootEvent: issue,
     comments: [comment(issue, 200)],
     essentials: [
@@ -72,7 +71,6 @@ it("shows zaps that say or give something", () => {
     { millisats: 500_000 },
   ].map((zap) => sampleZapReceipt({ sender, target: issue, ...zap }));
   const entries = buildItemTimeline({
-    itemType: "issue",
     rootEvent: issue,
     comments: [],
     essentials: [],
@@ -85,13 +83,11 @@ it("shows zaps that say or give something", () => {
 it("puts comments on each version of a patch beside that version", () => {
   const [first, second] = [root(1617), { ...root(1617), created_at: 300 }];
   const entries = buildItemTimeline({
-    itemType: "patch",
     rootEvent: first,
     comments: [comment(first, 200), comment(second, 300), comment(second, 400)],
     essentials: [],
     zaps: [],
     authorisedUsers: new Set(),
-    revisionRootIds: new Set([first.id, second.id]),
     revisions: [first, second].map((patch) => ({ createdAt: patch.created_at, rootPatchEvent: patch })),
   });
   expect(entries.map(labels)).toEqual([

@@ -1,14 +1,14 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { RoleHistory } from "@/events/authority/role-history";
 import { getZapEntry } from "@/events/discussion/zap-events";
-import { LABEL_KIND, STATUS_KIND_SET } from "@/events/event-kinds";
+import { LABEL_KIND } from "@/events/event-kinds";
 import { getHashtagLabels, getNewSubject } from "@/events/items/annotation-events";
+import { type ItemEventList, itemsOf } from "@/events/items/item-events";
 import { getItemSubject } from "@/events/items/item-readers";
-import { type StatusName, statusNameFromKind } from "@/events/items/status-event";
-import { tagValue } from "@/events/tag-values";
+import { isStatusEvent, type StatusName, statusNameFromKind } from "@/events/items/status-event";
 import { groupBy } from "@/lib/group-by";
 import { buildSubjectRenames } from "./current-item-state";
-import { buildThreadFor, getNip10Root, type ReplyTreeNode } from "./reply-tree";
+import { buildThreadFor, type ReplyTreeNode } from "./reply-tree";
 import { isAuthorisedForItem, isValidStatusEvent } from "./who-may-change-items";
 
 /** What the timeline needs to know of a version of a patch or pull request. */
@@ -28,18 +28,25 @@ export type ItemTimelineEntry<Revision extends TimelineRevision = TimelineRevisi
   | { type: "revision"; revision: Revision }
 );
 
-export interface ItemTimelineInput<Revision extends TimelineRevision> {
-  itemType: "issue" | "patch" | "pr";
+/** What stands above the timeline, or is told by the versions. */
+type ShownElsewhere = "coverNotes" | "prUpdateEvents" | "patches";
+type TimelineList = Exclude<ItemEventList, ShownElsewhere>;
+
+export interface ItemTimelineInput<Revision extends TimelineRevision>
+  extends Readonly<Record<TimelineList, readonly NostrEvent[]>> {
+  /** What the events are about. */
   rootEvent: NostrEvent;
-  comments: readonly NostrEvent[];
-  essentials: readonly NostrEvent[];
-  zaps: readonly NostrEvent[];
   authorisedUsers: ReadonlySet<string>;
   roleHistory?: RoleHistory;
-  /** The first patches of all versions: comments on each stand beside that version. */
-  revisionRootIds?: ReadonlySet<string>;
   revisions?: readonly Revision[];
 }
+type TimelineEvents = ItemTimelineInput<TimelineRevision>;
+
+const ENTRIES_OF: Record<TimelineList, (input: TimelineEvents) => ItemTimelineEntry<never>[]> = {
+  essentials: changeEntries,
+  zaps: zapEntries,
+  comments: threadEntries,
+};
 
 /** A zap is worth a line when somebody said something with it, or gave this much. */
 const MIN_ZAP_SATS = 500;
@@ -48,10 +55,11 @@ const MIN_ZAP_MESSAGE = 19;
 export function buildItemTimeline<Revision extends TimelineRevision>(
   input: ItemTimelineInput<Revision>,
 ): ItemTimelineEntry<Revision>[] {
-  const entries: ItemTimelineEntry<Revision>[] = [...changeEntries(input), ...threadEntries(input)];
-  if (input.itemType !== "issue")
-    for (const revision of input.revisions ?? [])
-      entries.push({ type: "revision", revision, ts: revision.createdAt });
+  const { revisions = [] } = input;
+  const entries: ItemTimelineEntry<Revision>[] = [
+    ...Object.values(ENTRIES_OF).flatMap((entriesOf) => entriesOf(input)),
+    ...revisions.map((revision) => ({ type: "revision" as const, revision, ts: revision.createdAt })),
+  ];
   return entries.sort((a, b) => a.ts - b.ts || rankOf(a) - rankOf(b));
 }
 
@@ -60,13 +68,11 @@ function rankOf({ type }: ItemTimelineEntry): number {
   return type === "revision" ? 0 : type === "thread" ? 2 : 1;
 }
 
-function changeEntries(input: ItemTimelineInput<TimelineRevision>): ItemTimelineEntry<never>[] {
+function changeEntries(input: TimelineEvents): ItemTimelineEntry<never>[] {
   const { rootEvent: root, authorisedUsers, roleHistory, essentials } = input;
   const isAuthorised = (event: NostrEvent) => isAuthorisedForItem(event, root, authorisedUsers, roleHistory);
 
-  const statuses = essentials.filter(
-    (event) => STATUS_KIND_SET.has(event.kind) && getNip10Root(event) === root.id,
-  );
+  const statuses = essentials.filter(isStatusEvent);
   const labels = essentials.filter((event) => event.kind === LABEL_KIND);
   const renames = labels
     .filter(isAuthorised)
@@ -96,33 +102,32 @@ function changeEntries(input: ItemTimelineInput<TimelineRevision>): ItemTimeline
         ts: event.created_at,
       }))
       .filter((entry) => entry.labels.length > 0),
-    ...input.zaps.flatMap((receipt) => {
-      const zap = getZapEntry(receipt);
-      if (!zap || (zap.amountSats < MIN_ZAP_SATS && zap.message.length < MIN_ZAP_MESSAGE)) return [];
-      const { event, sender, amountSats, message } = zap;
-      return [{ type: "zap" as const, event, sender, amountSats, message, ts: event.created_at }];
-    }),
   ];
 }
 
-function threadEntries(input: ItemTimelineInput<TimelineRevision>): ItemTimelineEntry<never>[] {
-  const { itemType, rootEvent, comments, revisionRootIds, revisions = [] } = input;
-  const threadsUnder = (root: NostrEvent, replies: readonly NostrEvent[]) =>
-    (buildThreadFor(root, replies)?.children ?? []).map((node) => ({
+function zapEntries({ zaps }: TimelineEvents): ItemTimelineEntry<never>[] {
+  return zaps.flatMap((receipt) => {
+    const zap = getZapEntry(receipt);
+    if (!zap || (zap.amountSats < MIN_ZAP_SATS && zap.message.length < MIN_ZAP_MESSAGE)) return [];
+    const { event, sender, amountSats, message } = zap;
+    return [{ type: "zap" as const, event, sender, amountSats, message, ts: event.created_at }];
+  });
+}
+
+/** Comments on a later version of a patch stand beside that version, all others under the item itself. */
+function threadEntries({ rootEvent, comments, revisions = [] }: TimelineEvents): ItemTimelineEntry<never>[] {
+  const versions = new Map([[rootEvent.id, rootEvent]]);
+  for (const { rootPatchEvent: patch } of revisions) if (patch) versions.set(patch.id, patch);
+  const commentsByVersion = groupBy(comments, (comment) => {
+    const [id = ""] = itemsOf(comment);
+    return versions.has(id) ? id : rootEvent.id;
+  });
+  return Array.from(versions.values()).flatMap((version) => {
+    const thread = buildThreadFor(version, commentsByVersion.get(version.id) ?? []);
+    return (thread?.children ?? []).map((node) => ({
       type: "thread" as const,
       node,
       ts: node.event.created_at,
     }));
-  if (itemType !== "patch") return threadsUnder(rootEvent, comments);
-
-  const commentsByRoot = groupBy(comments, (comment) => tagValue(comment, "E"));
-  const onItem = revisionRootIds?.size
-    ? comments.filter((comment) => [undefined, rootEvent.id].includes(tagValue(comment, "E")))
-    : comments;
-  return [
-    ...threadsUnder(rootEvent, onItem),
-    ...revisions.flatMap(({ rootPatchEvent: patch }) =>
-      patch && patch.id !== rootEvent.id ? threadsUnder(patch, commentsByRoot.get(patch.id) ?? []) : [],
-    ),
-  ];
+  });
 }

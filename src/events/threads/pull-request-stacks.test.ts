@@ -16,6 +16,12 @@ import {
 } from "./pull-request-stacks";
 
 const [owner, author, stranger] = ["a".repeat(64), "b".repeat(64), "c".repeat(64)];
+const [A, B, C, D] = ["a1", "b1", "c1", "d1"].map((id) => id.padEnd(64, "0")) as [
+  string,
+  string,
+  string,
+  string,
+];
 const repository = `30617:${owner}:docs` as const;
 const pr = (id: string, tip: string, mergeBase = "", coordinate: string = repository): NostrEvent =>
   sampleEvent({
@@ -24,7 +30,7 @@ const pr = (id: string, tip: string, mergeBase = "", coordinate: string = reposi
     pubkey: author,
     tags: [
       ["a", coordinate],
-      ["subject", id.toUpperCase()],
+      ["subject", `About ${id[0]}`],
       ["c", tip],
       ...(mergeBase ? [["merge-base", mergeBase]] : []),
     ],
@@ -33,72 +39,72 @@ const update = (of: string, created_at: number, pubkey: string, ...tags: string[
   sampleEvent({ kind: 1619, created_at, pubkey, tags: [["a", repository], ["E", of], ...tags] });
 const stackOf = (prs: NostrEvent[], updates: NostrEvent[] = []) =>
   buildPrStackMap(prs, updates, [...prs, ...updates], [repository]);
-const ids = (items: { rootId: string }[]) => items.map((item) => item.rootId).join("");
+const ids = (items: { rootId: string }[]) => items.map((item) => item.rootId[0]).join("");
 
 describe("stacks", () => {
-  const chain = [pr("a", "1"), pr("b", "2", "1"), pr("c", "3", "2")];
+  const chain = [pr(A, "1"), pr(B, "2", "1"), pr(C, "3", "2")];
 
   it("orders pull requests that stand on one another", () => {
     const stack = stackOf(chain);
-    expect(ids(getStackChain(stack, "a"))).toBe("abc");
-    expect(getStackPosition(stack, "b")).toEqual({ position: 2, size: 3 });
-    expect(getStackPosition(stack, "x")).toBeUndefined();
+    expect(ids(getStackChain(stack, A))).toBe("abc");
+    expect(getStackPosition(stack, B)).toEqual({ position: 2, size: 3 });
+    expect(getStackPosition(stack, owner)).toBeUndefined();
   });
 
   it("ends where the stack branches", () => {
-    const stack = stackOf([...chain, pr("d", "4", "2")]);
-    expect(ids(getStackChain(stack, "a"))).toBe("ab");
-    expect(ids(getStackChain(stack, "d"))).toBe("abd");
-    expect(ids(getStackChildren(stack, "b"))).toBe("cd");
+    const stack = stackOf([...chain, pr(D, "4", "2")]);
+    expect(ids(getStackChain(stack, A))).toBe("ab");
+    expect(ids(getStackChain(stack, D))).toBe("abd");
+    expect(ids(getStackChildren(stack, B))).toBe("cd");
   });
 
   it("doesn't choose between two with the same tip", () => {
-    const stack = stackOf([...chain, pr("d", "4")], [update("d", 1, author, ["c", "1"])]);
-    expect(stack.get("b")).toMatchObject({
+    const stack = stackOf([...chain, pr(D, "4")], [update(D, 1, author, ["c", "1"])]);
+    expect(stack.get(B)).toMatchObject({
       status: "ambiguous",
-      parents: [{ rootId: "a" }, { rootId: "d" }],
+      parents: [{ rootId: A }, { rootId: D }],
     });
-    expect(ids(getAmbiguousStackChildren(stack, "d"))).toBe("b");
-    expect(ids(getStackChain(stack, "b"))).toBe("bc");
+    expect(ids(getAmbiguousStackChildren(stack, D))).toBe("b");
+    expect(ids(getStackChain(stack, B))).toBe("bc");
   });
 
   it("has no order for links in a circle, and none to itself", () => {
-    expect(getStackChain(stackOf([pr("a", "1", "2"), pr("b", "2", "1")]), "a")).toEqual([]);
-    expect(stackOf([pr("a", "1", "1")]).size).toBe(0);
+    expect(getStackChain(stackOf([pr(A, "1", "2"), pr(B, "2", "1")]), A)).toEqual([]);
+    expect(stackOf([pr(A, "1", "1")]).size).toBe(0);
   });
 
   it("leaves other repositories out", () => {
-    expect(stackOf([pr("a", "1", "", `30617:${owner}:other`), pr("b", "2", "1")]).size).toBe(0);
+    expect(stackOf([pr(A, "1", "", `30617:${owner}:other`), pr(B, "2", "1")]).size).toBe(0);
   });
 });
 
 it("believes the newest update of somebody entitled to it", () => {
-  const prs = [pr("a", "1", "old")];
-  const bases = (...updates: NostrEvent[]) => getPrMergeBases(prs, updates, [repository]).get("a");
-  const byAuthor = update("a", 10, author, ["merge-base", "new"]);
-  expect(bases(byAuthor, update("a", 20, stranger, ["merge-base", "bad"]))).toBe("new");
-  expect(bases(byAuthor, update("a", 4_000_000_000, author, ["merge-base", "for good"]))).toBe("new");
-  expect(bases(byAuthor, update("a", 20, owner))).toBe("old");
-  expect(findPrsWithTip(prs, [update("a", 1, stranger, ["c", "9"])], [repository], "9")).toEqual([]);
+  const prs = [pr(A, "1", "old")];
+  const bases = (...updates: NostrEvent[]) => getPrMergeBases(prs, updates, [repository]).get(A);
+  const byAuthor = update(A, 10, author, ["merge-base", "new"]);
+  expect(bases(byAuthor, update(A, 20, stranger, ["merge-base", "bad"]))).toBe("new");
+  expect(bases(byAuthor, update(A, 4_000_000_000, author, ["merge-base", "for good"]))).toBe("new");
+  expect(bases(byAuthor, update(A, 20, owner))).toBe("old");
+  expect(findPrsWithTip(prs, [update(A, 1, stranger, ["c", "9"])], [repository], "9")).toEqual([]);
 });
 
 it("names the open pull request that has to go first, by its title of today", () => {
-  const prs = [pr("a", "1"), pr("b", "2", "1")];
+  const prs = [pr(A, "1"), pr(B, "2", "1")];
   const stack = stackOf(prs);
   const on = (kind: number, ...tags: string[][]) =>
-    sampleEvent({ kind, pubkey: author, tags: [["e", "a", "", "root"], ...tags] });
+    sampleEvent({ kind, pubkey: author, tags: [["e", A, "", "root"], ...tags] });
   const summaries = (...essentials: NostrEvent[]) =>
     summarizePatchPrItems(prs, essentials, [], [], new Set());
   const renamed = summaries(on(1985, ["l", "New", "#subject"]));
-  expect(getOpenStackParent(stack, "b", renamed)).toEqual({ rootId: "a", subject: "New" });
-  expect(getOpenStackParent(stack, "b", summaries(on(1631)))).toBeNull();
-  expect(getOpenStackParent(stack, "a", renamed)).toBeNull();
-  expect(getOpenStackParent(stack, "b", undefined)).toBeUndefined();
-  expect(getOpenStackParent(undefined, "b", renamed)).toBeUndefined();
-  const circle = [pr("a", "1", "2"), pr("b", "2", "1"), pr("c", "3", "2")];
+  expect(getOpenStackParent(stack, B, renamed)).toEqual({ rootId: A, subject: "New" });
+  expect(getOpenStackParent(stack, B, summaries(on(1631)))).toBeNull();
+  expect(getOpenStackParent(stack, A, renamed)).toBeNull();
+  expect(getOpenStackParent(stack, B, undefined)).toBeUndefined();
+  expect(getOpenStackParent(undefined, B, renamed)).toBeUndefined();
+  const circle = [pr(A, "1", "2"), pr(B, "2", "1"), pr(C, "3", "2")];
   const open = summarizePatchPrItems(circle, [], [], [], new Set());
   for (const { id } of circle) expect(getOpenStackParent(stackOf(circle), id, open)).toBeNull();
-  expect(applyStackSubjects(stack, renamed).get("b")?.parents[0]?.subject).toBe("New");
+  expect(applyStackSubjects(stack, renamed).get(B)?.parents[0]?.subject).toBe("New");
   expect(applyStackSubjects(stack, summaries())).toBe(stack);
 });
 

@@ -3,6 +3,7 @@ import type { Filter } from "applesauce-core/helpers/filter";
 import type { RoleHistory } from "@/events/authority/role-history";
 import { type RepoCoordinate, repositoryOwners } from "@/events/coordinates";
 import { PR_KIND, PR_UPDATE_KIND } from "@/events/event-kinds";
+import { itemsOf } from "@/events/items/item-events";
 import { tagValue } from "@/events/tag-values";
 import { groupBy } from "@/lib/group-by";
 import { newestEventOf } from "@/lib/newest-first";
@@ -51,7 +52,7 @@ class RepositoryPrs {
   /** The pull request whose tip the event tells: its own, or that of the one it updates. */
   prOf(event: NostrEvent): NostrEvent | undefined {
     if (event.kind === PR_KIND) return this.byId.get(event.id);
-    const pr = event.kind === PR_UPDATE_KIND ? this.byId.get(tagValue(event, "E") ?? "") : undefined;
+    const pr = event.kind === PR_UPDATE_KIND ? this.byId.get(itemsOf(event)[0] ?? "") : undefined;
     const counts = pr && this.holds(event) && isAuthorisedForItem(event, pr, this.owners, this.roleHistory);
     return counts ? pr : undefined;
   }

@@ -5,14 +5,12 @@ import {
   buildReplyTree,
   buildThreadFor,
   countThreadReplies,
-  getNip10Root,
-  getNip10RootId,
   getReplyParentId,
-  isInItemThread,
   type ReplyTreeNode,
 } from "./reply-tree";
 
-const id = (name: string) => name.padEnd(64, "0");
+const id = (name: string) => Buffer.from(name).toString("hex").padEnd(64, "0");
+const nameOf = ({ id }: NostrEvent) => Buffer.from(id, "hex").toString().replace(/\0+$/, "");
 const event = (name: string, tags: string[][] = [], created_at = 1): NostrEvent =>
   sampleEvent({
     kind: 1111,
@@ -24,61 +22,39 @@ const outline = (nodes: ReplyTreeNode[]): string =>
   nodes
     .map(({ event, children, missingParent, mention }) => {
       const marks = `${missingParent ? "?" : ""}${mention ? "~" : ""}`;
-      return event.id.replace(/0+$/, "") + marks + (children.length > 0 ? `(${outline(children)})` : "");
+      return nameOf(event) + marks + (children.length > 0 ? `(${outline(children)})` : "");
     })
     .join(" ");
 
-describe("reading references", () => {
-  it.each([
+it.each([
+  [
+    "marked reply after the root",
     [
-      "marked root after another tag",
-      [
-        ["e", "x", "", "reply"],
-        ["e", "r", "", "root"],
-      ],
-      "r",
-      "r",
-      "x",
+      ["e", "r", "", "root"],
+      ["e", "x", "", "reply"],
     ],
-    ["only a reply marker", [["e", "x", "", "reply"]], "x", "x", "x"],
-    ["a fifth field", [["e", "r", "", "root", "author"]], "r", "r", "r"],
+    "x",
+  ],
+  ["a fifth field", [["e", "r", "", "root", "author"]], "r"],
+  [
+    "unmarked tags",
     [
-      "unmarked tags",
-      [
-        ["e", "r"],
-        ["e", "x"],
-      ],
-      "r",
-      "r",
-      "r",
+      ["e", "r"],
+      ["e", "x"],
     ],
-    ["only a mention", [["e", "m", "", "mention"]], undefined, "m", undefined],
+    "r",
+  ],
+  ["only a mention", [["e", "m", "", "mention"]], undefined],
+  [
+    "a comment",
     [
-      "a comment",
-      [
-        ["E", "r", "", "author"],
-        ["e", "x", "", "author"],
-      ],
-      undefined,
-      "x",
-      "x",
+      ["E", "r", "", "author"],
+      ["e", "x", "", "author"],
     ],
-  ])("of %s", (_, tags, root, rootId, parent) => {
-    const read = event("a", tags);
-    expect([getNip10Root(read), getNip10RootId(read), getReplyParentId(read)]).toEqual(
-      [root, rootId, parent].map((name) => name && id(name)),
-    );
-  });
-
-  it.each([
-    [["E", "r"], true],
-    [["e", "r"], true],
-    [["e", "r", "", "reply"], true],
-    [["e", "r", "", "mention"], false],
-    [["q", "r"], false],
-  ])("%j is in the thread: %s", (tag, expected) => {
-    expect(isInItemThread(event("a", [tag]), id("r"))).toBe(expected);
-  });
+    "x",
+  ],
+])("finds the parent in %s", (_, tags, parent) => {
+  expect(getReplyParentId(event("a", tags))).toBe(parent && id(parent));
 });
 
 describe("reply trees", () => {

@@ -1,7 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { COMMENT_KIND, LEGACY_REPLY_KINDS, PATCH_KIND, PR_KIND, PR_UPDATE_KIND } from "@/events/event-kinds";
+import { itemsOf } from "@/events/items/item-events";
 import { tagValue } from "@/events/tag-values";
-import { isEventId } from "@/lib/identifier-patterns";
 
 export interface ReplyTreeNode {
   event: NostrEvent;
@@ -18,39 +18,8 @@ export function isCommentEvent(event: NostrEvent): boolean {
   return event.kind === COMMENT_KIND || LEGACY_REPLY_KINDS.includes(event.kind);
 }
 
-/** The event that a NIP-10 reply belongs to: by marker, or else by the position of its unmarked "e" tags. */
-export function getNip10Root(event: NostrEvent): string | undefined {
-  let reply: string | undefined;
-  let unmarked: string | undefined;
-  for (const [name, id, , marker] of event.tags) {
-    if (name !== "e" || !id) continue;
-    if (marker === "root") return id;
-    if (marker === "reply") reply ??= id;
-    else if (!marker) unmarked ??= id;
-  }
-  return reply ?? unmarked;
-}
-
-/** As `getNip10Root`, for events known to be replies: any "e" tag will do in the end. */
-export function getNip10RootId(event: NostrEvent): string | undefined {
-  return getNip10Root(event) ?? tagValue(event, "e");
-}
-
-/** The event that a comment is about, whatever kind that event has. */
-export function getCommentRootId(comment: NostrEvent): string | undefined {
-  const id = tagValue(comment, "E");
-  return isEventId(id) ? id : undefined;
-}
-
 function firstId(event: NostrEvent, matches: (name: string, marker: string | undefined) => boolean) {
   return event.tags.find(([name = "", id, , marker]) => id && matches(name, marker))?.[1];
-}
-
-export function getThreadRootId(event: NostrEvent): string | undefined {
-  return (
-    firstId(event, (name) => name === "E") ??
-    firstId(event, (name, marker) => name === "e" && marker === "root")
-  );
 }
 
 export function getReplyParentId(event: NostrEvent): string | undefined {
@@ -65,15 +34,6 @@ export function getReplyParentId(event: NostrEvent): string | undefined {
 export function getMentionedEventIds(event: NostrEvent): string[] {
   return event.tags.flatMap(([name, id, , marker]) =>
     id && (name === "q" || (name === "e" && marker === "mention")) ? [id] : [],
-  );
-}
-
-/** Whether the event is part of the item's own discussion, rather than quoting it from elsewhere. */
-export function isInItemThread(event: NostrEvent, itemId: string): boolean {
-  return event.tags.some(
-    ([name, id, , marker]) =>
-      id === itemId &&
-      (name === "E" || (name === "e" && (!marker || marker === "root" || marker === "reply"))),
   );
 }
 
@@ -103,7 +63,7 @@ export function buildReplyTree(events: Iterable<NostrEvent>): ReplyTreeNode[] {
     }
     const mentioned = new Set(getMentionedEventIds(node.event).flatMap((id) => nodes.get(id) ?? []));
     if (parentId && mentioned.size === 0 && !isAboutVersion(node.event)) node.missingParent = true;
-    const root = nodes.get(getThreadRootId(node.event) ?? "");
+    const root = nodes.get(itemsOf(node.event)[0] ?? "");
     if (root) {
       root.children.push(node);
     } else if (mentioned.size > 0) {

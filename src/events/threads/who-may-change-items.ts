@@ -4,9 +4,8 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import type { RoleHistory } from "@/events/authority/role-history";
 import type { RepoCoordinate } from "@/events/coordinates";
 import { STATUS_KIND_SET } from "@/events/event-kinds";
-import { repositoryCoordinatesOf } from "@/events/items/item-readers";
+import { itemsOf, repositoriesOf } from "@/events/items/item-events";
 import { isDatedAhead } from "@/lib/newest-first";
-import { getNip10Root } from "./reply-tree";
 
 type Pubkeys = ReadonlySet<string>;
 
@@ -59,13 +58,13 @@ export function isValidStatusEvent(
 ): boolean {
   return (
     STATUS_KIND_SET.has(event.kind) &&
-    getNip10Root(event) === root.id &&
+    itemsOf(event).includes(root.id) &&
     isAuthorisedForItem(event, root, authorised, roleHistory, false)
   );
 }
 
 export function referencesAnyRepo(event: NostrEvent, coordinates: ReadonlySet<RepoCoordinate>): boolean {
-  return repositoryCoordinatesOf(event).some((coordinate) => coordinates.has(coordinate));
+  return repositoriesOf(event).some((coordinate) => coordinates.has(coordinate));
 }
 
 /** Under which coordinates to look for the repository's issues, patches and pull requests. */

@@ -10,7 +10,7 @@ export type IssueDetail = ItemDetail<never>;
 /** An issue and all that was said about it; undefined while the event store holds no issue of that id. */
 export function issueModel(issueId: string, open: RepositoryView): Model<IssueDetail | undefined> {
   return watchItem(issueId, [ISSUE_KIND], open, (root, related, repository) =>
-    buildItemDetail<never>(root, related(issueId), repository, { itemType: "issue" }),
+    buildItemDetail<never>(root, related(issueId), repository),
   );
 }
 issueModel.getKey = (issueId: string, open: RepositoryView): string => `${issueId} ${judgingKey(open)}`;

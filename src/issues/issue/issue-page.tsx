@@ -1,7 +1,7 @@
 import { MessageSquare } from "lucide-react";
 import { useMemo } from "react";
 import { CommentComposer } from "@/conversation/composer/comment-composer";
-import { repositoryCoordinatesOf } from "@/events/items/item-readers";
+import { repositoriesOf } from "@/events/items/item-events";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { useProfile } from "@/identity/people/use-profile";
 import { toNevent } from "@/links/event-reference";
@@ -83,7 +83,7 @@ function ShownIssue({ issue }: { issue: IssueDetail }) {
       {isForeign && (
         <RepoMismatchBanner
           repo={repo}
-          repoCoords={repositoryCoordinatesOf(event)}
+          repoCoords={repositoriesOf(event)}
           itemLabel="issue"
           pageSuffix={`/issues/${toNevent(id, repo.relays.slice(0, 1))}`}
         />

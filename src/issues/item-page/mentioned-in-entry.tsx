@@ -1,11 +1,12 @@
 import { MessageSquareQuote } from "lucide-react";
 import type { NostrEvent } from "nostr-tools/pure";
-import { getThreadRootId, isCommentEvent } from "@/events/threads/reply-tree";
+import { itemsOf } from "@/events/items/item-events";
+import { isCommentEvent } from "@/events/threads/reply-tree";
 import { EmbeddedEvent, EmbeddedEventByPointer } from "@/markdown/embedded-event";
 
 /** What mentions the item; a comment stands under what it was written about. */
 export function MentionedInBlock({ event }: { event: NostrEvent }) {
-  const rootId = isCommentEvent(event) ? getThreadRootId(event) : undefined;
+  const rootId = isCommentEvent(event) ? itemsOf(event)[0] : undefined;
   if (rootId === undefined) return <EmbeddedEvent event={event} />;
   return (
     <>

@@ -1,6 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { isPatchEvent, patchEvent } from "@/events/items/patch-event";
-import { isEventId } from "@/lib/identifier-patterns";
+import { itemsOf } from "@/events/items/item-events";
+import { isPatchEvent } from "@/events/items/patch-event";
 import { toNevent } from "@/links/event-reference";
 import { pathSegments } from "@/links/path-segments";
 import { repositoryPageSuffix } from "@/links/repository-path";
@@ -12,18 +12,6 @@ export function prTabFromPath(pathname: string): PrPageTab {
   const [, , page] = pathSegments(repositoryPageSuffix(pathname));
   if (page === "files") return "files";
   return page === "commits" || page === "commit" ? "commits" : "conversation";
-}
-
-/** The series that a patch continues. Those that begin one may mention others, but have a page of their own. */
-function seriesRootId(event: NostrEvent): string | undefined {
-  if (!isPatchEvent(event)) return undefined;
-  const { isRoot, isRootRevision } = patchEvent(event);
-  if (isRoot && !isRootRevision) return undefined;
-  const references = event.tags.filter(
-    ([name, id, , marker]) => name === "e" && isEventId(id) && marker !== "mention",
-  );
-  const root = references.find(([, , , marker]) => marker === "root") ?? references[0];
-  return root?.[1];
 }
 
 /**
@@ -43,7 +31,7 @@ export function laterPatchPath(
     relayHints: readonly string[];
   },
 ): string | undefined {
-  const rootId = seriesRootId(event);
+  const [rootId] = isPatchEvent(event) ? itemsOf(event) : [];
   if (rootId === undefined) return undefined;
   const shown = commit ?? toNevent(event.id, relayHints);
   return `${basePath}/prs/${toNevent(rootId, relayHints)}/commit/${shown}`;

@@ -1,5 +1,5 @@
 import { Navigate, useLocation } from "react-router";
-import { repositoryCoordinatesOf } from "@/events/items/item-readers";
+import { repositoriesOf } from "@/events/items/item-events";
 import { getOpenStackParent } from "@/events/threads/pull-request-stacks";
 import { useProfile } from "@/identity/people/use-profile";
 import { repositoryPageSuffix } from "@/links/repository-path";
@@ -108,7 +108,7 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
       {page.isForeign && (
         <RepoMismatchBanner
           repo={repo}
-          repoCoords={repositoryCoordinatesOf(pr.event)}
+          repoCoords={repositoriesOf(pr.event)}
           itemLabel={isPatch ? "patch" : "pull request"}
           pageSuffix={repositoryPageSuffix(pathname)}
         />

@@ -19,13 +19,13 @@ import { localCacheRequest } from "@/device/local-event-cache";
 import { isPrivateCoordinate } from "@/device/private-repository-registry";
 import { decodeRepoCoordinate, type RepoCoordinate } from "@/events/coordinates";
 import { DELETION_KIND } from "@/events/event-kinds";
+import { kindsWithLists } from "@/events/items/item-events";
 import { gather } from "@/lib/gather";
 import { handBackThread } from "@/lib/hand-back-thread";
 import { eventStore } from "../event-store";
 import { relayPool } from "../relay-pool";
 import { RelayReader } from "../subscriptions/relay-reader";
 import { NO_SETTLE_TRACKER } from "../subscriptions/settle-tracker";
-import { ITEM_COMMENT_KINDS, ITEM_ESSENTIAL_KINDS } from "./item-loaders";
 import { beginReadingItem, markItemsRead } from "./unread-items";
 
 const BATCH_SIZE = 200;
@@ -36,8 +36,8 @@ const DELETIONS_GATHERED_MS = 2000;
 /** Items are shown without their statuses when no relay has told those by then. */
 const LONGEST_UNREAD_MS = 4000;
 
-const essentialsOf = (ids: string[]): Filter[] => [{ "#e": ids, kinds: ITEM_ESSENTIAL_KINDS }];
-const commentsOf = (ids: string[]): Filter[] => [{ "#E": ids, kinds: ITEM_COMMENT_KINDS }];
+const essentialsOf = (ids: string[]): Filter[] => [{ "#e": ids, kinds: kindsWithLists("e") }];
+const commentsOf = (ids: string[]): Filter[] => [{ "#E": ids, kinds: kindsWithLists("E") }];
 const deletionsOf = (ids: string[]): Filter[] => [{ "#e": ids, kinds: [DELETION_KIND] }];
 
 const intoStore = mergeMap((event: NostrEvent) => {

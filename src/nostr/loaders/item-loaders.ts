@@ -1,16 +1,8 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { defer, finalize, merge, mergeMap, type Observable, of, ReplaySubject, share } from "rxjs";
 import { localCacheRequest } from "@/device/local-event-cache";
-import {
-  CI_RESULT_KINDS,
-  COMMENT_KIND,
-  COVER_NOTE_KIND,
-  DELETION_KIND,
-  LABEL_KIND,
-  LEGACY_REPLY_KINDS,
-  PR_UPDATE_KIND,
-  STATUS_KINDS,
-} from "@/events/event-kinds";
+import { CI_RESULT_KINDS, DELETION_KIND } from "@/events/event-kinds";
+import { kindsWithLists } from "@/events/items/item-events";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { eventStore } from "../event-store";
 import { relayPool } from "../relay-pool";
@@ -18,17 +10,6 @@ import { expandReplyTree } from "./expand-reply-tree";
 import { createTagValueLoader, type TagValueLoaderOptions } from "./tag-value-loader";
 
 // What belongs to issues, patches and pull requests, found by the tags that point at them.
-
-/** What an item's status, labels and texts follow from, found by its "e" tag. */
-export const ITEM_ESSENTIAL_KINDS = [
-  ...STATUS_KINDS,
-  LABEL_KIND,
-  DELETION_KIND,
-  COVER_NOTE_KIND,
-  ...LEGACY_REPLY_KINDS,
-];
-/** What else belongs to its thread, found by its "E" tag. */
-export const ITEM_COMMENT_KINDS = [COMMENT_KIND, PR_UPDATE_KIND, ...CI_RESULT_KINDS];
 
 type Activity = Observable<NostrEvent | "EOSE">;
 
@@ -41,12 +22,12 @@ function loaderOf(tagName: string, options: TagValueLoaderOptions) {
 }
 
 export const itemEssentialsLoader = loaderOf("e", {
-  kinds: ITEM_ESSENTIAL_KINDS,
+  kinds: kindsWithLists("e"),
   bufferTime: 100,
   paginate: "all", // half of them would give a wrong status
 });
 export const itemCommentsLoader = loaderOf("E", {
-  kinds: ITEM_COMMENT_KINDS,
+  kinds: kindsWithLists("E"),
   bufferTime: 500,
   paginate: "all", // a discussion is read from its beginning
 });

@@ -5,31 +5,15 @@ import {
   markEventPrivate,
 } from "@/device/private-repository-registry";
 import type { RepoCoordinate } from "@/events/coordinates";
-import {
-  COMMENT_KIND,
-  DELETION_KIND,
-  ISSUE_KIND,
-  PATCH_KIND,
-  PR_KIND,
-  PR_UPDATE_KIND,
-  REPO_ANNOUNCEMENT_KIND,
-  REPO_STATE_KIND,
-  STATUS_KINDS,
-} from "@/events/event-kinds";
+import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
+import { ITEM_EVENT_KINDS } from "@/events/items/item-events";
 import { normalizeRelayUrl } from "@/lib/relay-url";
 import { publishToEachRelay } from "./publish-to-each-relay";
 
-export const PRIVATE_REPOSITORY_EVENT_KINDS: ReadonlySet<number> = new Set([
-  DELETION_KIND,
-  COMMENT_KIND,
-  PATCH_KIND,
-  PR_KIND,
-  PR_UPDATE_KIND,
-  ISSUE_KIND,
-  ...STATUS_KINDS,
-  REPO_ANNOUNCEMENT_KIND,
-  REPO_STATE_KIND,
-]);
+function mayBePrivate(kind: number): boolean {
+  const isOfRepository = kind === REPO_ANNOUNCEMENT_KIND || kind === REPO_STATE_KIND;
+  return isOfRepository || ITEM_EVENT_KINDS.get(kind)?.mayBePrivate === true;
+}
 
 /**
  * Brings an event to the private relays of its repositories, and nowhere else: nothing is queued or stored, and
@@ -39,7 +23,7 @@ export async function publishPrivateRepositoryEvent(
   event: NostrEvent,
   coordinates: readonly RepoCoordinate[],
 ): Promise<void> {
-  if (!PRIVATE_REPOSITORY_EVENT_KINDS.has(event.kind)) {
+  if (!mayBePrivate(event.kind)) {
     throw new Error(`Event kind ${event.kind} is not enabled for private repositories`);
   }
   const destinations = privateDestinations(event, coordinates);

@@ -7,6 +7,7 @@ import {
   COMMENT_KIND,
   COVER_NOTE_KIND,
   GIT_REPLY_KIND,
+  GIT_ROOT_KINDS,
   ISSUE_KIND,
   PATCH_KIND,
   PR_KIND,
@@ -16,14 +17,15 @@ import {
   STATUS_KINDS,
   ZAP_RECEIPT_KIND,
 } from "@/events/event-kinds";
+import { isItem, itemsOf } from "@/events/items/item-events";
 import { tagValue } from "@/events/tag-values";
-import { getNip10Root, getReplyParentId } from "@/events/threads/reply-tree";
+import { getReplyParentId } from "@/events/threads/reply-tree";
 import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
 import { isYetToCome } from "../trusted-times";
 
 // Which events tell somebody of something, who did it, and to which thread it belongs.
 
-const ROOT_KINDS = [PATCH_KIND, PR_KIND, ISSUE_KIND].map(String);
+const ROOT_KINDS = GIT_ROOT_KINDS.map(String);
 const ADDRESSED_KINDS = [
   ISSUE_KIND,
   PR_KIND,
@@ -100,7 +102,7 @@ export function resolveThreadRoot(id: string, lookUp: EventLookUp): string {
     if (visited.has(current)) return id;
     visited.add(current);
     const event = lookUp(current);
-    if (!event || event.kind === ISSUE_KIND || event.kind === PR_KIND) return current;
+    if (!event || isItem(event)) return current;
     const parent = getReplyParentId(event);
     if (!parent) return current;
     current = parent;
@@ -114,7 +116,7 @@ export function zappedKind(receipt: NostrEvent): string | undefined {
 }
 
 function zappedThread(receipt: NostrEvent, lookUp: EventLookUp): string | undefined {
-  const zapped = tagValue(receipt, "e");
+  const [zapped] = itemsOf(receipt);
   if (!zapped || tagValue(receipt, "a") !== undefined) return undefined;
   const kind = zappedKind(receipt);
   if (kind === undefined || ROOT_KINDS.includes(kind)) return zapped;
@@ -122,22 +124,11 @@ function zappedThread(receipt: NostrEvent, lookUp: EventLookUp): string | undefi
 }
 
 function threadRootOf(event: NostrEvent, lookUp: EventLookUp): string | undefined {
-  const rootOf = (id: string | undefined) => (id ? resolveThreadRoot(id, lookUp) : undefined);
-  switch (event.kind) {
-    case ISSUE_KIND:
-    case PR_KIND:
-      return event.id;
-    case PATCH_KIND:
-      return rootOf(tagValue(event, "e")) ?? event.id;
-    case COMMENT_KIND:
-      return tagValue(event, "K") ? rootOf(tagValue(event, "E")) : undefined;
-    case PR_UPDATE_KIND:
-      return rootOf(tagValue(event, "E"));
-    case ZAP_RECEIPT_KIND:
-      return zappedThread(event, lookUp);
-    default:
-      return rootOf(getNip10Root(event));
-  }
+  if (event.kind === ZAP_RECEIPT_KIND) return zappedThread(event, lookUp);
+  if (event.kind === COMMENT_KIND && !tagValue(event, "K")) return undefined;
+  const [item] = itemsOf(event);
+  if (item) return resolveThreadRoot(item, lookUp);
+  return GIT_ROOT_KINDS.includes(event.kind) ? event.id : undefined;
 }
 
 /** The id of the issue, pull request or first patch whose thread the event belongs to; none for what has no thread. */

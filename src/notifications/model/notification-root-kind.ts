@@ -11,8 +11,8 @@ import {
   STATUS_KIND_SET,
   ZAP_RECEIPT_KIND,
 } from "@/events/event-kinds";
+import { itemsOf } from "@/events/items/item-events";
 import { tagValue } from "@/events/tag-values";
-import { getNip10Root } from "@/events/threads/reply-tree";
 import { isEventId } from "@/lib/identifier-patterns";
 import { createIdBatchLoader } from "@/nostr/loaders/id-batch-loader";
 import { zappedKind } from "./notification-events";
@@ -87,7 +87,7 @@ async function resolveNotificationRootKind(event: NostrEvent, places: Places): P
   if (OWN_ROOT_KINDS.has(event.kind)) return event.kind;
   if (event.kind === COMMENT_KIND) return kindOfCommentRoot(event);
   if (event.kind === ZAP_RECEIPT_KIND) return kindOfZapped(event, places);
-  const rootId = getNip10Root(event);
+  const [rootId] = itemsOf(event);
   return rootId ? (await findEvent(rootId, places))?.kind : undefined;
 }
 

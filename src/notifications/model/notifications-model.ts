@@ -18,8 +18,8 @@ import {
   switchMap,
 } from "rxjs";
 import type { RepoCoordinate } from "@/events/coordinates";
-import { STATUS_KIND_SET } from "@/events/event-kinds";
-import { getNip10Root } from "@/events/threads/reply-tree";
+import { itemsOf } from "@/events/items/item-events";
+import { isStatusEvent } from "@/events/items/status-event";
 import { gather } from "@/lib/gather";
 import { handBackThread, workInSlices } from "@/lib/hand-back-thread";
 import { latestInTurn } from "@/lib/latest-in-turn";
@@ -66,9 +66,7 @@ function validStatuses(
   deletionEvidence$: Observable<NostrEvent[]>,
 ): Observable<ReadonlySet<string>> {
   const rootsOf = (events: Events) =>
-    Array.from(events, (event) =>
-      STATUS_KIND_SET.has(event.kind) ? (getNip10Root(event) ?? []) : [],
-    ).flat();
+    Array.from(events, (event) => (isStatusEvent(event) ? itemsOf(event) : [])).flat();
   const roots$ = events$.pipe(auditTime(CHANGES_GATHERED_MS), mergeMap(rootsOf), distinct());
   return roots$.pipe(
     gather(0, STATUSES_JUDGED_AT_ONCE),

@@ -74,7 +74,7 @@ it("follows a pull request through the updates of those who may push to it", () 
   expect(item.timelineNodes.map(({ type }) => type)).toEqual(["revision", "revision"]);
 });
 
-it("joins the versions of a patch series with what was said to each", () => {
+it("joins the versions of a patch series, whose patches may name only the one before, with what was said to each", () => {
   const patch = (by: string, at: number, commit: string, replyTo?: NostrEvent, ...marks: string[]) =>
     event(
       1617,
@@ -86,14 +86,20 @@ it("joins the versions of a patch series with what was said to each", () => {
       ...marks.map((mark) => ["t", mark]),
     );
   const root = patch(C, NOW, "one", undefined, "root");
-  const second = patch(C, NOW + 60, "two", root);
+  const second = patch(C, NOW + 59, "two", root);
+  const third = patch(C, NOW + 60, "three", second);
   const revision = patch(C, NOW + 500, "one again", root, "root-revision");
-  const strangers = patch(D, NOW + 600, "evil", root, "root-revision");
+  const mended = patch(C, NOW + 510, "two again", revision);
+  const last = patch(C, NOW + 520, "three again", mended);
+  const strangers = [patch(D, NOW + 600, "evil", root, "root-revision"), patch(D, NOW + 600, "worse", last)];
   const comment = (on: NostrEvent, at: number) => event(1111, D, at, ["E", on.id], ["e", on.id]);
 
   const item = read(root, [
-    strangers,
+    ...strangers,
+    last,
     revision,
+    mended,
+    third,
     second,
     comment(root, NOW + 5),
     comment(revision, NOW + 700),
@@ -106,11 +112,11 @@ it("joins the versions of a patch series with what was said to each", () => {
       version.superseded,
     ]),
   ).toEqual([
-    ["patch-set", "two", "before one", true],
-    ["patch-set", "one again", "before one again", false],
+    ["patch-set", "three", "before one", true],
+    ["patch-set", "three again", "before one again", false],
   ]);
-  expect(item.tip).toMatchObject({ commitId: "one again", explicitMergeBase: "before one again" });
-  expect(item.initialPatchCommits?.map(({ commitId }) => commitId)).toEqual(["one", "two"]);
+  expect(item.tip).toMatchObject({ commitId: "three again", explicitMergeBase: "before one again" });
+  expect(item.initialPatchCommits?.map(({ commitId }) => commitId)).toEqual(["one", "two", "three"]);
   expect([item.commentCount, item.timelineNodes.map(({ type }) => type)]).toEqual([
     2,
     ["revision", "thread", "revision", "thread"],

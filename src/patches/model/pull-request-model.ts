@@ -89,25 +89,20 @@ export function prItemModel(rootId: string, open: RepositoryView): Model<PrItem 
     const events = related(rootId);
     const isPatch = isPatchEvent(root);
     const { revisions, tip } = isPatch
-      ? patchVersions(root, events.patches, revisers)
+      ? patchVersions(root, (id) => related(id).patches, revisers)
       : prVersions(root, events.prUpdateEvents, revisers);
     // People answer to the first patch of the version that they have read.
-    const revisionRootIds = new Set(
-      revisions.flatMap((revision) => (revision.type === "patch-set" ? revision.rootPatchEvent.id : [])),
+    const toVersions = revisions.flatMap((revision) =>
+      revision.type === "patch-set" ? related(revision.rootPatchEvent.id).comments : [],
     );
-    revisionRootIds.delete(rootId);
-    const comments = [...revisionRootIds].flatMap((id) => related(id).comments);
-    const allComments = unique([...events.comments, ...comments]).sort((a, b) => compareEventsByTime(b, a));
-
-    const itemType = isPatch ? "patch" : "pr";
-    const versions = { itemType, revisions, revisionRootIds } as const;
-    const detail = buildItemDetail(root, { ...events, comments: allComments }, repository, versions);
+    const comments = unique([...events.comments, ...toVersions]).sort((a, b) => compareEventsByTime(b, a));
+    const detail = buildItemDetail(root, { ...events, comments }, repository, revisions);
     const participants = unique([...detail.participants, ...revisions.map(({ pubkey }) => pubkey)]);
     return {
       ...detail,
       participants,
       participantCount: participants.length,
-      itemType,
+      itemType: isPatch ? "patch" : "pr",
       targetBranch: getPrTargetBranch(root),
       revisions,
       tip: open.isPrivate || repository?.isPrivate ? { ...tip, cloneUrls: [] } : tip,
@@ -119,10 +114,10 @@ prItemModel.getKey = (rootId: string, open: RepositoryView): string => `${rootId
 
 function patchVersions(
   root: NostrEvent,
-  patches: readonly NostrEvent[],
+  patchesNaming: (id: string) => readonly NostrEvent[],
   authority: PatchAuthority,
 ): Versions {
-  const chains = buildPatchRevisions(root.id, [root, ...patches].map(patchEvent), authority);
+  const chains = buildPatchRevisions(patchEvent(root), (id) => patchesNaming(id).map(patchEvent), authority);
   const revisions = chains.map((chain, i) => patchSetRevision(chain, i < chains.length - 1));
   return { revisions, tip: tipOf(revisions.at(-1)) };
 }

@@ -1,14 +1,13 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import type { RepositoryView } from "@/events/authority/repository-view";
+import type { ItemEventLists } from "@/events/items/item-events";
 import { getCoverNotes, type ItemSummary, summarizeItem } from "@/events/threads/current-item-state";
 import {
   buildItemTimeline,
   type ItemTimelineEntry,
-  type ItemTimelineInput,
   type TimelineRevision,
 } from "@/events/threads/item-timeline";
 import { unique } from "@/lib/sets";
-import type { RelatedEvents } from "./related-events";
 
 /** An issue, patch or pull request with all that its own page tells of it. */
 export interface ItemDetail<Revision extends TimelineRevision = TimelineRevision> extends ItemSummary {
@@ -24,17 +23,13 @@ export interface ItemDetail<Revision extends TimelineRevision = TimelineRevision
   readonly timelineNodes: readonly ItemTimelineEntry<Revision>[];
 }
 
-type Versions<Revision extends TimelineRevision> = Pick<
-  ItemTimelineInput<Revision>,
-  "itemType" | "revisions" | "revisionRootIds"
->;
-
 export function buildItemDetail<Revision extends TimelineRevision>(
   root: NostrEvent,
-  { essentials, comments, zaps, coverNotes, prUpdateEvents }: RelatedEvents,
+  events: ItemEventLists,
   repository: RepositoryView | undefined,
-  versions: Versions<Revision>,
+  revisions: readonly Revision[] = [],
 ): ItemDetail<Revision> {
+  const { essentials, comments, zaps, coverNotes, prUpdateEvents } = events;
   const roleHistory = repository?.roleHistory;
   // Where nobody is named, everybody would count.
   const members = new Set(repository?.confirmedMembers ?? [root.pubkey]);
@@ -50,11 +45,9 @@ export function buildItemDetail<Revision extends TimelineRevision>(
     comments,
     coverNotes: getCoverNotes(root, coverNotes, authorisedUsers, roleHistory),
     timelineNodes: buildItemTimeline({
-      ...versions,
+      ...events,
+      revisions,
       rootEvent: root,
-      comments,
-      essentials,
-      zaps,
       authorisedUsers,
       roleHistory,
     }),

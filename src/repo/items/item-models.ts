@@ -12,17 +12,9 @@ import {
   switchMap,
 } from "rxjs";
 import { type RoleHistory, roleHistoryKey } from "@/events/authority/role-history";
-import type { RepoCoordinate } from "@/events/coordinates";
-import { repositoryOwners } from "@/events/coordinates";
-import {
-  DELETION_KIND,
-  ISSUE_KIND,
-  PATCH_KIND,
-  PATCH_PR_KINDS,
-  PR_KIND,
-  STATUS_KINDS,
-} from "@/events/event-kinds";
-import { tagValues } from "@/events/tag-values";
+import { type RepoCoordinate, repositoryOwners } from "@/events/coordinates";
+import { DELETION_KIND, ISSUE_KIND, PATCH_PR_KINDS, STATUS_KINDS } from "@/events/event-kinds";
+import { type ItemEventLists, isItem } from "@/events/items/item-events";
 import {
   type ItemSummary,
   type PatchPrSummary,
@@ -37,21 +29,13 @@ import { isItemUnread, itemsRead$ } from "@/nostr/loaders/unread-items";
 import { privateRelaysOf } from "@/nostr/where-to-ask";
 import { deletionsBy } from "../finding/deletions-by-author";
 import { synchronous } from "../synchronous-store";
-import { itemEventsOf } from "./item-events";
+import { itemEventIndex, storedItemEvents } from "./item-event-index";
 import { repositoryOfItem } from "./item-repository";
-import { type RelatedEvents, relatedEvents } from "./related-events";
 
 // The event store never holds what its author deleted, so the lists need no deletions.
 
 const CHANGES_GATHERED_MS = 100;
 const SUMMARIZED_AT_ONCE = 50;
-
-/** The first patch of a series; new versions of one start no item of their own. */
-export function isItemRoot(event: NostrEvent): boolean {
-  if (event.kind !== PATCH_KIND) return event.kind === ISSUE_KIND || event.kind === PR_KIND;
-  const marks = tagValues(event, "t");
-  return marks.includes("root") && !marks.includes("root-revision") && !marks.includes("revision-root");
-}
 
 /**
  * The items of a repository, most recently active first. Thousands of them may be loading at once: only those that
@@ -62,7 +46,7 @@ function watchItems<Summary extends ItemSummary>(
   kinds: readonly number[],
   summarize: (
     roots: readonly NostrEvent[],
-    related: RelatedEvents,
+    related: ItemEventLists,
     authorised: ReadonlySet<string>,
   ) => Summary[],
 ): Model<Summary[]> {
@@ -78,7 +62,7 @@ function watchItems<Summary extends ItemSummary>(
       let isRunning = false;
 
       const belongs = (event: NostrEvent) =>
-        kinds.includes(event.kind) && isItemRoot(event) && referencesAnyRepo(event, wanted);
+        kinds.includes(event.kind) && isItem(event) && referencesAnyRepo(event, wanted);
       function update(id: string) {
         outdated.add(id);
         if (!isRunning) nextRun ??= setTimeout(run, CHANGES_GATHERED_MS);
@@ -94,7 +78,7 @@ function watchItems<Summary extends ItemSummary>(
           const present = readable.flatMap((id) => roots.get(id) ?? []);
           for (const summary of summarize(
             present,
-            relatedEvents(
+            storedItemEvents(
               store,
               present.map(({ id }) => id),
             ),
@@ -129,7 +113,7 @@ function watchItems<Summary extends ItemSummary>(
         }),
       );
       subscriber.add(store.remove$.subscribe(({ id }) => roots.delete(id) && update(id)));
-      const changed$ = merge(itemEventsOf(store).changed$, itemsRead$);
+      const changed$ = merge(itemEventIndex(store).changed$, itemsRead$);
       subscriber.add(changed$.subscribe((id) => roots.has(id) && update(id)));
       subscriber.add(() => clearTimeout(nextRun));
       void run();
@@ -176,7 +160,7 @@ export function ItemStatusModel(
 ): Model<ItemSummary> {
   return (store) => {
     const repo$ = repositoryOfItem(synchronous(store), item, undefined, deletionEvidence);
-    const changed$ = itemEventsOf(synchronous(store)).changed$.pipe(
+    const changed$ = itemEventIndex(synchronous(store)).changed$.pipe(
       filter((id) => id === item.id),
       startWith(item.id),
     );
@@ -186,7 +170,7 @@ export function ItemStatusModel(
     );
     return combineLatest([repo$, changed$, deletions$]).pipe(
       map(([repo, , deletions]) => {
-        const { essentials } = relatedEvents(synchronous(store), [item.id]);
+        const { essentials } = storedItemEvents(synchronous(store), [item.id]);
         const members = new Set(repo?.confirmedMembers);
         return summarizeItem(item, [...essentials, ...deletions], [], [], members, {
           roleHistory: repo?.roleHistory,
@@ -220,7 +204,7 @@ export function ValidStatusEventIdsModel(
     const idsOfEach = itemIds.map((id) =>
       store.event({ id, relays: relaysToAsk(synchronous(store), id) }).pipe(
         switchMap((item) =>
-          item && isItemRoot(item) ? store.model(ItemStatusModel, item, deletionEvidence) : of(undefined),
+          item && isItem(item) ? store.model(ItemStatusModel, item, deletionEvidence) : of(undefined),
         ),
         map((summary) => summary?.validStatusEventIds ?? []),
         startWith([]),

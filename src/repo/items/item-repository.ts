@@ -4,18 +4,18 @@ import { type Observable, of, startWith } from "rxjs";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { roleHistoryKey } from "@/events/authority/role-history";
 import { decodeRepoCoordinate, type RepoAddress } from "@/events/coordinates";
-import { repositoryCoordinatesOf } from "@/events/items/item-readers";
+import { repositoriesOf } from "@/events/items/item-events";
 import { coordinatesBelongToRepo } from "@/events/threads/who-may-change-items";
 import { RepositoryModel } from "../finding/repository-model";
 
 /** The repository that an item was sent to, before all others that it names. */
 export function namedRepository(item: NostrEvent): RepoAddress | undefined {
-  return decodeRepoCoordinate(repositoryCoordinatesOf(item)[0]);
+  return decodeRepoCoordinate(repositoriesOf(item)[0]);
 }
 
 /** An item that names no repository at all is for whichever is open. */
 function isFor(open: RepositoryView, item: NostrEvent): boolean {
-  const named = repositoryCoordinatesOf(item);
+  const named = repositoriesOf(item);
   return named.length === 0 || coordinatesBelongToRepo(named, open);
 }
 

@@ -4,7 +4,7 @@ import { distinctUntilChanged, filter, map, startWith } from "rxjs";
 import { calmly } from "@/lib/calmly";
 import { compareEventsByTime } from "@/lib/newest-first";
 import { eventStore } from "@/nostr/event-store";
-import { itemEventsOf } from "./item-events";
+import { itemEventIndex } from "./item-event-index";
 
 const NO_EVENTS: readonly NostrEvent[] = [];
 
@@ -14,7 +14,7 @@ const NO_EVENTS: readonly NostrEvent[] = [];
  */
 export function useEventsAbout(eventId: string, kind: number): readonly NostrEvent[] {
   const events = use$(() => {
-    const known = itemEventsOf(eventStore);
+    const known = itemEventIndex(eventStore);
     return known.changed$.pipe(
       filter((id) => id === eventId),
       startWith(eventId),

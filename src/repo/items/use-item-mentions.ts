@@ -2,7 +2,7 @@ import { use$ } from "applesauce-react/hooks/use-$";
 import type { NostrEvent } from "nostr-tools/pure";
 import { map } from "rxjs";
 import { COMMENT_KIND, GIT_ROOT_KINDS, LEGACY_REPLY_KINDS } from "@/events/event-kinds";
-import { isInItemThread } from "@/events/threads/reply-tree";
+import { itemsOf } from "@/events/items/item-events";
 import { eventStore } from "@/nostr/event-store";
 
 const MENTIONING_KINDS = [...GIT_ROOT_KINDS, COMMENT_KIND, ...LEGACY_REPLY_KINDS];
@@ -12,11 +12,14 @@ export function useItemMentions(itemId: string): readonly NostrEvent[] | undefin
   return use$(
     () =>
       eventStore
-        .timeline({ kinds: MENTIONING_KINDS, "#q": [itemId] })
+        .timeline([
+          { kinds: MENTIONING_KINDS, "#q": [itemId] },
+          { kinds: MENTIONING_KINDS, "#e": [itemId] }, // as notes did before there were quotes
+        ])
         .pipe(
           map((events) =>
             events
-              .filter((event) => event.id !== itemId && !isInItemThread(event, itemId))
+              .filter((event) => event.id !== itemId && !itemsOf(event).includes(itemId))
               .sort((a, b) => a.created_at - b.created_at || (a.id < b.id ? -1 : 1)),
           ),
         ),

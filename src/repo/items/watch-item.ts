@@ -2,13 +2,13 @@ import type { Model } from "applesauce-core/event-store";
 import type { NostrEvent } from "nostr-tools/pure";
 import { auditTime, filter, merge, Observable, Subject, type Subscription } from "rxjs";
 import type { RepositoryView } from "@/events/authority/repository-view";
+import type { ItemEventLists } from "@/events/items/item-events";
 import { keepUnchangedThreads } from "@/events/threads/unchanged-threads";
 import { deletionTombstones } from "@/nostr/event-store";
 import { synchronous } from "../synchronous-store";
 import type { ItemDetail } from "./item-detail";
-import { itemEventsOf } from "./item-events";
+import { itemEventIndex, storedItemEvents } from "./item-event-index";
 import { repositoryOfItem } from "./item-repository";
-import { type RelatedEvents, relatedEvents } from "./related-events";
 
 const CHANGES_GATHERED_MS = 50;
 
@@ -23,7 +23,7 @@ export function watchItem<Detail extends ItemDetail>(
   open: RepositoryView,
   build: (
     root: NostrEvent,
-    related: (itemId: string) => RelatedEvents,
+    related: (itemId: string) => ItemEventLists,
     repository: RepositoryView | undefined,
   ) => Detail,
 ): Model<Detail | undefined> {
@@ -52,7 +52,7 @@ export function watchItem<Detail extends ItemDetail>(
         if (!deletion) root = held && kinds.includes(held.kind) ? held : undefined;
         const related = (itemId: string) => {
           watched.add(itemId);
-          const events = relatedEvents(store, [itemId]);
+          const events = storedItemEvents(store, [itemId]);
           return deletion ? { ...events, essentials: [...events.essentials, deletion] } : events;
         };
         if (root) findRepository(root);
@@ -65,7 +65,7 @@ export function watchItem<Detail extends ItemDetail>(
       }
 
       const rootChanges$ = merge(store.insert$, store.remove$).pipe(filter((event) => event.id === id));
-      const relatedChanges$ = itemEventsOf(store).changed$.pipe(filter((itemId) => watched.has(itemId)));
+      const relatedChanges$ = itemEventIndex(store).changed$.pipe(filter((itemId) => watched.has(itemId)));
       subscriber.add(
         merge(rootChanges$, relatedChanges$, repositoryChanged$)
           .pipe(auditTime(CHANGES_GATHERED_MS))

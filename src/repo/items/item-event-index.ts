@@ -1,0 +1,63 @@
+import type { IEventStore } from "applesauce-core/event-store";
+import type { NostrEvent } from "nostr-tools/pure";
+import { Subject } from "rxjs";
+import { ITEM_EVENT_KINDS, type ItemEventLists, itemsOf, listItemEvents } from "@/events/items/item-events";
+import { compareEventsByTime } from "@/lib/newest-first";
+
+/**
+ * Everything the event store holds about issues, patches and pull requests, by the item's id; reactions and zaps also
+ * by that of a comment. The store itself goes through all its events for each id that it is asked about for the first
+ * time.
+ */
+export class ItemEventIndex {
+  readonly #byItem = new Map<string, Set<NostrEvent>>();
+  readonly #changed$ = new Subject<string>();
+  /** The id of each item about which something was added or taken away. */
+  readonly changed$ = this.#changed$.asObservable();
+
+  constructor(store: IEventStore) {
+    for (const event of store.getByFilters({ kinds: [...ITEM_EVENT_KINDS.keys()] })) this.#add(event);
+    store.insert$.subscribe((event) => this.#add(event));
+    store.remove$.subscribe((event) => this.#remove(event));
+  }
+
+  of(itemId: string): Iterable<NostrEvent> {
+    return this.#byItem.get(itemId) ?? [];
+  }
+
+  #add(event: NostrEvent): void {
+    if (!ITEM_EVENT_KINDS.has(event.kind)) return;
+    for (const id of itemsOf(event)) {
+      const known = this.#byItem.get(id);
+      if (known) known.add(event);
+      else this.#byItem.set(id, new Set([event]));
+      this.#changed$.next(id);
+    }
+  }
+
+  #remove(event: NostrEvent): void {
+    if (!ITEM_EVENT_KINDS.has(event.kind)) return;
+    for (const id of itemsOf(event)) {
+      const known = this.#byItem.get(id);
+      if (!known?.delete(event)) continue;
+      if (known.size === 0) this.#byItem.delete(id);
+      this.#changed$.next(id);
+    }
+  }
+}
+
+const indexes = new WeakMap<IEventStore, ItemEventIndex>();
+
+export function itemEventIndex(store: IEventStore): ItemEventIndex {
+  const known = indexes.get(store) ?? new ItemEventIndex(store);
+  indexes.set(store, known);
+  return known;
+}
+
+/** What the event store holds about some items, each list newest first. */
+export function storedItemEvents(store: IEventStore, itemIds: Iterable<string>): ItemEventLists {
+  const index = itemEventIndex(store);
+  const events = new Set(Array.from(itemIds).flatMap((id) => [...index.of(id)])); // one event may name several items
+  // Of two statuses of the same second the one met first counts: that must not depend on which arrived first.
+  return listItemEvents([...events].sort((a, b) => compareEventsByTime(b, a)));
+}
