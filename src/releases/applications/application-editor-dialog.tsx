@@ -7,6 +7,7 @@ import { runnerOf } from "@/identity/accounts/action-runner";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { UserLink } from "@/identity/people/user-link";
 import { publicationGroups } from "@/nostr/outbox/publish-groups";
+import { useOwnRights } from "@/repo/use-own-rights";
 import {
   AlertDialog,
   AlertDialogAction,
@@ -49,7 +50,6 @@ interface ApplicationEditorDialogProps {
   existingApplications: readonly SoftwareApplication[];
   /** Those of the confirmed maintainers. */
   repoCoordinates: readonly RepoCoordinate[];
-  maintainerPubkeys: readonly string[];
   relayHint: string | undefined;
   /** The one to edit; left out for a new one. */
   application?: SoftwareApplication | undefined;
@@ -66,13 +66,13 @@ function OpenEditor({
   onOpenChange,
   existingApplications,
   repoCoordinates,
-  maintainerPubkeys,
   relayHint,
   application,
   publisherPreflight,
   onPublished,
 }: ApplicationEditorDialogProps) {
   const pubkey = useActivePubkey();
+  const rights = useOwnRights();
   const { busy, error, refuse, submit } = useSubmission("Failed to publish application");
   const [isConfirming, setIsConfirming] = useState(false);
   const [shown, setShown] = useState(application);
@@ -92,7 +92,7 @@ function OpenEditor({
   const findProblem = () =>
     applicationProblem(form, {
       pubkey,
-      maintainers: maintainerPubkeys,
+      mayPublish: rights.releases,
       existingApplications,
       edited: application,
     });

@@ -20,13 +20,13 @@ const application = (pubkey: string, appId: string, tags: string[][] = [], creat
 
 it("tells the first thing that keeps an application from being published", () => {
   const mine = application(ada, "app");
-  const publisher = { pubkey: ada, maintainers: [ada], existingApplications: [mine], edited: undefined };
+  const publisher = { pubkey: ada, mayPublish: true, existingApplications: [mine], edited: undefined };
   const form = { ...applicationForm(undefined), appId: " new ", name: "New" };
   const problem = (changes: Partial<ApplicationForm>, others = {}) =>
     applicationProblem({ ...form, ...changes }, { ...publisher, ...others });
 
   expect(problem({ appId: "" }, { pubkey: undefined })).toMatch(/^Log in/);
-  expect(problem({ appId: "" }, { pubkey: ben })).toMatch(/^Select a repository maintainer/);
+  expect(problem({ appId: "" }, { mayPublish: false })).toMatch(/^Select a repository maintainer/);
   expect(problem({ appId: " ", name: "" })).toBe("Enter an application ID.");
   expect(problem({ name: " " })).toBe("Enter an application name.");
   expect(problem({ appId: " app" })).toBe("This account already has an application with that ID.");

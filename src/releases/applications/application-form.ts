@@ -58,7 +58,7 @@ export function carryOver(
 export interface ApplicationPublisher {
   /** Who is signed in. */
   readonly pubkey: string | undefined;
-  readonly maintainers: readonly string[];
+  readonly mayPublish: boolean;
   /** Those of the repository. */
   readonly existingApplications: readonly SoftwareApplication[];
   /** The one being edited. */
@@ -68,11 +68,10 @@ export interface ApplicationPublisher {
 /** Why the application can't be published like this, if there is a reason. */
 export function applicationProblem(
   form: ApplicationForm,
-  { pubkey, maintainers, existingApplications, edited }: ApplicationPublisher,
+  { pubkey, mayPublish, existingApplications, edited }: ApplicationPublisher,
 ): string | undefined {
   if (pubkey === undefined) return "Log in with a repository maintainer account.";
-  if (!maintainers.includes(pubkey))
-    return "Select a repository maintainer account to publish this application.";
+  if (!mayPublish) return "Select a repository maintainer account to publish this application.";
   if (holdsSecretKey(form)) return SECRET_KEY_WARNING;
   const appId = form.appId.trim();
   if (appId === "") return "Enter an application ID.";

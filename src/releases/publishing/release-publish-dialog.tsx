@@ -58,7 +58,6 @@ interface ReleasePublishDialogProps {
   gitTags: readonly ReleaseGitTag[];
   /** Those of the confirmed maintainers. */
   repoCoordinates: readonly RepoCoordinate[];
-  maintainerPubkeys: readonly string[];
   relayHint: string | undefined;
   publisherPreflight: SoftwarePublicationPreflight | undefined;
 }
@@ -281,7 +280,6 @@ function OpenPublisher(props: OpenPublisherProps) {
           onOpenChange={() => setNested(undefined)}
           existingApplications={applications}
           repoCoordinates={repoCoordinates}
-          maintainerPubkeys={props.maintainerPubkeys}
           relayHint={relayHint}
           publisherPreflight={publisherPreflight}
           onPublished={({ coordinate }) => select(coordinate)}

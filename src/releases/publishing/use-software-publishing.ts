@@ -12,7 +12,6 @@ import {
 export interface PublicationTarget {
   /** Those of the confirmed maintainers. */
   readonly repoCoordinates: readonly RepoCoordinate[];
-  readonly maintainerPubkeys: readonly string[];
   readonly relayHint: string | undefined;
   readonly publisherPreflight: SoftwarePublicationPreflight | undefined;
 }
@@ -37,7 +36,6 @@ export function useSoftwarePublishing(): SoftwarePublishing | undefined {
     account,
     target: {
       repoCoordinates: repo.confirmedMaintainerCoordinates,
-      maintainerPubkeys: repo.confirmedMaintainers,
       relayHint,
       publisherPreflight: account.preflight,
     },
