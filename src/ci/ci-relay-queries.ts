@@ -23,27 +23,18 @@ import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
 import { observeRelayGroupUrls, RepoRelayGroupModel } from "@/nostr/repository-relay-group";
 import type { AdditiveFilterChunk } from "@/nostr/subscriptions/filter-chunks";
-import {
-  combineRelaySettlements,
-  queryRelaySettlement,
-  type RelaySettlement,
-  watchRelaySettlement,
-} from "@/nostr/subscriptions/relay-settlement";
-import {
-  type ChunkedQuery,
-  getChunkedSettlementQuery,
-  getSharedQuery,
-} from "@/nostr/subscriptions/shared-query";
+import { readFromRelays, readGrowingQuery } from "@/nostr/subscriptions/read-from-relays";
+import { combineReadings, type Reading } from "@/nostr/subscriptions/relay-progress";
+import { type ChunkedQuery, getChunkedQuery, getSharedQuery } from "@/nostr/subscriptions/shared-query";
 import { ciEventSink } from "./expired-ci-records";
-import { withoutEndlessWait } from "./settled-answers";
 
 // The questions that several CI screens ask relays, each asked once for all of them. The answers go into the event
-// store; the streams tell how complete they are.
+// store; the streams tell how far the relays have been read.
 
 type Relays = readonly string[];
 type Coordinates = readonly RepoCoordinate[];
 type Pubkeys = readonly string[];
-type Settlement$ = Observable<RelaySettlement>;
+type Reading$ = Observable<Reading>;
 
 /** What tells who a CI service is and what it can do. */
 const CI_IDENTITY_EVENT_KINDS = [
@@ -76,15 +67,13 @@ export function watchRepositoryRelays(coordinate: RepoCoordinate | undefined): O
   return listed(group$.pipe(switchMap(observeRelayGroupUrls)));
 }
 
-const identityQueries = new Map<string, Settlement$>();
+const identityQueries = new Map<string, Reading$>();
 
 /** Who a CI service says it is: profile, relays, advertisements. */
-export function watchCiIdentityEvents(pubkey: string): Settlement$ {
+export function watchCiIdentityEvents(pubkey: string): Reading$ {
   return getSharedQuery(identityQueries, pubkey, () => {
     const initial = [chunk(pubkey, { kinds: CI_IDENTITY_EVENT_KINDS, authors: [pubkey] })];
-    return withoutEndlessWait(
-      watchRelaySettlement(relayPool, watchLookupAndIndexRelays(), { initial }, ciEventSink),
-    );
+    return readGrowingQuery(relayPool, watchLookupAndIndexRelays(), { initial }, ciEventSink);
   });
 }
 
@@ -95,21 +84,19 @@ function chunk(key: string, ...filters: Filter[]): AdditiveFilterChunk {
 const availabilityQueries = new Map<string, ChunkedQuery>();
 
 /** Which coordinators there are, and which of them would serve these repositories or those of these people. */
-export function loadCoordinatorAvailabilityEvents(coordinates: Coordinates, pubkeys: Pubkeys): Settlement$ {
+export function loadCoordinatorAvailabilityEvents(coordinates: Coordinates, pubkeys: Pubkeys): Reading$ {
   const repositories = sortedUnique(coordinates);
   const readiness = { kinds: [CI_REQUEST_READINESS_KIND] };
-  return withoutEndlessWait(
-    getChunkedSettlementQuery(
-      availabilityQueries,
-      repositories[0] ?? "",
-      watchIndexRelays,
-      [
-        chunk("advertisements", { kinds: [CI_COORDINATOR_ADVERTISEMENT_KIND] }),
-        ...repositories.map((coordinate) => chunk(`a:${coordinate}`, { ...readiness, "#a": [coordinate] })),
-        ...sortedUnique(pubkeys).map((pubkey) => chunk(`p:${pubkey}`, { ...readiness, "#p": [pubkey] })),
-      ],
-      ciEventSink,
-    ),
+  return getChunkedQuery(
+    availabilityQueries,
+    repositories[0] ?? "",
+    watchIndexRelays,
+    [
+      chunk("advertisements", { kinds: [CI_COORDINATOR_ADVERTISEMENT_KIND] }),
+      ...repositories.map((coordinate) => chunk(`a:${coordinate}`, { ...readiness, "#a": [coordinate] })),
+      ...sortedUnique(pubkeys).map((pubkey) => chunk(`p:${pubkey}`, { ...readiness, "#p": [pubkey] })),
+    ],
+    ciEventSink,
   );
 }
 
@@ -120,7 +107,7 @@ export function loadCoordinatorStatusAndControlEvents(
   coordinates: Coordinates,
   selectedCoordinate: RepoCoordinate | undefined,
   maintainers: Pubkeys,
-): Settlement$ {
+): Reading$ {
   const repositories = sortedUnique(coordinates);
   const place = selectedCoordinate ?? repositories[0];
   const statuses = repositories.map((coordinate) =>
@@ -134,14 +121,12 @@ export function loadCoordinatorStatusAndControlEvents(
     }),
     allPages: true, // a request from long ago may still hold
   }));
-  return withoutEndlessWait(
-    getChunkedSettlementQuery(
-      statusQueries,
-      place ?? "",
-      () => watchRepositoryRelays(place),
-      [...statuses, ...controls],
-      ciEventSink,
-    ),
+  return getChunkedQuery(
+    statusQueries,
+    place ?? "",
+    () => watchRepositoryRelays(place),
+    [...statuses, ...controls],
+    ciEventSink,
   );
 }
 
@@ -155,7 +140,7 @@ export function loadRepositoryCiEvents(
   coordinates: Coordinates,
   selectedCoordinate: RepoCoordinate | undefined,
   services: Pubkeys = [],
-): Settlement$ {
+): Reading$ {
   const repositories = sortedUnique(coordinates);
   const place = selectedCoordinate ?? repositories[0];
   // A filter for each kind: relays cut long answers short, and jobs would leave no room for the runs.
@@ -170,7 +155,7 @@ export function loadRepositoryCiEvents(
       ),
     ),
   );
-  return getChunkedSettlementQuery(
+  return getChunkedQuery(
     outcomeQueries,
     place ?? "",
     () => watchRepositoryRelays(place),
@@ -184,17 +169,17 @@ function keyOf(...lists: (readonly string[])[]): string {
   return bytesToHex(sha256(utf8ToBytes(JSON.stringify(lists.map(sortedUnique)))));
 }
 
-const controlQueries = new Map<string, Settlement$>();
+const controlQueries = new Map<string, Reading$>();
 
 /** Whom the maintainers asked to run CI for their repository, on all relays it names. */
-export function loadServiceControlSettlement(
+export function loadServiceControls(
   coordinates: Coordinates,
   maintainers: Pubkeys,
   relays: Relays,
-): Settlement$ {
+): Reading$ {
   const filter = { kinds: SERVICE_CONTROL_KINDS, authors: [...maintainers], "#a": [...coordinates] };
   return getSharedQuery(controlQueries, keyOf(coordinates, maintainers, relays), () =>
-    queryRelaySettlement(relayPool, relays, [filter], ciEventSink, { paginate: true }),
+    readFromRelays(relayPool, relays, [filter], ciEventSink, { paginate: true }),
   );
 }
 
@@ -206,12 +191,12 @@ export function queryWithLongList(
   relays: Relays,
   list: readonly string[],
   filterOf: (part: string[]) => Filter,
-): Settlement$ {
-  if (list.length === 0) return of({ settled: true, relayCount: relays.length, failedRelayCount: 0 });
+): Reading$ {
+  if (list.length === 0) return of("read");
   const queries = slicesOf(sortedUnique(list), LONGEST_LIST).map((part) =>
-    queryRelaySettlement(relayPool, relays, [filterOf(part)], ciEventSink, { paginate: true }),
+    readFromRelays(relayPool, relays, [filterOf(part)], ciEventSink, { paginate: true }),
   );
-  return combineLatest(queries).pipe(map(combineRelaySettlements));
+  return combineLatest(queries).pipe(map(combineReadings));
 }
 
 /**
@@ -220,15 +205,15 @@ export function queryWithLongList(
  */
 const SIGNER_QUERY_KEPT_MS = 1_000;
 
-const networkQueries = new Map<string, Settlement$>();
+const networkQueries = new Map<string, Reading$>();
 
 /** What CI services have done for these repositories, and which of the maintainers asked them to. */
-export function loadIdentityNetworkSettlement(
+export function loadIdentityNetwork(
   identities: Pubkeys,
   maintainers: Pubkeys,
   coordinates: Coordinates,
   relays: Relays,
-): Settlement$ {
+): Reading$ {
   const readAbout = (services: string[]) => [
     queryWithLongList(relays, coordinates, (part) => ({
       kinds: CI_RESULT_KINDS,
@@ -244,16 +229,16 @@ export function loadIdentityNetworkSettlement(
   ];
   const readNetwork = () =>
     combineLatest(slicesOf(sortedUnique(identities), LONGEST_LIST).flatMap(readAbout)).pipe(
-      map(combineRelaySettlements),
+      map(combineReadings),
     );
   const key = keyOf(identities, maintainers, coordinates, relays);
   return getSharedQuery(networkQueries, key, readNetwork, SIGNER_QUERY_KEPT_MS);
 }
 
-const profileQueries = new Map<string, Settlement$>();
+const profileQueries = new Map<string, Reading$>();
 
 /** What the signers of a page say of themselves; asked for once the page stands. */
-export function loadSignerProfiles(pubkeys: Pubkeys): Settlement$ {
+export function loadSignerProfiles(pubkeys: Pubkeys): Reading$ {
   const readProfiles = () =>
     from(pageDrawn()).pipe(
       switchMap(() => watchLookupAndIndexRelays()),

@@ -6,7 +6,7 @@ import {
   CI_REQUEST_READINESS_KIND,
 } from "@/events/event-kinds";
 import { ClientEventStore, deletionTombstones, eventStore, isValidEvent } from "@/nostr/event-store";
-import type { EventSink } from "@/nostr/subscriptions/relay-settlement";
+import type { EventSink } from "@/nostr/subscriptions/read-from-relays";
 
 const KEPT_KINDS: ReadonlySet<number> = new Set([
   CI_COORDINATOR_ADVERTISEMENT_KIND,

@@ -1,3 +1,4 @@
+import { RelayProgress } from "./subscriptions/relay-progress";
 import "fake-indexeddb/auto";
 import { BehaviorSubject, merge, of } from "rxjs";
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
@@ -149,11 +150,15 @@ it("takes no relay to have told the items before it was asked for them, however 
   device.delay = 200;
   const relay = await startRelay(issue(garden));
   const askedWhenTold: boolean[] = [];
+  const progress = new RelayProgress();
+  progress.changes$.subscribe(() => {
+    if (progress.hasAnyTold) askedWhenTold.push(relay.relay.heard("1621"));
+  });
   const following = subscribeRepoActivity(
     of({ coords: [garden] }),
     createRelayGroup([relay.url]),
     false,
-    () => askedWhenTold.push(relay.relay.heard("1621")),
+    progress,
   ).subscribe();
   stop = () => following.unsubscribe();
   await expect.poll(() => askedWhenTold.length).toBeGreaterThan(0);

@@ -41,6 +41,7 @@ import { relayPool } from "./relay-pool";
 import { type LiveRelayGroup, observeRelayGroupUrls } from "./repository-relay-group";
 import type { AdditiveFilterChunk } from "./subscriptions/filter-chunks";
 import { resilientAdditiveSubscription } from "./subscriptions/growing-subscription";
+import type { RelayProgress } from "./subscriptions/relay-progress";
 
 /** The issues, patches and pull requests of a repository. */
 export function itemRootsChunk(coordinate: RepoCoordinate): AdditiveFilterChunk {
@@ -93,14 +94,13 @@ export interface RepoActivityInput {
 
 /**
  * The same for all that repository pages show: stars, zaps, applications and CI runs come along unless `skipMeta` is
- * set, and the pull requests that others are stacked on. `onRelayAnswer` hears of each relay whether it has told which
- * items there are, or doesn't.
+ * set, and the pull requests that others are stacked on. The progress is about which items there are.
  */
 export function subscribeRepoActivity(
   input$: Observable<RepoActivityInput>,
   group: LiveRelayGroup,
   skipMeta = false,
-  onRelayAnswer?: (told: boolean) => void,
+  progress?: RelayProgress,
 ): Observable<NostrEvent> {
   const queries = mergeMap(({ coords }: RepoActivityInput) => {
     const items = coords.toSorted().map(itemRootsChunk);
@@ -116,7 +116,7 @@ export function subscribeRepoActivity(
   );
   const asksAuthors = !skipMeta && relayCurationModeSetting.value === "outbox";
   const kinds = skipMeta ? GIT_ROOT_KINDS : [...GIT_ROOT_KINDS, ...REPO_META_KINDS];
-  return followItems(group, chunks$, kinds, asksAuthors, onRelayAnswer);
+  return followItems(group, chunks$, kinds, asksAuthors, progress);
 }
 
 /** Pull requests come in bursts, and each may bring another commit to look for. */
@@ -158,7 +158,7 @@ function followItems(
   chunks$: Observable<AdditiveFilterChunk>,
   kinds: number[],
   asksAuthors: boolean,
-  onRelayAnswer?: (told: boolean) => void,
+  progress?: RelayProgress,
 ): Observable<NostrEvent> {
   return defer(() => {
     const feed$ = new Subject<ItemActivityFeed>();
@@ -217,12 +217,8 @@ function followItems(
         switchMap(() => relayUrls),
       ),
       { initial: [], additions$ },
-      {
-        settle: false,
-        onRelaySettle: () => onRelayAnswer?.(true),
-        onRelayError: () => onRelayAnswer?.(false),
-      },
-    ).pipe(filter((event): event is NostrEvent => event !== "EOSE"));
+      { progress },
+    );
     const newItems = merge(fromRelays, fromDevice).pipe(
       filter((event) => {
         const isItem = GIT_ROOT_KINDS.includes(event.kind);

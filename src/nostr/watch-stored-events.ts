@@ -3,7 +3,7 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { type Filter, matchFilters } from "applesauce-core/helpers/filter";
 import { combineLatest, filter, interval, map, merge, type Observable, startWith } from "rxjs";
 import { calmly } from "@/lib/calmly";
-import type { RelaySettlement } from "./subscriptions/relay-settlement";
+import type { Reading } from "./subscriptions/relay-progress";
 
 /** Events arrive by the hundreds, and each change has pages group them anew. */
 const CHANGES_GATHERED_MS = 100;
@@ -33,15 +33,15 @@ export function watchExpiringEvents(
 }
 
 /**
- * The same together with what the relays were asked for it. "Settled" never comes before the events that the relays
- * sent: for a moment that would read as if there were none.
+ * The same together with how far the relays have been read. That never comes before the events that they sent: for a
+ * moment there would seem to be none.
  */
-export function watchAnswers<Settlement extends RelaySettlement | readonly RelaySettlement[]>(
+export function watchAnswers(
   store: EventStore,
   filters: Filter[],
-  settlement$: Observable<Settlement>,
-): Observable<{ events: NostrEvent[]; settlement: Settlement }> {
-  return combineLatest([settlement$, watchChanges(store, filters)]).pipe(
-    map(([settlement]) => ({ settlement, events: store.getByFilters(filters) })),
+  reading$: Observable<Reading>,
+): Observable<{ events: NostrEvent[]; reading: Reading }> {
+  return combineLatest([reading$, watchChanges(store, filters)]).pipe(
+    map(([reading]) => ({ reading, events: store.getByFilters(filters) })),
   );
 }

@@ -35,7 +35,8 @@ import { eventStore } from "@/nostr/event-store";
 import { addressLoader } from "@/nostr/loaders/event-loaders";
 import { relayPool } from "@/nostr/relay-pool";
 import type { LiveRelayGroup } from "@/nostr/repository-relay-group";
-import { type RelaySettlement, settledEventQuery } from "@/nostr/subscriptions/relay-settlement";
+import { readFromRelays, withDevice } from "@/nostr/subscriptions/read-from-relays";
+import type { Reading } from "@/nostr/subscriptions/relay-progress";
 import {
   applicationFilter,
   CALM_MS,
@@ -63,14 +64,7 @@ export interface ReleasesSource extends SoftwareOwners {
   readonly isPrivate: boolean;
 }
 
-type Answer = "awaited" | "told" | "unreachable";
-
-function answerIn({ settled, relayCount, failedRelayCount }: RelaySettlement): Answer {
-  if (!settled) return "awaited";
-  return relayCount > 0 && failedRelayCount === relayCount ? "unreachable" : "told";
-}
-
-const isSettled = map((answer: Answer) => answer !== "awaited");
+const isSettled = map((reading: Reading) => reading !== "loading");
 
 interface RelayQuery {
   readonly relays: readonly string[];
@@ -121,17 +115,22 @@ export function watchRepositoryReleases(
   if (coordinates.length === 0 || maintainers.length === 0) return of(NONE);
 
   /**
-   * What came of the newest of the queries, told once the lists show it. Queries that change in quick succession are
+   * How far the newest of the queries has been read, told once the lists show it. Queries that change in quick succession are
    * asked once.
    */
-  const answerTo = (queries$: Observable<RelayQuery>) =>
+  const readingOf = (queries$: Observable<RelayQuery>) =>
     combineLatest([queries$, retries$.pipe(startWith(undefined))]).pipe(
       switchMap(([query]) =>
         timer(CALM_MS / 2).pipe(
-          switchMap(() => settledEventQuery(relayPool, query.relays, query.filters, eventStore)),
-          map(answerIn),
-          switchMap((answer) => (answer === "awaited" ? of(answer) : of(answer).pipe(delay(CALM_MS)))),
-          startWith<Answer>("awaited"),
+          switchMap(() =>
+            withDevice(
+              readFromRelays(relayPool, query.relays, query.filters, eventStore),
+              query.filters,
+              eventStore,
+            ),
+          ),
+          switchMap((reading) => (reading === "loading" ? of(reading) : of(reading).pipe(delay(CALM_MS)))),
+          startWith<Reading>("loading"),
         ),
       ),
       distinctUntilChanged(),
@@ -139,7 +138,7 @@ export function watchRepositoryReleases(
   const shared = <T>() => shareReplay<T>({ bufferSize: 1, refCount: true });
 
   const applications$ = watchApplications(source).pipe(shared());
-  const applicationsAnswer$ = answerTo(
+  const applicationsReading$ = readingOf(
     relays.pipe(map((urls) => ({ relays: urls, filters: [applicationFilter(source)] }))),
   ).pipe(shared());
 
@@ -167,13 +166,13 @@ export function watchRepositoryReleases(
     ),
     shared(),
   );
-  const releasesAnswer$ = applications$.pipe(
+  const releasesReading$ = applications$.pipe(
     switchMap((applications) => {
-      if (applications.length === 0) return applicationsAnswer$;
+      if (applications.length === 0) return applicationsReading$;
       const filters = releaseFiltersForApplications(applications, RELEASE_QUERY_LIMIT);
-      const answer$ = answerTo(releaseRelays$.pipe(map((urls) => ({ relays: urls, filters }))));
-      return combineLatest([answer$, mailboxesSearched$]).pipe(
-        map(([answer, areSearched]) => (areSearched ? answer : "awaited")),
+      const reading$ = readingOf(releaseRelays$.pipe(map((urls) => ({ relays: urls, filters }))));
+      return combineLatest([reading$, mailboxesSearched$]).pipe(
+        map(([reading, areSearched]) => (areSearched ? reading : "loading")),
       );
     }),
     shared(),
@@ -198,24 +197,24 @@ export function watchRepositoryReleases(
     ),
     map((assets) => new Map(assets.map((asset) => [asset.event.id, asset]))),
   );
-  const assetsAnswer$ = files$.pipe(
+  const assetsReading$ = files$.pipe(
     switchMap(({ releasedBy, hintedRelays }) => {
-      if (releasedBy.size === 0) return releasesAnswer$;
+      if (releasedBy.size === 0) return releasesReading$;
       const filters = assetFilters([...releasedBy.keys()]);
       const assetRelays$ = releaseRelays$.pipe(
         map((urls) => (isPrivate ? urls : uniqueWebSocketRelayUrls([...urls, ...hintedRelays]))),
         distinctUntilChanged(sameStringList),
       );
-      return answerTo(assetRelays$.pipe(map((urls) => ({ relays: urls, filters }))));
+      return readingOf(assetRelays$.pipe(map((urls) => ({ relays: urls, filters }))));
     }),
   );
 
   // First how a list came about, then the list: not even for a moment may it pass for what it isn't.
   return combineLatest({
-    isUnreachable: releasesAnswer$.pipe(map((answer) => answer === "unreachable")),
-    assetsSettled: assetsAnswer$.pipe(isSettled),
-    releasesSettled: releasesAnswer$.pipe(isSettled),
-    applicationsSettled: applicationsAnswer$.pipe(isSettled),
+    isUnreachable: releasesReading$.pipe(map((reading) => reading === "unread")),
+    assetsSettled: assetsReading$.pipe(isSettled),
+    releasesSettled: releasesReading$.pipe(isSettled),
+    applicationsSettled: applicationsReading$.pipe(isSettled),
     assetsById: assetsById$,
     releases: releases$,
     applications: applications$,

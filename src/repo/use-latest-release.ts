@@ -38,10 +38,8 @@ function watchReleases(
   const filters: Filter[] = [...newest, ...newest.map((filter) => ({ ...filter, "#c": ["main"] }))];
   const publishers = unique(applications.map(({ pubkey }) => pubkey));
   const fromRelays = asksRelays
-    ? resilientSubscription(relayPool, watchReleaseRelays(relays, publishers), filters, {
-        settle: false,
-      }).pipe(
-        tap((event) => event !== "EOSE" && eventStore.add(event)),
+    ? resilientSubscription(relayPool, watchReleaseRelays(relays, publishers), filters).pipe(
+        tap((event) => eventStore.add(event)),
         ignoreElements(),
       )
     : EMPTY;

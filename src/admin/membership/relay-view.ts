@@ -18,13 +18,14 @@ import {
 } from "@/events/event-kinds";
 import { listedTagValues } from "@/events/tag-values";
 import { isDoneWithin } from "@/lib/done-within";
-import { isWebSocketUrl, normalizeRelayUrl, normalizeRelayUrlList } from "@/lib/relay-url";
+import { isWebSocketUrl, normalizeRelayUrlList } from "@/lib/relay-url";
 import { sortedUnique, unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { addressLoader } from "@/nostr/loaders/event-loaders";
 import { outboxRelaysOf } from "@/nostr/loaders/find-mailboxes";
 import { relayPool } from "@/nostr/relay-pool";
 import { resilientRequest } from "@/nostr/subscriptions/many-relays-subscription";
+import { RelayProgress } from "@/nostr/subscriptions/relay-progress";
 import type { MembershipIntent } from "./membership-intent";
 import type { MembershipSituation } from "./membership-preflight";
 import { rosterChangeOf } from "./roster-role-tags";
@@ -44,12 +45,6 @@ export interface MembershipRelayView extends MembershipSituation {
   readonly indexRelayUrls: readonly string[];
 }
 
-interface RelayAnswers {
-  readonly events: readonly NostrEvent[];
-  /** The relays that told all they have. */
-  readonly eoseRelays: readonly string[];
-}
-
 function refuseIncomplete(reason: string): never {
   return refuseMembershipMutation("incomplete_relay_view", reason);
 }
@@ -61,19 +56,24 @@ export async function queryRelaysUntilDeadline(
   deadline: number,
   label: string,
   required = relays.length,
-): Promise<RelayAnswers> {
+): Promise<NostrEvent[]> {
   if (Date.now() >= deadline)
     refuseIncomplete(
       `${label} exhausted its bounded deadline. Check the affected relay connections and try again. ${NOTHING_PUBLISHED}`,
     );
   return new Promise((resolve, reject) => {
     const events = new Map<string, NostrEvent>();
-    const eoseRelays = new Set<string>();
+    const progress = new RelayProgress();
+    const countTold = () => [...progress.relays.keys()].filter(progress.isUpToDate).length;
+    const watching = progress.changes$.subscribe(() => {
+      if (countTold() >= Math.max(1, required)) end();
+    });
     const end = (problem?: string) => {
       clearTimeout(timer);
+      watching.unsubscribe();
       queueMicrotask(() => request.unsubscribe()); // it may end before there is anything to unsubscribe
       if (problem === undefined) {
-        resolve({ events: [...events.values()], eoseRelays: [...eoseRelays] });
+        resolve([...events.values()]);
         return;
       }
       const advice = `Check the affected relay connections and try again. ${NOTHING_PUBLISHED}`;
@@ -85,17 +85,10 @@ export async function queryRelaysUntilDeadline(
       () => end("did not reach its relay threshold before the deadline"),
       Math.max(0, deadline - Date.now()),
     );
-    const request = resilientRequest(relayPool, relays, filters, {
-      settle: false,
-      retryCount: 0,
-      onRelayEose: (url) => {
-        eoseRelays.add(normalizeRelayUrl(url));
-        if (eoseRelays.size >= required) end();
-      },
-    }).subscribe({
-      next: (event) => event !== "EOSE" && events.set(event.id, event),
+    const request = resilientRequest(relayPool, relays, filters, { retryCount: 0, progress }).subscribe({
+      next: (event) => events.set(event.id, event),
       error: (error: unknown) => end(`failed (${error instanceof Error ? error.message : error})`),
-      complete: () => end(`completed with ${eoseRelays.size} of ${required} required relay responses`),
+      complete: () => end(`completed with ${countTold()} of ${required} required relay responses`),
     });
   });
 }
@@ -232,7 +225,7 @@ async function lookUp(
     { kinds: [REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND], authors: [...pubkeys], "#d": [identifier] },
     { kinds: [DELETION_KIND], authors: [...pubkeys], "#a": addressesOf(pubkeys, identifier) },
   ];
-  const { events } = await queryRelaysUntilDeadline(relays, filters, deadline, label, 1);
+  const events = await queryRelaysUntilDeadline(relays, filters, deadline, label, 1);
   for (const event of events) eventStore.add(event);
 }
 

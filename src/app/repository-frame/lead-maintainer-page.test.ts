@@ -11,12 +11,10 @@ it("goes to the same page of the lead's copy, once the lead is certain", () => {
     search: "?x=1",
     hash: "#y",
     leadResolution: { source: "explicit", leadMaintainer: lead, path: [] },
-    announcementsFreshEose: true,
   } as const;
   expect(leadMaintainerRedirectPath(page)).toMatch(/^\/npub1[^/]+\/a\.example\/docs\/issues\?x=1#y$/);
   const { path } = page.leadResolution;
   const staying = [
-    { announcementsFreshEose: false },
     { selectedPubkey: lead },
     { leadResolution: { source: "legacy_inferred", isOwnChoice: false, leadMaintainer: lead, path } },
     { leadResolution: { source: "pending", path } },

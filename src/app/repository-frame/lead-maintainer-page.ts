@@ -9,13 +9,12 @@ export interface PageOfRepository {
   readonly search: string;
   readonly hash: string;
   readonly leadResolution: LeadResolution;
-  readonly announcementsFreshEose: boolean;
 }
 
 /** The same page in the lead maintainer's copy, once it is certain that it belongs to somebody else. */
 export function leadMaintainerRedirectPath(page: PageOfRepository): string | undefined {
   const lead = certainLead(page.leadResolution);
-  if (!page.announcementsFreshEose || lead === undefined || lead === page.selectedPubkey) return undefined;
+  if (lead === undefined || lead === page.selectedPubkey) return undefined;
   const root = buildRepositoryPath(lead, page.identifier, page.relayHints);
   return root + page.pageSuffix + page.search + page.hash;
 }

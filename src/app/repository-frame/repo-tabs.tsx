@@ -17,6 +17,7 @@ import type { ItemSummary } from "@/events/threads/current-item-state";
 import { coordinatesBelongToRepo } from "@/events/threads/who-may-change-items";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import type { RepoSubPageName } from "@/links/repository-sub-page";
+import { knownItems } from "@/nostr/subscriptions/relay-progress";
 import { useRepoItems } from "@/repo/items/repo-items-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
@@ -171,8 +172,8 @@ export function RepoTabBar(props: RepoTabBarProps) {
   const { basePath, repo, pageSuffix, isPrivate, hasCi, hasReleases } = props;
   const visitor = useActivePubkey();
   const { issues, prs } = useRepoItems();
-  const openIssues = useOpenCount(issues, repo);
-  const openPrs = useOpenCount(prs, repo);
+  const openIssues = useOpenCount(knownItems(issues), repo);
+  const openPrs = useOpenCount(knownItems(prs), repo);
   const { first, more } = useMemo(
     () =>
       repoTabs({

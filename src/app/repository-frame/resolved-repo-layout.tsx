@@ -45,7 +45,8 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
   const location = useLocation();
   const page = useRepositoryPage(address, location);
   const { basePath, pageSuffix, resolution, isPrivate } = page;
-  const { resolved, announcementsSettled } = resolution;
+  const { resolved, announcements } = resolution;
+  const areAnnouncementsSettled = announcements === "read" || announcements === "unread";
   const { subPage } = page.route;
   useEffect(() => preloadSubPage(subPage), [subPage]); // while the repository is being found
   const repo = resolved?.repo;
@@ -77,8 +78,8 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
           hasReleases={page.releaseSummary.hasReleases}
           isMissing={isMissing}
         />
-        {repo && announcementsSettled && <RepoLifecycleBanner repo={repo} />}
-        {repo && announcementsSettled && (
+        {repo && areAnnouncementsSettled && <RepoLifecycleBanner repo={repo} />}
+        {repo && areAnnouncementsSettled && (
           <AnnouncementRepairBanner
             repo={repo}
             accountPubkey={visitor}
@@ -92,7 +93,7 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
           <MaintainerInvitationBanner
             repo={repo}
             accountPubkey={visitor}
-            isSettled={announcementsSettled && isStateSettled}
+            isSettled={areAnnouncementsSettled && isStateSettled}
             membership={membership}
           />
         )}

@@ -52,7 +52,7 @@ const NONE: readonly never[] = [];
 export function useRepositoryPage(address: RepositoryPageAddress, location: Location): RepositoryPage {
   const { pubkey, identifier, relayHints, nip05 } = address;
   const resolution = useRepositoryResolver(address);
-  const { resolved, announcementsFreshEose, announcementsSettled, privateProbe } = resolution;
+  const { resolved, announcements, privateProbe } = resolution;
   const repo = resolved?.repo;
   const isPrivate = privateProbe.status === "found" || repo?.isPrivate === true;
   usePrefetchNip05Identities(repo && !isPrivate ? repo.confirmedMembers : NONE);
@@ -74,10 +74,9 @@ export function useRepositoryPage(address: RepositoryPageAddress, location: Loca
       search: location.search,
       hash: location.hash,
       leadResolution: repo.leadResolution,
-      announcementsFreshEose: true,
     });
   // Nothing is loaded for a page that is about to be left; without any relay's word it is shown after all.
-  const isLeaving = expectedLeadPath !== undefined && (announcementsFreshEose || !announcementsSettled);
+  const isLeaving = expectedLeadPath !== undefined && announcements !== "unread";
 
   const states = useRepositoryStateEvents(resolved);
   const cloneUrls = (!isLeaving && repo?.cloneUrls) || NONE;
@@ -130,7 +129,7 @@ export function useRepositoryPage(address: RepositoryPageAddress, location: Loca
   // The servers of a private repository are known later: whoever is writing on its page by then stays there.
   const isAwaited = isOpeningServers && !isLeaving && repo !== undefined;
   const context = useLastKnown(opened, isAwaited, [pubkey, identifier, reader]);
-  const leadPath = announcementsFreshEose ? expectedLeadPath : undefined;
+  const leadPath = announcements === "told" || announcements === "read" ? expectedLeadPath : undefined;
   const { privateAccessError } = git;
   const shared = { context, states, releaseSummary };
   return { basePath, pageSuffix, route, resolution, isPrivate, privateAccessError, leadPath, ...shared };

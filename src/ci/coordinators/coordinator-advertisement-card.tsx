@@ -1,5 +1,6 @@
 import { type CiCoordinatorAdvertisement, formatCoordinatorPolicy } from "@/events/ci/coordinator-records";
 import { formatUnixTime } from "@/lib/date-text";
+import { mayLackSome, type Reading } from "@/nostr/subscriptions/relay-progress";
 import { EventActionBar } from "@/repo/event-action-bar";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { useRelativeTime } from "@/ui/ticking-time";
@@ -9,33 +10,29 @@ import { RunnerCapabilities } from "./runner-capabilities";
 /** What the coordinator says it can do, and for whom. */
 export function CoordinatorAdvertisementCard({
   advertisement,
-  loading,
-  partial,
+  reading,
 }: {
   advertisement: CiCoordinatorAdvertisement | undefined;
-  loading: boolean;
-  /** Some relay that may have one could not be read. */
-  partial: boolean;
+  reading: Reading;
 }) {
-  if (loading)
+  if (advertisement) return <Advertisement advertisement={advertisement} />;
+  if (reading === "loading")
     return (
       <CiIdentityCard title="Coordinator advertisement">
         <Skeleton className="h-4 w-2/5" />
         <Skeleton className="h-12" />
       </CiIdentityCard>
     );
-  if (!advertisement)
-    return (
-      <CiIdentityCard
-        title="No coordinator advertisement found"
-        description={
-          partial
-            ? "Some relays could not be read, so this coordinator may be online all the same."
-            : "This identity has repository CI history, but no structurally valid coordinator advertisement was found on the configured Git index relays."
-        }
-      />
-    );
-  return <Advertisement advertisement={advertisement} />;
+  return (
+    <CiIdentityCard
+      title="No coordinator advertisement found"
+      description={
+        mayLackSome(reading)
+          ? "Some relays could not be read, so this coordinator may be online all the same."
+          : "This identity has repository CI history, but no structurally valid coordinator advertisement was found on the configured Git index relays."
+      }
+    />
+  );
 }
 
 function Advertisement({ advertisement }: { advertisement: CiCoordinatorAdvertisement }) {

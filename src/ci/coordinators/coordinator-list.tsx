@@ -7,6 +7,7 @@ import { UserName } from "@/identity/people/user-link";
 import { countedText } from "@/lib/number-text";
 import { unique } from "@/lib/sets";
 import { buildUserPath, shortNpub } from "@/links/person-identifier";
+import { mayLackSome } from "@/nostr/subscriptions/relay-progress";
 import { useRepoContext } from "@/repo/repo-context";
 import { Card } from "@/ui/controls/card";
 import { Skeleton } from "@/ui/controls/skeleton";
@@ -155,7 +156,7 @@ export function CoordinatorList({ runs, ciTrust }: CoordinatorListProps) {
   if (rows.length === 0)
     return (
       <p className="rounded-lg border border-dashed px-4 py-10 text-center text-muted">
-        {ciTrust.coordinatorState?.partial
+        {ciTrust.coordinatorState && mayLackSome(ciTrust.coordinatorState.reading)
           ? "No CI coordinators were found, but some relays could not be read."
           : "No live or historical CI coordinators were found for this repository."}
       </p>

@@ -43,16 +43,12 @@ function Coordinator({ pubkey, graspDomainHint }: { pubkey: string; graspDomainH
   const nip05 = useProfile(pubkey)?.nip05;
   const overview = useCoordinatorOverview(pubkey);
   const context = useViewerCoordinatorContext(pubkey, overview?.activeStatuses ?? NO_STATUSES, nip05);
-  const resolution = viewerCoordinatorEvidence(
-    context,
-    overview?.settled ?? false,
-    overview?.partial ?? false,
-  );
+  const reading = overview?.reading ?? "loading";
+  const resolution = viewerCoordinatorEvidence(context, reading);
   const isLive = useIsLive(overview?.advertisement);
   const ready = useReadyCoordinates(overview, isLive);
-  const hasAnswer = overview?.settled ?? false;
-  const hasAdvertisement = overview?.advertisement !== undefined;
-  const isAdvertisementKnown = hasAdvertisement || (hasAnswer && !overview?.partial);
+  const hasAnswer = reading !== "loading";
+  const isAdvertisementKnown = overview?.advertisement !== undefined || reading === "read";
   // As long as relays are being asked, nothing found yet doesn't mean that there is none.
   const reported = (statuses: CoordinatorOverview["activeStatuses"] = NO_STATUSES) =>
     hasAnswer || statuses.length > 0 ? statuses.flatMap(asRepository) : undefined;
@@ -84,19 +80,11 @@ function Coordinator({ pubkey, graspDomainHint }: { pubkey: string; graspDomainH
             nip05={nip05}
             graspDomainHint={graspDomainHint}
           />
-          <CoordinatorTrustContextCard
-            resolution={resolution}
-            context={context}
-            coordinatorSettled={hasAnswer}
-          />
+          <CoordinatorTrustContextCard resolution={resolution} context={context} />
         </>
       }
     >
-      <CoordinatorAdvertisementCard
-        advertisement={overview?.advertisement}
-        loading={!hasAnswer && !hasAdvertisement}
-        partial={overview?.partial ?? false}
-      />
+      <CoordinatorAdvertisementCard advertisement={overview?.advertisement} reading={reading} />
       <CoordinatorRepositorySection
         coordinatorPubkey={pubkey}
         title="Acting now"
@@ -142,7 +130,7 @@ function useReadyCoordinates(
 ): readonly RepoCoordinate[] | undefined {
   const isListLive = useIsLive(overview?.readiness) && isLive;
   return useMemo(() => {
-    if (!overview || !(overview.readiness || overview.settled)) return undefined;
+    if (!overview || !(overview.readiness || overview.reading !== "loading")) return undefined;
     const { readiness, activeStatuses, targetedRepositories } = overview;
     if (!readiness || !isListLive) return [];
     const hasTargets = readiness.repositoryPubkeys.length + readiness.repositoryCoordinates.length > 0;

@@ -13,13 +13,11 @@ type SettledContext = Extract<ViewerCoordinatorContext, { phase: "settled" }>;
 export function CoordinatorTrustContextCard({
   resolution,
   context,
-  coordinatorSettled,
 }: {
   resolution: CiTrustResolution;
   context: ViewerCoordinatorContext;
-  coordinatorSettled: boolean;
 }) {
-  if (resolution.phase === "loading" || context.phase === "loading" || !coordinatorSettled)
+  if (resolution.phase === "loading" || context.phase === "loading")
     return (
       <CiIdentityCard title="CI trust context">
         <div role="img" aria-label="Loading CI trust context" className="space-y-2">

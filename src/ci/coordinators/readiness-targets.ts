@@ -1,11 +1,11 @@
-import { filter, map, type Observable, of, startWith, switchMap } from "rxjs";
+import { distinctUntilChanged, map, type Observable, of, switchMap } from "rxjs";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { decodeRepoCoordinate, type RepoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { sortedSetKey, unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
-import { resilientSubscription } from "@/nostr/subscriptions/many-relays-subscription";
+import { readFromRelays } from "@/nostr/subscriptions/read-from-relays";
 import { watchStoredRepositories } from "@/repo/finding/stored-repositories";
 import { watchIndexRelays } from "../ci-relay-queries";
 import { useStreamOf } from "../use-stream-of";
@@ -76,18 +76,8 @@ function loadAnnouncements(
       : []),
   ];
   if (filters.length === 0) return of(true);
-  return watchIndexRelays().pipe(
-    switchMap((relays) =>
-      relays.length === 0
-        ? of(true)
-        : resilientSubscription(relayPool, relays, filters, { paginate: "all" }).pipe(
-            filter((item) => {
-              if (item !== "EOSE") eventStore.add(item);
-              return item === "EOSE";
-            }),
-            map(() => true),
-            startWith(false),
-          ),
-    ),
+  return readFromRelays(relayPool, watchIndexRelays(), filters, eventStore, { paginate: true }).pipe(
+    map((reading) => reading !== "loading"),
+    distinctUntilChanged(),
   );
 }

@@ -9,18 +9,16 @@ import {
 import { CI_COORDINATOR_ADVERTISEMENT_KIND, CI_PROVIDER_ADVERTISEMENT_KIND } from "@/events/event-kinds";
 import { newestEventOf } from "@/lib/newest-first";
 import { eventStore } from "@/nostr/event-store";
-import type { RelaySettlement } from "@/nostr/subscriptions/relay-settlement";
+import type { Reading } from "@/nostr/subscriptions/relay-progress";
 import { watchStoredEvents } from "@/nostr/watch-stored-events";
 import { watchCiIdentityEvents } from "../ci-relay-queries";
 import { ciRecordStore } from "../expired-ci-records";
-import { toldBy } from "../settled-answers";
 import { useStreamOf } from "../use-stream-of";
 
-/** What a CI service last said of itself, though it may have expired; with it, how complete the answer is. */
+/** What a CI service last said of itself, though it may have expired. */
 export interface AdvertisementState<Advertisement> {
   readonly advertisement: Advertisement | undefined;
-  readonly settled: boolean;
-  readonly partial: boolean;
+  readonly reading: Reading;
 }
 
 /** The last valid record of the kind that somebody signed, as far as it has been received. */
@@ -58,19 +56,16 @@ export function useProviderAdvertisement(pubkey: string | undefined): CiProvider
 export function useCoordinatorAdvertisementState(
   pubkey: string | undefined,
 ): AdvertisementState<CiCoordinatorAdvertisement> {
-  return { advertisement: useCoordinatorAdvertisement(pubkey), ...useIdentityAnswer(pubkey) };
+  return { advertisement: useCoordinatorAdvertisement(pubkey), reading: useIdentityReading(pubkey) };
 }
 
 export function useProviderAdvertisementState(
   pubkey: string | undefined,
 ): AdvertisementState<CiProviderAdvertisement> {
-  return { advertisement: useProviderAdvertisement(pubkey), ...useIdentityAnswer(pubkey) };
+  return { advertisement: useProviderAdvertisement(pubkey), reading: useIdentityReading(pubkey) };
 }
 
-const NOBODY_ASKED: RelaySettlement = { settled: true, relayCount: 0, failedRelayCount: 0 };
-
-function useIdentityAnswer(pubkey: string | undefined): { settled: boolean; partial: boolean } {
-  const settlement = useStreamOf(pubkey, () => watchCiIdentityEvents(pubkey ?? ""));
-  if (pubkey === undefined) return toldBy([NOBODY_ASKED]);
-  return settlement ? toldBy([settlement]) : { settled: false, partial: false };
+function useIdentityReading(pubkey: string | undefined): Reading {
+  const reading = useStreamOf(pubkey, () => watchCiIdentityEvents(pubkey ?? ""));
+  return pubkey === undefined ? "unread" : (reading ?? "loading");
 }

@@ -45,15 +45,15 @@ it("remembers what a coordinator did before it went offline, as its own relays t
 
   const { result } = renderHook(() => useCoordinatorOverview(loom.pubkey));
   const shown = () => {
-    const { advertisement, activeStatuses = [], historicalStatuses = [], settled } = result.current ?? {};
+    const { advertisement, activeStatuses = [], historicalStatuses = [], reading } = result.current ?? {};
     const names = [activeStatuses, historicalStatuses].map((statuses) =>
       statuses.map(({ selectedCoordinate }) => selectedCoordinate?.split(":")[2]),
     );
-    return { isLive: advertisement?.isLive, names, settled };
+    return { isLive: advertisement?.isLive, names, reading };
   };
-  await expect.poll(shown).toEqual({ isLive: false, names: [[], ["recent", "old"]], settled: true });
+  await expect.poll(shown).toEqual({ isLive: false, names: [[], ["recent", "old"]], reading: "read" });
   expect(eventStore.getReplaceable(19843, loom.pubkey)).toBeUndefined();
 
   index.relay.publish(advertise(5));
-  await expect.poll(shown).toEqual({ isLive: true, names: [["recent"], ["old"]], settled: true });
+  await expect.poll(shown).toEqual({ isLive: true, names: [["recent"], ["old"]], reading: "read" });
 });

@@ -23,7 +23,8 @@ import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { sortedSetKey, unique } from "@/lib/sets";
 import { outboxesToAsk } from "@/nostr/loaders/outboxes-to-ask";
 import { relayPool } from "@/nostr/relay-pool";
-import { queryRelaySettlement, type RelaySettlement } from "@/nostr/subscriptions/relay-settlement";
+import { readFromRelays } from "@/nostr/subscriptions/read-from-relays";
+import { combineReadings, type Reading } from "@/nostr/subscriptions/relay-progress";
 import { useReplaceableEvent } from "@/nostr/use-replaceable-event";
 import { queryWithLongList, watchCiIdentityEvents } from "../ci-relay-queries";
 import { ciEventSink, ciRecordStore } from "../expired-ci-records";
@@ -47,24 +48,21 @@ export interface CoordinatorOverview {
   readonly hasRelayList: boolean;
   /** What its readiness list stands for; undefined when that is nothing, or isn't known yet. */
   readonly targetedRepositories: readonly RepositoryView[] | undefined;
-  readonly settled: boolean;
-  readonly partial: boolean;
+  readonly reading: Reading;
 }
 
-const NOBODY_ASKED: RelaySettlement = { settled: true, relayCount: 0, failedRelayCount: 0 };
-const PENDING: RelaySettlement = { ...NOBODY_ASKED, settled: false };
 const NO_NAMES: readonly never[] = [];
 
 export function useCoordinatorOverview(pubkey: string | undefined): CoordinatorOverview | undefined {
   const records = useStreamOf(pubkey, () => watchOwnRecords(pubkey ?? ""));
   const { advertisement, readiness } = records ?? {};
-  const identity = useStreamOf(pubkey, () => watchCiIdentityEvents(pubkey ?? "")) ?? PENDING;
+  const identity = useStreamOf(pubkey, () => watchCiIdentityEvents(pubkey ?? "")) ?? "loading";
 
   const relayList = useReplaceableEvent(RELAY_LIST_KIND, pubkey);
   const mailboxes = useMemo(() => relayList && readMailboxes(relayList), [relayList]);
   const outboxes = mailboxes?.outboxes ?? NO_NAMES;
-  const outbox = useAnswer(pubkey, identity.settled && outboxes, () =>
-    queryRelaySettlement(
+  const outbox = useReading(pubkey, identity !== "loading" && outboxes, () =>
+    readFromRelays(
       relayPool,
       outboxesToAsk(outboxes),
       [{ kinds: OWN_KINDS, authors: [pubkey ?? ""] }],
@@ -86,8 +84,8 @@ export function useCoordinatorOverview(pubkey: string | undefined): CoordinatorO
     }),
     [targets],
   );
-  const areTargetsKnown = identity.settled && (!namesTargets || targets !== undefined);
-  const status = useAnswer(pubkey, areTargetsKnown && [...relays, ...coordinates], () =>
+  const areTargetsKnown = identity !== "loading" && (!namesTargets || targets !== undefined);
+  const status = useReading(pubkey, areTargetsKnown && [...relays, ...coordinates], () =>
     queryWithLongList(relays, coordinates, (part) => ({
       kinds: [CI_REPOSITORY_STATUS_KIND],
       authors: [pubkey ?? ""],
@@ -98,13 +96,11 @@ export function useCoordinatorOverview(pubkey: string | undefined): CoordinatorO
   const looked = useStreamOf(pubkey, () => watchStatuses(pubkey ?? ""));
   return useMemo(() => {
     if (pubkey === undefined || !records || !looked) return undefined;
-    // Read here, so that what the relays sent is there once they have settled.
+    // Read here, so that what the relays sent is there once they have told all.
     const statuses = storedStatuses(pubkey).filter(standingInPlace(outboxes, targets ?? []));
     const isLive = ({ expiration }: { expiration: number }) => expiration > looked.at;
     const isActive = (record: CiRepositoryStatus) =>
       advertisement !== undefined && isLive(advertisement) && isLive(record);
-    const settlements = [identity, outbox, status];
-    const settled = settlements.every((settlement) => settlement.settled);
     return {
       advertisement,
       readiness,
@@ -114,10 +110,7 @@ export function useCoordinatorOverview(pubkey: string | undefined): CoordinatorO
       inboxes: mailboxes?.inboxes ?? NO_NAMES,
       hasRelayList: mailboxes !== undefined,
       targetedRepositories: targets,
-      settled,
-      partial:
-        settlements.some(({ failedRelayCount }) => failedRelayCount > 0) ||
-        (settled && identity.relayCount === 0),
+      reading: combineReadings([identity, outbox, status]),
     };
   }, [
     pubkey,
@@ -136,15 +129,15 @@ export function useCoordinatorOverview(pubkey: string | undefined): CoordinatorO
 
 const OWN_KINDS = [CI_COORDINATOR_ADVERTISEMENT_KIND, CI_REQUEST_READINESS_KIND, CI_REPOSITORY_STATUS_KIND];
 
-/** The settlement of a query about somebody, begun anew when what it rests on changes; pending until that is known. */
-function useAnswer(
+/** How far a query about somebody has been read. It begins anew when what it rests on changes. */
+function useReading(
   pubkey: string | undefined,
   basis: readonly string[] | false,
-  ask: () => Observable<RelaySettlement>,
-): RelaySettlement {
+  ask: () => Observable<Reading>,
+): Reading {
   const key = pubkey !== undefined && basis ? `${pubkey} ${sortedSetKey(basis)}` : undefined;
-  const answer = useStreamOf(key, () => (basis && basis.length > 0 ? ask() : of(NOBODY_ASKED)));
-  return answer ?? PENDING;
+  const reading = useStreamOf(key, () => (basis && basis.length > 0 ? ask() : of<Reading>("read")));
+  return reading ?? "loading";
 }
 
 function watchOwnRecords(pubkey: string) {

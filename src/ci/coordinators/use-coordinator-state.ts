@@ -11,13 +11,12 @@ import {
 import { unixNow } from "@/lib/newest-first";
 import { sameStringList, sortedSetKey } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
-import type { RelaySettlement } from "@/nostr/subscriptions/relay-settlement";
+import { combineReadings, type Reading } from "@/nostr/subscriptions/relay-progress";
 import { watchAnswers } from "@/nostr/watch-stored-events";
 import {
   loadCoordinatorAvailabilityEvents,
   loadCoordinatorStatusAndControlEvents,
 } from "../ci-relay-queries";
-import { toldBy } from "../settled-answers";
 import { useStreamOf } from "../use-stream-of";
 import {
   findRepositoryCoordinators,
@@ -29,10 +28,7 @@ import {
 export const COORDINATOR_REFRESH_INTERVAL_MS = 30_000;
 
 export interface RepositoryCoordinatorState extends RepositoryCoordinators {
-  /** The relays have told all there is. */
-  readonly settled: boolean;
-  /** Some relay didn't answer, or none could be asked. */
-  readonly partial: boolean;
+  readonly reading: Reading;
 }
 
 /** Which coordinators serve a repository or would, and what its maintainers asked of them. */
@@ -54,23 +50,22 @@ export function useRepositoryCoordinatorState(
   );
 }
 
-const NOT_SETTLED: RelaySettlement = { settled: false, relayCount: 0, failedRelayCount: 0 };
-const NOBODY_ASKED: RelaySettlement = { ...NOT_SETTLED, settled: true };
-
 function watchCoordinatorState(repository: RepositoryKeys): Observable<RepositoryCoordinatorState> {
   const { coordinates, selectedCoordinate, maintainers } = repository;
-  const settlements = [
+  const readings = [
     loadCoordinatorAvailabilityEvents(coordinates, maintainers),
     coordinates.length > 0
       ? loadCoordinatorStatusAndControlEvents(coordinates, selectedCoordinate, maintainers)
-      : of(NOBODY_ASKED),
-  ].map((settlement$) => settlement$.pipe(startWith(NOT_SETTLED)));
+      : of<Reading>("unread"),
+  ];
   const refresh$ = interval(COORDINATOR_REFRESH_INTERVAL_MS).pipe(startWith(0));
-  const answers$ = combineLatest([combineLatest(settlements), refresh$]).pipe(map(([answers]) => answers));
-  return watchAnswers(eventStore, filtersFor(repository), answers$).pipe(
-    map(({ events, settlement }) => ({
+  const reading$ = combineLatest([combineLatest(readings), refresh$]).pipe(
+    map(([all]) => combineReadings(all)),
+  );
+  return watchAnswers(eventStore, filtersFor(repository), reading$).pipe(
+    map(({ events, reading }) => ({
       ...findRepositoryCoordinators(events, repository, unixNow()),
-      ...toldBy(settlement),
+      reading,
     })),
     distinctUntilChanged(isSameState),
   );
@@ -96,5 +91,5 @@ function isSameState(a: RepositoryCoordinatorState, b: RepositoryCoordinatorStat
       ...coordinators.flatMap((entry) => [entry.advertisement, entry.readiness, entry.repositoryStatus]),
       ...serviceControls,
     ].map((record) => record?.event.id ?? "");
-  return a.settled === b.settled && a.partial === b.partial && sameStringList(partsOf(a), partsOf(b));
+  return a.reading === b.reading && sameStringList(partsOf(a), partsOf(b));
 }

@@ -10,6 +10,6 @@ export function useKnownCoordinators(
   state: RepositoryCoordinatorState | undefined,
 ): readonly RepositoryCoordinatorEntry[] | undefined {
   const [areTold, setAreTold] = useState(false);
-  if (state?.settled && !areTold) setAreTold(true);
+  if (state && state.reading !== "loading" && !areTold) setAreTold(true);
   return areTold ? state?.coordinators : undefined;
 }

@@ -1,5 +1,6 @@
 import type { CiProviderAdvertisement } from "@/events/ci/coordinator-records";
 import { formatUnixTime } from "@/lib/date-text";
+import { mayLackSome, type Reading } from "@/nostr/subscriptions/relay-progress";
 import { EventActionBar } from "@/repo/event-action-bar";
 import { Badge } from "@/ui/controls/badge";
 import { Skeleton } from "@/ui/controls/skeleton";
@@ -8,21 +9,18 @@ import { CiIdentityCard } from "../coordinators/ci-identity-frame";
 
 interface ProviderAdvertisementCardProps {
   advertisement: CiProviderAdvertisement | undefined;
-  loading: boolean;
-  /** Some relay that may have one could not be read. */
-  partial: boolean;
+  reading: Reading;
   hasObservedJobs: boolean;
 }
 
 /** What the provider says its runners can do. */
 export function ProviderAdvertisementCard({
   advertisement,
-  loading,
-  partial,
+  reading,
   hasObservedJobs,
 }: ProviderAdvertisementCardProps) {
   if (advertisement) return <Advertisement advertisement={advertisement} />;
-  if (loading)
+  if (reading === "loading")
     return (
       <CiIdentityCard title="Provider advertisement">
         <Skeleton className="h-4 w-2/5" />
@@ -39,7 +37,7 @@ export function ProviderAdvertisementCard({
   return (
     <CiIdentityCard
       title="No provider advertisement found"
-      description={`${role} ${partial ? doubt : absence}`}
+      description={`${role} ${mayLackSome(reading) ? doubt : absence}`}
     />
   );
 }

@@ -3,6 +3,7 @@ import type { CiJobResult } from "@/events/ci/workflow-records";
 import type { RepoCoordinate } from "@/events/coordinates";
 import { useRepositoryPathFromCoordinate } from "@/identity/names/use-repository-path";
 import { isHttpUrl } from "@/lib/safe-url";
+import { mayLackSome } from "@/nostr/subscriptions/relay-progress";
 import { RepoCoordinateChip } from "@/repo/chips/repository-chip";
 import { EventActionBar } from "@/repo/event-action-bar";
 import { Badge } from "@/ui/controls/badge";
@@ -15,12 +16,8 @@ import type { ObservedJobResults } from "./use-observed-job-results";
 const PROVIDER_JOB_ROWS_SHOWN = 25;
 
 /** The jobs that the provider says it ran, the latest first. */
-export function ProviderJobHistory({
-  observed: { jobs, settled, partial },
-}: {
-  observed: ObservedJobResults;
-}) {
-  if (jobs.length === 0 && !settled)
+export function ProviderJobHistory({ observed: { jobs, reading } }: { observed: ObservedJobResults }) {
+  if (jobs.length === 0 && reading === "loading")
     return (
       <CiIdentityCard title="Observed job results">
         <div role="img" aria-label="Loading provider job history" className="space-y-3">
@@ -36,7 +33,7 @@ export function ProviderJobHistory({
         title="No Job Results found"
         description="No signed kind:9841 Job Results from this key were found on its available relay hints or configured Git index relays."
       >
-        {partial && (
+        {mayLackSome(reading) && (
           <p className="text-sm text-muted">
             Some relay queries could not be completed, so this history may be incomplete.
           </p>
@@ -54,12 +51,14 @@ export function ProviderJobHistory({
           <ProviderJobRow key={job.event.id} job={job} />
         ))}
       </ul>
-      {(jobs.length > PROVIDER_JOB_ROWS_SHOWN || partial) && (
+      {(jobs.length > PROVIDER_JOB_ROWS_SHOWN || mayLackSome(reading)) && (
         <div className="space-y-1 text-sm text-muted">
           {jobs.length > PROVIDER_JOB_ROWS_SHOWN && (
             <p>{`Showing the latest ${PROVIDER_JOB_ROWS_SHOWN} of ${jobs.length} Job Results found.`}</p>
           )}
-          {partial && <p>Some relay queries could not be completed; additional jobs may exist elsewhere.</p>}
+          {mayLackSome(reading) && (
+            <p>Some relay queries could not be completed; additional jobs may exist elsewhere.</p>
+          )}
         </div>
       )}
     </CiIdentityCard>

@@ -2,6 +2,7 @@ import { useMemo } from "react";
 import { useParams, useSearchParams } from "react-router";
 import { pubkeyFromIdentifier } from "@/links/classify-identifier";
 import { buildUserPath } from "@/links/person-identifier";
+import { combineReadings } from "@/nostr/subscriptions/relay-progress";
 import { NotFoundPage } from "@/ui/not-found-page";
 import { CiIdentityCard, CiIdentityFrame, IdentityLink } from "../coordinators/ci-identity-frame";
 import { DotBadge } from "../coordinators/dot-badge";
@@ -58,7 +59,7 @@ function Provider({ pubkey, relayHints }: { pubkey: string; relayHints: readonly
     isProvider: provider.advertisement !== undefined,
     isCoordinator: coordinator.advertisement !== undefined,
     hasJobs: observed.jobs.length > 0,
-    isSettled: provider.settled && coordinator.settled && observed.settled,
+    isSettled: combineReadings([provider.reading, coordinator.reading, observed.reading]) !== "loading",
   };
   const dot =
     isProviderLive || isCoordinatorLive
@@ -110,8 +111,7 @@ function Provider({ pubkey, relayHints }: { pubkey: string; relayHints: readonly
     >
       <ProviderAdvertisementCard
         advertisement={provider.advertisement}
-        loading={!provider.settled}
-        partial={provider.partial}
+        reading={provider.reading}
         hasObservedJobs={roles.hasJobs}
       />
       <ProviderJobHistory observed={observed} />

@@ -9,7 +9,8 @@ import { sameStringList, sortedSetKey } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { outboxesToAsk } from "@/nostr/loaders/outboxes-to-ask";
 import { relayPool } from "@/nostr/relay-pool";
-import { queryRelaySettlement, type RelaySettlement } from "@/nostr/subscriptions/relay-settlement";
+import { readFromRelays } from "@/nostr/subscriptions/read-from-relays";
+import { combineReadings, type Reading } from "@/nostr/subscriptions/relay-progress";
 import { watchCiIdentityEvents } from "../ci-relay-queries";
 
 const JOB_HISTORY_LIMIT = 100;
@@ -17,14 +18,10 @@ const JOB_HISTORY_LIMIT = 100;
 export interface ObservedJobResults {
   /** Newest first. */
   jobs: readonly CiJobResult[];
-  /** The relays have told what they know. */
-  settled: boolean;
-  /** Some relay didn't answer, or there was none to ask. */
-  partial: boolean;
+  reading: Reading;
 }
 
-const NOTHING_YET: ObservedJobResults = { jobs: [], settled: false, partial: false };
-const NOT_SETTLED: RelaySettlement = { settled: false, relayCount: 0, failedRelayCount: 0 };
+const NOTHING_YET: ObservedJobResults = { jobs: [], reading: "loading" };
 
 /** The jobs that a key has signed results of, as far as the hinted relays, its own and the index relays know. */
 export function useObservedJobResults(pubkey: string, relayHints: readonly string[]): ObservedJobResults {
@@ -40,7 +37,7 @@ function watchJobResults(pubkey: string, relayHints: readonly string[]): Observa
     distinctUntilChanged(sameStringList),
     switchMap((relays) => {
       const filter = { kinds: [CI_JOB_RESULT_KIND], authors: [pubkey], limit: JOB_HISTORY_LIMIT };
-      return queryRelaySettlement(relayPool, relays, [filter], eventStore);
+      return readFromRelays(relayPool, relays, [filter], eventStore);
     }),
   );
   const jobs$ = eventStore
@@ -48,14 +45,7 @@ function watchJobResults(pubkey: string, relayHints: readonly string[]): Observa
     .pipe(map((events) => events.slice(0, JOB_HISTORY_LIMIT).map((event) => new CiJobResult(event))));
   return combineLatest([
     jobs$,
-    watchCiIdentityEvents(pubkey).pipe(startWith(NOT_SETTLED)),
-    query$.pipe(startWith(NOT_SETTLED)),
-  ]).pipe(
-    map(([jobs, identity, query]) => ({
-      jobs,
-      settled: identity.settled && query.settled,
-      partial:
-        identity.failedRelayCount + query.failedRelayCount > 0 || (query.settled && query.relayCount === 0),
-    })),
-  );
+    watchCiIdentityEvents(pubkey),
+    query$.pipe(startWith<Reading>("loading")),
+  ]).pipe(map(([jobs, ...readings]) => ({ jobs, reading: combineReadings(readings) })));
 }

@@ -61,9 +61,7 @@ export function watchCiAvailability(repo: CiSubject, relays: LiveRelayGroup): Ob
     }),
   );
   const loading$ = merge(
-    resilientRequest(relayPool, relays, [anyRun]).pipe(
-      tap((item) => item !== "EOSE" && eventStore.add(item)),
-    ),
+    resilientRequest(relayPool, relays, [anyRun]).pipe(tap((event) => eventStore.add(event))),
     loadCoordinatorAvailabilityEvents(coordinates, owners),
   );
   return merge(availability$, loading$.pipe(ignoreElements()));

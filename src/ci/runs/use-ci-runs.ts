@@ -10,12 +10,10 @@ import {
   EMPTY,
   from,
   map,
-  merge,
   mergeMap,
   type Observable,
   scan,
   switchMap,
-  timer,
 } from "rxjs";
 import { loadRepositoryCiEvents } from "@/ci/ci-relay-queries";
 import type { RepositoryView } from "@/events/authority/repository-view";
@@ -122,9 +120,6 @@ function loadCommitResults(
   );
 }
 
-/** A relay that says nothing for so long has nothing to say. */
-const SILENT_RELAYS_MS = 8_000;
-
 type RunRepository = Pick<
   RepositoryView,
   "confirmedMaintainerCoordinates" | "selectedCoordinate" | "confirmedMaintainers"
@@ -156,12 +151,10 @@ export function useRepositoryCiRuns(repo: RunRepository): readonly CiRunGroup[] 
     confirmedMaintainers: maintainers,
   } = repo;
   return use$(() => {
-    const settled$ = watchRequestedServices(repo).pipe(
+    const isTold$ = watchRequestedServices(repo).pipe(
       switchMap((services) => loadRepositoryCiEvents(coordinates, selectedCoordinate, services)),
-      map(({ settled }) => settled),
-    );
-    const isTold$ = merge(settled$, timer(SILENT_RELAYS_MS).pipe(map(() => true))).pipe(
-      scan((isTold, isSettled) => isTold || isSettled, false),
+      // What joins the query later, or another relay, takes nothing back.
+      scan((isTold, reading) => isTold || reading !== "loading", false),
     );
     return combineLatest([watchCiRuns({ "#a": [...coordinates] }), isTold$]).pipe(
       map(([runs, isTold]) => (isTold || runs.length > 0 ? runs : undefined)),

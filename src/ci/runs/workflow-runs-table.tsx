@@ -11,6 +11,7 @@ import { RUN_DISPLAY_STATE_LABELS } from "@/events/ci/ci-status";
 import { coordinatesBelongToRepo } from "@/events/threads/who-may-change-items";
 import { useProfilesBatch } from "@/identity/people/use-profile";
 import { unique } from "@/lib/sets";
+import { mayLackSome } from "@/nostr/subscriptions/relay-progress";
 import { RepoMismatchBanner } from "@/repo/attribution/attribution-warnings";
 import { useRepoContext } from "@/repo/repo-context";
 import { Button } from "@/ui/controls/button";
@@ -124,7 +125,7 @@ export function WorkflowRunsTable({
           <p className="px-4 py-12 text-center text-muted">
             {isFiltered
               ? "No workflow runs match your filters."
-              : coordinatorState?.partial
+              : coordinatorState && mayLackSome(coordinatorState.reading)
                 ? "No workflow runs found, but some relays could not be read."
                 : "No workflow runs found for this repository yet."}
           </p>

@@ -58,7 +58,7 @@ it("lets no service recommend itself by what it does for somebody followed", () 
     const facts = findViewerCoordinatorFacts(loom, circle, events, [], undefined);
     const context = { phase: "settled", signedIn: true, coverage: "complete", ...facts } as const;
     const found = findNetworkEvidence(events, [loom], [tools, garden], people).get(loom) ?? [];
-    return [settleCiTrustResolution(found, "complete"), viewerCoordinatorEvidence(context, true, false)];
+    return [settleCiTrustResolution(found, "complete"), viewerCoordinatorEvidence(context, "read")];
   };
   const alone = { classification: "no-known-context", evidence: [] };
   expect(classify(job)).toMatchObject([alone, alone]);
@@ -107,8 +107,8 @@ it("tells how a coordinator stands to the viewer and their circle", () => {
     activeForContactsRepositoryCount: 2,
   });
   const context = { phase: "settled", signedIn: true, coverage: "complete", ...facts } as const;
-  expect(viewerCoordinatorEvidence(context, false, false)).toEqual({ phase: "loading" });
-  const resolution = viewerCoordinatorEvidence(context, true, true);
+  expect(viewerCoordinatorEvidence(context, "loading")).toEqual({ phase: "loading" });
+  const resolution = viewerCoordinatorEvidence(context, "partly");
   expect(resolution).toMatchObject({ classification: "maintainer-directed", coverage: "partial" });
   expect(
     resolution.phase === "settled" && resolution.evidence.map(({ detail }) => detail.split(".")[0]),

@@ -3,6 +3,7 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import type { CiRunGroup } from "@/events/ci/ci-run-groups";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { sortedUnique, unique } from "@/lib/sets";
+import { combineReadings } from "@/nostr/subscriptions/relay-progress";
 import { useLastKnown } from "@/ui/use-last-known";
 import type { RepositoryCoordinatorState } from "../coordinators/use-coordinator-state";
 import { type CoordinatorRelationships, coordinatorRelationshipEvidence } from "./coordinator-relationships";
@@ -53,16 +54,15 @@ export function useCiIdentityTrust(sources: TrustSources): CiTrustResolutionSet 
   const [examined, setExamined] = useState(identities);
   const verifications = useIdentityVerifications(examined, domains);
   const network = useNetworkCiEvidence(examined);
-  const isExamined = verifications.settled && network.settled;
+  const examination = combineReadings([verifications.reading, network.reading]);
   useEffect(() => {
-    if (isExamined) setExamined(identities);
-  }, [isExamined, identities]);
+    if (examination !== "loading") setExamined(identities);
+  }, [examination, identities]);
 
   const repositoryState = coordinatorState ?? repositoryRelationshipState;
-  const isReady = isExamined && maintainerRequests.settled && (!repo || repositoryState?.settled === true);
-  const isPartial =
-    verifications.partial || network.partial || (repo !== undefined && repositoryState?.partial === true);
-  const coverage = isPartial ? "partial" : "complete";
+  const reading = repo ? combineReadings([examination, repositoryState?.reading ?? "loading"]) : examination;
+  const isReady = reading !== "loading" && maintainerRequests.settled;
+  const coverage = reading === "read" ? "complete" : "partial";
 
   const resolutions = useMemo(() => {
     if (!isReady) return undefined;

@@ -25,9 +25,8 @@ it("leaves nothing open because a signer claims an address that never answers", 
   dnsIdentityLoader.fetch = fetch as typeof globalThis.fetch;
 
   const { result } = renderHook(() => useIdentityVerifications([mallory.pubkey], ["git.example"]));
-  await expect.poll(() => result.current.settled).toBe(true);
+  await expect.poll(() => result.current.reading).toBe("read");
   expect(fetch).toHaveBeenCalledWith(expect.stringContaining("git.example:1/"), expect.anything());
-  expect(result.current.partial).toBe(false);
 });
 
 it("leaves nothing open because a stranger signs with a thousand keys", async () => {
@@ -37,6 +36,5 @@ it("leaves nothing open because a stranger signs with a thousand keys", async ()
   for (const setting of [gitIndexRelaysSetting, lookupRelaysSetting]) setting.next([relay.url]);
   const keys = Array.from({ length: 1000 }, (_, i) => i.toString(16).padStart(64, "a"));
   const { result } = renderHook(() => useIdentityVerifications(keys, []));
-  await expect.poll(() => result.current.settled, { timeout: 8000 }).toBe(true);
-  expect(result.current.partial).toBe(false);
+  await expect.poll(() => result.current.reading, { timeout: 8000 }).toBe("read");
 });

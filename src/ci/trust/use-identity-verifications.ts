@@ -3,22 +3,21 @@ import { PROFILE_KIND } from "@/events/event-kinds";
 import { readProfile } from "@/events/profile";
 import { sortedSetKey, unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
-import type { RelaySettlement } from "@/nostr/subscriptions/relay-settlement";
+import type { Reading } from "@/nostr/subscriptions/relay-progress";
 import { watchStoredEvents } from "@/nostr/watch-stored-events";
 import { loadSignerProfiles } from "../ci-relay-queries";
-import { toldBy } from "../settled-answers";
 import { useStreamOf } from "../use-stream-of";
 import { addressesToVerify, verifyNip05Identity } from "./identity-verification";
 import type { IdentityVerification } from "./repository-domains";
 
 export interface IdentityVerifications {
-  readonly settled: boolean;
-  readonly partial: boolean;
+  /** Of the profiles, and of the domains that were asked about them. */
+  readonly reading: Reading;
   readonly identities: ReadonlyMap<string, readonly IdentityVerification[]>;
 }
 
-const PENDING: IdentityVerifications = { settled: false, partial: false, identities: new Map() };
-const NOBODY: IdentityVerifications = { ...PENDING, settled: true };
+const PENDING: IdentityVerifications = { reading: "loading", identities: new Map() };
+const NOBODY: IdentityVerifications = { ...PENDING, reading: "read" };
 
 /** Which of a repository's domains speak for these people. */
 export function useIdentityVerifications(
@@ -36,11 +35,11 @@ function watchVerifications(
   graspDomains: readonly string[],
 ): Observable<IdentityVerifications> {
   return loadSignerProfiles(pubkeys).pipe(
-    switchMap((settlement) => {
-      if (!settlement.settled) return of(PENDING);
+    switchMap((reading) => {
+      if (reading === "loading") return of(PENDING);
       return watchClaimedAddresses(pubkeys).pipe(
         switchMap((claimed) =>
-          from(verifyAll(pubkeys, claimed, graspDomains, settlement)).pipe(startWith(PENDING)),
+          from(verifyAll(pubkeys, claimed, graspDomains, reading)).pipe(startWith(PENDING)),
         ),
       );
     }),
@@ -63,7 +62,7 @@ async function verifyAll(
   pubkeys: readonly string[],
   claimed: readonly (string | undefined)[],
   graspDomains: readonly string[],
-  settlement: RelaySettlement,
+  profiles: Reading,
 ): Promise<IdentityVerifications> {
   const verifications = await Promise.all(
     pubkeys.map(async (pubkey, i) => {
@@ -77,6 +76,6 @@ async function verifyAll(
   const hasFailed = verifications.some(([, answers]) =>
     answers.some(({ failed, nip05 }) => failed && ownAddresses.includes(nip05)),
   );
-  const lacksProfile = toldBy([settlement]).partial && claimed.includes(undefined);
-  return { settled: true, partial: hasFailed || lacksProfile, identities: new Map(verifications) };
+  const lacksProfile = profiles !== "read" && claimed.includes(undefined);
+  return { reading: hasFailed || lacksProfile ? "partly" : "read", identities: new Map(verifications) };
 }

@@ -59,8 +59,7 @@ it("finds in a large network who asked for a CI service, with a handful of quest
 
   const identities = [loom.pubkey, mill.pubkey];
   const { result } = renderHook(() => useNetworkCiEvidence(identities));
-  await expect.poll(() => result.current.settled).toBe(true);
-  expect(result.current.partial).toBe(false);
+  await expect.poll(() => result.current.reading).toBe("read");
   const found = identities.map((pubkey) =>
     result.current.evidence.get(pubkey)?.map(({ summary }) => summary),
   );

@@ -1,7 +1,7 @@
 import { map, type Observable, of } from "rxjs";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { sortedSetKey } from "@/lib/sets";
-import { toldBy } from "../settled-answers";
+import type { Reading } from "@/nostr/subscriptions/relay-progress";
 import { useStreamOf } from "../use-stream-of";
 import { findNetworkEvidence } from "./network-evidence";
 import type { CiTrustEvidence } from "./trust-classification";
@@ -9,14 +9,13 @@ import { watchNetworkActivity } from "./viewer-network";
 import { watchFollowedPeople } from "./viewer-repository-graph";
 
 export interface NetworkCiEvidence {
-  readonly settled: boolean;
-  readonly partial: boolean;
+  readonly reading: Reading;
   /** By the identity that it speaks for. */
   readonly evidence: ReadonlyMap<string, readonly CiTrustEvidence[]>;
 }
 
-const PENDING: NetworkCiEvidence = { settled: false, partial: false, evidence: new Map() };
-const NOTHING_TO_FIND: NetworkCiEvidence = { ...PENDING, settled: true };
+const PENDING: NetworkCiEvidence = { reading: "loading", evidence: new Map() };
+const NOTHING_TO_FIND: NetworkCiEvidence = { ...PENDING, reading: "read" };
 
 /** What people whom the viewer follows have had to do with CI services, told by the services' pubkeys. */
 export function useNetworkCiEvidence(identities: readonly string[]): NetworkCiEvidence {
@@ -32,13 +31,9 @@ function watchNetworkEvidence(viewer: string, identities: readonly string[]): Ob
   return watchNetworkActivity(viewer, watchFollowedPeople(viewer), identities).pipe(
     map((network) => {
       if (!network) return PENDING;
-      const { people, repositories, events, settlements } = network;
-      const { settled, partial } = toldBy(settlements);
+      const { people, repositories, events, reading } = network;
       return {
-        settled,
-        // Who follows nobody misses nothing where there is no relay to ask.
-        partial:
-          settlements.some(({ failedRelayCount }) => failedRelayCount > 0) || (partial && people.length > 0),
+        reading,
         evidence: findNetworkEvidence(events, identities, repositories, new Set(people)),
       };
     }),

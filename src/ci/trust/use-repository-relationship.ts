@@ -4,24 +4,22 @@ import { readServiceControls } from "@/events/ci/coordinator-records";
 import { CI_SERVICE_CONTROL_KIND, CI_SERVICE_REQUEST_KIND } from "@/events/event-kinds";
 import { sortedSetKey, unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
+import type { Reading } from "@/nostr/subscriptions/relay-progress";
 import { watchAnswers } from "@/nostr/watch-stored-events";
-import { loadServiceControlSettlement } from "../ci-relay-queries";
+import { loadServiceControls } from "../ci-relay-queries";
 import { newestControl } from "../coordinators/coordinator-state";
-import { toldBy } from "../settled-answers";
 import { useStreamOf } from "../use-stream-of";
 import { type CoordinatorRelationship, coordinatorRelationshipOf } from "./coordinator-relationships";
 
-/** What a repository's maintainers asked of one coordinator, and how complete that is. */
+/** What a repository's maintainers asked of one coordinator. */
 export interface RepositoryRelationship {
   readonly relationship: CoordinatorRelationship;
-  readonly settled: boolean;
-  readonly partial: boolean;
+  readonly reading: Reading;
 }
 
 const UNKNOWN: RepositoryRelationship = {
   relationship: coordinatorRelationshipOf(undefined, ""),
-  settled: false,
-  partial: false,
+  reading: "loading",
 };
 
 export function useRepositoryCoordinatorRelationship(
@@ -43,16 +41,14 @@ function watchRelationship(
   coordinator: string,
 ): Observable<RepositoryRelationship> {
   const isMaintained = coordinates.length > 0 && maintainers.length > 0;
-  const settlement$ = isMaintained
-    ? loadServiceControlSettlement(coordinates, maintainers, relays)
-    : of({ settled: true, relayCount: relays.length, failedRelayCount: 0 });
+  const reading$ = isMaintained ? loadServiceControls(coordinates, maintainers, relays) : of<Reading>("read");
   const controls = {
     kinds: [CI_SERVICE_REQUEST_KIND, CI_SERVICE_CONTROL_KIND],
     authors: [...maintainers],
     "#p": [coordinator],
   };
-  return watchAnswers(eventStore, [controls], settlement$).pipe(
-    map(({ events, settlement }) => {
+  return watchAnswers(eventStore, [controls], reading$).pipe(
+    map(({ events, reading }) => {
       const own = readServiceControls(events).filter(
         ({ repositoryCoordinate: repository }) =>
           repository !== undefined && coordinates.includes(repository),
@@ -66,7 +62,7 @@ function watchRelationship(
         wasAskedToServe: requests.length > 0,
         requesterPubkeys: unique(requests.map(({ pubkey }) => pubkey)),
       };
-      return { relationship, ...toldBy([settlement]) };
+      return { relationship, reading };
     }),
   );
 }

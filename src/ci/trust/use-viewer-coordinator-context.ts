@@ -4,7 +4,6 @@ import type { CiRepositoryStatus } from "@/events/ci/coordinator-records";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { useNip05Identity } from "@/identity/names/use-nip05-identity";
 import { sortedUnique } from "@/lib/sets";
-import { toldBy } from "../settled-answers";
 import { useStreamOf } from "../use-stream-of";
 import { readNip05Address } from "./identity-verification";
 import { normalizeDomain } from "./repository-domains";
@@ -36,13 +35,12 @@ export function useViewerCoordinatorContext(
       const facts = findViewerCoordinatorFacts(coordinatorPubkey, NOBODY, [], [], domain);
       return { phase: "settled", signedIn: false, coverage: "complete", ...facts };
     }
-    const answer = toldBy(network?.settlements ?? []);
-    if (!network || !answer.settled || !isLookedUp) return { phase: "loading", signedIn: true };
+    if (!network || network.reading === "loading" || !isLookedUp) return { phase: "loading", signedIn: true };
     const circle = { viewer, people: new Set(network.people), repositories: network.repositories };
     return {
       phase: "settled",
       signedIn: true,
-      coverage: answer.partial || hasFailed ? "partial" : "complete",
+      coverage: network.reading !== "read" || hasFailed ? "partial" : "complete",
       ...findViewerCoordinatorFacts(coordinatorPubkey, circle, network.events, activeStatuses, domain),
     };
   }, [viewer, coordinatorPubkey, network, activeStatuses, domain, isLookedUp, hasFailed]);

@@ -7,6 +7,7 @@ import { repoCoordinatesIn } from "@/events/coordinates";
 import { CI_REQUEST_KIND } from "@/events/event-kinds";
 import { tagValues } from "@/events/tag-values";
 import { groupBy } from "@/lib/group-by";
+import type { Reading } from "@/nostr/subscriptions/relay-progress";
 import { newestControl } from "../coordinators/coordinator-state";
 import { indexRepositories, isStartedActivity } from "./network-evidence";
 import { normalizeDomain } from "./repository-domains";
@@ -147,12 +148,11 @@ const repositoriesText = (count: number) => (count === 1 ? "1 repository" : `${c
 /** How far the viewer can trust a coordinator, whatever the repository. */
 export function viewerCoordinatorEvidence(
   context: ViewerCoordinatorContext,
-  coordinatorSettled: boolean,
-  coordinatorPartial: boolean,
+  coordinator: Reading,
 ): CiTrustResolution {
-  if (context.phase === "loading" || !coordinatorSettled) return { phase: "loading" };
-  const isPartial = coordinatorPartial || context.coverage === "partial";
-  return settleCiTrustResolution(evidenceOf(context), isPartial ? "partial" : "complete");
+  if (context.phase === "loading" || coordinator === "loading") return { phase: "loading" };
+  const isComplete = coordinator === "read" && context.coverage === "complete";
+  return settleCiTrustResolution(evidenceOf(context), isComplete ? "complete" : "partial");
 }
 
 function evidenceOf(facts: ViewerCoordinatorFacts): CiTrustEvidence[] {

@@ -10,16 +10,12 @@ import {
 } from "@/events/event-kinds";
 import { unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
-import type { RelaySettlement } from "@/nostr/subscriptions/relay-settlement";
+import { combineReadings, type Reading } from "@/nostr/subscriptions/relay-progress";
 import { watchAnswers } from "@/nostr/watch-stored-events";
 import { watchStoredRepositories } from "@/repo/finding/stored-repositories";
-import { loadIdentityNetworkSettlement } from "../ci-relay-queries";
+import { loadIdentityNetwork } from "../ci-relay-queries";
 import { mostNamedRelays } from "../most-named-relays";
-import {
-  isGraphSettled,
-  loadViewerRepositoryGraph,
-  type ViewerRepositoryGraph,
-} from "./viewer-repository-graph";
+import { loadViewerRepositoryGraph } from "./viewer-repository-graph";
 
 /** What CI services have had to do with the repositories of some people. */
 export interface NetworkActivity {
@@ -28,7 +24,7 @@ export interface NetworkActivity {
   readonly repositories: readonly RepositoryView[];
   /** What the services did, and what anybody asked of them. */
   readonly events: readonly NostrEvent[];
-  readonly settlements: readonly RelaySettlement[];
+  readonly reading: Reading;
 }
 
 /** Undefined while it isn't known yet whose repositories there are. */
@@ -39,19 +35,22 @@ export function watchNetworkActivity(
 ): Observable<NetworkActivity | undefined> {
   const graph$ = loadViewerRepositoryGraph(viewer);
   const found$ = graph$.pipe(
-    map(isGraphSettled),
+    map((graph) => combineReadings(Object.values(graph)) !== "loading"),
     distinctUntilChanged(),
-    switchMap((isSettled) =>
-      isSettled ? people$.pipe(switchMap((people) => watchRepositoriesOf(people))) : of(undefined),
+    switchMap((isKnown) =>
+      isKnown ? people$.pipe(switchMap((people) => watchRepositoriesOf(people))) : of(undefined),
     ),
     switchMap((circle) => (circle ? watchActivity(circle, identities) : of(undefined))),
   );
   return combineLatest([graph$, found$]).pipe(
-    map(([graph, found]) => found && { ...found, settlements: [...partsOf(graph), ...found.settlements] }),
+    map(([graph, found]) => {
+      if (!found) return undefined;
+      // Who follows nobody misses nothing where there is no relay to ask for repositories.
+      const readings = found.people.length > 0 ? Object.values(graph) : [graph.contacts];
+      return { ...found, reading: combineReadings([...readings, found.reading]) };
+    }),
   );
 }
-
-const partsOf = ({ contacts, repositories, graph }: ViewerRepositoryGraph) => [contacts, repositories, graph];
 
 type Circle = Pick<NetworkActivity, "people" | "repositories">;
 
@@ -72,7 +71,7 @@ function watchActivity(circle: Circle, identities: readonly string[]): Observabl
   const { repositories } = circle;
   const maintainers = unique(repositories.flatMap((repository) => repository.confirmedMaintainers));
   const coordinates = repositories.flatMap((repository) => repository.confirmedMaintainerCoordinates);
-  if (coordinates.length === 0) return of({ ...circle, events: [], settlements: [] });
+  if (coordinates.length === 0) return of({ ...circle, events: [], reading: "read" });
   const relays = unique([...gitIndexRelaysSetting.value, ...mostNamedRelays(repositories)]);
   // Not by coordinate: the store would make an index for each of thousands.
   const filters = [
@@ -82,8 +81,6 @@ function watchActivity(circle: Circle, identities: readonly string[]): Observabl
       "#p": [...identities],
     },
   ];
-  const settlement$ = loadIdentityNetworkSettlement(identities, maintainers, coordinates, relays);
-  return watchAnswers(eventStore, filters, settlement$).pipe(
-    map(({ events, settlement }) => ({ ...circle, events, settlements: [settlement] })),
-  );
+  const reading$ = loadIdentityNetwork(identities, maintainers, coordinates, relays);
+  return watchAnswers(eventStore, filters, reading$).pipe(map((answers) => ({ ...circle, ...answers })));
 }

@@ -20,7 +20,8 @@ import { pageDrawn } from "@/lib/page-drawn";
 import { sameStringList, sortedUnique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
-import { queryRelaySettlement, type RelaySettlement } from "@/nostr/subscriptions/relay-settlement";
+import { readFromRelays } from "@/nostr/subscriptions/read-from-relays";
+import type { Reading } from "@/nostr/subscriptions/relay-progress";
 import { getSharedQuery } from "@/nostr/subscriptions/shared-query";
 import { queryWithLongList, watchIndexRelays, watchLookupAndIndexRelays } from "../ci-relay-queries";
 
@@ -29,15 +30,11 @@ const FOLLOW_KINDS = [FOLLOW_LIST_KIND, GIT_AUTHORS_LIST_KIND];
 /** How completely the viewer's network has been read. */
 export interface ViewerRepositoryGraph {
   /** Whom they follow. */
-  readonly contacts: RelaySettlement;
+  readonly contacts: Reading;
   /** What these announce. */
-  readonly repositories: RelaySettlement;
+  readonly repositories: Reading;
   /** What others announce of the same repositories. */
-  readonly graph: RelaySettlement;
-}
-
-export function isGraphSettled({ contacts, repositories, graph }: ViewerRepositoryGraph): boolean {
-  return contacts.settled && repositories.settled && graph.settled;
+  readonly graph: Reading;
 }
 
 /** Those on the viewer's follow list and list of git authors, as far as the store holds them. */
@@ -85,7 +82,7 @@ export function loadViewerRepositoryGraph(pubkey: string): Observable<ViewerRepo
 function readGraph(viewer: string): Observable<ViewerRepositoryGraph> {
   const contacts$ = watchLookupAndIndexRelays().pipe(
     switchMap((relays) =>
-      queryRelaySettlement(relayPool, relays, [{ kinds: FOLLOW_KINDS, authors: [viewer] }], eventStore),
+      readFromRelays(relayPool, relays, [{ kinds: FOLLOW_KINDS, authors: [viewer] }], eventStore),
     ),
     shareReplay({ bufferSize: 1, refCount: true }),
   );
@@ -94,22 +91,17 @@ function readGraph(viewer: string): Observable<ViewerRepositoryGraph> {
     shareReplay({ bufferSize: 1, refCount: true }),
   );
   const indexRelays$ = watchIndexRelays();
-  const pending = (relays: readonly string[]): RelaySettlement => ({
-    settled: false,
-    relayCount: relays.length,
-    failedRelayCount: 0,
-  });
   const repositories$ = combineLatest([contacts$, circle$, indexRelays$]).pipe(
     switchMap(([contacts, circle, relays]) =>
-      contacts.settled
-        ? queryWithLongList(relays, circle, (authors) => ({ kinds: [REPO_ANNOUNCEMENT_KIND], authors }))
-        : of(pending(relays)),
+      contacts === "loading"
+        ? of(contacts)
+        : queryWithLongList(relays, circle, (authors) => ({ kinds: [REPO_ANNOUNCEMENT_KIND], authors })),
     ),
     shareReplay({ bufferSize: 1, refCount: true }),
   );
   const graph$ = combineLatest([repositories$, circle$, indexRelays$]).pipe(
     switchMap(([repositories, circle, relays]) => {
-      if (!repositories.settled) return of(pending(relays));
+      if (repositories === "loading") return of(repositories);
       return watchIdentifiers(circle).pipe(
         switchMap((identifiers) =>
           queryWithLongList(relays, identifiers, (part) => ({ kinds: [REPO_ANNOUNCEMENT_KIND], "#d": part })),

@@ -3,6 +3,7 @@ import { neventEncode } from "nostr-tools/nip19";
 import { useMemo } from "react";
 import type { ItemSummary } from "@/events/threads/current-item-state";
 import { repoQueryCoordinates } from "@/events/threads/who-may-change-items";
+import { knownItems } from "@/nostr/subscriptions/relay-progress";
 import { ITEM_STATUS_STYLES, ItemStatusIcon, PR_STATUS_OVERRIDES } from "@/repo/items/item-status";
 import { useRepoItems } from "@/repo/items/repo-items-context";
 import { useOptionalRepoContext } from "@/repo/repo-context";
@@ -21,7 +22,9 @@ export function ItemReferencePopup({
 }) {
   const { query } = fieldProps;
   const repo = useOptionalRepoContext()?.repo;
-  const { issues = NO_ITEMS, prs = NO_ITEMS } = useRepoItems();
+  const known = useRepoItems();
+  const issues = knownItems(known.issues) ?? NO_ITEMS;
+  const prs = knownItems(known.prs) ?? NO_ITEMS;
   const [ownIssues, ownPrs] = useMemo(() => {
     const own = new Set(repo && repoQueryCoordinates(repo));
     const isOwn = ({ repoCoords }: ItemSummary) => repoCoords.some((coordinate) => own.has(coordinate));

@@ -22,11 +22,9 @@ export function watchZapReceipt(
     "#e": [target.id],
     since: unixNow() - CLOCK_TOLERANCE_S,
   };
-  const fromRelays = resilientSubscription(relayPool, relays, [wanted], { settle: false }).pipe(
-    filter((item) => item !== "EOSE" && isValidEvent(item)),
-  );
+  const fromRelays = resilientSubscription(relayPool, relays, [wanted]).pipe(filter(isValidEvent));
   return merge(fromRelays, eventStore.filters(wanted)).pipe(
-    filter((item): item is NostrEvent => item !== "EOSE" && getZapRequest(item)?.id === zapRequest.id),
+    filter((receipt) => getZapRequest(receipt)?.id === zapRequest.id),
     take(1),
   );
 }

@@ -2,16 +2,7 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { Filter } from "applesauce-core/helpers/filter";
 import { use$ } from "applesauce-react/hooks/use-$";
 import { useEffect } from "react";
-import {
-  combineLatest,
-  distinctUntilChanged,
-  EMPTY,
-  filter,
-  map,
-  merge,
-  type Observable,
-  switchMap,
-} from "rxjs";
+import { combineLatest, distinctUntilChanged, EMPTY, map, merge, type Observable, switchMap } from "rxjs";
 import { isPrivateEvent } from "@/device/private-repository-registry";
 import { gitIndexRelaysSetting } from "@/device/settings";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
@@ -45,10 +36,7 @@ const storedEvents = (kinds: readonly number[], pubkey: string) =>
 
 /** Brings the answers of a changing list of relays into the store. */
 function readInto(relays$: Observable<readonly string[]>, filters: Filter[]): Observable<unknown> {
-  return resilientSubscription(relayPool, relays$, filters).pipe(
-    filter((item) => item !== "EOSE"),
-    map((event) => eventStore.add(event)),
-  );
+  return resilientSubscription(relayPool, relays$, filters).pipe(map((event) => eventStore.add(event)));
 }
 
 function readActivity(pubkey: string): Observable<unknown> {

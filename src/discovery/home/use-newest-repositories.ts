@@ -1,11 +1,12 @@
 import { use$ } from "applesauce-react/hooks/use-$";
-import { concat, filter, map, type Observable, switchMap, timer } from "rxjs";
+import { concat, ignoreElements, map, merge, type Observable, switchMap, tap, timer } from "rxjs";
 import { gitIndexRelaysSetting } from "@/device/settings";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
 import { resilientSubscription } from "@/nostr/subscriptions/many-relays-subscription";
+import { RelayProgress, whenAnswered } from "@/nostr/subscriptions/relay-progress";
 import { repositoriesByAuthorModel } from "@/repo/lists/repository-list-models";
 
 const ASKED_FOR = 20;
@@ -17,18 +18,16 @@ const EMPTY_AFTER_MS = 4000;
 /** Brings the announcements of the git index into the store, and tells how its answer stands. */
 function readIndex(): Observable<"answered" | "long answered"> {
   const announcements = { kinds: [REPO_ANNOUNCEMENT_KIND], limit: ASKED_FOR };
-  return resilientSubscription(relayPool, gitIndexRelaysSetting, [announcements]).pipe(
-    filter((item) => {
-      if (item !== "EOSE") eventStore.add(item);
-      return item === "EOSE";
-    }),
-    switchMap(() =>
-      concat(
-        timer(LISTED_WITHIN_MS).pipe(map(() => "answered" as const)),
-        timer(EMPTY_AFTER_MS).pipe(map(() => "long answered" as const)),
-      ),
-    ),
+  const progress = new RelayProgress();
+  const storing = resilientSubscription(relayPool, gitIndexRelaysSetting, [announcements], { progress }).pipe(
+    tap((event) => eventStore.add(event)),
+    ignoreElements(),
   );
+  const answers = concat(
+    timer(LISTED_WITHIN_MS).pipe(map(() => "answered" as const)),
+    timer(EMPTY_AFTER_MS).pipe(map(() => "long answered" as const)),
+  );
+  return merge(storing, whenAnswered(progress).pipe(switchMap(() => answers)));
 }
 
 /**

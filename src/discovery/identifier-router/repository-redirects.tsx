@@ -3,13 +3,13 @@ import { Navigate, useLocation } from "react-router";
 import {
   combineLatest,
   concat,
-  filter,
   ignoreElements,
   map,
   type Observable,
   of,
   startWith,
-  take,
+  takeUntil,
+  tap,
 } from "rxjs";
 import { extraRelaysSetting, gitIndexRelaysSetting } from "@/device/settings";
 import type { RepositoryView } from "@/events/authority/repository-view";
@@ -23,6 +23,7 @@ import { unique } from "@/lib/sets";
 import { deletionEvidenceStream, eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
 import { resilientRequest } from "@/nostr/subscriptions/many-relays-subscription";
+import { RelayProgress, whenAnswered } from "@/nostr/subscriptions/relay-progress";
 import { RepositoryModel } from "@/repo/finding/repository-model";
 import { LoadingMessage } from "@/ui/loading-message";
 import { NotFoundPage } from "@/ui/not-found-page";
@@ -124,15 +125,13 @@ function resolveRepository(
     ...gitIndexRelaysSetting.value,
     ...extraRelaysSetting.value,
   ]);
-  const answered = resilientRequest(relayPool, relays, filters).pipe(
-    filter((item) => {
-      if (item !== "EOSE") eventStore.add(item);
-      return item === "EOSE";
-    }),
-    take(1),
+  const progress = new RelayProgress();
+  const storing = resilientRequest(relayPool, relays, filters, { progress }).pipe(
+    tap((event) => eventStore.add(event)),
+    takeUntil(whenAnswered(progress)),
     ignoreElements(),
   );
-  return combineLatest([concat(answered, of(true)).pipe(startWith(false)), combineLatest(views)]).pipe(
+  return combineLatest([concat(storing, of(true)).pipe(startWith(false)), combineLatest(views)]).pipe(
     map(([settled, found]) => ({
       settled,
       coordinate: commonCoordinate(

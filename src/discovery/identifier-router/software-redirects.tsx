@@ -1,6 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { use$ } from "applesauce-react/hooks/use-$";
-import { concat, filter, ignoreElements, map, type Observable, of, startWith, switchMap } from "rxjs";
+import { concat, ignoreElements, map, type Observable, of, startWith, switchMap, tap } from "rxjs";
 import { ZAPSTORE_RELAY } from "@/device/built-in-services";
 import { extraRelaysSetting, gitIndexRelaysSetting } from "@/device/settings";
 import { SOFTWARE_RELEASE_KIND } from "@/events/event-kinds";
@@ -113,7 +113,7 @@ function findReleaseOf(
     tagValues(release, "e").includes(asset.id) &&
     ["i", "version"].every((name) => tagValue(release, name) === tagValue(asset, name));
   const answer = resilientRequest(relayPool, relays, filters).pipe(
-    filter((item) => item !== "EOSE" && eventStore.add(item) !== null),
+    tap((event) => eventStore.add(event)),
     ignoreElements(),
   );
   return concat(answer, of(true)).pipe(

@@ -117,7 +117,7 @@ function CoordinatorLink({
     information?.status === "found" ? pubkeyFromIdentifier(information.document.pubkey ?? "") : undefined;
   const identity = useNip05Identity(claimed && `_@${domain}`);
   const pubkey = identity.status === "found" && identity.pubkey === claimed ? claimed : undefined;
-  const { advertisement, settled } = useCoordinatorAdvertisementState(pubkey);
+  const { advertisement, reading } = useCoordinatorAdvertisementState(pubkey);
   if (pubkey && advertisement && advertisement.expiration > unixNow())
     return (
       <Button variant="outline" asChild>
@@ -128,7 +128,9 @@ function CoordinatorLink({
       </Button>
     );
   const isLoading =
-    information?.status === "loading" || (claimed && identity.status === "loading") || (pubkey && !settled);
+    information?.status === "loading" ||
+    (claimed && identity.status === "loading") ||
+    (pubkey && reading === "loading");
   return isLoading && <Skeleton className="h-8 w-36" />;
 }
 

@@ -35,11 +35,11 @@ export function RepositoryDirectoryPage({
   const { text, setText, isSecret, typed, asked, submit } = useQueryBox();
   const [attempt, tryAgain] = useReducer((attempts: number) => attempts + 1, 0);
   const search = useRepositorySearch({ typed, asked, relayOverride, attempt });
-  const { repos, isLoading, relayStatuses, profileRelayStatuses, namecoin } = search;
+  const { repos, isLoading, relays, profileRelays, namecoin } = search;
   const named = useMemo(() => pageNamedBy(typed), [typed]);
 
-  const statuses = [...relayStatuses.values(), ...profileRelayStatuses.values()];
-  const hasFailures = statuses.includes("error");
+  const allRelays = [...relays.values(), ...profileRelays.values()];
+  const hasFailures = allRelays.some(({ isAwaited, told }) => !isAwaited && told !== "all");
   const recovery = useAutoRetry({
     resourceKey: `${asked}:${relayOverride?.join(",") ?? ""}`,
     failed: hasFailures,
@@ -94,10 +94,8 @@ export function RepositoryDirectoryPage({
       {/* One line, whatever becomes of the relays, so that the list stays where it is. */}
       <div className="flex min-h-9 items-center gap-3">
         <div className="relative flex min-w-0 flex-1 gap-4 overflow-x-auto py-1 [scrollbar-width:none]">
-          <RelayStatusRow statuses={relayStatuses} />
-          {profileRelayStatuses.size > 0 && (
-            <RelayPillRow label="User Profile Search:" statuses={profileRelayStatuses} />
-          )}
+          <RelayStatusRow relays={relays} />
+          {profileRelays.size > 0 && <RelayPillRow label="User Profile Search:" relays={profileRelays} />}
         </div>
         {hasFailures && <RetryControls recovery={recovery} />}
       </div>
@@ -114,7 +112,7 @@ export function RepositoryDirectoryPage({
       ) : (
         !named?.repository && (
           <NoRepositories
-            isPartial={statuses.some((status) => status !== "success")}
+            isPartial={allRelays.some(({ told }) => told !== "all")}
             isSearch={typed !== ""}
             isOneRelay={relayOverride !== undefined}
           />

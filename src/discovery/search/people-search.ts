@@ -1,15 +1,14 @@
-import { map, Observable, Subject, startWith, takeUntil, timer } from "rxjs";
+import { map, Observable, Subject, startWith } from "rxjs";
 import { SEARCH_RELAYS } from "@/device/built-in-services";
 import { PROFILE_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { readProfile } from "@/events/profile";
 import { admitPrivateRelayEvent } from "@/git/access/private-relay-session";
 import { calmly } from "@/lib/calmly";
-import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
 import { resilientRequest } from "@/nostr/subscriptions/many-relays-subscription";
+import { type ProgressByRelay, RelayProgress, whenAnswered } from "@/nostr/subscriptions/relay-progress";
 import { CHANGES_GATHERED_MS } from "./announcement-pages";
-import { type RelayStatuses, StatusesWhileSearching } from "./relay-statuses";
 import { type ProfileCandidate, rankProfileMatches } from "./search-matching";
 
 /** Whose repositories belong to the answer. */
@@ -35,15 +34,14 @@ export interface PeopleSearchInput {
 }
 
 export interface FoundPeople {
-  /** Of the relays that search for people, while they do. */
-  readonly relayStatuses: RelayStatuses;
+  /** Those that search for people. */
+  readonly relays: ProgressByRelay;
   readonly people: ReadonlySet<string>;
   /** Nobody has to be waited for: repositories of somebody have come, or there is nobody. */
   readonly isDone: boolean;
 }
 
 const MOST_PROFILES = 50;
-const SEARCH_WITHIN_MS = 10_000;
 const RANKED_AFTER_MS = 200;
 /** Also the number of people whose repositories are asked for at a time. */
 const MOST_ANNOUNCEMENTS = 200;
@@ -53,9 +51,7 @@ export function searchPeople(input: PeopleSearchInput): Observable<FoundPeople> 
   return new Observable((subscriber) => {
     const { query, sought, privateRelays } = input;
     const people = new Set<string>();
-    const statuses = new StatusesWhileSearching(
-      sought.type === "by name" ? normalizeRelayUrlList(SEARCH_RELAYS) : [],
-    );
+    const progress = new RelayProgress();
     const changed$ = new Subject<void>();
     let isDone = sought.type === "nobody";
 
@@ -71,61 +67,46 @@ export function searchPeople(input: PeopleSearchInput): Observable<FoundPeople> 
       changed$.next();
       const authors = joining.slice(0, MOST_ANNOUNCEMENTS);
       const theirs = { kinds: [REPO_ANNOUNCEMENT_KIND], authors, limit: MOST_ANNOUNCEMENTS };
+      const announcements = new RelayProgress();
+      subscriber.add(whenAnswered(announcements, 0).subscribe(finish));
       subscriber.add(
-        resilientRequest(relayPool, input.relays, [theirs], { onRelayEose: finish })
-          .pipe(takeUntil(timer(SEARCH_WITHIN_MS)))
-          .subscribe({
-            next(event) {
-              if (event !== "EOSE" && admitPrivateRelayEvent(event, privateRelays)) eventStore.add(event);
-            },
-            complete: finish,
-          }),
+        resilientRequest(relayPool, input.relays, [theirs], { progress: announcements }).subscribe(
+          (event) => {
+            if (admitPrivateRelayEvent(event, privateRelays)) eventStore.add(event);
+          },
+        ),
       );
     }
 
     function searchByName() {
       const found = new Set<string>();
       let ranking: ReturnType<typeof setTimeout> | undefined;
-      let hasEnded = false;
       const rank = () => {
         clearTimeout(ranking);
         const { gitAuthors, contacts } = input;
         const candidates = [...input.known, ...profilesOf(found)];
         include(rankProfileMatches(candidates, query, gitAuthors, contacts).map(({ pubkey }) => pubkey));
-        if (hasEnded && people.size === 0) finish();
-      };
-      const end = () => {
-        if (hasEnded) return;
-        hasEnded = true;
-        statuses.giveUpOnTheRest();
-        rank();
-        changed$.next();
-      };
-      const conclude = (relay: string, status: "success" | "error") => {
-        statuses.conclude(relay, status);
-        changed$.next();
-        clearTimeout(ranking);
-        ranking = setTimeout(rank, RANKED_AFTER_MS);
+        if (progress.reading !== "loading" && people.size === 0) finish();
       };
       subscriber.add(() => clearTimeout(ranking));
       rank();
+      subscriber.add(
+        progress.changes$.subscribe(() => {
+          changed$.next();
+          clearTimeout(ranking);
+          if (progress.reading === "loading") ranking = setTimeout(rank, RANKED_AFTER_MS);
+          else rank();
+        }),
+      );
       subscriber.add(
         resilientRequest(
           relayPool,
           SEARCH_RELAYS,
           [{ kinds: [PROFILE_KIND], search: query, limit: MOST_PROFILES }],
-          {
-            onRelayEose: (relay) => conclude(relay, "success"),
-            onRelayError: (relay) => conclude(relay, "error"),
-          },
-        )
-          .pipe(takeUntil(timer(SEARCH_WITHIN_MS)))
-          .subscribe({
-            next(event) {
-              if (event !== "EOSE" && eventStore.add(event)) found.add(event.pubkey);
-            },
-            complete: end,
-          }),
+          { progress },
+        ).subscribe((event) => {
+          if (eventStore.add(event)) found.add(event.pubkey);
+        }),
       );
     }
 
@@ -134,7 +115,7 @@ export function searchPeople(input: PeopleSearchInput): Observable<FoundPeople> 
         .pipe(
           startWith(undefined),
           calmly(CHANGES_GATHERED_MS),
-          map(() => ({ relayStatuses: statuses.snapshot(), people: new Set(people), isDone })),
+          map(() => ({ relays: new Map(progress.relays), people: new Set(people), isDone })),
         )
         .subscribe(subscriber),
     );
@@ -151,11 +132,7 @@ function fetchProfile(pubkey: string, relays: readonly string[]) {
     relayPool,
     [...SEARCH_RELAYS, ...relays],
     [{ kinds: [PROFILE_KIND], authors: [pubkey], limit: 1 }],
-  )
-    .pipe(takeUntil(timer(SEARCH_WITHIN_MS)))
-    .subscribe((event) => {
-      if (event !== "EOSE") eventStore.add(event);
-    });
+  ).subscribe((event) => eventStore.add(event));
 }
 
 function profilesOf(pubkeys: Iterable<string>): ProfileCandidate[] {

@@ -1,19 +1,19 @@
-import { combineLatest, map, Observable } from "rxjs";
+import { combineLatest, defer, ignoreElements, map, merge, type Observable, startWith, tap } from "rxjs";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { admitPrivateRelayEvent } from "@/git/access/private-relay-session";
 import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
 import { resilientSubscription } from "@/nostr/subscriptions/many-relays-subscription";
+import { type ProgressByRelay, RelayProgress } from "@/nostr/subscriptions/relay-progress";
 import { type AnnouncementPagesInput, readAnnouncementPages } from "./announcement-pages";
 import { type PeopleSearchInput, searchPeople } from "./people-search";
-import { type RelayStatuses, StatusesWhileSearching } from "./relay-statuses";
 
 /** What relays have answered so far, to a query or when asked for the newest repositories. */
 export interface RelayAnswer {
-  /** Of the relays that hold announcements. */
-  readonly relayStatuses: RelayStatuses;
-  /** Of the relays that search for people. */
-  readonly profileRelayStatuses: RelayStatuses;
+  /** Those that hold announcements. */
+  readonly relays: ProgressByRelay;
+  /** Those that search for people. */
+  readonly profileRelays: ProgressByRelay;
   /** What comes next may change the answer as a whole. */
   readonly isLoading: boolean;
   readonly mayHaveMore: boolean;
@@ -39,10 +39,13 @@ export function createQueryRun(input: QueryRunInput): Observable<RelayAnswer> {
     readPrivateServices(privateServices),
     searchPeople(input),
   ]).pipe(
-    map(([pages, services, { relayStatuses: profileRelayStatuses, people, isDone }]) => ({
-      relayStatuses: new Map([...pages.relayStatuses, ...services.relayStatuses]),
-      profileRelayStatuses,
-      isLoading: pages.isReading || !services.isDone || !(isDone || pages.received.size > 0),
+    map(([pages, services, { relays: profileRelays, people, isDone }]) => ({
+      relays: new Map([...pages.relays, ...services]),
+      profileRelays,
+      isLoading:
+        pages.isReading ||
+        [...services.values()].some(({ isAwaited }) => isAwaited) ||
+        !(isDone || pages.received.size > 0),
       mayHaveMore: pages.mayHaveMore,
       found: pages.received,
       people,
@@ -53,9 +56,9 @@ export function createQueryRun(input: QueryRunInput): Observable<RelayAnswer> {
 /** Lists the newest announcements of the relays, for as long as somebody listens. */
 export function createListingRun(input: AnnouncementPagesInput): Observable<RelayAnswer> {
   return readAnnouncementPages(input).pipe(
-    map(({ relayStatuses, isReading, mayHaveMore, received }) => ({
-      relayStatuses,
-      profileRelayStatuses: new Map(),
+    map(({ relays, isReading, mayHaveMore, received }) => ({
+      relays,
+      profileRelays: new Map(),
       isLoading: isReading,
       mayHaveMore,
       found: received,
@@ -65,30 +68,21 @@ export function createListingRun(input: AnnouncementPagesInput): Observable<Rela
 }
 
 /** Brings all announcements of the private services into the event store. */
-function readPrivateServices(
-  relays: readonly string[],
-): Observable<{ relayStatuses: RelayStatuses; isDone: boolean }> {
-  return new Observable((subscriber) => {
-    const statuses = new StatusesWhileSearching(relays);
-    let isDone = relays.length === 0;
-    const tell = () => subscriber.next({ relayStatuses: statuses.snapshot(), isDone });
-    const conclude = (relay: string, status: "success" | "error") => {
-      statuses.conclude(relay, status);
-      tell();
-    };
-    tell();
+function readPrivateServices(relays: readonly string[]): Observable<ProgressByRelay> {
+  return defer(() => {
+    const progress = new RelayProgress();
     const announcements = [{ kinds: [REPO_ANNOUNCEMENT_KIND] }];
-    subscriber.add(
-      resilientSubscription(relayPool, relays, announcements, {
-        paginate: "all",
-        onRelayEose: (relay) => conclude(relay, "success"),
-        onRelayError: (relay) => conclude(relay, "error"),
-      }).subscribe((event) => {
-        if (event === "EOSE") {
-          isDone = true;
-          tell();
-        } else if (admitPrivateRelayEvent(event, relays)) eventStore.add(event);
-      }),
+    const storing = resilientSubscription(relayPool, relays, announcements, {
+      paginate: "all",
+      progress,
+    }).pipe(
+      tap((event) => admitPrivateRelayEvent(event, relays) && eventStore.add(event)),
+      ignoreElements(),
     );
+    const told = progress.changes$.pipe(
+      startWith(undefined),
+      map(() => new Map(progress.relays)),
+    );
+    return merge(storing, told);
   });
 }

@@ -1,16 +1,18 @@
 import { relayDisplayText } from "@/lib/relay-url";
+import type { OneRelayProgress, ProgressByRelay } from "@/nostr/subscriptions/relay-progress";
 import { mergeClassNames } from "@/ui/class-names";
 import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
-import type { RelaySearchStatus, RelayStatuses } from "./relay-statuses";
 
-const LOOKS: Record<RelaySearchStatus, { words: string; dot: string }> = {
-  searching: { words: "searching…", dot: "animate-pulse bg-muted" },
-  success: { words: "responded", dot: "bg-open" },
-  error: { words: "failed", dot: "bg-danger" },
-};
+/** Whoever has told all has done its part, whatever happens to the connection later. */
+function looksOf({ told, isAwaited }: OneRelayProgress): { words: string; dot: string } {
+  if (told === "all") return { words: "responded", dot: "bg-open" };
+  return isAwaited
+    ? { words: "searching…", dot: "animate-pulse bg-muted" }
+    : { words: "failed", dot: "bg-danger" };
+}
 
-export function RelayStatusPill({ relay, status }: { relay: string; status: RelaySearchStatus }) {
-  const { words, dot } = LOOKS[status];
+function RelayStatusPill({ relay, progress }: { relay: string; progress: OneRelayProgress }) {
+  const { words, dot } = looksOf(progress);
   const name = relayDisplayText(relay);
   return (
     <Tooltip>
@@ -26,19 +28,19 @@ export function RelayStatusPill({ relay, status }: { relay: string; status: Rela
   );
 }
 
-export function RelayPillRow({ label, statuses }: { label: string; statuses: RelayStatuses }) {
+export function RelayPillRow({ label, relays }: { label: string; relays: ProgressByRelay }) {
   return (
     <span className="flex shrink-0 items-center gap-1.5">
       <span className="text-sm text-muted">{label}</span>
-      {Array.from(statuses, ([relay, status]) => (
-        <RelayStatusPill key={relay} relay={relay} status={status} />
+      {Array.from(relays, ([relay, progress]) => (
+        <RelayStatusPill key={relay} relay={relay} progress={progress} />
       ))}
     </span>
   );
 }
 
-export function RelayStatusRow({ statuses }: { statuses: RelayStatuses }) {
-  if (statuses.size === 0) return null;
-  const isSearching = [...statuses.values()].includes("searching");
-  return <RelayPillRow label={isSearching ? "Searching:" : "Searched:"} statuses={statuses} />;
+export function RelayStatusRow({ relays }: { relays: ProgressByRelay }) {
+  if (relays.size === 0) return null;
+  const isSearching = [...relays.values()].some(({ isAwaited }) => isAwaited);
+  return <RelayPillRow label={isSearching ? "Searching:" : "Searched:"} relays={relays} />;
 }

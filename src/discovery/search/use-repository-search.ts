@@ -9,12 +9,12 @@ import { type NamecoinQueryState, useNamecoinQuery } from "@/identity/names/name
 import { useFollows } from "@/identity/people/follow-checks";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { pubkeyFromIdentifier } from "@/links/classify-identifier";
+import type { ProgressByRelay } from "@/nostr/subscriptions/relay-progress";
 import { PAGE_SIZE } from "./announcement-pages";
 import { knownAnnouncements$, knownProfiles$ } from "./known-events";
 import { listedRepositories, matchingRepositories, peopleOfThatName } from "./matching-repositories";
 import type { PeopleSought } from "./people-search";
 import { createListingRun, createQueryRun, type RelayAnswer } from "./query-run";
-import type { RelayStatuses } from "./relay-statuses";
 import { showRepositories, type WantedRepositories } from "./shown-repositories";
 
 export interface RepositorySearchResult {
@@ -28,8 +28,8 @@ export interface RepositorySearchResult {
   readonly hasMoreAtHand: boolean;
   readonly loadMore: () => void;
   readonly matchedUserPubkeys: ReadonlySet<string>;
-  readonly relayStatuses: RelayStatuses;
-  readonly profileRelayStatuses: RelayStatuses;
+  readonly relays: ProgressByRelay;
+  readonly profileRelays: ProgressByRelay;
   readonly namecoin: NamecoinQueryState;
 }
 
@@ -46,14 +46,14 @@ export interface RepositorySearchInput {
 
 const NO_RELAYS: readonly string[] = [];
 const NOBODY: ReadonlySet<string> = new Set();
-const NO_STATUSES: RelayStatuses = new Map();
+const NOBODY_ASKED: ProgressByRelay = new Map();
 
 /** Lists repositories, or searches for them: among what this device knows at once, and then on relays. */
 export function useRepositorySearch(input: RepositorySearchInput): RepositorySearchResult {
   const { asked, relayOverride } = input;
   const typed = useDeferredValue(input.typed).trim();
   const namecoin = useNamecoinQuery(asked);
-  const { answer, relayStatuses, profileRelayStatuses, nextPage$ } = useRelayAnswer(input, namecoin);
+  const { answer, relays, profileRelays, nextPage$ } = useRelayAnswer(input, namecoin);
 
   const announcements = use$(knownAnnouncements$);
   const profiles = use$(knownProfiles$);
@@ -101,8 +101,8 @@ export function useRepositorySearch(input: RepositorySearchInput): RepositorySea
     hasMoreAtHand,
     loadMore,
     matchedUserPubkeys: shown?.wanted.subject ? shown.wanted.people : NOBODY,
-    relayStatuses,
-    profileRelayStatuses,
+    relays,
+    profileRelays,
     namecoin,
   };
 }
@@ -140,8 +140,8 @@ function useRelayAnswer(
   return {
     // For a moment the last query's answer is all there is: it must not count as this one's.
     answer: latest?.query === asked ? latest.answer : undefined,
-    relayStatuses: latest?.answer.relayStatuses ?? NO_STATUSES,
-    profileRelayStatuses: latest?.answer.profileRelayStatuses ?? NO_STATUSES,
+    relays: latest?.answer.relays ?? NOBODY_ASKED,
+    profileRelays: latest?.answer.profileRelays ?? NOBODY_ASKED,
     nextPage$,
   };
 }

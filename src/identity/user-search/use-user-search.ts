@@ -1,6 +1,6 @@
 import type { Filter } from "applesauce-core/helpers/filter";
 import { useEffect, useMemo, useState } from "react";
-import { concatMap, filter, from, map, type Observable, scan, switchMap, tap, timer } from "rxjs";
+import { concatMap, from, map, type Observable, scan, switchMap, tap, timer } from "rxjs";
 import { MENTION_SEARCH_RELAY } from "@/device/built-in-services";
 import { localCacheRequest } from "@/device/local-event-cache";
 import { PROFILE_KIND } from "@/events/event-kinds";
@@ -119,7 +119,6 @@ function searchRelay(search: string, near: readonly string[]): Observable<string
   const about: Filter = { kinds: [PROFILE_KIND], search, limit: MOST_FOUND };
   const filters = slicesOf(near, MOST_AUTHORS).map((authors) => ({ ...about, authors }));
   return resilientRequest(relayPool, [MENTION_SEARCH_RELAY], [...filters, about]).pipe(
-    filter((item) => item !== "EOSE"),
     map((event) => eventStore.add(event)?.pubkey),
     scan((found: string[], pubkey) => (pubkey && !found.includes(pubkey) ? [...found, pubkey] : found), []),
     calmly(50),

@@ -24,9 +24,7 @@ export class LightningWallet extends WalletConnect {
       ...address,
       // The client subscribes anew as soon as this ends, which for an address that is no relay's is at once.
       subscriptionMethod: (relays, filters) =>
-        concat(resilientSubscription(relayPool, relays, filters, { settle: false }), NEVER).pipe(
-          filter((item) => item !== "EOSE" && isValidEvent(item)),
-        ),
+        concat(resilientSubscription(relayPool, relays, filters), NEVER).pipe(filter(isValidEvent)),
       publishMethod: async (relays, event) => {
         const answers = await relayPool.publish(relays, event);
         if (!answers.some(isAcceptedRelayResponse))

@@ -13,7 +13,7 @@ import { useItemList } from "./use-item-list";
 
 export function IssuesPage() {
   const { repo, basePath } = useRepoContext();
-  const { issues, askAgain } = useRepoItems();
+  const { issues, reading, askAgain } = useRepoItems();
   const { view, sorting, choices, shown, isFiltered } = useItemList("issues", issues);
   const showRow = useCallback(
     (issue: ItemSummary) => <IssueListRow key={issue.id} issue={issue} repo={repo} basePath={basePath} />,
@@ -35,6 +35,7 @@ export function IssuesPage() {
         onStatuses={(statusFilter) => view.update({ statusFilter })}
         shown={shown}
         isFiltered={isFiltered}
+        reading={reading}
         askAgain={askAgain}
         empty={{ title: "No issues yet", hint: "Issues sent to this repository will appear here" }}
         action={<NewIssueButton />}

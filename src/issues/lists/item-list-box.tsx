@@ -1,6 +1,8 @@
+import { LoaderCircle } from "lucide-react";
 import { type ReactNode, useMemo } from "react";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { ItemStatus, ItemSummary } from "@/events/threads/current-item-state";
+import type { Reading } from "@/nostr/subscriptions/relay-progress";
 import type { AttributionItem } from "@/repo/attribution/addressed-maintainers";
 import { RepoMismatchBanner } from "@/repo/attribution/attribution-warnings";
 import { Button } from "@/ui/controls/button";
@@ -15,12 +17,13 @@ interface ItemListBoxProps<Item extends ItemSummary> {
   choices: FilterChoices;
   statuses: readonly ItemStatus[];
   onStatuses: (statuses: ItemStatus[]) => void;
-  /** Undefined while loading. */
+  /** Undefined as long as nothing is known. */
   shown: ShownItems<Item> | undefined;
   isFiltered: boolean;
+  /** How far the relays were read that know what there is. */
+  reading: Reading;
+  askAgain: () => void;
   empty: { readonly title: string; readonly hint: string };
-  /** Set when no relay could tell what there is. */
-  askAgain: (() => void) | undefined;
   /** At the end of the head. */
   action?: ReactNode;
   /** Draws one of them; the same function as long as nothing but the items changes. */
@@ -56,15 +59,15 @@ export function ItemListBox<Item extends ItemSummary>(props: ItemListBoxProps<It
     onStatuses,
     shown,
     isFiltered,
-    empty,
+    reading,
     askAgain,
+    empty,
     action,
     children,
   } = props;
   const words = WORDS[variant];
   const outside = shown?.outsideFilters ?? 0;
   const unconfirmed = shown?.unconfirmed ?? [];
-  const isUntold = shown?.accepted.length === 0 && !isFiltered && askAgain !== undefined;
   // Each letter that somebody types draws the box anew before there are other results.
   const accepted = shown?.accepted;
   const rows = useMemo(
@@ -84,29 +87,46 @@ export function ItemListBox<Item extends ItemSummary>(props: ItemListBoxProps<It
           <StatusFilterChips
             variant={variant}
             counts={choices.counts}
-            isCounted={shown !== undefined && !isUntold}
+            isCounted={shown !== undefined}
             secondaryCounts={choices.unconfirmedCounts}
             selected={statuses}
             onChange={onStatuses}
           />
-          <span className="ml-auto">{action}</span>
+          <span className="ml-auto flex items-center gap-3">
+            {shown && reading === "loading" && (
+              <span role="status" className="flex items-center gap-1.5 text-sm text-muted">
+                <LoaderCircle aria-hidden className="size-4 animate-spin" />
+                Loading…
+              </span>
+            )}
+            {action}
+          </span>
         </div>
-        {!shown ? (
+        {shown && shown.accepted.length > 0 ? (
+          rows
+        ) : reading === "loading" ? (
           PLACES.map((place) => <ListRowSkeleton key={place} />)
-        ) : isUntold ? (
+        ) : isFiltered && shown ? (
+          <div className="px-4 py-14 text-center">
+            <p className="font-medium">{words.none}</p>
+            <p className="text-sm text-muted">Try adjusting your filters</p>
+          </div>
+        ) : reading === "read" ? (
+          <div className="px-4 py-14 text-center">
+            <p className="font-medium">{empty.title}</p>
+            <p className="text-sm text-muted">{empty.hint}</p>
+          </div>
+        ) : (
           <div role="alert" className="space-y-3 px-4 py-14 text-center">
-            <p className="font-medium">None of the repository's relays answered</p>
+            <p className="font-medium">
+              {reading === "unread"
+                ? "None of the repository's relays answered"
+                : `No ${words.name}s on the relays that answered`}
+            </p>
             <Button variant="outline" onClick={askAgain}>
               Retry now
             </Button>
           </div>
-        ) : shown.accepted.length === 0 ? (
-          <div className="px-4 py-14 text-center">
-            <p className="font-medium">{isFiltered ? words.none : empty.title}</p>
-            <p className="text-sm text-muted">{isFiltered ? "Try adjusting your filters" : empty.hint}</p>
-          </div>
-        ) : (
-          rows
         )}
       </div>
       {unconfirmed.length > 0 && (

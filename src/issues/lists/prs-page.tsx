@@ -4,6 +4,7 @@ import { CiMark, CiMarksProvider } from "@/ci/runs/ci-marks";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { PatchPrSummary } from "@/events/threads/current-item-state";
 import { getStackChildren, getStackPosition, type PrStackMap } from "@/events/threads/pull-request-stacks";
+import { knownItems } from "@/nostr/subscriptions/relay-progress";
 import { StatusIcon } from "@/repo/items/item-status";
 import { useRepoItems } from "@/repo/items/repo-items-context";
 import { useRepoContext, useRepoState } from "@/repo/repo-context";
@@ -26,14 +27,14 @@ const PR_TYPE_FILTER_OPTIONS = [
 /** Pull requests and patches. */
 export function PrsPage() {
   const { repo, basePath } = useRepoContext();
-  const { prs, askAgain } = useRepoItems();
+  const { prs, reading, askAgain } = useRepoItems();
   const stacks = useInferredStacks();
   const { view, sorting, choices, shown, isFiltered } = useItemList("prs", prs);
   const showRow = useCallback(
     (pr: PatchPrSummary) => <PrListRow key={pr.id} pr={pr} repo={repo} basePath={basePath} stacks={stacks} />,
     [repo, basePath, stacks],
   );
-  const prIds = useMemo(() => (prs ?? []).map(({ id }) => id), [prs]);
+  const prIds = useMemo(() => (knownItems(prs) ?? []).map(({ id }) => id), [prs]);
   return (
     <div className="mx-auto max-w-[1280px] space-y-3 px-4 py-4">
       <PageHead
@@ -68,6 +69,7 @@ export function PrsPage() {
           onStatuses={(statusFilter) => view.update({ statusFilter })}
           shown={shown}
           isFiltered={isFiltered}
+          reading={reading}
           askAgain={askAgain}
           empty={{ title: "No PRs yet", hint: "PRs and patches sent to this repository will appear here" }}
         >

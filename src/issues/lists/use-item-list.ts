@@ -1,5 +1,6 @@
 import { useDeferredValue, useEffect, useMemo } from "react";
 import type { ItemSummary } from "@/events/threads/current-item-state";
+import { knownItems, type ListReading } from "@/nostr/subscriptions/relay-progress";
 import { useRepoContext } from "@/repo/repo-context";
 import {
   type FilterChoices,
@@ -21,7 +22,7 @@ export interface ItemList<Item extends ItemSummary> {
   readonly view: RepoListView;
   readonly sorting: ListSorting;
   readonly choices: FilterChoices;
-  /** Undefined while loading. */
+  /** Undefined as long as nothing is known. */
   readonly shown: ShownItems<Item> | undefined;
   readonly isFiltered: boolean;
 }
@@ -31,8 +32,9 @@ const NOTHING: readonly never[] = [];
 /** A list of the repository as the person wants to see it. Letters show as they are typed; the list follows. */
 export function useItemList<Item extends ItemSummary>(
   list: ItemListName,
-  items: readonly Item[] | undefined,
+  known: ListReading<Item>,
 ): ItemList<Item> {
+  const items = knownItems(known);
   const { repo } = useRepoContext();
   const view = useRepoListState(repo, list);
   const sorting = useListSorting(view);

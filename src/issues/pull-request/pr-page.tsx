@@ -4,6 +4,7 @@ import { getOpenStackParent } from "@/events/threads/pull-request-stacks";
 import { useProfile } from "@/identity/people/use-profile";
 import { repositoryPageSuffix } from "@/links/repository-path";
 import type { RepoSubPageRoute } from "@/links/repository-sub-page";
+import { knownItems } from "@/nostr/subscriptions/relay-progress";
 import { useEventById } from "@/nostr/use-event";
 import { useMergeRun } from "@/patches/merge-panel/use-merge-run";
 import type { PrItem } from "@/patches/model/pull-request-model";
@@ -79,7 +80,7 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
   const { id, itemType, targetBranch, revisions } = pr;
   const { basePath, prBasePath = `${basePath}/prs/${id}`, repo } = useRepoContext();
   const { pathname } = useLocation();
-  const { prs } = useRepoItems();
+  const prs = knownItems(useRepoItems().prs);
   const stacks = useInferredStacks();
   const openStackParent = getOpenStackParent(stacks, id, prs);
   const code = usePrCode(pr, openStackParent);

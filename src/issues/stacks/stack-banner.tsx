@@ -3,6 +3,7 @@ import { useMemo } from "react";
 import { Link } from "react-router";
 import type { PrStackMap } from "@/events/threads/pull-request-stacks";
 import { toNevent } from "@/links/event-reference";
+import { knownItems } from "@/nostr/subscriptions/relay-progress";
 import { StatusIcon } from "@/repo/items/item-status";
 import { useRepoItems } from "@/repo/items/repo-items-context";
 import { useRepoContext, useRepoRelays } from "@/repo/repo-context";
@@ -59,7 +60,7 @@ function StackMember({
 }) {
   const { basePath } = useRepoContext();
   const relays = useRepoRelays();
-  const status = useRepoItems().prs?.find(({ id }) => id === rootId)?.status;
+  const status = knownItems(useRepoItems().prs)?.find(({ id }) => id === rootId)?.status;
   return (
     <li
       aria-current={isCurrent ? "step" : undefined}

@@ -6,6 +6,7 @@ import { isConcluded } from "@/git/pool/pool-state";
 import { useGitReadState } from "@/git/pool/use-git-read";
 import { usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 import { eventStore } from "@/nostr/event-store";
+import { knownItems } from "@/nostr/subscriptions/relay-progress";
 import { useRepoItems } from "@/repo/items/repo-items-context";
 import { useRepoContext } from "@/repo/repo-context";
 import { useDefaultBranch } from "@/repo/use-default-branch";
@@ -18,7 +19,7 @@ import { findLandedChildren } from "./stack-landing";
  */
 export function useInferredStacks(): PrStackMap | undefined {
   const { repo, git } = useRepoContext();
-  const { prs } = useRepoItems();
+  const prs = knownItems(useRepoItems().prs);
   const authoritativeRefs = usePoolStatePart(git, (state) => state.authoritativeRefs);
   const isOver = usePoolStatePart(git, isConcluded);
   const defaultBranch = useDefaultBranch();

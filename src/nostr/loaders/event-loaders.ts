@@ -11,7 +11,7 @@ import {
   merge,
   type Observable,
   switchMap,
-  takeWhile,
+  takeUntil,
   tap,
 } from "rxjs";
 import { localCacheRequest } from "@/device/local-event-cache";
@@ -19,6 +19,7 @@ import { extraRelaysSetting, lookupRelaysSetting } from "@/device/settings";
 import { eventStore } from "../event-store";
 import { relayPool } from "../relay-pool";
 import { resilientRequest } from "../subscriptions/many-relays-subscription";
+import { RelayProgress, whenAnswered } from "../subscriptions/relay-progress";
 import { whenDecided } from "../where-to-ask";
 import { splitNamedRelays, visitRelays } from "./named-relays";
 
@@ -28,9 +29,12 @@ import { splitNamedRelays, visitRelays } from "./named-relays";
 const SLOWER_RELAYS_MS = 3000;
 
 const askRelays: NostrRequest = (relays, filters) =>
-  resilientRequest(relayPool, relays, filters, { settleTime: SLOWER_RELAYS_MS }).pipe(
-    takeWhile((item): item is NostrEvent => item !== "EOSE"),
-  );
+  defer(() => {
+    const progress = new RelayProgress();
+    return resilientRequest(relayPool, relays, filters, { progress }).pipe(
+      takeUntil(whenAnswered(progress, SLOWER_RELAYS_MS)),
+    );
+  });
 
 // Reading the device takes no second of gathering, so it has loaders of its own.
 const nobody: NostrRequest = () => EMPTY;

@@ -20,7 +20,7 @@ it("finds replies to replies, and asks each relay once for each", async () => {
   expandReplyTree("root", relays, (id, urls) => {
     for (const url of urls) asked.push(`${names.get(id)} on ${url}`);
     return from(replies[id] ?? []);
-  }).subscribe((item) => heard.add(item === "EOSE" ? item : item.content));
+  }).subscribe((event) => heard.add(event.content));
   await expect.poll(() => [...heard]).toEqual(["one", "two"]);
 
   const onRelay = (url: string) => ["root", "one", "two"].map((name) => `${name} on ${url}`);

@@ -3,7 +3,7 @@ import { isObservable, Observable, of, type Subscription } from "rxjs";
 import { workInTurn } from "@/lib/hand-back-thread";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 
-export type LoadReplies = (eventId: string, relays: readonly string[]) => Observable<NostrEvent | "EOSE">;
+export type LoadReplies = (eventId: string, relays: readonly string[]) => Observable<NostrEvent>;
 
 /**
  * Follows replies to replies: whatever is found is asked for its own replies, once on each relay. A thread may have
@@ -13,7 +13,7 @@ export function expandReplyTree(
   rootId: string,
   relays: readonly string[] | Observable<readonly string[]>,
   load: LoadReplies,
-): Observable<NostrEvent | "EOSE"> {
+): Observable<NostrEvent> {
   return new Observable((subscriber) => {
     const knownRelays = new Set<string>();
     /** The relays already asked, for each event of the tree. */
@@ -28,9 +28,9 @@ export function expandReplyTree(
       for (const relay of missing) alreadyAsked.add(relay);
       running.push(
         load(eventId, missing).subscribe({
-          next(item) {
-            subscriber.next(item);
-            if (item !== "EOSE" && !asked.has(item.id)) workInTurn(() => ask(item.id));
+          next(event) {
+            subscriber.next(event);
+            if (!asked.has(event.id)) workInTurn(() => ask(event.id));
           },
           error: (error) => subscriber.error(error),
         }),

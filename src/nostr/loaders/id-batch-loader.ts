@@ -48,7 +48,7 @@ export function createIdBatchLoader(
   return (id, relays) => {
     const found = join({ id, relays }).pipe(
       switchMap((answers) => answers),
-      filter((item): item is NostrEvent => item !== "EOSE" && item.id === id),
+      filter((event) => event.id === id),
     );
     return live ? found : found.pipe(take(1));
   };

@@ -6,6 +6,7 @@ import {
   defer,
   EMPTY,
   finalize,
+  ignoreElements,
   merge,
   mergeAll,
   mergeMap,
@@ -24,8 +25,8 @@ import { gather } from "@/lib/gather";
 import { handBackThread } from "@/lib/hand-back-thread";
 import { eventStore } from "../event-store";
 import { relayPool } from "../relay-pool";
+import { PATIENCE_MS, RelayProgress, watchReading } from "../subscriptions/relay-progress";
 import { RelayReader } from "../subscriptions/relay-reader";
-import { NO_SETTLE_TRACKER } from "../subscriptions/settle-tracker";
 import { beginReadingItem, markItemsRead } from "./unread-items";
 
 const BATCH_SIZE = 200;
@@ -33,8 +34,6 @@ const ITEMS_GATHERED_MS = 100;
 /** The device is asked for each item by itself, which takes a moment of the page's time. */
 const READ_AT_ONCE = 50;
 const DELETIONS_GATHERED_MS = 2000;
-/** Items are shown without their statuses when no relay has told those by then. */
-const LONGEST_UNREAD_MS = 4000;
 
 const essentialsOf = (ids: string[]): Filter[] => [{ "#e": ids, kinds: kindsWithLists("e") }];
 const commentsOf = (ids: string[]): Filter[] => [{ "#E": ids, kinds: kindsWithLists("E") }];
@@ -89,7 +88,7 @@ export class ItemActivityFeed {
           defer(() => {
             for (const id of ids) this.#askRelays(id);
             markItemsRead(ids.filter(wasOnDevice));
-            setTimeout(() => markItemsRead(ids), LONGEST_UNREAD_MS);
+            setTimeout(() => markItemsRead(ids), PATIENCE_MS); // without the statuses that no relay has told by then
             return EMPTY;
           }),
         ),
@@ -141,9 +140,13 @@ class RelayActivity {
     const ofItems = this.#items$.pipe(
       gather(ITEMS_GATHERED_MS, BATCH_SIZE),
       mergeMap((ids) => {
-        const untilRead = { ...NO_SETTLE_TRACKER, settle: () => markItemsRead(ids) };
-        const found = essentials.read(ids, untilRead).pipe(intoStore, tap(this.#lookForDeletion));
-        return merge(found, comments.read(ids).pipe(intoStore));
+        const progress = new RelayProgress([url]);
+        const found = essentials.read(ids, progress).pipe(intoStore, tap(this.#lookForDeletion));
+        const reading = watchReading(progress).pipe(
+          tap((reading) => reading === "read" && markItemsRead(ids)),
+          ignoreElements(),
+        );
+        return merge(reading, found, comments.read(ids).pipe(intoStore));
       }),
     );
     const deletionsFound = this.#found$.pipe(

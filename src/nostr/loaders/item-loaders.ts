@@ -11,7 +11,7 @@ import { createTagValueLoader, type TagValueLoaderOptions } from "./tag-value-lo
 
 // What belongs to issues, patches and pull requests, found by the tags that point at them.
 
-type Activity = Observable<NostrEvent | "EOSE">;
+type Activity = Observable<NostrEvent>;
 
 function loaderOf(tagName: string, options: TagValueLoaderOptions) {
   return createTagValueLoader(relayPool, tagName, {
@@ -52,11 +52,11 @@ function essentialsOn(relay: string, rootId: string): Activity {
   const essentials = defer(() => {
     const seen = new Set<string>();
     return itemEssentialsLoader({ value: rootId, relays: [relay] }).pipe(
-      mergeMap((item) => {
+      mergeMap((event) => {
         // A deletion can't itself be taken back.
-        if (item === "EOSE" || item.kind === DELETION_KIND || seen.has(item.id)) return of(item);
-        seen.add(item.id);
-        return merge(of(item), deletionsByEventLoader({ value: item.id, relays: [relay] }));
+        if (event.kind === DELETION_KIND || seen.has(event.id)) return of(event);
+        seen.add(event.id);
+        return merge(of(event), deletionsByEventLoader({ value: event.id, relays: [relay] }));
       }),
     );
   }).pipe(

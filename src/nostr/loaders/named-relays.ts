@@ -11,7 +11,6 @@ import {
   ReplaySubject,
   Subject,
   takeUntil,
-  takeWhile,
   tap,
   timer,
 } from "rxjs";
@@ -57,7 +56,6 @@ function visit(relay: string, filters: Filter[]): Observable<NostrEvent> {
     if (filters.every(isFound)) return EMPTY;
     const pool = new ClientRelayPool();
     return resilientRequest(pool, [relay], filters, { retryCount: 0 }).pipe(
-      takeWhile((item): item is NostrEvent => item !== "EOSE"),
       takeUntil(timer(LONGEST_VISIT_MS)),
       finalize(() => pool.remove(relay)),
     );

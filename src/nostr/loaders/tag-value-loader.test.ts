@@ -13,9 +13,7 @@ const reply = (item: string, created_at = now - 5000, content = `to ${item}`) =>
 
 function lookUp(load: TagValueLoader, value: string, relays: string[]) {
   const heard: string[] = [];
-  const subscription = load({ value, relays }).subscribe((item) =>
-    heard.push(item === "EOSE" ? item : item.content),
-  );
+  const subscription = load({ value, relays }).subscribe((event) => heard.push(event.content));
   return { heard, stop: () => subscription.unsubscribe() };
 }
 
@@ -25,16 +23,15 @@ it("reads hundreds of items with a few requests, and follows them all through on
   const load = createTagValueLoader(startPool(), "e", { bufferTime: 20, eventStore: new EventStore() });
   const lookUps = items.map((item) => lookUp(load, item, [relay.url]));
 
-  await expect.poll(() => lookUps.every(({ heard }) => heard.includes("EOSE"))).toBe(true);
-  expect(lookUps[7]?.heard).toEqual(["to item 7", "EOSE"]);
-  expect(lookUps[400]?.heard).toEqual(["EOSE"]);
+  await expect.poll(() => lookUps.flatMap(({ heard }) => heard)).toHaveLength(30);
+  expect(lookUps[7]?.heard).toEqual(["to item 7"]);
   await expect.poll(() => relay.openRequests().now).toBe(1);
   await new Promise((resolve) => setTimeout(resolve, 400)); // for the last batch to join
   expect(relay.requests().length).toBeLessThanOrEqual(3 + 3);
 
   relay.relay.publish(reply("item 400", now - 4000, "news")); // signed long ago
   await expect.poll(() => lookUps[400]?.heard).toContain("news");
-  expect(lookUps[401]?.heard).toEqual(["EOSE"]);
+  expect(lookUps[401]?.heard).toEqual([]);
   for (const { stop } of lookUps) stop();
   await expect.poll(() => relay.openRequests().now).toBe(0);
 });
@@ -57,8 +54,7 @@ it("asks for older pages until there are enough, and never again for what it has
   relay.relay.conduct.maxPage = 10;
   const load = createTagValueLoader(startPool(), "e", { bufferTime: 10, limit: 10 });
   const first = lookUp(load, "item", [relay.url]);
-  await expect.poll(() => first.heard).toContain("EOSE");
-  expect(new Set(first.heard).size).toBe(19 + 1);
+  await expect.poll(() => relay.openRequests().now === 1 && new Set(first.heard).size).toBe(19);
   first.stop();
 
   const before = relay.requests().length;
@@ -68,7 +64,7 @@ it("asks for older pages until there are enough, and never again for what it has
   expect(asked.filter(({ until }) => until !== undefined)).toEqual([]);
 });
 
-it("adds what lies on the device, and has its answer at once where no relay is named", async () => {
+it("adds what lies on the device, also where no relay is named", async () => {
   const kept = reply("item");
   const asked: unknown[] = [];
   const cacheRequest = async (filters: unknown[]): Promise<NostrEvent[]> => {
@@ -77,8 +73,7 @@ it("adds what lies on the device, and has its answer at once where no relay is n
   };
   const load = createTagValueLoader(startPool(), "e", { kinds: [1630], cacheRequest });
   const [one, other] = [lookUp(load, "item", []), lookUp(load, "other", [])];
-  expect([one.heard, other.heard]).toEqual([["EOSE"], ["EOSE"]]);
-  await expect.poll(() => one.heard).toEqual(["EOSE", "to item"]);
-  expect(other.heard).toEqual(["EOSE"]);
+  await expect.poll(() => one.heard).toEqual(["to item"]);
+  expect(other.heard).toEqual([]);
   expect(asked).toEqual([{ "#e": ["item", "other"], kinds: [1630] }]);
 });

@@ -13,14 +13,11 @@ export function followIntoStore(
   onError: (error: unknown) => void,
 ): Subscription {
   return resilientSubscription(relayPool, relays, filters, {
-    settle: false,
     reconnect: false, // what is rewritten here may have been signed long before it reached the relay
     retryCount: Number.POSITIVE_INFINITY,
     progress,
   }).subscribe({
-    next: (item) => {
-      if (item !== "EOSE") eventStore.add(item);
-    },
+    next: (event) => eventStore.add(event),
     error: onError,
   });
 }

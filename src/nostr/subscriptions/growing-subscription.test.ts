@@ -5,6 +5,7 @@ import { unixNow } from "@/lib/newest-first";
 import { startPool, startRelay, type TestRelay } from "../test-relays";
 import type { AdditiveFilterChunk } from "./filter-chunks";
 import { type AdditiveSubscriptionOptions, resilientAdditiveSubscription } from "./growing-subscription";
+import { RelayProgress } from "./relay-progress";
 import { RelayReader } from "./relay-reader";
 
 const [ada, ben] = [person("ada"), person("ben")];
@@ -24,23 +25,24 @@ const asked = (relay: TestRelay) =>
 function follow(relay: TestRelay, initial: AdditiveFilterChunk[], options: AdditiveSubscriptionOptions = {}) {
   const additions$ = new Subject<AdditiveFilterChunk>();
   const heard = new Set<string>();
+  const progress = new RelayProgress();
   const failure = vi.fn();
   resilientAdditiveSubscription(
     startPool(),
     [relay.url],
     { initial, additions$ },
-    { retryDelay: 10, ...options },
+    { retryDelay: 10, progress, ...options },
   ).subscribe({
-    next: (item) => heard.add(item === "EOSE" ? item : item.content),
+    next: (event) => heard.add(event.content),
     error: ({ message }) => failure(message),
   });
-  return { add: (chunk: AdditiveFilterChunk) => additions$.next(chunk), heard, failure };
+  return { add: (chunk: AdditiveFilterChunk) => additions$.next(chunk), heard, progress, failure };
 }
 
 it("asks for what is added beside what runs, and for nothing twice", async () => {
   const relay = await startRelay(note(ada, 5000), note(ben, 5000));
   const { add, heard } = follow(relay, [notesBy(ada)]);
-  await expect.poll(() => [...heard]).toEqual(["ada 5000", "EOSE"]);
+  await expect.poll(() => [...heard]).toEqual(["ada 5000"]);
   add(notesBy(ben));
   add({ ...notesBy(ada), filters: [{ authors: [ada.pubkey, ada.pubkey], kinds: [1], since: undefined }] });
   await expect.poll(() => heard).toContain("ben 5000");
@@ -52,7 +54,7 @@ it("asks for what is added beside what runs, and for nothing twice", async () =>
 it("asks for the whole history of what was added while the relay was away", async () => {
   const relay = await startRelay(note(ada, 5000), note(ben, 5000));
   const { add, heard } = follow(relay, [notesBy(ada)]);
-  await expect.poll(() => heard).toContain("EOSE");
+  await expect.poll(() => heard).toContain("ada 5000");
   relay.relay.down = true;
   relay.relay.dropConnections();
   await new Promise((resolve) => setTimeout(resolve, 20));
@@ -71,7 +73,7 @@ it("keeps the number of open requests small however often it grows", async () =>
     add(notesBy(person(`writer ${i}`)));
     await new Promise((resolve) => setTimeout(resolve, 4));
   }
-  await expect.poll(() => heard.size).toBe(31);
+  await expect.poll(() => heard.size).toBe(30);
   relay.relay.publish(note(person("writer 7"), 0));
   await expect.poll(() => heard).toContain("writer 7 0");
   expect(relay.openRequests().most).toBeLessThanOrEqual(6);
@@ -108,12 +110,10 @@ it("asks with few filters, and for no more than with many", async () => {
   ]);
 });
 
-it("counts a relay as settled that joins before there is anything to ask", async () => {
+it("waits for no relay that joins before there is anything to ask", async () => {
   const relay = await startRelay(note(ada, 0));
-  const onRelaySettle = vi.fn();
-  const { heard, add } = follow(relay, [], { onRelaySettle });
-  expect([...heard]).toEqual(["EOSE"]);
-  expect(onRelaySettle).toHaveBeenCalledWith(relay.url);
+  const { heard, add, progress } = follow(relay, []);
+  expect(progress.reading).toBe("read");
   add(notesBy(ada));
   await expect.poll(() => heard).toContain("ada 0");
 });
@@ -136,7 +136,7 @@ it("follows a changing list of relays", async () => {
   const relays = new BehaviorSubject([first.url]);
   const heard: unknown[] = [];
   resilientAdditiveSubscription(startPool(), relays, { initial: [], additions$: of(notesBy(ada)) }).subscribe(
-    (item) => heard.push(item === "EOSE" ? item : item.content),
+    (event) => heard.push(event.content),
   );
   await expect.poll(() => heard).toContain("ada 1");
   relays.next([second.url]);

@@ -15,19 +15,18 @@ import {
   tap,
 } from "rxjs";
 import { gather } from "@/lib/gather";
-import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { type AdditiveFilterChunk, FilterChunks } from "./filter-chunks";
-import { onEachRelay, type ResilientSubscriptionOptions } from "./many-relays-subscription";
-import { RelayReader } from "./relay-reader";
-import { createSettleTracker, NO_SETTLE_TRACKER } from "./settle-tracker";
+import { onEachRelay } from "./many-relays-subscription";
+import type { RelayProgress } from "./relay-progress";
+import { RelayReader, type RelayReaderOptions } from "./relay-reader";
 
 export interface AdditiveQuery {
   initial: AdditiveFilterChunk[];
   additions$?: Observable<AdditiveFilterChunk>;
 }
 
-export interface AdditiveSubscriptionOptions
-  extends Omit<ResilientSubscriptionOptions, "autoClose" | "onRelayLifecycle"> {
+export interface AdditiveSubscriptionOptions extends Omit<RelayReaderOptions, "paginate"> {
+  progress?: RelayProgress;
   /** How long new chunks wait for others to be sent with. */
   deltaBufferTime?: number;
   deltaBufferSize?: number;
@@ -39,15 +38,9 @@ export function resilientAdditiveSubscription(
   relays: readonly string[] | Observable<readonly string[]>,
   { initial, additions$ = EMPTY }: AdditiveQuery,
   options: AdditiveSubscriptionOptions = {},
-): Observable<NostrEvent | "EOSE"> {
-  if (options.manualPaginate$) throw new Error("additive queries do not support manual pagination");
-  if (options.paginate) throw new Error("live additive subscriptions do not support automatic pagination");
-
+): Observable<NostrEvent> {
   return defer(() => {
-    const { settle = true, settleTime, deltaBufferTime = 25, deltaBufferSize = 200, onRelaySettle } = options;
-    const fixed = isObservable(relays) ? undefined : uniqueWebSocketRelayUrls(relays);
-    const tracker = settle ? createSettleTracker({ settleTime, relayIds: fixed }) : NO_SETTLE_TRACKER;
-
+    const { progress, deltaBufferTime = 25, deltaBufferSize = 200 } = options;
     const chunks = new FilterChunks();
     const sent = initial.flatMap((chunk) => (chunks.register(chunk, false) ? chunk.key : []));
     const newlySent$ = new Subject<string[]>();
@@ -65,20 +58,13 @@ export function resilientAdditiveSubscription(
     function followRelay(url: string): Observable<NostrEvent> {
       const filtersOf = (keys: string[], onlyPaged?: boolean) => chunks.filtersOf(keys, onlyPaged);
       const reader = new RelayReader(pool, url, filtersOf, { ...options, paginate: "all" });
-      if (chunks.size === 0) {
-        tracker.settle(url);
-        onRelaySettle?.(url);
-      }
+      if (chunks.size === 0) progress?.tellsAll(url); // there is nothing to ask so far
       return newlySent$.pipe(
         startWith([...sent]),
-        mergeMap((keys) => (keys.length > 0 ? reader.read(keys, tracker) : EMPTY)),
+        mergeMap((keys) => (keys.length > 0 ? reader.read(keys, progress) : EMPTY)),
       );
     }
 
-    const relayList = isObservable(relays) ? relays : of(fixed ?? []);
-    const events = onEachRelay(relayList, tracker, followRelay, (_url, error) =>
-      console.error("[resilientAdditiveSubscription] unexpected relay stream error:", error),
-    );
-    return merge(tracker.eose$, sending, events);
+    return merge(sending, onEachRelay(isObservable(relays) ? relays : of(relays), followRelay, progress));
   });
 }

@@ -5,7 +5,7 @@ import { defer, finalize, Observable, Subject, share } from "rxjs";
 import { unixNow } from "@/lib/newest-first";
 import { oneRelayOptions, type ResilientSubscriptionOptions } from "./many-relays-subscription";
 import { subscribeOneRelay } from "./one-relay-subscription";
-import { NO_SETTLE_TRACKER } from "./settle-tracker";
+import { RelayProgress } from "./relay-progress";
 
 /** Relays refuse messages beyond some 128 KB, which is a few hundred ids more. */
 const MAX_KEYS = 1500;
@@ -19,7 +19,7 @@ export class LiveTail {
   /** How many follow each part of the query. */
   #followers = new Map<string, number>();
   #asked: ReadonlySet<string> = new Set();
-  #isLive = false;
+  #isLive = () => false;
   #restart$ = new Subject<void>();
   #restartTimer: ReturnType<typeof setTimeout> | undefined;
   #events$: Observable<NostrEvent>;
@@ -34,24 +34,24 @@ export class LiveTail {
       this.#asked = new Set(this.#followers.keys());
       return filtersFor([...this.#asked]);
     };
-    this.#events$ = defer(() =>
-      subscribeOneRelay(pool, url, ask, {
+    this.#events$ = defer(() => {
+      const progress = new RelayProgress([url]);
+      this.#isLive = () => progress.isUpToDate(url);
+      const following = progress.changes$.subscribe(() => {
+        if (this.#isLive()) this.#askForNewcomersSoon();
+      });
+      return subscribeOneRelay(pool, url, ask, {
         // The relay has answered before, so it is worth any patience.
-        ...oneRelayOptions(
-          { gapFillBuffer, retryDelay, retryCount: Number.POSITIVE_INFINITY },
-          NO_SETTLE_TRACKER,
-        ),
+        ...oneRelayOptions({ gapFillBuffer, retryDelay, retryCount: Number.POSITIVE_INFINITY, progress }),
         readUntil: unixNow(),
         restart$: this.#restart$,
-        onRelayLifecycle: ({ phase }) => {
-          this.#isLive = phase === "covered";
-          if (this.#isLive) this.#askForNewcomersSoon();
-        },
-      }),
-    ).pipe(
-      finalize(() => clearTimeout(this.#restartTimer)),
-      share(),
-    );
+      }).pipe(
+        finalize(() => {
+          following.unsubscribe();
+          clearTimeout(this.#restartTimer);
+        }),
+      );
+    }).pipe(share());
   }
 
   hasRoomFor(keys: string[]): boolean {
@@ -81,7 +81,7 @@ export class LiveTail {
     this.#restartTimer = setTimeout(() => {
       // While the relay is away there is nothing to do: its next query asks for everyone anyway.
       const hasNewcomers = [...this.#followers.keys()].some((key) => !this.#asked.has(key));
-      if (this.#isLive && hasNewcomers) this.#restart$.next();
+      if (this.#isLive() && hasNewcomers) this.#restart$.next();
     }, GATHER_MS);
   }
 }

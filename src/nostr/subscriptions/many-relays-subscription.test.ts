@@ -12,7 +12,7 @@ import {
   resilientRequest,
   resilientSubscription,
 } from "./many-relays-subscription";
-import type { RelayLifecycleEvent } from "./one-relay-subscription";
+import { RelayProgress, whenAnswered } from "./relay-progress";
 import { rateLimitCooldownRemaining } from "./when-to-ask-again";
 
 const ada = person("ada");
@@ -28,35 +28,48 @@ const page = vi.hoisted(() => {
   return page;
 });
 
-/** Follows all issues on the relays and notes what comes. */
-function follow(relays: TestRelay[], options: ResilientSubscriptionOptions = {}, filters = issues) {
+/** Follows all issues on the relays and notes what comes: also when it would be time to go on. */
+function follow(
+  relays: TestRelay[],
+  { slowerRelaysMs, ...options }: ResilientSubscriptionOptions & { slowerRelaysMs?: number } = {},
+  filters = issues,
+) {
   const heard: string[] = [];
-  const reports: RelayLifecycleEvent[] = [];
+  const progress = new RelayProgress();
+  whenAnswered(progress, slowerRelaysMs).subscribe(() => heard.push("answered"));
+  const states: string[] = [];
+  const latest = new Map<string, string>();
+  progress.changes$.subscribe(() => {
+    for (const [url, relay] of progress.relays) {
+      const state = relay.state === "refused" ? relay.refusal : relay.state;
+      if (latest.get(url) !== state) states.push(state);
+      latest.set(url, state);
+    }
+  });
   const state = { ended: false };
   const subscription = resilientSubscription(
     startPool(),
     relays.map(({ url }) => url),
     filters,
-    { retryDelay: 20, onRelayLifecycle: (report) => reports.push(report), ...options },
+    { retryDelay: 20, progress, ...options },
   ).subscribe({
-    next: (item) => heard.push(item === "EOSE" ? item : item.content),
+    next: (event) => heard.push(event.content),
     complete: () => {
       state.ended = true;
     },
   });
-  const phases = () => reports.map(({ phase, reason }) => (reason ? `${phase}: ${reason}` : phase));
-  return { heard, reports, phases, state, stop: () => subscription.unsubscribe() };
+  return { heard, states, progress, state, stop: () => subscription.unsubscribe() };
 }
 
 describe("a relay that goes away", () => {
   it("is asked for what it missed, and only for that, once it is back", async () => {
     const relay = await startRelay(issue(now - 5000, "old"), issue(now - 1000, "newer"));
-    const { heard, phases, stop } = follow([relay]);
-    await expect.poll(() => heard).toEqual(["newer", "old", "EOSE"]);
+    const { heard, states } = follow([relay]);
+    await expect.poll(() => heard).toEqual(["newer", "old", "answered"]);
 
     relay.relay.down = true;
     relay.relay.dropConnections();
-    await expect.poll(phases).toContain("unavailable: transport");
+    await expect.poll(() => states).toContain("lost");
     const missed = Array.from({ length: 12 }, (_, i) => `written in a tunnel ${i}`);
     for (const [i, content] of missed.entries()) relay.relay.stored.add(issue(now - 20_000 + i, content));
     relay.relay.down = false;
@@ -69,15 +82,13 @@ describe("a relay that goes away", () => {
     ]);
     relay.relay.publish(issue(now - 4000, "signed long ago"));
     await expect.poll(() => heard).toContain("signed long ago");
-    expect(phases()).toEqual(["initial", "covered", "unavailable: transport", "initial", "covered"]);
-    stop();
-    expect(phases().at(-1)).toBe("stopped");
+    expect(states).toEqual(["asking", "told", "lost", "asking", "told"]);
   });
 
   it("misses nothing when it goes away again in the middle of its answer", async () => {
     const relay = await startRelay(issue(now - 9000, "before"));
     const { heard } = follow([relay]);
-    await expect.poll(() => heard).toEqual(["before", "EOSE"]);
+    await expect.poll(() => heard).toEqual(["before", "answered"]);
     for (const age of [8000, 10]) relay.relay.stored.add(issue(now - age, `${age}`));
     relay.relay.conduct.endOfStoredAfter = "never";
     relay.relay.conduct.alterAnswer = (events) => events.slice(0, 1);
@@ -91,8 +102,8 @@ describe("a relay that goes away", () => {
 
   it("misses nothing because of an event dated in the future", async () => {
     const relay = await startRelay(issue(now + 3600));
-    const { heard, phases } = follow([relay]);
-    await expect.poll(phases).toContain("covered");
+    const { heard, states } = follow([relay]);
+    await expect.poll(() => states).toContain("told");
     const missed = Array.from({ length: 12 }, (_, i) => `${i}`);
     for (const [i, content] of missed.entries()) relay.relay.stored.add(issue(now - i, content));
     relay.relay.dropConnections();
@@ -102,41 +113,40 @@ describe("a relay that goes away", () => {
   it("is awaited when it can't be reached at first, and doesn't hold up the others", async () => {
     const [relay, other] = [await startRelay(issue(now, "late")), await startRelay(issue(now, "early"))];
     relay.relay.down = true;
-    const { heard, phases } = follow([relay, other], { settleTime: 10_000 });
-    await expect.poll(() => heard).toEqual(["early", "EOSE"]);
-    expect(phases()).toContain("unavailable: transport");
+    const { heard, states } = follow([relay, other], { slowerRelaysMs: 10_000 });
+    await expect.poll(() => heard).toEqual(["early", "answered"]);
+    expect(states).toContain("lost");
     relay.relay.down = false;
-    await expect.poll(() => heard).toEqual(["early", "EOSE", "late"]);
+    await expect.poll(() => heard).toEqual(["early", "answered", "late"]);
   });
 });
 
 describe("a relay that refuses", () => {
   it.each([
-    { reason: "auth-required: sign in", report: "unavailable: auth", requests: 1 },
-    { reason: "restricted: members only", report: "unavailable: permanent", requests: 1 },
-    { reason: "error: database is busy", report: "unavailable: closed", requests: 3 },
-    { reason: "no reason at all", report: "unavailable: closed", requests: 3 },
+    { reason: "auth-required: sign in", report: "auth", requests: 1 },
+    { reason: "restricted: members only", report: "permanent", requests: 1 },
+    { reason: "error: database is busy", report: "closed", requests: 3 },
+    { reason: "no reason at all", report: "closed", requests: 3 },
   ])("is given up after $requests requests when it says $reason", async ({ reason, report, requests }) => {
     const relay = await startRelay(issue(now));
     relay.relay.conduct.refuseRequest = () => reason;
-    const onRelayError = vi.fn();
-    const { heard, phases, state } = follow([relay], { retryCount: 2, onRelayError });
+    const { heard, states, progress, state } = follow([relay], { retryCount: 2 });
     await expect.poll(() => state.ended).toBe(true);
-    expect(heard).toEqual(["EOSE"]);
-    expect(phases().filter((phase) => phase !== "initial")).toEqual(Array(requests + 1).fill(report));
+    expect(heard).toEqual(["answered"]);
+    expect(states.filter((state) => state !== "asking")).toEqual(Array(requests).fill(report));
     expect(relay.requests()).toHaveLength(requests);
-    expect(onRelayError).toHaveBeenCalledOnce();
+    expect(progress.reading).toBe("unread");
   });
 
   it("is retried for as long as it takes once it has answered", async () => {
     const relay = await startRelay(issue(now));
-    const { phases } = follow([relay], { retryCount: 1 });
-    await expect.poll(phases).toContain("covered");
+    const { states } = follow([relay], { retryCount: 1 });
+    await expect.poll(() => states).toContain("told");
     relay.relay.conduct.refuseRequest = () => "error: restarting";
     relay.relay.dropConnections();
     await expect.poll(() => relay.requests().length).toBeGreaterThan(5);
     relay.relay.conduct.refuseRequest = undefined;
-    await expect.poll(() => phases().at(-1)).toBe("covered");
+    await expect.poll(() => states.at(-1)).toBe("told");
   });
 
   it("is asked ever more rarely when it ends each request after its stored events", async () => {
@@ -154,8 +164,8 @@ describe("a relay that refuses", () => {
     const relay = await startRelay(issue(now - 10, "old"));
     const hasLimit = ({ limit }: Filter) => limit !== undefined;
     relay.relay.conduct.refuseRequest = (filters) => (filters.some(hasLimit) ? "invalid: limit" : undefined);
-    const { heard, phases } = follow([relay]);
-    await expect.poll(phases).toContain("covered");
+    const { heard, states } = follow([relay]);
+    await expect.poll(() => states).toContain("told");
     relay.relay.stored.add(issue(now, "missed"));
     relay.relay.dropConnections();
     await expect.poll(() => heard).toContain("missed");
@@ -172,10 +182,11 @@ describe("a relay that refuses", () => {
     for (const { relay } of [own, foreign]) relay.conduct.admits = new Set([ada.pubkey]);
 
     const items: unknown[] = [];
-    resilientRequest(pool, [own.url, foreign.url], issues).subscribe((item) =>
-      items.push(item === "EOSE" ? item : item.content),
-    );
-    await expect.poll(() => items).toEqual(["members only", "EOSE"]);
+    resilientRequest(pool, [own.url, foreign.url], issues).subscribe({
+      next: (event) => items.push(event.content),
+      complete: () => items.push("end"),
+    });
+    await expect.poll(() => items).toEqual(["members only", "end"]);
     expect(signEvent).toHaveBeenCalledOnce();
     expect(foreign.requests()).toHaveLength(1);
   });
@@ -184,14 +195,14 @@ describe("a relay that refuses", () => {
     const relay = await startRelay(issue(now));
     relay.relay.conduct.refuseRequest = () => "rate-limited: slow down";
     const first = follow([relay]);
-    await expect.poll(first.phases).toContain("unavailable: rate-limited");
-    expect(first.heard).toEqual(["EOSE"]); // nobody waits a minute for it
+    await expect.poll(() => first.states).toContain("rate-limited");
+    expect(first.heard).toEqual(["answered"]); // nobody waits a minute for it
     expect(rateLimitCooldownRemaining(relay.url)).toBeGreaterThan(59_000);
     expect(rateLimitCooldownRemaining(relay.url)).toBeLessThanOrEqual(90_000);
 
     const second = follow([relay]); // another pool, the same relay
-    await expect.poll(() => second.heard).toEqual(["EOSE"]);
-    expect(second.phases()).toEqual(["unavailable: rate-limited"]);
+    await expect.poll(() => second.heard).toEqual(["answered"]);
+    expect(second.states).toEqual(["asking", "rate-limited"]);
     expect(relay.requests()).toHaveLength(1);
   });
 });
@@ -200,10 +211,9 @@ describe("the end of stored events", () => {
   it("is never made up for a relay that doesn't announce it", async () => {
     const [silent, quick] = [await startRelay(issue(now, "one")), await startRelay(issue(now, "two"))];
     silent.relay.conduct.endOfStoredAfter = "never";
-    const { heard, reports } = follow([silent, quick], { settleTime: 50 });
-    await expect.poll(() => heard.at(-1)).toBe("EOSE"); // the others needn't wait for it
-    const covered = reports.filter(({ phase }) => phase === "covered").map(({ relay }) => relay);
-    expect(covered).toEqual([quick.url]);
+    const { heard, progress } = follow([silent, quick], { slowerRelaysMs: 50 });
+    await expect.poll(() => heard.at(-1)).toBe("answered"); // the others needn't wait for it
+    expect([silent, quick].map(({ url }) => progress.isUpToDate(url))).toEqual([false, true]);
   });
 
   it("ends a one-shot request, which a relay may also end without it", async () => {
@@ -211,12 +221,12 @@ describe("the end of stored events", () => {
     closing.relay.conduct.refuseRequest = () => "goodbye";
     const items: unknown[] = [];
     await new Promise<void>((resolve) =>
-      resilientRequest(startPool(), [answering.url, closing.url], issues, { settleTime: 60_000 }).subscribe({
-        next: (item) => items.push(item === "EOSE" ? item : item.content),
+      resilientRequest(startPool(), [answering.url, closing.url], issues).subscribe({
+        next: (event) => items.push(event.content),
         complete: resolve,
       }),
     );
-    expect(items).toEqual(["one", "EOSE"]);
+    expect(items).toEqual(["one"]);
     await expect.poll(() => answering.openRequests().now).toBe(0);
   });
 });
@@ -233,7 +243,7 @@ describe("older pages", () => {
       const relay = await startRelay(...many(stored));
       relay.relay.conduct.maxPage = 10;
       const { heard } = follow([relay], { paginate: true, limit: 10 });
-      await expect.poll(() => heard.at(-1)).toBe("EOSE");
+      await expect.poll(() => heard.at(-1)).toBe("answered");
       expect(relay.requests().slice(1)).toEqual(
         Array(pages).fill([{ kinds: [1621], until: now - 90, limit: 10 }]),
       );
@@ -244,7 +254,7 @@ describe("older pages", () => {
     const relay = await startRelay(...many(35));
     relay.relay.conduct.maxPage = 10;
     const { heard } = follow([relay], { paginate: "all", limit: 10 });
-    await expect.poll(() => heard.at(-1)).toBe("EOSE");
+    await expect.poll(() => heard.at(-1)).toBe("answered");
     expect(new Set(heard).size).toBe(35 + 1);
   });
 
@@ -253,7 +263,7 @@ describe("older pages", () => {
     relay.relay.conduct.maxPage = 10;
     const more = new Subject<void>();
     const { heard } = follow([relay], { manualPaginate$: more, limit: 10 });
-    await expect.poll(() => heard.at(-1)).toBe("EOSE");
+    await expect.poll(() => heard.at(-1)).toBe("answered");
     const counts = [10, 19, 25, 25].map((count) => count + 1); // a page begins with the last one's oldest second
     for (const count of counts) {
       await expect.poll(() => new Set(heard).size).toBe(count);
@@ -270,7 +280,7 @@ describe("older pages", () => {
     const relay = await startRelay(...many(30), rare);
     relay.relay.conduct.maxPage = 20;
     const { heard } = follow([relay], { paginate: true, limit: 20 }, [{ kinds: [1621] }, { kinds: [30617] }]);
-    await expect.poll(() => heard.at(-1)).toBe("EOSE");
+    await expect.poll(() => heard.at(-1)).toBe("answered");
     expect(new Set(heard).size).toBe(30 + 1 + 1);
   });
 });
@@ -285,24 +295,23 @@ it("fills the gap when the app returns from the background, on a connection that
     page.dispatchEvent(new Event("visibilitychange"));
   };
   const relay = await startRelay(issue(now - 1000, "before"));
-  const { heard, phases, reports } = follow([relay]);
-  await expect.poll(() => heard).toEqual(["before", "EOSE"]);
+  const { heard, states } = follow([relay]);
+  await expect.poll(() => heard).toEqual(["before", "answered"]);
   relay.relay.stored.add(issue(now - 500, "missed")); // stored, but never sent to anyone
 
   leaveFor(2_000);
   leaveFor(3_000);
-  await expect.poll(() => heard).toEqual(["before", "EOSE", "missed", "before"]);
+  await expect.poll(() => heard).toEqual(["before", "answered", "missed", "before"]);
   expect(relay.requests()).toHaveLength(2);
-  await expect.poll(phases).toEqual(["initial", "covered", "catching-up", "initial", "covered"]);
-  expect(reports.at(-1)?.generation).toBe(reports.at(-2)?.generation);
+  await expect.poll(() => states).toEqual(["asking", "told", "asking", "told"]);
 });
 
 it("starts and stops relays as their list changes", async () => {
   const [first, second] = [await startRelay(issue(now, "one")), await startRelay(issue(now, "two"))];
   const relays = new BehaviorSubject([first.url]);
   const heard: string[] = [];
-  const subscription = resilientSubscription(startPool(), relays, issues, { settle: false }).subscribe(
-    (item) => heard.push(item === "EOSE" ? item : item.content),
+  const subscription = resilientSubscription(startPool(), relays, issues).subscribe((event) =>
+    heard.push(event.content),
   );
   await expect.poll(() => heard).toEqual(["one"]);
   relays.next([`${second.url}/`, first.url, "https://example.org", "nonsense"]);

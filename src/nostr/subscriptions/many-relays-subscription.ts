@@ -1,54 +1,34 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { Filter } from "applesauce-core/helpers/filter";
 import type { RelayPool } from "applesauce-relay";
-import { defer, EMPTY, isObservable, merge, NEVER, Observable, of, Subscription } from "rxjs";
+import { isObservable, merge, NEVER, Observable, of, Subscription } from "rxjs";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { type OneRelayOptions, subscribeOneRelay } from "./one-relay-subscription";
 import type { RelayProgress } from "./relay-progress";
-import { createSettleTracker, NO_SETTLE_TRACKER, type SettleTracker } from "./settle-tracker";
 import { DEFAULT_RETRY_COUNT, defaultRetryDelay } from "./when-to-ask-again";
 
-export interface ResilientSubscriptionOptions
-  extends Partial<
-    Omit<OneRelayOptions, "tracker" | "nextLifecycleGeneration" | "pagedFilters" | "readUntil" | "restart$">
-  > {
-  /** Whether the stream carries one "EOSE" once the relays have answered. */
-  settle?: boolean;
-  /** How long the slower relays have for that once the first one answered. */
-  settleTime?: number;
-}
+export type ResilientSubscriptionOptions = Partial<
+  Omit<OneRelayOptions, "pagedFilters" | "readUntil" | "restart$">
+>;
 
 /**
  * Follows the filters on a list of relays, or on a changing one. Trouble with a relay never fails the stream; it shows
- * in the callbacks. A function that gives the filters is called again for every new query.
+ * in the progress. A function that gives the filters is called again for every new query.
  */
 export function resilientSubscription(
   pool: RelayPool,
   relays: readonly string[] | Observable<readonly string[]>,
   filters: Filter[] | (() => Filter[]),
   options: ResilientSubscriptionOptions = {},
-): Observable<NostrEvent | "EOSE"> {
-  return defer(() => {
-    const { settle = true, settleTime, autoClose } = options;
-    const fixed = isObservable(relays) ? undefined : uniqueWebSocketRelayUrls(relays);
-    if (fixed?.length === 0) {
-      options.progress?.list(fixed);
-      return EMPTY;
-    }
-
-    const tracker = settle ? createSettleTracker({ settleTime, relayIds: fixed }) : NO_SETTLE_TRACKER;
-    const relayOptions = oneRelayOptions(options, tracker);
-    const currentFilters = typeof filters === "function" ? filters : () => filters;
-    const subscribe = (url: string) => subscribeOneRelay(pool, url, currentFilters, relayOptions);
-    const events = onEachRelay(
-      isObservable(relays) ? relays : of(fixed ?? []),
-      tracker,
-      subscribe,
-      (url, error) => console.error(`[resilientSubscription] unexpected error from relay ${url}:`, error),
-      options.progress,
-    );
-    return merge(tracker.eose$, events, fixed || autoClose ? EMPTY : NEVER);
-  });
+): Observable<NostrEvent> {
+  const relayOptions = oneRelayOptions(options);
+  const currentFilters = typeof filters === "function" ? filters : () => filters;
+  const events = onEachRelay(
+    isObservable(relays) ? relays : of(relays),
+    (url) => subscribeOneRelay(pool, url, currentFilters, relayOptions),
+    options.progress,
+  );
+  return isObservable(relays) && !options.autoClose ? merge(events, NEVER) : events;
 }
 
 /** Asks once: the stream ends after the relays' stored events. */
@@ -57,16 +37,14 @@ export function resilientRequest(
   relays: readonly string[] | Observable<readonly string[]>,
   filters: Filter[] | (() => Filter[]),
   options: Omit<ResilientSubscriptionOptions, "autoClose"> = {},
-): Observable<NostrEvent | "EOSE"> {
+): Observable<NostrEvent> {
   return resilientSubscription(pool, relays, filters, { ...options, autoClose: true });
 }
 
-export function oneRelayOptions(
-  options: ResilientSubscriptionOptions,
-  tracker: SettleTracker,
-): OneRelayOptions {
-  const { autoClose = false } = options;
-  let generation = 0;
+export function oneRelayOptions({
+  autoClose = false,
+  ...options
+}: ResilientSubscriptionOptions): OneRelayOptions {
   return {
     autoClose,
     reconnect: options.reconnect ?? !autoClose,
@@ -78,13 +56,6 @@ export function oneRelayOptions(
     retryCount: options.retryCount ?? DEFAULT_RETRY_COUNT,
     retryDelay: options.retryDelay ?? defaultRetryDelay,
     progress: options.progress,
-    tracker,
-    onRelaySettle: options.onRelaySettle,
-    onRelayEose: options.onRelayEose,
-    onRelayError: options.onRelayError,
-    onOlderPage: options.onOlderPage,
-    onRelayLifecycle: options.onRelayLifecycle,
-    nextLifecycleGeneration: () => ++generation,
   };
 }
 
@@ -94,9 +65,7 @@ export function oneRelayOptions(
  */
 export function onEachRelay<T>(
   relays: Observable<readonly string[]>,
-  tracker: SettleTracker,
   start: (relay: string) => Observable<T>,
-  onError: (relay: string, error: unknown) => void,
   progress?: RelayProgress,
 ): Observable<T> {
   return new Observable((subscriber) => {
@@ -109,24 +78,22 @@ export function onEachRelay<T>(
     }
 
     function follow(urls: readonly string[]) {
-      const listed = new Set(uniqueWebSocketRelayUrls(urls));
-      progress?.list([...listed]);
+      const listed = uniqueWebSocketRelayUrls(urls);
       for (const [relay, subscription] of running) {
-        if (listed.has(relay)) continue;
+        if (listed.includes(relay)) continue;
         running.delete(relay);
         subscription.unsubscribe();
-        tracker.removeRelay(relay);
       }
+      progress?.list(listed);
       for (const relay of listed) {
         if (running.has(relay)) continue;
         const subscription = new Subscription();
         running.set(relay, subscription);
-        tracker.addRelay(relay);
         subscription.add(
           start(relay).subscribe({
             next: (value) => subscriber.next(value),
             error: (error) => {
-              onError(relay, error);
+              console.error(`[resilientSubscription] unexpected error from relay ${relay}:`, error);
               leave(relay);
             },
             complete: () => leave(relay),

@@ -8,7 +8,6 @@ import {
   EMPTY,
   exhaustMap,
   filter,
-  finalize,
   merge,
   mergeMap,
   NEVER,
@@ -28,7 +27,6 @@ import { appResumeSignal } from "./app-resume-signal";
 import { OlderPages, SMALLEST_PAGE } from "./older-pages";
 import type { RelayProgress } from "./relay-progress";
 import { queryRelay, resilientSingleRelayRequest } from "./relay-query";
-import type { SettleTracker } from "./settle-tracker";
 import {
   ClosedByRelayError,
   cooledDown,
@@ -37,19 +35,7 @@ import {
   rateLimitCooldownRemaining,
   stateAfter,
   timeToRetry,
-  type UnavailableReason,
-  unavailableReason,
 } from "./when-to-ask-again";
-
-/** How a subscription fares on one relay. Of two reports the one with the higher generation is the later. */
-export interface RelayLifecycleEvent {
-  relay: string;
-  /** "covered" carries the generation of the "initial" or "catching-up" that it concludes. */
-  generation: number;
-  phase: "initial" | "covered" | "catching-up" | "unavailable" | "stopped";
-  /** Only with "unavailable". */
-  reason?: UnavailableReason;
-}
 
 export interface OneRelayOptions {
   /** End at the end of stored events. */
@@ -71,16 +57,8 @@ export interface OneRelayOptions {
   /** How many retries the relay gets before its first answer; after that there is no limit. */
   retryCount: number;
   retryDelay: RetryDelay;
-  /** Hears how the relay stands to the question. */
+  /** Is told how the relay stands to the question. */
   progress?: RelayProgress | undefined;
-  tracker: SettleTracker;
-  onRelaySettle?: (relay: string) => void;
-  onRelayEose?: (relay: string) => void;
-  onRelayError?: (relay: string) => void;
-  /** An older page that was triggered has come, or can't. */
-  onOlderPage?: (relay: string) => void;
-  onRelayLifecycle?: (event: RelayLifecycleEvent) => void;
-  nextLifecycleGeneration: () => number;
   /** All that was published before this time has been read already. */
   readUntil?: number;
   /** Sends the query again, with whatever has joined it. */
@@ -131,8 +109,6 @@ class OneRelaySubscription {
   #wasCutOff = false;
   #firstPages: OlderPages | undefined;
   #latestPages: OlderPages | undefined;
-  #gaveUp = false;
-  #latestReason: UnavailableReason | undefined;
 
   #answers$ = new Subject<OlderPages>();
   #end$ = new Subject<void>();
@@ -155,7 +131,6 @@ class OneRelaySubscription {
       filter(() => gapFill && this.#answeredAt !== undefined), // the connection may have died unnoticed
       tap(() => {
         this.#wasCutOff = true;
-        this.#report("catching-up");
       }),
     );
     return merge(
@@ -168,38 +143,27 @@ class OneRelaySubscription {
         startWith("first"),
         switchMap(() => cycles),
       ),
-    ).pipe(
-      takeUntil(this.#end$),
-      finalize(() => {
-        if (this.#gaveUp) this.#report("unavailable", this.#latestReason ?? "error");
-        else this.#report("stopped");
-      }),
-    );
+    ).pipe(takeUntil(this.#end$));
   }
 
   #runCycle(): Observable<NostrEvent> {
-    const { autoClose } = this.#options;
+    const { autoClose, progress } = this.#options;
     this.#answeredAt = undefined;
-    if (rateLimitCooldownRemaining(this.#url) > 0) {
-      this.#options.progress?.fails(this.#url, { state: "refused", refusal: "rate-limited" });
-      this.#report("unavailable", "rate-limited");
-      this.#settle();
-    }
+    if (rateLimitCooldownRemaining(this.#url) > 0)
+      progress?.fails(this.#url, { state: "refused", refusal: "rate-limited" });
     const { filters, pages } = this.#nextQuery();
     this.#latestPages = pages;
     this.#firstPages ??= pages;
-    let generation = 0;
     const query = defer(() => {
-      this.#options.progress?.asks(this.#url);
-      generation = this.#report("initial");
+      progress?.asks(this.#url);
       return queryRelay(this.#pool, this.#url, filters);
     });
     const afterQuery = defer(() => {
       const failure = new ClosedByRelayError(this.#url);
       if (!autoClose) return throwError(() => failure);
       if (this.#answeredAt !== undefined) return NEVER; // it ends with the last of its pages
-      this.#options.progress?.fails(this.#url, stateAfter(failure));
-      return this.#giveUp();
+      progress?.fails(this.#url, stateAfter(failure));
+      return EMPTY;
     });
     const answer = cooledDown(this.#url).pipe(
       switchMap(() => query),
@@ -213,7 +177,7 @@ class OneRelaySubscription {
           this.#newestSeen = Math.max(this.#newestSeen ?? 0, Math.min(message.created_at, unixNow()));
         if (this.#answeredAt === undefined) {
           pages.see(message);
-          if (!isEvent) this.#onAnswer(pages, generation);
+          if (!isEvent) this.#onAnswer(pages);
         }
         return isEvent;
       }),
@@ -241,11 +205,9 @@ class OneRelaySubscription {
     return { filters, pages: new OlderPages(pagedFilters?.() ?? filters, { pageSize, enough }) };
   }
 
-  #onAnswer(pages: OlderPages, generation: number): void {
+  #onAnswer(pages: OlderPages): void {
     this.#hasAnswered = true;
     this.#answeredAt = Date.now();
-    this.#options.onRelayLifecycle?.({ relay: this.#url, phase: "covered", generation });
-    this.#options.onRelayEose?.(this.#url);
     this.#answers$.next(pages);
   }
 
@@ -259,24 +221,18 @@ class OneRelaySubscription {
       );
     }
     const isRead = pages.state === "read"; // otherwise a page didn't come
+    if (isRead) this.#wasCutOff = false;
     // The relay may have been lost meanwhile: then the next answer tells.
     if (pages === this.#latestPages && this.#answeredAt !== undefined) {
       if (isRead) progress?.tellsAll(this.#url);
       else progress?.fails(this.#url, NO_PAGE);
     }
-    if (isRead) {
-      this.#wasCutOff = false;
-      this.#settle();
-    } else this.#fail();
-    if (this.#options.autoClose) {
-      this.#gaveUp = !isRead;
-      this.#end$.next();
-    }
+    if (this.#options.autoClose) this.#end$.next();
     return EMPTY;
   }
 
   #loadOlderPage(): Observable<NostrEvent> {
-    const { progress, onOlderPage } = this.#options;
+    const { progress } = this.#options;
     const pages = this.#firstPages;
     if (!pages || !this.#hasAnswered) return EMPTY;
     progress?.tellsPart(this.#url);
@@ -285,58 +241,29 @@ class OneRelaySubscription {
         complete: () => {
           if (pages.state === "unfinished") progress?.fails(this.#url, NO_PAGE);
           else progress?.tellsAll(this.#url);
-          onOlderPage?.(this.#url);
         },
       }),
     );
   }
 
   #requestPage = (filters: Filter[]): Observable<NostrEvent | "EOSE"> => {
-    const { retryCount, retryDelay, tracker } = this.#options;
-    tracker.extend(this.#url);
+    const { retryCount, retryDelay } = this.#options;
     return resilientSingleRelayRequest(this.#pool, this.#url, filters, { retryCount, retryDelay });
   };
 
   /** Emits when the next cycle is due; ends without a word when there is none. */
   #afterFailure(error: unknown): Observable<unknown> {
-    const { retryCount, retryDelay } = this.#options;
-    const reason = unavailableReason(error);
+    const { retryCount, retryDelay, progress } = this.#options;
+    const state = stateAfter(error);
     this.#wasCutOff = true;
-    this.#report("unavailable", reason);
     const refusal = finalRefusal(error, this.#url);
     if (refusal) console.debug(`[resilientSubscription] ${refusal} — settling`);
     if (Date.now() - (this.#answeredAt ?? Number.POSITIVE_INFINITY) > STEADY_AFTER_MS) this.#attempts = 0;
     this.#answeredAt = undefined;
     const givesUp = refusal !== undefined || (++this.#attempts > retryCount && !this.#hasAnswered);
-    const isAskedSoon = !givesUp && (reason === "closed" || reason === "error");
-    this.#options.progress?.[isAskedSoon ? "stumbles" : "fails"](this.#url, stateAfter(error));
-    if (givesUp) return this.#giveUp();
-    if (reason === "transport") this.#fail();
-    if (reason === "rate-limited") this.#settle(); // it takes a minute or more: nobody should wait for it
-    return timeToRetry(this.#pool, this.#url, error, this.#attempts, retryDelay);
-  }
-
-  #settle(): void {
-    this.#options.tracker.settle(this.#url);
-    this.#options.onRelaySettle?.(this.#url);
-  }
-
-  #fail(): void {
-    // In this order: the tracker may conclude at once, and whoever hears of it has to know of the failure by then.
-    this.#options.onRelayError?.(this.#url);
-    this.#options.tracker.error(this.#url);
-  }
-
-  #giveUp(): Observable<never> {
-    this.#gaveUp = true;
-    this.#fail();
-    return EMPTY;
-  }
-
-  #report(phase: RelayLifecycleEvent["phase"], reason?: UnavailableReason): number {
-    const generation = this.#options.nextLifecycleGeneration();
-    this.#latestReason = reason;
-    this.#options.onRelayLifecycle?.({ relay: this.#url, phase, generation, ...(reason && { reason }) });
-    return generation;
+    const isAskedSoon = !givesUp && state.state === "refused" && state.refusal !== "rate-limited";
+    if (isAskedSoon) progress?.stumbles(this.#url, state);
+    else progress?.fails(this.#url, state);
+    return givesUp ? EMPTY : timeToRetry(this.#pool, this.#url, error, this.#attempts, retryDelay);
   }
 }

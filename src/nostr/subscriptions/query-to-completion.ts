@@ -4,7 +4,6 @@ import type { Relay, RelayPool } from "applesauce-relay";
 import {
   combineLatest,
   distinctUntilChanged,
-  filter,
   firstValueFrom,
   map,
   type Observable,
@@ -15,6 +14,7 @@ import {
 } from "rxjs";
 import { LONGEST_AUTHENTICATION_MS, watchAuthentication } from "../relay-authentication";
 import { resilientRequest } from "./many-relays-subscription";
+import { RelayProgress } from "./relay-progress";
 
 /**
  * All that one relay holds for the filters. Unless it said so itself in time, the answer is not complete, and then it
@@ -26,23 +26,11 @@ export async function queryRelayToCompletion(
   filters: Filter[],
   timeLimitMs: number,
 ): Promise<{ events: NostrEvent[]; complete: boolean }> {
-  let finished = false;
-  const answer = resilientRequest(pool, [relay], filters, {
-    retryCount: 1,
-    settle: false,
-    onRelayEose: () => {
-      finished = true;
-    },
-    onRelayError: () => {
-      finished = false;
-    },
-  }).pipe(
-    filter((item) => item !== "EOSE"),
-    toArray(),
-  );
+  const progress = new RelayProgress();
+  const answer = resilientRequest(pool, [relay], filters, { retryCount: 1, progress }).pipe(toArray());
   try {
     const events = await firstValueFrom(race(answer, tooLate(pool.relay(relay), timeLimitMs)));
-    return finished ? { events, complete: true } : { events: [], complete: false };
+    return progress.isUpToDate(relay) ? { events, complete: true } : { events: [], complete: false };
   } catch {
     return { events: [], complete: false };
   }

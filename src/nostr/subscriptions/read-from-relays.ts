@@ -1,4 +1,5 @@
 import type { EventStore } from "applesauce-core/event-store";
+import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { Filter } from "applesauce-core/helpers/filter";
 import type { RelayPool } from "applesauce-relay";
 import {
@@ -19,6 +20,7 @@ import {
   tap,
 } from "rxjs";
 import { localCacheRequest } from "@/device/local-event-cache";
+import { type AdditiveQuery, resilientAdditiveSubscription } from "./growing-subscription";
 import { resilientSubscription } from "./many-relays-subscription";
 import { type Reading, RelayProgress, watchReading } from "./relay-progress";
 
@@ -50,15 +52,10 @@ export function readFromRelays(
     const ask = () => {
       const progress = new RelayProgress();
       const events = resilientSubscription(pool, relays, filters, {
-        settle: false,
         paginate: paginate && "all",
         progress,
       });
-      const storing = events.pipe(
-        tap((event) => event !== "EOSE" && store.add(event)),
-        ignoreElements(),
-      );
-      return merge(storing, watchReading(progress));
+      return readInto(store, events, progress);
     };
     return retries$.pipe(
       filter(() => latest === "unread"),
@@ -70,6 +67,31 @@ export function readFromRelays(
       }),
     );
   });
+}
+
+/** The same for a query that may grow. What joins it later doesn't make it "loading" again. */
+export function readGrowingQuery(
+  pool: RelayPool,
+  relays$: Observable<readonly string[]>,
+  query: AdditiveQuery,
+  store: EventSink,
+): Observable<Reading> {
+  return defer(() => {
+    const progress = new RelayProgress();
+    return readInto(store, resilientAdditiveSubscription(pool, relays$, query, { progress }), progress);
+  });
+}
+
+function readInto(
+  store: EventSink,
+  events: Observable<NostrEvent>,
+  progress: RelayProgress,
+): Observable<Reading> {
+  const storing = events.pipe(
+    tap((event) => store.add(event)),
+    ignoreElements(),
+  );
+  return merge(storing, watchReading(progress));
 }
 
 /** Brings what the device holds for the filters into the store; ends with the read, whether it worked or not. */

@@ -32,6 +32,9 @@ export type OneRelayProgress = RelayState & {
   readonly isAwaited: boolean;
 };
 
+/** By address in normal form. */
+export type ProgressByRelay = ReadonlyMap<string, OneRelayProgress>;
+
 /** How long a relay may stay silent before people go on without it. What it tells later counts all the same. */
 export const PATIENCE_MS = 5000;
 
@@ -51,6 +54,11 @@ export function combineReadings(readings: readonly Reading[]): Reading {
   if (readings.includes("loading")) return "loading";
   if (readings.every((reading) => reading === "read")) return "read";
   return readings.every((reading) => reading === "unread") ? "unread" : "partly";
+}
+
+/** Some relay that was asked has not told, or there was none to ask: there may be more than is known. */
+export function mayLackSome(reading: Reading): boolean {
+  return reading === "partly" || reading === "unread";
 }
 
 /** A list as far as it is known. Only an empty one means that there is nothing. */
@@ -79,8 +87,13 @@ export class RelayProgress {
   /** One signal for each change. */
   readonly changes$: Observable<void> = this.#changes$.asObservable();
 
-  /** By address in normal form; nothing of relays that aren't asked. */
-  get relays(): ReadonlyMap<string, OneRelayProgress> {
+  /** Subscriptions to several relays list them by themselves. */
+  constructor(relays?: readonly string[]) {
+    if (relays) this.list(relays);
+  }
+
+  /** Nothing of relays that aren't asked. */
+  get relays(): ProgressByRelay {
     return this.#relays;
   }
 
@@ -96,6 +109,10 @@ export class RelayProgress {
 
   get reading(): Reading {
     return this.#isListed ? readingOf(this.#relays.values()) : "loading";
+  }
+
+  get hasAnyTold(): boolean {
+    return [...this.#relays.values()].some(({ told }) => told === "all");
   }
 
   /** Which relays are asked from now on, by addresses in normal form. What others have told is forgotten. */
@@ -191,7 +208,7 @@ export function watchReading(progress: RelayProgress): Observable<Reading> {
 export function whenAnswered(progress: RelayProgress, slowerRelaysMs = 200): Observable<unknown> {
   const firstHasTold = progress.changes$.pipe(
     startWith(undefined),
-    filter(() => [...progress.relays.values()].some(({ told }) => told === "all")),
+    filter(() => progress.hasAnyTold),
     take(1),
     delay(slowerRelaysMs),
   );

@@ -6,13 +6,18 @@ import { LiveTail } from "./live-tail";
 import { oneRelayOptions, type ResilientSubscriptionOptions } from "./many-relays-subscription";
 import { subscribeOneRelay } from "./one-relay-subscription";
 import { inTurn } from "./read-turns";
-import { NO_SETTLE_TRACKER, type SettleTracker } from "./settle-tracker";
+import { RelayProgress } from "./relay-progress";
 
 /**
  * Relays allow about twenty requests on a connection. Thousands of items in, the last of these forgets what joined it
  * first: news of that come with the next visit.
  */
 const MAX_TAILS = 2;
+
+export type RelayReaderOptions = Pick<
+  ResilientSubscriptionOptions,
+  "limit" | "paginate" | "retryCount" | "retryDelay" | "gapFillBuffer"
+>;
 
 /**
  * Reads one relay for a query that grows: what joins it is read with requests that end, and all of it is then followed
@@ -22,7 +27,7 @@ export class RelayReader {
   #pool: RelayPool;
   #url: string;
   #filtersFor: (keys: string[], onlyPaged?: boolean) => Filter[];
-  #options: ResilientSubscriptionOptions;
+  #options: RelayReaderOptions;
   #hasAnswered = false;
   /** What has been read to the end; it is asked for no older pages again. */
   #finished = new Set<string>();
@@ -33,7 +38,7 @@ export class RelayReader {
     url: string,
     /** Is asked for a second time for the part of the query that older pages are wanted of. */
     filtersFor: (keys: string[], onlyPaged?: boolean) => Filter[],
-    options: ResilientSubscriptionOptions,
+    options: RelayReaderOptions,
   ) {
     this.#pool = pool;
     this.#url = url;
@@ -41,37 +46,29 @@ export class RelayReader {
     this.#options = options;
   }
 
-  read(keys: string[], tracker: SettleTracker = NO_SETTLE_TRACKER): Observable<NostrEvent> {
+  /** The progress is about what is stored; it may be that of several reads. */
+  read(keys: string[], progress = new RelayProgress([this.#url])): Observable<NostrEvent> {
     return defer(() => {
-      const { paginate, manualPaginate$, retryCount, onRelayEose } = this.#options;
+      const { paginate, retryCount } = this.#options;
       const isKnown = keys.every((key) => this.#finished.has(key));
-      if (isKnown) tracker.settle(this.#url);
-      let answered = false;
-      const options = oneRelayOptions(
-        {
-          ...this.#options,
-          autoClose: manualPaginate$ === undefined,
-          paginate: !isKnown && paginate,
-          retryCount: this.#hasAnswered ? Number.POSITIVE_INFINITY : retryCount,
-          onRelayEose: (relay) => {
-            answered = true;
-            this.#hasAnswered = true;
-            onRelayEose?.(relay);
-          },
-        },
-        {
-          ...tracker,
-          settle: (relay) => {
-            if (answered) for (const key of keys) this.#finished.add(key);
-            tracker.settle(relay);
-          },
-        },
-      );
+      const options = oneRelayOptions({
+        ...this.#options,
+        autoClose: true,
+        paginate: !isKnown && paginate,
+        retryCount: this.#hasAnswered ? Number.POSITIVE_INFINITY : retryCount,
+        progress,
+      });
       const stored = subscribeOneRelay(this.#pool, this.#url, () => this.#filtersFor(keys), {
         ...options,
         pagedFilters: () => this.#filtersFor(keys, true),
       });
-      const news = defer(() => (answered ? this.#tailFor(keys).follow(keys) : EMPTY)); // otherwise the relay was given up
+      const news = defer(() => {
+        const relay = progress.get(this.#url);
+        if (!relay || relay.told === "nothing") return EMPTY; // it was given up
+        this.#hasAnswered = true;
+        if (relay.state === "told") for (const key of keys) this.#finished.add(key);
+        return this.#tailFor(keys).follow(keys);
+      });
       return concat(inTurn(this.#url, stored), news);
     });
   }

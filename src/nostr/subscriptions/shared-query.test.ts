@@ -3,7 +3,7 @@ import { EventStore } from "applesauce-core/event-store";
 import { BehaviorSubject, type Observable, of, Subject } from "rxjs";
 import { afterEach, expect, it, vi } from "vitest";
 import { startRelay } from "../test-relays";
-import { type ChunkedQuery, getChunkedSettlementQuery, getSharedQuery } from "./shared-query";
+import { type ChunkedQuery, getChunkedQuery, getSharedQuery } from "./shared-query";
 
 afterEach(() => vi.useRealTimers());
 
@@ -48,7 +48,7 @@ it("grows while it runs, and starts again with all that was ever asked", async (
   const relaysOfFirstReader = vi.fn(() => relays$);
   const ask = (key: string, tag = key, relaysFactory = relaysOfFirstReader) => {
     const chunk = { key, filters: [{ kinds: [1], "#t": [tag] }], deltaSafe: true };
-    return getChunkedSettlementQuery(cache, "repository", relaysFactory, [chunk], store);
+    return getChunkedQuery(cache, "repository", relaysFactory, [chunk], store);
   };
   const read = (query$: Observable<unknown>) => query$.subscribe({ error: () => {} });
   /** What is stored; news are asked for with a limit. */

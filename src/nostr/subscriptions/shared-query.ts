@@ -1,7 +1,8 @@
 import { defer, type Observable, ReplaySubject, Subject, share, timer } from "rxjs";
 import { relayPool } from "../relay-pool";
 import type { AdditiveFilterChunk } from "./filter-chunks";
-import { type EventSink, type RelaySettlement, watchRelaySettlement } from "./relay-settlement";
+import { type EventSink, readGrowingQuery } from "./read-from-relays";
+import type { Reading } from "./relay-progress";
 
 /** A query outlives its last reader by this long, so that going from page to page doesn't start it again. */
 const SHARED_QUERY_RESET_MS = 60_000;
@@ -33,17 +34,17 @@ export function getSharedQuery<T>(
 export interface ChunkedQuery {
   chunks: Map<string, AdditiveFilterChunk>;
   additions$: Subject<AdditiveFilterChunk>;
-  settlement$: Observable<RelaySettlement>;
+  reading$: Observable<Reading>;
 }
 
 /** The same for a query that grows with what each reader needs of it. Its relays are those of the first reader. */
-export function getChunkedSettlementQuery(
+export function getChunkedQuery(
   cache: Map<string, ChunkedQuery>,
   key: string,
   relaysFactory: () => Observable<readonly string[]>,
   chunks: readonly AdditiveFilterChunk[],
   store: EventSink,
-): Observable<RelaySettlement> {
+): Observable<Reading> {
   const query = cache.get(key) ?? createChunkedQuery(relaysFactory, store);
   cache.set(key, query);
   for (const chunk of chunks) {
@@ -51,7 +52,7 @@ export function getChunkedSettlementQuery(
     query.chunks.set(chunk.key, chunk);
     query.additions$.next(chunk);
   }
-  return query.settlement$;
+  return query.reading$;
 }
 
 function createChunkedQuery(
@@ -60,8 +61,8 @@ function createChunkedQuery(
 ): ChunkedQuery {
   const chunks = new Map<string, AdditiveFilterChunk>();
   const additions$ = new Subject<AdditiveFilterChunk>();
-  const settlement$ = shareWithReaders(() =>
-    watchRelaySettlement(relayPool, relaysFactory(), { initial: [...chunks.values()], additions$ }, store),
+  const reading$ = shareWithReaders(() =>
+    readGrowingQuery(relayPool, relaysFactory(), { initial: [...chunks.values()], additions$ }, store),
   );
-  return { chunks, additions$, settlement$ };
+  return { chunks, additions$, reading$ };
 }

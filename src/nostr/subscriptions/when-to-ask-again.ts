@@ -12,10 +12,7 @@ import {
   timer,
 } from "rxjs";
 import { normalizeRelayUrl } from "@/lib/relay-url";
-import type { RelayState } from "./relay-progress";
-
-/** Why a relay doesn't serve a subscription at the moment. */
-export type UnavailableReason = "auth" | "permanent" | "rate-limited" | "transport" | "closed" | "error";
+import type { Refusal, RelayState } from "./relay-progress";
 
 /** The wait before a retry: milliseconds, or a function of the failure and its number in a row. */
 export type RetryDelay = number | ((error: unknown, attempt: number) => Observable<unknown>);
@@ -59,18 +56,18 @@ export function isRateLimitedClose(error: unknown): boolean {
   return closePrefix(error) === "rate-limited";
 }
 
-export function unavailableReason(error: unknown): UnavailableReason {
+/** How a relay stands to a question that failed. */
+export function stateAfter(error: unknown): RelayState {
+  return error instanceof TransportError
+    ? { state: "lost" }
+    : { state: "refused", refusal: refusalIn(error) };
+}
+
+function refusalIn(error: unknown): Refusal {
   if (error instanceof AuthRequiredError) return "auth";
   if (isPermanentClose(error)) return "permanent";
   if (isRateLimitedClose(error)) return "rate-limited";
-  if (error instanceof TransportError) return "transport";
   return error instanceof RelayClosedError || error instanceof ClosedByRelayError ? "closed" : "error";
-}
-
-/** How a relay stands to a question after it failed. */
-export function stateAfter(error: unknown): RelayState {
-  const reason = unavailableReason(error);
-  return reason === "transport" ? { state: "lost" } : { state: "refused", refusal: reason };
 }
 
 /** Tells of a refusal that no retry will change; nothing for any other failure. */
@@ -127,8 +124,7 @@ export function timeToRetry(
   attempt: number,
   retryDelay: RetryDelay,
 ): Observable<unknown> {
-  const reason = unavailableReason(error);
-  if (reason === "rate-limited") {
+  if (isRateLimitedClose(error)) {
     const backoff = rateLimitBackoff(error, attempt);
     markRelayRateLimited(url, Date.now() + backoff.ms);
     return backoff.timer;
@@ -136,7 +132,7 @@ export function timeToRetry(
   const pause = defer(() =>
     typeof retryDelay === "number" ? timer(retryDelay) : retryDelay(error, attempt),
   );
-  return reason === "transport" ? connectionReopened(pool, url).pipe(switchMap(() => pause)) : pause;
+  return error instanceof TransportError ? connectionReopened(pool, url).pipe(switchMap(() => pause)) : pause;
 }
 
 /** Emits when the relay's connection opens again, and keeps the relay trying until then. */

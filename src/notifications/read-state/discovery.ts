@@ -29,8 +29,8 @@ import { slicesOf } from "@/lib/slices";
 import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
 import { resilientRequest, resilientSubscription } from "@/nostr/subscriptions/many-relays-subscription";
+import { loadCachedEvents } from "@/nostr/subscriptions/read-from-relays";
 import { RelayProgress } from "@/nostr/subscriptions/relay-progress";
-import { loadCachedEvents } from "@/nostr/subscriptions/relay-settlement";
 import {
   notificationFilters,
   notificationPollFilters,
@@ -51,10 +51,9 @@ function discover(relays: Observable<readonly string[]>, filters: Filter[]): Obs
     subscriber.add(progress.changes$.subscribe(tell));
     subscriber.add(
       resilientSubscription(relayPool, relays, filters, {
-        settle: false,
         retryCount: Number.POSITIVE_INFINITY,
         progress,
-      }).subscribe((event) => event !== "EOSE" && eventStore.add(event)),
+      }).subscribe((event) => eventStore.add(event)),
     );
     tell();
   }).pipe(distinctUntilChanged());
@@ -130,7 +129,7 @@ export function loadLeftBehind(
         }),
       );
     }),
-    tap((event) => event !== "EOSE" && eventStore.add(event)),
+    tap((event) => eventStore.add(event)),
   );
 }
 

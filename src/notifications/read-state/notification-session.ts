@@ -13,7 +13,7 @@ import {
 import type { RepoCoordinate } from "@/events/coordinates";
 import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
-import { loadCachedEvents } from "@/nostr/subscriptions/relay-settlement";
+import { loadCachedEvents } from "@/nostr/subscriptions/read-from-relays";
 import { notificationHistoryFilters } from "../model/notification-events";
 import { RepoSelectionSync } from "../repository-ordering/selection-sync";
 import { recordNotificationSnapshot } from "../versions/version-history";

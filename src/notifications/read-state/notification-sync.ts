@@ -239,12 +239,10 @@ export class NotificationSync {
     reading.running.add(store.filters(filters, true).subscribe(() => this.#run()));
     reading.running.add(
       resilientSubscription(pool, this.#relays$, filters, {
-        settle: false,
         reconnect: false, // a version may have been signed long before it reached the relay
         retryCount: Number.POSITIVE_INFINITY,
         progress: reading.progress,
       }).subscribe((event) => {
-        if (event === "EOSE") return;
         if (this.#isNewVersion(event, keyPubkey))
           this.#arrived.set(event.id, { event, recordedAt: Date.now() });
         store.add(event);

@@ -12,6 +12,7 @@ import { messageOf } from "@/lib/error-message";
 import { encodeItemNevent } from "@/links/event-reference";
 import { findRepositoryStates } from "@/nostr/loaders/current-replaceable";
 import { buildPublishGroups } from "@/nostr/outbox/publish-groups";
+import { knownItems } from "@/nostr/subscriptions/relay-progress";
 import { useRepoItems } from "@/repo/items/repo-items-context";
 import { timeToOverrule } from "@/repo/items/time-to-overrule";
 import { useRepoContext, useRepoState, useResolvedRepo } from "@/repo/repo-context";
@@ -45,7 +46,7 @@ export function useMergeOperations(
 ) {
   const { pr, patches, branch } = item;
   const { repo, git } = useRepoContext();
-  const { issues = [] } = useRepoItems();
+  const issues = knownItems(useRepoItems().issues) ?? [];
   const { repoState } = useRepoState();
   const { execute, retryCoverage } = useRepositoryReplaceablePreflight(useResolvedRepo());
   const author = useProfile(pr.pubkey);

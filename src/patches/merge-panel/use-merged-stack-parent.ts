@@ -15,6 +15,7 @@ import {
   repoQueryCoordinates,
 } from "@/events/threads/who-may-change-items";
 import { eventStore } from "@/nostr/event-store";
+import { knownItems } from "@/nostr/subscriptions/relay-progress";
 import { useRepoItems } from "@/repo/items/repo-items-context";
 import { useRepoContext } from "@/repo/repo-context";
 
@@ -48,7 +49,7 @@ export function useMergedStackParent(
   pr: { id: string; createdAt: number },
 ): StackItem | null | undefined {
   const { repo } = useRepoContext();
-  const { prs } = useRepoItems();
+  const prs = knownItems(useRepoItems().prs);
   const tipEvents = use$(() => {
     const filter = mergeBase && prUpdatesByMergeBaseFilter(repoQueryCoordinates(repo), [mergeBase]);
     return filter ? eventStore.timeline(filter) : undefined;

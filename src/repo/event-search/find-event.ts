@@ -20,6 +20,7 @@ import { normalizeRelayUrl, uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { deletionTombstones, eventStore, isValidEvent } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
 import { resilientRequest } from "@/nostr/subscriptions/many-relays-subscription";
+import { RelayProgress } from "@/nostr/subscriptions/relay-progress";
 import {
   EVENT_FINDER_INITIAL_STATE,
   type EventSearch,
@@ -112,7 +113,7 @@ export function findEventAcrossRelayGroups(
       subscriber.next({ type: "relay-connecting", relay, group });
       const connection = pool.relay(relay);
       let hasConnected = connection.connected;
-      let hasAnswered = false;
+      const progress = new RelayProgress();
       const opening = connection.open$.subscribe(() => {
         hasConnected = true;
       });
@@ -123,26 +124,20 @@ export function findEventAcrossRelayGroups(
         }),
       );
       subscriber.add(
-        resilientRequest(pool, [relay], [filter], {
-          settle: false,
-          onRelayEose: () => {
-            hasAnswered = true;
-          },
-        })
+        resilientRequest(pool, [relay], [filter], { progress })
           .pipe(
             takeUntil(timeIsUp),
             finalize(() => opening.unsubscribe()),
           )
           .subscribe({
             next(event) {
-              if (event === "EOSE") return;
               const kept = keep(event);
               if (!kept) return;
               subscriber.next({ type: "relay-found", relay, group, event: kept });
               subscriber.complete();
             },
             complete() {
-              if (hasAnswered) subscriber.next({ type: "relay-eose", relay, group });
+              if (progress.isUpToDate(relay)) subscriber.next({ type: "relay-eose", relay, group });
               else {
                 const kind = !isOutOfTime ? "error" : hasConnected ? "timeout" : "connection-failed";
                 subscriber.next({ type: "relay-error", relay, group, kind });
@@ -185,13 +180,11 @@ export function findEventAcrossRelayGroups(
         tagValues(request, "relay").some(
           (url) => url === "ALL_RELAYS" || contacted.has(normalizeRelayUrl(url)),
         );
-      const answers = resilientRequest(pool, filters.length > 0 ? [...contacted] : [], filters, {
-        settle: false,
-      });
+      const answers = resilientRequest(pool, filters.length > 0 ? [...contacted] : [], filters);
       subscriber.add(
         answers.pipe(takeUntil(timer(relayTimeout))).subscribe({
           next(event) {
-            if (event === "EOSE" || !matchFilters(filters, event) || !isValidEvent(event)) return;
+            if (!matchFilters(filters, event) || !isValidEvent(event)) return;
             if (event.kind !== VANISH_REQUEST_KIND) subscriber.next({ type: "deletion-found", event });
             else if (meansSearchedRelays(event)) subscriber.next({ type: "vanish-found", event });
           },

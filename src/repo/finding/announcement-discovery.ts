@@ -1,21 +1,21 @@
 import type { EventStore } from "applesauce-core/event-store";
 import type { Filter } from "applesauce-core/helpers/filter";
 import type { RelayPool } from "applesauce-relay";
-import { Observable } from "rxjs";
+import { firstValueFrom, Observable } from "rxjs";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { repoCoordinate } from "@/events/coordinates";
 import { DELETION_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { sortedUnique } from "@/lib/sets";
 import { resilientRequest } from "@/nostr/subscriptions/many-relays-subscription";
-import type { RelaySettlement } from "@/nostr/subscriptions/relay-settlement";
+import { RelayProgress, whenAnswered } from "@/nostr/subscriptions/relay-progress";
 import { storedAnnouncements } from "./stored-announcements";
 
-export interface AnnouncementDiscovery {
-  /** Some relay has told which announcements it holds now. */
-  readonly firstFreshEose: boolean;
-  readonly settlement: RelaySettlement;
-}
+/**
+ * "told" as soon as some relay has said which announcements it holds now, "read" once their deletions were looked for as
+ * well; "unread" when no relay could tell.
+ */
+export type AnnouncementReading = "loading" | "told" | "read" | "unread";
 
 export interface AnnouncementDiscoveryInput {
   readonly pool: RelayPool;
@@ -34,53 +34,42 @@ export function discoverRepositoryAnnouncements({
   pubkey,
   identifier,
   ...relays
-}: AnnouncementDiscoveryInput): Observable<AnnouncementDiscovery> {
+}: AnnouncementDiscoveryInput): Observable<AnnouncementReading> {
   return new Observable((subscriber) => {
     const asked = uniqueWebSocketRelayUrls(relays.primaryRelays);
     const deferred = uniqueWebSocketRelayUrls(relays.deferredRelays).filter((url) => !asked.includes(url));
-    const failed = new Set<string>();
-    let firstFreshEose = false;
-    const tell = (settled = false) =>
-      subscriber.next({
-        firstFreshEose,
-        settlement: { settled, relayCount: asked.length, failedRelayCount: failed.size },
-      });
+    let reading: AnnouncementReading = "loading";
+    const tell = (latest: AnnouncementReading) => {
+      reading = latest;
+      subscriber.next(reading);
+    };
 
     /** Done when the relays have answered well enough. What the slower ones send still counts until the run ends. */
-    const ask = (urls: readonly string[], filters: Filter[], onAnswer?: () => void) =>
-      new Promise<void>((resolve) => {
-        subscriber.add(
-          resilientRequest(pool, urls, filters, {
-            onRelayEose: onAnswer,
-            onRelayError: (relay) => {
-              failed.add(relay);
-              tell();
-            },
-          }).subscribe({
-            next: (item) => {
-              if (item === "EOSE") resolve();
-              else store.add(item);
-            },
-            error: () => resolve(),
-            complete: resolve,
-          }),
-        );
-      });
+    async function ask(urls: readonly string[], filters: Filter[], onTold?: () => void): Promise<void> {
+      const progress = new RelayProgress();
+      const answered = firstValueFrom(whenAnswered(progress));
+      subscriber.add(
+        progress.changes$.subscribe(() => {
+          if (progress.hasAnyTold) onTold?.();
+        }),
+      );
+      subscriber.add(
+        resilientRequest(pool, urls, filters, { progress }).subscribe((event) => store.add(event)),
+      );
+      await answered;
+    }
     const askForAnnouncements = (urls: readonly string[]) =>
       ask(urls, [{ kinds: [REPO_ANNOUNCEMENT_KIND], "#d": [identifier] }], () => {
-        if (firstFreshEose) return;
-        firstFreshEose = true;
-        tell();
+        if (reading === "loading") tell("told");
       });
     const viewOf = () =>
       resolveRepositoryView(storedAnnouncements(store, pubkey, identifier), pubkey, identifier);
 
     async function run() {
-      tell();
+      subscriber.next(reading);
       await askForAnnouncements(asked);
-      if (deferred.length > 0 && !(firstFreshEose && viewOf())) {
+      if (deferred.length > 0 && !(reading === "told" && viewOf())) {
         asked.push(...deferred);
-        tell();
         await askForAnnouncements(deferred);
       }
       const view = viewOf();
@@ -93,7 +82,7 @@ export function discoverRepositoryAnnouncements({
           { ...deletionsBy, "#e": sortedUnique(announcements.map(({ id }) => id)) },
         ]);
       }
-      tell(true);
+      tell(reading === "told" ? "read" : "unread");
       subscriber.complete();
     }
     void run();

@@ -118,7 +118,6 @@ export function followReplaceables(
         const progress = new RelayProgress();
         subscriber.next(progress);
         const answers$ = resilientSubscription(relayPool, filters.length > 0 ? relays$ : [], filters, {
-          settle: false,
           reconnect: false, // one may have been signed long before it reached the relay
           retryCount: Number.POSITIVE_INFINITY,
           progress,
@@ -126,10 +125,9 @@ export function followReplaceables(
         subscriber.add(
           from(ready)
             .pipe(switchMap(() => answers$))
-            .subscribe((item) => {
-              if (item === "EOSE") return;
-              noteState(item);
-              eventStore.add(item);
+            .subscribe((event) => {
+              noteState(event);
+              eventStore.add(event);
             }),
         );
         subscriber.add(() => progress.end());

@@ -111,7 +111,7 @@ it.each(["in the page's address", "on the member's own list"])(
     await expect
       .poll(() => page()?.resolved?.repo.confirmedMaintainers, { timeout: 5000 })
       .toEqual([ada.pubkey, ben.pubkey]);
-    expect(page()).toMatchObject({ announcementsSettled: true, privateProbe: { status: "found" } });
+    expect(page()).toMatchObject({ announcements: "read", privateProbe: { status: "found" } });
     expect(page()?.repoSearch).toBeUndefined();
     expect(page()?.resolved?.repoRelayGroup.value).toEqual([service.url]);
     await expect.poll(() => page()?.resolved?.replaceableCoverage.isUpToDate(service.url)).toBe(true);

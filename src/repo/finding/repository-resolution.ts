@@ -3,9 +3,9 @@ import type { Observable } from "rxjs";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { LiveRelayGroup } from "@/nostr/repository-relay-group";
 import type { RelayProgress } from "@/nostr/subscriptions/relay-progress";
-import type { RelaySettlement } from "@/nostr/subscriptions/relay-settlement";
 import type { EventSearch } from "../event-search/event-search-state";
 import type { ReplaceableWriteWindow } from "../write-preflight/replaceable-write-window";
+import type { AnnouncementReading } from "./announcement-discovery";
 
 /** Whether a repository is a private one that the signed-in person can read. Public relays are asked only if "absent". */
 export type PrivateRepositoryProbe =
@@ -55,9 +55,6 @@ export interface RepositoryResolution {
   readonly resolved?: ResolvedRepository | undefined;
   /** The search on public relays; none while the repository may be private. */
   readonly repoSearch?: EventSearch | undefined;
-  /** Some relay has told which announcements there are now. */
-  readonly announcementsFreshEose: boolean;
-  readonly announcementsSettled: boolean;
-  readonly announcementSettlement: RelaySettlement;
+  readonly announcements: AnnouncementReading;
   readonly privateProbe: PrivateRepositoryProbe;
 }

@@ -97,7 +97,7 @@ it("joins the announcements of all maintainers, wherever each of them is, and ke
   const page = open(ada);
   await expect.poll(() => page.repo()?.confirmedMaintainers).toEqual([ada.pubkey, ben.pubkey]);
   expect(page.repo()?.relays).toEqual([first.url, second.url]);
-  await expect.poll(() => page.now()?.announcementsSettled).toBe(true);
+  await expect.poll(() => page.now()?.announcements).toBe("read");
   expect(page.now()?.repoSearch).toBeUndefined();
   // A relay of the repository isn't asked a second time as one where its people write.
   expect(page.resolved()?.repoRelayGroup.value).toEqual([first.url, second.url]);
@@ -239,7 +239,7 @@ it("gives up on a repository that nobody knows, after the fallback relays had th
   extraRelaysSetting.next([fallback.url]);
   const page = open(ada);
   await expect.poll(() => page.now()?.repoSearch?.concludedNotFound, { timeout: 5000 }).toBe(true);
-  await expect.poll(() => page.now()?.announcementsSettled).toBe(true);
+  await expect.poll(() => page.now()?.announcements).toBe("read");
   expect(fallback.relay.heard(identifier)).toBe(true);
   expect(page.resolved()).toBeUndefined();
 

@@ -36,7 +36,7 @@ import { resilientRequest } from "@/nostr/subscriptions/many-relays-subscription
 import { loadCachedEvents } from "@/nostr/subscriptions/read-from-relays";
 import type { EventSearch } from "../event-search/event-search-state";
 import { type RelaySearchGroup, searchForEvent } from "../event-search/find-event";
-import { type AnnouncementDiscovery, discoverRepositoryAnnouncements } from "./announcement-discovery";
+import { type AnnouncementReading, discoverRepositoryAnnouncements } from "./announcement-discovery";
 import { followReplaceables } from "./follow-announcements-and-states";
 import { addMailboxCoverageRelays } from "./members-relays";
 import { probePrivateRepository } from "./private-repository-probe";
@@ -60,19 +60,11 @@ export interface RepositoryAddress {
 
 function resolutionOf(
   privateProbe: PrivateRepositoryProbe,
-  discovery?: AnnouncementDiscovery,
+  announcements: AnnouncementReading = "loading",
   resolved?: ResolvedRepository,
   repoSearch?: EventSearch,
 ): RepositoryResolution {
-  const settlement = discovery?.settlement ?? { settled: false, relayCount: 0, failedRelayCount: 0 };
-  return {
-    privateProbe,
-    resolved,
-    repoSearch,
-    announcementsFreshEose: discovery?.firstFreshEose ?? false,
-    announcementsSettled: settlement.settled,
-    announcementSettlement: settlement,
-  };
+  return { privateProbe, resolved, repoSearch, announcements };
 }
 
 /** As long as nothing is known. */
@@ -120,10 +112,9 @@ function resolvePrivate(
   const repo$ = found$.pipe(map(({ repo }) => repo));
   return combineLatest([probe$, followReplaceables(identifier, repo$, repoRelayGroup)]).pipe(
     map(([probe, coverage]) => {
-      const { repo, relayUrls } = probe;
-      const settlement = { settled: true, relayCount: relayUrls.length, failedRelayCount: 0 };
+      const { repo } = probe;
       const resolved = { repo, repoRelayGroup, extraRelaysForMaintainerMailboxCoverage, ...coverage };
-      return resolutionOf(probe, { firstFreshEose: true, settlement }, resolved);
+      return resolutionOf(probe, "read", resolved);
     }),
   );
 }
@@ -177,7 +168,7 @@ function resolvePublic(
     ),
     startWith(undefined),
   );
-  const discovery$ = discoverRepositoryAnnouncements({
+  const announcements$ = discoverRepositoryAnnouncements({
     pool: relayPool,
     store: eventStore,
     pubkey,
@@ -185,8 +176,8 @@ function resolvePublic(
     primaryRelays: [...nip05Relays, ...relayHints, ...gitIndexRelaysSetting.value],
     deferredRelays: extraRelaysSetting.value,
   });
-  const resolution$ = combineLatest([resolved$, search$, discovery$]).pipe(
-    map(([resolved, search, discovery]) => resolutionOf(probe, discovery, resolved, search)),
+  const resolution$ = combineLatest([resolved$, search$, announcements$]).pipe(
+    map(([resolved, search, announcements]) => resolutionOf(probe, announcements, resolved, search)),
   );
   return merge(resolution$, askIndexForState(pubkey, identifier));
 }
@@ -195,8 +186,8 @@ function resolvePublic(
 function askIndexForState(pubkey: string, identifier: string): Observable<never> {
   const filters = [{ kinds: [REPO_STATE_KIND], authors: [pubkey], "#d": [identifier] }];
   return from(storedStatesShown(identifier, [pubkey])).pipe(
-    switchMap(() => resilientRequest(relayPool, gitIndexRelaysSetting.value, filters, { settle: false })),
-    tap((item) => item !== "EOSE" && eventStore.add(item)),
+    switchMap(() => resilientRequest(relayPool, gitIndexRelaysSetting.value, filters)),
+    tap((event) => eventStore.add(event)),
     ignoreElements(),
   );
 }
@@ -249,9 +240,7 @@ function followRelaysOfPeople(
       const relays = [...lookupRelaysSetting.value, ...extraRelaysSetting.value];
       return merge(
         loadCachedEvents(relayLists, eventStore),
-        resilientRequest(relayPool, relays, relayLists, { settle: false }).pipe(
-          tap((item) => item !== "EOSE" && eventStore.add(item)),
-        ),
+        resilientRequest(relayPool, relays, relayLists).pipe(tap((event) => eventStore.add(event))),
       );
     }),
   );

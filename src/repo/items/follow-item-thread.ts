@@ -30,7 +30,7 @@ export function followItemThread(
   itemId: string,
   relays: ItemRelays,
   searchesFurther$: Observable<boolean>,
-): Observable<NostrEvent | "EOSE"> {
+): Observable<NostrEvent> {
   return defer(() => {
     const asked = new Set<string>();
     const activityRelays$ = activityRelays(relays, authorOf(itemId)).pipe(

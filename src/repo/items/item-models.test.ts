@@ -5,7 +5,13 @@ import { BehaviorSubject, type Observable, type Subscription } from "rxjs";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { sampleEvent } from "@/events/sample-event";
 import type { ItemSummary } from "@/events/threads/current-item-state";
-import { IssueListModel, ItemStatusModel, PrListModel, ValidStatusEventIdsModel } from "./item-models";
+import {
+  IssueListModel,
+  ItemStatusModel,
+  type ListedItems,
+  PrListModel,
+  ValidStatusEventIdsModel,
+} from "./item-models";
 
 const [ADA, BEN, CLEO, DAN] = ["a", "b", "c", "d"].map((letter) => letter.repeat(64)) as [
   string,
@@ -42,8 +48,8 @@ function follow<T>(values: Observable<T>): () => T | undefined {
   );
   return () => latest;
 }
-const brief = (items: readonly ItemSummary[] | undefined) =>
-  items?.map(({ id, status, commentCount }) => [id, status, commentCount]);
+const brief = (listed: ListedItems<ItemSummary> | undefined) =>
+  listed?.items.map(({ id, status, commentCount }) => [id, status, commentCount]);
 
 it("lists the issues of all members' coordinates, with what is said about each, as it changes", async () => {
   const old = add(1621, CLEO, 100, ["a", GARDEN]);
@@ -62,13 +68,13 @@ it("lists the issues of all members' coordinates, with what is said about each, 
       [old.id, "open", 1],
     ]);
 
-  const itemOf = ({ id }: NostrEvent) => issues()?.find((item) => item.id === id);
+  const itemOf = ({ id }: NostrEvent) => issues()?.items.find((item) => item.id === id);
   const unchanged = itemOf(old);
   store.remove(closing);
   await expect.poll(() => itemOf(theirs)?.status).toBe("open");
   expect(itemOf(old) === unchanged).toBe(true); // lists draw only what changed
   store.remove(theirs);
-  await expect.poll(() => issues()?.length).toBe(1);
+  await expect.poll(() => issues()?.items.length).toBe(1);
 });
 
 it("lists pull requests and the first patches of series", async () => {
@@ -80,7 +86,7 @@ it("lists pull requests and the first patches of series", async () => {
   patch(100, "root", "revision-root");
   const pr = add(1618, CLEO, 200, ["a", GARDEN], ["branch-name", "x"]);
   const prs = follow(store.model(PrListModel, [GARDEN]));
-  const kinds = () => prs()?.map(({ id, itemType, lastActivityAt }) => [id, itemType, lastActivityAt]);
+  const kinds = () => prs()?.items.map(({ id, itemType, lastActivityAt }) => [id, itemType, lastActivityAt]);
   await expect.poll(kinds).toEqual([
     [pr.id, "pr", 200],
     [first.id, "patch", 100],

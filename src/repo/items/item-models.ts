@@ -37,6 +37,13 @@ import { repositoryOfItem } from "./item-repository";
 const CHANGES_GATHERED_MS = 100;
 const SUMMARIZED_AT_ONCE = 50;
 
+/** What is known of the items of a repository. */
+export interface ListedItems<Summary> {
+  readonly items: readonly Summary[];
+  /** There are more, whose statuses aren't known yet. */
+  readonly isGrowing: boolean;
+}
+
 /**
  * The items of a repository, most recently active first. Thousands of them may be loading at once: only those that
  * changed are summarised again, a few at a time so that the page stays responsive.
@@ -49,7 +56,7 @@ function watchItems<Summary extends ItemSummary>(
     related: ItemEventLists,
     authorised: ReadonlySet<string>,
   ) => Summary[],
-): Model<Summary[]> {
+): Model<ListedItems<Summary>> {
   return (anyStore) =>
     new Observable((subscriber) => {
       const store = synchronous(anyStore);
@@ -58,6 +65,7 @@ function watchItems<Summary extends ItemSummary>(
       const roots = new Map<string, NostrEvent>();
       const summaries = new Map<string, Summary>();
       const outdated = new Set<string>();
+      let latest: ListedItems<Summary> = { items: [], isGrowing: true };
       let nextRun: ReturnType<typeof setTimeout> | undefined;
       let isRunning = false;
 
@@ -95,8 +103,9 @@ function watchItems<Summary extends ItemSummary>(
         await workInSlices(summarizeOutdated());
         isRunning = false;
         if (subscriber.closed) return;
-        if (summaries.size > 0 || roots.size === 0)
-          subscriber.next([...summaries.values()].sort((a, b) => b.lastActivityAt - a.lastActivityAt));
+        const items = [...summaries.values()].sort((a, b) => b.lastActivityAt - a.lastActivityAt);
+        latest = { items, isGrowing: [...roots.keys()].some((id) => !summaries.has(id)) };
+        subscriber.next(latest);
         if (outdated.size > 0) nextRun = setTimeout(run, CHANGES_GATHERED_MS);
       }
 
@@ -110,6 +119,10 @@ function watchItems<Summary extends ItemSummary>(
           if (!belongs(event)) return;
           roots.set(event.id, event);
           update(event.id);
+          if (latest.isGrowing || summaries.has(event.id)) return;
+          // At once: relays that have told all must never seem to have told of nothing.
+          latest = { ...latest, isGrowing: true };
+          subscriber.next(latest);
         }),
       );
       subscriber.add(store.remove$.subscribe(({ id }) => roots.delete(id) && update(id)));
@@ -124,7 +137,7 @@ function watchItems<Summary extends ItemSummary>(
 export function IssueListModel(
   coordinates: readonly RepoCoordinate[],
   roleHistory?: RoleHistory,
-): Model<ItemSummary[]> {
+): Model<ListedItems<ItemSummary>> {
   return watchItems(coordinates, [ISSUE_KIND], (roots, { essentials, comments, zaps }, authorised) =>
     summarizeItems(roots, essentials, comments, zaps, authorised, { roleHistory }),
   );
@@ -134,7 +147,7 @@ export function IssueListModel(
 export function PrListModel(
   coordinates: readonly RepoCoordinate[],
   roleHistory?: RoleHistory,
-): Model<PatchPrSummary[]> {
+): Model<ListedItems<PatchPrSummary>> {
   return watchItems(coordinates, PATCH_PR_KINDS, (roots, related, authorised) => {
     const { essentials, comments, zaps, prUpdateEvents } = related;
     return summarizePatchPrItems(roots, essentials, comments, zaps, authorised, {

@@ -6,7 +6,7 @@ import { pageDrawn } from "@/lib/page-drawn";
 import type { ResolvedRepository } from "../finding/repository-resolution";
 import { type RepoItems, repoItemsRun } from "./repo-items";
 
-const NOTHING_YET: RepoItems = {};
+const NOTHING_YET: RepoItems = { issues: "loading", prs: "loading", reading: "loading", askAgain() {} };
 
 const RepoItemsContext = createContext(NOTHING_YET);
 

@@ -1,22 +1,16 @@
 import {
   BehaviorSubject,
   combineLatest,
-  delay,
   distinctUntilChanged,
   EMPTY,
-  filter,
   ignoreElements,
   map,
   merge,
   type Observable,
   onErrorResumeNextWith,
   ReplaySubject,
-  Subject,
   share,
-  shareReplay,
-  startWith,
   switchMap,
-  take,
   timer,
 } from "rxjs";
 import { type RoleHistory, roleHistoryKey } from "@/events/authority/role-history";
@@ -26,22 +20,25 @@ import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
 import { type RepoActivityInput, subscribeRepoActivity } from "@/nostr/repository-activity";
 import type { LiveRelayGroup } from "@/nostr/repository-relay-group";
-import { IssueListModel, PrListModel } from "./item-models";
+import {
+  type ListReading,
+  type Reading,
+  RelayProgress,
+  watchReading,
+  whatIsKnown,
+} from "@/nostr/subscriptions/relay-progress";
+import { IssueListModel, type ListedItems, PrListModel } from "./item-models";
 
-/** Both undefined while loading. */
 export interface RepoItems {
-  readonly issues?: readonly ItemSummary[] | undefined;
-  readonly prs?: readonly PatchPrSummary[] | undefined;
-  /** Set while no relay has told which items there are: an empty list then says nothing. Asks all of them again. */
-  readonly askAgain?: (() => void) | undefined;
+  readonly issues: ListReading<ItemSummary>;
+  readonly prs: ListReading<PatchPrSummary>;
+  /** Of the relays that know which items there are. As long as it is "loading", more of them may come. */
+  readonly reading: Reading;
+  readonly askAgain: () => void;
 }
 
 /** Whoever leaves a repository and soon returns finds it as it was, without thousands of events being sent again. */
 const KEPT_AFTER_LEAVING_MS = 60_000;
-/** When a list without items counts as empty though no relay has answered. */
-const LONGEST_LOADING_MS = 5000;
-
-const LISTED_WITHIN_MS = 300;
 
 /** One run serves all that a repository page shows. */
 export interface RepoItemsRun {
@@ -63,59 +60,50 @@ function sameHistory(a: RoleHistory | undefined, b: RoleHistory | undefined): bo
 function createRun(group: LiveRelayGroup, isPrivate: boolean): RepoItemsRun {
   const input$ = new ReplaySubject<RepoActivityInput>(1);
   const inputs$ = input$.pipe(distinctUntilChanged(sameInput));
-  const relayAnswers$ = new Subject<boolean>();
   const attempts$ = new BehaviorSubject(0);
   const askAgain = () => {
     for (const relay of group.value) relayPool.relay(relay).connectNow();
     attempts$.next(attempts$.value + 1);
   };
-  const loading = attempts$.pipe(
-    switchMap(() =>
-      subscribeRepoActivity(inputs$, group, isPrivate, (told) => relayAnswers$.next(told)).pipe(
+  const reading$ = attempts$.pipe(
+    switchMap(() => {
+      const progress = new RelayProgress();
+      const loading = subscribeRepoActivity(inputs$, group, isPrivate, progress).pipe(
+        ignoreElements(),
         onErrorResumeNextWith(EMPTY), // what the store holds is shown all the same
-      ),
-    ),
-    ignoreElements(),
+      );
+      return merge(loading, watchReading(progress));
+    }),
   );
-  const told$ = relayAnswers$.pipe(filter((told) => told));
-  const mayBeEmpty$ = attempts$.pipe(
-    switchMap(() =>
-      // What a relay sent before its answer ended still takes a moment to be listed.
-      merge(told$.pipe(delay(LISTED_WITHIN_MS)), timer(LONGEST_LOADING_MS)).pipe(
-        take(1),
-        map(() => true),
-        startWith(false),
-      ),
-    ),
-    shareReplay({ bufferSize: 1, refCount: true }),
-  );
-  const ifUntold$ = told$.pipe(
-    map(() => undefined),
-    startWith(askAgain),
-    distinctUntilChanged(),
-    shareReplay({ bufferSize: 1, refCount: true }),
-  );
-  const whenLoaded = <Item>(list$: Observable<Item[]>): Observable<Item[] | undefined> =>
-    combineLatest([list$, mayBeEmpty$]).pipe(
-      map(([list, mayBeEmpty]) => (list.length > 0 || mayBeEmpty ? list : undefined)),
-      distinctUntilChanged(),
-    );
-  const lists = inputs$.pipe(
+  const lists$ = inputs$.pipe(
     switchMap(({ coords, roleHistory }) =>
-      combineLatest({
-        issues: whenLoaded(eventStore.model(IssueListModel, coords, roleHistory)),
-        prs: whenLoaded(eventStore.model(PrListModel, coords, roleHistory)),
-        askAgain: ifUntold$,
+      combineLatest([
+        eventStore.model(IssueListModel, coords, roleHistory),
+        eventStore.model(PrListModel, coords, roleHistory),
+      ]),
+    ),
+  );
+  const items$ = combineLatest([reading$, lists$]).pipe(
+    map(
+      ([reading, [issues, prs]]): RepoItems => ({
+        issues: listedSoFar(issues, reading),
+        prs: listedSoFar(prs, reading),
+        reading: issues.isGrowing || prs.isGrowing ? "loading" : reading,
+        askAgain,
       }),
     ),
   );
   const keptFor = isPrivate ? 0 : KEPT_AFTER_LEAVING_MS;
   return {
     input$,
-    items$: merge(loading, lists).pipe(
+    items$: items$.pipe(
       share({ connector: () => new ReplaySubject(1), resetOnRefCountZero: () => timer(keptFor) }),
     ),
   };
+}
+
+function listedSoFar<Item>({ items, isGrowing }: ListedItems<Item>, reading: Reading): ListReading<Item> {
+  return whatIsKnown(items, isGrowing ? "loading" : reading);
 }
 
 export function repoItemsRun(group: LiveRelayGroup, isPrivate: boolean): RepoItemsRun {

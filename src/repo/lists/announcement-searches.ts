@@ -8,7 +8,8 @@ import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { sortedUnique, unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
-import { queryRelaySettlement, type RelaySettlement } from "@/nostr/subscriptions/relay-settlement";
+import { readFromRelays } from "@/nostr/subscriptions/read-from-relays";
+import type { Reading } from "@/nostr/subscriptions/relay-progress";
 import { storedAnnouncements } from "../finding/stored-announcements";
 
 interface Wanted {
@@ -20,7 +21,7 @@ interface Wanted {
 
 interface Search {
   readonly wanted: readonly Wanted[];
-  readonly settlement: RelaySettlement;
+  readonly reading: Reading;
 }
 
 // A list may hold hundreds of repositories. One search for each would open thousands of requests, so those that are
@@ -35,7 +36,7 @@ const searches$ = new Subject<Search>();
 let isRunning = false;
 
 /** Asks relays for all announcements of a repository. Ends when they have answered, failed, or had their time. */
-export function searchAnnouncements(wanted: Wanted): Observable<RelaySettlement> {
+export function searchAnnouncements(wanted: Wanted): Observable<Reading> {
   return new Observable((subscriber) => {
     if (!isRunning) {
       isRunning = true;
@@ -47,8 +48,8 @@ export function searchAnnouncements(wanted: Wanted): Observable<RelaySettlement>
       searches$
         .pipe(
           filter((search) => search.wanted.includes(wanted)),
-          map(({ settlement }) => settlement),
-          takeWhile(({ settled }) => !settled, true),
+          map(({ reading }) => reading),
+          takeWhile((reading) => reading === "loading", true),
         )
         .subscribe(subscriber),
     );
@@ -64,8 +65,8 @@ function searchTogether(wanted: readonly Wanted[]): Observable<Search> {
   const relays = unique([...gitIndexRelaysSetting.value, ...extraRelaysSetting.value, ...declared]);
   const identifiers = sortedUnique(wanted.map(({ identifier }) => identifier));
   const ask = (filters: Filter[]) =>
-    queryRelaySettlement(relayPool, relays, filters, eventStore).pipe(
-      takeWhile(({ settled }) => !settled, true),
+    readFromRelays(relayPool, relays, filters, eventStore).pipe(
+      takeWhile((reading) => reading === "loading", true),
     );
 
   const announcements = ask([{ kinds: [REPO_ANNOUNCEMENT_KIND], "#d": identifiers }]);
@@ -75,13 +76,13 @@ function searchTogether(wanted: readonly Wanted[]): Observable<Search> {
     );
     const authors = unique(found.map(({ pubkey }) => pubkey));
     const addresses = found.map(announcementCoordinate);
-    if (found.length === 0) return of({ settled: true, relayCount: relays.length, failedRelayCount: 0 });
+    if (found.length === 0) return of<Reading>("read");
     return ask([
       { kinds: [DELETION_KIND], authors, "#a": unique(addresses) },
       { kinds: [DELETION_KIND], authors, "#e": unique(found.map(({ id }) => id)) },
     ]);
   });
-  return concat(announcements.pipe(filter(({ settled }) => !settled)), deletions).pipe(
-    map((settlement) => ({ wanted, settlement })),
+  return concat(announcements.pipe(filter((reading) => reading === "loading")), deletions).pipe(
+    map((reading) => ({ wanted, reading })),
   );
 }

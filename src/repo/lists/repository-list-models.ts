@@ -40,29 +40,19 @@ export const REPOSITORY_FUZZY_SEARCH_OPTIONS: IFuseOptions<RepositoryView> = {
   tokenMatch: "all",
 };
 
-/** A repository, and how complete what is known of it is. */
-export interface RepositoryWithSettlement {
-  readonly repository?: RepositoryView | undefined;
-  /** The relays have told all its announcements. */
-  readonly settled: boolean;
-  readonly failedRelayCount: number;
-}
-
-export function repositoryWithSettlementModel(
-  pubkey: string,
-  identifier: string,
-): Model<RepositoryWithSettlement> {
+/** A repository once relays have told all its announcements, or had their time. */
+function searchedRepositoryModel(pubkey: string, identifier: string): Model<RepositoryView | undefined> {
   return (store) => {
     const repository$ = store.model(RepositoryModel, pubkey, identifier, deletionEvidenceStream);
-    const settlement$ = repository$.pipe(
+    const reading$ = repository$.pipe(
       take(1),
       switchMap((repository) =>
         searchAnnouncements({ pubkey, identifier, relays: repository?.relays ?? [] }),
       ),
-      startWith({ settled: false, failedRelayCount: 0 }),
     );
-    return combineLatest([repository$, settlement$]).pipe(
-      map(([repository, { settled, failedRelayCount }]) => ({ repository, settled, failedRelayCount })),
+    return combineLatest([repository$, reading$]).pipe(
+      filter(([, reading]) => reading !== "loading"),
+      map(([repository]) => repository),
     );
   };
 }
@@ -153,10 +143,7 @@ export function watchRepositories(
     function follow(pubkey: string, identifier: string): Entry {
       const entry: Entry = { isKnown: false, stop: () => {} };
       const repository$ = settledOnly
-        ? store.model(repositoryWithSettlementModel, pubkey, identifier).pipe(
-            filter(({ settled }) => settled),
-            map(({ repository }) => repository),
-          )
+        ? store.model(searchedRepositoryModel, pubkey, identifier)
         : store.model(RepositoryModel, pubkey, identifier, deletionEvidenceStream);
       const reading = repository$.subscribe((view) => {
         entry.isKnown = true;

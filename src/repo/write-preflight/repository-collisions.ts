@@ -2,11 +2,12 @@ import type { Filter } from "applesauce-core/helpers/filter";
 import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import { isRepositoryAnnouncementEvent } from "@/events/repository/announcement";
 import { isRepositoryStateEvent } from "@/events/repository/state-event";
-import { normalizeRelayUrl, uniqueWebSocketRelayUrls } from "@/lib/relay-url";
+import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { eventStore } from "@/nostr/event-store";
 import { storedAnnouncementMatching } from "@/nostr/loaders/current-replaceable";
 import { relayPool } from "@/nostr/relay-pool";
 import { resilientRequest } from "@/nostr/subscriptions/many-relays-subscription";
+import { RelayProgress } from "@/nostr/subscriptions/relay-progress";
 
 const COLLISION_CHECK_TIMEOUT_MS = 10_000;
 
@@ -22,39 +23,39 @@ export interface NamedRelays {
  */
 export function checkRepositoryCollisions(filters: Filter[], sets: readonly NamedRelays[]): Promise<void> {
   return new Promise((resolve, reject) => {
-    const unfinished = new Map(sets.map(({ name, relays }) => [name, uniqueWebSocketRelayUrls(relays)]));
-    for (const [name, relays] of unfinished) {
-      if (relays.length > 0) continue;
+    const named = sets.map(({ name, relays }) => ({ name, relays: uniqueWebSocketRelayUrls(relays) }));
+    const without = named.find(({ relays }) => relays.length === 0);
+    if (without) {
       reject(
         new Error(
-          `No ${name} are available to check this new repository coordinate. Add your relays in the settings, then try again.`,
+          `No ${without.name} are available to check this new repository coordinate. Add your relays in the settings, then try again.`,
         ),
       );
       return;
     }
+    const progress = new RelayProgress();
+    const unfinished = () => named.filter(({ relays }) => !relays.some(progress.isUpToDate));
+    const watching = progress.changes$.subscribe(() => {
+      if (unfinished().length === 0) end();
+    });
     const end = (failure?: string) => {
       clearTimeout(timer);
+      watching.unsubscribe();
       // Not in the turn in which the request is made: it may end before there is anything to unsubscribe.
       queueMicrotask(() => request.unsubscribe());
       if (failure === undefined) resolve();
       else reject(new Error(failure));
     };
     const timer = setTimeout(() => {
-      const names = [...unfinished.keys()].join(" and ");
-      end(`Repository collision checks did not settle on ${names}. Please check those relays and try again.`);
+      const names = unfinished().map(({ name }) => name);
+      end(
+        `Repository collision checks did not settle on ${names.join(" and ")}. Please check those relays and try again.`,
+      );
     }, COLLISION_CHECK_TIMEOUT_MS);
-    const relays = [...unfinished.values()].flat();
+    const relays = named.flatMap((set) => set.relays);
     for (const relay of relays) relayPool.relay(relay).connectNow(); // somebody is waiting
-    const request = resilientRequest(relayPool, relays, filters, {
-      settle: false,
-      retryCount: 1,
-      onRelayEose: (url) => {
-        const relay = normalizeRelayUrl(url);
-        for (const [name, relays] of unfinished) if (relays.includes(relay)) unfinished.delete(name);
-        if (unfinished.size === 0) end();
-      },
-    }).subscribe({
-      next: (item) => item !== "EOSE" && eventStore.add(item),
+    const request = resilientRequest(relayPool, relays, filters, { retryCount: 1, progress }).subscribe({
+      next: (event) => eventStore.add(event),
       error: () => end("Repository collision checks failed before the required relay frontiers settled."),
       complete: () => end("Repository collision checks ended before the required relay frontiers settled."),
     });
