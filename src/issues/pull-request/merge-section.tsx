@@ -29,7 +29,7 @@ export function MergeSection({ pr, code, openStackParent, mergeRun }: MergeSecti
     repo.isBuzz ||
     !hasServers ||
     !hasCode ||
-    !(isUnmerged || mergeRun.wasPushed)
+    !(isUnmerged || mergeRun.attempt?.isPushed)
   )
     return null;
   return (

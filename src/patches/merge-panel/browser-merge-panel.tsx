@@ -9,6 +9,7 @@ import { Card } from "@/ui/controls/card";
 import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
 import { toast } from "@/ui/feedback/toast-store";
 import { useCopyWithRecovery } from "@/ui/feedback/use-copy-with-recovery";
+import type { UnmovedBranch } from "../merge/merge-attempts";
 import { canPushToAllServers } from "../merge-analysis/mergeability";
 import { useMergeAnalysis } from "../merge-analysis/use-merge-analysis";
 import { useMergePrefetch } from "../merge-analysis/use-merge-prefetch";
@@ -36,7 +37,7 @@ import {
 import { MergeStatusIcon, MergeStatusText } from "./merge-status";
 import { PushResultList } from "./push-result-list";
 import { useMergeOperations } from "./use-merge-operations";
-import type { UnmovedBranch, useMergeRun } from "./use-merge-run";
+import type { useMergeRun } from "./use-merge-run";
 import { useMergedStackParent } from "./use-merged-stack-parent";
 
 interface BrowserMergePanelProps {
@@ -67,7 +68,7 @@ export function BrowserMergePanel({
   const kind = pr.itemType === "pr" ? "PR" : "patch";
 
   const operations = useMergeOperations(
-    { pr, patches, branch, isDefaultBranch: targetIsDefaultBranch },
+    { pr, patches, branch: { name: branch, isDefault: targetIsDefaultBranch } },
     mergeRun,
   );
   const { run } = mergeRun;

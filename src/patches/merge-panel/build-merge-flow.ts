@@ -16,7 +16,8 @@ import { eventStore } from "@/nostr/event-store";
 import { findRepositoryStates } from "@/nostr/loaders/current-replaceable";
 import { buildPublishGroups } from "@/nostr/outbox/publish-groups";
 import { publishStateToGraspRelays } from "@/nostr/outbox/publish-to-each-relay";
-import type { MergeFlow, MergeStep } from "../merge/merge-flow";
+import { type StateToBuildOn, withoutLost } from "../merge/merge-attempts";
+import { type MergeBranch, type MergeFlow, type MergeStep, refNameOf } from "../merge/merge-flow";
 import type { PrItem } from "../model/pull-request-model";
 import { prevailsOver, type StatePublication } from "./state-relay-check";
 
@@ -27,12 +28,10 @@ export interface MergeScene {
   readonly patches: readonly PatchEvent[];
   readonly repo: RepositoryView;
   readonly pool: GitServerPool;
-  readonly branch: string;
-  readonly isDefaultBranch: boolean;
+  readonly branch: MergeBranch;
   /** Those of the repository: a merge may close some. */
   readonly issues: readonly ItemSummary[];
-  /** Those of attempts whose commits no git server took, the newest first. */
-  readonly lostStates: readonly NostrEvent[];
+  readonly base: StateToBuildOn;
 }
 
 /** What is told while a merge runs. */
@@ -62,23 +61,20 @@ async function readEarlierCommits(
   return history?.some(({ hash }) => hash === signedHead) ? history : [];
 }
 
-/** Everything that moving the branch takes, from the commit that the merge was prepared for. */
+/** Everything that moving the branch takes. */
 export async function buildMergeFlow(
-  { pr, patches, repo, pool, branch, isDefaultBranch, issues, lostStates }: MergeScene,
-  targetHead: string,
-  currentStateEvent: NostrEvent | undefined,
+  { pr, patches, repo, pool, branch, issues, base }: MergeScene,
   account: ActionContext,
   { onStep, onPublication, onProgress, onPushed }: MergeNews,
 ): Promise<MergeFlow> {
   const publishAbout = (event: NostrEvent, author?: string) =>
     account.publish(event, buildPublishGroups(account.self, repo.confirmedMemberCoordinates, [author]));
   const closable = issues.filter(({ status }) => status === "open" || status === "draft");
-  const refName = `refs/heads/${branch}`;
+  const refName = refNameOf(branch);
+  const { state: currentStateEvent, lostStates } = base;
   const signedHead = getStateCommit(currentStateEvent, refName);
   const findStates = () =>
-    findRepositoryStates(repo.identifier, repo.confirmedMaintainers).filter(({ id }) =>
-      lostStates.every((lost) => lost.id !== id),
-    );
+    withoutLost(findRepositoryStates(repo.identifier, repo.confirmedMaintainers), lostStates);
 
   const graspRelays = repo.relays.filter((url) => graspServiceListIncludes(url, repo.graspServerAddresses));
   let push: TakenPush | undefined;
@@ -87,9 +83,7 @@ export async function buildMergeFlow(
 
   return {
     identifier: repo.identifier,
-    defaultBranchName: branch,
-    defaultBranchHead: targetHead,
-    updateHead: isDefaultBranch,
+    branch,
     currentStateEvent,
     lostState: lostStates[0],
     account,
@@ -151,11 +145,11 @@ export async function buildMergeFlow(
         "fallback-relays",
       ]),
     issueAutoResolve:
-      isDefaultBranch && closable.length > 0
+      branch.isDefault && closable.length > 0
         ? {
             issues: closable,
             maintainers: repo.confirmedMaintainers,
-            earlierCommits: await readEarlierCommits(pool, signedHead, targetHead),
+            earlierCommits: await readEarlierCommits(pool, signedHead, branch.head),
             publishIssueStatus: (status, issue) => publishAbout(status, issue.pubkey),
           }
         : undefined,

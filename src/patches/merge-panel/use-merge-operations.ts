@@ -24,14 +24,14 @@ import {
   fastForwardAndPush,
   mergeWithLocalMergeCommit,
 } from "../merge/merge-and-push";
-import type { MergeFlow } from "../merge/merge-flow";
+import { afterRival, announcedAttempt, findStateToBuildOn, findUnmovedBranch } from "../merge/merge-attempts";
+import { type MergeBranch, type MergeFlow, refNameOf } from "../merge/merge-flow";
 import { committerNow } from "../merge-analysis/committer-now";
 import type { BranchRange } from "../merge-analysis/fetch-branch-objects";
 import type { PreparedReplay, ReadyMerge } from "../merge-analysis/mergeability";
 import { buildMergeFlow, type MergeScene } from "./build-merge-flow";
 import type { PanelStep } from "./merge-panel-state";
 import { countCommits } from "./merge-status";
-import { findStateToBuildOn } from "./state-to-build-on";
 import type { MergeRun, useMergeRun } from "./use-merge-run";
 
 interface Success {
@@ -41,8 +41,8 @@ interface Success {
 
 /** What maintainers do with a pull request or a series, and how it is getting on. */
 export function useMergeOperations(
-  item: Pick<MergeScene, "pr" | "patches" | "branch" | "isDefaultBranch">,
-  { setRun, unpushed, setUnpushed, setWasPushed }: ReturnType<typeof useMergeRun>,
+  item: Pick<MergeScene, "pr" | "patches"> & { branch: Omit<MergeBranch, "head"> },
+  { setRun, attempt, setAttempt }: ReturnType<typeof useMergeRun>,
 ) {
   const { pr, patches, branch } = item;
   const { repo, git } = useRepoContext();
@@ -50,14 +50,12 @@ export function useMergeOperations(
   const { repoState } = useRepoState();
   const { execute, retryCoverage } = useRepositoryReplaceablePreflight(useResolvedRepo());
   const author = useProfile(pr.pubkey);
-  const ref = `refs/heads/${branch}`;
+  const ref = refNameOf(branch);
   const signedTip = getStateCommit(repoState?.event, ref);
-  // A server may have taken a push and died before it could say so.
   const hasArrived = usePoolStatePart(git, ({ urls }) =>
     [...urls.values()].some(({ refCommits }) => signedTip && refCommits.get(ref) === signedTip),
   );
-  const unmovedBranch =
-    !hasArrived && unpushed && unpushed.stateId === repoState?.event.id ? unpushed.branch : undefined;
+  const unmovedBranch = findUnmovedBranch(attempt, repoState?.event, hasArrived);
   const report = (news: Partial<MergeRun>) => setRun((current) => ({ ...current, ...news }));
 
   const perform = async (
@@ -98,41 +96,27 @@ export function useMergeOperations(
       // On another branch, a merge into the default one that is still on its way goes on beside this.
       const isLatestLost = pool.getState().authoritativeRefs.get(ref)?.isSubstitute;
       const serversWithoutLatest = isLatestLost ? await readRefsNow(pool, repo.graspCloneUrls) : [];
-      const { state: winner, lostStates } = findStateToBuildOn(
-        latest,
-        findRepositoryStates(repo.identifier, repo.confirmedMaintainers),
-        unpushed,
-        serversWithoutLatest,
-      );
+      const findStates = () => findRepositoryStates(repo.identifier, repo.confirmedMaintainers);
+      const base = findStateToBuildOn(latest, findStates(), attempt, serversWithoutLatest);
+      const target = { ...branch, head: targetHead };
       let progress: PushProgress | undefined;
-      let announced = "";
-      const { signedHead } = unmovedBranch ?? { signedHead: getStateCommit(winner, ref) };
-      const scene = { ...item, repo, pool, issues, lostStates };
-      const flow = await buildMergeFlow(scene, targetHead, winner, account, {
+      const scene = { ...item, repo, pool, issues, base, branch: target };
+      const flow = await buildMergeFlow(scene, account, {
         onStep: (step) => report({ step }),
         onPublication: (publication) => {
-          announced = publication.event.id;
-          const branch = { head: targetHead, signedHead };
-          setUnpushed({ stateId: announced, previous: winner, lostStates, branch });
+          setAttempt(announcedAttempt(publication.event, base, target));
           report({ publication });
         },
         onProgress: (latest) => {
           progress = latest;
           report({ progress });
         },
-        onPushed: () => {
-          setUnpushed(undefined);
-          setWasPushed(true);
-        },
+        onPushed: () => setAttempt((current) => current && { ...current, isPushed: true }),
       });
       const { issueStatuses } = await move(flow).catch((error) => {
         if (error instanceof BranchMovedError) {
-          const head = error.commitId;
-          const isSigned = findRepositoryStates(repo.identifier, repo.confirmedMaintainers).some(
-            (state) => getStateCommit(state, ref) === head,
-          );
-          const branch = { head, signedHead: isSigned ? head : signedHead };
-          setUnpushed({ stateId: announced, previous: winner, lostStates, branch });
+          const { commitId } = error;
+          setAttempt((current) => current && afterRival(current, ref, commitId, findStates()));
           setRun(({ progress: _, ...current }) => current); // what servers took of it no longer counts
         }
         throw error;
@@ -169,7 +153,7 @@ export function useMergeOperations(
         });
         return {
           title: pr.itemType === "pr" ? "PR merged" : "Patch merged",
-          description: `Merge commit ${mergeCommit.slice(0, 8)} pushed to ${branch}.${outcome}`,
+          description: `Merge commit ${mergeCommit.slice(0, 8)} pushed to ${branch.name}.${outcome}`,
         };
       },
     );
@@ -185,7 +169,7 @@ export function useMergeOperations(
         const tip = newTipCommitHash.slice(0, 8);
         return {
           title: "Patch applied",
-          description: `${countCommits(patches.length)} applied to ${branch} (tip: ${tip}).${outcome}`,
+          description: `${countCommits(patches.length)} applied to ${branch.name} (tip: ${tip}).${outcome}`,
         };
       },
     );

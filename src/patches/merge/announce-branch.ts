@@ -2,7 +2,7 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { getStateCommit, RepositoryStateFactory } from "@/events/repository/state-event";
 import { BranchMovedError } from "@/git/push/push-rivals";
 import { isNewerEvent, newestEventOf, replacementTime } from "@/lib/newest-first";
-import type { MergeFlow } from "./merge-flow";
+import { type MergeFlow, refNameOf } from "./merge-flow";
 
 // A state says where all branches and tags are, and replaces the one before as a whole. What another maintainer signed
 // while this one was being made is not in it, and servers would drop a branch or tag that is only there.
@@ -13,12 +13,11 @@ export interface AnnouncedState {
   previous: NostrEvent | undefined;
 }
 
-const refOf = ({ defaultBranchName }: MergeFlow) => `refs/heads/${defaultBranchName}`;
-
 /** Where another state has moved the branch; undefined when it left it alone. */
 function movedTo(flow: MergeFlow, state: NostrEvent): string | undefined {
-  const position = getStateCommit(state, refOf(flow));
-  const before = [getStateCommit(flow.currentStateEvent, refOf(flow)), flow.defaultBranchHead];
+  const refName = refNameOf(flow.branch);
+  const position = getStateCommit(state, refName);
+  const before = [getStateCommit(flow.currentStateEvent, refName), flow.branch.head];
   return before.includes(position) ? undefined : position;
 }
 
@@ -28,7 +27,7 @@ function findStateSince(
   newTip: string,
   previous: NostrEvent | undefined,
 ): NostrEvent | undefined {
-  const leadsToTip = (state: NostrEvent) => getStateCommit(state, refOf(flow)) === newTip;
+  const leadsToTip = (state: NostrEvent) => getStateCommit(state, refNameOf(flow.branch)) === newTip;
   const isOwn = (state: NostrEvent) => state.pubkey === flow.account.self && leadsToTip(state);
   const since = flow.findStates().filter((state) => !previous || isNewerEvent(state, previous));
   const newest = newestEventOf(since.filter((state) => !isOwn(state)));
@@ -42,17 +41,11 @@ export async function announceBranch(
   /** With an own state, its commits have been pushed. */
   start: { previous: NostrEvent | undefined; own?: NostrEvent } = { previous: flow.currentStateEvent },
 ): Promise<AnnouncedState> {
-  const { account, identifier, defaultBranchName, updateHead = true, onStep } = flow;
+  const { account, identifier, branch, onStep } = flow;
   for (let { previous, own } = start; ; ) {
     // Others may have chosen another default branch since.
-    const setHead = updateHead && previous === flow.currentStateEvent;
-    const draft = RepositoryStateFactory.updateBranch(
-      identifier,
-      previous,
-      newTip,
-      defaultBranchName,
-      setHead,
-    );
+    const setHead = branch.isDefault && previous === flow.currentStateEvent;
+    const draft = RepositoryStateFactory.updateBranch(identifier, previous, newTip, branch.name, setHead);
     const time = Math.max(...[previous, own, flow.lostState].map((event) => replacementTime(event)));
     const state = await account.sign(await draft.created(time));
     let since = findStateSince(flow, newTip, previous);
@@ -64,7 +57,7 @@ export async function announceBranch(
     }
     if (!since) return { state, previous };
     const rival = movedTo(flow, since);
-    if (rival) throw new BranchMovedError(refOf(flow), rival, start.own !== undefined);
+    if (rival) throw new BranchMovedError(refNameOf(branch), rival, start.own !== undefined);
     previous = since;
   }
 }

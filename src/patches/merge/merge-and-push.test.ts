@@ -12,6 +12,7 @@ const repository = `30617:${ada.pubkey}:garden` as const;
 const now = Math.floor(Date.now() / 1000);
 const committer = { name: "Ada", email: "ada@example.org", timestamp: now, timezone: "+0000" };
 const [head, tree] = ["a".repeat(40), "b".repeat(40)];
+const MAIN = { name: "main", head, isDefault: true };
 const item = ben.sign({ kind: 1618, tags: [["a", repository]], content: "Add a parser" });
 const issue = ben.sign({ kind: 1621, tags: [["a", repository]], content: "No parser" });
 const message = { rootEventId: item.id, title: "Add a parser", nevent: "nevent1", authorPubkey: ben.pubkey };
@@ -43,8 +44,7 @@ const flow = (changes: Partial<MergeFlow> = {}): MergeFlow => {
   const tell = (what: string) => async (event: NostrEvent) => void log.push(`${what} ${event.kind}`);
   return {
     identifier: "garden",
-    defaultBranchName: "main",
-    defaultBranchHead: head,
+    branch: MAIN,
     currentStateEvent: previous,
     account: {
       self: ada.pubkey,
@@ -122,11 +122,11 @@ test("a merge is signed, pushed and told in this order, and the new state shows 
 });
 
 test("nothing is signed for a merge that must not be, and nothing shows that no server took", async () => {
-  await expect(merge({ updateHead: false, currentStateEvent: undefined })).rejects.toThrow(
-    "Cannot safely update a non-default branch",
-  );
+  await expect(
+    merge({ branch: { ...MAIN, isDefault: false }, currentStateEvent: undefined }),
+  ).rejects.toThrow("Cannot safely update a non-default branch");
   // Somebody pushed since the merge was prepared.
-  await expect(merge({ defaultBranchHead: "c".repeat(40) })).rejects.toThrow("Refusing to push");
+  await expect(merge({ branch: { ...MAIN, head: "c".repeat(40) } })).rejects.toThrow("Refusing to push");
   expect(log).toEqual(["- building", "- building"]);
 
   const pushObjects = vi.fn().mockRejectedValue(new Error("Push failed to all Grasp servers."));

@@ -6,7 +6,7 @@ import type { PackableObject } from "@/git/objects/git-objects";
 import { timeToOverrule } from "@/repo/items/time-to-overrule";
 import { announceBranch, keepBranchAnnounced } from "./announce-branch";
 import { buildMergeCommit, type MergeMessageInput, type PreparedMerge } from "./merge-commit";
-import type { MergeFlow } from "./merge-flow";
+import { type MergeFlow, refNameOf } from "./merge-flow";
 import { autoResolveIssuesFromCommits } from "./resolve-issues-from-commits";
 
 export interface BranchUpdateResult {
@@ -21,23 +21,14 @@ export async function publishDefaultBranchUpdate(
   newTip: string,
   objects: readonly PackableObject[],
 ): Promise<BranchUpdateResult> {
-  const {
-    account,
-    repoCoords,
-    currentStateEvent,
-    defaultBranchHead,
-    updateHead = true,
-    onStep,
-    onEvent,
-  } = flow;
-  if (!updateHead && !currentStateEvent) {
+  const { account, repoCoords, currentStateEvent, branch, onStep, onEvent } = flow;
+  if (!branch.isDefault && !currentStateEvent) {
     throw new Error("Cannot safely update a non-default branch without the current repository state.");
   }
-  assertFastForward(objects, defaultBranchHead, newTip);
+  assertFastForward(objects, branch.head, newTip);
   const announced = await announceBranch(flow, newTip);
   onStep?.("pushing");
-  const refName = `refs/heads/${flow.defaultBranchName}`;
-  const refUpdate = { refName, oldHash: defaultBranchHead, newHash: newTip };
+  const refUpdate = { refName: refNameOf(branch), oldHash: branch.head, newHash: newTip };
   await flow.pushObjects(objects, refUpdate, announced.previous);
   onEvent?.(announced.state);
 

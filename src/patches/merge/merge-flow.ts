@@ -18,13 +18,20 @@ export interface IssueAutoResolve {
   publishIssueStatus: (status: NostrEvent, issue: ResolvableIssue) => Promise<void>;
 }
 
+/** The branch that a merge moves. */
+export interface MergeBranch {
+  readonly name: string;
+  /** The commit that it was at when the merge was prepared. */
+  readonly head: string;
+  readonly isDefault: boolean;
+}
+
+export const refNameOf = ({ name }: Pick<MergeBranch, "name">) => `refs/heads/${name}`;
+
 /** A merge of one item into one branch, with all that it takes to tell relays and git servers. */
 export interface MergeFlow {
   identifier: string;
-  /** The branch that moves, and where it stands now; the default one unless `updateHead` is false. */
-  defaultBranchName: string;
-  defaultBranchHead: string;
-  updateHead?: boolean;
+  branch: MergeBranch;
   /** What the new state is made from. */
   currentStateEvent: NostrEvent | undefined;
   /** The state of an earlier attempt that came to nothing: it only has to be replaced. */

@@ -1,13 +1,13 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { IssueResolutionFactory } from "@/events/items/issue-resolution-event";
 import { isStatusEvent } from "@/events/items/status-event";
-import { getStateRefs } from "@/events/repository/state-event";
+import { getStateCommit } from "@/events/repository/state-event";
 import { commitDistances } from "@/git/commit-graph";
 import { type GitCommit, parseCommitObject } from "@/git/objects/commit-objects";
 import type { PackableObject } from "@/git/objects/git-objects";
 import { timeToOverrule } from "@/repo/items/time-to-overrule";
 import { findIssueResolutions } from "./find-issue-resolutions";
-import type { MergeFlow } from "./merge-flow";
+import { type MergeFlow, refNameOf } from "./merge-flow";
 
 function readCommits(objects: readonly PackableObject[]): GitCommit[] {
   return objects.flatMap(({ type, data, hash }) => {
@@ -29,18 +29,17 @@ export async function autoResolveIssuesFromCommits(
   newTipHash: string,
   pushedObjects: readonly PackableObject[],
 ): Promise<NostrEvent[]> {
-  const { issueAutoResolve, currentStateEvent, defaultBranchHead, repoCoords, account } = flow;
+  const { issueAutoResolve, currentStateEvent, branch, repoCoords, account } = flow;
   if (!issueAutoResolve) return [];
   const commits = [...readCommits(pushedObjects), ...issueAutoResolve.earlierCommits];
-  const ref = `refs/heads/${flow.defaultBranchName}`;
-  const signedHead = currentStateEvent && getStateRefs(currentStateEvent).find(({ name }) => name === ref);
-  const stopAtHashes = new Set(signedHead && [signedHead.commitId]);
+  const signedHead = getStateCommit(currentStateEvent, refNameOf(branch));
+  const stopAtHashes = new Set(signedHead && [signedHead]);
   const byHash = new Map(commits.map((commit) => [commit.hash, commit]));
   const lagsBehind =
     signedHead !== undefined &&
-    signedHead.commitId !== defaultBranchHead &&
-    commitDistances(defaultBranchHead, byHash).has(signedHead.commitId);
-  if (!lagsBehind) stopAtHashes.add(defaultBranchHead);
+    signedHead !== branch.head &&
+    commitDistances(branch.head, byHash).has(signedHead);
+  if (!lagsBehind) stopAtHashes.add(branch.head);
 
   const { issues, maintainers, publishIssueStatus } = issueAutoResolve;
   const resolutions = findIssueResolutions({

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { person } from "../../../world/people";
-import { findStateToBuildOn } from "./state-to-build-on";
+import { findStateToBuildOn, type MergeAttempt } from "./merge-attempts";
 
 type Refs = Record<string, string>;
 const id = (letter: string) => letter.repeat(40);
@@ -40,10 +40,13 @@ test.each<[what: string, servers: (Refs | undefined)[], isLatestLeft: boolean]>(
 test("after a second attempt in vain, what was lost before it stays out of the next", () => {
   const [first, before] = [sign("ada", 200, lost), sign("ben", 100, pushed)];
   const second = sign("chioma", 300, { ...pushed, main: "e" });
-  const branch = { head: id("b"), signedHead: id("b") };
-  const unpushed = { stateId: second.id, previous: before, lostStates: [first], branch };
-  expect(findStateToBuildOn(second, [first, before, second], unpushed, [])).toEqual({
-    state: before,
-    lostStates: [second, first],
-  });
+  const attempt = {
+    announced: second,
+    base: { state: before, lostStates: [first] },
+    branch: { head: id("b"), signedHead: id("b") },
+    isPushed: false,
+  };
+  const findState = (last: MergeAttempt) => findStateToBuildOn(second, [first, before, second], last, []);
+  expect(findState(attempt)).toEqual({ state: before, lostStates: [second, first] });
+  expect(findState({ ...attempt, isPushed: true })).toEqual({ state: second, lostStates: [] });
 });
