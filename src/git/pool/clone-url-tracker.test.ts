@@ -48,14 +48,12 @@ describe("servers that lag behind the signed state", () => {
     };
     tracker.currentState = state(0);
     for (let i = 0; i < 4; i++) plan();
-    tracker.setMaxBackoffMs(10_000);
-    plan();
     tracker.resetBackoff();
     plan();
-    expect(pauses).toEqual([2000, 4000, 8000, 16_000, 10_000, 2000]);
+    expect(pauses).toEqual([2000, 4000, 8000, 16_000, 2000]);
     tracker.currentState = state(301);
     plan();
-    expect(pauses).toHaveLength(6);
+    expect(pauses).toHaveLength(5);
   });
 
   test("are told by their refs and their time", () => {

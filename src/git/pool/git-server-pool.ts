@@ -22,12 +22,9 @@ export interface GitServerPoolOptions {
   cloneUrls: readonly string[];
   /** Makes the pool a private one: for one account, without proxy and without traces on the device. */
   authorizationProvider?: GitAuthorizationProvider;
-  /** The repository was only just created, so its servers may not know it yet. */
-  expectRepositoryProvisioning?: boolean;
 }
 
 const EVICTION_GRACE_MS = 60_000;
-const PROVISIONING_MAX_BACKOFF_MS = 10_000;
 
 /**
  * One repository as seen through all its clone URLs at once. Nothing is fetched until somebody subscribes, and
@@ -44,18 +41,16 @@ export class GitServerPool extends PoolReads {
   private fetchTask: Promise<void> | undefined;
   private hasAuthoritativeState = false;
 
-  constructor({ cloneUrls, authorizationProvider, expectRepositoryProvisioning }: GitServerPoolOptions) {
+  constructor({ cloneUrls, authorizationProvider }: GitServerPoolOptions) {
     const cors = new CorsProxyResolver(authorizationProvider ? null : undefined);
     const servers = new CloneUrlManager(cors, cloneUrls);
     const access = new ServerAccess(
       new GitObjectCache(undefined, authorizationProvider?.accessScope),
       cors,
-      expectRepositoryProvisioning,
       authorizationProvider,
       (url, latencyMs) => servers.get(url)?.recordOperationSuccess(latencyMs),
     );
     const signed = new RepositoryStateTracker();
-    if (expectRepositoryProvisioning) signed.setMaxBackoffMs(PROVISIONING_MAX_BACKOFF_MS);
     const proofs = new RefProofs({
       readAncestry: async ({ commitId, sourceUrl }, stopCommit) => {
         const depth = ANCESTRY_HISTORY_DEPTH;
@@ -156,14 +151,6 @@ export class GitServerPool extends PoolReads {
     }
     this.live.publish({ warning: undefined });
     if (state && this.cycle && isFirst) this.startFetch();
-  }
-
-  setRepositoryProvisioningExpected(isExpected: boolean): void {
-    this.access.setExpectRepositoryProvisioning(isExpected);
-    this.signed.setMaxBackoffMs(isExpected ? PROVISIONING_MAX_BACKOFF_MS : undefined);
-    if (!isExpected) return;
-    this.servers.resetFailures();
-    this.live.publish();
   }
 
   addUrls(urls: readonly string[]): void {

@@ -13,7 +13,7 @@ export interface SharedPoolOptions extends GitServerPoolOptions {
 }
 
 export function getOrCreateGitServerPool(options: SharedPoolOptions): GitServerPool {
-  const { cloneUrls, repository, authorizationProvider, expectRepositoryProvisioning } = options;
+  const { cloneUrls, repository, authorizationProvider } = options;
   const accessScope = authorizationProvider?.accessScope;
   const known = findPool((entry) => {
     if (entry.accessScope !== accessScope || entry.repository !== repository) return false;
@@ -24,9 +24,6 @@ export function getOrCreateGitServerPool(options: SharedPoolOptions): GitServerP
   if (known) {
     known.cloneUrls = new Set([...known.cloneUrls, ...cloneUrls]);
     known.pool.addUrls(cloneUrls);
-    if (expectRepositoryProvisioning !== undefined) {
-      known.pool.setRepositoryProvisioningExpected(expectRepositoryProvisioning);
-    }
     return known.pool;
   }
   const pool = new GitServerPool(options);

@@ -38,7 +38,6 @@ export class RepositoryStateTracker {
   retryAt: number | undefined;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private delay = FIRST_DELAY_MS;
-  private longestDelay = LONGEST_DELAY_MS;
 
   isRecent(): boolean {
     const { currentState } = this;
@@ -57,7 +56,7 @@ export class RepositoryStateTracker {
       this.cancelBackoff();
       fetch();
     }, this.delay);
-    this.delay = Math.min(this.delay * 2, this.longestDelay);
+    this.delay = Math.min(this.delay * 2, LONGEST_DELAY_MS);
   }
 
   cancelBackoff(): void {
@@ -69,10 +68,5 @@ export class RepositoryStateTracker {
   resetBackoff(): void {
     this.cancelBackoff();
     this.delay = FIRST_DELAY_MS;
-  }
-
-  setMaxBackoffMs(longestDelay = LONGEST_DELAY_MS): void {
-    this.longestDelay = longestDelay;
-    this.delay = Math.min(this.delay, longestDelay);
   }
 }

@@ -21,10 +21,6 @@ export interface RepositoryGitPoolOptions {
   private?: boolean;
   /** The newest state event; null when there is none, undefined while nobody knows. */
   stateEvent?: NostrEvent | null;
-  /** "seed" for an event that may be older than what the repository's page knows. */
-  stateEventRole?: "authoritative" | "seed";
-  /** The repository was only just created, so its servers may not know it yet. */
-  expectRepositoryProvisioning?: boolean;
 }
 
 export interface RepositoryGitPool {
@@ -50,7 +46,7 @@ export function useRepositoryGitPool(
   cloneUrls: readonly string[],
   options: RepositoryGitPoolOptions,
 ): RepositoryGitPool {
-  const { repository, stateEvent, stateEventRole, expectRepositoryProvisioning } = options;
+  const { repository, stateEvent } = options;
   // Private repositories are never asked for without a signature.
   const isPrivate = options.private === true;
   const access = usePrivateGitAccess(cloneUrls, isPrivate);
@@ -62,7 +58,7 @@ export function useRepositoryGitPool(
   const [held, setHeld] = useState<{ pool: GitServerPool; repository: string; accessScope?: string }>();
   /** The first round of questions begins with the signed state, if it is known. */
   const subscribe = useEffectEvent((pool: GitServerPool) => {
-    applyPoolStateEvent(pool, state, stateEventRole);
+    applyPoolStateEvent(pool, state);
     return pool.subscribe(() => {}, urlList.split("\n"));
   });
   // The servers are asked before the page draws what shows their answers: that takes a while.
@@ -72,11 +68,10 @@ export function useRepositoryGitPool(
       cloneUrls: urlList.split("\n"),
       repository,
       authorizationProvider,
-      expectRepositoryProvisioning,
     });
     setHeld({ pool, repository, accessScope: authorizationProvider?.accessScope });
     return subscribe(pool);
-  }, [urlList, repository, authorizationProvider, expectRepositoryProvisioning]);
+  }, [urlList, repository, authorizationProvider]);
   const isCurrent =
     urlList !== "" &&
     held?.repository === repository &&
@@ -85,8 +80,8 @@ export function useRepositoryGitPool(
   const pool = isCurrent ? held.pool : undefined;
 
   useLayoutEffect(() => {
-    if (pool) applyPoolStateEvent(pool, state, stateEventRole);
-  }, [pool, state, stateEventRole]);
+    if (pool) applyPoolStateEvent(pool, state);
+  }, [pool, state]);
 
   useEffect(() => pool?.subscribe(() => {}), [pool]); // it stays open while its list of servers grows
   return useMemo(

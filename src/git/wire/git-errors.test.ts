@@ -12,7 +12,6 @@ import {
 
 test.each([
   [new GitFetchError("", "not-git"), "permanent", "not-git"],
-  [new GitFetchError("", "packfile-error", false), "transient", "packfile-error"],
   [new GitNaturalHttpError(401, "Unauthorized"), "permanent", "unauthorized"],
   [new GitStatusError("", 403, ""), "permanent", "unauthorized"],
   [new GitNaturalHttpError(404, "Not Found"), "permanent", "http-error"],

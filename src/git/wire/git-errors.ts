@@ -51,14 +51,13 @@ export class GitHttpError extends GitStatusError {
   }
 }
 
-/** A read failure whose kind is known already. */
+/** A read failure that will stay, and whose kind is known already. */
 export class GitFetchError extends Error {
   override name = "GitFetchError";
 
   constructor(
     message: string,
     readonly kind: GitFailureKind["kind"],
-    readonly isPermanent = true,
   ) {
     super(message);
   }
@@ -102,9 +101,7 @@ const TRANSIENT: GitFailureKind = { errorClass: "transient", kind: "transient" }
 
 /** Tells failures that will stay from those worth another try. */
 export function classifyGitError(failure: unknown): GitFailureKind {
-  if (failure instanceof GitFetchError) {
-    return { errorClass: failure.isPermanent ? "permanent" : "transient", kind: failure.kind };
-  }
+  if (failure instanceof GitFetchError) return { errorClass: "permanent", kind: failure.kind };
   if (failure instanceof GitStatusError) {
     const { status } = failure;
     if (status === 401 || status === 403) return { errorClass: "permanent", kind: "unauthorized" };

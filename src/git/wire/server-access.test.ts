@@ -14,11 +14,10 @@ let access: ServerAccess;
 /** With a cache of its own. */
 function makeAccess({
   proxy = null as string | null,
-  expectsProvisioning = false,
   provider = undefined as GitAuthorizationProvider | undefined,
 } = {}) {
   const cache = new GitObjectCache(undefined, `test${scopes++}`);
-  return new ServerAccess(cache, new CorsProxyResolver(proxy), expectsProvisioning, provider);
+  return new ServerAccess(cache, new CorsProxyResolver(proxy), provider);
 }
 
 /** Answers by address; what is not listed is blocked. */
@@ -102,18 +101,6 @@ describe("when the list of refs can't be read", () => {
     expect(asked).toHaveLength(2);
   });
 
-  test("a repository that was only just created may still appear", async () => {
-    const asked = play({ [remote]: () => new Response("", { status: 404 }) });
-    const hopeful = makeAccess({ expectsProvisioning: true });
-    for (let i = 0; i < 2; i++) {
-      await expect(hopeful.fetchInfoRefs(remote)).rejects.toMatchObject({
-        message: `Repository at ${remote} has not been provisioned yet`,
-        isPermanent: false,
-      });
-    }
-    expect(asked).toHaveLength(2);
-  });
-
   test("a host that blocks web pages is read through the proxy from then on", async () => {
     const viaProxy = "https://proxy.example/git.example/a.git";
     const asked = play({ [viaProxy]: () => new Response(refs) });
@@ -166,7 +153,7 @@ describe("when the list of refs can't be read", () => {
     const asked = play(answers);
     const proxied = makeAccess({ proxy: "https://proxy.example" });
     const failure = await proxied.fetchInfoRefs(remote).catch((error) => error);
-    expect(failure).toMatchObject({ kind, isPermanent: true });
+    expect(failure).toMatchObject({ kind });
     expect(failure.message).toContain(message);
     const soFar = asked.length;
     await expect(proxied.fetchInfoRefs(remote)).rejects.toBe(failure);

@@ -53,8 +53,6 @@ export class ServerAccess {
   constructor(
     readonly cache: GitObjectCache,
     readonly cors: CorsProxyResolver,
-    /** Whether the repository was only just created, so that its servers may not know it yet. */
-    private expectRepositoryProvisioning = false,
     readonly authorizationProvider?: GitAuthorizationProvider,
     /** Told how long a server took to answer a small request. */
     private readonly onAnswer?: (url: string, latencyMs: number) => void,
@@ -71,11 +69,6 @@ export class ServerAccess {
 
   operationSignal(signal?: AbortSignal): AbortSignal {
     return signal ? anyAbortSignal([signal, this.lifecycleSignal]) : this.lifecycleSignal;
-  }
-
-  setExpectRepositoryProvisioning(expected: boolean): void {
-    this.expectRepositoryProvisioning = expected;
-    if (expected) this.resetReadFailures();
   }
 
   resetReadFailures(): void {
@@ -142,9 +135,6 @@ export class ServerAccess {
       if (failure instanceof GitFetchError || this.lifecycleSignal.aborted) throw failure;
       const { errorClass, kind } = classifyGitError(failure);
       const message = failureMessage(failure);
-      if (this.expectRepositoryProvisioning && failure instanceof GitStatusError && failure.status === 404) {
-        throw new GitFetchError(`Repository at ${url} has not been provisioned yet`, "http-error", false);
-      }
       if (errorClass === "permanent") {
         throw this.remember(url, new GitFetchError(`Permanent HTTP error for ${url}: ${message}`, kind));
       }
@@ -179,9 +169,7 @@ export class ServerAccess {
   ): void {
     if (refs.size > 0 || capabilities.length > 0) return;
     const message = `No git data returned from ${source} (server may have returned a non-git response)`;
-    const isPermanent = !this.expectRepositoryProvisioning;
-    const failure = new GitFetchError(message, kind, isPermanent);
-    throw isPermanent ? this.remember(url, failure) : failure;
+    throw this.remember(url, new GitFetchError(message, kind));
   }
 
   private remember(url: string, failure: GitFetchError): GitFetchError {
