@@ -69,6 +69,8 @@ test.each<[Partial<OutboxRelayEntry> & Pick<OutboxRelayEntry, "status">, string]
   [{ status: "failed", message: "connection refused" }, "connection failed"],
   [{ status: "failed", message: "net::err_name_not_resolved" }, "connection timeout"],
   [{ status: "failed", message: "auth-required: sign in" }, "auth required"],
+  [{ status: "failed", message: "auth-required: this connection has not signed in" }, "auth required"],
+  [{ status: "failed", message: "error: could not connect to the database" }, "relay error"],
   [{ status: "failed", message: "" }, "failed"],
 ])("a relay at %o reads %o", (relay, text) => {
   expect(relayStatusText({ url: "", groups: [], message: "", attempts: [], ...relay })).toBe(text);

@@ -29,6 +29,7 @@ import { ITEM_EVENT_KINDS, itemsOf } from "@/events/items/item-events";
 import { getItemSubject } from "@/events/items/item-readers";
 import { getRepoName } from "@/events/repository/announcement";
 import { deliveryStatusOf, type OutboxItem, type OutboxRelayEntry } from "@/nostr/outbox/outbox-item";
+import { classifyPublishFailure, type TransientSubkind } from "@/nostr/outbox/publish-failure";
 import type { RelayGroupId } from "@/nostr/outbox/relay-group-id";
 
 /** What isn't about issues and pull requests. */
@@ -54,25 +55,31 @@ const ACCEPTANCE_TEXTS = new Map([
   ["outdated", "has a later version"],
 ]);
 
-const RETRY_TEXTS = new Map([
-  ["publish-timeout", "no response"],
-  ["connection-timeout", "connection timeout"],
-  ["connection-error", "connection failed"],
-]);
+const TRANSIENT_TEXTS = {
+  "publish-timeout": "no response",
+  "connection-timeout": "connection timeout",
+  "connection-error": "connection failed",
+  "rate-limit": "rate limited",
+};
 
-/** The first that matches tells what went wrong. */
-const FAILURE_TEXTS: readonly [RegExp, string][] = [
-  [/^Timeout$/, "no response"],
-  [
-    /ERR_ADDRESS_UNREACHABLE|ERR_NAME_NOT_RESOLVED|ERR_CONNECTION_REFUSED|ECONNREFUSED|ENOTFOUND|ENETUNREACH|EHOSTUNREACH/i,
-    "connection timeout",
-  ],
-  [/timeout|timed out/i, "no response"],
-  [/websocket|connect|refused|socket/i, "connection failed"],
+/** The first that matches tells what is wrong. */
+const REFUSAL_TEXTS: readonly [RegExp, string][] = [
   [/auth/i, "auth required"],
   [/invalid/i, "invalid event"],
   [/error/i, "relay error"],
 ];
+
+function transientText(subkind: TransientSubkind, message: string): string {
+  // Such a relay was reached: the connections that it speaks of are its own, to a database for example.
+  if (subkind === "connection-error" && message.startsWith("error:")) return "relay error";
+  return TRANSIENT_TEXTS[subkind];
+}
+
+function failureText(message: string): string {
+  const failure = classifyPublishFailure(message);
+  if (failure.kind === "transient") return transientText(failure.subkind, message);
+  return REFUSAL_TEXTS.find(([pattern]) => pattern.test(message))?.[1] ?? "failed";
+}
 
 /** How it stands with one relay, in a word or two. */
 export function relayStatusText(relay: OutboxRelayEntry): string {
@@ -81,12 +88,12 @@ export function relayStatusText(relay: OutboxRelayEntry): string {
       return ACCEPTANCE_TEXTS.get(relay.message) ?? "accepted";
     case "permanent":
       return relay.permanentReason ?? "rejected";
-    case "retrying":
-      return RETRY_TEXTS.get(relay.transientSubkind ?? "") ?? "rate limited";
     case "pending":
       return "sending…";
+    case "retrying":
+      return transientText(relay.transientSubkind ?? "rate-limit", relay.message);
     case "failed":
-      return FAILURE_TEXTS.find(([pattern]) => pattern.test(relay.message))?.[1] ?? "failed";
+      return failureText(relay.message);
   }
 }
 

@@ -119,6 +119,14 @@ test("three retries, each later than the one before; what was accepted stays acc
   expect([answer(true)[0], answer(false)[0]]).toEqual(["success", "success"]);
 });
 
+test("what a relay says last is what counts", () => {
+  const url = "wss://r0.example";
+  const silent = withAnswer(itemWith([{}]), url, { ok: false, message: "Timeout" }, 100);
+  const [relay] = withAnswer(silent, url, { ok: false, message: "invalid: too large" }, 200).relays;
+  expect(relay).toMatchObject({ status: "failed", message: "invalid: too large" });
+  expect(relay).not.toHaveProperty("transientSubkind"); // or it would be sent again with each new network
+});
+
 test("a relay in two groups serves both; looking groups up again never takes one away", () => {
   const groups: RelayGroupId[] = ["index-relays", "git-index"];
   const both = new Map(groups.map((group) => [group, ["wss://x.example"]]));

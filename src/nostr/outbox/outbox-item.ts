@@ -109,29 +109,33 @@ export function withAnswer(
   answer: { ok: boolean; message?: string },
   now: number,
 ): OutboxItem {
-  return withRelay(item, url, ({ inFlightSince: _, ...relay }) => {
-    if (relay.status === "success") return relay;
-    const message = answer.message ?? (answer.ok ? "OK" : "unknown error");
-    const attempts = [...relay.attempts, { at: now, ok: answer.ok, message }];
-    if (answer.ok) return { ...relay, attempts, status: "success", message };
+  return withRelay(
+    item,
+    url,
+    ({ inFlightSince: _, transientSubkind: __, permanentReason: ___, ...relay }) => {
+      if (relay.status === "success") return relay;
+      const message = answer.message ?? (answer.ok ? "OK" : "unknown error");
+      const attempts = [...relay.attempts, { at: now, ok: answer.ok, message }];
+      if (answer.ok) return { ...relay, attempts, status: "success", message };
 
-    const failure = classifyPublishFailure(message);
-    switch (failure.kind) {
-      case "duplicate":
-      case "outdated":
-        return { ...relay, attempts, status: "success", message: failure.kind };
-      case "permanent":
-        return { ...relay, attempts, status: "permanent", message, permanentReason: failure.reason };
-      case "transient": {
-        const delay = OUTBOX_RETRY_DELAYS_MS[attempts.length - 1];
-        const transient = { ...relay, attempts, message, transientSubkind: failure.subkind };
-        if (delay === undefined) return { ...transient, status: "failed" };
-        return { ...transient, status: "retrying", retryAfter: now + Math.ceil(delay / 1000) };
+      const failure = classifyPublishFailure(message);
+      switch (failure.kind) {
+        case "duplicate":
+        case "outdated":
+          return { ...relay, attempts, status: "success", message: failure.kind };
+        case "permanent":
+          return { ...relay, attempts, status: "permanent", message, permanentReason: failure.reason };
+        case "transient": {
+          const delay = OUTBOX_RETRY_DELAYS_MS[attempts.length - 1];
+          const transient = { ...relay, attempts, message, transientSubkind: failure.subkind };
+          if (delay === undefined) return { ...transient, status: "failed" };
+          return { ...transient, status: "retrying", retryAfter: now + Math.ceil(delay / 1000) };
+        }
+        case "unknown":
+          return { ...relay, attempts, status: "failed", message };
       }
-      case "unknown":
-        return { ...relay, attempts, status: "failed", message };
-    }
-  });
+    },
+  );
 }
 
 /** The relay's entry as if nothing had been sent yet, but for the attempts it remembers. */
