@@ -83,8 +83,8 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
   const prs = knownItems(useRepoItems().prs);
   const stacks = useInferredStacks();
   const openStackParent = getOpenStackParent(stacks, id, prs);
-  const code = usePrCode(pr, openStackParent);
   const mergeRun = useMergeRun();
+  const code = usePrCode(pr, openStackParent, mergeRun.attempt);
   const page = useItemPage(pr);
   const tab = prTabFromPath(pathname);
   const reading = useReadVersion(code.newest, code.newest.id, tab === "files");

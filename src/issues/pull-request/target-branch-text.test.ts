@@ -5,6 +5,7 @@ const found = {
   targetBranchName: "next",
   targetBranchValid: true,
   targetBranchHead: "1".repeat(40),
+  unmovedBranch: undefined,
   defaultBranchName: "main",
   targetIsDefaultBranch: false,
   hasNoState: false,

@@ -6,6 +6,7 @@ import type { MergeBases } from "@/git/commit-graph";
 import type { GitRead } from "@/git/pool/use-git-read";
 import { hasGitServers, type RepositoryGitPool } from "@/git/pool/use-repository-git-pool";
 import { usePatchChangedFiles } from "@/patches/commits/use-patch-changed-files";
+import type { MergeAttempt } from "@/patches/merge/merge-attempts";
 import type { PrItem, PrRevision } from "@/patches/model/pull-request-model";
 import { type MergeBase, useMergeBase } from "@/patches/model/use-merge-base";
 import { type TargetBranchInfo, useTargetBranch } from "@/patches/model/use-target-branch";
@@ -64,9 +65,13 @@ function useNewestVersion(pr: PrItem, bases: MergeBases | undefined): PrVersion 
   }, [id, isPatch, tipCommitId, bases, urlList]);
 }
 
-export function usePrCode(pr: PrItem, openStackParent: StackItem | null | undefined): PrCode {
+export function usePrCode(
+  pr: PrItem,
+  openStackParent: StackItem | null | undefined,
+  mergeAttempt: MergeAttempt | undefined,
+): PrCode {
   const { pool } = useRepoContext().git;
-  const target = useTargetBranch(pr.targetBranch);
+  const target = useTargetBranch(pr.targetBranch, mergeAttempt);
   const mergeBase = useMergeBase(pr, target.targetBranchHead, openStackParent);
   const newest = useNewestVersion(pr, mergeBase.bases);
   const commits = usePrCommits(pool, newest.range);

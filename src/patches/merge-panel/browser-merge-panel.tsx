@@ -64,7 +64,7 @@ export function BrowserMergePanel({
   const { repo, git, basePath } = useRepoContext();
   const { repoState } = useRepoState();
   const isPoolBusy = usePoolStatePart(git, ({ loading, pulling }) => loading || pulling);
-  const { targetBranchName: branch = "main", targetBranchHead, targetIsDefaultBranch } = target;
+  const { targetBranchName: branch = "main", targetIsDefaultBranch, unmovedBranch } = target;
   const kind = pr.itemType === "pr" ? "PR" : "patch";
 
   const operations = useMergeOperations(
@@ -72,9 +72,8 @@ export function BrowserMergePanel({
     mergeRun,
   );
   const { run } = mergeRun;
-  const { unmovedBranch, startOver } = operations;
   const isIdle = run.step === "idle";
-  const analysis = useMergeAnalysis(pr, patches, unmovedBranch?.head ?? targetBranchHead, !isIdle);
+  const analysis = useMergeAnalysis(pr, patches, target.targetBranchHead, !isIdle);
   const { mergeability, recheck, isBaseGuessed, detection } = analysis;
   const detected = isIdle ? detection.search?.commit : undefined;
   const canPush = canPushToAllServers(repo);
@@ -110,7 +109,7 @@ export function BrowserMergePanel({
   const copyLocalCommand = () =>
     copy(localCommand, () => toast({ title: "Local merge command copied", description: localCommand }));
   const retry = () => {
-    startOver();
+    operations.startOver();
     return recheck();
   };
 

@@ -1,8 +1,6 @@
 import { REPO_STATE_KIND } from "@/events/event-kinds";
 import { isStatusEvent, MergedStatusFactory } from "@/events/items/status-event";
-import { getStateCommit } from "@/events/repository/state-event";
 import type { PackableObject } from "@/git/objects/git-objects";
-import { usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 import { readRefsNow } from "@/git/push/push-ref-update";
 import { BranchMovedError } from "@/git/push/push-rivals";
 import { formatPushSummary, type PushProgress } from "@/git/push/push-to-grasp-servers";
@@ -24,7 +22,7 @@ import {
   fastForwardAndPush,
   mergeWithLocalMergeCommit,
 } from "../merge/merge-and-push";
-import { afterRival, announcedAttempt, findStateToBuildOn, findUnmovedBranch } from "../merge/merge-attempts";
+import { afterRival, announcedAttempt, findStateToBuildOn } from "../merge/merge-attempts";
 import { type MergeBranch, type MergeFlow, refNameOf } from "../merge/merge-flow";
 import { committerNow } from "../merge-analysis/committer-now";
 import type { BranchRange } from "../merge-analysis/fetch-branch-objects";
@@ -51,11 +49,6 @@ export function useMergeOperations(
   const { execute, retryCoverage } = useRepositoryReplaceablePreflight(useResolvedRepo());
   const author = useProfile(pr.pubkey);
   const ref = refNameOf(branch);
-  const signedTip = getStateCommit(repoState?.event, ref);
-  const hasArrived = usePoolStatePart(git, ({ urls }) =>
-    [...urls.values()].some(({ refCommits }) => signedTip && refCommits.get(ref) === signedTip),
-  );
-  const unmovedBranch = findUnmovedBranch(attempt, repoState?.event, hasArrived);
   const report = (news: Partial<MergeRun>) => setRun((current) => ({ ...current, ...news }));
 
   const perform = async (
@@ -198,8 +191,6 @@ export function useMergeOperations(
   };
 
   return {
-    /** Set after a push that failed. */
-    unmovedBranch,
     merge,
     applyToTip,
     markMerged,
