@@ -119,12 +119,17 @@ export const journeys: Journeys = {
     assert(![...SEARCH_RELAYS, indexUrl].some((url) => world.relay(url).heard(secret)));
   },
 
-  "a private repository leaves the search with whoever may see it": async ({ visitor }) => {
+  "a private repository is marked as one, and leaves the search with whoever may see it": async ({
+    visitor,
+  }) => {
     const page = await visitor({ extension: new ExtensionSigner(person("ada")) });
     await signIn(page);
+    await page.goto(`/${person("ada").npub}?tab=repositories`);
+    const row = page.getByRole("listitem").filter({ hasText: "field-notes" });
+    await row.getByRole("img", { name: "Private repository" }).waitFor();
     await page.goto("/search");
     const list = page.getByRole("list", { name: "Repositories" });
-    await list.getByRole("link", { name: "field-notes" }).waitFor();
+    await row.getByText("private", { exact: true }).waitFor();
     await page.getByRole("button", { name: /Ada/ }).first().click();
     await page.getByRole("menuitem", { name: "Log out" }).click();
     await page.getByRole("button", { name: "Log in", exact: true }).waitFor();

@@ -2,7 +2,7 @@ import { FolderGit2 } from "lucide-react";
 import { Link } from "react-router";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { useRepositoryPathOf } from "@/identity/names/use-repository-path";
-import { UserLink } from "@/identity/people/user-link";
+import { Maintainers } from "@/repo/cards/repository-facts";
 import { Button } from "@/ui/controls/button";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { RelativeTime } from "@/ui/ticking-time";
@@ -52,7 +52,7 @@ export function RecentlyCreatedRepositories() {
 }
 
 function LandingRepositoryCard({ repository }: { repository: RepositoryView }) {
-  const { name, description, confirmedMaintainers, updatedAt } = repository;
+  const { name, description, updatedAt } = repository;
   return (
     <Link
       to={useRepositoryPathOf(repository)}
@@ -64,9 +64,7 @@ function LandingRepositoryCard({ repository }: { repository: RepositoryView }) {
       </span>
       <span className="mt-1 line-clamp-2 text-muted">{description}</span>
       <span className="mt-auto flex items-center gap-3 text-sm">
-        {confirmedMaintainers.slice(0, 2).map((pubkey) => (
-          <UserLink key={pubkey} pubkey={pubkey} avatarSize="xs" noLink />
-        ))}
+        <Maintainers repository={repository} most={2} noLinks />
         <span className="ml-auto shrink-0">
           <RelativeTime unixSeconds={updatedAt} />
         </span>

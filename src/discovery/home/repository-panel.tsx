@@ -1,7 +1,5 @@
-import { Lock } from "lucide-react";
 import { type ReactNode, useMemo, useState } from "react";
 import { Link } from "react-router";
-import { isPrivateCoordinate } from "@/device/private-repository-registry";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { useRepositoryPathOf } from "@/identity/names/use-repository-path";
 import { UserAvatar } from "@/identity/people/user-avatar";
@@ -9,6 +7,7 @@ import { UserName } from "@/identity/people/user-link";
 import { formatCount } from "@/lib/number-text";
 import { retryUnread } from "@/nostr/subscriptions/read-from-relays";
 import { knownItems, type ListReading } from "@/nostr/subscriptions/relay-progress";
+import { PrivateMark } from "@/repo/cards/repository-facts";
 import { REPOSITORY_FUZZY_SEARCH_OPTIONS } from "@/repo/lists/repository-list-models";
 import { Button } from "@/ui/controls/button";
 import { Input } from "@/ui/controls/input";
@@ -115,7 +114,6 @@ interface DashboardRepositoryRowProps {
 }
 
 function DashboardRepositoryRow({ repo, hideAuthor, onSelect }: DashboardRepositoryRowProps) {
-  const isPrivate = repo.isPrivate || isPrivateCoordinate(repo.selectedCoordinate);
   return (
     <Link
       to={useRepositoryPathOf(repo)}
@@ -129,10 +127,8 @@ function DashboardRepositoryRow({ repo, hideAuthor, onSelect }: DashboardReposit
           <span className="text-muted">/</span>
         </>
       )}
-      <span className="truncate font-medium">{repo.name || repo.identifier}</span>
-      {isPrivate && (
-        <Lock role="img" aria-label="Private repository" className="size-3.5 shrink-0 text-muted" />
-      )}
+      <span className="truncate font-medium">{repo.name}</span>
+      <PrivateMark repository={repo} />
     </Link>
   );
 }

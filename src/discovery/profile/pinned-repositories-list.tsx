@@ -5,7 +5,7 @@ import type { RepoCoordinate } from "@/events/coordinates";
 import { useAction } from "@/ui/feedback/use-action";
 import { movedTo, useSortable } from "@/ui/use-sortable";
 import { usePinnedRepositoryActions } from "./pinned-repository-actions";
-import { PinnedRepositoryCard, pinCoordinate } from "./repository-cards";
+import { PinnedRepositoryCard } from "./repository-cards";
 
 interface PinnedRepositoriesSortableListProps {
   repositories: readonly RepositoryView[];
@@ -20,7 +20,7 @@ function byPin(repositories: readonly RepositoryView[], coordinates: readonly Re
   for (const repository of repositories) {
     const pin = coordinates.find(
       (coordinate) =>
-        coordinate === pinCoordinate(repository) ||
+        coordinate === repository.selectedCoordinate ||
         repository.confirmedMemberCoordinates.includes(coordinate),
     );
     if (pin !== undefined) found.set(pin, repository);

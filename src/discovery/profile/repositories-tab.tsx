@@ -9,7 +9,7 @@ import { Skeleton } from "@/ui/controls/skeleton";
 import { GrowingList } from "@/ui/growing-list";
 import { EmptyTab } from "./empty-tab";
 import { PinnedRepositoriesSortableList } from "./pinned-repositories-list";
-import { ProfileRepositoryCard, pinCoordinate, RepositoryCardSkeleton, ROWS_BOX } from "./repository-cards";
+import { ProfileRepositoryCard, RepositoryCardSkeleton, ROWS_BOX } from "./repository-cards";
 import { UnreadProfile } from "./unread-profile";
 
 interface ProfileRepositoriesTabProps {
@@ -103,7 +103,7 @@ function RepositoryRows({
         <ul className={ROWS_BOX}>
           {shown.map((repository) => (
             <ProfileRepositoryCard
-              key={pinCoordinate(repository)}
+              key={repository.selectedCoordinate}
               repository={repository}
               pinnedCoordinates={NO_PINS}
               showPinControl={isOwnProfile}

@@ -1,77 +1,22 @@
-import { ExternalLink, FolderGit2, GripVertical, Pin, PinOff } from "lucide-react";
+import { FolderGit2, GripVertical, Pin, PinOff } from "lucide-react";
 import type { ComponentProps, ReactNode } from "react";
-import { Link } from "react-router";
-import { isPrivateCoordinate } from "@/device/private-repository-registry";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { type RepoCoordinate, repoCoordinate } from "@/events/coordinates";
-import { useRepositoryPathOf } from "@/identity/names/use-repository-path";
-import { UserLink } from "@/identity/people/user-link";
-import { isHttpUrl } from "@/lib/safe-url";
+import type { RepoCoordinate } from "@/events/coordinates";
+import {
+  isPrivateRepository,
+  PrivateMark,
+  RepositoryCardLink,
+  RepositoryFacts,
+  WebsiteLink,
+} from "@/repo/cards/repository-facts";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { useAction } from "@/ui/feedback/use-action";
 import { LabelBadge } from "@/ui/label-badge";
-import { RelativeTime } from "@/ui/ticking-time";
 import { usePinnedRepositoryActions } from "./pinned-repository-actions";
 
 const UNEXPLAINED = "An unexpected error occurred.";
-
-/** How the repository is named in the list of pins. */
-export function pinCoordinate({ selectedMaintainer, identifier }: RepositoryView): RepoCoordinate {
-  return repoCoordinate(selectedMaintainer, identifier);
-}
-
-/** The link covers the card, and what else can be pressed stands above it. */
-function RepositoryName({ repository, className }: { repository: RepositoryView; className?: string }) {
-  return (
-    <Link
-      to={useRepositoryPathOf(repository)}
-      draggable={false}
-      className={mergeClassNames(
-        "min-w-0 truncate font-semibold after:absolute after:inset-0 hover:text-accent",
-        className,
-      )}
-    >
-      {repository.name}
-    </Link>
-  );
-}
-
-function WebLink({ repository }: { repository: RepositoryView }) {
-  const address = repository.webUrls.find(isHttpUrl);
-  if (!address) return null;
-  return (
-    <Button variant="ghost" size="sm" asChild className="relative z-10">
-      <a href={address} target="_blank" rel="noreferrer" aria-label={`Website of ${repository.name}`}>
-        <ExternalLink aria-hidden />
-      </a>
-    </Button>
-  );
-}
-
-function Labels({ labels, most }: { labels: readonly string[]; most: number }) {
-  return (
-    <>
-      {labels.slice(0, most).map((label) => (
-        <LabelBadge key={label} label={label} />
-      ))}
-      {labels.length > most && <span className="text-xs text-muted">+{labels.length - most}</span>}
-    </>
-  );
-}
-
-function Facts({ repository, labels }: { repository: RepositoryView; labels: number }) {
-  return (
-    <div className="mt-auto flex flex-wrap items-center gap-x-3 gap-y-1 text-sm">
-      {repository.confirmedMaintainers.map((pubkey) => (
-        <UserLink key={pubkey} pubkey={pubkey} avatarSize="xs" className="relative z-10" />
-      ))}
-      <RelativeTime unixSeconds={repository.updatedAt} />
-      <Labels labels={repository.labels} most={labels} />
-    </div>
-  );
-}
 
 export function PinToggleButton({ coordinate, pinned }: { coordinate: RepoCoordinate; pinned: boolean }) {
   const { pinRepo, unpinRepo, pending } = usePinnedRepositoryActions();
@@ -124,12 +69,15 @@ export function PinnedRepositoryCard({ repository, sorting, isDragged = false }:
         ) : (
           <FolderGit2 aria-hidden className="size-4 shrink-0 text-accent" />
         )}
-        <RepositoryName repository={repository} className="flex-1 text-lg" />
-        <WebLink repository={repository} />
+        <span className="flex min-w-0 flex-1 items-center gap-1.5">
+          <RepositoryCardLink repository={repository} className="text-lg" />
+          <PrivateMark repository={repository} />
+        </span>
+        <WebsiteLink repository={repository} />
         {sorting && <PinToggleButton coordinate={sorting.pin} pinned />}
       </div>
       <p className="line-clamp-2 text-muted">{repository.description}</p>
-      <Facts repository={repository} labels={3} />
+      <RepositoryFacts repository={repository} labels={3} />
     </div>
   );
 }
@@ -147,14 +95,14 @@ export function ProfileRepositoryCard({
   showPinControl = false,
   compact = false,
 }: ProfileRepositoryCardProps) {
-  const { description, labels } = repository;
-  const coordinate = pinCoordinate(repository);
+  const { description, labels, selectedCoordinate: coordinate } = repository;
   const isPinned = pinnedCoordinates.includes(coordinate);
-  const isPrivate = repository.isPrivate || isPrivateCoordinate(coordinate);
   const controls: ReactNode = (
     <>
-      {showPinControl && !isPrivate && <PinToggleButton coordinate={coordinate} pinned={isPinned} />}
-      <WebLink repository={repository} />
+      {showPinControl && !isPrivateRepository(repository) && (
+        <PinToggleButton coordinate={coordinate} pinned={isPinned} />
+      )}
+      <WebsiteLink repository={repository} />
     </>
   );
   if (compact)
@@ -162,7 +110,10 @@ export function ProfileRepositoryCard({
       <li className="relative flex min-h-14 items-center gap-3 border-t px-4 py-2 first:border-t-0 hover:bg-raised/60">
         <FolderGit2 aria-hidden className="size-4 shrink-0 text-accent" />
         <div className="flex min-w-0 flex-1 flex-col">
-          <RepositoryName repository={repository} />
+          <span className="flex min-w-0 items-center gap-1.5">
+            <RepositoryCardLink repository={repository} />
+            <PrivateMark repository={repository} />
+          </span>
           {(description || labels.length > 0) && (
             <span className="flex min-w-0 items-center gap-2 text-sm text-muted">
               <span className="min-w-0 truncate">{description}</span>
@@ -180,11 +131,12 @@ export function ProfileRepositoryCard({
       <FolderGit2 aria-hidden className="mt-1 size-4 shrink-0 text-accent" />
       <div className="flex min-w-0 flex-1 flex-col gap-1">
         <span className="flex min-w-0 items-center gap-2">
-          <RepositoryName repository={repository} className="text-lg" />
+          <RepositoryCardLink repository={repository} className="text-lg" />
+          <PrivateMark repository={repository} />
           {isPinned && <Pin aria-label="Pinned" className="size-3.5 shrink-0 text-muted" />}
         </span>
         {description && <p className="line-clamp-2 text-muted">{description}</p>}
-        <Facts repository={repository} labels={4} />
+        <RepositoryFacts repository={repository} labels={4} />
       </div>
       {controls}
     </li>
