@@ -19,8 +19,8 @@ const changeFollower = new LazyPart(async () => {
 }, nothing);
 
 function ChangeFollower() {
-  useLazyPart(changeFollower);
-  return null;
+  const Follower = useLazyPart(changeFollower);
+  return Follower && <Follower />; // while its code can't be fetched, what stands in for it tries again
 }
 
 /** Whoever changed the members of a repository hears on every page what became of it; hardly anybody ever did. */

@@ -45,13 +45,14 @@ beforeEach(() => {
 });
 
 /** One visit of the page, with what lies on the device. */
-async function openPage() {
+async function openPage(...known: NostrEvent[]) {
   vi.resetModules();
   const { takeOverFormerDeliveries } = await import("./former-deliveries");
   const { pendingChanges, addPendingChange } = await import("./pending-changes");
   const { followPendingChanges } = await import("./follow-changes");
   const { eventStore } = await import("@/nostr/event-store");
   const { outboxStore } = await import("@/nostr/outbox/outbox");
+  for (const event of known) eventStore.add(event);
   await outboxStore.start();
   takeOverFormerDeliveries();
   followPendingChanges();
@@ -75,22 +76,24 @@ test("what an earlier version of the client was still delivering reaches the rel
     deliveredRelayUrls: [A],
     ...more,
   });
-  const [older, halfWay, done, unclear] = [
+  const [older, halfWay, done, deleted, unclear] = [
     announce("docs", now() - 9),
     announce("docs", now()),
     announce("site", now()),
+    announce("shed", now()),
     announce("lab", now()),
   ];
   const jobs = [
     job(halfWay, {}),
     job(older, {}),
     job(done, { completedAt: createdAt }),
+    job(deleted, {}),
     job(unclear, { phase: "quarantined", relayErrors: { verification: "It did something else" } }),
     job(announce("old", 5), { createdAt: 5 }),
   ];
   stored.set("brambleport:maintainer-acceptance:v4", JSON.stringify(jobs));
 
-  const first = await openPage();
+  const first = await openPage(ada.sign({ kind: 5, tags: [["e", deleted.id]] }));
   await vi.waitFor(() => expect([...sent]).toEqual([[B, [halfWay.id]]]));
   const waiting = [halfWay.id, unclear.id].sort();
   expect(first.pending().sort()).toEqual(waiting);

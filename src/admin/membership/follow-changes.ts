@@ -3,7 +3,7 @@ import { delay, distinctUntilChanged, filter, map, merge, pairwise, startWith, t
 import { repoCoordinate } from "@/events/coordinates";
 import { tagValue } from "@/events/tag-values";
 import { isNewerEvent } from "@/lib/newest-first";
-import { eventStore } from "@/nostr/event-store";
+import { deletionTombstones, eventStore } from "@/nostr/event-store";
 import { outboxStore } from "@/nostr/outbox/outbox";
 import { publicationGroups } from "@/nostr/outbox/publish-groups";
 import { fixedRelayGroupId } from "@/nostr/outbox/relay-group-id";
@@ -25,21 +25,20 @@ const followed = new Set<string>();
 export function followPendingChanges(): void {
   pendingChanges.subscribe((changes) => {
     for (const change of changes) {
-      if (change.isMistaken || followed.has(change.announcement.id)) continue;
-      followChange(change.announcement);
-      if (change.owedTo) handOn(change, change.owedTo);
+      const { announcement, isMistaken, owedTo } = change;
+      if (isMistaken || followed.has(announcement.id)) continue;
+      followChange(announcement);
+      if (deletionTombstones.check(announcement)) forgetPendingChange(announcement.id);
+      else if (owedTo) handOn(change, owedTo);
     }
   });
 }
 
-function handOn(change: PendingChange, relayUrls: readonly string[]): void {
-  publishChange(change.announcement, relayUrls).then(
-    () => {
-      const { announcement, signedAt } = change;
-      pendingChanges.next(
-        pendingChanges.value.map((other) => (other === change ? { announcement, signedAt } : other)),
-      );
-    },
+function handOn({ announcement, signedAt }: PendingChange, relayUrls: readonly string[]): void {
+  const handedOn = (change: PendingChange) =>
+    change.announcement.id === announcement.id ? { announcement, signedAt } : change;
+  publishChange(announcement, relayUrls).then(
+    () => pendingChanges.next(pendingChanges.value.map(handedOn)),
     (error) => console.warn("Could not hand a membership change to the outbox; the next visit will:", error),
   );
 }
