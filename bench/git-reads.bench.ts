@@ -28,7 +28,7 @@ export async function measure(): Promise<Figure[]> {
     const access = new ServerAccess(cache, new CorsProxyResolver(null));
     try {
       const { refs, symrefs } = await access.fetchInfoRefs(url);
-      return await read(await access.reach(url), refs.get(symrefs.get("HEAD") ?? "HEAD") ?? "");
+      return await read(await access.reach(url), refs.get(symrefs.get("HEAD") ?? "HEAD")?.commitId ?? "");
     } finally {
       access.dispose();
     }

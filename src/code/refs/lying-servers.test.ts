@@ -3,6 +3,7 @@ import { encodeCommitObject, readCommitParents } from "@/git/objects/commit-obje
 import { type GitObjectType, makePackableObject, type PackableObject } from "@/git/objects/git-objects";
 import { writePackfile } from "@/git/objects/packfile-writer";
 import { encodeTreeEntries, parseTreeEntries } from "@/git/objects/tree-objects";
+import { commitOn } from "@/git/pool/clone-url-tracker";
 import { GitServerPool } from "@/git/pool/git-server-pool";
 import { comparedCommit } from "@/git/pool/history-queries";
 import { isConcluded } from "@/git/pool/pool-state";
@@ -164,11 +165,13 @@ test("whatever servers say, nothing is called signed, ahead, missing, merged or 
       const about = `seed ${seed}, ${name}`;
       const shown = effectiveRefs.get(name);
       const isFollower = name !== "refs/tags/v1" && objects.ancestors(shown?.commitId ?? "").has(commit);
+      const isLost = shown?.isSubstitute && servers.every(({ hidden }) => hidden.has(commit));
       // Until a signed tag could be read, it stands for itself.
-      expect(shown?.commitId === commit || isFollower || shown?.commitId === tagId, about).toBe(true);
+      expect([commit, tagId].includes(shown?.commitId ?? "") || isFollower || isLost, about).toBe(true);
       for (const id of shown?.ahead ?? []) expect(objects.ancestors(id).has(commit), about).toBe(true);
-      for (const { refStatus, refCommits } of urls.values())
-        if (refStatus.get(name) === "match") expect([commit, tagId], about).toContain(refCommits.get(name));
+      for (const server of urls.values())
+        if (server.refStatus.get(name) === "match")
+          expect([commit, tagId], about).toContain(commitOn(server, name));
     }
     if (warning?.kind === "state-behind-git")
       expect(objects.ancestors(warning.gitCommitId).has(warning.stateCommitId), `seed ${seed}`).toBe(true);

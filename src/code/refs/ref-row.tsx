@@ -7,7 +7,6 @@ import { commitTimestamp, firstMessageLine } from "@/git/objects/commit-text";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { isUnreadTag } from "@/git/pool/signed-refs";
 import { useSingleCommit } from "@/git/pool/use-commit";
-import { peeledRef } from "@/git/wire/ref-advertisement";
 import { formatRelativeTime } from "@/lib/time-text";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
@@ -27,9 +26,7 @@ interface RefRowProps {
 
 function serversWith(item: RefWithStatus, servers: VerifiedRefs["servers"]): string[] {
   const name = fullRefName(item);
-  return [...servers].flatMap(([url, { infoRefs }]) =>
-    infoRefs && peeledRef(infoRefs.refs, name) !== undefined ? [url] : [],
-  );
+  return [...servers].flatMap(([url, { infoRefs }]) => (infoRefs?.refs.has(name) ? [url] : []));
 }
 
 /** What is shown doesn't have the ref. */

@@ -2,6 +2,7 @@ import { expect, it } from "vitest";
 import { RepositoryState } from "@/events/repository/state-event";
 import { sampleEvent } from "@/events/sample-event";
 import type { CloneUrlState, ServerRefStatus } from "@/git/pool/clone-url-tracker";
+import { sampleInfoRefs } from "@/git/wire/sample-info-refs";
 import type { RefListItem } from "./ref-list";
 import {
   previousStateEvent,
@@ -47,8 +48,7 @@ const server = (url: string, commit?: string, verdict?: ServerRefStatus): CloneU
   status: "ok",
   usesProxy: false,
   refStatus: new Map(verdict && [[MAIN, verdict]]),
-  refCommits: new Map(commit ? [[MAIN, commit]] : []),
-  ...(commit && { infoRefs: { refs: new Map([[MAIN, commit]]), symrefs: new Map(), capabilities: [] } }),
+  ...(commit && { infoRefs: sampleInfoRefs({ [MAIN]: commit }) }),
 });
 const servers = (...verdicts: (ServerRefStatus | undefined)[]) =>
   new Map(verdicts.map((verdict, i) => [`https://${i}.example`, server(`https://${i}.example`, A, verdict)]));

@@ -1,9 +1,8 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { getStateRefs, isRepositoryStateEvent, type RepositoryState } from "@/events/repository/state-event";
-import type { CloneUrlState } from "@/git/pool/clone-url-tracker";
+import { type CloneUrlState, commitOn } from "@/git/pool/clone-url-tracker";
 import type { ExplorerSource, GitPoolState } from "@/git/pool/pool-state";
 import { isUnreadTag } from "@/git/pool/signed-refs";
-import { peeledRef } from "@/git/wire/ref-advertisement";
 import { isNewerEvent } from "@/lib/newest-first";
 import { effectiveSource } from "../explorer-source";
 import { fullRefName, type RefListItem } from "./ref-list";
@@ -83,9 +82,9 @@ export function verifyRefAgainstState(
   // While servers have the signed commit, only one that is proven to follow it takes its place.
   if (hash !== stateCommit && !isSubstitute) return { status: "state-behind", stateCommit };
   const fullName = fullRefName(ref);
-  for (const [serverUrl, { infoRefs, refStatus }] of servers) {
-    const serverCommit = infoRefs && peeledRef(infoRefs.refs, fullName);
-    if (refStatus.get(fullName) === "behind" && serverCommit)
+  for (const [serverUrl, server] of servers) {
+    const serverCommit = commitOn(server, fullName);
+    if (server.refStatus.get(fullName) === "behind" && serverCommit)
       return { status: "mismatch", stateCommit, serverUrl, serverCommit };
   }
   return { status: "verified" };
@@ -95,16 +94,16 @@ export function verifyRefAgainstState(
 export function verifyRefOnServer(
   { signed, ...ref }: RefListItem,
   serverUrl: string,
-  { infoRefs, refStatus }: ServerRefs,
+  server: ServerRefs,
   { repoState, repoRelayEose, relayStateMap }: SignedState,
 ): RefVerification {
   const fullName = fullRefName(ref);
-  const serverCommit = infoRefs && peeledRef(infoRefs.refs, fullName);
+  const serverCommit = commitOn(server, fullName);
   if (serverCommit === undefined) return { status: "not-on-server" };
   if (repoState === undefined || !repoRelayEose) return { status: "loading" };
   if (repoState === null) return { status: "no-state" };
   if (!signed) return { status: "git-server-only" };
-  const verdict = refStatus.get(fullName);
+  const verdict = server.refStatus.get(fullName);
   if (verdict === "match") return { status: "verified" };
   if (verdict !== "behind") return { status: "loading" };
   const stateCommit = signed.commitId;

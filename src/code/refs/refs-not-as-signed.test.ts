@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { sampleInfoRefs } from "@/git/wire/sample-info-refs";
 import type { RefVerificationStatus, RefWithStatus } from "./ref-verification";
 import { findDiscrepancies, serverCommitsOf, summarizeDiscrepancies } from "./refs-not-as-signed";
 import { type StateStandingInput, stateStanding } from "./state-standing";
@@ -67,7 +68,7 @@ it("lists what servers have for a ref in the order of the clone URLs, once they 
         status,
         usesProxy: false,
         refStatus: new Map(),
-        refCommits: new Map([["refs/heads/next", url]]),
+        infoRefs: sampleInfoRefs({ "refs/heads/next": url }),
       },
     ] as const;
   const urls = new Map([server("b", "ok"), server("a", "ok"), server("c", "untested")]);

@@ -1,3 +1,4 @@
+import { commitOn } from "@/git/pool/clone-url-tracker";
 import type { GitPoolState } from "@/git/pool/pool-state";
 import { fullRefName } from "./ref-list";
 import type { RefWithStatus } from "./ref-verification";
@@ -61,7 +62,7 @@ export function serverCommitsOf(
   const name = fullRefName(ref);
   return cloneUrls.flatMap((url) => {
     const state = urls.get(url);
-    const commit = state?.status === "untested" ? undefined : state?.refCommits.get(name);
+    const commit = state?.status === "untested" ? undefined : commitOn(state, name);
     return commit === undefined ? [] : [{ url, commit }];
   });
 }

@@ -2,6 +2,7 @@
 import { renderHook } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import type { CloneUrlState } from "@/git/pool/clone-url-tracker";
+import { sampleInfoRefs } from "@/git/wire/sample-info-refs";
 import { useRetryOnArrival } from "./use-retry-on-arrival";
 
 test("a failed read is tried again when a server gets the commit, and after that only as planned", () => {
@@ -10,13 +11,12 @@ test("a failed read is tried again when a server gets the commit, and after that
   const place = { ref, linkName: "next", commitId: "b", path: "", isPending: false };
   const { rerender } = renderHook(
     ({ commit, automatic }) => {
-      const refCommits = new Map([["refs/heads/next", commit]]);
       const server: CloneUrlState = {
         url: "",
         status: "ok",
         usesProxy: false,
         refStatus: new Map(),
-        refCommits,
+        infoRefs: sampleInfoRefs({ "refs/heads/next": commit }),
       };
       const others = {
         retrying: false,

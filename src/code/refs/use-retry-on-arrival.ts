@@ -1,4 +1,5 @@
 import { useEffect } from "react";
+import { commitOn } from "@/git/pool/clone-url-tracker";
 import type { GitPoolState } from "@/git/pool/pool-state";
 import type { RecoveryState } from "@/ui/feedback/use-auto-retry";
 import { fullRefName } from "./ref-list";
@@ -12,7 +13,7 @@ export function useRetryOnArrival(
 ): void {
   const ref = place?.ref && fullRefName(place.ref);
   const hasArrived =
-    ref !== undefined && [...urls.values()].some(({ refCommits }) => refCommits.get(ref) === place?.commitId);
+    ref !== undefined && [...urls.values()].some((server) => commitOn(server, ref) === place?.commitId);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only the arrival is a reason, not the next failure
   useEffect(() => {
     if (hasArrived && automatic) retry();

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { CloneUrlState } from "@/git/pool/clone-url-tracker";
+import { sampleInfoRefs } from "@/git/wire/sample-info-refs";
 import type { RefListItem } from "../refs/ref-list";
 import {
   type CodeUnavailableDetail,
@@ -11,8 +12,8 @@ import {
 const [a, b] = ["a".repeat(40), "b".repeat(40)];
 
 function server(change: Partial<CloneUrlState> = {}, ...names: string[]): CloneUrlState {
-  const infoRefs = { refs: new Map(names.map((name) => [name, a])), capabilities: [], symrefs: new Map() };
-  const known = { url: "one", usesProxy: false, refStatus: new Map(), refCommits: new Map() };
+  const infoRefs = sampleInfoRefs(Object.fromEntries(names.map((name) => [name, a])));
+  const known = { url: "one", usesProxy: false, refStatus: new Map() };
   return { ...known, status: "ok", infoRefs, ...change };
 }
 

@@ -1,10 +1,9 @@
 import { Check, Copy } from "lucide-react";
 import type { NostrEvent } from "nostr-tools/pure";
 import { commitTimestamp } from "@/git/objects/commit-text";
-import type { CloneUrlState, ServerRefStatus } from "@/git/pool/clone-url-tracker";
+import { type CloneUrlState, commitOn, type ServerRefStatus } from "@/git/pool/clone-url-tracker";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { useSingleCommit } from "@/git/pool/use-commit";
-import { peeledRef } from "@/git/wire/ref-advertisement";
 import { formatRelativeTime } from "@/lib/time-text";
 import { shortenGraspUrlNpub } from "@/links/clone-url-text";
 import { mergeClassNames } from "@/ui/class-names";
@@ -55,7 +54,7 @@ export function serverHasShownRef(
   state: CloneUrlState | undefined,
   ref: ShownRef | undefined,
 ): boolean | undefined {
-  return ref && state?.infoRefs && peeledRef(state.infoRefs.refs, ref.fullName) !== undefined;
+  return ref && state?.infoRefs?.refs.has(ref.fullName);
 }
 
 /** One server in the choice of sources: how it stands against the signed state, and the way to read from it. */
@@ -90,11 +89,11 @@ export function ServerSourceRow({
   const isSelectable = state?.infoRefs !== undefined && !failed;
   const status = overallServerStatus(state);
   const differs = state !== undefined && status === "behind" && hasState;
-  const commits = state ? [...state.refCommits] : [];
-  const ahead = commits.find(([name, commit]) => isProvenAhead(provenRefs, name, commit));
-  const differing = ahead ?? commits.find(([name]) => state?.refStatus.get(name) === "behind");
+  const refs = [...(state?.infoRefs?.refs ?? [])];
+  const ahead = refs.find(([name, { commitId }]) => isProvenAhead(provenRefs, name, commitId));
+  const differing = ahead ?? refs.find(([name]) => state?.refStatus.get(name) === "behind");
   const differingTime = commitTimestamp(
-    useSingleCommit(pool, differing?.[1], !differs || stateCreatedAt === undefined),
+    useSingleCommit(pool, differing?.[1].commitId, !differs || stateCreatedAt === undefined),
   );
   const servesOlderState = differs && servesPreviousState(state, previousState);
   const gitIsAhead = differs ? ahead !== undefined : provenRefs.warning?.kind === "state-behind-git";
@@ -104,10 +103,7 @@ export function ServerSourceRow({
       : differingTime < stateCreatedAt
         ? "older"
         : "diverged";
-  const refCommit = useSingleCommit(
-    pool,
-    currentRef && state?.infoRefs && peeledRef(state.infoRefs.refs, currentRef.fullName),
-  );
+  const refCommit = useSingleCommit(pool, currentRef && commitOn(state, currentRef.fullName));
 
   const times: Record<NonNullable<SourceNote["time"]>, number | undefined> = {
     "unannounced-commits": differingTime,

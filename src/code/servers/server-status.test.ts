@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
 import { sampleEvent } from "@/events/sample-event";
 import type { CloneUrlState, ServerRefStatus } from "@/git/pool/clone-url-tracker";
+import { sampleInfoRefs } from "@/git/wire/sample-info-refs";
 import { buildServerRefStatuses, healthTones } from "./server-status";
 import { type SourceFacts, servesPreviousState, sourceNotes } from "./source-notes";
 
@@ -20,8 +21,7 @@ it("tells each server's word on the shown ref, in the order of the clone URLs", 
     status: "ok",
     usesProxy: true,
     refStatus: new Map([["refs/heads/main", "behind" as const]]),
-    refCommits: new Map([["refs/heads/main", "abc"]]),
-    infoRefs: { refs: new Map(), symrefs: new Map(), capabilities: [] },
+    infoRefs: sampleInfoRefs({ "refs/heads/main": "abc" }),
   } as const;
   const urls = new Map<string, CloneUrlState>([
     ["b", { url: "b", ...answered }],
@@ -97,7 +97,7 @@ it("calls a server merely late only when it has the commits of the state before"
   });
   const server = (commit: string) => ({
     refStatus: new Map([[main, "behind" as const]]),
-    refCommits: new Map([[main, commit]]),
+    infoRefs: sampleInfoRefs({ [main]: commit }),
   });
   expect(servesPreviousState(server("abc1234"), before)).toBe(true);
   expect(servesPreviousState(server("fff9999"), before)).toBe(false);

@@ -1,4 +1,4 @@
-import type { CloneUrlState, ServerRefStatus } from "@/git/pool/clone-url-tracker";
+import { type CloneUrlState, commitOn, type ServerRefStatus } from "@/git/pool/clone-url-tracker";
 import type { GitPoolState } from "@/git/pool/pool-state";
 
 export type ServerTone = "success" | "warning" | "error" | "connected" | "loading";
@@ -82,9 +82,9 @@ export function buildServerRefStatuses(
       url,
       usesProxy,
       status: state.refStatus.get(fullRefName) ?? "connected",
-      serverCommit: state.refCommits.get(fullRefName),
+      serverCommit: commitOn(state, fullRefName),
       missingHead,
-      missingRef: state.infoRefs !== undefined && !state.refCommits.has(fullRefName),
+      missingRef: state.infoRefs !== undefined && !state.infoRefs.refs.has(fullRefName),
     };
   });
 }

@@ -1,16 +1,16 @@
 import type { NostrEvent } from "nostr-tools/pure";
-import type { CloneUrlState, ServerRefStatus } from "@/git/pool/clone-url-tracker";
+import { type CloneUrlState, commitOn, type ServerRefStatus } from "@/git/pool/clone-url-tracker";
 import { matchPreviousState } from "../refs/ref-verification";
 
 /** Whether all that a server has "behind" the signed state is what the state before it named. */
 export function servesPreviousState(
-  { refStatus, refCommits }: Pick<CloneUrlState, "refStatus" | "refCommits">,
+  server: Pick<CloneUrlState, "refStatus" | "infoRefs">,
   previous: NostrEvent | undefined,
 ): boolean {
-  const behind = [...refStatus].filter(([, status]) => status === "behind");
+  const behind = [...server.refStatus].filter(([, status]) => status === "behind");
   return (
     behind.length > 0 &&
-    behind.every(([name]) => matchPreviousState(name, refCommits.get(name) ?? "", previous) !== undefined)
+    behind.every(([name]) => matchPreviousState(name, commitOn(server, name) ?? "", previous) !== undefined)
   );
 }
 

@@ -44,11 +44,13 @@ const emptyStores = new Set<StoreName>();
 
 export const getGitCacheDatabase = sharedObjectDatabase<GitCacheSchema>({
   name: "brambleport-git-cache",
-  version: 5,
-  upgrade(database) {
-    // Earlier versions kept trees with missing directories, histories that ended early, and objects in other forms.
-    for (const name of [...database.objectStoreNames]) database.deleteObjectStore(name);
+  version: 6,
+  upgrade(database, oldVersion) {
+    // Before version 5, trees lacked directories, histories ended early, and objects had other forms; in it, refs had.
+    const isOutdated = (name: string) => oldVersion < 5 || name === "infoRefs";
+    for (const name of [...database.objectStoreNames]) if (isOutdated(name)) database.deleteObjectStore(name);
     for (const { name, keyPath } of STORES) {
+      if (database.objectStoreNames.contains(name)) continue;
       database.createObjectStore(name, { keyPath });
       emptyStores.add(name);
     }

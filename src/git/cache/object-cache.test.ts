@@ -1,15 +1,16 @@
 import "fake-indexeddb/auto";
+import { openDB } from "idb";
 import { afterEach, expect, test, vi } from "vitest";
 import { holdPlace, pageDrawn } from "@/lib/page-drawn";
 import type { GitCommit } from "../objects/commit-objects";
 import type { FullTree } from "../objects/tree-objects";
-import type { InfoRefs } from "../wire/ref-advertisement";
+import { sampleInfoRefs } from "../wire/sample-info-refs";
 import { GitObjectCache } from "./object-cache";
 import * as storage from "./object-cache-storage";
 
 const privateScope = "private:ada:1:https://git.example/a.git";
 const url = "https://git.example/a.git";
-const info: InfoRefs = { refs: new Map([["HEAD", "1"]]), capabilities: [], symrefs: new Map() };
+const info = sampleInfoRefs({ HEAD: "1" });
 const person = { name: "Ada", email: "", timestamp: 1, timezone: "" };
 const commit: GitCommit = {
   hash: "c1",
@@ -39,6 +40,23 @@ function forget(): void {
 }
 afterEach(() => vi.useRealTimers());
 const written = () => new Promise((resolve) => setTimeout(resolve, 50));
+
+// Comes first: later tests find the database as this one leaves it.
+test("of what the version before has stored, only its lists of refs are dropped", async () => {
+  const before = await openDB("brambleport-git-cache", 5, {
+    upgrade(database) {
+      database.createObjectStore("commits", { keyPath: "hash" });
+      database.createObjectStore("infoRefs", { keyPath: "url" });
+    },
+  });
+  await before.put("commits", { hash: "kept", commit: { ...commit, hash: "kept" } });
+  const refs = new Map([["HEAD", "1"]]);
+  await before.put("infoRefs", { url, info: { ...info, refs }, fetchedAt: Date.now() });
+  before.close();
+  const cache = new GitObjectCache();
+  expect(await cache.getInfoRefs(url)).toBeUndefined();
+  expect((await cache.getCommit("kept"))?.hash).toBe("kept");
+});
 
 test("public objects survive a reload, private ones are seen by their account alone", async () => {
   const cache = new GitObjectCache();

@@ -1,7 +1,7 @@
 import { isSameMap } from "@/lib/same-map";
 import type { CorsProxyResolver } from "../wire/cors-proxy";
 import type { GitFailureKind } from "../wire/git-errors";
-import { type InfoRefs, peeledRefs } from "../wire/ref-advertisement";
+import type { InfoRefs } from "../wire/ref-advertisement";
 
 export type ServerRefStatus =
   /** The server holds what is expected of it. */
@@ -37,9 +37,15 @@ export interface CloneUrlState {
   lastSuccessAt?: number;
   /** By ref name, as compared at the end of the last fetch cycle. */
   refStatus: ReadonlyMap<string, ServerRefStatus>;
-  /** What the refs of the advertisement stand for, by name. */
-  refCommits: ReadonlyMap<string, string>;
   lastObjectFetch?: ObjectFetchOutcome;
+}
+
+/** The commit that a server has for a ref, or says it has. */
+export function commitOn(
+  server: Pick<CloneUrlState, "infoRefs"> | undefined,
+  fullRefName: string,
+): string | undefined {
+  return server?.infoRefs?.refs.get(fullRefName)?.commitId;
 }
 
 const LATENCY_SAMPLES = 5;
@@ -58,7 +64,6 @@ export class CloneUrlTracker {
       status: "untested",
       usesProxy: cors.originNeedsProxy(url),
       refStatus: NO_REFS,
-      refCommits: NO_REFS,
     };
   }
 
@@ -94,7 +99,6 @@ export class CloneUrlTracker {
     this.succeed({
       usesProxy: this.cors.originNeedsProxy(this.url),
       infoRefs,
-      refCommits: peeledRefs(infoRefs),
       headRef: infoRefs.symrefs.get("HEAD"),
     });
   }

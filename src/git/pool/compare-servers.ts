@@ -1,4 +1,5 @@
-import { type AnsweringServer, type ServerRef, serversWithRefs } from "./answering-servers";
+import type { ServerRef } from "../wire/ref-advertisement";
+import { type AnsweringServer, serversWithRefs } from "./answering-servers";
 import type { CloneUrlState, ServerRefStatus } from "./clone-url-tracker";
 import type { CrossRefDiscrepancy } from "./pool-state";
 import { isUnreadTag, type SignedRef, type SignedRefs } from "./signed-refs";

@@ -47,7 +47,7 @@ function computeHealth(statuses: readonly CloneUrlTracker["status"][]): GitPoolS
 /** What a server has for the default branch; that of its own may be another one. */
 function headOn({ refs, symrefs }: InfoRefs, headRef: string | undefined): string | undefined {
   const ownHeadRef = symrefs.get("HEAD");
-  return refs.get(headRef ?? "") ?? refs.get(ownHeadRef ?? "");
+  return (refs.get(headRef ?? "") ?? refs.get(ownHeadRef ?? ""))?.commitId;
 }
 
 interface HeadSearch {

@@ -6,6 +6,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vi
 import { type Door, openDoor } from "../../../world/doors";
 import { git } from "../../../world/git";
 import { GitHost } from "../../../world/git-host";
+import { commitOn } from "./clone-url-tracker";
 import { GitServerPool } from "./git-server-pool";
 import type { GitPoolState } from "./pool-state";
 import type { RepositoryStateSnapshot } from "./repository-state-tracker";
@@ -217,7 +218,7 @@ test("calls no server ahead whose commit isn't proven to follow the signed one",
   expect(await pool.resolveRef("refs/heads/main")).toMatchObject({ commitId: first, source: "state" });
   const { latestCommit, warning, urls } = pool.getState();
   expect([latestCommit?.hash, warning]).toEqual([first, undefined]);
-  expect(urls.get(two.url)?.refCommits.get("refs/heads/main")).toBe(stray);
+  expect(commitOn(urls.get(two.url), "refs/heads/main")).toBe(stray);
 });
 
 test("reads a signed tag before it believes a server what it stands for, many of them at once", async () => {
@@ -278,7 +279,7 @@ test("a signed commit that no server has yet is looked for until a push brings i
 
   await two.push(next);
   const hasArrived = ({ latestCommit, urls }: GitPoolState) =>
-    latestCommit?.hash === next && urls.get(two.url)?.refCommits.get("refs/heads/main") === next;
+    latestCommit?.hash === next && commitOn(urls.get(two.url), "refs/heads/main") === next;
   await until(hasArrived);
   // The first server still lags, so there will be another look.
   const settled = await until((state) => isSettled(state) && state.retryAt !== undefined);

@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
 import { isAbbreviationOf } from "../objects/commit-ids";
 import { encodePktLine } from "../wire/pkt-lines";
-import { parseRefAdvertisement, peeledRefs } from "../wire/ref-advertisement";
+import { parseRefAdvertisement } from "../wire/ref-advertisement";
 import { serversWithRefs } from "./answering-servers";
-import type { CloneUrlState } from "./clone-url-tracker";
+import { type CloneUrlState, commitOn } from "./clone-url-tracker";
 import { compareServers, reflectsSignedRefs } from "./compare-servers";
 import {
   type DescentVerdict,
@@ -30,7 +30,7 @@ function server(
   );
   const text = ["# service=git-upload-pack\n", "", ...lines, ""].map(encodePktLine).join("");
   const infoRefs = parseRefAdvertisement(new TextEncoder().encode(text));
-  return { url, status, usesProxy: false, infoRefs, refStatus: new Map(), refCommits: peeledRefs(infoRefs) };
+  return { url, status, usesProxy: false, infoRefs, refStatus: new Map() };
 }
 
 function state(refs: Record<string, string>, headRef?: string): KnownState {
@@ -294,9 +294,9 @@ test("among honest servers, one that lies never has an unsigned commit shown, or
       }
       const ahead = refs.get(name)?.ahead ?? [];
       expect(new Set(ahead.map((id) => children.get(id))), about).toEqual(new Set(ahead.map(() => commit)));
-      for (const { url, refCommits } of urls)
-        if (statuses.get(url)?.get(name) === "match")
-          expect([commit, tags.get(name)], about).toContain(refCommits.get(name));
+      for (const one of urls)
+        if (statuses.get(one.url)?.get(name) === "match")
+          expect([commit, tags.get(name)], about).toContain(commitOn(one, name));
     }
   }
 });

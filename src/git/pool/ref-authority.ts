@@ -1,4 +1,5 @@
-import type { AnsweringServer, ServerRef } from "./answering-servers";
+import type { ServerRef } from "../wire/ref-advertisement";
+import type { AnsweringServer } from "./answering-servers";
 import type { AuthoritativeRef, ExplorerSource } from "./pool-state";
 import { isUnreadTag, type SignedRef, type SignedRefs } from "./signed-refs";
 
@@ -217,7 +218,7 @@ export function headRefOf({
 }: Pick<RefEvidence, "servers" | "lostServers" | "signed" | "signedHeadRef" | "winnerUrl">):
   | string
   | undefined {
-  const headOf = ({ infoRefs }: AnsweringServer) => infoRefs.symrefs.get("HEAD") ?? [];
+  const headOf = ({ symrefs }: AnsweringServer) => symrefs.get("HEAD") ?? [];
   const offered = [
     signedHeadRef ?? [],
     servers.filter(({ url }) => url === winnerUrl).map(headOf),

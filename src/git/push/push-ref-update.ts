@@ -41,7 +41,7 @@ export function getPackableObjects(
   );
 }
 
-/** The objects by ref name; undefined for a server that doesn't tell them soon. */
+/** Undefined for a server that doesn't tell them soon. */
 export type ServerRefsNow = InfoRefs["refs"] | undefined;
 
 /** What the servers have at this moment: what the pool knows of them may be some minutes old. */

@@ -4,7 +4,7 @@ import { authorizationHeaders, type GitAuthorizationProvider } from "../access/g
 import { commitDistances, commitsAmong } from "../commit-graph";
 import type { PackableObject } from "../objects/git-objects";
 import type { RefUpdate } from "../wire/receive-pack";
-import { fetchReceivePackRefs, type InfoRefs } from "../wire/ref-advertisement";
+import { fetchReceivePackRefs, type InfoRefs, objectIdOf } from "../wire/ref-advertisement";
 
 // Several maintainers may push at the same moment. Each server takes one of the pushes, and not all take the same.
 
@@ -61,7 +61,7 @@ export async function findRival(
   const { refName, oldHash, newHash } = push.refUpdate;
   const found = new Set<string>();
   const all = refsOfServers.map(async (reading) => {
-    const current = (await reading)?.refs.get(refName);
+    const current = objectIdOf((await reading)?.refs.get(refName));
     if (current !== undefined && current !== oldHash && current !== newHash) found.add(current);
   });
   await isDoneWithin(TELLING_REFS_MS, Promise.all(all));
@@ -105,7 +105,7 @@ export async function findLateRival(
     let patience = 0;
     const refsOfServers = serversWithoutIt().map(async ({ cloneUrl, hasRefused }) => {
       const refs = await readServerRefs(cloneUrl, push);
-      if (refs?.refs.get(refName) === oldHash)
+      if (objectIdOf(refs?.refs.get(refName)) === oldHash)
         patience = Math.max(patience, hasRefused ? REFUSAL_MS : STANDSTILL_MS);
       return refs;
     });

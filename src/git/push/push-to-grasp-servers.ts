@@ -1,4 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import { getStateRefs } from "@/events/repository/state-event";
 import { throwIfAborted } from "@/lib/abort-signals";
 import { isDoneWithin } from "@/lib/done-within";
 import { authorizationHeaders } from "../access/git-authorization";
@@ -12,7 +13,7 @@ import {
   type RefUpdate,
   sendReceivePack,
 } from "../wire/receive-pack";
-import { type InfoRefs, PEELED } from "../wire/ref-advertisement";
+import { type InfoRefs, objectIdOf, objectIdsOf } from "../wire/ref-advertisement";
 import {
   BranchMovedError,
   type BranchPush,
@@ -94,12 +95,10 @@ function uniqueObjects(objects: readonly PackableObject[]): PackableObject[] {
 }
 
 function desiredRefsOf(state: NostrEvent | undefined, { refName, newHash }: RefUpdate): Map<string, string> {
-  const refs = new Map((state?.tags ?? []).map(([name = "", value = ""]) => [name, value]));
+  const signed = state ? getStateRefs(state) : [];
+  const refs = new Map(signed.map((ref) => [ref.name, objectIdOf(ref) ?? ""]));
   refs.set(refName, newHash);
-  for (const [name, value] of refs) {
-    const isRef = name.startsWith("refs/") && !name.endsWith(PEELED);
-    if (!isRef || value === "" || value === ZERO_OBJECT_ID) refs.delete(name);
-  }
+  for (const [name, id] of refs) if (id === ZERO_OBJECT_ID) refs.delete(name);
   return refs;
 }
 
@@ -136,7 +135,7 @@ export async function pushToGraspServers(push: GraspPush): Promise<TakenPush> {
     const server = await reading;
     if (cloneUrl === undefined || !server) return;
     present.add(cloneUrl);
-    for (const id of server.refs.values()) context.served.add(id);
+    for (const id of objectIdsOf(server.refs)) context.served.add(id);
   });
   const rival = await findRival(refsOfServers, context);
   if (rival) throw new BranchMovedError(refUpdate.refName, rival);
@@ -198,7 +197,7 @@ async function pushToGraspServer(
     const refs = (await readServerRefs(cloneUrl, context))?.refs;
     throwIfAborted(signal);
     const isAsWanted = ([name, value]: [string, string]) =>
-      refs?.get(name) === value || unpushedRefs.has(name);
+      objectIdOf(refs?.get(name)) === value || unpushedRefs.has(name);
     return refs !== undefined && [...desiredRefs].every(isAsWanted);
   };
   const end = (ok: boolean, message: string): PushOutcome => ({ cloneUrl, ok, message, pending: false });
@@ -236,8 +235,8 @@ async function replacePushed(cloneUrl: string, commitId: string, context: PushCo
   const { refName, newHash } = context.refUpdate;
   const { signal, authorizationProvider } = context;
   const refs = (await readServerRefs(cloneUrl, context))?.refs;
-  if (refs?.get(refName) !== newHash) return;
-  const objects = await context.fetchCatchUpObjects(commitId, [...refs.values()]);
+  if (!refs || objectIdOf(refs.get(refName)) !== newHash) return;
+  const objects = await context.fetchCatchUpObjects(commitId, objectIdsOf(refs));
   if (!objects) return;
   const update = { refName, oldHash: newHash, newHash: commitId };
   const headersFor = (url: string) => authorizationHeaders(authorizationProvider, url, signal);
@@ -260,7 +259,7 @@ async function planPush(server: InfoRefs | undefined, context: PushContext): Pro
   // Without its refs the server gets the update as it is, and judges by itself.
   if (!server) return { updates: [refUpdate], objects: [], unpushedRefs: new Set() };
   const plan: PushPlan = { updates: [], objects: [], unpushedRefs: new Set() };
-  const have = new Set(server.refs.values());
+  const have = new Set(objectIdsOf(server.refs));
   const pushed = new Set(context.objects.map(({ hash }) => hash));
   /** Sees to it that the server will have an object, with all that it leads to. */
   const provide = async (id: string): Promise<boolean> => {
@@ -271,7 +270,7 @@ async function planPush(server: InfoRefs | undefined, context: PushContext): Pro
     return missing !== undefined;
   };
 
-  const current = server.refs.get(refName);
+  const current = objectIdOf(server.refs.get(refName));
   if (current === oldHash) {
     plan.updates.push(refUpdate);
   } else if (current !== newHash) {
@@ -294,7 +293,7 @@ async function planPush(server: InfoRefs | undefined, context: PushContext): Pro
   }
 
   for (const [name, value] of desiredRefs) {
-    const there = server.refs.get(name);
+    const there = objectIdOf(server.refs.get(name));
     if (name === refName || there === value) continue;
     if (!(await provide(value))) {
       if (!context.served.has(value)) {

@@ -3,7 +3,7 @@ import { joinBytes } from "@/lib/byte-streams";
 import { ZERO_OBJECT_ID } from "../objects/git-objects";
 import { gitHttpErrorFromResponse, readAnswer } from "./http-answer";
 import { demuxSideBandLines, encodePktLine, FLUSH, splitPktLines } from "./pkt-lines";
-import { fetchReceivePackRefs, type HeadersFor } from "./ref-advertisement";
+import { fetchReceivePackRefs, type HeadersFor, objectIdOf } from "./ref-advertisement";
 
 export interface RefUpdate {
   /** What the ref should hold now; `ZERO_OBJECT_ID` when it is to be created. */
@@ -83,7 +83,8 @@ export async function sendReceivePack(
   if (updates.length === 0) return allOk("");
   const { refs, capabilities } = await fetchReceivePackRefs(cloneUrl, signal, headersFor);
   throwIfAborted(signal);
-  const isInPlace = ({ refName, newHash }: RefUpdate) => (refs.get(refName) ?? ZERO_OBJECT_ID) === newHash;
+  const isInPlace = ({ refName, newHash }: RefUpdate) =>
+    (objectIdOf(refs.get(refName)) ?? ZERO_OBJECT_ID) === newHash;
   const missing = updates.filter((update) => !isInPlace(update));
   if (missing.length === 0) return allOk("");
 

@@ -1,18 +1,22 @@
 import { throwIfAborted } from "@/lib/abort-signals";
 import { isFullCommitId } from "../objects/commit-ids";
 import { GitDataError } from "../objects/git-data-error";
-import { ZERO_OBJECT_ID } from "../objects/git-objects";
 import { GitFetchError, GitNaturalHttpError } from "./git-errors";
 import { askGitServer, gitHttpErrorFromResponse, type Heard, readAnswer } from "./http-answer";
 import { readPktLineLength } from "./pkt-lines";
 
+/** What a server has under a name, or says it has. */
+export interface ServerRef {
+  /** For an annotated tag the commit that it tags: the server's word, until somebody has read the tag. */
+  commitId: string;
+  /** The annotated tag itself. */
+  tagId?: string;
+}
+
 /** What a server says it has. */
 export interface InfoRefs {
-  /**
-   * Object ids by ref name, in the server's order. An annotated tag has a second entry, its name followed by
-   * "^{}", with the commit that it tags: the server's word, until somebody has read the tag.
-   */
-  refs: ReadonlyMap<string, string>;
+  /** By full name, in the server's order. */
+  refs: ReadonlyMap<string, ServerRef>;
   capabilities: readonly string[];
   /** The targets of symbolic refs, such as "refs/heads/main" for "HEAD". */
   symrefs: ReadonlyMap<string, string>;
@@ -20,27 +24,16 @@ export interface InfoRefs {
   movedTo?: string | undefined;
 }
 
-/** Git's mark for what an annotated tag points at. */
-export const PEELED = "^{}";
-
-/** The object that a ref stands for: for an annotated tag, what it tags. */
-export function peeledRef(refs: InfoRefs["refs"], name: string): string | undefined {
-  return refs.get(name + PEELED) ?? refs.get(name);
+/** The object that a ref names by itself: an annotated tag, not its commit. */
+export function objectIdOf(ref: ServerRef | undefined): string | undefined {
+  return ref?.tagId ?? ref?.commitId;
 }
 
-const commitTables = new WeakMap<InfoRefs, ReadonlyMap<string, string>>();
-
-/** What every ref stands for, by its name. Made once: old repositories have thousands of tags. */
-export function peeledRefs(infoRefs: InfoRefs): ReadonlyMap<string, string> {
-  const known = commitTables.get(infoRefs);
-  if (known) return known;
-  const table = new Map<string, string>();
-  for (const name of infoRefs.refs.keys()) {
-    const commitId = name.endsWith(PEELED) ? undefined : peeledRef(infoRefs.refs, name);
-    if (commitId !== undefined) table.set(name, commitId);
-  }
-  commitTables.set(infoRefs, table);
-  return table;
+/** All that refs stand for: commits, and the annotated tags that name them. */
+export function objectIdsOf(refs: InfoRefs["refs"]): string[] {
+  return [...refs.values()].flatMap(({ commitId, tagId }) =>
+    tagId === undefined ? commitId : [tagId, commitId],
+  );
 }
 
 export type RequestHeaders = Readonly<Record<string, string>>;
@@ -74,19 +67,12 @@ function* readLines(bytes: Uint8Array): Generator<string, void> {
   if (!endsWithFlush) throw new GitDataError("the list of refs is cut short");
 }
 
-/** What git names in place of refs when it has none, to have a line for its capabilities. */
-const NO_REFS = "capabilities^{}";
+/** Git's mark for the line with what an annotated tag points at. */
+const PEELED = "^{}";
 
-const isPlainRef = (name: string) => name !== "" && !name.endsWith(PEELED);
-
-/** Only tags point at something else: for a branch, such a line would pass another commit off as its own. */
-function isPeeledTag(name: string, refs: InfoRefs["refs"]): boolean {
-  const tag = name.slice(0, -PEELED.length);
-  return tag.startsWith("refs/tags/") && isPlainRef(tag) && refs.has(tag);
-}
-
-export function parseRefAdvertisement(bytes: Uint8Array): InfoRefs {
-  const refs = new Map<string, string>();
+/** Undefined when the answer doesn't come from git. */
+export function parseRefAdvertisement(bytes: Uint8Array): InfoRefs | undefined {
+  const refs = new Map<string, ServerRef>();
   const symrefs = new Map<string, string>();
   let capabilities: string[] = [];
   let isFromGit = false;
@@ -99,18 +85,24 @@ export function parseRefAdvertisement(bytes: Uint8Array): InfoRefs {
     const name = text.trim();
     const id = line.slice(0, idEnd).toLowerCase();
     if (!isFullCommitId(id)) continue; // such as the commits where a shallow copy ends
-    if (name === NO_REFS || isPlainRef(name) || isPeeledTag(name, refs)) refs.set(name, id);
+    isFromGit = true;
+    if (!name.endsWith(PEELED)) {
+      if (name !== "") refs.set(name, { commitId: id });
+      continue;
+    }
+    // Only tags point at something else: for a branch, such a line would pass another commit off as its own.
+    const tagName = name.slice(0, -PEELED.length);
+    const tagId = tagName.startsWith("refs/tags/") ? objectIdOf(refs.get(tagName)) : undefined;
+    if (tagId !== undefined && tagId !== id) refs.set(tagName, { commitId: id, tagId });
   }
   if (capabilities.includes("object-format=sha256")) {
     throw new GitFetchError("The repository names its objects in a way that can't be read", "packfile-error");
   }
-  // Many versions of git leave that line out for an empty repository, and would look like no git server at all.
-  if (isFromGit && refs.size === 0) refs.set(NO_REFS, ZERO_OBJECT_ID);
   for (const capability of capabilities) {
     const symref = /^symref=([^:]+):(.+)$/.exec(capability);
     if (symref?.[1] && symref[2]) symrefs.set(symref[1], symref[2]);
   }
-  return { refs, capabilities, symrefs };
+  return isFromGit || capabilities.length > 0 ? { refs, capabilities, symrefs } : undefined;
 }
 
 export async function fetchUploadPackRefs(
@@ -118,17 +110,17 @@ export async function fetchUploadPackRefs(
   headers?: RequestHeaders,
   signal?: AbortSignal,
   onSlow?: () => void,
-): Promise<InfoRefs> {
+): Promise<InfoRefs | undefined> {
   throwIfAborted(signal);
   const init: RequestInit = { headers, signal, cache: "no-store" };
-  const read = async (response: Response, heard: Heard): Promise<InfoRefs> => {
+  const read = async (response: Response, heard: Heard): Promise<InfoRefs | undefined> => {
     const { ok, status, statusText, redirected, url } = response;
     if (!ok) throw new GitNaturalHttpError(status, statusText);
     const info = parseRefAdvertisement(
       await readAnswer(response, MAX_ADVERTISEMENT_BYTES, "the list of refs", heard),
     );
     const isMoved = redirected && url.endsWith(REFS_REQUEST);
-    return isMoved ? { ...info, movedTo: url.slice(0, -REFS_REQUEST.length) } : info;
+    return info && isMoved ? { ...info, movedTo: url.slice(0, -REFS_REQUEST.length) } : info;
   };
   const info = await askGitServer(cloneUrl + REFS_REQUEST, init, read, onSlow);
   throwIfAborted(signal);
@@ -155,7 +147,7 @@ export async function fetchReceivePackRefs(
   });
   throwIfAborted(signal);
   const advertisement = parseRefAdvertisement(bytes);
-  if (advertisement.refs.size === 0 && advertisement.capabilities.length === 0) {
+  if (!advertisement) {
     throw new Error(
       `No git data returned from ${requestUrl}. The server may not support git-receive-pack or returned a non-git response.`,
     );

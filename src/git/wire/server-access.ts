@@ -124,10 +124,10 @@ export class ServerAccess {
     const requestUrl = this.cors.resolveUrl(url);
     const isProxied = this.cors.originNeedsProxy(url);
     try {
-      const info = await this.withAuthorizationRetry(url, this.lifecycleSignal, (headers) =>
+      const answer = await this.withAuthorizationRetry(url, this.lifecycleSignal, (headers) =>
         this.timed(url, fetchUploadPackRefs(requestUrl, headers, this.lifecycleSignal, onSlow)),
       );
-      this.refuseNonGit(url, info, isProxied ? "proxy-error" : "not-git", url);
+      const info = answer ?? this.refuseNonGit(url, isProxied ? "proxy-error" : "not-git", url);
       if (!isProxied) this.cors.markOriginDirect(url);
       this.cache.putInfoRefs(url, info);
       return info;
@@ -147,11 +147,11 @@ export class ServerAccess {
   private async requestInfoRefsThroughProxy(url: string, onSlow: () => void): Promise<InfoRefs> {
     try {
       const proxyUrl = this.cors.toProxyUrl(url);
-      const info = await this.timed(
+      const answer = await this.timed(
         url,
         fetchUploadPackRefs(proxyUrl, undefined, this.lifecycleSignal, onSlow),
       );
-      this.refuseNonGit(url, info, "proxy-error", `${url} via proxy`);
+      const info = answer ?? this.refuseNonGit(url, "proxy-error", `${url} via proxy`);
       this.cors.markOriginNeedsProxy(url);
       this.cache.putInfoRefs(url, info);
       return info;
@@ -161,13 +161,7 @@ export class ServerAccess {
     }
   }
 
-  private refuseNonGit(
-    url: string,
-    { refs, capabilities }: InfoRefs,
-    kind: "not-git" | "proxy-error",
-    source: string,
-  ): void {
-    if (refs.size > 0 || capabilities.length > 0) return;
+  private refuseNonGit(url: string, kind: "not-git" | "proxy-error", source: string): never {
     const message = `No git data returned from ${source} (server may have returned a non-git response)`;
     throw this.remember(url, new GitFetchError(message, kind));
   }

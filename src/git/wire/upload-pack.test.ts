@@ -36,21 +36,37 @@ describe("a list of refs", () => {
       `${other} refs/tags/v1\n`,
       `${id} refs/tags/v1^{}\n`,
     );
-    const { refs, capabilities: offered, symrefs } = parseRefAdvertisement(bytes(text));
-    expect([...refs]).toEqual([
-      ["HEAD", id],
-      ["refs/heads/größe", id],
-      ["refs/tags/v1", other],
-      ["refs/tags/v1^{}", id],
-    ]);
-    expect(offered).toEqual(["shallow", "symref=HEAD:refs/heads/größe", "filter"]);
-    expect([...symrefs]).toEqual([["HEAD", "refs/heads/größe"]]);
+    expect(parseRefAdvertisement(bytes(text))).toEqual({
+      refs: new Map([
+        ["HEAD", { commitId: id }],
+        ["refs/heads/größe", { commitId: id }],
+        ["refs/tags/v1", { commitId: id, tagId: other }],
+      ]),
+      capabilities: ["shallow", "symref=HEAD:refs/heads/größe", "filter"],
+      symrefs: new Map([["HEAD", "refs/heads/größe"]]),
+    });
   });
 
-  test("is empty when the answer is something else", () => {
-    for (const text of ["", "<!doctype html>", `${id}\trefs/heads/main\n`]) {
-      expect(parseRefAdvertisement(bytes(text))).toMatchObject({ refs: new Map(), capabilities: [] });
-    }
+  test("of an empty repository is told from an answer that is something else", () => {
+    for (const text of ["", "<!doctype html>", `${id}\trefs/heads/main\n`])
+      expect(parseRefAdvertisement(bytes(text))).toBeUndefined();
+    for (const text of [advertisement(), advertisement(`${"0".repeat(40)} capabilities^{}\0shallow\n`)])
+      expect(parseRefAdvertisement(bytes(text))?.refs.size).toBe(0);
+  });
+
+  test("lets no server say of a branch that it points at another commit", () => {
+    const text = advertisement(
+      `${id} refs/heads/main\n`,
+      `${other} refs/heads/main^{}\n`,
+      `${other} refs/tags/v2^{}\n`,
+      `${id} refs/tags/v2\n`,
+      `${id} refs/tags/v2^{}\n`,
+    );
+    const plain = { commitId: id };
+    expect([...(parseRefAdvertisement(bytes(text))?.refs ?? [])]).toEqual([
+      ["refs/heads/main", plain],
+      ["refs/tags/v2", plain],
+    ]);
   });
 
   test("with ids of another kind doesn't pass for that of an empty repository", () => {

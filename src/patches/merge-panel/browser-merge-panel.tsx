@@ -2,6 +2,7 @@ import { CircleCheck, LoaderCircle, RotateCw } from "lucide-react";
 import { Fragment, type ReactNode } from "react";
 import type { PatchEvent } from "@/events/items/patch-event";
 import type { StackItem } from "@/events/threads/pull-request-stacks";
+import { commitOn } from "@/git/pool/clone-url-tracker";
 import { type RepositoryGitPool, usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 import { useRepoContext, useRepoState } from "@/repo/repo-context";
 import { Button } from "@/ui/controls/button";
@@ -249,7 +250,7 @@ function useUnsignedCommits(
   const ref = usePoolStatePart(git, ({ authoritativeRefs }) => authoritativeRefs.get(name));
   const sourceOfUnmoved = usePoolStatePart(
     git,
-    ({ urls }) => [...urls.values()].find(({ refCommits }) => refCommits.get(name) === unmoved?.head)?.url,
+    ({ urls }) => [...urls.values()].find((server) => commitOn(server, name) === unmoved?.head)?.url,
   );
   if (!repoState) return undefined;
   if (unmoved)

@@ -14,7 +14,8 @@ const sign = (name: string, created_at: number, refs: Refs) =>
     ],
   });
 const serverWith = (refs: Refs | undefined) =>
-  refs && new Map(Object.entries(refs).map(([ref, letter]) => [`refs/heads/${ref}`, id(letter)]));
+  refs &&
+  new Map(Object.entries(refs).map(([ref, letter]) => [`refs/heads/${ref}`, { commitId: id(letter) }]));
 
 const lost = { main: "f", docs: "a" };
 const pushed = { main: "b", docs: "a", notes: "b" };

@@ -1,7 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { getStateCommit, getStateRefs } from "@/events/repository/state-event";
 import type { ServerRefsNow } from "@/git/push/push-ref-update";
-import { PEELED } from "@/git/wire/ref-advertisement";
+import { objectIdOf } from "@/git/wire/ref-advertisement";
 import { newestEventOf } from "@/lib/newest-first";
 import { type MergeBranch, refNameOf } from "./merge-flow";
 
@@ -98,7 +98,7 @@ export function findStateToBuildOn(
     : { state: latest, lostStates: [] };
 }
 
-const isBranchOrTag = (name: string) => /^refs\/(heads|tags)\//.test(name) && !name.endsWith(PEELED);
+const isBranchOrTag = (name: string) => /^refs\/(heads|tags)\//.test(name);
 
 /**
  * Whether a state is what the servers go by. Most have exactly its branches and tags, and none has one that only the
@@ -109,7 +109,7 @@ function isInForce(state: NostrEvent, newer: NostrEvent, servers: readonly Serve
     new Map(
       getStateRefs(event)
         .filter(({ name }) => isBranchOrTag(name))
-        .map(({ name, commitId, tagId = commitId }) => [name, tagId]),
+        .map((ref) => [ref.name, objectIdOf(ref)]),
     );
   const signed = refsOf(state);
   const onlyInNewer = [...refsOf(newer)].filter(([name, id]) => signed.get(name) !== id);
@@ -117,10 +117,10 @@ function isInForce(state: NostrEvent, newer: NostrEvent, servers: readonly Serve
     (refs) =>
       refs &&
       [...refs.keys()].filter(isBranchOrTag).length === signed.size &&
-      [...signed].every(([name, id]) => refs.get(name) === id),
+      [...signed].every(([name, id]) => objectIdOf(refs.get(name)) === id),
   );
   return (
     following.length * 2 > servers.length &&
-    !servers.some((refs) => onlyInNewer.some(([name, id]) => refs?.get(name) === id))
+    !servers.some((refs) => onlyInNewer.some(([name, id]) => objectIdOf(refs?.get(name)) === id))
   );
 }

@@ -1,6 +1,7 @@
 import { useEffect, useMemo } from "react";
 import { distinctUntilChanged, map } from "rxjs";
 import { getStateCommit } from "@/events/repository/state-event";
+import { commitOn } from "@/git/pool/clone-url-tracker";
 import { usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 import { isValidGitRefName } from "@/git/ref-name";
 import { useRepoContext, useRepoState } from "@/repo/repo-context";
@@ -52,7 +53,7 @@ export function useTargetBranch(
   const refName = `refs/heads/${targetBranchName}`;
   const signedHead = getStateCommit(repoState?.event, refName);
   const hasArrived = usePoolStatePart(git, ({ urls }) =>
-    [...urls.values()].some(({ refCommits }) => signedHead && refCommits.get(refName) === signedHead),
+    [...urls.values()].some((server) => signedHead && commitOn(server, refName) === signedHead),
   );
   const unmovedBranch = findUnmovedBranch(attempt, repoState?.event, hasArrived);
   const knownHead = targetIsDefaultBranch && targetBranchValid ? defaultBranchHead : ownHead;
