@@ -37,6 +37,7 @@ export const journeys: Journeys = {
   }) => {
     const repository = await world.graspServers[0]?.git.repository(`${thicket}.git`);
     assert(repository);
+    await git(repository, ["tag", "just-a-file", "main:README.md"]);
     const page = await visitor();
     await page.goto(`/${thicket}`);
     await page.getByRole("list", { name: "Files" }).waitFor();
@@ -78,5 +79,9 @@ export const journeys: Journeys = {
     await page.getByRole("button", { name: `Show message for ${annotated}` }).click();
     await page.getByText(subject).waitFor();
     await expectAccessible(page);
+
+    await page.getByText("names a file, not a commit").waitFor();
+    await page.getByRole("link", { name: "just-a-file" }).click();
+    await page.getByText("The tag just-a-file names a file, not a commit.").waitFor();
   },
 };

@@ -33,7 +33,7 @@ export async function probeStateCommitsAvailable(
     const found = await pool.probeCommitsOnNetwork(ids, signal);
     for (const id of ids) {
       // Some states name the tag itself.
-      if (problem || found.has(id.toLowerCase()) || (await pool.getTaggedCommit(id))) continue;
+      if (problem || found.has(id.toLowerCase()) || (await pool.getTaggedObject(id))) continue;
       problem = signal.aborted ? "the servers took too long" : `commit ${id} is unavailable`;
     }
   } catch (error) {

@@ -4,6 +4,7 @@ import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { compareCommits, MOST_COMMITS_APART, type NoAnswer } from "@/git/pool/history-queries";
 import { useGitReadState } from "@/git/pool/use-git-read";
 import { formatCount } from "@/lib/number-text";
+import { noCommitText } from "../refs/ref-list";
 import { type CompareRefResolution, resolveCompareRef } from "../refs/ref-resolution";
 
 /** How many commits are listed. */
@@ -53,6 +54,10 @@ export async function compareRefs(
     resolveCompareRef(requested, state, kind === "head" ? commitId : undefined),
   );
   if (!base || !head) return { kind: "error", message: "One of the selected refs is no longer available." };
+  for (const { requested, fullName = "" } of [base, head]) {
+    const noCommit = noCommitText(state.effectiveRefs.get(fullName));
+    if (noCommit) return { kind: "error", message: `The tag ${requested} ${noCommit}.`, isFinal: true };
+  }
   const comparison = await compareCommits(pool, base.commitId, head.commitId, { signal });
   if (typeof comparison === "string") return explain(comparison);
   const { mergeBases, headCommit, baseOnlyCommits, headOnlyCommits } = comparison;

@@ -40,7 +40,7 @@ export function CodePage({ route: { treeRefAndPath } }: { route: RepoSubPageRout
 
   const recovery = useReadRecovery(pool, {
     subject: `${selectedSource} ${treeRefAndPath}`,
-    failed: view.kind === "unavailable",
+    failed: view.kind === "unavailable" && !view.isFinal,
     busy: view.kind === "loading" || poolState.loading || poolState.pulling,
     context: view.kind === "unavailable" ? retryContext(view.detail) : undefined,
     reload,
@@ -81,7 +81,7 @@ export function CodePage({ route: { treeRefAndPath } }: { route: RepoSubPageRout
         <Notice>
           <TriangleAlert className="size-6 text-muted" aria-hidden />
           <p role="alert">{view.message}</p>
-          <RetryControls recovery={recovery} />
+          {!view.isFinal && <RetryControls recovery={recovery} />}
         </Notice>
       )}
     </GitPageFrame>

@@ -25,7 +25,13 @@ export type CodeView =
   | FoundAtPath
   | { kind: "loading" }
   /** Without a detail when the address names no ref: servers can't help with that. */
-  | { kind: "unavailable"; message: string; detail?: CodeUnavailableDetail };
+  | {
+      kind: "unavailable";
+      message: string;
+      detail?: CodeUnavailableDetail;
+      /** Another attempt can't change it. */
+      isFinal?: true;
+    };
 
 export function splitPath(path: string): string[] {
   return path.split("/").filter(Boolean);

@@ -5,7 +5,7 @@ import { type GitPoolState, isConcluded } from "@/git/pool/pool-state";
 import { useSingleCommit } from "@/git/pool/use-commit";
 import { useGitReadState } from "@/git/pool/use-git-read";
 import { useLastKnown } from "@/ui/use-last-known";
-import { listRefs } from "../refs/ref-list";
+import { listRefs, noCommitText } from "../refs/ref-list";
 import type { RefAndPath } from "../refs/ref-resolution";
 import { useReadAhead } from "../refs/use-read-ahead";
 import {
@@ -48,7 +48,10 @@ export function useCodeView(
   const depth = depthOf(path);
   const { state: tree, reload } = useGitReadState(pool, shown.place && `${commitId}:${depth}:${isPending}`, {
     peek: (pool) => pool.cache.peekTree(commitId, depth),
-    read: isPending ? undefined : (pool, signal) => pool.getTree(commitId, depth, signal),
+    read:
+      isPending || noCommitText(shown.place?.ref)
+        ? undefined
+        : (pool, signal) => pool.getTree(commitId, depth, signal),
   });
   const found = useMemo(
     () => (tree.status === "read" ? findAtPath(tree.value, path) : undefined),
@@ -72,6 +75,9 @@ function describeAbsence(
   refAndPath: string | undefined,
   tree: "reading" | "read" | "failed",
 ): CodeView {
+  const noCommit = noCommitText(place?.ref);
+  if (place && noCommit)
+    return { kind: "unavailable", message: `The tag ${placeLabel(place)} ${noCommit}.`, isFinal: true };
   // Once it is certain that nobody has the commit, the page may show another one in its place.
   if (status === "loading" || (place && (tree !== "failed" || !isConcluded(state))))
     return { kind: "loading" };

@@ -12,7 +12,7 @@ import { useRelativeTime } from "@/ui/ticking-time";
 import { useLastKnown } from "@/ui/use-last-known";
 import { StateWarnings } from "../files/state-warnings";
 import { type GitPage, GitPageFrame, useGitPage, useIsChecking } from "../git-page-frame";
-import { hasRefs, listRefs, refsAt } from "../refs/ref-list";
+import { hasRefs, listRefs, noCommitText, refsAt } from "../refs/ref-list";
 import { RefSelector } from "../refs/ref-selector";
 import { useReadAhead } from "../refs/use-read-ahead";
 import { useRetryOnArrival } from "../refs/use-retry-on-arrival";
@@ -38,7 +38,8 @@ export function CommitsPage({ route: { commitsRef } }: { route: RepoSubPageRoute
   const subject = subjectOfPlace(pool, poolState, commitsRef, found);
   const settled = useLastKnown(isResolving ? undefined : found, isResolving, subject);
   const place = settled ?? found;
-  const headCommit = useSingleCommit(pool, settled?.commitId);
+  const noCommit = noCommitText(place?.ref);
+  const headCommit = useSingleCommit(pool, settled?.commitId, noCommit !== undefined);
 
   const name = repo.name || identifier;
   return (
@@ -67,7 +68,9 @@ export function CommitsPage({ route: { commitsRef } }: { route: RepoSubPageRoute
         </div>
       </div>
       <StateWarnings page={page} place={place} headCommit={headCommit} />
-      {settled ? (
+      {place && noCommit ? (
+        <NoCommitsCard message={`The tag ${placeLabel(place)} ${noCommit}.`} />
+      ) : settled ? (
         <History key={visit} page={page} place={settled} visit={visit} />
       ) : isResolving ? (
         <CommitListSkeleton count={8} />

@@ -21,6 +21,8 @@ export interface RefListItem {
   signed?: SignedRef;
   /** No server has the signed commit: this one is shown in its place. */
   isSubstitute?: boolean;
+  /** Set for a tag that names no commit. */
+  targetType?: AuthoritativeRef["targetType"];
   /** Something is still to be read that may change the commit. */
   isPending?: boolean;
 }
@@ -35,6 +37,11 @@ export function fullRefName({ name, isBranch }: Pick<RefListItem, "name" | "isBr
   return `refs/${isBranch ? "heads" : "tags"}/${name}`;
 }
 
+/** Follows the name of a tag that has no commit; undefined for all others. */
+export function noCommitText(ref: Pick<AuthoritativeRef, "targetType"> | undefined): string | undefined {
+  return ref?.targetType && `names a ${ref.targetType === "blob" ? "file" : "directory"}, not a commit`;
+}
+
 function itemOf(
   fullName: string,
   ref: AuthoritativeRef,
@@ -43,7 +50,7 @@ function itemOf(
 ): RefListItem {
   const name = shortRefName(fullName);
   const isBranch = fullName.startsWith("refs/heads/");
-  const { commitId, tagId, signed, isSubstitute, isPending } = ref;
+  const { commitId, tagId, signed, isSubstitute, targetType, isPending } = ref;
   return {
     name,
     linkName: resolveRefAndPath(name, refs)?.fullName === fullName ? name : fullName,
@@ -54,6 +61,7 @@ function itemOf(
     rawTagOid: tagId,
     signed,
     isSubstitute,
+    targetType,
     isPending,
   };
 }

@@ -6,14 +6,14 @@ import type { GitCommit } from "@/git/objects/commit-objects";
 import { commitTimestamp, firstMessageLine } from "@/git/objects/commit-text";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { isUnreadTag } from "@/git/pool/signed-refs";
-import { useSingleCommit } from "@/git/pool/use-commit";
+import { useCommitState } from "@/git/pool/use-commit";
 import { formatRelativeTime } from "@/lib/time-text";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
 import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
 import { inWrittenOrder } from "@/ui/source-text/written-order";
 import { useNearViewport } from "@/ui/use-near-viewport";
-import { fullRefName } from "./ref-list";
+import { fullRefName, noCommitText } from "./ref-list";
 import type { RefWithStatus } from "./ref-verification";
 import { RefStatusIcon, refStatusText, ServerAvailabilityBadge } from "./ref-verification-mark";
 import type { VerifiedRefs } from "./use-ref-verification";
@@ -40,18 +40,24 @@ function nameTone(item: RefWithStatus): string | undefined {
   return isDimmed(item) ? "text-muted" : undefined;
 }
 
-/** The commit of a row that is in view. What may change it is read first; a signed tag stands for none before. */
+/**
+ * The commit of a row that is in view. What may change it is read first; a signed tag stands for none before. A tag
+ * without a commit may name something else.
+ */
 function useRowCommit(
   pool: GitServerPool | undefined,
   item: RefWithStatus,
   isNear: boolean,
 ): GitCommit | undefined {
-  const { hash, rawTagOid, isPending } = item;
-  const pendingRef = isNear && isPending ? fullRefName(item) : undefined;
+  const { hash, rawTagOid, isTag, isPending, targetType } = item;
+  const isUnread = isUnreadTag({ commitId: hash, tagId: rawTagOid });
+  const commit = useCommitState(pool, hash, !isNear || isUnread || targetType !== undefined);
+  const hasNone = isTag && commit.status === "failed";
+  const unsureRef = isNear && (isPending || hasNone) ? fullRefName(item) : undefined;
   useEffect(() => {
-    if (pendingRef !== undefined) pool?.resolveRef(pendingRef);
-  }, [pool, pendingRef]);
-  return useSingleCommit(pool, hash, !isNear || isUnreadTag({ commitId: hash, tagId: rawTagOid }));
+    if (unsureRef !== undefined) pool?.resolveRef(unsureRef);
+  }, [pool, unsureRef]);
+  return commit.status === "read" ? commit.value : undefined;
 }
 
 /** One ref in the selector's list. */
@@ -114,7 +120,7 @@ export function FullRefRow({
 }: RefRowProps & { href: string; aside?: ReactNode }) {
   const { ref, isNear } = useNearViewport<HTMLSpanElement>();
   const commit = useRowCommit(pool, item, isNear);
-  const subject = firstMessageLine(commit?.message);
+  const subject = noCommitText(item) ?? firstMessageLine(commit?.message);
   const time = commitTimestamp(commit);
   const dimmed = isDimmed(item);
   const serversWithRef = serversWith(item, servers);

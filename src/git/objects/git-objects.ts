@@ -4,7 +4,8 @@ import { bytesToHex } from "@noble/hashes/utils.js";
 /** Stands for the absence of an object: the old value of a ref that is created, the new one of a deleted ref. */
 export const ZERO_OBJECT_ID = "0".repeat(40);
 
-export type GitObjectType = "commit" | "tree" | "blob" | "tag";
+export const GIT_OBJECT_TYPES = ["commit", "tree", "blob", "tag"] as const;
+export type GitObjectType = (typeof GIT_OBJECT_TYPES)[number];
 
 /** An object ready to be written into a packfile: its bytes without git's own header, and its id. */
 export interface PackableObject {

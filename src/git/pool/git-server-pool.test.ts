@@ -256,6 +256,32 @@ test("a signed tag stands for its commit, though the only server that has it doe
   expect(await pool.resolveRef("refs/tags/hidden")).toMatchObject({ commitId: tagged, tagId });
 });
 
+test("a tag of a file or a directory is found to be one, signed or not", async () => {
+  const first = await commit("First", 0);
+  await git(work, ["tag", "-f", "readme", `${first}:README.md`]);
+  await git(work, ["tag", "-fam", "Files", "files", `${first}^{tree}`]);
+  await git(work, [
+    "push",
+    "-qf",
+    await one.host.repository(path),
+    "readme",
+    "files",
+    `${first}:refs/tags/v1`,
+  ]);
+  const tagId = await git(work, ["rev-parse", "files"]);
+  open(one);
+  const typesOf = async () => {
+    const refs = ["readme", "files", "v1"].map((name) => pool.resolveRef(`refs/tags/${name}`));
+    return (await Promise.all(refs)).map((ref) => ref && (ref.targetType ?? "commit"));
+  };
+  pool.subscribe(() => {});
+  await until(isSettled);
+  expect(await typesOf()).toEqual(["blob", "tree", "commit"]);
+  pool.setAuthoritativeStateEvent({ refs: [{ name: "refs/tags/files", commitId: tagId }], createdAt: 0 });
+  expect(await typesOf()).toEqual(["blob", "tree", "commit"]);
+  expect(pool.getState().effectiveRefs.get("refs/tags/files")).toMatchObject({ tagId, source: "state" });
+});
+
 test("a signed commit that no server has yet is looked for until a push brings it", async () => {
   const old = await commit("Old", 0);
   const next = await commit("New", 10, old);

@@ -57,7 +57,7 @@ export class GitServerPool extends PoolReads {
         const history = await this.getCommitHistory(commitId, depth, undefined, [sourceUrl], stopCommit);
         return history && this.answersHistory(history, depth, stopCommit) ? history : undefined;
       },
-      readTaggedCommit: (tagId) => this.getTaggedCommit(tagId),
+      readTaggedObject: (id) => this.getTaggedObject(id),
     });
     super(access, servers, new LivePoolState(servers, signed, proofs));
     this.signed = signed;

@@ -54,6 +54,7 @@ function isSameRef(a: AuthoritativeRef | undefined, b: AuthoritativeRef | undefi
     a?.sourceUrl === b?.sourceUrl &&
     a?.isPending === b?.isPending &&
     a?.isSubstitute === b?.isSubstitute &&
+    a?.targetType === b?.targetType &&
     a?.ahead?.join() === b?.ahead?.join() &&
     a?.signed?.commitId === b?.signed?.commitId &&
     a?.signed?.tagId === b?.signed?.tagId
@@ -79,10 +80,7 @@ export class LivePoolState {
   constructor(
     private readonly servers: CloneUrlManager,
     private readonly signed: RepositoryStateTracker,
-    private readonly proofs: Pick<
-      RefProofs,
-      "descentOf" | "commitOfTag" | "isUnreadable" | "revision" | "tagRevision"
-    >,
+    private readonly proofs: Pick<RefProofs, "descentOf" | "taggedObjectOf" | "revision" | "tagRevision">,
   ) {}
 
   get value(): GitPoolState {
@@ -96,14 +94,14 @@ export class LivePoolState {
 
   private gatherEvidence({ winnerUrl, warning }: Pick<GitPoolState, "winnerUrl" | "warning">): RefEvidence {
     const { currentState } = this.signed;
-    const { descentOf, commitOfTag, isUnreadable, tagRevision } = this.proofs;
+    const { descentOf, taggedObjectOf, tagRevision } = this.proofs;
     const states = this.servers.getAll().map(({ state }) => state);
     const { servers, lostServers } = this.told.get(
       states.flatMap(({ url, status, infoRefs }) => (infoRefs ? [url, status === "ok", infoRefs] : [])),
       () => serversWithRefs(states),
     );
     const signed = this.signedRefs.get([currentState, servers, tagRevision], () =>
-      resolveSignedRefs(currentState, servers, commitOfTag),
+      resolveSignedRefs(currentState, servers, taggedObjectOf),
     );
     return {
       servers,
@@ -113,7 +111,7 @@ export class LivePoolState {
       winnerUrl,
       lostCommit: warning?.kind === "state-commit-unavailable" ? warning.stateCommitId : undefined,
       descentOf,
-      isUnreadable,
+      taggedObjectOf,
     };
   }
 

@@ -6,7 +6,6 @@ import { UnverifiedPrivateGitRootError } from "../access/git-authorization";
 import type { GitObjectCache } from "../cache/object-cache";
 import { isFullCommitId } from "../objects/commit-ids";
 import type { GitCommit } from "../objects/commit-objects";
-import type { GitTag } from "../objects/tag-objects";
 import { type FullTree, findTreeEntryByPath, type GitTree, SUBMODULE_MODE } from "../objects/tree-objects";
 import { readBlobs } from "../wire/blob-reads";
 import { isWholeHistory } from "../wire/commit-history-walk";
@@ -14,12 +13,13 @@ import { readCommitHistory, readCommits } from "../wire/commit-reads";
 import { classifyGitError, classifyObjectFetchFailure, failureMessage } from "../wire/git-errors";
 import { PATIENCE_MS } from "../wire/http-answer";
 import type { GitServer, ServerAccess } from "../wire/server-access";
-import { readTags } from "../wire/tag-reads";
+import { readTags, type TagOrType } from "../wire/tag-reads";
 import { readFullTrees, readTree } from "../wire/tree-reads";
 import { askInTurn } from "./ask-in-turn";
 import type { CloneUrlManager, CloneUrlTracker, ObjectFetchOutcome } from "./clone-url-tracker";
 import type { LivePoolState } from "./live-pool-state";
 import { SharedBatch } from "./shared-batch";
+import type { TaggedObject } from "./signed-refs";
 
 const MOST_NESTED_TAGS = 5;
 /** A comparison may ask the device for tens of thousands. */
@@ -233,8 +233,7 @@ export class PoolReads {
     return commit && { commit, tree };
   }
 
-  /** The tag of that id; "commit" when it is the id of a commit. */
-  private async getTag(id: string, signal?: AbortSignal): Promise<GitTag | "commit" | undefined> {
+  private async getTag(id: string, signal?: AbortSignal): Promise<TagOrType | undefined> {
     const cached = (await this.cache.getTag(id)) ?? ((await this.cache.getCommit(id)) && "commit");
     if (cached || signal?.aborted) return cached;
     await this.tagBatch.join(id);
@@ -245,16 +244,17 @@ export class PoolReads {
 
   async getTagMessage(tagId: string, signal?: AbortSignal): Promise<string | undefined> {
     const tag = await this.getTag(tagId.toLowerCase(), signal);
-    return tag === "commit" ? undefined : tag?.message;
+    return typeof tag === "string" ? undefined : tag?.message;
   }
 
-  /** The commit that a tag stands for, though other tags may lie between; a commit stands for itself. */
-  async getTaggedCommit(objectId: string): Promise<string | undefined> {
+  /** What a tag stands for in the end, though other tags may lie between; any other object stands for itself. */
+  async getTaggedObject(objectId: string): Promise<TaggedObject | undefined> {
     let id = objectId;
     for (let step = 0; step < MOST_NESTED_TAGS; step++) {
       const tag = await this.getTag(id);
-      if (tag === "commit") return id;
-      if (!tag || tag.targetType === "commit") return tag?.targetId;
+      if (tag === undefined) return undefined;
+      if (typeof tag === "string") return { id, type: tag };
+      if (tag.targetType !== "tag") return { id: tag.targetId, type: tag.targetType };
       id = tag.targetId;
     }
     return undefined;

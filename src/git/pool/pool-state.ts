@@ -11,6 +11,8 @@ export interface AuthoritativeRef extends SignedRef {
   sourceUrl?: string;
   /** No server has the signed commit, as after a push that all refused: this is what most of them have in its place. */
   isSubstitute?: boolean;
+  /** Set for a tag that names no commit: the id in its place is that of a directory or a file. */
+  targetType?: "tree" | "blob";
   /** The commits of servers that are proven to follow the signed one. What differs otherwise may be anybody's. */
   ahead?: readonly string[];
   /** Something is still to be read that may change it: the signed tag, or the history of a server's commit. */

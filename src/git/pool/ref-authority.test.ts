@@ -50,11 +50,15 @@ function evidence(
   { lostCommit, verdicts = {}, tags = {} }: Proofs = {},
 ) {
   const { servers, lostServers } = serversWithRefs(urls);
+  const taggedObjectOf = (id: string) => {
+    const commitId = tags[id];
+    return commitId === undefined ? undefined : ({ id: commitId, type: "commit" } as const);
+  };
   const found: RefEvidence = {
     servers,
     lostServers,
     lostCommit,
-    signed: resolveSignedRefs(signed, servers, (tagId) => tags[tagId]),
+    signed: resolveSignedRefs(signed, servers, taggedObjectOf),
     signedHeadRef: signed?.headRef,
     winnerUrl: "two",
     descentOf: (ancestor, commitId) => {
@@ -62,7 +66,7 @@ function evidence(
       const leadsTo = (ids: ReadonlySet<string>) => [...ids].some((one) => one.startsWith(ancestor));
       return typeof verdict === "string" || leadsTo(verdict) ? verdict : "unrelated";
     },
-    isUnreadable: () => false,
+    taggedObjectOf,
   };
   return found;
 }

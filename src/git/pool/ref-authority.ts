@@ -1,7 +1,7 @@
-import type { ServerRef } from "../wire/ref-advertisement";
+import { objectIdOf, type ServerRef } from "../wire/ref-advertisement";
 import type { AnsweringServer } from "./answering-servers";
 import type { AuthoritativeRef, ExplorerSource } from "./pool-state";
-import { isUnreadTag, type SignedRef, type SignedRefs } from "./signed-refs";
+import { isUnreadTag, type SignedRef, type SignedRefs, type TaggedObjectOf } from "./signed-refs";
 
 type RefMap = ReadonlyMap<string, AuthoritativeRef>;
 
@@ -42,8 +42,7 @@ export interface RefEvidence {
   /** A signed commit that no server has. */
   lostCommit: string | undefined;
   descentOf: DescentOf;
-  /** Whether servers were asked for a signed tag and none gave it. */
-  isUnreadable: (tagId: string) => boolean;
+  taggedObjectOf: TaggedObjectOf;
 }
 
 const isBranch = (ref: string) => ref.startsWith("refs/heads/");
@@ -81,6 +80,14 @@ function selectLargestGroup(
   return largest && pickGroupSource(largest, winnerUrl);
 }
 
+/** What most servers have under a name that nobody has signed. */
+export function findUnsignedRef(
+  ref: string,
+  { servers, winnerUrl }: Pick<RefEvidence, "servers" | "winnerUrl">,
+): ServerRefCandidate | undefined {
+  return selectLargestGroup(groupServerRefCandidates(servers, ref), winnerUrl);
+}
+
 /** The servers' commits that may follow the signed one. Branches move on; a tag stays where it was signed. */
 export function rivalGroups(
   ref: string,
@@ -103,13 +110,16 @@ export function judgeSignedRef(ref: string, signed: SignedRef, evidence: RefEvid
       tagId: commitId,
       signed,
       source: "state",
-      isPending: !evidence.isUnreadable(commitId),
+      isPending: evidence.taggedObjectOf(commitId) !== "unavailable",
     };
   }
   const rivals = rivalGroups(ref, signed, evidence.servers);
   const tagId = signed.tagId ?? tagIdOf(ref, commitId, evidence.servers);
   // Of thousands of refs, hardly any has one.
-  if (rivals.length === 0) return { commitId, tagId, signed, source: "state", isPending: false };
+  if (rivals.length === 0) {
+    const targetType = findTargetType(ref, signed, evidence);
+    return { commitId, tagId, signed, targetType, source: "state", isPending: false };
+  }
   const followers = findFollowers(commitId, rivals, evidence);
   if (followers === "pending") return { commitId, tagId, signed, source: "state", isPending: true };
   const ahead = followers.length > 0 ? followers.map(({ group }) => group.commitId) : undefined;
@@ -167,6 +177,16 @@ function tagIdOf(ref: string, commitId: string, servers: readonly AnsweringServe
   return found;
 }
 
+/** Undefined for a commit, and for what nobody has read. */
+function findTargetType(
+  ref: string,
+  named: ServerRef,
+  { taggedObjectOf }: Pick<RefEvidence, "taggedObjectOf">,
+): AuthoritativeRef["targetType"] {
+  const found = isBranch(ref) ? undefined : taggedObjectOf(objectIdOf(named));
+  return typeof found === "object" && found.type !== "commit" ? found.type : undefined;
+}
+
 /** Nothing proves what servers have in place of a lost commit, so one alone among many must not decide. */
 function findSubstitute(
   ref: string,
@@ -183,7 +203,7 @@ function findSubstitute(
  * whose signed commit is lost.
  */
 export function deriveAuthoritativeRefs(evidence: RefEvidence): Map<string, AuthoritativeRef> {
-  const { servers, lostServers, signed, winnerUrl, lostCommit } = evidence;
+  const { servers, lostServers, signed, lostCommit } = evidence;
   const refs = new Map<string, AuthoritativeRef>();
   for (const [name, ref] of signed ?? []) {
     const judged = judgeSignedRef(name, ref, evidence);
@@ -193,10 +213,9 @@ export function deriveAuthoritativeRefs(evidence: RefEvidence): Map<string, Auth
   }
   for (const server of servers) {
     for (const name of server.refs.keys()) {
-      const found = refs.has(name)
-        ? undefined
-        : selectLargestGroup(groupServerRefCandidates(servers, name), winnerUrl);
-      if (found) refs.set(name, { ...found, source: "git" });
+      const found = refs.has(name) ? undefined : findUnsignedRef(name, evidence);
+      if (found)
+        refs.set(name, { ...found, targetType: findTargetType(name, found, evidence), source: "git" });
     }
   }
   for (const { url, refs: told } of lostServers)

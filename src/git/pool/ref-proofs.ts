@@ -1,14 +1,16 @@
 import { isAbbreviationOf } from "../objects/commit-ids";
 import type { GitCommit } from "../objects/commit-objects";
+import { objectIdOf } from "../wire/ref-advertisement";
 import { Findings } from "./findings";
 import {
   type DescentOf,
+  findUnsignedRef,
   pickGroupSource,
   type RefEvidence,
   rivalGroups,
   type ServerRefCandidate,
 } from "./ref-authority";
-import { type CommitOfTag, isUnreadTag } from "./signed-refs";
+import type { TaggedObject, TaggedObjectOf } from "./signed-refs";
 
 /** How far back a server's commit may lie ahead of the signed one. */
 export const ANCESTRY_HISTORY_DEPTH = 500;
@@ -20,8 +22,8 @@ export interface ProofReaders {
     candidate: ServerRefCandidate,
     stopCommit: string,
   ) => Promise<readonly GitCommit[] | undefined>;
-  /** The commit that an annotated tag stands for; a commit stands for itself. */
-  readTaggedCommit: (tagId: string) => Promise<string | undefined>;
+  /** What an annotated tag stands for; anything else stands for itself. */
+  readTaggedObject: (id: string) => Promise<TaggedObject | undefined>;
 }
 
 const keyOf = (ancestor: string, commitId: string) => `${ancestor} ${commitId}`;
@@ -29,37 +31,36 @@ const keyOf = (ancestor: string, commitId: string) => `${ancestor} ${commitId}`;
 /** Proves what refs stand for: by the signed tags themselves, and by the history of commits that go beyond signed ones. */
 export class RefProofs {
   private readonly descents = new Findings<"unrelated" | ReadonlySet<string>>();
-  private readonly taggedCommits = new Findings<string>();
+  private readonly taggedObjects = new Findings<TaggedObject>();
 
   constructor(private readonly readers: ProofReaders) {}
 
   /** Changes with every new proof. */
   get revision(): number {
-    return this.descents.revision + this.taggedCommits.revision;
+    return this.descents.revision + this.taggedObjects.revision;
   }
 
-  /** Changes with every signed tag that was read. */
+  /** Changes with every tag that was read. */
   get tagRevision(): number {
-    return this.taggedCommits.revision;
+    return this.taggedObjects.revision;
   }
 
   readonly descentOf: DescentOf = (ancestor, commitId) =>
     this.descents.get(keyOf(ancestor, commitId)) ?? "pending";
 
-  readonly commitOfTag: CommitOfTag = (tagId) =>
-    this.isUnreadable(tagId) ? undefined : this.taggedCommits.get(tagId);
-
-  readonly isUnreadable = (tagId: string): boolean => this.taggedCommits.get(tagId) === "unavailable";
+  readonly taggedObjectOf: TaggedObjectOf = (id) => this.taggedObjects.get(id);
 
   /** Completes once all that servers have for the ref has been judged, as far as they let it. */
-  async ensure(ref: string, { servers, signed, winnerUrl }: RefEvidence): Promise<void> {
+  async ensure(ref: string, evidence: RefEvidence): Promise<void> {
+    const { servers, signed, winnerUrl } = evidence;
     const signedRef = signed?.get(ref);
+    if (ref.startsWith("refs/tags/")) {
+      const id = objectIdOf(signedRef ?? findUnsignedRef(ref, evidence));
+      if (id !== undefined) await this.taggedObjects.ensure(id, () => this.readers.readTaggedObject(id));
+      return;
+    }
     if (!signedRef) return;
     const { commitId } = signedRef;
-    const mayBeTag = signedRef.tagId === undefined && ref.startsWith("refs/tags/");
-    if (mayBeTag || isUnreadTag(signedRef)) {
-      return this.taggedCommits.ensure(commitId, () => this.readers.readTaggedCommit(commitId));
-    }
     await Promise.all(
       rivalGroups(ref, signedRef, servers).map((group) => {
         const judge = () => this.judgeDescent(pickGroupSource(group, winnerUrl), commitId);

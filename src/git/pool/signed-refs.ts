@@ -1,4 +1,5 @@
 import { isAbbreviationOf, isFullCommitId } from "../objects/commit-ids";
+import type { GitObjectType } from "../objects/git-objects";
 import type { AnsweringServer } from "./answering-servers";
 import type { KnownState, RepositoryStateSnapshot } from "./repository-state-tracker";
 
@@ -13,8 +14,14 @@ export interface SignedRef {
 /** By full ref name. Null: the repository has no state event. Undefined: nobody knows yet. */
 export type SignedRefs = ReadonlyMap<string, SignedRef> | null | undefined;
 
-/** Gives the commit that a tag was found to stand for; undefined for one that nobody has read. */
-export type CommitOfTag = (tagId: string) => string | undefined;
+/** What a tag stands for: nearly always a commit. */
+export interface TaggedObject {
+  id: string;
+  type: Exclude<GitObjectType, "tag">;
+}
+
+/** Gives what is known of an object that a tag names, or of the tag itself; undefined while nobody has read it. */
+export type TaggedObjectOf = (id: string) => TaggedObject | "unavailable" | undefined;
 
 export function isUnreadTag({ commitId, tagId }: SignedRef): boolean {
   return tagId === commitId;
@@ -27,15 +34,17 @@ export function isUnreadTag({ commitId, tagId }: SignedRef): boolean {
 export function resolveSignedRefs(
   state: KnownState,
   servers: readonly AnsweringServer[],
-  commitOfTag: CommitOfTag,
+  taggedObjectOf: TaggedObjectOf,
 ): SignedRefs {
-  return state && new Map(state.refs.map((ref) => [ref.name, resolveSignedRef(ref, servers, commitOfTag)]));
+  return (
+    state && new Map(state.refs.map((ref) => [ref.name, resolveSignedRef(ref, servers, taggedObjectOf)]))
+  );
 }
 
 function resolveSignedRef(
   { name, commitId: signedId, tagId: signedTagId }: RepositoryStateSnapshot["refs"][number],
   servers: readonly AnsweringServer[],
-  commitOfTag: CommitOfTag,
+  taggedObjectOf: TaggedObjectOf,
 ): SignedRef {
   const text = signedId.toLowerCase();
   const id = isFullCommitId(text) ? text : completeId(text, name, servers);
@@ -43,8 +52,10 @@ function resolveSignedRef(
   // Only the object itself tells whether it is an annotated tag, and of which commit. Before it was read, the word of
   // any server is enough to wait for that.
   const isCalledTag = servers.some(({ refs }) => refs.get(name)?.tagId === id);
-  const commitId = commitOfTag(id) ?? (isCalledTag ? undefined : id);
-  return commitId === id ? { commitId } : { commitId: commitId ?? id, tagId: id };
+  const found = taggedObjectOf(id);
+  if (typeof found === "object")
+    return found.id === id ? { commitId: id } : { commitId: found.id, tagId: id };
+  return isCalledTag ? { commitId: id, tagId: id } : { commitId: id };
 }
 
 function completeId(text: string, name: string, servers: readonly AnsweringServer[]): string {

@@ -25,12 +25,17 @@ export function useCommit(
   return useGitRead(pool, [id, ...fallbackUrls].join("\n"), { ...commitReading(id, fallbackUrls), context });
 }
 
-/** One commit for a row of a list, which does without while it is unknown. With `skip` it isn't asked for. */
-export function useSingleCommit(
+/** One commit for a row of a list. With `skip` it isn't asked for. */
+export function useCommitState(
   pool: GitServerPool | undefined,
   id: string | undefined,
   skip = false,
-): GitCommit | undefined {
-  const { state } = useGitReadState(pool, skip ? undefined : id, commitReading(id));
+): GitRead<GitCommit> {
+  return useGitReadState(pool, skip ? undefined : id, commitReading(id)).state;
+}
+
+/** The same for those that do without it while it is unknown. */
+export function useSingleCommit(...request: Parameters<typeof useCommitState>): GitCommit | undefined {
+  const state = useCommitState(...request);
   return state.status === "read" ? state.value : undefined;
 }

@@ -96,7 +96,7 @@ function uniqueObjects(objects: readonly PackableObject[]): PackableObject[] {
 
 function desiredRefsOf(state: NostrEvent | undefined, { refName, newHash }: RefUpdate): Map<string, string> {
   const signed = state ? getStateRefs(state) : [];
-  const refs = new Map(signed.map((ref) => [ref.name, objectIdOf(ref) ?? ""]));
+  const refs = new Map(signed.map((ref) => [ref.name, objectIdOf(ref)]));
   refs.set(refName, newHash);
   for (const [name, id] of refs) if (id === ZERO_OBJECT_ID) refs.delete(name);
   return refs;

@@ -25,6 +25,8 @@ export interface InfoRefs {
 }
 
 /** The object that a ref names by itself: an annotated tag, not its commit. */
+export function objectIdOf(ref: ServerRef): string;
+export function objectIdOf(ref: ServerRef | undefined): string | undefined;
 export function objectIdOf(ref: ServerRef | undefined): string | undefined {
   return ref?.tagId ?? ref?.commitId;
 }
