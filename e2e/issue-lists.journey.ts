@@ -33,6 +33,28 @@ export const journeys: Journeys = {
     await page.locator("button:focus").and(button).waitFor();
   },
 
+  "a list isn't called empty while relays are slow to tell of its issues, and says that more may come":
+    async ({ world, visitor }) => {
+      for (const { conduct } of world.relays) {
+        conduct.refuseRequest = (filters) => {
+          // Issues are found at once, their statuses take long.
+          conduct.endOfStoredAfter = filters.some((filter) => filter["#e"]) ? 2_000 : 0;
+          return undefined;
+        };
+      }
+      const page = await visitor();
+      await page.addInitScript(() => {
+        new MutationObserver(() => {
+          const text = document.body?.textContent ?? "";
+          if (/No issues|Open\s*0/.test(text)) document.documentElement.dataset.saidNone = text;
+        }).observe(document, { childList: true, subtree: true, characterData: true });
+      });
+      await page.goto(`${path}/issues`);
+      await page.getByRole("region", { name: "Issues" }).getByRole("listitem").nth(10).waitFor();
+      await page.getByText("Loading…").waitFor({ state: "detached" });
+      assert.equal(await page.evaluate(() => document.documentElement.dataset.saidNone), undefined);
+    },
+
   "issues are found by status, label, words, number and author": async ({ visitor }) => {
     const page = await visitor();
     await page.goto(`${path}/issues`);

@@ -208,6 +208,30 @@ export const journeys: Journeys = {
     await page.getByText("This address names no issue.").waitFor();
   },
 
+  "an issue isn't called missing while its relays are away, and opens once they are back": async ({
+    world,
+    visitor,
+  }) => {
+    const issue = issueCalled(world, "Dates are off by one day west of Greenwich");
+    const others = world.relays.filter(
+      (relay) => !world.graspServers.some((server) => server.relay === relay),
+    );
+    for (const relay of others)
+      relay.conduct.alterAnswer = (found) => found.filter(({ id }) => id !== issue.id);
+    for (const { relay } of world.graspServers) relay.down = true;
+    const page = await visitor();
+    await page.goto(`${hedgerow}/issues/${issue.id}`);
+    await page
+      .getByRole("heading", { name: /^(No relay answered|Issue not found on the relays that answered)/ })
+      .waitFor();
+    await page.getByText("They are still being asked.").waitFor();
+    await expectAccessible(page);
+    for (const { relay } of world.graspServers) relay.down = false;
+    await page
+      .getByRole("heading", { name: "Dates are off by one day west of Greenwich", level: 1 })
+      .waitFor();
+  },
+
   "a comment on a private issue that its relay doesn't take is not lost, and nobody else hears of it": async (
     fixture,
   ) => {

@@ -10,6 +10,7 @@ import { useRelayGroupUrls } from "@/nostr/use-relay-group-urls";
 import { JoinRequestsBanner } from "@/repo/attribution/join-requests-banner";
 import { EventNotFoundPanel } from "@/repo/event-search/event-not-found-panel";
 import type { EventSearch } from "@/repo/event-search/event-search-state";
+import { hasConcluded } from "@/repo/event-search/event-search-state";
 import { RepoItemsProvider } from "@/repo/items/repo-items-context";
 import { PrivateRepoUnavailablePage, ReviewPrivateServices } from "@/repo/private-repository-unavailable";
 import {
@@ -137,9 +138,7 @@ const NOT_FOUND_DELAY_MS = 1500;
 function useSearchOutcome(search: EventSearch | undefined): EventSearch | undefined {
   const isLate = useIsLate(NOT_FOUND_DELAY_MS);
   if (!search || search.found) return undefined;
-  const { concludedNotFound, deleted, vanished, relayStatuses } = search;
-  const isShown = concludedNotFound || deleted || vanished || (isLate && relayStatuses.size > 0);
-  return isShown ? search : undefined;
+  return hasConcluded(search) || (isLate && search.groups.length > 0) ? search : undefined;
 }
 
 function PageBody({

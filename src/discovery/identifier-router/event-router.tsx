@@ -9,6 +9,7 @@ import { useEventById, useStoredEventByAddress } from "@/nostr/use-event";
 import { type PlacesToAsk, privateRelaysOf } from "@/nostr/where-to-ask";
 import { EventNotFoundPanel } from "@/repo/event-search/event-not-found-panel";
 import type { EventSearchTarget } from "@/repo/event-search/event-search-state";
+import { hasConcluded } from "@/repo/event-search/event-search-state";
 import type { RelaySearchGroup } from "@/repo/event-search/find-event";
 import { useEventSearch } from "@/repo/event-search/use-event-search";
 import { PrivateRepoUnavailablePage } from "@/repo/private-repository-unavailable";
@@ -101,14 +102,12 @@ function MissingEvent({
   const search = useEventSearch(
     places === "undecided" || isClosed ? undefined : target,
     searchGroups(places, hintRelays),
-    undefined,
     isPrivate ? session.generation : undefined, // each session connects to private relays anew
   );
   const isLate = useIsLate(PATIENCE_MS);
   if (isClosed)
     return <PrivateRepoUnavailablePage reason="Log in to open a repository on a private Git service." />;
-  const isOver = search && (search.concludedNotFound || search.deleted || search.vanished);
-  if (search && !search.found && (isLate || isOver))
+  if (search && !search.found && (isLate || hasConcluded(search)))
     return <EventNotFoundPanel search={search} eventId={eventId} itemLabel="Event" />;
   return <LoadingMessage message="Fetching event…" />;
 }

@@ -20,6 +20,7 @@ import { relayPool } from "@/nostr/relay-pool";
 import { resilientRequest } from "@/nostr/subscriptions/many-relays-subscription";
 import { useStoredEventByAddress } from "@/nostr/use-event";
 import { EventNotFoundPanel } from "@/repo/event-search/event-not-found-panel";
+import { hasConcluded } from "@/repo/event-search/event-search-state";
 import { useEventSearch } from "@/repo/event-search/use-event-search";
 import { LoadingMessage } from "@/ui/loading-message";
 import { NotFoundPage } from "@/ui/not-found-page";
@@ -77,7 +78,7 @@ export function ReleaseEventRedirect({ release, hintRelays, assetId }: ReleaseEv
       />
     );
   }
-  if (search?.concludedNotFound || search?.deleted || search?.vanished)
+  if (search && hasConcluded(search))
     return <EventNotFoundPanel search={search} itemLabel="Software application" />;
   return <LoadingMessage message="Resolving software application…" />;
 }

@@ -2,31 +2,14 @@ import { Ban, Check, Clock, Copy, Ghost, LoaderCircle, SearchX, Trash2, Unplug }
 import type { ReactNode } from "react";
 import { Link } from "react-router";
 import { toNevent } from "@/links/event-reference";
+import type { OneRelayProgress, RelayState } from "@/nostr/subscriptions/relay-progress";
 import { Button } from "@/ui/controls/button";
 import { Card } from "@/ui/controls/card";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import { useAutoRetry } from "@/ui/feedback/use-auto-retry";
 import { useCopiedMark } from "@/ui/feedback/use-copied-mark";
 import { useCopyWithRecovery } from "@/ui/feedback/use-copy-with-recovery";
-import type { EventSearch, EventSearchState, RelaySearchStatus } from "./event-search-state";
-
-interface RelayGroupStatus {
-  readonly label: string;
-  readonly relays: readonly { readonly url: string; readonly status: RelaySearchStatus }[];
-}
-
-/** The relays under the label with which each was asked, in the order in which labels and relays came up. */
-export function groupRelayStatusesByGroup(
-  statuses: EventSearchState["relayStatuses"],
-): readonly RelayGroupStatus[] {
-  const groups = new Map<string, { url: string; status: RelaySearchStatus }[]>();
-  for (const [url, { group, status }] of statuses) {
-    const relays = groups.get(group) ?? [];
-    groups.set(group, relays);
-    relays.push({ url, status });
-  }
-  return Array.from(groups, ([label, relays]) => ({ label, relays }));
-}
+import { type EventSearch, type EventSearchState, hasConcluded } from "./event-search-state";
 
 interface EventNotFoundPanelProps {
   search: EventSearch;
@@ -47,13 +30,12 @@ interface EventNotFoundPanelProps {
 /** In place of something that no relay gave: why, how each relay answered, and what to do next. */
 export function EventNotFoundPanel(props: EventNotFoundPanelProps) {
   const { search, eventId, itemLabel, backPath, backLabel, onSearchMore, searchMoreActive, onRetry } = props;
-  const { found, deleted, vanished, concludedNotFound } = search;
-  const searching = !(found || concludedNotFound || deleted || vanished);
-  const canRetry = concludedNotFound && !deleted && !vanished;
+  const { found, deleted, vanished } = search;
+  const canRetry = hasConcluded(search) && !deleted && !vanished;
   const recovery = useAutoRetry({
     resourceKey: eventId ?? itemLabel,
     failed: canRetry,
-    busy: searching,
+    busy: !found && !hasConcluded(search),
     onRetry: onRetry ?? search.retry,
   });
   return (
@@ -73,7 +55,7 @@ export function EventNotFoundPanel(props: EventNotFoundPanelProps) {
       )}
       {canRetry && <RetryControls recovery={recovery} />}
       {eventId && <CopyableNevent eventId={eventId} />}
-      {search.relayStatuses.size > 0 && <RelayAnswers search={search} />}
+      {search.groups.length > 0 && <RelayAnswers search={search} />}
       {backPath && backLabel && (
         <Link to={backPath} className="touch-target self-start text-sm text-accent hover:underline">
           {backLabel}
@@ -110,15 +92,32 @@ function Outcome({
       "Author has vanished",
       "The author published a request to vanish (NIP-62), asking all relays to delete their events.",
     );
-  if (search.concludedNotFound) {
-    const where = searchMoreActive ? "any searched relays" : "repository relays";
-    return outcome(<SearchX />, `${itemLabel} not found on ${where}`, "No deletion request found either.");
-  }
   if (search.found) return null;
+  const { reading, groups } = search;
+  if (reading === "loading") {
+    const active = groups.find(({ relays }) => [...relays.values()].some(({ isAwaited }) => isAwaited));
+    return outcome(
+      <LoaderCircle className="animate-spin" />,
+      `Searching ${active?.label ?? "relays"}…`,
+      `Looking for this ${item} on connected relays.`,
+    );
+  }
+  const answers = groups.flatMap(({ relays }) => Array.from(relays.values(), ({ told }) => told === "all"));
+  const missing = answers.filter((hasTold) => !hasTold).length;
+  if (missing > 0) {
+    return outcome(
+      <Unplug />,
+      missing === answers.length ? "No relay answered" : `${itemLabel} not found on the relays that answered`,
+      `${missing} of ${answers.length} relays didn't answer. They are still being asked.`,
+    );
+  }
+  const where = searchMoreActive ? "any searched relays" : "repository relays";
   return outcome(
-    <LoaderCircle className="animate-spin" />,
-    `Searching ${search.activeGroup ?? "relays"}…`,
-    `Looking for this ${item} on connected relays.`,
+    <SearchX />,
+    `${itemLabel} not found on ${where}`,
+    reading === "read"
+      ? "No deletion request found either."
+      : "Not all of them could tell whether it was deleted.",
   );
 }
 
@@ -143,21 +142,21 @@ function CopyableNevent({ eventId }: { eventId: string }) {
 }
 
 function RelayAnswers({ search }: { search: EventSearchState }) {
-  const { relayStatuses, settled, activeGroup, found, deleted, vanished, concludedNotFound } = search;
-  const isChecking = settled && !activeGroup && !(found || deleted || vanished || concludedNotFound);
+  const { groups, settled, reading } = search;
+  const isAwaited = groups.some(({ relays }) => [...relays.values()].some((relay) => relay.isAwaited));
   return (
     <Card className="divide-y text-sm shadow-none">
-      {groupRelayStatusesByGroup(relayStatuses).map(({ label, relays }) => (
+      {groups.map(({ label, relays }) => (
         <section key={label} className="px-4 py-3">
           <h2 className="pb-1 text-xs text-muted">{label}</h2>
           <ul>
-            {relays.map(({ url, status }) => (
-              <RelaySearchStatusRow key={url} url={url} status={status} />
+            {Array.from(relays, ([url, progress]) => (
+              <SearchedRelayRow key={url} url={url} progress={progress} />
             ))}
           </ul>
         </section>
       ))}
-      {isChecking && (
+      {settled && !isAwaited && reading === "loading" && !hasConcluded(search) && (
         <p className="flex items-center gap-2 px-4 py-3 text-muted">
           <LoaderCircle className="size-4 animate-spin" aria-hidden />
           Checking for deletion requests…
@@ -167,18 +166,16 @@ function RelayAnswers({ search }: { search: EventSearchState }) {
   );
 }
 
-const STATUS_LOOKS: Record<RelaySearchStatus, { icon?: ReactNode; text?: string; failed?: true }> = {
-  connecting: { icon: <LoaderCircle className="animate-spin text-muted" /> },
-  searching: { icon: <LoaderCircle className="animate-spin text-accent" /> },
-  eose: { icon: <Check className="text-muted" />, text: "not found" },
-  found: {},
-  error: { icon: <Ban className="text-danger" />, text: "connection failure", failed: true },
-  "connection-failed": { icon: <Unplug className="text-danger" />, text: "connection failure", failed: true },
-  timeout: { icon: <Clock className="text-muted" />, text: "no response" },
+const STATE_LOOKS: Record<RelayState["state"], { icon: ReactNode; text?: string; failed?: true }> = {
+  asking: { icon: <LoaderCircle className="animate-spin text-accent" /> },
+  told: { icon: <Check className="text-muted" />, text: "not found" },
+  silent: { icon: <Clock className="text-muted" />, text: "no response" },
+  refused: { icon: <Ban className="text-danger" />, text: "connection failure", failed: true },
+  lost: { icon: <Unplug className="text-danger" />, text: "connection failure", failed: true },
 };
 
-function RelaySearchStatusRow({ url, status }: { url: string; status: RelaySearchStatus }) {
-  const { icon, text, failed } = STATUS_LOOKS[status];
+function SearchedRelayRow({ url, progress }: { url: string; progress: OneRelayProgress }) {
+  const { icon, text, failed } = STATE_LOOKS[progress.told === "all" ? "told" : progress.state];
   return (
     <li className="flex min-h-7 items-center gap-2">
       <span className="flex size-4 shrink-0 [&_svg]:size-4" aria-hidden>

@@ -1,11 +1,11 @@
 import "fake-indexeddb/auto";
 import type { NostrEvent } from "nostr-tools/pure";
-import { BehaviorSubject, lastValueFrom, NEVER, of, scan, throwError } from "rxjs";
+import { BehaviorSubject, lastValueFrom, NEVER, of, takeWhile, throwError } from "rxjs";
 import { expect, it } from "vitest";
 import { eventStore } from "@/nostr/event-store";
 import { startPool, startRelay } from "@/nostr/test-relays";
 import { person } from "../../../world/people";
-import { EVENT_FINDER_INITIAL_STATE, type EventSearchTarget, eventSearchReducer } from "./event-search-state";
+import type { EventSearchState, EventSearchTarget } from "./event-search-state";
 import { findEventAcrossRelayGroups, type RelaySearchGroup } from "./find-event";
 
 const [ada, ben] = [person("ada"), person("ben")];
@@ -23,8 +23,8 @@ const group = (label: string, ...relays: string[]): RelaySearchGroup => ({ label
 const deferred = (label: string, ...relays: string[]) => ({ ...group(label, ...relays), deferred: true });
 
 function search(target: EventSearchTarget, ...groups: RelaySearchGroup[]) {
-  const updates = findEventAcrossRelayGroups(startPool(), target, groups, { relayTimeout: 1500 });
-  return lastValueFrom(updates.pipe(scan(eventSearchReducer, EVENT_FINDER_INITIAL_STATE)));
+  const states = findEventAcrossRelayGroups(startPool(), target, groups);
+  return lastValueFrom(states.pipe(takeWhile((state) => state.reading === "loading" && !state.found, true)));
 }
 
 it("finds what only a fallback relay holds, however soon everybody has said that nothing was deleted", async () => {
@@ -35,12 +35,9 @@ it("finds what only a fallback relay holds, however soon everybody has said that
   far.relay.conduct.refuseRequest = (filters) =>
     isSearch(filters) && searches++ === 0 ? "error: try again" : undefined;
   const found = await search(target, group("near", near.url), deferred("far", far.url));
-  expect(found).toMatchObject({ found: true, settled: true, event: { id: event.id } });
+  expect(found).toMatchObject({ found: true, settled: true });
   expect(eventStore.hasEvent(event.id)).toBe(true);
-  expect([...found.relayStatuses.values()]).toEqual([
-    { group: "near", status: "eose" },
-    { group: "far", status: "found" },
-  ]);
+  expect(found.groups.map(({ label }) => label)).toEqual(["near", "far"]);
 });
 
 it("ignores forged and unasked answers, and goes on until somebody has the real one", async () => {
@@ -50,12 +47,13 @@ it("ignores forged and unasked answers, and goes on until somebody has the real 
   const liar = await startRelay();
   liar.relay.conduct.alterAnswer = () => [forged, other];
   const alone = await search(target, group("hints", liar.url));
-  expect(alone).toMatchObject({ found: false, concludedNotFound: true, deleted: false });
+  expect(alone).toMatchObject({ found: false, reading: "read", deleted: false });
   expect(eventStore.hasEvent(other.id)).toBe(false);
 
   const honest = await startRelay(event);
   const both = await search(target, group("hints", liar.url, honest.url));
-  expect(both.event?.content).toBe("");
+  expect(both.found).toBe(true);
+  expect(eventStore.getEvent(event.id)?.content).toBe("");
 });
 
 it("tells of a deletion that this device holds, though the relay still serves what was deleted", async () => {
@@ -65,8 +63,8 @@ it("tells of a deletion that this device holds, though the relay still serves wh
   const relay = await startRelay(event);
   expect(await search(target, group("hints", relay.url))).toMatchObject({
     found: false,
-    concludedNotFound: true,
-    deletionEvent: { id: deletion.id },
+    reading: "read",
+    deleted: true,
   });
 });
 
@@ -99,12 +97,28 @@ it("says of each relay why it gave nothing, and asks the fallbacks even if no fi
     group("empty"),
     deferred("fallback", silent.url, refusing.url, DEAD),
   );
-  expect(result).toMatchObject({ settled: true, concludedNotFound: true });
-  expect(Object.fromEntries([...result.relayStatuses].map(([url, { status }]) => [url, status]))).toEqual({
-    [silent.url]: "timeout",
-    [refusing.url]: "error",
-    [DEAD]: "connection-failed",
+  expect(result).toMatchObject({ settled: true, reading: "unread" });
+  const states = result.groups.flatMap(({ relays }) =>
+    Array.from(relays, ([url, { state }]) => [url, state]),
+  );
+  expect(Object.fromEntries(states)).toEqual({
+    [silent.url]: "silent",
+    [refusing.url]: "refused",
+    [DEAD]: "lost",
   });
+}, 15_000);
+
+it("goes on asking a relay that was away, after it was time to say so", async () => {
+  const { target, event } = announce();
+  const [here, away] = [await startRelay(), await startRelay(event)];
+  away.relay.down = true;
+  const states: EventSearchState[] = [];
+  findEventAcrossRelayGroups(startPool(), target, [group("hints", here.url, away.url)]).subscribe((state) =>
+    states.push(state),
+  );
+  await expect.poll(() => states.at(-1)?.reading).toBe("partly");
+  away.relay.down = false;
+  await expect.poll(() => states.at(-1)?.found, { timeout: 5000 }).toBe(true);
 });
 
 it("asks relays that join a list later, and asks nobody once the search is over", async () => {

@@ -1,7 +1,7 @@
 import { use$ } from "applesauce-react/hooks/use-$";
 import { map } from "rxjs";
 import type { EventSearch, EventSearchTarget } from "./event-search-state";
-import { type EventSearchOptions, type RelaySearchGroup, searchForEvent } from "./find-event";
+import { type RelaySearchGroup, searchForEvent } from "./find-event";
 
 function keyOf(target: EventSearchTarget): string {
   if (target.type === "event") return `event:${target.id}:${target.authorPubkey ?? ""}`;
@@ -16,13 +16,12 @@ function keyOf(target: EventSearchTarget): string {
 export function useEventSearch(
   target: EventSearchTarget | undefined,
   groups: readonly RelaySearchGroup[],
-  options?: EventSearchOptions,
   restartKey?: string | number,
 ): EventSearch | undefined {
   const labels = groups.map(({ label }) => label).join("|");
   const key = target && [keyOf(target), labels, restartKey].join("|");
   const found = use$(
-    () => target && searchForEvent(target, groups, options).pipe(map((search) => ({ key, search }))),
+    () => target && searchForEvent(target, groups).pipe(map((search) => ({ key, search }))),
     [key],
   );
   return found?.key === key ? found?.search : undefined; // what was last heard may belong to another search

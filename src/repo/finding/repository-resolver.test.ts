@@ -238,7 +238,7 @@ it("gives up on a repository that nobody knows, after the fallback relays had th
   const fallback = await startRelay();
   extraRelaysSetting.next([fallback.url]);
   const page = open(ada);
-  await expect.poll(() => page.now()?.repoSearch?.concludedNotFound, { timeout: 5000 }).toBe(true);
+  await expect.poll(() => page.now()?.repoSearch?.reading, { timeout: 5000 }).toBe("read");
   await expect.poll(() => page.now()?.announcements).toBe("read");
   expect(fallback.relay.heard(identifier)).toBe(true);
   expect(page.resolved()).toBeUndefined();
