@@ -46,8 +46,9 @@ export const getGitCacheDatabase = sharedObjectDatabase<GitCacheSchema>({
   name: "brambleport-git-cache",
   version: 6,
   upgrade(database, oldVersion) {
-    // Before version 5, trees lacked directories, histories ended early, and objects had other forms; in it, refs had.
-    const isOutdated = (name: string) => oldVersion < 5 || name === "infoRefs";
+    // Before version 5, trees lacked directories, histories ended early, and objects had other forms; in it, refs had, and
+    // commits may name files that they don't have.
+    const isOutdated = (name: string) => oldVersion < 5 || name !== "blobs";
     for (const name of [...database.objectStoreNames]) if (isOutdated(name)) database.deleteObjectStore(name);
     for (const { name, keyPath } of STORES) {
       if (database.objectStoreNames.contains(name)) continue;

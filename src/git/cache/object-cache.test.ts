@@ -42,20 +42,23 @@ afterEach(() => vi.useRealTimers());
 const written = () => new Promise((resolve) => setTimeout(resolve, 50));
 
 // Comes first: later tests find the database as this one leaves it.
-test("of what the version before has stored, only its lists of refs are dropped", async () => {
+test("of what the version before has stored, only the contents of files are kept", async () => {
   const before = await openDB("brambleport-git-cache", 5, {
     upgrade(database) {
+      database.createObjectStore("blobs", { keyPath: "hash" });
       database.createObjectStore("commits", { keyPath: "hash" });
       database.createObjectStore("infoRefs", { keyPath: "url" });
     },
   });
-  await before.put("commits", { hash: "kept", commit: { ...commit, hash: "kept" } });
+  await before.put("blobs", { hash: "kept", data: new Uint8Array([1]) });
+  await before.put("commits", { hash: "old", commit: { ...commit, hash: "old" } });
   const refs = new Map([["HEAD", "1"]]);
   await before.put("infoRefs", { url, info: { ...info, refs }, fetchedAt: Date.now() });
   before.close();
   const cache = new GitObjectCache();
   expect(await cache.getInfoRefs(url)).toBeUndefined();
-  expect((await cache.getCommit("kept"))?.hash).toBe("kept");
+  expect(await cache.getCommit("old")).toBeUndefined();
+  expect(await cache.getBlob("kept")).toHaveLength(1);
 });
 
 test("public objects survive a reload, private ones are seen by their account alone", async () => {

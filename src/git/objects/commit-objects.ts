@@ -92,33 +92,37 @@ function decodeCommit(data: Uint8Array): string {
   }
 }
 
+const startsWith = (word: string) => (line: string) => line.startsWith(`${word} `);
+
+/** Git takes the parents from the top alone: a commit may have other headers of any name, further down. */
+function parentsIn(header: readonly string[]): string[] {
+  const others = header.slice(1);
+  const end = others.findIndex((line) => !startsWith("parent")(line));
+  return others.slice(0, end < 0 ? undefined : end).map((line) => line.slice("parent ".length));
+}
+
 /** Reads a stored commit. `hash` is taken as given: whoever read the object has computed it. */
 export function parseCommitObject(data: Uint8Array, hash: string): GitCommit {
   const text = decodeCommit(data);
   const headerEnd = text.indexOf("\n\n");
   if (headerEnd < 0) throw new GitDataError(`Invalid commit format for ${hash}: no message separator found`);
 
-  let tree: string | undefined;
-  let author: GitIdentity | undefined;
-  let committer: GitIdentity | undefined;
-  const parents: string[] = [];
-  for (const line of text.slice(0, headerEnd).split("\n")) {
-    if (line.startsWith("tree ")) tree = line.slice(5);
-    else if (line.startsWith("parent ")) parents.push(line.slice(7));
-    else if (line.startsWith("author ")) author = parseGitIdentity(line.slice(7));
-    else if (line.startsWith("committer ")) committer = parseGitIdentity(line.slice(10));
-  }
-  if (!tree) throw new GitDataError(`invalid commit format for ${hash}: missing tree`);
-  if (!author) throw new GitDataError(`invalid commit format for ${hash}: missing author`);
-  if (!committer) throw new GitDataError(`invalid commit format for ${hash}: missing committer`);
-  return { hash, tree, parents, author, committer, message: text.slice(headerEnd + 2) };
+  const header = text.slice(0, headerEnd).split("\n");
+  const read = (name: string, lines: readonly string[]) => {
+    const value = lines.find(startsWith(name))?.slice(name.length + 1);
+    if (value === undefined) throw new GitDataError(`invalid commit format for ${hash}: missing ${name}`);
+    return value;
+  };
+  return {
+    hash,
+    tree: read("tree", header.slice(0, 1)),
+    parents: parentsIn(header),
+    author: parseGitIdentity(read("author", header)),
+    committer: parseGitIdentity(read("committer", header)),
+    message: text.slice(headerEnd + 2),
+  };
 }
 
 export function readCommitParents(data: Uint8Array): string[] {
-  const parents: string[] = [];
-  for (const line of textDecoder.decode(data).split("\n")) {
-    if (line === "") break;
-    if (line.startsWith("parent ")) parents.push(line.slice(7).trim());
-  }
-  return parents;
+  return parentsIn(textDecoder.decode(data).split("\n"));
 }

@@ -136,6 +136,23 @@ test("a signed merge commit is read without its signature and rebuilt with it", 
   expect(readCommitParents(data)).toEqual(fields.parentHashes);
 });
 
+test("a commit has the files and parents that git reads, whatever headers follow", async () => {
+  const [blob, other] = await Promise.all([makeBlobObject(bytes("1")), makeBlobObject(bytes("2"))]);
+  const treeOf = ({ hash }: PackableObject) => makeTreeObject([{ mode: "100644", name: "x", hash }]);
+  const [tree, harmless] = await Promise.all([treeOf(blob), treeOf(other)]);
+  const fields = { treeHash: tree.hash, author: ada, committer: ada, message: "Grow\n" };
+  const parent = await makeCommitObject({ ...fields, parentHashes: [] });
+  await store(blob, other, tree, harmless, parent);
+  const text = new TextDecoder().decode(encodeCommitObject({ ...fields, parentHashes: [parent.hash] }));
+  const forged = `tree ${harmless.hash}\nparent ${harmless.hash}\nauthor Eve <e> 1 +0000\ncommitter Eve <e> 1 +0000`;
+  const input = text.replace("\n\n", `\n${forged}\n\n`);
+  const id = await git(folder, ["hash-object", "-t", "commit", "-w", "--literally", "--stdin"], { input });
+  const read = parseCommitObject(bytes(input), id);
+  expect(`${read.tree} ${read.parents}`).toBe(await git(folder, ["log", "-1", "--format=%T %P", id]));
+  expect([read.author, read.committer]).toEqual([ada, ada]); // git itself shows both
+  expect(readCommitParents(bytes(input))).toEqual(read.parents);
+});
+
 test.each([
   [
     "tree 1\nauthor A <a> 1 +0000\ncommitter A <a> 1 +0000",
