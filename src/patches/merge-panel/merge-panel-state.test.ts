@@ -39,9 +39,10 @@ it.each<[string, Partial<MergePanelFacts>, string]>([
   ["nor has its parent landed", { canPush: false, hasOpenStackParent: true }, "waiting-for-stack-parent: "],
   [
     "somebody merged it elsewhere",
-    { hasDetectedMerge: true, isScanning: true },
+    { hasDetectedMerge: true, mergeability: "already-merged", isScanning: true },
     "detected-merged: mark-merged",
   ],
+  ["a commit only says that it was merged", { hasDetectedMerge: true }, "detected-merged: mark-merged merge"],
   [
     "and its branch conflicts by now",
     { hasDetectedMerge: true, mergeability: "conflicts" },

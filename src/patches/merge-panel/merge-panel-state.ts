@@ -56,7 +56,8 @@ export function mergePanelControls(facts: MergePanelFacts): MergeControl[] {
   if (step === "done") return ["done"];
   if (step === "failed") return ["recheck"];
   if (step !== "idle") return ["running"];
-  const mayPush = canPush && isBranchSafe && !hasDetectedMerge;
+  // Whoever has written the commit may be wrong about what it merges: the item can still be merged.
+  const mayPush = canPush && isBranchSafe;
   const isReady = mayPush && mergeability === "ready";
   const offers: [MergeControl, boolean][] = [
     ["checking", mergeability === "loading" && !hasDetectedMerge],
@@ -65,7 +66,7 @@ export function mergePanelControls(facts: MergePanelFacts): MergeControl[] {
     ["mark-merged", hasDetectedMerge],
     ["merge-after-parent", isReady && hasOpenStackParent === true],
     ["merge", isReady && hasOpenStackParent === false],
-    ["merge-locally", !canPush && !hasDetectedMerge && !hasOpenStackParent],
+    ["merge-locally", !canPush && mergeability !== "already-merged" && !hasOpenStackParent],
     ["apply-to-tip", mayPush && mergeability === "ready-apply-only"],
   ];
   return offers.flatMap(([control, isOffered]) => (isOffered ? control : []));

@@ -56,11 +56,20 @@ export function findMergeCommitInBatch(
   return found && { hash: found.hash, subject: commitSubject(found.message) };
 }
 
+/** The commits that were put on the branch itself. What came in with a merge may be a stranger's, and say anything. */
+function firstParentLine(commits: readonly GitCommit[], head: string): ReadonlySet<string> {
+  const parents = new Map(commits.map(({ hash, parents }) => [hash, parents[0]]));
+  const line = new Set<string>();
+  for (let id: string | undefined = head; id !== undefined; id = parents.get(id)) line.add(id);
+  return line;
+}
+
 interface MergeCommitQuery {
   startCommit: string;
   rootEventId: string;
   /** How many commits to look through at most. */
   maxTotal: number;
+  /** A merge of this commit counts wherever it was made. */
   tipCommitId?: string | undefined;
   /** Where the item's branch began: it can't have been merged before that. */
   stopCommit?: string | undefined;
@@ -91,7 +100,9 @@ export async function findMergeCommitForItem(
     const stop = batch.findIndex(({ hash }) => hash === stopCommit);
     const examined = stop < 0 ? batch : batch.slice(0, stop + 1);
     scanned += examined.length;
-    const commit = findMergeCommitInBatch(examined, rootEventId, tipCommitId);
+    const line = tipCommitId === undefined ? firstParentLine(history, startCommit) : undefined;
+    const candidates = line ? examined.filter(({ hash }) => line.has(hash)) : examined;
+    const commit = findMergeCommitInBatch(candidates, rootEventId, tipCommitId);
     if (commit || stop >= 0) return end(scanned, { commit, reachedStopCommit: stop >= 0 });
     if (history.length < length)
       return end(scanned, { reachedHistoryRoot: pool.isWholeHistory(history, length) });

@@ -65,6 +65,9 @@ const pool = (commits: readonly GitCommit[]) => ({
 const merged = (parents: string[], message = `See nostr:${nevent}, please`) =>
   history.with(300, { ...commit("c300", 300), parents, message });
 
+/** The branch of somebody else, merged by c299. */
+const stranger = merged(["c301", "tip"]).with(299, { ...commit("c299", 299), parents: ["c301", "c300"] });
+
 test.each([
   ["by its reference", merged(["c301", "tip"]), {}, { commit: { hash: "c300" }, scannedCount: 400 }],
   [
@@ -79,6 +82,8 @@ test.each([
     {},
     { commit: undefined },
   ],
+  ["not where a stranger claims it", stranger, {}, { commit: undefined, scannedCount: 450 }],
+  ["wherever its tip was merged", stranger, { tipCommitId: "tip" }, { commit: { hash: "c300" } }],
   ["not of another tip", merged(["c301", "old"]), { tipCommitId: "tip" }, { commit: undefined }],
   [
     "not behind the stop",
