@@ -164,6 +164,12 @@ export const journeys: Journeys = {
       await tab.getByText("it was the wrong one").waitFor();
       await tab.getByRole("link", { name: /^Files Changed/ }).click();
       await tab.getByRole("region", { name: "packing.md" }).waitFor();
+      await tab.evaluate((path) => {
+        history.pushState({}, "", path); // as a link to it with a mistyped repository does
+        dispatchEvent(new PopStateEvent("popstate"));
+      }, `/${ada.npub}/hedgerow/prs/${pullRequest?.id}`);
+      await tab.getByRole("alert").filter({ hasText: "This PR belongs to" }).getByRole("link").click();
+      await tab.getByText("it was the wrong one").waitFor();
 
       await tab.addInitScript(() => {
         const decrypt = crypto.subtle.decrypt.bind(crypto.subtle);

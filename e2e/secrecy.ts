@@ -39,14 +39,18 @@ export function watchRequests(page: Page): string[] {
   return requests;
 }
 
-/** No other server was told the repository's name, or the id of anything that happened in it. */
+/** No other server was told the repository's name, or the id of anything that happened or was proposed in it. */
 export function assertNobodyElseHeard(
   world: World,
   requests: readonly string[] = [],
   identifier = "field-notes",
 ): void {
   const { relay: service } = world.privateGraspServer;
-  const secrets = [identifier, ...service.stored.query([{}]).map(({ id }) => id)];
+  const events = service.stored.query([{}]);
+  const proposed = events
+    .flatMap(({ kind, tags }) => (kind === 1618 ? tags : []))
+    .filter(([name]) => name === "c");
+  const secrets = [identifier, ...events.map(({ id }) => id), ...proposed.map(([, commit = ""]) => commit)];
   const told = [
     ...world.relays
       .filter((relay) => relay !== service)

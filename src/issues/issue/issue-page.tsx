@@ -1,16 +1,15 @@
 import { MessageSquare } from "lucide-react";
 import { useMemo } from "react";
 import { CommentComposer } from "@/conversation/composer/comment-composer";
-import { repositoriesOf } from "@/events/items/item-events";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { useProfile } from "@/identity/people/use-profile";
-import { toNevent } from "@/links/event-reference";
 import type { RepoSubPageRoute } from "@/links/repository-sub-page";
-import { RepoMismatchBanner } from "@/repo/attribution/attribution-warnings";
+import { isPrivateElsewhere } from "@/repo/items/item-repository";
 import { useItemMentions } from "@/repo/items/use-item-mentions";
 import { useRepoContext } from "@/repo/repo-context";
 import { Separator } from "@/ui/controls/separator";
 import { PageHead } from "@/ui/page-head";
+import { ForeignItemBanner } from "../item-page/foreign-item-banner";
 import { ItemCoverNote } from "../item-page/item-cover-note";
 import { ItemHeader } from "../item-page/item-header";
 import { ItemRootCard } from "../item-page/item-root-card";
@@ -46,7 +45,9 @@ function IssueById({ issueId }: { issueId: string }) {
         image={picture}
         imageText={repo.name}
       />
-      {issue ? (
+      {issue && isPrivateElsewhere(issue.event, repo) ? (
+        <ForeignItemBanner item={issue} itemLabel="issue" />
+      ) : issue ? (
         <ShownIssue issue={issue} />
       ) : (
         <MissingItem
@@ -80,14 +81,7 @@ function ShownIssue({ issue }: { issue: IssueDetail }) {
   return (
     <div className="flex flex-col gap-4">
       <ItemHeader {...shared} itemWord="issue" />
-      {isForeign && (
-        <RepoMismatchBanner
-          repo={repo}
-          repoCoords={repositoriesOf(event)}
-          itemLabel="issue"
-          pageSuffix={`/issues/${toNevent(id, repo.relays.slice(0, 1))}`}
-        />
-      )}
+      {isForeign && <ForeignItemBanner item={issue} itemLabel="issue" />}
       <div className="grid gap-6 lg:grid-cols-[minmax(0,1fr)_280px]">
         <div className="flex min-w-0 flex-col gap-4">
           <ItemCoverNote

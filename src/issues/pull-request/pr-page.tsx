@@ -1,18 +1,17 @@
 import { Navigate, useLocation } from "react-router";
-import { repositoriesOf } from "@/events/items/item-events";
 import { getOpenStackParent } from "@/events/threads/pull-request-stacks";
 import { useProfile } from "@/identity/people/use-profile";
-import { repositoryPageSuffix } from "@/links/repository-path";
 import type { RepoSubPageRoute } from "@/links/repository-sub-page";
 import { knownItems } from "@/nostr/subscriptions/relay-progress";
 import { useEventById } from "@/nostr/use-event";
 import { useMergeRun } from "@/patches/merge-panel/use-merge-run";
 import type { PrItem } from "@/patches/model/pull-request-model";
 import { usePullRequest } from "@/patches/model/use-pull-request";
-import { RepoMismatchBanner } from "@/repo/attribution/attribution-warnings";
+import { isPrivateElsewhere } from "@/repo/items/item-repository";
 import { useRepoItems } from "@/repo/items/repo-items-context";
 import { useRepoContext, useRepoRelays } from "@/repo/repo-context";
 import { PageHead } from "@/ui/page-head";
+import { ForeignItemBanner } from "../item-page/foreign-item-banner";
 import { MissingItem } from "../item-page/missing-item";
 import { useItemPage } from "../item-page/use-item-page";
 import { PrStackBanner } from "../stacks/stack-banner";
@@ -60,7 +59,9 @@ function PrById({ prId, commitId }: { prId: string; commitId: string | undefined
         image={picture}
         imageText={repo.name}
       />
-      {pr ? (
+      {pr && isPrivateElsewhere(pr.event, repo) ? (
+        <ForeignItemBanner item={pr} itemLabel="pull request" />
+      ) : pr ? (
         <ShownPr pr={pr} commitId={commitId} />
       ) : (
         <MissingItem
@@ -78,7 +79,7 @@ function PrById({ prId, commitId }: { prId: string; commitId: string | undefined
 
 function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined }) {
   const { id, itemType, targetBranch, revisions } = pr;
-  const { basePath, prBasePath = `${basePath}/prs/${id}`, repo } = useRepoContext();
+  const { basePath, prBasePath = `${basePath}/prs/${id}` } = useRepoContext();
   const { pathname } = useLocation();
   const prs = knownItems(useRepoItems().prs);
   const stacks = useInferredStacks();
@@ -106,14 +107,7 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
       {targetBranch && <TargetBranchNotice branch={targetBranch} target={code.target} />}
       {isPatch && <MissingPatchesNotice series={code.newest.series} />}
       {stacks && <PrStackBanner stacks={stacks} prId={id} />}
-      {page.isForeign && (
-        <RepoMismatchBanner
-          repo={repo}
-          repoCoords={repositoriesOf(pr.event)}
-          itemLabel={isPatch ? "patch" : "pull request"}
-          pageSuffix={repositoryPageSuffix(pathname)}
-        />
-      )}
+      {page.isForeign && <ForeignItemBanner item={pr} itemLabel={isPatch ? "patch" : "pull request"} />}
       <OwnCommitLinks code={code} prBasePath={prBasePath}>
         {tab === "commits" && commitId !== undefined ? (
           <CommitSubPage {...shared} thread={thread} commitId={commitId} />

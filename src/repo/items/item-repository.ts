@@ -1,17 +1,12 @@
 import type { IEventStore } from "applesauce-core/event-store";
 import type { NostrEvent } from "nostr-tools/pure";
-import { type Observable, of, startWith } from "rxjs";
+import { type Observable, of } from "rxjs";
+import { isPrivateEvent } from "@/device/private-repository-registry";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { roleHistoryKey } from "@/events/authority/role-history";
-import { decodeRepoCoordinate, type RepoAddress } from "@/events/coordinates";
 import { repositoriesOf } from "@/events/items/item-events";
 import { coordinatesBelongToRepo } from "@/events/threads/who-may-change-items";
-import { RepositoryModel } from "../finding/repository-model";
-
-/** The repository that an item was sent to, before all others that it names. */
-export function namedRepository(item: NostrEvent): RepoAddress | undefined {
-  return decodeRepoCoordinate(repositoriesOf(item)[0]);
-}
+import { firstKnownRepository } from "../finding/repository-model";
 
 /** An item that names no repository at all is for whichever is open. */
 function isFor(open: RepositoryView, item: NostrEvent): boolean {
@@ -21,7 +16,8 @@ function isFor(open: RepositoryView, item: NostrEvent): boolean {
 
 /**
  * The repository whose people judge an item; undefined until it is known. An address can show any item under any
- * repository: the one that is open judges only those that are for it.
+ * repository: the one that is open judges only those that are for it. Away from that, an item belongs to the first that
+ * is known of those it names, which is also where links to it lead.
  */
 export function repositoryOfItem(
   store: IEventStore,
@@ -29,11 +25,8 @@ export function repositoryOfItem(
   open?: RepositoryView,
   deletionEvidence?: Observable<readonly NostrEvent[]>,
 ): Observable<RepositoryView | undefined> {
-  const named = namedRepository(item);
-  if (!named || (open && isFor(open, item))) return of(open);
-  return store
-    .model(RepositoryModel, named.pubkey, named.identifier, deletionEvidence)
-    .pipe(startWith<RepositoryView | undefined>(undefined));
+  if (open && isFor(open, item)) return of(open);
+  return firstKnownRepository(store, repositoriesOf(item), deletionEvidence);
 }
 
 /** Whether an item was opened under the address of a repository that has nothing to do with it. */
@@ -43,6 +36,11 @@ export function isElsewhere(
 ): boolean {
   // The copy that it names may be that of somebody who has left.
   return !isFor(open, event) && repository?.componentId !== open.componentId;
+}
+
+/** Its page would ask the servers of the repository that is open for the commits and files that it speaks of. */
+export function isPrivateElsewhere(item: NostrEvent, open: RepositoryView): boolean {
+  return isPrivateEvent(item) && !open.isPrivate && !isFor(open, item);
 }
 
 /** The same for repositories that judge items alike. */
