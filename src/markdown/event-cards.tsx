@@ -139,7 +139,7 @@ function CommentCard({ event }: { event: NostrEvent }) {
   const rootPath = useItemPath(root);
   const isIssue = root?.kind === ISSUE_KIND;
   if (!root || !(isIssue || PATCH_PR_KINDS.includes(root.kind))) return <GenericCard event={event} />;
-  const coordinate = tagValue(root, "a");
+  const [coordinate] = repositoriesOf(root);
   const [firstLine = ""] = event.content.split("\n");
   const excerpt = excerptOf(firstLine);
   return (

@@ -12,19 +12,16 @@ import {
   tap,
 } from "rxjs";
 import { extraRelaysSetting, gitIndexRelaysSetting } from "@/device/settings";
-import type { RepositoryView } from "@/events/authority/repository-view";
 import type { RepoCoordinate } from "@/events/coordinates";
 import { decodeRepoCoordinate } from "@/events/coordinates";
-import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { repositoryAnnouncementFilters } from "@/events/items/item-readers";
 import { useRepositoryPath } from "@/identity/names/use-repository-path";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
-import { unique } from "@/lib/sets";
 import { deletionEvidenceStream, eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
 import { resilientRequest } from "@/nostr/subscriptions/many-relays-subscription";
 import { RelayProgress, whenAnswered } from "@/nostr/subscriptions/relay-progress";
-import { RepositoryModel } from "@/repo/finding/repository-model";
+import { firstKnownRepository, MOST_LOOKED_UP } from "@/repo/finding/repository-model";
 import { LoadingMessage } from "@/ui/loading-message";
 import { NotFoundPage } from "@/ui/not-found-page";
 
@@ -81,10 +78,7 @@ interface RepositoryCoordinateRedirectProps extends Destination {
   hintRelays: readonly string[];
 }
 
-/**
- * Something may name the copies of several maintainers. Once relays have told what belongs together, it leads to their
- * repository; nowhere when there is none, or when they belong to different ones.
- */
+/** For what may name several repositories, or copies of one: once relays have told, it leads to the first that is known. */
 export function RepositoryCoordinateRedirect({
   coords,
   hintRelays,
@@ -108,50 +102,20 @@ function resolveRepository(
   coordinates: readonly RepoCoordinate[],
   hintRelays: readonly string[],
 ): Observable<Resolution> {
-  const copies = unique(coordinates).flatMap((coordinate) => {
-    const repository = decodeRepoCoordinate(coordinate);
-    return repository ? { coordinate, ...repository } : [];
-  });
-  if (copies.length === 0) return of({ settled: true, coordinate: undefined });
-  const views = copies.map(({ pubkey, identifier }) =>
-    eventStore.model(RepositoryModel, pubkey, identifier, deletionEvidenceStream),
-  );
-  const filters =
-    copies.length === 1
-      ? repositoryAnnouncementFilters(copies.map(({ coordinate }) => coordinate))
-      : [{ kinds: [REPO_ANNOUNCEMENT_KIND], "#d": unique(copies.map(({ identifier }) => identifier)) }];
   const relays = normalizeRelayUrlList([
     ...hintRelays,
     ...gitIndexRelaysSetting.value,
     ...extraRelaysSetting.value,
   ]);
+  const filters = repositoryAnnouncementFilters(coordinates.slice(0, MOST_LOOKED_UP));
   const progress = new RelayProgress();
   const storing = resilientRequest(relayPool, relays, filters, { progress }).pipe(
     tap((event) => eventStore.add(event)),
     takeUntil(whenAnswered(progress)),
     ignoreElements(),
   );
-  return combineLatest([concat(storing, of(true)).pipe(startWith(false)), combineLatest(views)]).pipe(
-    map(([settled, found]) => ({
-      settled,
-      coordinate: commonCoordinate(
-        copies.map(({ coordinate }) => coordinate),
-        found,
-      ),
-    })),
+  const repository$ = firstKnownRepository(eventStore, coordinates, deletionEvidenceStream);
+  return combineLatest([concat(storing, of(true)).pipe(startWith(false)), repository$]).pipe(
+    map(([settled, repository]) => ({ settled, coordinate: repository?.selectedCoordinate })),
   );
-}
-
-/** The copy that stands for the repository to which all known ones belong. */
-function commonCoordinate(
-  coordinates: readonly RepoCoordinate[],
-  views: readonly (RepositoryView | undefined)[],
-): RepoCoordinate | undefined {
-  const known = coordinates.flatMap((coordinate, place) => {
-    const view = views[place];
-    return view ? { coordinate, view } : [];
-  });
-  if (new Set(known.map(({ view }) => view.componentId)).size !== 1) return undefined;
-  const selected = known.find(({ coordinate, view }) => view.selectedCoordinate === coordinate);
-  return (selected ?? known[0])?.coordinate;
 }

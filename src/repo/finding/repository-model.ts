@@ -1,10 +1,11 @@
-import type { Model } from "applesauce-core/event-store";
+import type { IEventStore, Model } from "applesauce-core/event-store";
 import type { NostrEvent } from "nostr-tools/pure";
-import { distinctUntilChanged, Observable, Subject, Subscription } from "rxjs";
+import { distinctUntilChanged, Observable, of, Subject, Subscription, startWith, switchMap } from "rxjs";
 import { isDeletedByAuthor } from "@/events/authority/author-deletions";
 import { peopleOfRepository } from "@/events/authority/people-of-repository";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
+import { decodeRepoCoordinate, type RepoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { calmly } from "@/lib/calmly";
 import { workInTurn } from "@/lib/hand-back-thread";
@@ -101,3 +102,22 @@ RepositoryModel.getKey = (
   identifier: string,
   deletionEvidence?: Observable<readonly NostrEvent[]>,
 ): string => `${pubkey}:${deletionEvidence ? "with deletions" : ""}:${identifier}`;
+
+/** People name the copies of all maintainers; who names more than these has other things in mind. */
+export const MOST_LOOKED_UP = 5;
+
+/** Of the repositories that something names, the first that is known: there it belongs, and links to it lead there. */
+export function firstKnownRepository(
+  store: IEventStore,
+  coordinates: readonly RepoCoordinate[],
+  deletionEvidence?: Observable<readonly NostrEvent[]>,
+): Observable<RepositoryView | undefined> {
+  const [first, ...others] = coordinates.slice(0, MOST_LOOKED_UP);
+  const named = decodeRepoCoordinate(first);
+  if (!named) return of(undefined);
+  return store.model(RepositoryModel, named.pubkey, named.identifier, deletionEvidence).pipe(
+    startWith(undefined),
+    switchMap((found) => (found ? of(found) : firstKnownRepository(store, others, deletionEvidence))),
+    distinctUntilChanged(),
+  );
+}

@@ -98,15 +98,18 @@ it("lists pull requests and the first patches of series", async () => {
   ]);
 });
 
-it("judges the status of a single item by its repository as soon as that is known, and knows of its deletion", async () => {
-  const item = add(1621, CLEO, 100, ["a", GARDEN]);
+it("judges a single item by the first repository known of those it names, and knows of its deletion", async () => {
+  const item = add(1621, CLEO, 100, ["a", `30617:${DAN}:lost`], ["a", GARDEN], ["a", `30617:${BEN}:fork`]);
   const closing = add(1632, ADA, 200, about(item));
+  add(1631, BEN, 300, about(item));
   const evidence = new BehaviorSubject<readonly NostrEvent[]>([]);
   const status = follow(store.model(ItemStatusModel, item, evidence));
   const valid = follow(store.model(ValidStatusEventIdsModel, [item.id, "e".repeat(64)], evidence));
   expect(status()?.status).toBe("open");
   expect([...(valid() ?? [])]).toEqual([]);
 
+  add(30617, BEN, 50, ["d", "fork"]);
+  await expect.poll(() => status()?.status).toBe("resolved");
   add(30617, ADA, 50, ["d", "garden"]);
   await expect.poll(() => status()?.status).toBe("closed");
   expect([...(valid() ?? [])]).toEqual([closing.id]);

@@ -10,16 +10,19 @@ import { deletionEvidenceStream, eventStore } from "@/nostr/event-store";
 import { loadItemEssentials } from "@/nostr/loaders/item-loaders";
 import { observeRelayGroupUrls, RepoRelayGroupModel } from "@/nostr/repository-relay-group";
 import { ItemStatusModel } from "./item-models";
-import { namedRepository } from "./item-repository";
+import { repositoryOfItem } from "./item-repository";
 
 /** Where an item's statuses are found: with its repository, where the caller says, and on the index relays. */
 function itemRelays(item: NostrEvent, extraRelays: readonly string[]): Observable<readonly string[]> {
-  const repository = namedRepository(item);
-  const repositoryRelays$ = repository
-    ? eventStore
-        .model(RepoRelayGroupModel, repository.pubkey, repository.identifier)
-        .pipe(switchMap(observeRelayGroupUrls))
-    : of([]);
+  const repositoryRelays$ = repositoryOfItem(eventStore, item, undefined, deletionEvidenceStream).pipe(
+    distinctUntilChanged((a, b) => a?.selectedCoordinate === b?.selectedCoordinate),
+    switchMap((repository) =>
+      repository
+        ? eventStore.model(RepoRelayGroupModel, repository.selectedMaintainer, repository.identifier)
+        : of(undefined),
+    ),
+    switchMap(observeRelayGroupUrls),
+  );
   return combineLatest([repositoryRelays$, gitIndexRelaysSetting]).pipe(
     map((relays) => sortedRelayUrlSet([...relays.flat(), ...extraRelays])),
     distinctUntilChanged(sameStringList),
