@@ -5,6 +5,7 @@ import { mergeTexts } from "@/diff/merging/merge-texts";
 import { GitServerPool } from "@/git/pool/git-server-pool";
 import { workInSlices } from "@/lib/hand-back-thread";
 import { checkPullRequest } from "@/patches/merge-analysis/check-pull-request";
+import { findPullRequestStart } from "@/patches/model/pull-request-start";
 import { openDoor } from "../world/doors";
 import { git } from "../world/git";
 import { GitHost } from "../world/git-host";
@@ -67,8 +68,10 @@ export async function measure(): Promise<Figure[]> {
 
     const [targetHead = "", tip = ""] = (await git(repository, ["rev-parse", "main", "branch"])).split("\n");
     const pullRequest = { tip, targetHead, claimedMergeBase: undefined, cloneUrls: [] };
+    const { signal } = new AbortController();
     const check = async () => {
-      const { status } = await checkPullRequest(pool, pullRequest, new AbortController().signal);
+      const start = await findPullRequestStart(pool, pullRequest, signal);
+      const { status } = await checkPullRequest(pool, { ...pullRequest, start }, signal);
       if (status !== "ready") throw new Error(`The pull request is ${status}`);
     };
     await check(); // from now on the caches are warm

@@ -22,8 +22,11 @@ const commit = (hash: string, ...parents: string[]): GitCommit => ({
   message: "",
 });
 
-const compare = (base: string, head: string, ...histories: GitCommit[][]) =>
-  buildCommitComparison(base, head, new Map(histories.flat().map((one) => [one.hash, one])));
+const compare = (base: string, head: string, ...histories: GitCommit[][]) => {
+  const commits = new Map(histories.flat().map((one) => [one.hash, one]));
+  const comparison = buildCommitComparison(base, head, commits);
+  return comparison?.isCertain ? comparison : undefined;
+};
 
 let folder: string;
 let commits: Map<string, GitCommit>;

@@ -15,6 +15,8 @@ export type MergeBases = readonly [string, ...string[]];
 
 export interface CommitComparison {
   mergeBases: MergeBases;
+  /** No commit of one side can turn out to be in the other one too: good enough to be shown, but not to be merged. */
+  isCertain: boolean;
   baseCommit: GitCommit;
   headCommit: GitCommit;
   /** Newest first, like the other list. */
@@ -74,14 +76,12 @@ export function newestBeyond(history: readonly GitCommit[], commits: ReadonlyMap
 }
 
 /**
- * Undefined when the commits are too few to compare the two. With `acceptDoubt` they may also be too few to be sure
- * that a commit of one side is not in the other one too.
+ * Undefined when the commits are too few to compare the two.
  */
 export function buildCommitComparison(
   base: string,
   head: string,
   commits: ReadonlyMap<string, GitCommit>,
-  acceptDoubt = false,
 ): CommitComparison | undefined {
   const inBase = commitDistances(base, commits);
   const inHead = commitDistances(head, commits);
@@ -99,8 +99,8 @@ export function buildCommitComparison(
   // What lies beyond may lead back to a commit that only one side seems to have, or to the merge base.
   const decided = [...baseOnlyCommits, ...headOnlyCommits, ...mergeBases.map((id) => commits.get(id))];
   const oldestDecided = Math.min(...decided.map((commit) => (commit ? commitTimestamp(commit) : 0)));
-  if (!acceptDoubt && newestBeyond([...commits.values()], commits) >= oldestDecided) return undefined;
-  return { mergeBases, baseCommit, headCommit, baseOnlyCommits, headOnlyCommits };
+  const isCertain = newestBeyond([...commits.values()], commits) < oldestDecided;
+  return { mergeBases, isCertain, baseCommit, headCommit, baseOnlyCommits, headOnlyCommits };
 }
 
 const COMPARE_HISTORY_DEPTHS = [15, 60, 240, 960];

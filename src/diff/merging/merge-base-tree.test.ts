@@ -92,7 +92,7 @@ function poolOf(commits: TestHistory) {
 async function merge(commits: TestHistory): Promise<string> {
   const { signal } = new AbortController();
   const pool = poolOf(commits);
-  const comparison = await compareCommits(pool, "target", "branch", { acceptDoubt: false });
+  const comparison = await compareCommits(pool, "target", "branch");
   if (typeof comparison === "string") return comparison;
   const base = await readMergeBaseTree(pool, comparison.mergeBases, signal);
   if (!base) return "unread";

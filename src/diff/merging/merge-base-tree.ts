@@ -35,9 +35,9 @@ export async function readMergeBaseTree(
 ): Promise<MergeBaseTree | undefined> {
   const contents = new FileContents(pool, signal, fallbackUrls);
   const compare = async (a: string, b: string): Promise<readonly string[]> => {
-    const comparison = await compareCommits(pool, a, b, { signal, fallbackUrls, acceptDoubt: false });
+    const comparison = await compareCommits(pool, a, b, { signal, fallbackUrls });
     if (comparison === "unrelated") return [];
-    if (typeof comparison === "string") throw new UnreadHistoryError();
+    if (typeof comparison === "string" || !comparison.isCertain) throw new UnreadHistoryError();
     return comparison.mergeBases;
   };
   const isAncestor = async (commit: string, of: string) => (await compare(commit, of))[0] === commit;

@@ -110,8 +110,8 @@ test("counts right, though some commits are dated decades too early", async () =
     for (let i = 0; i < 10; i++) {
       const [base, head] = [older(400, 200), older(400, 200)];
       const found = await compareCommits(pool, base, head);
-      const certain = await compareCommits(pool, base, head, { limit: 100, acceptDoubt: false });
-      if (typeof certain !== "string") expect(certain).toEqual(found);
+      const early = await compareCommits(pool, base, head, { limit: 100 });
+      if (typeof early !== "string" && early.isCertain) expect(early).toEqual(found);
       const [inBase, inHead] = [reach(base), reach(head)];
       const countOnly = (a: Set<string>, b: Set<string>) => [...a].filter((id) => !b.has(id)).length;
       const only = [countOnly(inBase, inHead), countOnly(inHead, inBase)];

@@ -66,20 +66,18 @@ export function sharedCommit({ id, readHistory }: ComparedCommit): ComparedCommi
 
 interface ComparisonOptions {
   signal?: AbortSignal | undefined;
-  /** What the limit leaves in doubt is good enough to be shown; whoever merges must not accept it. */
-  acceptDoubt?: boolean;
   /** How much of each history may be read. */
   limit?: number | undefined;
 }
 
 /**
  * Compares two commits by as little of their histories as it takes: most branches parted recently. Of an old branch
- * and a new one, only the history of the new one is read back to where they may meet.
+ * and a new one, only the history of the new one is read back to where they may meet. The limit may leave doubts.
  */
 export async function compareHistories(
   base: ComparedCommit,
   head: ComparedCommit,
-  { signal, acceptDoubt = true, limit = MOST_COMMITS_APART }: ComparisonOptions = {},
+  { signal, limit = MOST_COMMITS_APART }: ComparisonOptions = {},
 ): Promise<CommitComparison | NoAnswer> {
   const depths = compareHistoryDepths(limit);
   const last = depths.length - 1;
@@ -103,8 +101,8 @@ export async function compareHistories(
     const isCut =
       (readsBase && baseHistory.length < baseDepth) || (readsHead && headHistory.length < headDepth);
     const isEnd = isWhole || (readsBase && baseStep === last) || (readsHead && headStep === last);
-    const comparison = buildCommitComparison(base.id, head.id, commits, acceptDoubt && isEnd && !isCut);
-    if (comparison) return comparison;
+    const comparison = buildCommitComparison(base.id, head.id, commits);
+    if (comparison && (comparison.isCertain || (isEnd && !isCut))) return comparison;
     if (isCut) return "missing";
     if (isEnd) return isWhole ? "unrelated" : "too-far";
     if (readsBase) baseStep++;
@@ -132,6 +130,7 @@ export async function compareCommits(
   if (!commit) return "unread";
   return {
     mergeBases: [commit.hash],
+    isCertain: true,
     baseCommit: commit,
     headCommit: commit,
     baseOnlyCommits: [],

@@ -3,14 +3,12 @@ import { throwIfAborted } from "@/lib/abort-signals";
 import { isDoneWithin } from "@/lib/done-within";
 import type { PackableObject } from "../objects/git-objects";
 import type { GitServerPool } from "../pool/git-server-pool";
+import { MOST_COMMITS_APART } from "../pool/history-queries";
 import { readPackableObjects } from "../wire/commit-reads";
 import type { RefUpdate } from "../wire/receive-pack";
 import type { InfoRefs } from "../wire/ref-advertisement";
 import { readServerRefs, TELLING_REFS_MS } from "./push-rivals";
 import { type PushProgress, pushToGraspServers, type TakenPush } from "./push-to-grasp-servers";
-
-/** So far may a server lag behind. */
-const MOST_COMMITS_BEHIND = 5_000;
 
 export interface PushOptions {
   /** The GRASP clone URLs to push to. */
@@ -75,7 +73,7 @@ export async function pushRefUpdate(
     currentStateEvent,
     fetchCatchUpObjects: (id, have) => getPackableObjects(pool, id, have, pushSignal, fallbackUrls),
     isAncestor: async (commitId, tip) => {
-      const depth = MOST_COMMITS_BEHIND;
+      const depth = MOST_COMMITS_APART;
       const history = await pool.getCommitHistory(tip, depth, pushSignal, fallbackUrls, commitId);
       if (history?.some(({ hash }) => hash === commitId)) return true;
       return history && pool.isWholeHistory(history, Number.POSITIVE_INFINITY) ? false : undefined;

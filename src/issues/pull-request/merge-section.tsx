@@ -37,6 +37,7 @@ export function MergeSection({ pr, code, openStackParent, mergeRun }: MergeSecti
       pr={pr}
       patches={newest.series}
       target={target}
+      mergeBase={mergeBase}
       openStackParent={openStackParent}
       isPageBusy={mergeBase.computing || (newest.range !== undefined && commits.state.status === "reading")}
       mergeRun={mergeRun}

@@ -99,10 +99,10 @@ test("shows all that merging it changes, though both lines of history merged eac
     const branch = { tip, targetHead, cloneUrls: [] };
     const tree = await git(server.repository, ["merge-tree", "--write-tree", "main", "topic"]);
     const claimedMergeBase = await server.idOf("earlier");
-    const merge = await checkPullRequest(pool, { ...branch, claimedMergeBase }, signal);
+    const start = await findPullRequestStart(pool, branch, signal);
+    const merge = await checkPullRequest(pool, { ...branch, claimedMergeBase, start }, signal);
     expect(merge).toMatchObject({ merge: { tree }, behindCount: 2, mergeBaseMismatch: undefined });
 
-    const start = await findPullRequestStart(pool, branch, signal, true);
     const shown = start?.bases && { tipCommitId: tip, bases: start.bases };
     const diff = shown && (await readCommitDiff(shown, pool, signal, () => {}));
     const changed = await git(server.repository, ["diff", "--name-only", "main", tree]);

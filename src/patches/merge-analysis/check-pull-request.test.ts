@@ -6,6 +6,7 @@ import { GitServerPool } from "@/git/pool/git-server-pool";
 import { type Door, openDoor } from "../../../world/doors";
 import { git } from "../../../world/git";
 import { GitHost } from "../../../world/git-host";
+import { findPullRequestStart } from "../model/pull-request-start";
 import { checkPullRequest } from "./check-pull-request";
 
 let folder: string;
@@ -45,9 +46,11 @@ it("prepares a merge with the commit it was worked out for, from git's own merge
   const branchedOff = await commit({ a: "1", b: "1" }, root);
   const head = await commit({ a: "2", b: "1" }, branchedOff);
   const tip = await commit({ a: "1", b: "2" }, branchedOff);
-  const check = (tip: string, targetHead: string) => {
-    const pullRequest = { tip, targetHead, claimedMergeBase: root, cloneUrls: [] };
-    return checkPullRequest(pool, pullRequest, new AbortController().signal);
+  const { signal } = new AbortController();
+  const check = async (tip: string, targetHead: string) => {
+    const branch = { tip, targetHead, cloneUrls: [] };
+    const start = await findPullRequestStart(pool, branch, signal);
+    return checkPullRequest(pool, { ...branch, claimedMergeBase: root, start }, signal);
   };
   const tree = await git(repository, ["merge-tree", "--write-tree", head, tip]);
   expect(await check(tip, head)).toMatchObject({

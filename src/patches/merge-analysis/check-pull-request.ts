@@ -5,36 +5,34 @@ import { diffTreeFiles } from "@/diff/tree-diff";
 import type { PackableObject } from "@/git/objects/git-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { workInSlices } from "@/lib/hand-back-thread";
-import { type BranchToLand, findPullRequestStart } from "../model/pull-request-start";
+import type { BranchToLand, PullRequestStart } from "../model/pull-request-start";
 import type { Mergeability } from "./mergeability";
 
 export interface PullRequestCheck extends BranchToLand {
   /** Where it was branched off, as its author says. */
   readonly claimedMergeBase: string | undefined;
+  /** Where it was, as its page shows it; undefined when that can't be told. */
+  readonly start: PullRequestStart | undefined;
 }
 
 /** Merges a pull request with its branch, all but the merge commit. */
 export async function checkPullRequest(
   pool: GitServerPool,
-  pullRequest: PullRequestCheck,
+  { tip, targetHead, claimedMergeBase, cloneUrls, start }: PullRequestCheck,
   signal: AbortSignal,
 ): Promise<Mergeability> {
-  const { tip, targetHead, claimedMergeBase, cloneUrls } = pullRequest;
-  const [branch, start] = await Promise.all([
-    pool.getFullTree(tip, signal, cloneUrls),
-    findPullRequestStart(pool, pullRequest, signal, false),
-  ]);
+  const branch = await pool.getFullTree(tip, signal, cloneUrls);
   if (!branch) {
     return fail(
       "Could not fetch the tip commit from the git server. The PR author's branch may not be accessible.",
     );
   }
-  if (!start) {
+  if (start?.isMerged) return { status: "already-merged" };
+  if (!start?.isCertain) {
     return fail(
       "Could not determine the merge base between the target branch and the PR tip from git history. Refusing to merge — adopting the PR tree blindly could orphan commits on the target branch.",
     );
   }
-  if (start.isMerged) return { status: "already-merged" };
   const { bases, behindCount } = start;
   const [mergeBase] = bases;
   const mergeBaseMismatch =

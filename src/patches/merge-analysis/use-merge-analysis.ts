@@ -7,6 +7,7 @@ import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { useRepoContext } from "@/repo/repo-context";
 import { useIsLate } from "@/ui/use-is-late";
 import type { PrItem } from "../model/pull-request-model";
+import type { MergeBase } from "../model/use-merge-base";
 import { checkPatchSeries } from "./check-patch-series";
 import { checkPullRequest } from "./check-pull-request";
 import { canPushToAllServers, type Mergeability } from "./mergeability";
@@ -36,6 +37,7 @@ export function useMergeAnalysis(
   pr: PrItem,
   patches: readonly PatchEvent[],
   targetHead: string | undefined,
+  { start, recovery }: MergeBase,
   isKnownMerged: boolean,
 ): MergeAnalysis {
   const { git, repo } = useRepoContext();
@@ -44,17 +46,19 @@ export function useMergeAnalysis(
   const [rootPatch] = patches;
   const base = useGuessedPatchBase(rootPatch, git);
   const isLate = useIsLate(PATCH_ARRIVAL_MS);
-  const isAwaited = base.computing || (!isLate && missingPatches(patches) !== undefined);
+  const isStartAwaited = pr.itemType === "pr" && pr.tip.commitId !== undefined && start.status === "reading";
+  const isAwaited = isStartAwaited || base.computing || (!isLate && missingPatches(patches) !== undefined);
 
   const check = ((): MergeCheck | undefined => {
     const { commitId: tip, explicitMergeBase: claimedMergeBase, cloneUrls } = pr.tip;
     if (targetHead === undefined || viewer === undefined) return undefined;
     if (pr.itemType === "pr") {
-      if (tip === undefined) return undefined;
+      if (tip === undefined || start.status === "reading") return undefined;
+      const found = start.status === "read" ? start.value : undefined;
+      const pullRequest = { tip, targetHead, claimedMergeBase, cloneUrls, start: found };
       return {
-        key: [tip, targetHead, claimedMergeBase, ...cloneUrls].join(" "),
-        run: (pool, signal) =>
-          checkPullRequest(pool, { tip, targetHead, claimedMergeBase, cloneUrls }, signal),
+        key: [start.status, tip, targetHead, claimedMergeBase, ...cloneUrls].join(" "),
+        run: (pool, signal) => checkPullRequest(pool, pullRequest, signal),
       };
     }
     if (!rootPatch || isAwaited) return undefined;
@@ -93,6 +97,7 @@ export function useMergeAnalysis(
       : undefined,
   );
   const recheck = async () => {
+    if (start.status === "failed") return recovery.retry();
     await git.pool?.retryReads();
     reload();
   };

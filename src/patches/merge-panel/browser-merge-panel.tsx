@@ -15,6 +15,7 @@ import { canPushToAllServers } from "../merge-analysis/mergeability";
 import { useMergeAnalysis } from "../merge-analysis/use-merge-analysis";
 import { useMergePrefetch } from "../merge-analysis/use-merge-prefetch";
 import type { PrItem } from "../model/pull-request-model";
+import type { MergeBase } from "../model/use-merge-base";
 import type { TargetBranchInfo } from "../model/use-target-branch";
 import { ApplyToTipButton, BlockedMergeButton, MarkMergedButton, MergeButton } from "./merge-buttons";
 import {
@@ -46,6 +47,7 @@ interface BrowserMergePanelProps {
   /** Those of its newest version, when it is a series. */
   patches: readonly PatchEvent[];
   target: TargetBranchInfo;
+  mergeBase: MergeBase;
   /** The pull request that has to land first: null when there is none, undefined while it can't be known. */
   openStackParent: StackItem | null | undefined;
   /** The page still reads from git: what a merge may need later can wait. */
@@ -58,6 +60,7 @@ export function BrowserMergePanel({
   pr,
   patches,
   target,
+  mergeBase,
   openStackParent,
   isPageBusy,
   mergeRun,
@@ -74,7 +77,7 @@ export function BrowserMergePanel({
   );
   const { run } = mergeRun;
   const isIdle = run.step === "idle";
-  const analysis = useMergeAnalysis(pr, patches, target.targetBranchHead, !isIdle);
+  const analysis = useMergeAnalysis(pr, patches, target.targetBranchHead, mergeBase, !isIdle);
   const { mergeability, recheck, isBaseGuessed, detection } = analysis;
   const detected = isIdle ? detection.search?.commit : undefined;
   const canPush = canPushToAllServers(repo);

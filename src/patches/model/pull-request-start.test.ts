@@ -6,12 +6,12 @@ const HISTORY = ["a", "b: a", "p: b", "q: p", "c: b", "m: c q", "d: m", "e: d q"
 
 const find = (pool: ReturnType<typeof samplePool>, target: string, tip: string) => {
   const pullRequest = { tip: sampleId(tip), targetHead: sampleId(target), cloneUrls: [] };
-  return findPullRequestStart(pool, pullRequest, new AbortController().signal, false);
+  return findPullRequestStart(pool, pullRequest, new AbortController().signal);
 };
 const b = [sampleId("b")];
 
 it.each([
-  ["an open pull request", "c", "q", { isMerged: false, bases: b, behindCount: 1 }],
+  ["an open pull request", "c", "q", { isMerged: false, bases: b, behindCount: 1, isCertain: true }],
   ["one that was merged, whoever merged it again later", "e", "q", { isMerged: true, bases: b }],
   ["one that was fast-forwarded", "q", "p", { isMerged: true, bases: undefined }],
 ])("finds where %s was branched off", async (_, target, tip, expected) => {

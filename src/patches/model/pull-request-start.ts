@@ -20,6 +20,8 @@ export type PullRequestStart =
       readonly bases: MergeBases;
       /** What its target has gained since, in commits. */
       readonly behindCount: number;
+      /** What very long histories leave in doubt is good enough to be shown, but not to be merged. */
+      readonly isCertain: boolean;
     }
   | {
       /** The target has its tip. */
@@ -28,24 +30,20 @@ export type PullRequestStart =
       readonly bases: MergeBases | undefined;
     };
 
-/**
- * Undefined when too little of the histories can be read. What very long ones leave in doubt is good enough to be shown;
- * whoever merges must not accept it.
- */
+/** Undefined when too little of the histories can be read. */
 export async function findPullRequestStart(
   pool: Pool,
   { tip, targetHead, cloneUrls }: BranchToLand,
   signal: AbortSignal,
-  acceptDoubt: boolean,
 ): Promise<PullRequestStart | undefined> {
-  const options = { signal, fallbackUrls: cloneUrls, acceptDoubt };
+  const options = { signal, fallbackUrls: cloneUrls };
   for (let target: string | undefined = targetHead; target !== undefined; ) {
     const comparison = await compareCommits(pool, target, tip, options);
     if (typeof comparison === "string") return undefined;
-    const { mergeBases: bases, baseOnlyCommits } = comparison;
+    const { mergeBases: bases, baseOnlyCommits, isCertain } = comparison;
     if (bases[0] !== tip) {
       return target === targetHead
-        ? { isMerged: false, bases, behindCount: baseOnlyCommits.length }
+        ? { isMerged: false, bases, behindCount: baseOnlyCommits.length, isCertain }
         : { isMerged: true, bases };
     }
     const merge = baseOnlyCommits.findLast(({ parents }) => parents.indexOf(tip) > 0);

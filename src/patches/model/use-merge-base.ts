@@ -2,15 +2,18 @@ import { useMemo } from "react";
 import type { StackItem } from "@/events/threads/pull-request-stacks";
 import type { MergeBases } from "@/git/commit-graph";
 import { isConcluded } from "@/git/pool/pool-state";
-import { useGitRead } from "@/git/pool/use-git-read";
+import { type GitRead, useGitRead } from "@/git/pool/use-git-read";
 import { hasGitServers, usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 import { useRepoContext } from "@/repo/repo-context";
 import type { RecoveryState } from "@/ui/feedback/use-auto-retry";
 import type { PrItem } from "./pull-request-model";
-import { findPullRequestStart } from "./pull-request-start";
+import { findPullRequestStart, type PullRequestStart } from "./pull-request-start";
 
 export interface MergeBase {
+  /** What a pull request is shown against. */
   readonly bases: MergeBases | undefined;
+  /** Where it began, as history tells. */
+  readonly start: GitRead<PullRequestStart>;
   /** What the target has gained since, in commits; undefined while only its author tells where it began. */
   readonly behindCount: number | undefined;
   readonly computing: boolean;
@@ -31,7 +34,7 @@ export function useMergeBase(
   const isOver = usePoolStatePart(git, isConcluded);
   const { commitId, explicitMergeBase: claim, cloneUrls } = tip;
   const isClaimEnough = claim !== undefined && openStackParent !== null;
-  const isWanted = itemType === "pr" && commitId !== undefined && !isClaimEnough;
+  const isWanted = itemType === "pr" && commitId !== undefined;
   const canRead = targetHead !== undefined || isOver;
   const { state, recovery } = useGitRead(
     git.pool,
@@ -41,18 +44,30 @@ export function useMergeBase(
       context: "availability",
       read: async (pool, signal) => {
         if (targetHead === undefined || commitId === undefined) return undefined;
-        return findPullRequestStart(pool, { tip: commitId, targetHead, cloneUrls }, signal, true);
+        const start = await findPullRequestStart(pool, { tip: commitId, targetHead, cloneUrls }, signal);
+        return start && { targetHead, start };
       },
     },
   );
-  const start = isWanted && state.status === "read" ? state.value : undefined;
+  const found = isWanted && state.status === "read" && !isClaimEnough ? state.value.start : undefined;
   const claimed = useMemo((): MergeBases | undefined => (claim ? [claim] : undefined), [claim]);
-  const bases = start?.bases ?? claimed;
+  const bases = found?.bases ?? claimed;
   const isReading = state.status === "reading" && hasGitServers(git);
   return {
     bases,
-    behindCount: start?.isMerged === false ? start.behindCount : undefined,
+    start: startOf(state, targetHead),
+    behindCount: found?.isMerged === false ? found.behindCount : undefined,
     computing: isWanted && !bases && isReading,
     recovery,
   };
+}
+
+/** What was found for an earlier commit of the target is still shown, but says nothing of a merge. */
+function startOf(
+  state: GitRead<{ targetHead: string; start: PullRequestStart }>,
+  targetHead: string | undefined,
+): GitRead<PullRequestStart> {
+  if (state.status !== "read") return state;
+  const { value } = state;
+  return value.targetHead === targetHead ? { status: "read", value: value.start } : { status: "reading" };
 }
