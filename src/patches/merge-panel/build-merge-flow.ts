@@ -16,6 +16,7 @@ import { eventStore } from "@/nostr/event-store";
 import { findRepositoryStates } from "@/nostr/loaders/current-replaceable";
 import { buildPublishGroups } from "@/nostr/outbox/publish-groups";
 import { publishStateToGraspRelays } from "@/nostr/outbox/publish-to-each-relay";
+import { isUnresolved } from "../merge/find-issue-resolutions";
 import { type StateToBuildOn, withoutLost } from "../merge/merge-attempts";
 import { type MergeBranch, type MergeFlow, type MergeStep, refNameOf } from "../merge/merge-flow";
 import type { PrItem } from "../model/pull-request-model";
@@ -69,7 +70,7 @@ export async function buildMergeFlow(
 ): Promise<MergeFlow> {
   const publishAbout = (event: NostrEvent, author?: string) =>
     account.publish(event, buildPublishGroups(account.self, repo.confirmedMemberCoordinates, [author]));
-  const closable = issues.filter(({ status }) => status === "open" || status === "draft");
+  const mayCloseSome = branch.isDefault && issues.some(isUnresolved);
   const refName = refNameOf(branch);
   const { state: currentStateEvent, lostStates } = base;
   const signedHead = getStateCommit(currentStateEvent, refName);
@@ -144,14 +145,12 @@ export async function buildMergeFlow(
         ...buildPublishGroups(account.self, repo.confirmedMemberCoordinates),
         "fallback-relays",
       ]),
-    issueAutoResolve:
-      branch.isDefault && closable.length > 0
-        ? {
-            issues: closable,
-            maintainers: repo.confirmedMaintainers,
-            earlierCommits: await readEarlierCommits(pool, signedHead, branch.head),
-            publishIssueStatus: (status, issue) => publishAbout(status, issue.pubkey),
-          }
-        : undefined,
+    issueAutoResolve: mayCloseSome
+      ? {
+          issues,
+          earlierCommits: await readEarlierCommits(pool, signedHead, branch.head),
+          publishIssueStatus: (status, issue) => publishAbout(status, issue.pubkey),
+        }
+      : undefined,
   };
 }

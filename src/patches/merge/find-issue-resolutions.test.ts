@@ -33,15 +33,15 @@ test.each([
   ).toEqual(expected);
 });
 
-test("new commits close what their messages name, once, and only what the signer may close", () => {
+test("new commits close what their messages name, once, and none where it is uncertain which is meant", () => {
   const issues = [
-    { id: one, pubkey: "reporter", status: "open" },
-    { id: two, pubkey: "signer", status: "open" },
-    { id: other, pubkey: "signer", status: "open" },
-    { id: twin, pubkey: "signer", status: "open" },
-    { id: draft, pubkey: "signer", status: "draft" },
-    { id: closed, pubkey: "signer", status: "closed" },
-  ];
+    { id: one, status: "open" },
+    { id: two, status: "open" },
+    { id: other, status: "open" },
+    { id: twin, status: "closed" },
+    { id: draft, status: "draft" },
+    { id: closed, status: "closed" },
+  ].map((issue) => ({ ...issue, pubkey: "reporter" }));
   const commits = [
     commit("merge", "head inner", "Merge\n\nCloses #dddddddd"),
     commit("inner", "late early", "Merge branch"),
@@ -50,19 +50,15 @@ test("new commits close what their messages name, once, and only what the signer
     commit("head", "base", `Fixes ${other}`),
     commit("base", "", `Fixes ${twin}`),
   ];
-  const resolve = (maintainers: string[]) =>
-    findIssueResolutions({
-      commits,
-      newTipHash: "merge",
-      stopAtHashes: new Set(["head", "base"]),
-      issues,
-      signerPubkey: "signer",
-      maintainers,
-    }).map(({ issue, phrase, sourceCommit, mergeCommit }) => [issue.id, phrase, sourceCommit, mergeCommit]);
-  const own = [
+  const resolutions = findIssueResolutions({
+    commits,
+    newTipHash: "merge",
+    stopAtHashes: new Set(["head", "base"]),
+    issues,
+  }).map(({ issue, phrase, sourceCommit, mergeCommit }) => [issue.id, phrase, sourceCommit, mergeCommit]);
+  expect(resolutions).toEqual([
     [draft, "Closes #dddddddd", "merge", undefined],
+    [one, "Fixes #1a2b3c4d", "late", "inner"],
     [two, "Fixes #1a2b3c4d and #1a2b3c4e, #99999999, #cccccccc", "early", "inner"],
-  ];
-  expect(resolve([])).toEqual(own);
-  expect(resolve(["signer"])).toEqual([own[0], [one, "Fixes #1a2b3c4d", "late", "inner"], own[1]]);
+  ]);
 });

@@ -23,9 +23,12 @@ interface ResolutionSearch {
   newTipHash: string;
   /** Commits that the branch had before, where the search ends. */
   stopAtHashes: ReadonlySet<string>;
+  /** All of the repository. Whoever merges may close each of them. */
   issues: readonly ResolvableIssue[];
-  signerPubkey: string;
-  maintainers: readonly string[];
+}
+
+export function isUnresolved({ status }: Pick<ResolvableIssue, "status">): boolean {
+  return status === "open" || status === "draft";
 }
 
 /** None when the beginning of an id fits several issues: closing the wrong one is worse than closing none. */
@@ -39,14 +42,12 @@ function findIssue(
   return found.length === 1 ? found[0] : undefined;
 }
 
-/** The issues that new commits of a branch close, as far as the signer may close them. */
+/** The issues that new commits of a branch close. */
 export function findIssueResolutions({
   commits,
   newTipHash,
   stopAtHashes,
   issues,
-  signerPubkey,
-  maintainers,
 }: ResolutionSearch): IssueResolution[] {
   const known = new Map(
     commits.filter(({ hash }) => !stopAtHashes.has(hash)).map((commit) => [commit.hash, commit]),
@@ -61,10 +62,7 @@ export function findIssueResolutions({
     for (const mention of extractClosingMentions(message)) {
       for (const reference of mention.references) {
         const issue = findIssue(reference, issues);
-        if (!issue || resolutions.has(issue.id)) continue;
-        const isAllowed = issue.pubkey === signerPubkey || maintainers.includes(signerPubkey);
-        const isUnresolved = issue.status === "open" || issue.status === "draft";
-        if (!isAllowed || !isUnresolved) continue;
+        if (!issue || !isUnresolved(issue) || resolutions.has(issue.id)) continue;
         const merge = findMerge(hash);
         const mergeCommit = merge === hash ? undefined : merge;
         resolutions.set(issue.id, { issue, phrase: mention.phrase, sourceCommit: hash, mergeCommit });

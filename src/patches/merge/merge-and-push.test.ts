@@ -58,7 +58,6 @@ const flow = (changes: Partial<MergeFlow> = {}): MergeFlow => {
     repoCoords: [repository],
     issueAutoResolve: {
       issues: [{ id: issue.id, pubkey: ben.pubkey, status: "open" }],
-      maintainers: [ada.pubkey],
       earlierCommits: [],
       publishIssueStatus: tell("issue"),
     },
@@ -196,7 +195,7 @@ test("what others sign during a merge is kept, whenever it comes to light", asyn
 test("an issue that can't be closed doesn't undo the merge", async () => {
   const publishIssueStatus = vi.fn().mockRejectedValue(new Error("no relay"));
   const issues = [{ id: issue.id, pubkey: ben.pubkey, status: "open" }];
-  const issueAutoResolve = { issues, maintainers: [ada.pubkey], earlierCommits: [], publishIssueStatus };
+  const issueAutoResolve = { issues, earlierCommits: [], publishIssueStatus };
   expect((await merge({ issueAutoResolve })).issueStatuses).toEqual([]);
   expect(publishIssueStatus).toHaveBeenCalledOnce();
   expect(log.at(-1)).toBe("- done");
@@ -214,7 +213,6 @@ test("commits that came to the branch after its last signed state close issues a
   tip = await makeCommitObject({ ...earlier, treeHash: tree, parentHashes: [head], message: "Nothing" });
   const issueAutoResolve = {
     issues: [{ id: issue.id, pubkey: ben.pubkey, status: "open" }],
-    maintainers: [ada.pubkey],
     earlierCommits: [earlier],
     publishIssueStatus: async () => {},
   };

@@ -12,7 +12,6 @@ export type MergeStep =
 /** The issues that a merge may close, and how that is told. */
 export interface IssueAutoResolve {
   issues: readonly ResolvableIssue[];
-  maintainers: readonly string[];
   /** What the branch gained since its last signed state: nobody has looked at these commits yet. */
   earlierCommits: readonly GitCommit[];
   publishIssueStatus: (status: NostrEvent, issue: ResolvableIssue) => Promise<void>;

@@ -41,15 +41,8 @@ export async function autoResolveIssuesFromCommits(
     commitDistances(branch.head, byHash).has(signedHead);
   if (!lagsBehind) stopAtHashes.add(branch.head);
 
-  const { issues, maintainers, publishIssueStatus } = issueAutoResolve;
-  const resolutions = findIssueResolutions({
-    commits,
-    newTipHash,
-    stopAtHashes,
-    issues,
-    signerPubkey: account.self,
-    maintainers,
-  });
+  const { issues, publishIssueStatus } = issueAutoResolve;
+  const resolutions = findIssueResolutions({ commits, newTipHash, stopAtHashes, issues });
   const statuses: NostrEvent[] = [];
   for (const resolution of resolutions) {
     const { issue } = resolution;
