@@ -145,7 +145,7 @@ function CommentCard({ event }: { event: NostrEvent }) {
   return (
     <span className="block space-y-1">
       <span className="flex flex-wrap items-center gap-x-1.5 text-muted">
-        Comment on {coordinate !== undefined && <RepoCoordinateChip coord={coordinate} />}
+        Comment on {coordinate && <RepoCoordinateChip coord={coordinate} />}
         {isIssue ? "issue" : "pull request"}
         <CardLink to={rootPath}>{getItemSubject(root)}</CardLink>
       </span>

@@ -1,5 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { toRepoCoordinate } from "@/events/coordinates";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { getZapEntry } from "@/events/discussion/zap-events";
 import {
   COMMENT_KIND,
@@ -12,6 +12,7 @@ import {
   PR_UPDATE_KIND,
   ZAP_RECEIPT_KIND,
 } from "@/events/event-kinds";
+import { repositoriesOf } from "@/events/items/item-events";
 import { getPatchTitle, UNTITLED } from "@/events/items/patch-message";
 import { isStatusEvent, type StatusName, statusNameFromKind } from "@/events/items/status-event";
 import { tagValue } from "@/events/tag-values";
@@ -73,10 +74,8 @@ export function notificationItemType(
 export function notificationRepoCoordinate(
   root: NostrEvent | undefined,
   item: NotificationItem,
-): string | undefined {
-  return withRoot(root, item)
-    .map((event) => toRepoCoordinate(tagValue(event, "a")))
-    .find((coordinate) => coordinate !== undefined);
+): RepoCoordinate | undefined {
+  return withRoot(root, item).flatMap(repositoriesOf)[0];
 }
 
 /** Whoever was active last comes first. */

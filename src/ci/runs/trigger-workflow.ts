@@ -1,7 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { CiWorkflowTriggerFactory } from "@/events/ci/ci-request-events";
-import { repoCoordinatesIn } from "@/events/coordinates";
-import { tagValues } from "@/events/tag-values";
+import { repositoriesOf } from "@/events/items/item-events";
 import type { Action } from "@/identity/accounts/action-runner";
 import { buildPublishGroups } from "@/nostr/outbox/publish-groups";
 
@@ -11,6 +10,6 @@ export function triggerCiWorkflowAction(workflowResult: NostrEvent): Action {
   return async ({ self, sign, publish }) =>
     publish(
       await sign(await CiWorkflowTriggerFactory.create(workflowResult, coordinator)),
-      buildPublishGroups(self, repoCoordinatesIn(tagValues(workflowResult, "a")), [coordinator]),
+      buildPublishGroups(self, repositoriesOf(workflowResult), [coordinator]),
     );
 }

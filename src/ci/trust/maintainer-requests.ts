@@ -3,8 +3,7 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import { isCiRequest } from "@/events/ci/ci-request-events";
 import { type CiRunGroup, outcomeOf } from "@/events/ci/ci-run-groups";
 import type { CiEventReference } from "@/events/ci/workflow-records";
-import { repoCoordinatesIn } from "@/events/coordinates";
-import { tagValues } from "@/events/tag-values";
+import { repositoriesOf } from "@/events/items/item-events";
 
 /**
  * What a repository's maintainers asked of CI services, by event id. A run names the request that it rests on, but only
@@ -37,9 +36,7 @@ export function isMaintainerRequest(event: NostrEvent, repo: Authority): boolean
   return (
     isCiRequest(event) &&
     repo.confirmedMaintainers.includes(event.pubkey) &&
-    repoCoordinatesIn(tagValues(event, "a")).some((coordinate) =>
-      repo.confirmedMaintainerCoordinates.includes(coordinate),
-    )
+    repositoriesOf(event).some((coordinate) => repo.confirmedMaintainerCoordinates.includes(coordinate))
   );
 }
 

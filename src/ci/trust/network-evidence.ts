@@ -2,7 +2,9 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { isCiRequest } from "@/events/ci/ci-request-events";
 import { strictInteger } from "@/events/ci/coordinator-records";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { CI_JOB_RESULT_KIND, CI_RUN_KIND, CI_WORKFLOW_RESULT_KIND } from "@/events/event-kinds";
+import { repositoriesOf } from "@/events/items/item-events";
 import { tagValue, tagValues } from "@/events/tag-values";
 import { unique } from "@/lib/sets";
 import type { CiTrustEvidence } from "./trust-classification";
@@ -16,7 +18,7 @@ export type NetworkRepository = Pick<
 export function indexRepositories<Repository extends NetworkRepository>(
   repositories: readonly Repository[],
 ): (event: NostrEvent) => Repository[] {
-  const byCoordinate = new Map<string, Repository[]>();
+  const byCoordinate = new Map<RepoCoordinate, Repository[]>();
   for (const repository of repositories) {
     for (const coordinate of repository.confirmedMaintainerCoordinates) {
       const known = byCoordinate.get(coordinate);
@@ -24,7 +26,7 @@ export function indexRepositories<Repository extends NetworkRepository>(
       else byCoordinate.set(coordinate, [repository]);
     }
   }
-  return (event) => unique(tagValues(event, "a").flatMap((coordinate) => byCoordinate.get(coordinate) ?? []));
+  return (event) => unique(repositoriesOf(event).flatMap((coordinate) => byCoordinate.get(coordinate) ?? []));
 }
 
 /** A CI service has begun to run something. */
@@ -40,9 +42,9 @@ export function findNetworkEvidence(
   repositories: readonly NetworkRepository[],
   followed: ReadonlySet<string>,
 ): Map<string, CiTrustEvidence[]> {
-  const repositoriesOf = indexRepositories(repositories);
+  const repositoriesIn = indexRepositories(repositories);
   const maintainersOf = (event: NostrEvent) =>
-    repositoriesOf(event).flatMap((repository) => repository.confirmedMaintainers);
+    repositoriesIn(event).flatMap((repository) => repository.confirmedMaintainers);
   const requesters = new Map(identities.map((identity) => [identity, new Set<string>()]));
   // Anybody can publish results about anybody's repository: they count for those whom a maintainer asked for any. That
   // may be the viewer, or somebody who works with people they follow.

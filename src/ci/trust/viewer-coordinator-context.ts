@@ -3,8 +3,8 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import { isCiRequest } from "@/events/ci/ci-request-events";
 import { type CiRepositoryStatus, readServiceControls } from "@/events/ci/coordinator-records";
 import type { RepoCoordinate } from "@/events/coordinates";
-import { repoCoordinatesIn } from "@/events/coordinates";
 import { CI_REQUEST_KIND } from "@/events/event-kinds";
+import { repositoriesOf } from "@/events/items/item-events";
 import { tagValues } from "@/events/tag-values";
 import { groupBy } from "@/lib/group-by";
 import type { Reading } from "@/nostr/subscriptions/relay-progress";
@@ -88,9 +88,9 @@ export function findViewerCoordinatorFacts(
   activeStatuses: readonly CiRepositoryStatus[],
   verifiedGraspDomain: string | undefined,
 ): ViewerCoordinatorFacts {
-  const repositoriesOf = indexRepositories(repositories);
+  const repositoriesIn = indexRepositories(repositories);
   const maintainedBy = (event: NostrEvent) =>
-    repositoriesOf(event).filter((repository) => repository.confirmedMaintainers.includes(event.pubkey));
+    repositoriesIn(event).filter((repository) => repository.confirmedMaintainers.includes(event.pubkey));
 
   const requested = new RepositoriesByPerson();
   const controls = readServiceControls(events)
@@ -110,10 +110,7 @@ export function findViewerCoordinatorFacts(
 
   const acting = new Set(activeStatuses.flatMap((status) => status.repositoryCoordinates));
   const activity = events.filter((event) => event.pubkey === coordinator && isStartedActivity(event));
-  const active = new Set([
-    ...acting,
-    ...repoCoordinatesIn(activity.flatMap((event) => tagValues(event, "a"))),
-  ]);
+  const active = new Set([...acting, ...activity.flatMap(repositoriesOf)]);
   const served = new RepositoriesByPerson();
   for (const repository of repositories) {
     const isAmong = (coordinates: ReadonlySet<RepoCoordinate>) =>

@@ -4,15 +4,16 @@ import { useMemo } from "react";
 import { combineLatest, concat, map, type Observable, of, startWith } from "rxjs";
 import { gitIndexRelaysSetting } from "@/device/settings";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { decodeRepoCoordinate, type RepoCoordinate, repoCoordinatesIn } from "@/events/coordinates";
+import { decodeRepoCoordinate, type RepoCoordinate } from "@/events/coordinates";
 import {
   FOLLOWED_REPOSITORIES_KIND,
   GIT_AUTHORS_LIST_KIND,
   PINNED_REPOSITORIES_KIND,
   REPO_ANNOUNCEMENT_KIND,
 } from "@/events/event-kinds";
+import { repositoriesOf } from "@/events/items/item-events";
 import { listedRepositories } from "@/events/lists/repository-list-edits";
-import { tagValue, tagValues } from "@/events/tag-values";
+import { tagValues } from "@/events/tag-values";
 import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
 import { sortedUnique, unique } from "@/lib/sets";
 import { slicesOf } from "@/lib/slices";
@@ -71,7 +72,7 @@ export function useStarredRepositories(pubkey: string | undefined): ListReading<
   );
   const starred = useMemo(() => {
     const stars = reactions?.filter(({ content }) => content === "+") ?? [];
-    return repoCoordinatesIn(stars.flatMap((star) => tagValue(star, "a") ?? []));
+    return unique(stars.flatMap(repositoriesOf));
   }, [reactions]);
   return useRepositoriesAt(whatIsKnown(starred, state), pubkey);
 }

@@ -1,10 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import {
-  isRepoCoordinate,
-  type RepoCoordinate,
-  repoCoordinatesIn,
-  toRepoCoordinate,
-} from "@/events/coordinates";
+import { isRepoCoordinate, type RepoCoordinate, toRepoCoordinate } from "@/events/coordinates";
 import {
   CI_COORDINATOR_ADVERTISEMENT_KIND,
   CI_PROVIDER_ADVERTISEMENT_KIND,
@@ -13,6 +8,7 @@ import {
   CI_SERVICE_CONTROL_KIND,
   CI_SERVICE_REQUEST_KIND,
 } from "@/events/event-kinds";
+import { repositoriesOf } from "@/events/items/item-events";
 import { tagValue, tagValues } from "@/events/tag-values";
 import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
 import { unixNow } from "@/lib/newest-first";
@@ -258,7 +254,7 @@ function readSecretsRecipient(event: NostrEvent): CiSecretsRecipient | undefined
 
 /** The repositories that a coordinator would serve once a maintainer asks. */
 export class CiRequestReadinessList extends ExpiringRecord {
-  readonly repositoryCoordinates: readonly RepoCoordinate[] = repoCoordinatesIn(tagValues(this.event, "a"));
+  readonly repositoryCoordinates: readonly RepoCoordinate[] = repositoriesOf(this.event);
   /** Each stands for all repositories of that person. */
   readonly repositoryPubkeys: readonly string[] = tagValues(this.event, "p");
 
@@ -286,7 +282,7 @@ export interface CiHeldSecret {
 /** A coordinator's claim that it is acting for a repository. */
 export class CiRepositoryStatus extends ExpiringRecord {
   /** The copies of the repository that it knows; the selected one comes first. */
-  readonly repositoryCoordinates: readonly RepoCoordinate[] = repoCoordinatesIn(tagValues(this.event, "a"));
+  readonly repositoryCoordinates: readonly RepoCoordinate[] = repositoriesOf(this.event);
   readonly runnerFamilies: readonly string[] = runnerValues(this.event, "W");
   readonly runnerSelectors: readonly string[] = runnerValues(this.event, "R");
   readonly workflowPaths: readonly string[] = unique(tagValues(this.event, "workflow-path"));

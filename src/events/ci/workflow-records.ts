@@ -1,6 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { type RepoCoordinate, repoCoordinatesIn } from "@/events/coordinates";
+import type { RepoCoordinate } from "@/events/coordinates";
 import { CI_JOB_RESULT_KIND, CI_RUN_KIND, CI_WORKFLOW_RESULT_KIND } from "@/events/event-kinds";
+import { repositoriesOf } from "@/events/items/item-events";
 import { tagValue, tagValues } from "@/events/tag-values";
 import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
 import { type CiConclusion, normalizeCiConclusion } from "./ci-status";
@@ -63,7 +64,7 @@ abstract class CiWorkflowEvent {
     return this.event.created_at;
   }
   get repoCoords(): RepoCoordinate[] {
-    return repoCoordinatesIn(tagValues(this.event, "a"));
+    return repositoriesOf(this.event);
   }
   get commitId(): string | undefined {
     return this.value("c");

@@ -1,6 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { Filter } from "applesauce-core/helpers/filter";
-import { decodeRepoCoordinate } from "@/events/coordinates";
+import { decodeRepoCoordinate, type RepoCoordinate } from "@/events/coordinates";
 import { PATCH_KIND, PR_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { tagValue } from "@/events/tag-values";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
@@ -23,7 +23,7 @@ export function addressRelayHints(event: NostrEvent): string[] {
   );
 }
 
-export function repositoryAnnouncementFilters(coordinates: readonly string[]): Filter[] {
+export function repositoryAnnouncementFilters(coordinates: readonly RepoCoordinate[]): Filter[] {
   return coordinates.flatMap((coordinate) => {
     const repository = decodeRepoCoordinate(coordinate);
     if (!repository) return [];

@@ -1,6 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { parseCoordinate, type RepoCoordinate, repoCoordinatesIn } from "@/events/coordinates";
+import { parseCoordinate, type RepoCoordinate } from "@/events/coordinates";
 import { SOFTWARE_APPLICATION_KIND, SOFTWARE_ASSET_KIND, SOFTWARE_RELEASE_KIND } from "@/events/event-kinds";
+import { repositoriesOf } from "@/events/items/item-events";
 import { tagValue, tagValues } from "@/events/tag-values";
 import { isHex64 } from "@/lib/identifier-patterns";
 import { webUrl } from "@/lib/safe-url";
@@ -86,7 +87,7 @@ export class SoftwareApplication extends SoftwareRecord {
     return this.optional("license");
   }
   get repoCoords(): RepoCoordinate[] {
-    return repoCoordinatesIn(tagValues(this.event, "a"));
+    return repositoriesOf(this.event);
   }
   get coordinate(): string {
     return `${SOFTWARE_APPLICATION_KIND}:${this.pubkey}:${this.appId}`;

@@ -1,9 +1,8 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { RepoCoordinate } from "@/events/coordinates";
-import { repoCoordinatesIn } from "@/events/coordinates";
 import { getZapEntry } from "@/events/discussion/zap-events";
 import { REACTION_KIND, STATUS_KIND_SET } from "@/events/event-kinds";
-import { tagValues } from "@/events/tag-values";
+import { repositoriesOf } from "@/events/items/item-events";
 import { compareEventsByTime } from "@/lib/newest-first";
 import {
   isNotificationArchived,
@@ -177,7 +176,7 @@ function groupByRepository(
     // "-" is the reaction of somebody who dislikes it.
     const isLeftOut = event.kind === REACTION_KIND ? event.content === "-" : isUnprovenZap(event);
     if (isLeftOut || !isNotificationFor(event, pubkey)) return undefined;
-    return repoCoordinatesIn(tagValues(event, "a")).find((coordinate) => wanted.has(coordinate));
+    return repositoriesOf(event).find((coordinate) => wanted.has(coordinate));
   });
 }
 

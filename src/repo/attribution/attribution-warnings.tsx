@@ -26,7 +26,7 @@ interface SentOnlyToNoticeProps {
   itemLabel: AttributionItem;
   plural?: boolean;
   /** The repositories that the item was sent to, the one it belongs to first. */
-  repoCoords: readonly string[];
+  repoCoords: readonly RepoCoordinate[];
   /** Those of them that are copies of this one, whose owners were asked to maintain it too. */
   groups: readonly MaintainerInvitationGroup[];
   pageSuffix: string;

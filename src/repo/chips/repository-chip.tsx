@@ -1,6 +1,6 @@
 import type { MouseEvent } from "react";
 import { Link } from "react-router";
-import { decodeRepoCoordinate } from "@/events/coordinates";
+import { decodeRepoCoordinate, type RepoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { getRepoName } from "@/events/repository/announcement";
 import { UserAvatar } from "@/identity/people/user-avatar";
@@ -64,13 +64,8 @@ export function RepoChip({
   );
 }
 
-/** The same for a repository named by its coordinate, which may be any text that somebody wrote into an event. */
-export function RepoCoordinateChip({ coord, ...look }: RepoChipLook & { coord: string }) {
+/** The same for a repository named by its coordinate. */
+export function RepoCoordinateChip({ coord, ...look }: RepoChipLook & { coord: RepoCoordinate }) {
   const repository = decodeRepoCoordinate(coord);
-  if (repository) return <RepoChip {...repository} {...look} />;
-  return (
-    <span className={mergeClassNames(PILL, "text-muted", look.className)}>
-      <span className="truncate">{coord}</span>
-    </span>
-  );
+  return repository && <RepoChip {...repository} {...look} />;
 }
