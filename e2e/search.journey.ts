@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { DEFAULT_GIT_INDEX_RELAYS, SEARCH_RELAYS } from "../src/device/built-in-services";
 import { type Person, person } from "../world/people";
 import type { World } from "../world/world";
+import { expectAccessible } from "./accessibility";
 import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
 import { eventually, type Journeys, notice } from "./journey";
@@ -50,7 +51,9 @@ export const journeys: Journeys = {
     const { npub } = person("ada");
     await searchBox(page).fill(`nostr://${npub}/hedgerow`);
     const open = page.getByRole("main").getByRole("link", { name: /^Open/ });
-    await open.filter({ hasText: "Ada Quill/hedgerow" }).click();
+    await open.filter({ hasText: "Ada Quill/hedgerow" }).waitFor();
+    await expectAccessible(page);
+    await open.click();
     await page.getByRole("link", { name: "README.md" }).waitFor();
     await page.goto(`/search?q=${npub.toUpperCase()}`);
     await open.filter({ hasText: "Ada Quill" }).click();
