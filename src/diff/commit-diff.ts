@@ -102,7 +102,7 @@ async function findDifferingFiles(
   const base =
     bases.length === 1
       ? { tree: commits.baseTree, contents: new Map() }
-      : await readMergeBaseTree(pool, bases, signal, fallbackUrls);
+      : await readMergeBaseTree(pool, bases, "show", signal, fallbackUrls);
   if (!base) return undefined;
   const differing = await workInSlices(diffTreeFiles(base.tree, commits.tipTree), signal);
   return { changes: await workInSlices(findMovedFiles(differing), signal), known: base.contents };

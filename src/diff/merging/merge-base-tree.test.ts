@@ -1,8 +1,13 @@
 import { expect, test, vi } from "vitest";
 import type { GitCommit } from "@/git/objects/commit-objects";
+import type { FullTree } from "@/git/objects/tree-objects";
 import { compareCommits } from "@/git/pool/history-queries";
 import { workInSlices } from "@/lib/hand-back-thread";
+import { filePath } from "../file-diff";
+import { diffTreeFiles } from "../tree-diff";
+import { FileContents } from "./file-contents";
 import { readMergeBaseTree } from "./merge-base-tree";
+import { mergeFiles, type TreesToMerge } from "./merge-files";
 import { mergeTexts } from "./merge-texts";
 import { dice, mergeWithGit, type TestHistory, testBlobs, testTree } from "./test-merges";
 import { threeWayMergeTrees } from "./three-way-merge-trees";
@@ -89,20 +94,37 @@ function poolOf(commits: TestHistory) {
   };
 }
 
+const { signal } = new AbortController();
+
 async function merge(commits: TestHistory): Promise<string> {
-  const { signal } = new AbortController();
   const pool = poolOf(commits);
   const comparison = await compareCommits(pool, "target", "branch");
   if (typeof comparison === "string") return comparison;
-  const base = await readMergeBaseTree(pool, comparison.mergeBases, signal);
+  const base = await readMergeBaseTree(pool, comparison.mergeBases, "merge", signal);
   if (!base) return "unread";
   const [target, branch] = await Promise.all([pool.getFullTree("target"), pool.getFullTree("branch")]);
   const trees = { base: base.tree, contents: base.contents, target: target.tree, branch: branch.tree };
   const merged = await threeWayMergeTrees(pool, trees, signal);
-  return "reason" in merged ? "conflict" : merged.mergeTreeHash;
+  if ("reason" in merged) return "conflict";
+  const shown = await readMergeBaseTree(pool, comparison.mergeBases, "show", signal);
+  const hidden = shown && (await findHiddenChange({ ...trees, shownBase: shown.tree }));
+  return hidden ? `changes ${hidden}, which doesn't show` : merged.mergeTreeHash;
 }
 
-test("lines of history that merged each other are merged as git merges them", async () => {
+/** A file that a merge changes although the branch shows it as it was. */
+async function findHiddenChange(
+  trees: TreesToMerge & { contents: ReadonlyMap<string, Uint8Array>; shownBase: FullTree },
+): Promise<string | undefined> {
+  const { target, branch, contents, shownBase } = trees;
+  const shown = (await workInSlices(diffTreeFiles(shownBase, branch))).map(filePath);
+  const { changes } = await mergeFiles(trees, new FileContents(testBlobs, signal, [], contents), signal);
+  const before = new Map(target.files.map(({ name, hash }) => [name, hash]));
+  return [...changes.keys()].find(
+    (path) => before.get(path) !== changes.get(path)?.hash && !shown.includes(path),
+  );
+}
+
+test("lines of history that merged each other are merged as git does, and show what that changes", async () => {
   const histories = await Promise.all(Array.from({ length: 300 }, (_, seed) => randomHistory(seed)));
   const expected = await mergeWithGit(histories);
   for (const [i, commits] of histories.entries()) expect([i, await merge(commits)]).toEqual([i, expected[i]]);

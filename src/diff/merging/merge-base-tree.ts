@@ -25,15 +25,19 @@ export interface MergeBaseTree {
 
 /**
  * The tree of the merge base. Of several, one alone would make what came from the others look like changes of a side, and
- * hide where a side undoes one. So these are merged first, as git does. Undefined when that can't be read.
+ * hide where a side undoes one. So these are merged first, as git does. Undefined when that can't be read. What the bases
+ * made differently of the same lines is left undecided: a merge then asks people, unless both sides agree. To be shown, it
+ * is as the nearest base has it.
  */
 export async function readMergeBaseTree(
   pool: Pool,
   mergeBases: MergeBases,
+  purpose: "merge" | "show",
   signal: AbortSignal,
   fallbackUrls?: readonly string[],
 ): Promise<MergeBaseTree | undefined> {
   const contents = new FileContents(pool, signal, fallbackUrls);
+  const textConflicts = purpose === "merge" ? "mark" : "target";
   const compare = async (a: string, b: string): Promise<readonly string[]> => {
     const comparison = await compareCommits(pool, a, b, { signal, fallbackUrls });
     if (comparison === "unrelated") return [];
@@ -76,16 +80,22 @@ export async function readMergeBaseTree(
 
   async function mergeNext(bases: readonly string[], target: FullTree, branch: FullTree): Promise<FullTree> {
     const base = await unite(bases);
-    const { changes, conflicts } = await mergeFiles({ base, target, branch }, contents, signal, "mark");
+    const { changes, conflicts } = await mergeFiles(
+      { base, target, branch },
+      contents,
+      signal,
+      textConflicts,
+    );
     for (const { path, base: before, versions } of conflicts) {
       if (before && versions.every((version) => version.path === before.path)) {
         changes.set(before.path, before);
         continue;
       }
-      // Whatever the sides made of it: they must agree on that, and then this doesn't matter.
       const undecided = await makeBlobObject(new TextEncoder().encode(`Undecided: ${path}\n`));
       contents.known.set(undecided.hash, undecided.data);
-      for (const version of versions) changes.set(version.path, { ...version, hash: undecided.hash });
+      for (const version of versions) {
+        changes.set(version.path, purpose === "merge" ? { ...version, hash: undecided.hash } : version);
+      }
     }
     const updated = await workInSlices(writeUpdatedTree(target, changes), signal);
     if ("conflicts" in updated) throw new UnreadHistoryError();

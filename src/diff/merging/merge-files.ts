@@ -5,7 +5,7 @@ import { looksBinary } from "@/lib/file-kind";
 import { workInSlices } from "@/lib/hand-back-thread";
 import type { FileContents } from "./file-contents";
 import { findWholeFiles } from "./merge-attributes";
-import { mergeTexts } from "./merge-texts";
+import { mergeTexts, type TextConflicts } from "./merge-texts";
 import { type FileConflict, planMerge, type TextsToMerge } from "./plan-merge";
 import { readSideChanges } from "./side-changes";
 
@@ -30,12 +30,12 @@ export interface MergedFiles {
 const NOTHING = new Uint8Array();
 const NOT_BY_LINES = "Changed on both sides, and .gitattributes keeps it from being merged by lines";
 
-/** Merges what two sides made of the files of one tree. Texts in conflict may be kept, with marks in them. */
+/** Merges what two sides made of the files of one tree. Texts in conflict may be kept all the same. */
 export async function mergeFiles(
   { base, target, branch }: TreesToMerge,
   contents: FileContents,
   signal: AbortSignal,
-  textConflicts: "refuse" | "mark" = "refuse",
+  textConflicts: TextConflicts = "refuse",
 ): Promise<MergedFiles> {
   const { files, texts, conflicts, strays, replaced } = planMerge(
     ...(await readSideChanges(base, [target, branch], contents)),
@@ -93,7 +93,7 @@ const versionsOf = ({ base, target, branch }: TextsToMerge) => [...(base ? [base
 async function mergeContents(
   text: TextsToMerge,
   files: FileContents,
-  textConflicts: "refuse" | "mark",
+  textConflicts: TextConflicts,
   signal: AbortSignal,
 ): Promise<PackableObject | FileConflict> {
   const { path, base, target, branch } = text;

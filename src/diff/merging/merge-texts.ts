@@ -153,15 +153,18 @@ function* narrowConflicts(
   return narrowed;
 }
 
+/** What becomes of lines that both sides changed. */
+export type TextConflicts = "refuse" | "mark" | "target";
+
 /**
  * Merges what two sides made of one text, as git does. When they changed the same lines, or lines next to one another,
- * in different ways, there is no result, or one with both versions between marks.
+ * in different ways, there is no result, or one with both versions between marks, or with that of the target.
  */
 export function* mergeTexts(
   baseBytes: Uint8Array,
   targetBytes: Uint8Array,
   branchBytes: Uint8Array,
-  conflicts: "refuse" | "mark" = "refuse",
+  conflicts: TextConflicts = "refuse",
 ): Generator<void, Uint8Array | undefined> {
   const numbers = new Map<string, number>();
   const base = yield* readText(baseBytes, numbers);
@@ -187,7 +190,7 @@ export function* mergeTexts(
     const ofBranch = linesOfSide(branch, branchStart, branchEnd);
     if (by === "branch") {
       pieces.push(linesOfSide(target, written, targetStart), ofBranch);
-    } else if (isConflict(hunk, target, branch)) {
+    } else if (conflicts === "mark" && isConflict(hunk, target, branch)) {
       pieces.push(linesOfSide(target, written, targetStart), marker("<", " 1"));
       pieces.push(linesOfSide(target, targetStart, targetEnd), marker("="), ofBranch, marker(">", " 2"));
     } else {

@@ -48,7 +48,7 @@ export async function checkPullRequest(
     mergeBaseMismatch,
   });
   const [base, target] = await Promise.all([
-    readMergeBaseTree(pool, bases, signal, cloneUrls),
+    readMergeBaseTree(pool, bases, "merge", signal, cloneUrls),
     pool.getFullTree(targetHead, signal),
   ]);
   if (!base || !target) {
