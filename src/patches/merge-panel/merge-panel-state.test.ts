@@ -36,6 +36,7 @@ it.each<[string, Partial<MergePanelFacts>, string]>([
   ],
   ["the signed state of another branch is unknown", { isBranchSafe: false }, "ready: "],
   ["the client can't push to every server", { canPush: false }, "ready: merge-locally"],
+  ["nor is it known what has to land first", { canPush: false, hasOpenStackParent: undefined }, "ready: "],
   ["nor has its parent landed", { canPush: false, hasOpenStackParent: true }, "waiting-for-stack-parent: "],
   [
     "somebody merged it elsewhere",

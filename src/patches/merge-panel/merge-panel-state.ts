@@ -66,7 +66,7 @@ export function mergePanelControls(facts: MergePanelFacts): MergeControl[] {
     ["mark-merged", hasDetectedMerge],
     ["merge-after-parent", isReady && hasOpenStackParent === true],
     ["merge", isReady && hasOpenStackParent === false],
-    ["merge-locally", !canPush && mergeability !== "already-merged" && !hasOpenStackParent],
+    ["merge-locally", !canPush && mergeability !== "already-merged" && hasOpenStackParent === false],
     ["apply-to-tip", mayPush && mergeability === "ready-apply-only"],
   ];
   return offers.flatMap(([control, isOffered]) => (isOffered ? control : []));
