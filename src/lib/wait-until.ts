@@ -7,6 +7,11 @@ export interface Assessment {
   possible: boolean;
 }
 
+export interface ExplainedAssessment extends Assessment {
+  /** What is still missing, for people to read. */
+  summary: string;
+}
+
 export interface WaitUntilOptions<Snapshot, Verdict extends Assessment> {
   timeoutMs: number;
   getSnapshot: () => Snapshot | Promise<Snapshot>;

@@ -62,8 +62,8 @@ export async function readBackPublishedAnnouncement(
       isAcknowledged = true;
       const limit = Math.min(deadline, Date.now() + READ_BACK_LIMIT_MS);
       const label = "Published replacement verification";
-      const events = await queryRelaysUntilDeadline([relayUrl], filters, limit, label).catch(() => undefined);
-      return events?.find(({ id }) => id === event.id);
+      const events = await queryRelaysUntilDeadline([relayUrl], filters, limit, label).catch(() => []);
+      return events.find(({ id }) => id === event.id);
     }),
     filter((found) => found !== undefined),
     takeUntil(timer(new Date(deadline))),

@@ -3,10 +3,7 @@ import type { Filter } from "applesauce-core/helpers/filter";
 import { firstValueFrom, toArray } from "rxjs";
 import { extraRelaysSetting, gitIndexRelaysSetting } from "@/device/settings";
 import { isDeletedByAuthor } from "@/events/authority/author-deletions";
-import {
-  RepositoryMembershipMutationRefusal,
-  refuseMembershipMutation,
-} from "@/events/authority/membership-refusal";
+import { refuseMembershipMutation } from "@/events/authority/membership-refusal";
 import { peopleOfRepository } from "@/events/authority/people-of-repository";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
@@ -23,9 +20,7 @@ import { sortedUnique, unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import { addressLoader } from "@/nostr/loaders/event-loaders";
 import { outboxRelaysOf } from "@/nostr/loaders/find-mailboxes";
-import { relayPool } from "@/nostr/relay-pool";
-import { resilientRequest } from "@/nostr/subscriptions/many-relays-subscription";
-import { RelayProgress } from "@/nostr/subscriptions/relay-progress";
+import { askRelays } from "@/nostr/read-before-write/ask-relays";
 import type { MembershipIntent } from "./membership-intent";
 import type { MembershipSituation } from "./membership-preflight";
 import { rosterChangeOf } from "./roster-role-tags";
@@ -56,41 +51,22 @@ export async function queryRelaysUntilDeadline(
   deadline: number,
   label: string,
   required = relays.length,
-): Promise<NostrEvent[]> {
-  if (Date.now() >= deadline)
-    refuseIncomplete(
-      `${label} exhausted its bounded deadline. Check the affected relay connections and try again. ${NOTHING_PUBLISHED}`,
-    );
-  return new Promise((resolve, reject) => {
-    const events = new Map<string, NostrEvent>();
-    const progress = new RelayProgress();
-    const countTold = () => [...progress.relays.keys()].filter(progress.isUpToDate).length;
-    const watching = progress.changes$.subscribe(() => {
-      if (countTold() >= Math.max(1, required)) end();
-    });
-    const end = (problem?: string) => {
-      clearTimeout(timer);
-      watching.unsubscribe();
-      queueMicrotask(() => request.unsubscribe()); // it may end before there is anything to unsubscribe
-      if (problem === undefined) {
-        resolve([...events.values()]);
-        return;
-      }
-      const advice = `Check the affected relay connections and try again. ${NOTHING_PUBLISHED}`;
-      reject(
-        new RepositoryMembershipMutationRefusal("incomplete_relay_view", `${label} ${problem}. ${advice}`),
-      );
-    };
-    const timer = setTimeout(
-      () => end("did not reach its relay threshold before the deadline"),
-      Math.max(0, deadline - Date.now()),
-    );
-    const request = resilientRequest(relayPool, relays, filters, { retryCount: 0, progress }).subscribe({
-      next: (event) => events.set(event.id, event),
-      error: (error: unknown) => end(`failed (${error instanceof Error ? error.message : error})`),
-      complete: () => end(`completed with ${countTold()} of ${required} required relay responses`),
-    });
+): Promise<readonly NostrEvent[]> {
+  const advice = `Check the affected relay connections and try again. ${NOTHING_PUBLISHED}`;
+  if (Date.now() >= deadline) refuseIncomplete(`${label} exhausted its bounded deadline. ${advice}`);
+  const { events, toldBy, problem } = await askRelays(relays, filters, {
+    deadline,
+    retryCount: 0,
+    isEnough: ({ size }) => size >= required,
   });
+  if (problem === undefined) return events;
+  const words =
+    problem === "late"
+      ? "did not reach its relay threshold before the deadline"
+      : problem === "ended"
+        ? `completed with ${toldBy.size} of ${required} required relay responses`
+        : `failed (${problem.message})`;
+  return refuseIncomplete(`${label} ${words}. ${advice}`);
 }
 
 /** Brings everybody's latest relay list into the store. */

@@ -1,18 +1,12 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { addEventsToLocalCache } from "@/device/local-event-cache";
-import { lookupRelaysSetting } from "@/device/settings";
 import {
   DELETABLE_PERSONAL_LIST_KINDS,
   PERSONAL_REPLACEABLE_KINDS,
   personalListName,
   RELAY_LIST_KIND,
 } from "@/events/event-kinds";
-import { inOrderAcrossWindows } from "@/lib/in-order";
-import { normalizeRelayUrlList } from "@/lib/relay-url";
-import { type Assessment, waitUntil } from "@/lib/wait-until";
+import { type ExplainedAssessment, waitUntil } from "@/lib/wait-until";
 import { eventStore } from "../event-store";
-import { fetchStoredReplaceable } from "../loaders/current-replaceable";
-import { MAILBOX_RELAYS_PER_GROUP, outboxRelaysOf } from "../loaders/find-mailboxes";
 import { PATIENCE_MS, type RelayProgress } from "../subscriptions/relay-progress";
 import { type DeletionCoverage, deletionCoverage, identityCoverage } from "./own-lists-read-progress";
 import {
@@ -27,6 +21,8 @@ import {
   standingOf,
   summarizeStandings,
 } from "./relay-readiness";
+import { replaceEvent } from "./replace-event";
+import { type WriterRelays, writerRelaysOf } from "./writer-relays";
 
 /** A second for the deletion query to follow a change of the lists, and the time relays have to answer it. */
 const DELETION_CHECK_TIMEOUT_MS = 1000 + PATIENCE_MS;
@@ -43,96 +39,52 @@ export interface PersonalListPreflight {
 /** Publishes the next version; it is given the one to replace, if there is any. */
 export type PersonalListWrite<Result> = (current: NostrEvent | undefined) => Promise<Result>;
 
-/**
- * Lets a personal list be rewritten once enough relays have shown their latest version of it. A list is written whole,
- * so a rewrite of an older version would drop what other devices have added, or what was pressed just before.
- */
+/** Lets a personal list be rewritten once enough relays have shown their latest version of it. */
 export async function runPersonalListPreflight<Result>(
-  preflight: PersonalListPreflight,
+  { kind, pubkey, isActive, expectedEventId }: PersonalListPreflight,
   write: PersonalListWrite<Result>,
 ): Promise<Result> {
-  const { kind, pubkey } = preflight;
   if (!PERSONAL_REPLACEABLE_KINDS.includes(kind)) {
     throw new Error(`Cannot use personal replaceable preflight for uncovered kind:${kind}.`);
   }
-  return inOrderAcrossWindows(`list ${kind} of ${pubkey}`, async () => {
-    const current = await latestVersion(preflight);
-    if (!preflight.isActive()) throw new Error("The active account changed. Please try again.");
-    const result = await write(current);
-    // Another window that waits for its turn starts from what lies on the device.
-    const written = eventStore.getReplaceable(kind, pubkey);
-    if (written) await addEventsToLocalCache([written]);
-    return result;
+  const otherwise = `Your ${personalListName(kind)} changed after you began editing. Review the latest value before saving.`;
+  return replaceEvent({
+    address: { kind, pubkey },
+    expected: expectedEventId === undefined ? undefined : { id: expectedEventId, otherwise },
+    enough: () => waitForLists(kind, pubkey),
+    enoughDeletions: async (list) => {
+      if (DELETABLE_PERSONAL_LIST_KINDS.includes(kind)) await waitForDeletions(kind, pubkey, list?.id);
+    },
+    make: (current) => {
+      if (!isActive()) throw new Error("The active account changed. Please try again.");
+      return write(current);
+    },
   });
 }
 
-async function latestVersion({
-  kind,
-  pubkey,
-  expectedEventId,
-}: PersonalListPreflight): Promise<NostrEvent | undefined> {
-  const name = personalListName(kind);
-  const current = () => eventStore.getReplaceable(kind, pubkey);
-  // Only these are sent every version: what the others have may be years old.
-  const outboxes = () => outboxRelaysOf(pubkey).slice(0, MAILBOX_RELAYS_PER_GROUP);
-  const assess = (coverage: RelayProgress | undefined, what: string) =>
-    assessCoverage(coverage, outboxes(), kind, what);
-
-  await waitForLists(pubkey, (coverage) => assess(coverage, "query coverage")).catch((error: unknown) => {
-    // Somebody whose own relays are gone for good must be able to name others: the lookup relays have the list, too.
-    const isToldElsewhere =
-      kind === RELAY_LIST_KIND && assessCoverage(identityCoverage.get(pubkey), [], kind, "").met;
-    if (!isToldElsewhere) throw error;
-  });
-  await fetchStoredReplaceable(kind, pubkey);
-  if (DELETABLE_PERSONAL_LIST_KINDS.includes(kind)) {
-    const checkedId = current()?.id;
-    await waitForDeletions(pubkey, kind, checkedId, (coverage) =>
-      assess(coverage, "deletion-query coverage"),
-    );
-    const eventId = current()?.id;
-    if (eventId !== undefined && eventId !== checkedId) {
-      throw new Error(
-        `Your ${name} changed while its deletion evidence was checked. Please review the latest value and try again.`,
-      );
-    }
-  }
-
-  const event = current();
-  if (expectedEventId !== undefined && expectedEventId !== (event?.id ?? null)) {
-    throw new Error(`Your ${name} changed after you began editing. Review the latest value before saving.`);
-  }
-  return event;
-}
-
-interface Verdict extends Assessment {
-  summary: string;
-}
-
-async function waitForLists(
-  pubkey: string,
-  assess: (coverage: RelayProgress | undefined) => Verdict,
-): Promise<void> {
+async function waitForLists(kind: number, pubkey: string): Promise<void> {
   const hadCoverage = identityCoverage.get(pubkey) !== undefined;
   await waitUntil({
     timeoutMs: PATIENCE_MS,
     getSnapshot: () => identityCoverage.get(pubkey),
-    assess: (coverage) =>
-      coverage || !hadCoverage
-        ? assess(coverage)
+    assess: (progress) =>
+      progress || !hadCoverage
+        ? assessLists(progress, writerRelaysOf(pubkey), kind, "query coverage")
         : waiting("Relay coverage is moving to the replacement identity owner."),
     changes: () => identityCoverage.changes$,
     error: ({ summary }) => new Error(summary),
+  }).catch((error: unknown) => {
+    // Somebody whose own relays are gone for good must be able to name others: the lookup relays have the list, too.
+    const elsewhere = { ...writerRelaysOf(pubkey), outboxes: [] };
+    const isToldElsewhere =
+      kind === RELAY_LIST_KIND && assessLists(identityCoverage.get(pubkey), elsewhere, kind, "").met;
+    if (!isToldElsewhere) throw error;
   });
 }
 
 /** Waits for the deletion query that looks for this very version. */
-async function waitForDeletions(
-  pubkey: string,
-  kind: number,
-  eventId: string | undefined,
-  assess: (coverage: RelayProgress) => Verdict,
-): Promise<void> {
+async function waitForDeletions(kind: number, pubkey: string, eventId: string | undefined): Promise<void> {
+  const name = personalListName(kind);
   const looksForIt = ({ candidateIds }: DeletionCoverage) => {
     const candidate = candidateIds.get(kind);
     const wasDeleted = candidate === undefined && !eventStore.hasReplaceable(kind, pubkey);
@@ -143,34 +95,40 @@ async function waitForDeletions(
     getSnapshot: () => deletionCoverage.get(pubkey),
     assess: (deletions) =>
       deletions && looksForIt(deletions)
-        ? assess(deletions.coverage)
-        : waiting(
-            `Deletion checks for your ${personalListName(kind)} did not settle in time. Please try again shortly.`,
-          ),
+        ? assessLists(deletions.coverage, writerRelaysOf(pubkey), kind, "deletion-query coverage")
+        : waiting(`Deletion checks for your ${name} did not settle in time. Please try again shortly.`),
     changes: () => deletionCoverage.changes$,
     error: ({ summary }) => new Error(summary),
   });
+  const latest = eventStore.getReplaceable(kind, pubkey);
+  if (latest && latest.id !== eventId) {
+    throw new Error(
+      `Your ${name} changed while its deletion evidence was checked. Please review the latest value and try again.`,
+    );
+  }
 }
 
-const waiting = (summary: string): Verdict => ({ met: false, possible: true, summary });
+const waiting = (summary: string): ExplainedAssessment => ({ met: false, possible: true, summary });
 
 /** A connection that was just lost, as when a phone wakes up, is back within seconds. */
 const ANSWERING_SOON: RelayStanding[] = ["not asked", "asking", "lost", "closed", "error"];
 
-function assessCoverage(
+function assessLists(
   coverage: RelayProgress | undefined,
-  outboxes: readonly string[],
+  { outboxes, ...others }: WriterRelays,
   kind: number,
   what: string,
-): Verdict {
+): ExplainedAssessment {
   const name = personalListName(kind);
-  const refused = (summary: string, possible = false): Verdict => ({ met: false, possible, summary });
+  const refused = (summary: string, possible = false): ExplainedAssessment => ({
+    met: false,
+    possible,
+    summary,
+  });
   if (typeof navigator !== "undefined" && navigator.onLine === false) {
     return refused("You appear to be offline. Please check your internet connection and try again.");
   }
-  const lookups = normalizeRelayUrlList(lookupRelaysSetting.value).filter(
-    (relay) => !outboxes.includes(relay),
-  );
+  const lookups = others.lookups.filter((relay) => !outboxes.includes(relay));
   const outboxStates = outboxes.map((relay) => standingOf(coverage?.get(relay)));
   const lookupStates = lookups.map((relay) => standingOf(coverage?.get(relay)));
   const count = (states: RelayStanding[], ...among: RelayStanding[]) =>

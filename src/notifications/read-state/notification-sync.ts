@@ -11,6 +11,7 @@ import {
 import { APP_DATA_KIND, RELAY_LIST_KIND } from "@/events/event-kinds";
 import { isDoneWithin } from "@/lib/done-within";
 import { isValidEvent } from "@/nostr/event-store";
+import { type WriterRelays, watchWriterRelays } from "@/nostr/read-before-write/writer-relays";
 import { ClientRelay } from "@/nostr/relay-pool";
 import { resilientSubscription } from "@/nostr/subscriptions/many-relays-subscription";
 import { RelayProgress } from "@/nostr/subscriptions/relay-progress";
@@ -22,9 +23,7 @@ import {
   assessKeyCreatable,
   assessStateReadable,
   checkedRelays,
-  type NotificationRelaySets,
   notificationSyncWaitingStatus,
-  watchNotificationRelaySets,
 } from "./relay-readiness";
 import { readStateEvent } from "./state-event";
 import { type EventKnowledge, StatePublication } from "./state-publication";
@@ -80,7 +79,7 @@ export class NotificationSync {
   readonly #companion: KeyCompanion | undefined;
   readonly #running = new Subscription();
   readonly #relays$ = new BehaviorSubject<readonly string[]>([]);
-  #relaySets: NotificationRelaySets | undefined;
+  #relaySets: WriterRelays | undefined;
   #reading: Reading | undefined;
   /** Versions from relays, by id, until they are in the history: when each came. */
   readonly #arrived = new Map<string, { event: NostrEvent; recordedAt: number }>();
@@ -109,7 +108,7 @@ export class NotificationSync {
       }),
     );
     this.#running.add(
-      watchNotificationRelaySets(device.store, pubkey).subscribe((sets) => {
+      watchWriterRelays(pubkey, device.store).subscribe((sets) => {
         this.#relaySets = sets;
         this.#relays$.next([...sets.outboxes, ...sets.fallbacks]);
         this.#run();

@@ -1,76 +1,28 @@
-import type { EventStore } from "applesauce-core/event-store";
-import { combineLatest, distinctUntilChanged, map, type Observable, startWith } from "rxjs";
-import { extraRelaysSetting, lookupRelaysSetting } from "@/device/settings";
-import { sortedRelayUrlSet } from "@/lib/relay-url";
-import type { Assessment } from "@/lib/wait-until";
-import { watchOutboxRelays } from "@/nostr/loaders/find-mailboxes";
+import type { ExplainedAssessment } from "@/lib/wait-until";
 import { identityCoverage } from "@/nostr/read-before-write/own-lists-read-progress";
 import { canCreateNotificationKey, canReadNotificationState } from "@/nostr/read-before-write/relay-quorum";
-import { mailboxDiscoveryStatus, standingOf } from "@/nostr/read-before-write/relay-readiness";
+import { standingOf } from "@/nostr/read-before-write/relay-readiness";
+import { assessWriterRelays, type WriterRelays } from "@/nostr/read-before-write/writer-relays";
 import type { RelayProgress } from "@/nostr/subscriptions/relay-progress";
 import type { CheckedRelays, NotificationSyncStatus } from "./sync-status";
 
 // "There is none" only holds once enough relays have said so: of the shared key, and of a newer state.
 
-/** Where a person's devices leave things for each other. All lists are sorted. */
-export interface NotificationRelaySets {
-  outboxes: readonly string[];
-  fallbacks: readonly string[];
-  lookups: readonly string[];
-  /** Whether it is established where the person publishes. */
-  mailboxDiscovery: "known" | "checking" | "unavailable";
-  hasMailboxEvent: boolean;
-}
-
-export function watchNotificationRelaySets(
-  store: EventStore,
-  pubkey: string,
-): Observable<NotificationRelaySets> {
-  return combineLatest([
-    watchOutboxRelays(store, pubkey),
-    extraRelaysSetting,
-    lookupRelaysSetting,
-    identityCoverage.changes$.pipe(startWith(undefined)),
-  ]).pipe(
-    map(([relayList, extraRelays, lookupRelays]): NotificationRelaySets => {
-      const outboxes = sortedRelayUrlSet(relayList ?? []);
-      const hasMailboxEvent = relayList !== undefined;
-      return {
-        outboxes,
-        fallbacks: sortedRelayUrlSet(extraRelays).filter((relay) => !outboxes.includes(relay)),
-        lookups: sortedRelayUrlSet(lookupRelays),
-        mailboxDiscovery: mailboxDiscoveryStatus(identityCoverage.get(pubkey), lookupRelays, hasMailboxEvent),
-        hasMailboxEvent,
-      };
-    }),
-    distinctUntilChanged((a, b) => JSON.stringify(a) === JSON.stringify(b)),
-  );
-}
-
-export interface RelayAssessment extends Assessment {
-  summary: string;
-}
-
-type Rule = typeof canReadNotificationState;
-
 function assessProgress(
-  { outboxes, fallbacks }: NotificationRelaySets,
+  relays: WriterRelays,
   progress: RelayProgress,
-  rule: Rule,
-): RelayAssessment {
-  const { isUpToDate, mayBeUpToDateSoon } = progress;
-  const holds = (counts: (relay: string) => boolean) =>
-    rule(outboxes.filter(counts).length, outboxes.length, fallbacks.filter(counts).length, fallbacks.length);
-  const ready = (relays: readonly string[]) => `${relays.filter(isUpToDate).length}/${relays.length} ready.`;
+  rule: typeof canReadNotificationState,
+): ExplainedAssessment {
+  const ready = (list: readonly string[]) =>
+    `${list.filter(progress.isUpToDate).length}/${list.length} ready.`;
   return {
-    met: holds(isUpToDate),
-    possible: holds((relay) => isUpToDate(relay) || mayBeUpToDateSoon(relay)),
-    summary: `Outbox relays: ${ready(outboxes)} Backup relays: ${ready(fallbacks)}`,
+    ...assessWriterRelays(relays, progress, rule),
+    summary: `Outbox relays: ${ready(relays.outboxes)} Backup relays: ${ready(relays.fallbacks)}`,
   };
 }
 
 /** Whether what the relays hold of the key and the state is known. */
-export function assessStateReadable(relays: NotificationRelaySets, progress: RelayProgress): RelayAssessment {
+export function assessStateReadable(relays: WriterRelays, progress: RelayProgress): ExplainedAssessment {
   if (relays.mailboxDiscovery === "known") return assessProgress(relays, progress, canReadNotificationState);
   const possible = relays.mailboxDiscovery === "checking";
   return {
@@ -83,8 +35,8 @@ export function assessStateReadable(relays: NotificationRelaySets, progress: Rel
 }
 
 /** Whether it is certain that no device has made a key yet. */
-export function assessKeyCreatable(relays: NotificationRelaySets, progress: RelayProgress): RelayAssessment {
-  if (relays.hasMailboxEvent) {
+export function assessKeyCreatable(relays: WriterRelays, progress: RelayProgress): ExplainedAssessment {
+  if (relays.hasRelayList) {
     const assessment = assessProgress(relays, progress, canCreateNotificationKey);
     return {
       ...assessment,
@@ -104,7 +56,7 @@ export function assessKeyCreatable(relays: NotificationRelaySets, progress: Rela
 /** The relays that are waited for, and how far each has been read. */
 export function checkedRelays(
   pubkey: string,
-  { outboxes, fallbacks, lookups, mailboxDiscovery }: NotificationRelaySets,
+  { outboxes, fallbacks, lookups, mailboxDiscovery }: WriterRelays,
   progress: RelayProgress,
 ): CheckedRelays[] {
   const group = (label: string, relays: readonly string[], told: RelayProgress | undefined) => ({
@@ -123,7 +75,7 @@ export function checkedRelays(
 /** What people read while relays are waited for, to look for the key or the state ("check"), or to make a key. */
 export function notificationSyncWaitingStatus(
   stage: NotificationSyncStatus["stage"],
-  { possible, summary }: RelayAssessment,
+  { possible, summary }: ExplainedAssessment,
   mode: "check" | "create",
 ): Pick<NotificationSyncStatus, "status" | "stage" | "message"> {
   const checking =

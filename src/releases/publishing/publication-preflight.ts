@@ -1,29 +1,15 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import {
-  BehaviorSubject,
-  combineLatest,
-  distinctUntilChanged,
-  map,
-  merge,
-  Observable,
-  startWith,
-} from "rxjs";
-import { ZAPSTORE_RELAY } from "@/device/built-in-services";
-import { extraRelaysSetting, lookupRelaysSetting } from "@/device/settings";
+import { BehaviorSubject, combineLatest, distinctUntilChanged, map, merge, Observable } from "rxjs";
 import { DELETION_KIND, SOFTWARE_APPLICATION_KIND } from "@/events/event-kinds";
-import { sortedRelayUrlSet } from "@/lib/relay-url";
-import { sameStringList } from "@/lib/sets";
-import { eventStore } from "@/nostr/event-store";
-import { fetchReplaceableIfMissing } from "@/nostr/loaders/current-replaceable";
-import { watchOutboxRelays } from "@/nostr/loaders/find-mailboxes";
 import { followIntoStore } from "@/nostr/read-before-write/follow-into-store";
-import { identityCoverage } from "@/nostr/read-before-write/own-lists-read-progress";
-import { mailboxDiscoveryStatus } from "@/nostr/read-before-write/relay-readiness";
+import { replaceEvent } from "@/nostr/read-before-write/replace-event";
+import { watchWriterRelays, writerRelaysOf } from "@/nostr/read-before-write/writer-relays";
 import { type LiveRelayGroup, observeRelayGroupUrls } from "@/nostr/repository-relay-group";
 import { RelayProgress } from "@/nostr/subscriptions/relay-progress";
 import {
   assessSoftwarePublicationCoverage,
   type SoftwarePublicationScope,
+  softwarePublicationScope,
   waitForPublicationReadiness,
 } from "./publication-readiness";
 
@@ -43,46 +29,12 @@ export interface SoftwarePublicationPreflight {
   ) => Promise<Result>;
 }
 
-const UNKNOWN_SCOPE: SoftwarePublicationScope = {
-  outboxes: [],
-  fallbacks: [],
-  distributionRelays: [],
-  relays: [],
-  mailboxDiscovery: "checking",
-};
-
-function watchScope(pubkey: string, repositoryRelays: LiveRelayGroup | undefined) {
-  return combineLatest([
-    watchOutboxRelays(eventStore, pubkey),
-    extraRelaysSetting,
-    lookupRelaysSetting,
-    observeRelayGroupUrls(repositoryRelays),
-    identityCoverage.changes$.pipe(startWith(undefined)),
-  ]).pipe(
-    map(([relayList, fallbackRelays, lookupRelays, groupRelays]): SoftwarePublicationScope => {
-      const outboxes = sortedRelayUrlSet(relayList ?? []);
-      const others = (relays: readonly string[]) =>
-        sortedRelayUrlSet(relays).filter((relay) => !outboxes.includes(relay));
-      const distributionRelays = others([...fallbackRelays, ...groupRelays, ZAPSTORE_RELAY]);
-      return {
-        outboxes,
-        fallbacks: others(fallbackRelays),
-        distributionRelays,
-        relays: sortedRelayUrlSet([...outboxes, ...distributionRelays]),
-        mailboxDiscovery: mailboxDiscoveryStatus(
-          identityCoverage.get(pubkey),
-          lookupRelays,
-          relayList !== undefined,
-        ),
-      };
-    }),
-    distinctUntilChanged(
-      (a, b) =>
-        a.mailboxDiscovery === b.mailboxDiscovery &&
-        sameStringList(a.outboxes, b.outboxes) &&
-        sameStringList(a.fallbacks, b.fallbacks) &&
-        sameStringList(a.distributionRelays, b.distributionRelays),
-    ),
+function watchScope(
+  pubkey: string,
+  repositoryRelays: LiveRelayGroup | undefined,
+): Observable<SoftwarePublicationScope> {
+  return combineLatest([watchWriterRelays(pubkey), observeRelayGroupUrls(repositoryRelays)]).pipe(
+    map(([writer, groupRelays]) => softwarePublicationScope(writer, groupRelays)),
   );
 }
 
@@ -92,7 +44,7 @@ export function watchPublicationPreflight(
   repositoryRelays: LiveRelayGroup | undefined,
 ): Observable<SoftwarePublicationPreflight> {
   return new Observable((subscriber) => {
-    const scope$ = new BehaviorSubject(UNKNOWN_SCOPE);
+    const scope$ = new BehaviorSubject(softwarePublicationScope(writerRelaysOf(pubkey), []));
     subscriber.add(watchScope(pubkey, repositoryRelays).subscribe(scope$));
     const progress = new RelayProgress();
     subscriber.add(() => progress.end());
@@ -108,17 +60,19 @@ export function watchPublicationPreflight(
       pubkey,
       scope$,
       progress,
-      async executeApplication(appId, expectedEventId, write) {
-        await waitForPublicationReadiness(scope$, progress);
-        await fetchReplaceableIfMissing(SOFTWARE_APPLICATION_KIND, pubkey, appId);
-        const current = eventStore.getReplaceable(SOFTWARE_APPLICATION_KIND, pubkey, appId);
-        if ((current?.id ?? null) === expectedEventId) return write(current);
-        throw new Error(
-          expectedEventId === null
-            ? "This account already has a software application with that ID."
-            : "This software application changed after you began editing. Review the latest version and try again.",
-        );
-      },
+      executeApplication: (appId, expectedEventId, write) =>
+        replaceEvent({
+          address: { kind: SOFTWARE_APPLICATION_KIND, pubkey, identifier: appId },
+          expected: {
+            id: expectedEventId,
+            otherwise:
+              expectedEventId === null
+                ? "This account already has a software application with that ID."
+                : "This software application changed after you began editing. Review the latest version and try again.",
+          },
+          enough: () => waitForPublicationReadiness(scope$, progress),
+          make: write,
+        }),
     });
   });
 }

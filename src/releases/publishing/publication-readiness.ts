@@ -1,30 +1,36 @@
 import { type BehaviorSubject, merge, skip } from "rxjs";
-import { type Assessment, waitUntil } from "@/lib/wait-until";
+import { ZAPSTORE_RELAY } from "@/device/built-in-services";
+import { sortedRelayUrlSet } from "@/lib/relay-url";
+import { sortedUnique } from "@/lib/sets";
+import { type ExplainedAssessment, waitUntil } from "@/lib/wait-until";
 import { isPublicationCoverageReady } from "@/nostr/read-before-write/relay-quorum";
 import { summarizeProgress } from "@/nostr/read-before-write/relay-readiness";
+import { assessRelays, type WriterRelays } from "@/nostr/read-before-write/writer-relays";
 import { PATIENCE_MS, type RelayProgress } from "@/nostr/subscriptions/relay-progress";
 
 /** The relays that know what somebody has published of their software. */
-export interface SoftwarePublicationScope {
-  /** Where the publisher writes; none while their relay list isn't known. */
-  readonly outboxes: readonly string[];
-  readonly fallbacks: readonly string[];
+export interface SoftwarePublicationScope extends WriterRelays {
   /** Where software is looked for besides: the fallbacks among them. */
   readonly distributionRelays: readonly string[];
   readonly relays: readonly string[];
-  /** Whether it is established where the publisher writes. */
-  readonly mailboxDiscovery: "known" | "checking" | "unavailable";
 }
 
-export interface SoftwarePublicationAssessment extends Assessment {
-  readonly summary: string;
+export function softwarePublicationScope(
+  writer: WriterRelays,
+  repositoryRelays: readonly string[],
+): SoftwarePublicationScope {
+  const { outboxes, fallbacks } = writer;
+  const distributionRelays = sortedRelayUrlSet([...fallbacks, ...repositoryRelays, ZAPSTORE_RELAY]).filter(
+    (relay) => !outboxes.includes(relay),
+  );
+  return { ...writer, distributionRelays, relays: sortedUnique([...outboxes, ...distributionRelays]) };
 }
 
 /** Whether enough of the relays have been read to tell what the publisher has, and what is missing otherwise. */
 export function assessSoftwarePublicationCoverage(
   { outboxes, fallbacks, distributionRelays, mailboxDiscovery }: SoftwarePublicationScope,
   progress: RelayProgress,
-): SoftwarePublicationAssessment {
+): ExplainedAssessment {
   if (mailboxDiscovery === "checking") {
     const summary = "mailbox discovery is still checking user-index relays";
     return { met: false, possible: true, summary };
@@ -33,20 +39,21 @@ export function assessSoftwarePublicationCoverage(
     const summary = "mailbox discovery could not confirm the publisher's outbox frontier";
     return { met: false, possible: false, summary };
   }
-  const isReadyCounting = (counts: (relay: string) => boolean) =>
+  const assessment = assessRelays(progress, (counts) =>
     isPublicationCoverageReady(
       outboxes.filter(counts).length,
       outboxes.length,
       fallbacks.filter(counts).length,
       fallbacks.length,
       distributionRelays.filter(counts).length,
-    );
-  if (isReadyCounting(progress.isUpToDate)) return { met: true, possible: true, summary: "ready" };
+    ),
+  );
   const summaryOf = (relays: readonly string[]) => summarizeProgress(progress, relays) || "none configured";
   return {
-    met: false,
-    possible: isReadyCounting((relay) => progress.isUpToDate(relay) || progress.mayBeUpToDateSoon(relay)),
-    summary: `outboxes: ${summaryOf(outboxes)}; distribution relays: ${summaryOf(distributionRelays)}`,
+    ...assessment,
+    summary: assessment.met
+      ? "ready"
+      : `outboxes: ${summaryOf(outboxes)}; distribution relays: ${summaryOf(distributionRelays)}`,
   };
 }
 

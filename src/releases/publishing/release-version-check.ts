@@ -1,8 +1,7 @@
 import { map, Observable } from "rxjs";
 import { SOFTWARE_RELEASE_KIND } from "@/events/event-kinds";
-import { eventStore } from "@/nostr/event-store";
-import { fetchReplaceableIfMissing } from "@/nostr/loaders/current-replaceable";
 import { followIntoStore } from "@/nostr/read-before-write/follow-into-store";
+import { newestVersion } from "@/nostr/read-before-write/replace-event";
 import { RelayProgress } from "@/nostr/subscriptions/relay-progress";
 import type { SoftwarePublicationPreflight } from "./publication-preflight";
 import { waitForPublicationReadiness } from "./publication-readiness";
@@ -30,13 +29,15 @@ export function watchReleaseVersion(
       ),
     );
     subscriber.next(async () => {
-      await Promise.all([
-        waitForPublicationReadiness(scope$, applications),
-        waitForPublicationReadiness(scope$, progress),
-      ]);
-      await fetchReplaceableIfMissing(SOFTWARE_RELEASE_KIND, pubkey, release);
-      if (eventStore.hasReplaceable(SOFTWARE_RELEASE_KIND, pubkey, release))
-        throw new Error("This application already has that release version.");
+      await newestVersion({
+        address: { kind: SOFTWARE_RELEASE_KIND, pubkey, identifier: release },
+        expected: { id: null, otherwise: "This application already has that release version." },
+        enough: () =>
+          Promise.all([
+            waitForPublicationReadiness(scope$, applications),
+            waitForPublicationReadiness(scope$, progress),
+          ]),
+      });
     });
   });
 }

@@ -5,9 +5,7 @@ import { isRepositoryStateEvent } from "@/events/repository/state-event";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { eventStore } from "@/nostr/event-store";
 import { storedAnnouncementMatching } from "@/nostr/loaders/current-replaceable";
-import { relayPool } from "@/nostr/relay-pool";
-import { resilientRequest } from "@/nostr/subscriptions/many-relays-subscription";
-import { RelayProgress } from "@/nostr/subscriptions/relay-progress";
+import { askRelays } from "@/nostr/read-before-write/ask-relays";
 
 const COLLISION_CHECK_TIMEOUT_MS = 10_000;
 
@@ -21,45 +19,38 @@ export interface NamedRelays {
  * Brings into the store whatever exists at a repository coordinate that is to be new. Done when at least one relay of
  * each set has told all it knows.
  */
-export function checkRepositoryCollisions(filters: Filter[], sets: readonly NamedRelays[]): Promise<void> {
-  return new Promise((resolve, reject) => {
-    const named = sets.map(({ name, relays }) => ({ name, relays: uniqueWebSocketRelayUrls(relays) }));
-    const without = named.find(({ relays }) => relays.length === 0);
-    if (without) {
-      reject(
-        new Error(
-          `No ${without.name} are available to check this new repository coordinate. Add your relays in the settings, then try again.`,
-        ),
-      );
-      return;
-    }
-    const progress = new RelayProgress();
-    const unfinished = () => named.filter(({ relays }) => !relays.some(progress.isUpToDate));
-    const watching = progress.changes$.subscribe(() => {
-      if (unfinished().length === 0) end();
-    });
-    const end = (failure?: string) => {
-      clearTimeout(timer);
-      watching.unsubscribe();
-      // Not in the turn in which the request is made: it may end before there is anything to unsubscribe.
-      queueMicrotask(() => request.unsubscribe());
-      if (failure === undefined) resolve();
-      else reject(new Error(failure));
-    };
-    const timer = setTimeout(() => {
-      const names = unfinished().map(({ name }) => name);
-      end(
-        `Repository collision checks did not settle on ${names.join(" and ")}. Please check those relays and try again.`,
-      );
-    }, COLLISION_CHECK_TIMEOUT_MS);
-    const relays = named.flatMap((set) => set.relays);
-    for (const relay of relays) relayPool.relay(relay).connectNow(); // somebody is waiting
-    const request = resilientRequest(relayPool, relays, filters, { retryCount: 1, progress }).subscribe({
-      next: (event) => eventStore.add(event),
-      error: () => end("Repository collision checks failed before the required relay frontiers settled."),
-      complete: () => end("Repository collision checks ended before the required relay frontiers settled."),
-    });
-  });
+export async function checkRepositoryCollisions(
+  filters: Filter[],
+  sets: readonly NamedRelays[],
+): Promise<void> {
+  const required = sets.map(({ name, relays }) => ({ name, relays: uniqueWebSocketRelayUrls(relays) }));
+  for (const { name, relays } of required) {
+    if (relays.length > 0) continue;
+    throw new Error(
+      `No ${name} are available to check this new repository coordinate. Add your relays in the settings, then try again.`,
+    );
+  }
+  const silentSets = (toldBy: ReadonlySet<string>) =>
+    required.filter(({ relays }) => !relays.some((relay) => toldBy.has(relay)));
+  const { events, toldBy, problem } = await askRelays(
+    required.flatMap(({ relays }) => relays),
+    filters,
+    {
+      deadline: Date.now() + COLLISION_CHECK_TIMEOUT_MS,
+      retryCount: 1,
+      isEnough: (told) => silentSets(told).length === 0,
+    },
+  );
+  for (const event of events) eventStore.add(event);
+  if (problem === undefined) return;
+  if (problem === "late") {
+    const names = silentSets(toldBy).map(({ name }) => name);
+    throw new Error(
+      `Repository collision checks did not settle on ${names.join(" and ")}. Please check those relays and try again.`,
+    );
+  }
+  const outcome = problem === "ended" ? "ended" : "failed";
+  throw new Error(`Repository collision checks ${outcome} before the required relay frontiers settled.`);
 }
 
 /** The announcement and state of an earlier attempt to create the same repository. */

@@ -2,11 +2,12 @@ import type { NostrEvent } from "nostr-tools/pure";
 import { type BehaviorSubject, merge, skip } from "rxjs";
 import { REPO_STATE_KIND } from "@/events/event-kinds";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
-import { type Assessment, waitUntil } from "@/lib/wait-until";
+import { type ExplainedAssessment, waitUntil } from "@/lib/wait-until";
 import { eventStore } from "@/nostr/event-store";
 import { currentReplaceableEvent, fetchReplaceableIfMissing } from "@/nostr/loaders/current-replaceable";
 import { waitForMailboxes } from "@/nostr/loaders/find-mailboxes";
 import { summarizeProgress } from "@/nostr/read-before-write/relay-readiness";
+import { newestVersion } from "@/nostr/read-before-write/replace-event";
 import { PATIENCE_MS, type RelayProgress } from "@/nostr/subscriptions/relay-progress";
 import type { ResolvedRepository } from "../finding/repository-resolution";
 import { checkRepositoryCollisions } from "./repository-collisions";
@@ -57,7 +58,7 @@ async function waitForCoverage(
     progress: RelayProgress;
     isChecked: boolean;
   }
-  const { relays } = await waitUntil<Snapshot, Assessment & { summary: string }>({
+  const { relays } = await waitUntil<Snapshot, ExplainedAssessment>({
     timeoutMs: Math.max(0, deadline - Date.now()),
     getSnapshot: () => {
       const resolved = getRepository(current);
@@ -115,33 +116,34 @@ export async function runRepositoryPreflight<Result>(
     currentReplaceableEvent(kind, actorPubkey, identifier, getRepository(current).repo.confirmedMaintainers);
 
   let deadline = Date.now() + PATIENCE_MS;
-  await waitForCoverage(current, deadline);
-  if (!isPrivate && repo.relays.length === 0) onNoDeclaredRelay();
-
-  await fetchReplaceableIfMissing(kind, actorPubkey, identifier);
-  let focusedOutboxRelays: string[] = [];
-  if (!isPrivate && !actorEvent() && !(kind === REPO_STATE_KIND && winner())) {
-    focusedOutboxRelays = (await waitForMailboxes(actorPubkey))?.outboxes ?? [];
-    await checkRepositoryCollisions(
-      [{ kinds: [kind], authors: [actorPubkey], "#d": [identifier] }],
-      [{ name: "current NIP-65 outbox relays", relays: focusedOutboxRelays }],
-    );
-    deadline = Date.now() + PATIENCE_MS;
-  }
-
-  const repositoryRelays = await waitForCoverage(current, deadline);
-  let checked = winner();
-  while (checked) {
-    await waitForCoverage(current, deadline, checked.id);
-    const latest = winner();
-    if (latest?.id === checked.id) break;
-    checked = latest;
-  }
-  if ((checked?.id ?? null) !== expectedEventId) {
-    throw new Error(
-      "The repository announcement or state changed after this operation began. Review the latest value and try again.",
-    );
-  }
+  let repositoryRelays: readonly string[] = [];
+  let focusedOutboxRelays: readonly string[] = [];
+  const checked = await newestVersion({
+    address: { kind, pubkey: actorPubkey, identifier },
+    current: winner,
+    expected: {
+      id: expectedEventId,
+      otherwise:
+        "The repository announcement or state changed after this operation began. Review the latest value and try again.",
+    },
+    enough: async () => {
+      await waitForCoverage(current, deadline);
+      if (!isPrivate && repo.relays.length === 0) onNoDeclaredRelay();
+      await fetchReplaceableIfMissing(kind, actorPubkey, identifier);
+      if (!isPrivate && !actorEvent() && !(kind === REPO_STATE_KIND && winner())) {
+        focusedOutboxRelays = (await waitForMailboxes(actorPubkey))?.outboxes ?? [];
+        await checkRepositoryCollisions(
+          [{ kinds: [kind], authors: [actorPubkey], "#d": [identifier] }],
+          [{ name: "current NIP-65 outbox relays", relays: focusedOutboxRelays }],
+        );
+        deadline = Date.now() + PATIENCE_MS;
+      }
+      repositoryRelays = await waitForCoverage(current, deadline);
+    },
+    enoughDeletions: async (version) => {
+      if (version) await waitForCoverage(current, deadline, version.id);
+    },
+  });
   refuseDuringOtherWrite(); // both may have been checked at the same time
   const release = holdWriteWindow ? replaceableWriteWindow.hold() : undefined;
   try {
