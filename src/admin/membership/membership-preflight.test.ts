@@ -3,6 +3,7 @@ import { describe, expect, it, test } from "vitest";
 import { maintainersProjection } from "@/events/authority/announcement-roles";
 import { RepositoryMembershipMutationRefusal } from "@/events/authority/membership-refusal";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
+import { textsWithout } from "@/events/authority/speaking-announcement";
 import {
   A,
   B,
@@ -84,7 +85,10 @@ test("a repository keeps what its newest announcement calls it, whoever changes 
     webUrls: ["https://new.example"],
     labels: [],
   });
+  const nameWithoutB = () => textsWithout(B, repositoryOf(A, ...repository.events))?.name;
+  expect(nameWithoutB()).toBe("Old");
   repository.change(A, { type: "add", targetPubkey: C }, 3000);
+  expect(nameWithoutB()).toBe("New");
   expect(texts()).toEqual(before);
   repository.change(C, { type: "accept" }, 4000);
   expect(texts()).toEqual(before);

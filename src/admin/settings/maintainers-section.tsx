@@ -6,6 +6,7 @@ import type { MembershipMutation } from "@/admin/membership/membership-intent";
 import { listedByMap } from "@/events/authority/maintainer-graph";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { ROLE_TAG_NAMES } from "@/events/authority/role-record";
+import { sameTexts, textsWithout } from "@/events/authority/speaking-announcement";
 import { UserLink, UserName } from "@/identity/people/user-link";
 import { pubkeyFromIdentifier } from "@/links/classify-identifier";
 import { ExistingCopy, openInvitations } from "@/repo/about/invited-maintainers";
@@ -111,7 +112,7 @@ export function MaintainersSection(props: MaintainersSectionProps) {
           </p>
         )}
         {lead !== undefined && lead !== selectedMaintainer && (
-          <LeaveRepository membership={membership} isBusy={isBusy} />
+          <LeaveRepository repo={repo} membership={membership} isBusy={isBusy} />
         )}
         {membership.failure && (
           <p role="alert" className="text-sm text-danger">
@@ -262,7 +263,12 @@ function DirectRelationships({ repo, staged, onStage, isBusy }: RosterEditorProp
   );
 }
 
-function LeaveRepository({ membership, isBusy }: { membership: MembershipMutation; isBusy: boolean }) {
+interface LeaveRepositoryProps extends Pick<MaintainersSectionProps, "repo" | "membership"> {
+  isBusy: boolean;
+}
+
+function LeaveRepository({ repo, membership, isBusy }: LeaveRepositoryProps) {
+  const textsAfter = textsWithout(repo.selectedMaintainer, repo);
   const leave = async () => {
     membership.clearFailure();
     try {
@@ -278,6 +284,13 @@ function LeaveRepository({ membership, isBusy }: { membership: MembershipMutatio
         <p className="text-sm font-medium">Leave repository</p>
         <p className="text-sm text-muted">
           End your self-role while retaining the signed redirect to the lead.
+          {textsAfter && !sameTexts(textsAfter, repo) && (
+            <>
+              {" "}
+              You were the last to set the name, description, websites and topics: they go back to what others
+              announced before, and the repository is called “{textsAfter.name}”.
+            </>
+          )}
         </p>
       </div>
       <Button

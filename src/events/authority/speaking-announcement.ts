@@ -35,6 +35,17 @@ export function textsOf(announcement: NostrEvent): RepositoryTexts {
   };
 }
 
+/** What is said of the repository once this maintainer has left, whose announcement doesn't speak for it then. */
+export function textsWithout(
+  pubkey: string,
+  repo: Parameters<typeof announcementsOfMaintainers>[0],
+): RepositoryTexts | undefined {
+  const speaking = speakingAnnouncement(
+    announcementsOfMaintainers(repo).filter((announcement) => announcement.pubkey !== pubkey),
+  );
+  return speaking && textsOf(speaking);
+}
+
 export function sameTexts(a: RepositoryTexts, b: RepositoryTexts): boolean {
   const [one, other] = [a, b].map(({ name, description, webUrls, labels }) =>
     JSON.stringify([name, description, webUrls, labels]),
