@@ -1,5 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { A, announcement, repositoryOf } from "@/events/authority/test-announcements";
+import { listItemEvents } from "@/events/items/item-events";
 import { sampleEvent } from "@/events/sample-event";
 import { keepUnchangedThreads } from "@/events/threads/unchanged-threads";
 import { buildItemDetail } from "@/repo/items/item-detail";
@@ -31,7 +32,7 @@ export async function measure(): Promise<Figure[]> {
     if (i % 10 > 0) comments.push(sampleEvent({ kind: 1111, tags: answer }));
     else essentials.push(sampleEvent({ kind: 1985, tags: label }));
   }
-  const related = { essentials, comments, zaps: [], coverNotes: [], prUpdateEvents: [], patches: [] };
+  const related = { ...listItemEvents([]), essentials };
   const read = (newest: number) =>
     buildItemDetail<never>(issue, { ...related, comments: comments.slice(0, newest) }, repository)
       .timelineNodes;

@@ -2,45 +2,40 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import {
   COMMENT_KIND,
   COVER_NOTE_KIND,
+  GIT_ROOT_KINDS,
   ISSUE_KIND,
   PATCH_KIND,
   PR_KIND,
   REPO_ANNOUNCEMENT_KIND,
   STATUS_CLOSED_KIND,
   STATUS_DRAFT_KIND,
+  STATUS_KINDS,
   STATUS_OPEN_KIND,
   STATUS_RESOLVED_KIND,
 } from "@/events/event-kinds";
 import { getPatchTitle } from "@/events/items/patch-message";
+import { isStatusEvent } from "@/events/items/status-event";
 import { tagValue } from "@/events/tag-values";
 import { excerptOf } from "@/lib/excerpt";
 
-export const ACTIVITY_ROOT_KINDS: readonly number[] = [ISSUE_KIND, PATCH_KIND, PR_KIND];
-const STATUS_KINDS: readonly number[] = [
-  STATUS_OPEN_KIND,
-  STATUS_RESOLVED_KIND,
-  STATUS_CLOSED_KIND,
-  STATUS_DRAFT_KIND,
-];
 export const GIT_ACTIVITY_KINDS: readonly number[] = [
-  ...ACTIVITY_ROOT_KINDS,
+  ...GIT_ROOT_KINDS,
   COMMENT_KIND,
   COVER_NOTE_KIND,
   ...STATUS_KINDS,
 ];
 /** What comments, cover notes and statuses have to be about, as their tags name it. */
 const GIT_ACTIVITY_ROOT_KINDS: ReadonlySet<string> = new Set(
-  [...ACTIVITY_ROOT_KINDS, REPO_ANNOUNCEMENT_KIND].map(String),
+  [...GIT_ROOT_KINDS, REPO_ANNOUNCEMENT_KIND].map(String),
 );
 
-export const isActivityRoot = ({ kind }: NostrEvent) => ACTIVITY_ROOT_KINDS.includes(kind);
-export const isStatus = ({ kind }: NostrEvent) => STATUS_KINDS.includes(kind);
+export const isActivityRoot = ({ kind }: NostrEvent) => GIT_ROOT_KINDS.includes(kind);
 export const isRemark = ({ kind }: NostrEvent) => kind === COMMENT_KIND || kind === COVER_NOTE_KIND;
 
 /** People comment on all sorts of things, and set the status of some: only git collaboration counts. */
 export function isGitActivityEvent(event: NostrEvent): boolean {
   if (isActivityRoot(event)) return true;
-  if (!isRemark(event) && !isStatus(event)) return false;
+  if (!isRemark(event) && !isStatusEvent(event)) return false;
   return GIT_ACTIVITY_ROOT_KINDS.has(rootKindText(event) ?? "");
 }
 

@@ -14,6 +14,7 @@ import { useMemo, useState } from "react";
 import { Link } from "react-router";
 import { ISSUE_KIND, PATCH_KIND, PR_KIND } from "@/events/event-kinds";
 import { itemsOf } from "@/events/items/item-events";
+import { isStatusEvent } from "@/events/items/status-event";
 import { UserLink } from "@/identity/people/user-link";
 import { formatUnixTime } from "@/lib/date-text";
 import { groupBy } from "@/lib/group-by";
@@ -29,14 +30,7 @@ import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { RelativeTime } from "@/ui/ticking-time";
-import {
-  activityTitle,
-  createdVerb,
-  firstLineExcerpt,
-  isRemark,
-  isStatus,
-  statusVerb,
-} from "./activity-events";
+import { activityTitle, createdVerb, firstLineExcerpt, isRemark, statusVerb } from "./activity-events";
 import {
   ACTIVITY_BUCKET_LABELS,
   type ActivityBucket,
@@ -212,7 +206,7 @@ export function ActivityThreadCard({
   const root = rootEvent ?? stored;
   const validIds = useActivityItemStatus(root)?.validStatusEventIds ?? [];
   const comments = events.filter(isRemark).reverse();
-  const statuses = events.filter((event) => isStatus(event) && validIds.includes(event.id));
+  const statuses = events.filter((event) => isStatusEvent(event) && validIds.includes(event.id));
   return (
     <li className="space-y-1.5 border-t px-3 py-2.5 first:border-t-0">
       <div className="flex flex-wrap items-start justify-end gap-x-3 text-sm">

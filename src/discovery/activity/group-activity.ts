@@ -3,15 +3,9 @@ import { startOfDay, startOfMonth, startOfWeek, subMonths, subWeeks } from "date
 import type { RepoCoordinate } from "@/events/coordinates";
 import { ISSUE_KIND } from "@/events/event-kinds";
 import { itemsOf, repositoriesOf } from "@/events/items/item-events";
+import { isStatusEvent } from "@/events/items/status-event";
 import { compareEventsByTime } from "@/lib/newest-first";
-import {
-  activityRootKind,
-  activityTitle,
-  isActivityRoot,
-  isRemark,
-  isStatus,
-  rootKindNoun,
-} from "./activity-events";
+import { activityRootKind, activityTitle, isActivityRoot, isRemark, rootKindNoun } from "./activity-events";
 
 /** In the order shown. */
 export const ACTIVITY_BUCKET_LABELS = {
@@ -60,7 +54,7 @@ export function groupActivityThreads(events: readonly NostrEvent[]): ActivityThr
   const orphans: ActivityThread[] = [];
   for (const event of events) {
     const isRoot = isActivityRoot(event);
-    if (!isRoot && !isRemark(event) && !isStatus(event)) continue;
+    if (!isRoot && !isRemark(event) && !isStatusEvent(event)) continue;
     const [rootId] = isRoot ? [event.id] : itemsOf(event);
     const thread = threads.get(rootId ?? "");
     if (rootId === undefined)

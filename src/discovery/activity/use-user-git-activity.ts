@@ -5,8 +5,9 @@ import { useEffect } from "react";
 import { combineLatest, distinctUntilChanged, EMPTY, map, merge, type Observable, switchMap } from "rxjs";
 import { isPrivateEvent } from "@/device/private-repository-registry";
 import { gitIndexRelaysSetting } from "@/device/settings";
-import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import { GIT_ROOT_KINDS, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { itemsOf } from "@/events/items/item-events";
+import { isStatusEvent } from "@/events/items/status-event";
 import { getRepoRelays } from "@/events/repository/announcement";
 import { compareEventsByTime } from "@/lib/newest-first";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
@@ -18,13 +19,7 @@ import { relayPool } from "@/nostr/relay-pool";
 import { resilientSubscription } from "@/nostr/subscriptions/many-relays-subscription";
 import { watchStoredEvents } from "@/nostr/watch-stored-events";
 import { ValidStatusEventIdsModel } from "@/repo/items/item-models";
-import {
-  ACTIVITY_ROOT_KINDS,
-  GIT_ACTIVITY_KINDS,
-  isActivityRoot,
-  isGitActivityEvent,
-  isStatus,
-} from "./activity-events";
+import { GIT_ACTIVITY_KINDS, isActivityRoot, isGitActivityEvent } from "./activity-events";
 
 export const ACTIVITY_FEED_LIMIT = 50;
 /** Announcements may name any number of relays, and browsers open some 250 sockets in all. */
@@ -67,9 +62,7 @@ function readActivity(pubkey: string): Observable<unknown> {
     readInto(repositoryRelays$, theirs),
     missingRoots$.pipe(
       switchMap((ids) =>
-        ids.length === 0
-          ? EMPTY
-          : readInto(activityRelays$, [{ kinds: [...ACTIVITY_ROOT_KINDS], ids: [...ids] }]),
+        ids.length === 0 ? EMPTY : readInto(activityRelays$, [{ kinds: [...GIT_ROOT_KINDS], ids: [...ids] }]),
       ),
     ),
   );
@@ -79,11 +72,11 @@ function readActivity(pubkey: string): Observable<unknown> {
 function activityOf(pubkey: string): Observable<NostrEvent[]> {
   return storedEvents(GIT_ACTIVITY_KINDS, pubkey).pipe(
     switchMap((events) => {
-      const itemIds = sortedUnique(events.filter(isStatus).flatMap(itemsOf));
+      const itemIds = sortedUnique(events.filter(isStatusEvent).flatMap(itemsOf));
       return eventStore.model(ValidStatusEventIdsModel, itemIds, deletionEvidenceStream).pipe(
         map((validIds) =>
           events
-            .filter((event) => isGitActivityEvent(event) && (!isStatus(event) || validIds.has(event.id)))
+            .filter((event) => isGitActivityEvent(event) && (!isStatusEvent(event) || validIds.has(event.id)))
             .sort((a, b) => compareEventsByTime(b, a))
             .slice(0, ACTIVITY_FEED_LIMIT),
         ),

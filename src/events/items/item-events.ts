@@ -21,28 +21,29 @@ import {
   STATUS_RESOLVED_KIND,
   ZAP_RECEIPT_KIND,
 } from "@/events/event-kinds";
-import { tagValues } from "@/events/tag-values";
+import { tagValue, tagValues } from "@/events/tag-values";
 import { isEventId } from "@/lib/identifier-patterns";
 import { unique } from "@/lib/sets";
 
 // Issues, patches and pull requests, and all that people say about them and do to them.
 
 /** What an event does for its items. What does something new gets a list of its own, and an entry in the timeline. */
-export type ItemEventList = "essentials" | "comments" | "zaps" | "coverNotes" | "prUpdateEvents" | "patches";
+export type ItemEventList =
+  "essentials" | "comments" | "reactions" | "zaps" | "coverNotes" | "prUpdateEvents" | "patches";
 
 /** Essentials are statuses, labels and new titles. */
 export type ItemEventLists = Readonly<Record<ItemEventList, NostrEvent[]>>;
 
 /** The first patch of a new version has one of them. */
-const PATCH_REVISION_MARKS = ["root-revision", "revision-root"];
+export const PATCH_REVISION_MARKS = ["root-revision", "revision-root"];
 
 interface ItemEventKind {
   /** What people call it. */
   readonly name: string;
   /** The tag that names its items; an issue or pull request names none. In "e", a comment names what it answers. */
   readonly tag?: "e" | "E";
-  /** Which of these tags do so, where not all: what a status is about, others only lead to or speak of. */
-  readonly counted?: "first" | "last" | "root";
+  /** Which of several "e" tags does so, where not each: that of the thread, or the last, to which the others lead. */
+  readonly counted?: "root" | "last";
   /** None for what is read by itself. */
   readonly list?: ItemEventList;
   /** Relays are asked for it along with every list of items, and not only when somebody opens one. */
@@ -65,7 +66,7 @@ const reply = (name: string): ItemEventKind => ({
   list: "comments",
   comesWithLists: true,
 });
-const ciResult: ItemEventKind = { name: "CI Result", tag: "E", counted: "first", comesWithLists: true };
+const ciResult: ItemEventKind = { name: "CI Result", tag: "E", comesWithLists: true };
 
 export const ITEM_EVENT_KINDS: ReadonlyMap<number, ItemEventKind> = new Map([
   [ISSUE_KIND, { name: "Issue", mayBePrivate: true }],
@@ -76,7 +77,6 @@ export const ITEM_EVENT_KINDS: ReadonlyMap<number, ItemEventKind> = new Map([
     {
       name: "PR Update",
       tag: "E",
-      counted: "first",
       list: "prUpdateEvents",
       comesWithLists: true,
       mayBePrivate: true,
@@ -93,7 +93,6 @@ export const ITEM_EVENT_KINDS: ReadonlyMap<number, ItemEventKind> = new Map([
     {
       name: "Comment",
       tag: "E",
-      counted: "first",
       list: "comments",
       comesWithLists: true,
       mayBePrivate: true,
@@ -101,7 +100,7 @@ export const ITEM_EVENT_KINDS: ReadonlyMap<number, ItemEventKind> = new Map([
   ],
   [NOTE_KIND, reply("Note")],
   [GIT_REPLY_KIND, reply("Reply")],
-  [REACTION_KIND, { name: "Reaction", tag: "e", counted: "last" }],
+  [REACTION_KIND, { name: "Reaction", tag: "e", counted: "last", list: "reactions" }],
   [ZAP_RECEIPT_KIND, { name: "Zap", tag: "e", counted: "root", list: "zaps" }],
   [DELETION_KIND, { name: "Deletion", tag: "e", comesWithLists: true, mayBePrivate: true }],
   [CI_JOB_RESULT_KIND, ciResult],
@@ -134,12 +133,27 @@ export function isItem(event: NostrEvent): boolean {
 export function itemsOf(event: NostrEvent): string[] {
   const { tag, counted }: Partial<ItemEventKind> = ITEM_EVENT_KINDS.get(event.kind) ?? { tag: "e" };
   if (!tag || isItem(event)) return [];
-  const named = event.tags.filter(
-    ([name, id, , marker]) => name === tag && isEventId(id) && marker !== "mention", // tags may hold any text
-  );
-  const root = counted === "first" ? named[0] : counted === "last" ? named.at(-1) : threadRoot(named);
-  const others = counted ? [] : named;
-  return unique([root, ...others].flatMap((reference) => reference?.[1] ?? []));
+  if (tag === "E") {
+    const id = tagValue(event, "E");
+    return isEventId(id) ? [id] : []; // tags may hold any text
+  }
+  const named: string[] = [];
+  let marked: string | undefined;
+  let answered: string | undefined;
+  let unmarked: string | undefined;
+  for (const [name, id, , marker] of event.tags) {
+    if (name !== "e" || marker === "mention" || !isEventId(id)) continue;
+    named.push(id);
+    if (marker === "root") marked ??= id;
+    else if (marker === "reply") answered ??= id;
+    else if (!marker) unmarked ??= id;
+  }
+  const [first, another] = named;
+  if (!first || !another) return named;
+  if (counted === "last") return named.slice(-1);
+  // Before there were markers, replies named their thread before all else.
+  const root = marked ?? answered ?? unmarked ?? first;
+  return unique([root, ...(counted ? [] : named)]);
 }
 
 /**
@@ -154,17 +168,12 @@ export function repositoriesOf({ tags }: NostrEvent): RepoCoordinate[] {
   );
 }
 
-/** By marker, or else by position: before there were markers, replies named their thread first. */
-function threadRoot(references: readonly string[][]): string[] | undefined {
-  const marked = (wanted: string) => references.find(([, , , marker]) => marker === wanted);
-  return marked("root") ?? marked("reply") ?? references.find(([, , , marker]) => !marker);
-}
-
 /** Each event in the list of its kind, which stay in the order given. */
 export function listItemEvents(events: Iterable<NostrEvent>): ItemEventLists {
   const lists: ItemEventLists = {
     essentials: [],
     comments: [],
+    reactions: [],
     zaps: [],
     coverNotes: [],
     prUpdateEvents: [],

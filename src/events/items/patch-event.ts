@@ -3,7 +3,7 @@ import type { RepoCoordinate } from "@/events/coordinates";
 import { PATCH_KIND } from "@/events/event-kinds";
 import { listedTagValues, tagValue, tagValues } from "@/events/tag-values";
 import { unique } from "@/lib/sets";
-import { itemsOf, repositoriesOf } from "./item-events";
+import { itemsOf, PATCH_REVISION_MARKS, repositoriesOf } from "./item-events";
 import { PATCH_STRUCTURE_TAGS } from "./item-readers";
 import { extractPatchDiff, type PatchNumber } from "./patch-mail";
 import { getPatchDescription, getPatchNumber, getPatchTitle } from "./patch-message";
@@ -60,7 +60,7 @@ function readPatch(event: NostrEvent): PatchEvent {
     patchDiff: extractPatchDiff(event.content),
     repoCoords: repositoriesOf(event),
     labels: [...marks].filter((mark) => !PATCH_STRUCTURE_TAGS.has(mark)),
-    isRootRevision: marks.has("root-revision") || marks.has("revision-root"),
+    isRootRevision: PATCH_REVISION_MARKS.some((mark) => marks.has(mark)),
     isCoverLetter: marks.has("cover-letter") || patchNumber?.number === 0,
     patchNumber,
     commitId: tagValue(event, "commit") || undefined,

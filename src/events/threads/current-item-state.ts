@@ -130,26 +130,33 @@ function countEvents(
   emptySetAllowsUpdates: boolean,
 ): void {
   const tallies = new Map(items.map((tally) => [tally.root.id, tally]));
-  const talliesOf = (event: NostrEvent) => itemsOf(event).flatMap((id) => tallies.get(id) ?? []);
   const isCounted = (event: NostrEvent, root: NostrEvent, emptySetAllowsAll = false) =>
     isAuthorisedForItem(event, root, authorised, roleHistory, emptySetAllowsAll);
+  function count(events: readonly NostrEvent[], add: (tally: ItemTally, event: NostrEvent) => void) {
+    for (const event of events)
+      for (const id of itemsOf(event)) {
+        const tally = tallies.get(id);
+        if (tally) add(tally, event);
+      }
+  }
 
-  for (const event of essentials) {
-    for (const tally of talliesOf(event)) {
-      if (event.kind === DELETION_KIND) {
-        if (event.pubkey === tally.root.pubkey) tally.addDeletion(event);
-      } else if (!isCounted(event, tally.root)) continue;
-      else if (STATUS_KIND_SET.has(event.kind)) tally.addStatus(event);
+  count(essentials, (tally, event) => {
+    if (event.kind === DELETION_KIND) {
+      if (event.pubkey === tally.root.pubkey) tally.addDeletion(event);
+    } else if (isCounted(event, tally.root)) {
+      if (STATUS_KIND_SET.has(event.kind)) tally.addStatus(event);
       else if (event.kind === LABEL_KIND) tally.addLabel(event);
     }
-  }
-  for (const comment of comments)
-    if (comment.kind === COMMENT_KIND) for (const tally of talliesOf(comment)) tally.addComment(comment);
-  for (const receipt of zaps)
-    for (const tally of talliesOf(receipt)) tally.millisats += getZapEntry(receipt)?.millisats ?? 0;
-  for (const update of prUpdateEvents)
-    for (const tally of talliesOf(update))
-      if (isCounted(update, tally.root, emptySetAllowsUpdates)) tally.sawActivity(update);
+  });
+  count(comments, (tally, event) => {
+    if (event.kind === COMMENT_KIND) tally.addComment(event);
+  });
+  count(zaps, (tally, receipt) => {
+    tally.millisats += getZapEntry(receipt)?.millisats ?? 0;
+  });
+  count(prUpdateEvents, (tally, update) => {
+    if (isCounted(update, tally.root, emptySetAllowsUpdates)) tally.sawActivity(update);
+  });
 }
 
 function summaryOf(tally: ItemTally, authorisedUsers: ReadonlySet<string>): ItemSummary {

@@ -28,8 +28,8 @@ export type ItemTimelineEntry<Revision extends TimelineRevision = TimelineRevisi
   | { type: "revision"; revision: Revision }
 );
 
-/** What stands above the timeline, or is told by the versions. */
-type ShownElsewhere = "coverNotes" | "prUpdateEvents" | "patches";
+/** What stands beside the texts, above the timeline, or is told by the versions. */
+type ShownElsewhere = "reactions" | "coverNotes" | "prUpdateEvents" | "patches";
 type TimelineList = Exclude<ItemEventList, ShownElsewhere>;
 
 export interface ItemTimelineInput<Revision extends TimelineRevision>

@@ -4,6 +4,8 @@ import { Subject } from "rxjs";
 import { ITEM_EVENT_KINDS, type ItemEventLists, itemsOf, listItemEvents } from "@/events/items/item-events";
 import { compareEventsByTime } from "@/lib/newest-first";
 
+const isListed = ({ kind }: NostrEvent) => ITEM_EVENT_KINDS.get(kind)?.list !== undefined;
+
 /**
  * Everything the event store holds about issues, patches and pull requests, by the item's id; reactions and zaps also
  * by that of a comment. The store itself goes through all its events for each id that it is asked about for the first
@@ -26,7 +28,7 @@ export class ItemEventIndex {
   }
 
   #add(event: NostrEvent): void {
-    if (!ITEM_EVENT_KINDS.has(event.kind)) return;
+    if (!isListed(event)) return;
     for (const id of itemsOf(event)) {
       const known = this.#byItem.get(id);
       if (known) known.add(event);
@@ -36,7 +38,7 @@ export class ItemEventIndex {
   }
 
   #remove(event: NostrEvent): void {
-    if (!ITEM_EVENT_KINDS.has(event.kind)) return;
+    if (!isListed(event)) return;
     for (const id of itemsOf(event)) {
       const known = this.#byItem.get(id);
       if (!known?.delete(event)) continue;

@@ -5,7 +5,8 @@ import { COMMENT_KIND, GIT_ROOT_KINDS, LEGACY_REPLY_KINDS } from "@/events/event
 import { itemsOf } from "@/events/items/item-events";
 import { eventStore } from "@/nostr/event-store";
 
-const MENTIONING_KINDS = [...GIT_ROOT_KINDS, COMMENT_KIND, ...LEGACY_REPLY_KINDS];
+/** What was written before there were quotes mentions things as notes do. */
+const OLDER_KINDS = [...GIT_ROOT_KINDS, ...LEGACY_REPLY_KINDS];
 
 /** Which other discussions quote the item, oldest first. */
 export function useItemMentions(itemId: string): readonly NostrEvent[] | undefined {
@@ -13,8 +14,8 @@ export function useItemMentions(itemId: string): readonly NostrEvent[] | undefin
     () =>
       eventStore
         .timeline([
-          { kinds: MENTIONING_KINDS, "#q": [itemId] },
-          { kinds: MENTIONING_KINDS, "#e": [itemId] }, // as notes did before there were quotes
+          { kinds: [...OLDER_KINDS, COMMENT_KIND], "#q": [itemId] },
+          { kinds: OLDER_KINDS, "#e": [itemId] },
         ])
         .pipe(
           map((events) =>
