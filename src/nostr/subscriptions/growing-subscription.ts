@@ -17,7 +17,8 @@ import {
 import { gather } from "@/lib/gather";
 import { type AdditiveFilterChunk, FilterChunks } from "./filter-chunks";
 import { onEachRelay } from "./many-relays-subscription";
-import type { RelayProgress } from "./relay-progress";
+import { type EventSink, readInto } from "./read-from-relays";
+import { type Reading, RelayProgress } from "./relay-progress";
 import { RelayReader, type RelayReaderOptions } from "./relay-reader";
 
 export interface AdditiveQuery {
@@ -66,5 +67,21 @@ export function resilientAdditiveSubscription(
     }
 
     return merge(sending, onEachRelay(isObservable(relays) ? relays : of(relays), followRelay, progress));
+  });
+}
+
+/**
+ * Brings the events of a growing query into a store, and tells how far the relays have been read. What joins it later
+ * doesn't make it "loading" again.
+ */
+export function readGrowingQuery(
+  pool: RelayPool,
+  relays$: Observable<readonly string[]>,
+  query: AdditiveQuery,
+  store: EventSink,
+): Observable<Reading> {
+  return defer(() => {
+    const progress = new RelayProgress();
+    return readInto(store, resilientAdditiveSubscription(pool, relays$, query, { progress }), progress);
   });
 }

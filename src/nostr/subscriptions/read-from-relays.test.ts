@@ -7,14 +7,9 @@ import { unixNow } from "@/lib/newest-first";
 import { person } from "../../../world/people";
 import { startPool, startRelay } from "../test-relays";
 import type { AdditiveFilterChunk } from "./filter-chunks";
+import { readGrowingQuery } from "./growing-subscription";
 import { queryRelayToCompletion } from "./query-to-completion";
-import {
-  type ReadOptions,
-  readFromRelays,
-  readGrowingQuery,
-  retryUnread,
-  withDevice,
-} from "./read-from-relays";
+import { type ReadOptions, readFromRelays, retryUnread, withDevice } from "./read-from-relays";
 import type { Reading } from "./relay-progress";
 
 const ada = person("ada");

@@ -20,7 +20,6 @@ import {
   tap,
 } from "rxjs";
 import { localCacheRequest } from "@/device/local-event-cache";
-import { type AdditiveQuery, resilientAdditiveSubscription } from "./growing-subscription";
 import { resilientSubscription } from "./many-relays-subscription";
 import { type Reading, RelayProgress, watchReading } from "./relay-progress";
 
@@ -69,20 +68,8 @@ export function readFromRelays(
   });
 }
 
-/** The same for a query that may grow. What joins it later doesn't make it "loading" again. */
-export function readGrowingQuery(
-  pool: RelayPool,
-  relays$: Observable<readonly string[]>,
-  query: AdditiveQuery,
-  store: EventSink,
-): Observable<Reading> {
-  return defer(() => {
-    const progress = new RelayProgress();
-    return readInto(store, resilientAdditiveSubscription(pool, relays$, query, { progress }), progress);
-  });
-}
-
-function readInto(
+/** Stores what comes, and tells how far the relays have been read. */
+export function readInto(
   store: EventSink,
   events: Observable<NostrEvent>,
   progress: RelayProgress,

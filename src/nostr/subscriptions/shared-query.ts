@@ -1,7 +1,8 @@
 import { defer, type Observable, ReplaySubject, Subject, share, timer } from "rxjs";
 import { relayPool } from "../relay-pool";
 import type { AdditiveFilterChunk } from "./filter-chunks";
-import { type EventSink, readGrowingQuery } from "./read-from-relays";
+import { readGrowingQuery } from "./growing-subscription";
+import type { EventSink } from "./read-from-relays";
 import type { Reading } from "./relay-progress";
 
 /** A query outlives its last reader by this long, so that going from page to page doesn't start it again. */
