@@ -450,6 +450,18 @@ export const journeys: Journeys = {
     await assertNotesStay();
   },
 
+  "a pull request whose commits came to the branch in another way can be marked as merged": async (
+    fixture,
+  ) => {
+    const fork = await clone(fixture.world, hedgerow);
+    await commit(fork, "main~1", []);
+    const pullRequest = await openPullRequest(fixture.world, hedgerow, elif, fork);
+    const { page, panel } = await openAsMaintainer(fixture, hedgerow, pullRequest);
+    await panel.getByText("All its commits are on main since this one").waitFor();
+    await confirm(page, "Mark merged", "Publish merged status");
+    await page.getByText("Merged", { exact: true }).first().waitFor();
+  },
+
   "a maintainer is told of commits that a git server has put on the branch, before a merge signs them":
     async (fixture) => {
       const { world } = fixture;

@@ -8,6 +8,7 @@ import {
   buildCommitComparison,
   compareHistoryDepths,
   excludeCommitsReachableFrom,
+  findLanding,
 } from "./commit-graph";
 import { type GitCommit, makeCommitObject } from "./objects/commit-objects";
 import { ZERO_OBJECT_ID } from "./objects/git-objects";
@@ -77,6 +78,25 @@ test("parts of history are told apart as git tells them", async () => {
       ...(comparison?.headOnlyCommits ?? []).map(({ hash }) => `>${hash}`),
     ]).toEqual([...expected.filter((id) => id[0] === "<"), ...expected.filter((id) => id[0] === ">")]);
   }
+});
+
+test("a branch got another one by the first commit of its own line that leads there", async () => {
+  const landings = new Set<string>();
+  for (const head of [...commits.keys()].slice(0, 4)) {
+    const line = (await git(folder, ["rev-list", "--first-parent", head])).split("\n");
+    for (const { hash: tip } of await historyOf(head)) {
+      const leading = await git(folder, ["rev-list", "--ancestry-path", `${tip}..${head}`]);
+      const since = (await git(folder, ["rev-list", `${tip}..${head}`])).split("\n");
+      const landing = findLanding(
+        tip,
+        head,
+        [tip, ...since].flatMap((hash) => commits.get(hash) ?? []),
+      );
+      expect(landing?.hash).toBe(line.findLast((hash) => hash === tip || leading.includes(hash)));
+      landings.add(landing?.hash === tip ? "tip" : "merge");
+    }
+  }
+  expect(landings.size).toBe(2);
 });
 
 test("an ancestor of a common commit is no merge base, however near it is", () => {

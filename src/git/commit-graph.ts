@@ -103,6 +103,28 @@ export function buildCommitComparison(
   return { mergeBases, isCertain, baseCommit, headCommit, baseOnlyCommits, headOnlyCommits };
 }
 
+/**
+ * The commit by which a branch got the tip of another one: their merge, or the tip itself where the branch went on from
+ * it. The commits are the tip and all that the branch has gained since.
+ */
+export function findLanding(tip: string, head: string, commits: readonly GitCommit[]): GitCommit | undefined {
+  const children = new Map<string, string[]>();
+  for (const { hash, parents } of commits) {
+    for (const parent of parents) {
+      const known = children.get(parent);
+      if (known) known.push(hash);
+      else children.set(parent, [hash]);
+    }
+  }
+  const leadingToIt = new Set([tip]);
+  for (const id of leadingToIt) for (const child of children.get(id) ?? []) leadingToIt.add(child);
+  const known = byHash(commits);
+  let landing: GitCommit | undefined;
+  for (let id: string | undefined = head; id && leadingToIt.has(id); id = landing?.parents[0])
+    landing = known.get(id);
+  return landing;
+}
+
 const COMPARE_HISTORY_DEPTHS = [15, 60, 240, 960];
 
 /** How much history to read for a comparison, one try after the other: most branches parted recently. */

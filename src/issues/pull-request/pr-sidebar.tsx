@@ -15,10 +15,12 @@ export function PrSidebar({
   code: PrCode;
 }) {
   const { basePath } = useRepoContext();
+  const { start } = code.mergeBase;
+  const isOnBranch = start.status === "read" && start.value.isMerged;
   return (
     <ItemSidebar {...controls} backPath={`${basePath}/prs`} backLabel="Back to PRs">
       {/* What was merged is neither ahead nor behind. */}
-      {controls.item.status !== "resolved" && <Divergence pr={controls.item} code={code} />}
+      {controls.item.status !== "resolved" && !isOnBranch && <Divergence pr={controls.item} code={code} />}
     </ItemSidebar>
   );
 }

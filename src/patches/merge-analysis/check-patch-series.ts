@@ -1,12 +1,13 @@
 import type { PatchApplyFailure } from "@/diff/merging/merge-failure";
 import type { PatchEvent } from "@/events/items/patch-event";
 import { missingPatches } from "@/events/items/patch-series-gaps";
+import { findLanding } from "@/git/commit-graph";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { compareCommits } from "@/git/pool/history-queries";
 import { applyPatchChainToTip } from "../merge/apply-patch-series";
 import { mergePatchChain } from "../merge/merge-patch-chain";
 import { committerNow } from "./committer-now";
-import type { Mergeability, ReadyMerge } from "./mergeability";
+import type { AlreadyMerged, Mergeability, ReadyMerge } from "./mergeability";
 
 export interface PatchSeriesCheck {
   readonly patches: readonly PatchEvent[];
@@ -53,7 +54,7 @@ async function mergeSeries(
   pool: GitServerPool,
   { patches, base, targetHead, cloneUrls }: PatchSeriesCheck,
   signal: AbortSignal,
-): Promise<ReadyMerge | { status: "already-merged" } | PatchApplyFailure | undefined> {
+): Promise<ReadyMerge | AlreadyMerged | PatchApplyFailure | undefined> {
   if (base === undefined) return undefined;
   const merged = await mergePatchChain(pool, { patches, base, targetHead, fallbackUrls: cloneUrls }, signal);
   if ("reason" in merged) return merged;
@@ -72,7 +73,8 @@ async function mergeSeries(
   }
   const { tree, mergedTip, objects, allHashesVerified } = merged;
   const since = comparison.baseOnlyCommits;
-  if (since.some(({ hash }) => hash === mergedTip)) return { status: "already-merged" };
+  if (since.some(({ hash }) => hash === mergedTip))
+    return { status: "already-merged", landing: findLanding(mergedTip, targetHead, since) };
   const merge = { targetHead, tree, mergedTip, objects };
   return { status: "ready", merge, behindCount: since.length, allHashesVerified };
 }

@@ -59,7 +59,10 @@ it("prepares a merge with the commit it was worked out for, from git's own merge
     behindCount: 1,
     mergeBaseMismatch: { claimed: root, computed: branchedOff },
   });
-  expect(await check(branchedOff, head)).toEqual({ status: "already-merged" });
+  expect(await check(branchedOff, head)).toMatchObject({
+    status: "already-merged",
+    landing: { hash: branchedOff },
+  });
   expect(await check(await commit({ a: "3", b: "1" }, branchedOff), head)).toMatchObject({
     status: "conflicts",
     conflicts: [{ path: "a" }],

@@ -27,7 +27,7 @@ export async function checkPullRequest(
       "Could not fetch the tip commit from the git server. The PR author's branch may not be accessible.",
     );
   }
-  if (start?.isMerged) return { status: "already-merged" };
+  if (start?.isMerged) return { status: "already-merged", landing: start.landing };
   if (!start?.isCertain) {
     return fail(
       "Could not determine the merge base between the target branch and the PR tip from git history. Refusing to merge — adopting the PR tree blindly could orphan commits on the target branch.",

@@ -1,5 +1,6 @@
 import type { MergeConflict } from "@/diff/merging/merge-failure";
 import type { RepositoryView } from "@/events/authority/repository-view";
+import type { GitCommit } from "@/git/objects/commit-objects";
 import type { PackableObject } from "@/git/objects/git-objects";
 import type { PreparedMerge } from "../merge/merge-commit";
 import type { BranchRange } from "./fetch-branch-objects";
@@ -23,6 +24,12 @@ export interface ReadyMerge {
   readonly mergeBaseMismatch?: MergeBaseMismatch | undefined;
 }
 
+export interface AlreadyMerged {
+  readonly status: "already-merged";
+  /** What brought the item to its branch. */
+  readonly landing: GitCommit | undefined;
+}
+
 /** Patches as new commits on the branch. */
 export interface PreparedReplay {
   readonly targetHead: string;
@@ -32,7 +39,8 @@ export interface PreparedReplay {
 
 /** Whether and how an item can land on its branch. */
 export type Mergeability =
-  | { readonly status: "idle" | "loading" | "already-merged" }
+  | { readonly status: "idle" | "loading" }
+  | AlreadyMerged
   | ReadyMerge
   | {
       readonly status: "ready-apply-only";

@@ -1,11 +1,13 @@
 import type { PatchEvent } from "@/events/items/patch-event";
 import { missingPatches, PATCH_ARRIVAL_MS } from "@/events/items/patch-series-gaps";
+import { commitSubject } from "@/git/objects/commit-text";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { useGitReadState } from "@/git/pool/use-git-read";
 import { usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { useRepoContext } from "@/repo/repo-context";
 import { useIsLate } from "@/ui/use-is-late";
+import type { FoundMergeCommit } from "../merge/find-merge-commit";
 import type { PrItem } from "../model/pull-request-model";
 import type { MergeBase } from "../model/use-merge-base";
 import { checkPatchSeries } from "./check-patch-series";
@@ -21,6 +23,8 @@ export interface MergeAnalysis {
   /** The patches don't say where they begin. */
   readonly isBaseGuessed: boolean;
   readonly detection: MergedCommitDetection;
+  /** What has merged the item, though no status says so. */
+  readonly mergedBy: FoundMergeCommit | undefined;
 }
 
 interface MergeCheck {
@@ -96,10 +100,15 @@ export function useMergeAnalysis(
         }
       : undefined,
   );
+  const { search } = detection;
+  const landing = search && mergeability.status === "already-merged" ? mergeability.landing : undefined;
+  const mergedBy =
+    search?.commit ??
+    (landing && { hash: landing.hash, subject: commitSubject(landing.message), namesItem: false });
   const recheck = async () => {
     if (start.status === "failed") return recovery.retry();
     await git.pool?.retryReads();
     reload();
   };
-  return { mergeability, recheck, isBaseGuessed: base.isGuessed, detection };
+  return { mergeability, recheck, isBaseGuessed: base.isGuessed, detection, mergedBy };
 }

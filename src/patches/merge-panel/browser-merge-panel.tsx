@@ -78,8 +78,8 @@ export function BrowserMergePanel({
   const { run } = mergeRun;
   const isIdle = run.step === "idle";
   const analysis = useMergeAnalysis(pr, patches, target.targetBranchHead, mergeBase, !isIdle);
-  const { mergeability, recheck, isBaseGuessed, detection } = analysis;
-  const detected = isIdle ? detection.search?.commit : undefined;
+  const { mergeability, recheck, isBaseGuessed, detection, mergedBy } = analysis;
+  const detected = isIdle ? mergedBy : undefined;
   const canPush = canPushToAllServers(repo);
   const fetchBranchObjects = useMergePrefetch(
     git.pool,

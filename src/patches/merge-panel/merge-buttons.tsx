@@ -159,7 +159,15 @@ export function MarkMergedButton({
       onConfirm={onConfirm}
     >
       <p>
-        We found a recent tavrel-style merge commit on <Code>{branch}</Code> that references this {kind}.
+        {commit.namesItem ? (
+          <>
+            We found a recent tavrel-style merge commit on <Code>{branch}</Code> that references this {kind}.
+          </>
+        ) : (
+          <>
+            All commits of this {kind} are on <Code>{branch}</Code> since this one.
+          </>
+        )}
       </p>
       <p>
         This will not push git objects or change the branch. It only publishes the missing merged status

@@ -141,8 +141,16 @@ export function DetectedMergeNotice({
   return (
     <Notice title={`This ${kind} appears to already be merged.`}>
       <p>
-        We found a recent tavrel-style merge commit on <Code>{branch}</Code>, but no merged status event is
-        present yet.
+        {commit.namesItem ? (
+          <>
+            We found a recent tavrel-style merge commit on <Code>{branch}</Code>
+          </>
+        ) : (
+          <>
+            All its commits are on <Code>{branch}</Code> since this one
+          </>
+        )}
+        , but no merged status event is present yet.
       </p>
       <MergeCommitLine commit={commit} />
     </Notice>

@@ -15,6 +15,8 @@ export const MERGE_SCAN_LOOKBACK_STEP = 1000;
 export interface FoundMergeCommit {
   hash: string;
   subject: string;
+  /** Its message does. Otherwise only history tells what it merged. */
+  namesItem: boolean;
 }
 
 export interface MergeCommitSearch {
@@ -53,7 +55,7 @@ export function findMergeCommitInBatch(
       (tipCommitId === undefined || parents.includes(tipCommitId)) &&
       isMergeOf(itemId, message),
   );
-  return found && { hash: found.hash, subject: commitSubject(found.message) };
+  return found && { hash: found.hash, subject: commitSubject(found.message), namesItem: true };
 }
 
 /** The commits that were put on the branch itself. What came in with a merge may be a stranger's, and say anything. */

@@ -12,10 +12,15 @@ const b = [sampleId("b")];
 
 it.each([
   ["an open pull request", "c", "q", { isMerged: false, bases: b, behindCount: 1, isCertain: true }],
-  ["one that was merged, whoever merged it again later", "e", "q", { isMerged: true, bases: b }],
-  ["one that was fast-forwarded", "q", "p", { isMerged: true, bases: undefined }],
+  [
+    "one that was merged, whoever merged it again later",
+    "e",
+    "q",
+    { isMerged: true, bases: b, landing: { message: "m" } },
+  ],
+  ["one that was fast-forwarded", "q", "p", { isMerged: true, bases: undefined, landing: { message: "p" } }],
 ])("finds where %s was branched off", async (_, target, tip, expected) => {
-  expect(await find(samplePool(...HISTORY), target, tip)).toEqual(expected);
+  expect(await find(samplePool(...HISTORY), target, tip)).toMatchObject(expected);
 });
 
 it("doesn't guess when commits can't be read", async () => {

@@ -1,4 +1,5 @@
-import type { MergeBases } from "@/git/commit-graph";
+import { findLanding, type MergeBases } from "@/git/commit-graph";
+import type { GitCommit } from "@/git/objects/commit-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { compareCommits } from "@/git/pool/history-queries";
 
@@ -28,6 +29,8 @@ export type PullRequestStart =
       readonly isMerged: true;
       /** Where it had parted before; undefined when that can't be told, as after a fast-forward. */
       readonly bases: MergeBases | undefined;
+      /** What brought it there. */
+      readonly landing: GitCommit | undefined;
     };
 
 /** Undefined when too little of the histories can be read. */
@@ -37,6 +40,7 @@ export async function findPullRequestStart(
   signal: AbortSignal,
 ): Promise<PullRequestStart | undefined> {
   const options = { signal, fallbackUrls: cloneUrls };
+  let landing: GitCommit | undefined;
   for (let target: string | undefined = targetHead; target !== undefined; ) {
     const comparison = await compareCommits(pool, target, tip, options);
     if (typeof comparison === "string") return undefined;
@@ -44,10 +48,11 @@ export async function findPullRequestStart(
     if (bases[0] !== tip) {
       return target === targetHead
         ? { isMerged: false, bases, behindCount: baseOnlyCommits.length, isCertain }
-        : { isMerged: true, bases };
+        : { isMerged: true, bases, landing };
     }
+    landing ??= findLanding(tip, target, [comparison.headCommit, ...baseOnlyCommits]);
     const merge = baseOnlyCommits.findLast(({ parents }) => parents.indexOf(tip) > 0);
     target = merge?.parents[0];
   }
-  return { isMerged: true, bases: undefined };
+  return { isMerged: true, bases: undefined, landing };
 }
