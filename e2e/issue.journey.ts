@@ -170,6 +170,17 @@ export const journeys: Journeys = {
     fixture,
   ) => {
     const issue = issueCalled(fixture.world, "Search finds words that only stand in links' addresses");
+    const bens = published(fixture.world, 30617).find(
+      ({ pubkey, tags }) => pubkey === ben.pubkey && tags.some((tag) => tag.join() === "d,hedgerow"),
+    );
+    assert(bens);
+    const renamed = ben.sign({
+      ...bens,
+      created_at: Math.floor(Date.now() / 1000),
+      tags: [["name", "Hedgerow 2"], ...bens.tags.filter(([name]) => name !== "name")],
+    });
+    for (const relay of fixture.world.relays)
+      if (relay.stored.query([{ ids: [bens.id] }]).length > 0) relay.publish(renamed);
     const page = await signedIn(fixture, "grace"); // who maintains tidewater, but not hedgerow
     await page.goto(`/${person("grace").npub}/tidewater/issues/${issue.id}`);
     const status = page.getByRole("complementary", { name: "About this item" });
@@ -177,7 +188,8 @@ export const journeys: Journeys = {
     assert.equal(await page.getByText("status change not applied").count(), 0);
     assert.equal(await button(page, "Edit issue title").count(), 0);
     await expectAccessible(page);
-    await page.getByRole("alert").filter({ hasText: "This issue belongs to" }).getByRole("link").click();
+    const banner = page.getByRole("alert").filter({ hasText: "This issue belongs to" });
+    await banner.getByRole("link", { name: "Hedgerow 2" }).click();
     await page.waitForURL(`**${hedgerow}/issues/**`);
     await page.getByText("This issue belongs to").waitFor({ state: "hidden" });
     await status.getByText("Resolved").waitFor();

@@ -1,3 +1,4 @@
+import { use$ } from "applesauce-react/hooks/use-$";
 import type { MouseEvent } from "react";
 import { Link } from "react-router";
 import { decodeRepoCoordinate, type RepoCoordinate } from "@/events/coordinates";
@@ -6,16 +7,27 @@ import { getRepoName } from "@/events/repository/announcement";
 import { UserAvatar } from "@/identity/people/user-avatar";
 import { UserName } from "@/identity/people/user-link";
 import { buildRepositoryPath } from "@/links/repository-path";
+import { deletionEvidenceStream, eventStore } from "@/nostr/event-store";
 import { useStoredEventByAddress } from "@/nostr/use-event";
 import { mergeClassNames } from "@/ui/class-names";
+import { RepositoryModel } from "../finding/repository-model";
 
 const PILL =
   "inline-flex max-w-full min-w-0 items-center gap-1 rounded-full border border-line bg-raised px-2 align-middle text-xs leading-5 text-ink";
 
-/** The name of a repository, as far as its announcement is at hand; until then what it is called in links. */
+/**
+ * What the maintainers call the repository that somebody's copy belongs to; until that is known, what its owner does, or
+ * else what it is called in links.
+ */
 export function useRepositoryName(pubkey: string, identifier: string, explicitName?: string): string {
   const announcement = useStoredEventByAddress({ kind: REPO_ANNOUNCEMENT_KIND, pubkey, identifier });
-  return explicitName ?? ((announcement && getRepoName(announcement)) || identifier);
+  const isAtHand = explicitName === undefined && announcement !== undefined;
+  const repository = use$(
+    () =>
+      isAtHand ? eventStore.model(RepositoryModel, pubkey, identifier, deletionEvidenceStream) : undefined,
+    [isAtHand, pubkey, identifier],
+  );
+  return explicitName ?? (repository?.name || (announcement && getRepoName(announcement)) || identifier);
 }
 
 interface RepoChipLook {
