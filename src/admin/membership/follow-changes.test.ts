@@ -91,17 +91,19 @@ test("what an earlier version of the client was still delivering reaches the rel
     job(unclear, { phase: "quarantined", relayErrors: { verification: "It did something else" } }),
     job(announce("old", 5), { createdAt: 5 }),
   ];
-  stored.set("brambleport:maintainer-acceptance:v4", JSON.stringify(jobs));
+  const [unjudged, secret] = [announce("wiki", now()), announce("diary", now(), ["private", "true"])];
+  stored.set("brambleport:maintainer-acceptance:v3", JSON.stringify([job(unjudged, {}), job(secret, {})]));
+  stored.set("brambleport:maintainer-acceptance:v4", JSON.stringify([...jobs, job(secret, {})]));
 
   const first = await openPage(ada.sign({ kind: 5, tags: [["e", deleted.id]] }));
   await vi.waitFor(() => expect([...sent]).toEqual([[B, [halfWay.id]]]));
-  const waiting = [halfWay.id, unclear.id].sort();
+  const waiting = [halfWay.id, unclear.id, unjudged.id].sort();
   expect(first.pending().sort()).toEqual(waiting);
   await vi.waitFor(() => expect([...stored.values()].join()).not.toContain("owedTo"));
 
   const next = await openPage();
   expect(next.pending().sort()).toEqual(waiting);
-  for (const event of [halfWay, unclear]) next.eventStore.add(event); // as relays give them back
+  for (const event of [halfWay, unclear, unjudged]) next.eventStore.add(event); // as relays give them back
   expect(next.pending()).toEqual([unclear.id]);
   expect([...sent]).toEqual([[B, [halfWay.id]]]);
 });

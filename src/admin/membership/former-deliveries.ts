@@ -1,9 +1,12 @@
 import { isEvent } from "applesauce-core/helpers/event";
+import { isPrivateRepoAnnouncement } from "@/events/repository/announcement";
 import { isRecord } from "@/lib/is-record";
 import { addPendingChange, type PendingChange } from "./pending-changes";
 
+/** Of a version that judged differently what an announcement does: it was sent no further already. */
+const UNCLEAR_KEY = "brambleport:maintainer-acceptance:v3";
 /** Where earlier versions of the client kept the announcements that they brought to relays without the outbox. */
-const STORAGE_KEYS = ["brambleport:maintainer-acceptance:v3", "brambleport:maintainer-acceptance:v4"];
+const STORAGE_KEYS = [UNCLEAR_KEY, "brambleport:maintainer-acceptance:v4"];
 
 /** Takes over what an earlier version of the client left on the device, so that it arrives after the update as well. */
 export function takeOverFormerDeliveries(): void {
@@ -13,7 +16,9 @@ export function takeOverFormerDeliveries(): void {
       if (text === null) continue;
       localStorage.removeItem(key);
       const jobs: unknown = JSON.parse(text);
-      const changes = Array.isArray(jobs) ? jobs.flatMap((job) => changeOf(job) ?? []) : [];
+      const changes = Array.isArray(jobs)
+        ? jobs.flatMap((job) => changeOf(job, key === UNCLEAR_KEY) ?? [])
+        : [];
       for (const change of changes.reverse()) addPendingChange(change); // of one announcement, the newest came first
     } catch (error) {
       console.warn(`Failed to take over ${key}:`, error);
@@ -21,15 +26,17 @@ export function takeOverFormerDeliveries(): void {
   }
 }
 
-function changeOf(job: unknown): PendingChange | undefined {
+function changeOf(job: unknown, isUnclear: boolean): PendingChange | undefined {
   if (!isRecord(job) || !isEvent(job.announcement) || typeof job.createdAt !== "number") return undefined;
+  if (job.completedAt !== undefined) return undefined;
+  if (isPrivateRepoAnnouncement(job.announcement)) return undefined; // the device keeps nothing of these
   const change = { announcement: job.announcement, signedAt: job.createdAt };
   // Nobody knew what it does, so it was sent no further.
-  if (job.phase === "quarantined")
+  if (isUnclear || job.phase === "quarantined")
     return { ...change, isMistaken: isRecord(job.relayErrors) && "verification" in job.relayErrors };
   const delivered = textsOf(job.deliveredRelayUrls);
   const owedTo = textsOf(job.relayUrls).filter((url) => !delivered.includes(url));
-  return owedTo.length > 0 && job.completedAt === undefined ? { ...change, owedTo } : undefined;
+  return owedTo.length > 0 ? { ...change, owedTo } : undefined;
 }
 
 const textsOf = (value: unknown): string[] =>
