@@ -1,6 +1,7 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { expect, test, vi } from "vitest";
 import type { MembershipMutation } from "@/admin/membership/membership-intent";
+import { addPendingChange } from "@/admin/membership/pending-changes";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import type { Action } from "@/identity/accounts/action-runner";
@@ -73,6 +74,45 @@ test("a save counts though a colleague's clock runs ahead, and takes back no nam
   await expect(save()).rejects.toThrow(/changed after this operation/);
   expect(published).toEqual([]);
   whileSigning = () => {};
+});
+
+test("whoever was invited a moment ago stays invited when something else is saved", async () => {
+  const own = ada.sign({
+    kind: REPO_ANNOUNCEMENT_KIND,
+    created_at: 1000,
+    content: "",
+    tags: [["d", "site"]],
+  });
+  const repo = resolveRepositoryView([own], ada.pubkey, "site");
+  if (!repo) throw new Error("no repository");
+  eventStore.add(own);
+  const signedAt = Date.now();
+  const created_at = Math.floor(signedAt / 1000) + 1;
+  const invitation = ada.sign({ ...own, created_at, tags: [...own.tags, ["m", ben.pubkey, "1001"]] });
+  addPendingChange({ announcement: invitation, signedAt });
+  await saveRepositorySettings(
+    {
+      repo,
+      pubkey: ada.pubkey,
+      membership: noMembership,
+      execute: (_request, write) =>
+        write({ actorEvent: own, winner: own, repositoryRelays: [], focusedOutboxRelays: [] }),
+    },
+    {
+      fields: { content: "", tags: [...own.tags, ["name", "Site"]] },
+      announcementId: own.id,
+      roster: undefined,
+      branch: undefined,
+      stateId: undefined,
+    },
+  );
+  const [saved] = published.splice(0);
+  expect(saved?.tags).toEqual([
+    ["d", "site"],
+    ["name", "Site"],
+    ["m", ben.pubkey, "1001"],
+  ]);
+  expect(saved?.created_at).toBeGreaterThan(created_at);
 });
 
 test("a new default branch never takes back what somebody pushed while the maintainer approved it", async () => {

@@ -1,10 +1,12 @@
 import type { EventTemplate, NostrEvent } from "nostr-tools/pure";
 import type { MembershipMutation } from "@/admin/membership/membership-intent";
+import { pendingChangeOf, pendingChanges } from "@/admin/membership/pending-changes";
 import type { RosterChange } from "@/admin/membership/roster-role-tags";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { sameTexts, timeToSpeak } from "@/events/authority/speaking-announcement";
 import { repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
+import { MEMBERSHIP_TAG_NAMES } from "@/events/repository/announcement-builder";
 import { RepositoryStateFactory } from "@/events/repository/state-event";
 import { type Action, actionRunner } from "@/identity/accounts/action-runner";
 import { replacementTime } from "@/lib/newest-first";
@@ -50,16 +52,30 @@ export async function saveRepositorySettings(
     const options = { expectedAnnouncementId: announcementId, announcementFields: fields };
     await membership.mutate({ type: "update-roster", ...roster }, options);
   } else if (fields) {
-    await actionRunner.run(replaceAction, repo, announcement, REPO_ANNOUNCEMENT_KIND, async () => ({
-      kind: REPO_ANNOUNCEMENT_KIND,
-      created_at: replacementTime(announcement, timeToSpeak(repo.updatedAt)),
-      ...fields,
-    }));
+    await actionRunner.run(replaceAction, repo, announcement, REPO_ANNOUNCEMENT_KIND, async () => {
+      const address = repoCoordinate(pubkey, repo.identifier);
+      const pending = pendingChangeOf(pendingChanges.value, address);
+      const onItsWay = pending?.isMistaken ? undefined : pending?.announcement;
+      return {
+        kind: REPO_ANNOUNCEMENT_KIND,
+        created_at: replacementTime(onItsWay ?? announcement, timeToSpeak(repo.updatedAt)),
+        ...(onItsWay ? withRolesOf(onItsWay, fields) : fields),
+      };
+    });
   }
   if (branch === undefined || !state) return;
   await actionRunner.run(replaceAction, repo, state, REPO_STATE_KIND, () =>
     RepositoryStateFactory.switchHead(state, branch),
   );
+}
+
+/** Whom somebody has just invited stays invited, though no relay has given the invitation back yet. */
+function withRolesOf(
+  { tags }: NostrEvent,
+  fields: Pick<EventTemplate, "content" | "tags">,
+): Pick<EventTemplate, "content" | "tags"> {
+  const isRole = ([name = ""]: string[]) => MEMBERSHIP_TAG_NAMES.has(name);
+  return { ...fields, tags: [...fields.tags.filter((tag) => !isRole(tag)), ...tags.filter(isRole)] };
 }
 
 /** Publishes a new version, unless somebody replaced the same one while people approved this change. */
