@@ -73,8 +73,8 @@ export function useGitPage(): GitPage {
 /** Whether the signed state or the servers' refs are still being read. */
 export function useIsChecking({ poolState }: GitPage): boolean {
   const { cloneUrls } = useRepoContext();
-  const { repoRelayEose } = useRepoState();
-  return cloneUrls.length > 0 && (!repoRelayEose || poolState.pulling);
+  const { stateReading } = useRepoState();
+  return cloneUrls.length > 0 && (stateReading === "loading" || poolState.pulling);
 }
 
 function withSource(query: URLSearchParams, source: ExplorerSource): URLSearchParams {

@@ -46,7 +46,7 @@ export function useOptionalRepoContext(): RepoContextValue | undefined {
 // What changes while relays answer has contexts of its own, so that only what shows it is drawn anew.
 
 export const RepoStateContext = createContext<RepositoryStateAnswer>({
-  repoRelayEose: false,
+  stateReading: "loading",
   relayStateMap: new Map(),
 });
 

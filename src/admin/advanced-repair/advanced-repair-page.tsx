@@ -10,7 +10,7 @@ import { AdvancedRepairEditor } from "./advanced-repair-editor";
 /** For histories that the guided repairs can't mend: people rewrite the role records of their own announcement. */
 export function AdvancedRepairPage() {
   const { basePath, repo } = useRepoContext();
-  const { repoRelayEose } = useRepoState();
+  const { stateReading } = useRepoState();
   const resolved = useResolvedRepo();
   const user = useActivePubkey();
   const [publishedId, setPublishedId] = useState<string>();
@@ -40,7 +40,7 @@ export function AdvancedRepairPage() {
         </NothingToRepair>
       ) : !own || !resolved ? (
         <NothingToRepair>
-          {repoRelayEose
+          {stateReading === "read" || stateReading === "partly"
             ? "Your account has not published an announcement for this repository identifier, so there is nothing to repair here."
             : "Announcements are still loading. If your account has published one for this repository identifier, it will appear shortly."}
         </NothingToRepair>

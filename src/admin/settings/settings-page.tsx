@@ -102,7 +102,7 @@ function stillToDo({ invited, removed }: StagedRoster, repo: RepositoryView): St
 
 function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
   const { basePath } = useRepoContext();
-  const { repoState, repoRelayEose } = useRepoState();
+  const { repoState, stateReading } = useRepoState();
   const navigate = useNavigate();
   const relayUrls = useMaintainerRelays(resolved);
   const membership = useRepositoryMembershipMutation({ resolved, repoState });
@@ -132,7 +132,7 @@ function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
   const isMembershipBusy = membership?.pendingIntent !== undefined;
   const mayPublishFields = form.name.trim() !== "" && isInfrastructureComplete(form);
   const mayPublishRoster =
-    mayEditRoster(repo) && membership?.enabled === true && !isMembershipBusy && repoRelayEose;
+    mayEditRoster(repo) && membership?.enabled === true && !isMembershipBusy && stateReading !== "loading";
   const maySave =
     (hasNewFields || hasNewRoster || hasNewBranch) &&
     (!hasNewFields || mayPublishFields) &&

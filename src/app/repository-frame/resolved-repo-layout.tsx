@@ -56,7 +56,7 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
   const relayUrls = useRelayGroupUrls(resolved?.repoRelayGroup);
   const hasCi = useCiAvailability(isPrivate ? undefined : repo, resolved?.repoRelayGroup);
   const visitor = useActivePubkey();
-  const isStateSettled = page.states.repoRelayEose;
+  const isStateSettled = page.states.stateReading !== "loading";
   const { repoState } = page.states;
   const membership = useRepositoryMembershipMutation({ resolved, repoState });
   if (page.leadPath) return <Navigate replace to={page.leadPath} state={location.state} />;

@@ -22,14 +22,14 @@ export function StateWarnings({
   place: ShownPlace | undefined;
   headCommit: GitCommit | undefined;
 }) {
-  const { repoState, repoRelayEose } = useRepoState();
+  const { repoState, stateReading } = useRepoState();
   const currentRef = place?.ref && fullRefName(place.ref);
   const notice = chooseStateNotice({
     warning: poolState.warning,
     pulling: poolState.pulling,
     currentRef,
     state:
-      repoRelayEose && repoState
+      stateReading !== "loading" && repoState
         ? { refs: repoState.refs, createdAt: repoState.event.created_at }
         : undefined,
     signedCommit: place?.ref?.signed?.commitId,

@@ -121,7 +121,7 @@ function RefChoices({
   onChosen: () => void;
 }) {
   const { pool, poolState, selectedSource, stateBehindGit } = page;
-  const { repoState, repoRelayEose } = useRepoState();
+  const { repoState, stateReading } = useRepoState();
   const [query, setQuery] = useState("");
   const verified = useRefVerification(page, place?.ref);
   const { effectiveSource, mismatchCount, branches, servers } = verified;
@@ -184,7 +184,7 @@ function RefChoices({
         />
       </div>
       <div className="min-h-0 flex-1 overflow-y-auto p-2">
-        {needsAttention && repoState !== undefined && repoRelayEose && (
+        {needsAttention && repoState !== undefined && stateReading !== "loading" && (
           <StateDiscrepancySummary
             page={page}
             refs={verified.refs}

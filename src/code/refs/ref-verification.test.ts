@@ -71,8 +71,10 @@ it.each<
     servers("connected"),
     "loading",
   ],
-])("a ref held against the signed state: %s", (_, ref, repoState, repoRelayEose, urls, status) => {
-  expect(verifyRefAgainstState(ref, { repoState, repoRelayEose }, urls).status).toBe(status);
+])("a ref held against the signed state: %s", (_, ref, repoState, isRead, urls, status) => {
+  expect(
+    verifyRefAgainstState(ref, { repoState, stateReading: isRead ? "read" : "loading" }, urls).status,
+  ).toBe(status);
 });
 
 const older = state(B, 900, "6".repeat(64)).event;
@@ -90,8 +92,12 @@ it.each<[string, CloneUrlState, boolean, string]>([
   ["has the signed tag, which nobody has read", server("x", A, "connected"), true, "loading"],
   ["has what the state before named", server("x", B, "behind"), true, "old-state"],
   ["has what a still older state named", server("x", C, "behind"), true, "mismatch"],
-])("a ref held against one server that %s", (_, url, repoRelayEose, status) => {
-  const signed = { repoState: state(A), repoRelayEose, relayStateMap: relays };
+])("a ref held against one server that %s", (_, url, isRead, status) => {
+  const signed = {
+    repoState: state(A),
+    stateReading: isRead ? "read" : "loading",
+    relayStateMap: relays,
+  } as const;
   expect(verifyRefOnServer(main(A), "https://x", url, signed).status).toBe(status);
 });
 
@@ -103,7 +109,7 @@ it("takes the larger id as the older of two equally old states", () => {
 });
 
 it("tells what each view shows", () => {
-  const signed = { repoState: state(A), repoRelayEose: true, relayStateMap: relays };
+  const signed = { repoState: state(A), stateReading: "read", relayStateMap: relays } as const;
   const urls = new Map([["https://0.example", server("https://0.example", B, "behind")]]);
   const effectiveRefs = new Map([
     [MAIN, { commitId: B, source: "git" as const, sourceUrl: "https://0.example" }],

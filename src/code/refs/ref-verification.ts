@@ -4,6 +4,7 @@ import { type CloneUrlState, commitOn } from "@/git/pool/clone-url-tracker";
 import type { ExplorerSource, GitPoolState } from "@/git/pool/pool-state";
 import { isUnreadTag } from "@/git/pool/signed-refs";
 import { isNewerEvent } from "@/lib/newest-first";
+import type { Reading } from "@/nostr/subscriptions/relay-progress";
 import { effectiveSource } from "../explorer-source";
 import { fullRefName, type RefListItem } from "./ref-list";
 
@@ -38,7 +39,7 @@ export type ServerRefs = Pick<CloneUrlState, "infoRefs" | "refStatus">;
 export interface SignedState {
   /** Undefined while loading, null when there is none. */
   repoState: RepositoryState | null | undefined;
-  repoRelayEose: boolean;
+  stateReading: Reading;
   relayStateMap: ReadonlyMap<string, NostrEvent>;
 }
 
@@ -71,10 +72,10 @@ export function matchPreviousState(
 /** For what is shown from the state or from the servers together. The first answer that applies holds. */
 export function verifyRefAgainstState(
   { hash, signed, isSubstitute, ...ref }: RefListItem,
-  { repoState, repoRelayEose }: Omit<SignedState, "relayStateMap">,
+  { repoState, stateReading }: Omit<SignedState, "relayStateMap">,
   servers: ReadonlyMap<string, ServerRefs>,
 ): RefVerification {
-  if (repoState === undefined || !repoRelayEose) return { status: "loading" };
+  if (repoState === undefined || stateReading === "loading") return { status: "loading" };
   if (repoState === null) return { status: "no-state" };
   if (!signed) return { status: "git-server-only" };
   if (isUnreadTag(signed)) return { status: "loading" };
@@ -95,12 +96,12 @@ export function verifyRefOnServer(
   { signed, ...ref }: RefListItem,
   serverUrl: string,
   server: ServerRefs,
-  { repoState, repoRelayEose, relayStateMap }: SignedState,
+  { repoState, stateReading, relayStateMap }: SignedState,
 ): RefVerification {
   const fullName = fullRefName(ref);
   const serverCommit = commitOn(server, fullName);
   if (serverCommit === undefined) return { status: "not-on-server" };
-  if (repoState === undefined || !repoRelayEose) return { status: "loading" };
+  if (repoState === undefined || stateReading === "loading") return { status: "loading" };
   if (repoState === null) return { status: "no-state" };
   if (!signed) return { status: "git-server-only" };
   const verdict = server.refStatus.get(fullName);

@@ -31,7 +31,7 @@ export function StateStatusPopover({
   onSelectSource,
   onRefRevertToDefault,
 }: SourceChoice & { verified: Pick<VerifiedRefs, "effectiveSource" | "mismatchCount"> }) {
-  const { repoState, repoRelayEose } = useRepoState();
+  const { repoState, stateReading } = useRepoState();
   const [open, setOpen] = useState(false);
   const [showsEvent, setShowsEvent] = useState(false);
   const { triggerRef, popoverStyle, avoidCollisions } = useMobilePopoverPlacement({
@@ -42,7 +42,7 @@ export function StateStatusPopover({
 
   const showsNostr = effectiveSource === "nostr";
   const isManual = isManualSource(page.selectedSource);
-  const isLoading = repoState === undefined || !repoRelayEose;
+  const isLoading = repoState === undefined || stateReading === "loading";
   const needsAttention = !isManual && (mismatchCount > 0 || page.stateBehindGit);
 
   return (
@@ -82,7 +82,7 @@ export function StateStatusPopover({
           <Standing
             showsNostr={showsNostr}
             isManual={isManual}
-            hasNoState={repoRelayEose && repoState === null}
+            hasNoState={stateReading !== "loading" && repoState === null}
             allAnswered={!isLoading && [...page.poolState.urls.values()].every(hasAnswered)}
             stateBehindGit={page.stateBehindGit}
             mismatchCount={mismatchCount}

@@ -41,17 +41,17 @@ function useServerRefs({ urls }: Pick<GitPoolState, "urls">): VerifiedRefs["serv
 
 /** Checks refs against the signed state, by what is known now. */
 function useVerifier({ poolState }: Pick<GitPage, "poolState">) {
-  const { repoState, repoRelayEose, relayStateMap } = useRepoState();
+  const { repoState, stateReading, relayStateMap } = useRepoState();
   const { viewSource, effectiveRefs, winnerUrl } = poolState;
   const servers = useServerRefs(poolState);
   const verify = useCallback(
     (refs: readonly RefListItem[]) =>
       verifyRefs(
         refs,
-        { repoState, repoRelayEose, relayStateMap },
+        { repoState, stateReading, relayStateMap },
         { viewSource, effectiveRefs, winnerUrl, servers },
       ),
-    [repoState, repoRelayEose, relayStateMap, viewSource, effectiveRefs, winnerUrl, servers],
+    [repoState, stateReading, relayStateMap, viewSource, effectiveRefs, winnerUrl, servers],
   );
   return { verify, servers };
 }

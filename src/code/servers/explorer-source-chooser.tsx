@@ -111,16 +111,16 @@ export function ExplorerSourceChooser({
 }: SourceChoice) {
   const { pool, poolState, selectedSource, stateBehindGit } = page;
   const { cloneUrls, repo } = useRepoContext();
-  const { repoState, repoRelayEose, relayStateMap } = useRepoState();
+  const { repoState, stateReading, relayStateMap } = useRepoState();
   const { graspCloneUrls, additionalGitServerUrls } = repo;
 
-  const isLoading = repoState === undefined || !repoRelayEose;
+  const isLoading = repoState === undefined || stateReading === "loading";
   const warning = poolState.warning?.kind === "state-behind-git" ? poolState.warning : undefined;
   const stateCreatedAt = repoState?.event.created_at;
   const showsOtherRef = currentRef !== undefined && !currentRef.isDefault;
   const currentRefIsSigned = !showsOtherRef
     ? true
-    : repoState && repoRelayEose
+    : repoState && stateReading !== "loading"
       ? repoState.refs.some(({ name }) => name === currentRef.fullName)
       : undefined;
   const isUnsigned = showsOtherRef && currentRefIsSigned === false;
@@ -130,7 +130,9 @@ export function ExplorerSourceChooser({
   const stateText = isLoading
     ? "Checking relays…"
     : repoState === null
-      ? "No Nostr state published"
+      ? stateReading === "unread"
+        ? "None of the repository's relays answered"
+        : "No Nostr state published"
       : isUnsigned
         ? LACKS_REF
         : `State published ${formatRelativeTime(repoState.event.created_at, { addSuffix: true })}`;
@@ -148,7 +150,7 @@ export function ExplorerSourceChooser({
           state={state}
           isGrasp={isGrasp}
           isSelected={selectedSource === url}
-          hasState={repoRelayEose && Boolean(repoState)}
+          hasState={stateReading !== "loading" && Boolean(repoState)}
           stateCreatedAt={stateCreatedAt}
           provenRefs={poolState}
           previousState={previousState}
@@ -235,10 +237,10 @@ export function ExplorerSourceTrigger({ page, effectiveSource }: { page: GitPage
     align: "end",
     margin: 8,
   });
-  const { repoState, repoRelayEose } = useRepoState();
+  const { repoState, stateReading } = useRepoState();
   const isManual = isManualSource(page.selectedSource);
   const isAhead = page.stateBehindGit && !isManual;
-  const isLoading = repoState === undefined || !repoRelayEose;
+  const isLoading = repoState === undefined || stateReading === "loading";
   return (
     <Popover open={open} onOpenChange={setOpen}>
       <PopoverTrigger asChild>

@@ -41,18 +41,18 @@ export function GitServerStatusPanel({
   currentRef: RefListItem | undefined;
 }) {
   const { repo } = useRepoContext();
-  const { repoState, repoRelayEose } = useRepoState();
+  const { repoState, stateReading } = useRepoState();
   const { graspCloneUrls, additionalGitServerUrls } = repo;
   const shownRef = currentRef && fullRefName(currentRef);
   const signed: SignedState = {
-    hasState: repoRelayEose && Boolean(repoState),
+    hasState: stateReading !== "loading" && Boolean(repoState),
     isSigned: currentRef?.signed !== undefined,
     stateCreatedAt: repoState?.event.created_at,
     serversAhead: reports
       .filter(({ serverCommit }) => shownRef && isProvenAhead(poolState, shownRef, serverCommit))
       .map(({ url }) => url),
   };
-  const noState = repoRelayEose && repoState === null;
+  const noState = stateReading !== "loading" && repoState === null;
 
   const graspReports = reports.filter(({ url }) => graspCloneUrls.includes(url));
   const otherReports = reports.filter(({ url }) => additionalGitServerUrls.includes(url));

@@ -154,7 +154,7 @@ it("tells the newest state, and which relay still serves an older one", async ()
   const page = open(ada);
   await expect.poll(() => page.repo()?.confirmedMaintainers).toEqual([ada.pubkey]);
   const states = statesOf(page.resolved());
-  await expect.poll(() => states()?.repoRelayEose).toBe(true);
+  await expect.poll(() => states()?.stateReading).toBe("read");
   expect(states()?.repoState?.event.id).toBe(newer.id);
   expect([...(states()?.relayStateMap ?? [])].map(([url, { id }]) => [url, id]).sort()).toEqual(
     [

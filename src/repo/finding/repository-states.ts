@@ -3,14 +3,15 @@ import { combineLatest, distinctUntilChanged, map, type Observable, of, startWit
 import { RepositoryState } from "@/events/repository/state-event";
 import { isNewerEvent, newestEventOf } from "@/lib/newest-first";
 import { deletionTombstones } from "@/nostr/event-store";
+import { type Reading, readingOf } from "@/nostr/subscriptions/relay-progress";
 import type { ResolvedRepository } from "./repository-resolution";
 import { watchStoredStates } from "./stored-states";
 
 export interface RepositoryStateAnswer {
-  /** The newest state that a maintainer signed: undefined while loading, null when there is none. */
+  /** The newest state that a maintainer signed: undefined while loading, null when none is known afterwards. */
   readonly repoState?: RepositoryState | null | undefined;
-  /** Every relay of the repository has told its state, or had its time. */
-  readonly repoRelayEose: boolean;
+  /** How far the repository's relays have been read for it. */
+  readonly stateReading: Reading;
   /** The newest state that each relay delivered, by relay URL. */
   readonly relayStateMap: ReadonlyMap<string, NostrEvent>;
 }
@@ -24,27 +25,30 @@ export type StateSource = Pick<
   readonly maintainers: readonly string[];
 };
 
-const NO_STATES: RepositoryStateAnswer = { repoRelayEose: true, relayStateMap: new Map() };
+const NO_STATES: RepositoryStateAnswer = { stateReading: "read", relayStateMap: new Map() };
 
 export function watchRepositoryStates(source: StateSource): Observable<RepositoryStateAnswer> {
   const { identifier, maintainers, repoRelayGroup, replaceableCoverage, relayStates$ } = source;
   if (maintainers.length === 0) return of(NO_STATES);
   const states$ = watchStoredStates(identifier, maintainers);
-  const settled$ = combineLatest([
+  const reading$ = combineLatest([
     repoRelayGroup,
     replaceableCoverage.changes$.pipe(startWith(undefined)),
   ]).pipe(
-    map(([relays]) => relays.every((relay) => replaceableCoverage.get(relay)?.isAwaited === false)),
+    map(([relays]) => {
+      const asked = relays.flatMap((relay) => replaceableCoverage.get(relay) ?? []);
+      return asked.length < relays.length ? "loading" : readingOf(asked);
+    }),
     distinctUntilChanged(),
   );
   let latest: RepositoryState | undefined;
-  return combineLatest([states$, settled$, relayStates$]).pipe(
-    map(([states, repoRelayEose, served]) => {
+  return combineLatest([states$, reading$, relayStates$]).pipe(
+    map(([states, stateReading, served]) => {
       const newest = newestEventOf(states);
       if (newest?.id !== latest?.event.id) latest = newest && new RepositoryState(newest);
       return {
-        repoState: latest ?? (repoRelayEose ? null : undefined),
-        repoRelayEose,
+        repoState: latest ?? (stateReading === "loading" ? undefined : null),
+        stateReading,
         relayStateMap: newestByRelay(served, maintainers),
       };
     }),

@@ -2,7 +2,7 @@ import { use$ } from "applesauce-react/hooks/use-$";
 import type { ResolvedRepository } from "./repository-resolution";
 import { type RepositoryStateAnswer, watchRepositoryStates } from "./repository-states";
 
-const UNKNOWN: RepositoryStateAnswer = { repoRelayEose: false, relayStateMap: new Map() };
+const UNKNOWN: RepositoryStateAnswer = { stateReading: "loading", relayStateMap: new Map() };
 
 /** The signed state of a repository's branches and tags, from all its maintainers. */
 export function useRepositoryStateEvents(resolved: ResolvedRepository | undefined): RepositoryStateAnswer {
