@@ -2,6 +2,7 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { relaysToName } from "@/events/relay-hints";
 import type { ItemSummary } from "@/events/threads/current-item-state";
 import { beginningOf } from "@/lib/excerpt";
+import { PATIENCE_MS } from "@/nostr/subscriptions/relay-progress";
 import { useEventByPointer } from "@/nostr/use-event";
 import { useActivityItemStatus } from "@/repo/items/use-item-status";
 import { useIsLate } from "@/ui/use-is-late";
@@ -18,9 +19,6 @@ function relaysOfRoot({ rootId, events: [newest] }: NotificationItem): string[] 
 /** Some titles are a megabyte long, which no row can lay out in time. */
 const LONGEST_TITLE = 300;
 
-/** Most roots are there after a second or two. */
-const ROOT_WAIT_MS = 5000;
-
 export interface NotificationRoot {
   event: NostrEvent | undefined;
   /** Undefined while it may still come from the relays. */
@@ -35,7 +33,7 @@ export function useNotificationRoot(item: NotificationItem): NotificationRoot {
     item.kind === "thread" ? { id: item.rootId, relays: relaysOfRoot(item) } : undefined,
   );
   const summary = useActivityItemStatus(event);
-  const isLate = useIsLate(ROOT_WAIT_MS);
+  const isLate = useIsLate(PATIENCE_MS);
   const untitled = event || isLate ? untitledNotification(item) : undefined;
   const title = summary?.currentSubject ?? notificationTitle(event, item) ?? untitled;
   return { event, summary, title: title && beginningOf(title, LONGEST_TITLE) };

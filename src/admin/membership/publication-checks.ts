@@ -8,10 +8,10 @@ import {
 import type { RepositoryState } from "@/events/repository/state-event";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { unique } from "@/lib/sets";
+import { PATIENCE_MS } from "@/nostr/subscriptions/relay-progress";
 import { queryRelaysUntilDeadline } from "./relay-view";
 
 const COMMIT_PROBE_LIMIT_MS = 15_000;
-const READ_BACK_LIMIT_MS = 5000;
 
 /** Refuses a change after which some signed branch or tag could be fetched from nowhere. */
 export async function probeStateCommitsAvailable(
@@ -60,7 +60,7 @@ export async function readBackPublishedAnnouncement(
   const readBack$ = taking$.pipe(
     concatMap(async (relayUrl) => {
       isAcknowledged = true;
-      const limit = Math.min(deadline, Date.now() + READ_BACK_LIMIT_MS);
+      const limit = Math.min(deadline, Date.now() + PATIENCE_MS);
       const label = "Published replacement verification";
       const events = await queryRelaysUntilDeadline([relayUrl], filters, limit, label).catch(() => []);
       return events.find(({ id }) => id === event.id);

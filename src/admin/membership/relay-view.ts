@@ -21,6 +21,7 @@ import { eventStore } from "@/nostr/event-store";
 import { addressLoader } from "@/nostr/loaders/event-loaders";
 import { outboxRelaysOf } from "@/nostr/loaders/find-mailboxes";
 import { askRelays } from "@/nostr/read-before-write/ask-relays";
+import { PATIENCE_MS } from "@/nostr/subscriptions/relay-progress";
 import type { MembershipIntent } from "./membership-intent";
 import type { MembershipSituation } from "./membership-preflight";
 import { rosterChangeOf } from "./roster-role-tags";
@@ -28,8 +29,6 @@ import { rosterChangeOf } from "./roster-role-tags";
 const QUERY_DEADLINE_MS = 20_000;
 const MOST_AUTHORS = 64;
 const MOST_RELAYS = 64;
-/** For each of the people whom others merely name. */
-const NAMED_LOOK_UP_LIMIT_MS = 5000;
 const MOST_RELAYS_OF_NAMED = 4;
 const NOTHING_PUBLISHED = "No repository update was published.";
 
@@ -219,7 +218,7 @@ async function lookUpAuthors(
       const label = `Repository coordinate lookup for ${pubkey}`;
       if (!joining.has(pubkey)) {
         // Any maintainer can name keys that nobody holds, which must not keep others from changing the members.
-        const limit = Math.min(deadline, Date.now() + NAMED_LOOK_UP_LIMIT_MS);
+        const limit = Math.min(deadline, Date.now() + PATIENCE_MS);
         const relays = outboxes.slice(0, MOST_RELAYS_OF_NAMED);
         if (relays.length > 0) await lookUp([pubkey], identifier, relays, limit, label).catch(() => {});
         return [];

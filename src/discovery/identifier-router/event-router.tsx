@@ -80,7 +80,7 @@ function RoutedEvent({ event, ...road }: EventRoad & { event: NostrEvent }) {
 }
 
 /** A slow relay must not make "not found" flash by. */
-const PATIENCE_MS = 2000;
+const NOT_FOUND_DELAY_MS = 2000;
 
 function MissingEvent({
   target,
@@ -104,7 +104,7 @@ function MissingEvent({
     searchGroups(places, hintRelays),
     isPrivate ? session.generation : undefined, // each session connects to private relays anew
   );
-  const isLate = useIsLate(PATIENCE_MS);
+  const isLate = useIsLate(NOT_FOUND_DELAY_MS);
   if (isClosed)
     return <PrivateRepoUnavailablePage reason="Log in to open a repository on a private Git service." />;
   if (search && !search.found && (isLate || hasConcluded(search)))

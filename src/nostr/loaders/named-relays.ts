@@ -18,12 +18,12 @@ import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { eventStore } from "../event-store";
 import { ClientRelayPool, relayPool } from "../relay-pool";
 import { resilientRequest } from "../subscriptions/many-relays-subscription";
+import { PATIENCE_MS } from "../subscriptions/relay-progress";
 
 // What people write names the relays on which more can be found. A few comments may name hundreds, and browsers open some
 // 250 connections in all. So the page visits only a few of those that it doesn't use anyway, whatever names them.
 
 const VISITS_AT_ONCE = 4;
-const LONGEST_VISIT_MS = 5000;
 /** A single mention may name as many relays as it likes. */
 const MOST_VISITS_FOR_ONE_EVENT = 2;
 
@@ -56,7 +56,7 @@ function visit(relay: string, filters: Filter[]): Observable<NostrEvent> {
     if (filters.every(isFound)) return EMPTY;
     const pool = new ClientRelayPool();
     return resilientRequest(pool, [relay], filters, { retryCount: 0 }).pipe(
-      takeUntil(timer(LONGEST_VISIT_MS)),
+      takeUntil(timer(PATIENCE_MS)),
       finalize(() => pool.remove(relay)),
     );
   });

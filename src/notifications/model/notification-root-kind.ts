@@ -15,11 +15,11 @@ import { itemsOf } from "@/events/items/item-events";
 import { tagValue } from "@/events/tag-values";
 import { isEventId } from "@/lib/identifier-patterns";
 import { createIdBatchLoader } from "@/nostr/loaders/id-batch-loader";
+import { PATIENCE_MS } from "@/nostr/subscriptions/relay-progress";
 import { zappedKind } from "./notification-events";
 
 // What kind of event a thread hangs from. A zap may say nothing of it; then the event itself has to be found.
 
-const LOOK_UP_MS = 5000;
 const OWN_ROOT_KINDS = new Set([...GIT_ROOT_KINDS, PR_UPDATE_KIND, GIT_REPLY_KIND, ...STATUS_KIND_SET]);
 
 type IdLoader = ReturnType<typeof createIdBatchLoader>;
@@ -40,7 +40,7 @@ function fetchEventById(
 ): Promise<NostrEvent | undefined> {
   if (relays.length === 0) return Promise.resolve(undefined);
   const answer = idLoaderForPool(pool)(id, relays).pipe(
-    timeout(LOOK_UP_MS),
+    timeout(PATIENCE_MS),
     catchError(() => of(undefined)),
   );
   return firstValueFrom(answer, { defaultValue: undefined });

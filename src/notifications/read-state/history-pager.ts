@@ -5,6 +5,7 @@ import type { RelayPool } from "applesauce-relay";
 import { BehaviorSubject, concat, defer, EMPTY, filter, type Observable, Subscription, tap } from "rxjs";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { meetsRelayQuorum } from "@/nostr/read-before-write/relay-quorum";
+import { PATIENCE_MS } from "@/nostr/subscriptions/relay-progress";
 import { resilientSingleRelayRequest } from "@/nostr/subscriptions/relay-query";
 
 // Older notifications, a block at a time from each relay. Relays give out the newest first, and fewer at a time than
@@ -91,8 +92,6 @@ class RelayHistory {
   }
 }
 
-/** How long relays have to send a block. */
-const BLOCK_MS = 5000;
 /** What arrives together shows together. */
 const SETTLE_MS = 200;
 
@@ -156,7 +155,7 @@ export function createNotificationHistoryLoader(
     historyLoading$.next(true);
     block = new Subscription();
     running.add(block);
-    const tooLate = setTimeout(() => endBlock(false), BLOCK_MS);
+    const tooLate = setTimeout(() => endBlock(false), PATIENCE_MS);
     block.add(() => clearTimeout(tooLate));
     let open = asked.length;
     const settle = () => {

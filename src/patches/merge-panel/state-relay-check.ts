@@ -9,6 +9,7 @@ import { isValidEvent } from "@/nostr/event-store";
 import type { RelayAnswer } from "@/nostr/outbox/publish-to-each-relay";
 import { relayPool } from "@/nostr/relay-pool";
 import { queryRelayToCompletion } from "@/nostr/subscriptions/query-to-completion";
+import { PATIENCE_MS } from "@/nostr/subscriptions/relay-progress";
 
 // Before a push, the new state event goes to the relays of the servers. One that waits for the commits holds it back
 // ("purgatory"); one that doesn't may already announce commits that its git server never got.
@@ -47,8 +48,6 @@ export interface ServedState {
   /** Both questions were answered to the end. */
   readonly isComplete: boolean;
 }
-
-const PATIENCE_MS = 5000;
 
 export async function readServedState({ state, relayUrl }: StateOnServer): Promise<ServedState> {
   const { id, pubkey } = state;
