@@ -130,7 +130,16 @@ export function isItem(event: NostrEvent): boolean {
  * are left out, and so is all that an item refers to. What is said about a comment names that in place of an item, and a
  * later patch those before it. Kinds without a row are read as replies are.
  */
-export function itemsOf(event: NostrEvent): string[] {
+export function itemsOf(event: NostrEvent): readonly string[] {
+  // Lists ask for tens of thousands of events, anew with each change.
+  const known = knownItems.get(event) ?? readItems(event);
+  knownItems.set(event, known);
+  return known;
+}
+
+const knownItems = new WeakMap<NostrEvent, readonly string[]>();
+
+function readItems(event: NostrEvent): string[] {
   const { tag, counted }: Partial<ItemEventKind> = ITEM_EVENT_KINDS.get(event.kind) ?? { tag: "e" };
   if (!tag || isItem(event)) return [];
   if (tag === "E") {
