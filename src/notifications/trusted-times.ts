@@ -38,9 +38,12 @@ export function allMarkedUntil(events: readonly Dated[], age: number, now = unix
   return Math.min(now - age, newest || Number.POSITIVE_INFINITY);
 }
 
-/** What this device may believe of another's: one that lies ahead would hide what is still to come. */
+/**
+ * What this device may believe of another's. Where one lies some hours ahead, it is this clock that is set to the wrong
+ * zone or day. A later one could hide for long what is still to come.
+ */
 export function believableUntil(time: number, now = unixNow()): number {
-  return isDatedAhead({ created_at: time }, now) ? now - LATE_EVENTS_S : time;
+  return time > now + DAY_S ? now - LATE_EVENTS_S : time;
 }
 
 /** What the next version has to say again. Where only this clock is behind, the others would lose it. */

@@ -291,8 +291,8 @@ it("publishes although the clock was set back", async () => {
   }, patience);
 });
 
-it("loses nothing to a device whose clock is four days behind", async () => {
-  const DAY_MS = 86_400_000;
+it.each([4, 9])("loses nothing to a device whose clock is %i days behind", async (daysBehind) => {
+  const behindMs = daysBehind * 86_400_000;
   const daysAgo = (days: number) => event(unixNow() - days * 86_400 - event(0).created_at);
   const [old, recent, open] = [daysAgo(30), daysAgo(4), daysAgo(2)];
   const isRead = ({ state$: { value } }: Window, dated: typeof old) =>
@@ -307,15 +307,16 @@ it("loses nothing to a device whose clock is four days behind", async () => {
   await vi.waitFor(() => expect(relays.map((relay) => sentTo(relay, "state"))).toEqual([1, 1, 1]), patience);
   laptop.sync.stop();
 
-  vi.setSystemTime(Date.now() - 4 * DAY_MS);
+  vi.setSystemTime(Date.now() - behindMs);
   const phone = openWindow();
   await vi.waitFor(() => expect(isRead(phone, old)).toBe(true), patience);
+  if (daysBehind === 4) expect(isRead(phone, recent)).toBe(true);
   phone.sync.enqueue(mark(0, open));
   vi.advanceTimersByTime(5000);
   await vi.waitFor(() => expect(relays.map((relay) => sentTo(relay, "state"))).toEqual([2, 2, 2]), patience);
   phone.sync.stop();
 
-  vi.setSystemTime(Date.now() + 4 * DAY_MS);
+  vi.setSystemTime(Date.now() + behindMs);
   const tablet = openWindow();
   await vi.waitFor(() => expect(isRead(tablet, open)).toBe(true), patience);
   expect([old, recent].map((event) => isRead(tablet, event))).toEqual([true, true]);

@@ -1,6 +1,7 @@
 import "fake-indexeddb/auto";
 import { firstValueFrom, type Subscription } from "rxjs";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { addEventsToLocalCache } from "@/device/local-event-cache";
 import { extraRelaysSetting, lookupRelaysSetting } from "@/device/settings";
 import { eventStore } from "@/nostr/event-store";
 import { startRelay, type TestRelay } from "@/nostr/test-relays";
@@ -60,6 +61,17 @@ it("lets an application be written over the version that the person saw, and no 
     "changed after you began",
   );
   expect(write).toHaveBeenCalledOnce();
+});
+
+it("knows the version that another window of the device has just written", async () => {
+  listRelays();
+  const [seen, newer] = [application(100), application(200)];
+  eventStore.add(seen);
+  open();
+  await addEventsToLocalCache([newer]);
+  await expect(preflight.executeApplication("app", seen.id, vi.fn())).rejects.toThrow(
+    "changed after you began",
+  );
 });
 
 it("says at once that nothing can be checked when the relays don't answer", async () => {
