@@ -6,6 +6,7 @@ import { expectAccessible } from "./accessibility";
 import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
 import { eventually, type Journeys, notice } from "./journey";
+import { assertNobodyElseHeard } from "./secrecy";
 import { signIn } from "./sign-in";
 
 const [indexUrl = ""] = DEFAULT_GIT_INDEX_RELAYS;
@@ -123,6 +124,7 @@ export const journeys: Journeys = {
   },
 
   "a private repository is marked as one, and leaves the search with whoever may see it": async ({
+    world,
     visitor,
   }) => {
     const page = await visitor({ extension: new ExtensionSigner(person("ada")) });
@@ -137,7 +139,10 @@ export const journeys: Journeys = {
     await page.getByRole("menuitem", { name: "Log out" }).click();
     await page.getByRole("button", { name: "Log in", exact: true }).waitFor();
     await list.getByRole("link", { name: "field-notes" }).waitFor({ state: "detached" });
+    await searchBox(page).fill(`nostr://${person("ada").npub}/field-notes`);
+    await page.waitForURL(/field-notes$/);
     await searchBox(page).fill("field");
     await page.getByText("No repositories match your search").waitFor();
+    assertNobodyElseHeard(world);
   },
 };

@@ -110,7 +110,7 @@ export function RepositoryDirectoryPage({
           ))}
         </ul>
       ) : (
-        !named?.repository && (
+        !named?.isAddress && (
           <NoRepositories
             isPartial={allRelays.some(({ told }) => told !== "all")}
             isSearch={typed !== ""}

@@ -21,7 +21,10 @@ test.each([
   [`${PRODUCT_WEB_URL}/${npub}/docs/issues/${note}?a#b`, `/${npub}/docs/issues/${note}?a#b`],
   [`${window.location.origin}/${npub}`, `/${npub}`],
   [`https://forge.example/${npub}/docs/wiki`, `/${npub}/docs`],
-  [`${PRODUCT_WEB_URL}/search?q=docs`, undefined],
+  [`${PRODUCT_WEB_URL}/people.example/docs`, "/people.example/docs"],
+  [`https://grasp.example/${npub}/docs.git`, `/${npub}/docs`],
+  [`"${npub}",`, `/${npub}`],
+  [`https://viewer.example/${note}?raw`, `/${note}`],
   ["docs", undefined],
   ["", undefined],
   ["node.js", undefined],
@@ -29,4 +32,12 @@ test.each([
   ["https://git.example/ada.quill/docs", undefined],
 ])("%s opens %s", (query, path) => {
   expect(pageNamedBy(query)?.path).toBe(path);
+});
+
+test("what a page of this client shows doesn't depend on how it is opened", () => {
+  expect(pageNamedBy(`${PRODUCT_WEB_URL}/${npub}?tab=repositories`)?.person).toBe(pubkey);
+  expect(pageNamedBy(`${PRODUCT_WEB_URL}/${npub}/docs#readme`)?.repository).toMatchObject({
+    pubkey,
+    identifier: "docs",
+  });
 });

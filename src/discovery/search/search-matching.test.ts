@@ -15,7 +15,7 @@ it.each<[Profile, string, number | undefined]>([
   [{ name: "Nevada" }, "ada", 2],
   [{ name: "ben", about: "Friend of Ada" }, "ada", 3],
   [{ name: "ben" }, "ada", undefined],
-  [{ display_name: "Işıl Łuczak-Bjørn" }, "isil luczak-bjorn", 0],
+  [{ display_name: "Işıl Łuczak-Bjærnß" }, "isil luczak-bjaernss", 0],
   [{ name: "ben", about: "Ami de Zoé" }, "zoe", 3],
   [{ nip05: "_@tidewater.example" }, "tidewater", 0],
   [{ nip05: "_@tidewater.example" }, "tidewater.example", 0],

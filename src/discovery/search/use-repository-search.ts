@@ -1,6 +1,6 @@
 import { use$ } from "applesauce-react/hooks/use-$";
 import { useCallback, useDeferredValue, useEffect, useMemo, useState } from "react";
-import { BehaviorSubject, filter, map, Subject, switchMap, take } from "rxjs";
+import { BehaviorSubject, filter, map, of, Subject, switchMap, take } from "rxjs";
 import { gitIndexRelaysSetting } from "@/device/settings";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { privateGitRelayListState } from "@/git/access/private-relay-session";
@@ -13,6 +13,7 @@ import type { ProgressByRelay } from "@/nostr/subscriptions/relay-progress";
 import { PAGE_SIZE } from "./announcement-pages";
 import { knownAnnouncements$, knownProfiles$ } from "./known-events";
 import { listedRepositories, matchingRepositories, peopleOfThatName } from "./matching-repositories";
+import { pageNamedBy } from "./named-page";
 import type { PeopleSought } from "./people-search";
 import { createListingRun, createQueryRun, type RelayAnswer } from "./query-run";
 import { showRepositories, type WantedRepositories } from "./shown-repositories";
@@ -47,6 +48,14 @@ export interface RepositorySearchInput {
 const NO_RELAYS: readonly string[] = [];
 const NOBODY: ReadonlySet<string> = new Set();
 const NOBODY_ASKED: ProgressByRelay = new Map();
+const NOTHING_SOUGHT: RelayAnswer = {
+  relays: NOBODY_ASKED,
+  profileRelays: NOBODY_ASKED,
+  isLoading: false,
+  mayHaveMore: false,
+  found: NOBODY,
+  people: NOBODY,
+};
 
 /** Lists repositories, or searches for them: among what this device knows at once, and then on relays. */
 export function useRepositorySearch(input: RepositorySearchInput): RepositorySearchResult {
@@ -127,6 +136,7 @@ function useRelayAnswer(
   const latest = use$(() => {
     const ofQuery = map((answer: RelayAnswer) => ({ query: asked, answer }));
     if (asked === "") return createListingRun({ relays, privateRelays, nextPage$ }).pipe(ofQuery);
+    if (pageNamedBy(asked)?.isAddress) return of(NOTHING_SOUGHT).pipe(ofQuery);
     return knownProfiles$.pipe(
       take(1),
       switchMap((profiles) => {
