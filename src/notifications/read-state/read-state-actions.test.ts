@@ -71,8 +71,9 @@ it("changes nothing about what is read already, or one's own", () => {
 
 // A comment that was read on another device, and isn't loaded here, would turn unread.
 it("never goes back behind what is read and archived already", () => {
-  const session = sessionWith({ rb: ago(3), ab: ago(3) }, issueOf(ben, 1));
+  const known = { rb: ago(3), ab: ago(3) };
+  const session = sessionWith(known, issueOf(ben, 1));
   markAllAsRead(session);
   markAllAsArchived(session);
-  expect(session.readState$.value).toMatchObject({ rb: ago(3), ab: ago(3) });
+  expect(session.readState$.value).toMatchObject(known);
 });
