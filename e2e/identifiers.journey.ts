@@ -24,6 +24,7 @@ export const journeys: Journeys = {
       tags: [
         ["a", `30617:${ada.pubkey}:hedgerow`],
         ["a", `30617:${person("ben").pubkey}:hedgerow`],
+        ["a", `30617:${person("grace").pubkey}:tidewater`],
         ["subject", "A leak"],
       ],
     });
