@@ -1,15 +1,22 @@
 import { expect, it } from "vitest";
 import { type Rights, rightsIn } from "./rights";
-import { A, announcement, B, C, repositoryOf } from "./test-announcements";
+import { A, announcement, B, C, D, E, repositoryOf } from "./test-announcements";
 
 const team = (private_: string) =>
-  repositoryOf(A, announcement(A, `M A | m B | o C${private_}`), announcement(C, "M A | o C"));
+  repositoryOf(
+    A,
+    announcement(A, `M A | m B | o C | m D 100 200 | m E${private_}`),
+    announcement(C, "M A | o C"),
+    announcement(D, "M A | m D"),
+    announcement(E, "M A | m E | m D"),
+  );
 
 const OF_MAINTAINERS = "merge settings releases ci status labels";
 it.each([
   ["a maintainer", A, OF_MAINTAINERS, "merge status"],
   ["who is only invited", B, "", ""],
   ["a moderator", C, "status labels", "status"],
+  ["a maintainer whom only a colleague still lists", D, "merge settings releases ci", "merge"],
   ["nobody", undefined, "", ""],
 ])("gives %s these rights", (_, pubkey, expected, inPrivate) => {
   const given = (rights: Rights) =>

@@ -1,3 +1,5 @@
+import { unixNow } from "@/lib/newest-first";
+import { isAuthorisedAt } from "./authority-at-time";
 import type { RepositoryView } from "./repository-view";
 
 /** What somebody may do in a repository, beyond what everybody may. */
@@ -16,11 +18,12 @@ export interface Rights {
 
 /** Nobody has any in a repository that isn't known yet. */
 export function rightsIn(
-  repo: Pick<RepositoryView, "confirmedMaintainers" | "confirmedMembers" | "isPrivate"> | undefined,
+  repo: Pick<RepositoryView, "confirmedMaintainers" | "roleHistory" | "isPrivate"> | undefined,
   pubkey: string | undefined,
 ): Rights {
   const maintains = pubkey !== undefined && repo?.confirmedMaintainers.includes(pubkey) === true;
-  const belongs = pubkey !== undefined && repo?.confirmedMembers.includes(pubkey) === true;
+  // Whom the lead removed maintains the code as long as a colleague lists them, but has no say about issues.
+  const isHeard = pubkey !== undefined && isAuthorisedAt(repo?.roleHistory, pubkey, unixNow());
   // Private repositories have nothing that would have to be read or written outside their own relays.
   const isPublic = repo?.isPrivate === false;
   return {
@@ -28,7 +31,7 @@ export function rightsIn(
     settings: maintains && isPublic,
     releases: maintains && isPublic,
     ci: maintains && isPublic,
-    status: belongs,
-    labels: belongs && isPublic,
+    status: isHeard,
+    labels: isHeard && isPublic,
   };
 }
