@@ -21,7 +21,7 @@ import type {
   CheckedReplaceables,
   ReplaceableWriteRequest,
 } from "@/repo/write-preflight/repository-preflight";
-import { followChange, publishChange } from "./follow-changes";
+import { followChange, publishChange, publishPrivateChange } from "./follow-changes";
 import { keepsRoles } from "./kept-roles";
 import type { MembershipChangeOptions, MembershipIntent } from "./membership-intent";
 import { matchesMembershipExpectation } from "./membership-outcome";
@@ -79,7 +79,7 @@ export async function changeMembership(
       "concurrent_change",
       "The repository's announcement changed while this change waited for your signature. Review the latest membership before retrying. No repository update was published.",
     );
-  if (isPrivate) await outboxStore.publish(signed, [repo.selectedCoordinate]);
+  if (isPrivate) await publishPrivateChange(signed, repo.selectedCoordinate);
   else {
     await publishChange(signed, delivery.all);
     addPendingChange({ announcement: signed, signedAt: Date.now() });

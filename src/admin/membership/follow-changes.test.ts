@@ -9,6 +9,7 @@ vi.mock("@/ui/feedback/toast-store", () => ({ toast }));
 
 const ada = person("ada");
 const stored = new Map<string, string>();
+const publishPrivately = vi.hoisted(() => vi.fn<() => Promise<void>>());
 /** What each relay was sent. */
 const sent = new Map<string, string[]>();
 
@@ -24,7 +25,7 @@ vi.mock("@/nostr/outbox/outbox", async () => {
       const group = readRelayGroupId(id);
       return group?.type === "fixed" ? group.relays : [];
     },
-    publishPrivately: () => Promise.reject(new Error("Nothing here is private")),
+    publishPrivately,
     online$: EMPTY,
     otherWindows$: NEVER,
     tellOtherWindows: () => {},
@@ -135,4 +136,22 @@ test("a change is waited for until a relay gives it back, its author lets go of 
   expect(titles).toEqual(
     ["lab", "docs"].map((name) => `Your change to the maintainers of ${name} was undone`),
   );
+});
+
+test("a change of a private repository counts once one relay has it, and the others get it later", async () => {
+  vi.resetModules();
+  const { publishPrivateChange } = await import("./follow-changes");
+  const { PartlyPublishedError } = await import("@/nostr/outbox/private-publication");
+  vi.useFakeTimers();
+  const change = announce("diary", now(), ["private", "true"]);
+  const publish = () => publishPrivateChange(change, `30617:${ada.pubkey}:diary`);
+  publishPrivately.mockRejectedValueOnce(new Error("none took it"));
+  await expect(publish()).rejects.toThrow("none took it");
+
+  publishPrivately.mockRejectedValueOnce(new PartlyPublishedError()).mockResolvedValue();
+  await publish();
+  await vi.advanceTimersByTimeAsync(10_000_000);
+  expect(publishPrivately).toHaveBeenCalledTimes(3);
+  expect([...stored.values()].join()).not.toContain("diary");
+  vi.useRealTimers();
 });

@@ -1,10 +1,12 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { delay, distinctUntilChanged, filter, map, merge, pairwise, startWith, take, takeUntil } from "rxjs";
-import { repoCoordinate } from "@/events/coordinates";
+import { type RepoCoordinate, repoCoordinate } from "@/events/coordinates";
 import { tagValue } from "@/events/tag-values";
 import { isNewerEvent } from "@/lib/newest-first";
 import { deletionTombstones, eventStore } from "@/nostr/event-store";
 import { outboxStore } from "@/nostr/outbox/outbox";
+import { OUTBOX_RETRY_DELAYS_MS } from "@/nostr/outbox/outbox-item";
+import { PartlyPublishedError } from "@/nostr/outbox/private-publication";
 import { publicationGroups } from "@/nostr/outbox/publish-groups";
 import { fixedRelayGroupId } from "@/nostr/outbox/relay-group-id";
 import { toast } from "@/ui/feedback/toast-store";
@@ -17,6 +19,32 @@ export function publishChange(announcement: NostrEvent, relayUrls: readonly stri
   const relays = fixedRelayGroupId(relayUrls);
   const groups = publicationGroups(announcement, [repository, ...(relays ? [relays] : [])]);
   return outboxStore.publish(announcement, groups);
+}
+
+/**
+ * Done when one relay of the private repository has the change: from then on it is in effect. The device keeps nothing
+ * of it, so relays that missed it are only tried again while the page is open.
+ */
+export async function publishPrivateChange(
+  announcement: NostrEvent,
+  repository: RepoCoordinate,
+): Promise<void> {
+  const publish = () => outboxStore.publish(announcement, [repository]);
+  await publish().catch((error: unknown) => {
+    if (!(error instanceof PartlyPublishedError)) throw error;
+    void tryAgain(publish);
+  });
+}
+
+async function tryAgain(publish: () => Promise<void>): Promise<void> {
+  for (const delay of OUTBOX_RETRY_DELAYS_MS) {
+    await new Promise((resolve) => setTimeout(resolve, delay));
+    const isDone = await publish().then(
+      () => true,
+      () => false,
+    );
+    if (isDone) return;
+  }
 }
 
 const followed = new Set<string>();

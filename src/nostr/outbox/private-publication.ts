@@ -15,6 +15,11 @@ function mayBePrivate(kind: number): boolean {
   return isOfRepository || ITEM_EVENT_KINDS.get(kind)?.mayBePrivate === true;
 }
 
+/** Some relays of the repository have the event, and others don't. */
+export class PartlyPublishedError extends Error {
+  override readonly name = "PartlyPublishedError";
+}
+
 /**
  * Brings an event to the private relays of its repositories, and nowhere else: nothing is queued or stored, and
  * every one of those relays must confirm, or this fails.
@@ -29,16 +34,14 @@ export async function publishPrivateRepositoryEvent(
   const destinations = privateDestinations(event, coordinates);
   markEventPrivate(event);
   const answers = await publishToEachRelay(event, destinations);
+  privateDestinations(event, coordinates); // fails when another account has taken over: it must not see the event
   const unconfirmed = answers.flatMap(({ from, ok, message }) => {
     if (ok) return [];
     return message ? `${from} (${message})` : from;
   });
-  if (unconfirmed.length > 0) {
-    throw new Error(
-      `The private event may have reached some repository relays, but these relays did not confirm it: ${unconfirmed.join(", ")}`,
-    );
-  }
-  privateDestinations(event, coordinates); // fails when another account has taken over: it must not see the event
+  if (unconfirmed.length === 0) return;
+  const message = `The private event may have reached some repository relays, but these relays did not confirm it: ${unconfirmed.join(", ")}`;
+  throw unconfirmed.length < answers.length ? new PartlyPublishedError(message) : new Error(message);
 }
 
 /** The relays that the author's own current session was admitted to. */
