@@ -1,8 +1,17 @@
 import { pairwise, type Subscription } from "rxjs";
 import { unique } from "@/lib/sets";
 import { outboxStore } from "@/nostr/outbox/outbox";
-import { deliveryStatusOf } from "@/nostr/outbox/outbox-item";
+import { deliveryStatusOf, type OutboxItem } from "@/nostr/outbox/outbox-item";
 import { toast } from "@/ui/feedback/toast-store";
+
+/** Without a network no relay is reached at all: that is no refusal, and the outbox goes on once there is one. */
+function isRefused(item: OutboxItem): boolean {
+  return (
+    deliveryStatusOf(item) === "failed" &&
+    item.relays.every(({ inFlightSince }) => inFlightSince === undefined) &&
+    item.relays.some(({ transientSubkind }) => !transientSubkind?.startsWith("connection"))
+  );
+}
 
 /** What people publish shows at once, before any relay has it: they hear when not one takes it. */
 export function tellOfRefusals(): Subscription {
@@ -11,7 +20,7 @@ export function tellOfRefusals(): Subscription {
     for (const item of now) {
       const earlier = known.get(item.id);
       if (!earlier || earlier === item || item.hidden || item.authorLeft) continue;
-      if (deliveryStatusOf(item) !== "failed" || deliveryStatusOf(earlier) === "failed") continue;
+      if (!isRefused(item) || isRefused(earlier)) continue;
       const reasons = unique(item.relays.flatMap(({ message }) => message || [])).join("; ");
       toast({
         variant: "destructive",

@@ -29,6 +29,9 @@ export interface RelayAnswer {
   failure?: "timeout" | "transport";
 }
 
+/** What relays say is stored for days, and shown to people. */
+const LONGEST_MESSAGE = 300;
+
 /**
  * Sends the event to one relay and gives its answer, once; never fails. Connects when necessary, and proves who
  * is publishing where the relay asks for it and the account answers that relay.
@@ -48,7 +51,7 @@ export function sendToRelay(relayUrl: string, event: NostrEvent): Observable<Rel
     return relay.event(event);
   }).pipe(
     map(({ ok, message }): RelayAnswer => {
-      const answer = { from: relayUrl, ok, message };
+      const answer = { from: relayUrl, ok, message: message?.slice(0, LONGEST_MESSAGE) };
       return !ok && message === "Timeout" ? { ...answer, failure: "timeout" } : answer;
     }),
     // Browsers don't say why a connection failed.
