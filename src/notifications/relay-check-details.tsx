@@ -1,4 +1,4 @@
-import type { RelayStanding } from "@/nostr/read-before-write/relay-readiness";
+import type { RelayStanding } from "@/nostr/read-before-write/relay-standings";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";

@@ -7,7 +7,7 @@ import { addPrivateHintRelay, isPrivateRelay, markEventPrivate } from "@/device/
 import { lookupRelaysSetting } from "@/device/settings";
 import { accounts } from "@/identity/accounts/accounts";
 import { eventStore } from "@/nostr/event-store";
-import { identityCoverage } from "@/nostr/read-before-write/own-lists-read-progress";
+import { ownListsProgress } from "@/nostr/read-before-write/own-lists-read-progress";
 import { relayPool } from "@/nostr/relay-pool";
 import { RelayProgress } from "@/nostr/subscriptions/relay-progress";
 import { person } from "../../../world/people";
@@ -88,7 +88,7 @@ test("without a list, its absence counts only once a relay that would have it wa
   start();
   expect(state()).toMatchObject({ status: "loading", pubkey: ada.pubkey });
   const progress = new RelayProgress();
-  const release = identityCoverage.activate(ada.pubkey, progress);
+  const release = ownListsProgress.activate(ada.pubkey, progress);
   progress.list([outbox]);
   expect(state().status).toBe("loading");
   progress.fails(outbox, { state: "lost" });
@@ -121,7 +121,7 @@ test("a signer that fails takes no relay away, is not asked again by itself, and
     error: "Failed to decrypt the private Git relay list",
   });
   expect(isPrivateRelay(one)).toBe(true);
-  identityCoverage.activate(ada.pubkey, new RelayProgress())();
+  ownListsProgress.activate(ada.pubkey, new RelayProgress())();
   expect(decrypt).toHaveBeenCalledTimes(2);
 
   decrypt.mockImplementation((pubkey: string, text: string) => ada.signer.nip44.decrypt(pubkey, text));

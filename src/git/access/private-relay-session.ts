@@ -15,7 +15,7 @@ import { isPrivateRepoAnnouncement } from "@/events/repository/announcement";
 import { verifyEventCopy } from "@/events/verify-event-copy";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { eventStore } from "@/nostr/event-store";
-import { identityCoverage } from "@/nostr/read-before-write/own-lists-read-progress";
+import { ownListsProgress } from "@/nostr/read-before-write/own-lists-read-progress";
 import { relayPool } from "@/nostr/relay-pool";
 import { clearPrivateGitMemos } from "../cache/object-cache-storage";
 import { disposePrivateGitServerPools } from "../pool/registered-pools";
@@ -84,7 +84,7 @@ export function startPrivateGitRelayListSession(
   const ownListChanged = merge(eventStore.insert$, eventStore.remove$).pipe(
     filter((event) => event.kind === PRIVATE_GIT_RELAY_LIST_KIND && event.pubkey === pubkey),
   );
-  session.subscription = merge(ownListChanged, identityCoverage.changes$).subscribe(() => refresh(session));
+  session.subscription = merge(ownListChanged, ownListsProgress.changes$).subscribe(() => refresh(session));
   refresh(session);
 
   return () => {
@@ -152,7 +152,7 @@ function refreshWithoutEvent(session: Session): void {
   session.refreshRevision++;
   const hasOutbox = session.outboxRelays.length > 0;
   const relays = hasOutbox ? session.outboxRelays : normalizeRelayUrlList(lookupRelaysSetting.value);
-  const progress = identityCoverage.get(session.account.pubkey);
+  const progress = ownListsProgress.get(session.account.pubkey);
   const before = publishedState(session);
 
   if (!progress || relays.some(progress.mayBeUpToDateSoon)) {

@@ -7,8 +7,8 @@ import { lookupRelaysSetting } from "@/device/settings";
 import { GRASP_SERVER_LIST_KIND } from "@/events/event-kinds";
 import { parseGraspServerList } from "@/events/lists/grasp-server-list";
 import { type GraspServiceEndpoint, graspServiceEndpoint } from "@/lib/grasp-service-address";
-import { identityCoverage } from "@/nostr/read-before-write/own-lists-read-progress";
-import { mailboxDiscoveryStatus } from "@/nostr/read-before-write/relay-readiness";
+import { ownListsProgress } from "@/nostr/read-before-write/own-lists-read-progress";
+import { mailboxDiscoveryStatus } from "@/nostr/read-before-write/writer-relays";
 import { useReplaceableEvent } from "@/nostr/use-replaceable-event";
 
 export interface GraspServerList {
@@ -26,12 +26,12 @@ export function useGraspServerList(pubkey: string | undefined): GraspServerList 
   const sourceEvent = useReplaceableEvent(GRASP_SERVER_LIST_KIND, pubkey);
   const isLookedFor = use$(
     () =>
-      identityCoverage.changes$.pipe(
+      ownListsProgress.changes$.pipe(
         startWith(undefined),
         map(
           () =>
             pubkey !== undefined &&
-            mailboxDiscoveryStatus(identityCoverage.get(pubkey), lookupRelaysSetting.value, false) ===
+            mailboxDiscoveryStatus(ownListsProgress.get(pubkey), lookupRelaysSetting.value, false) ===
               "checking",
         ),
       ),

@@ -12,7 +12,7 @@ import { sameStringList } from "@/lib/sets";
 import { type ExplainedAssessment, waitUntil } from "@/lib/wait-until";
 import { eventStore } from "@/nostr/event-store";
 import { publishEvent } from "@/nostr/publish-event";
-import { identityCoverage } from "@/nostr/read-before-write/own-lists-read-progress";
+import { ownListsProgress } from "@/nostr/read-before-write/own-lists-read-progress";
 import { canReadNotificationState } from "@/nostr/read-before-write/relay-quorum";
 import { replaceEvent } from "@/nostr/read-before-write/replace-event";
 import {
@@ -29,7 +29,7 @@ interface PreferencesRelays extends WriterRelays {
 
 const preferencesRelays = (pubkey: string): PreferencesRelays => ({
   ...writerRelaysOf(pubkey),
-  progress: identityCoverage.get(pubkey),
+  progress: ownListsProgress.get(pubkey),
 });
 
 /** Whether enough relays have told their latest version: what others keep in the same event must survive. */
@@ -71,7 +71,7 @@ export async function saveDefaultSort(account: IAccount, sort: ListSortOption): 
         timeoutMs: PATIENCE_MS,
         getSnapshot: () => preferencesRelays(pubkey),
         assess: assessPreferencesRelays,
-        changes: () => merge(identityCoverage.changes$, accounts.active$),
+        changes: () => merge(ownListsProgress.changes$, accounts.active$),
         error: ({ summary }) => new Error(summary),
       });
     },

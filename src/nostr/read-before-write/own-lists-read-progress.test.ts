@@ -1,10 +1,10 @@
 import { expect, it, vi } from "vitest";
 import { RelayProgress } from "../subscriptions/relay-progress";
-import { IdentityCoverageRegistry } from "./own-lists-read-progress";
+import { OwnListsProgress } from "./own-lists-read-progress";
 
 it("keeps what is read for the signed-in person, and ends what was read for the one before", () => {
   const relay = "wss://relay.example";
-  const registry = new IdentityCoverageRegistry();
+  const registry = new OwnListsProgress();
   const signal = vi.fn();
   registry.changes$.subscribe(signal);
   const [first, second] = [new RelayProgress(), new RelayProgress()];

@@ -3,7 +3,7 @@ import type { RelayProgress } from "../subscriptions/relay-progress";
 
 interface Registration {
   pubkey: string;
-  coverage: RelayProgress;
+  progress: RelayProgress;
 }
 
 /** What is being read for the signed-in person; whatever is registered anew takes the place of the old. */
@@ -19,54 +19,54 @@ class ActiveRegistration<R extends Registration> {
   activate(registration: R): () => void {
     this.#replace(registration);
     return () => {
-      if (this.#active?.coverage === registration.coverage) this.#replace(undefined);
-      else registration.coverage.end(); // another one has taken its place
+      if (this.#active?.progress === registration.progress) this.#replace(undefined);
+      else registration.progress.end(); // another one has taken its place
     };
   }
 
   #replace(registration: R | undefined): void {
     this.#following?.unsubscribe();
-    this.#active?.coverage.end();
+    this.#active?.progress.end();
     this.#active = registration;
-    this.#following = registration?.coverage.changes$.subscribe(() => this.changes$.next());
+    this.#following = registration?.progress.changes$.subscribe(() => this.changes$.next());
     this.changes$.next();
   }
 }
 
 /** How far the signed-in person's own lists have been read. */
-export class IdentityCoverageRegistry {
+export class OwnListsProgress {
   #registration = new ActiveRegistration();
   /** Signals every change of the registration and of each relay in it. */
   readonly changes$: Observable<void> = this.#registration.changes$.asObservable();
 
   /** Returns what takes the registration back. */
-  activate(pubkey: string, coverage: RelayProgress): () => void {
-    return this.#registration.activate({ pubkey, coverage });
+  activate(pubkey: string, progress: RelayProgress): () => void {
+    return this.#registration.activate({ pubkey, progress });
   }
 
   get(pubkey: string): RelayProgress | undefined {
-    return this.#registration.get(pubkey)?.coverage;
+    return this.#registration.get(pubkey)?.progress;
   }
 }
 
-export interface DeletionCoverage extends Registration {
+export interface DeletionsRead extends Registration {
   /** By kind, the list whose deletion is looked for. */
   candidateIds: ReadonlyMap<number, string>;
 }
 
 /** How far relays have been asked whether any of those lists was deleted. */
-export class DeletionCoverageRegistry {
-  #registration = new ActiveRegistration<DeletionCoverage>();
+export class OwnDeletionsProgress {
+  #registration = new ActiveRegistration<DeletionsRead>();
   readonly changes$: Observable<void> = this.#registration.changes$.asObservable();
 
-  activate(pubkey: string, candidateIds: ReadonlyMap<number, string>, coverage: RelayProgress): () => void {
-    return this.#registration.activate({ pubkey, candidateIds: new Map(candidateIds), coverage });
+  activate(pubkey: string, candidateIds: ReadonlyMap<number, string>, progress: RelayProgress): () => void {
+    return this.#registration.activate({ pubkey, candidateIds: new Map(candidateIds), progress });
   }
 
-  get(pubkey: string): DeletionCoverage | undefined {
+  get(pubkey: string): DeletionsRead | undefined {
     return this.#registration.get(pubkey);
   }
 }
 
-export const identityCoverage = new IdentityCoverageRegistry();
-export const deletionCoverage = new DeletionCoverageRegistry();
+export const ownListsProgress = new OwnListsProgress();
+export const ownDeletionsProgress = new OwnDeletionsProgress();

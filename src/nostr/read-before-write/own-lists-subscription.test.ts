@@ -5,7 +5,7 @@ import { addEventsToLocalCache } from "@/device/local-event-cache";
 import { extraRelaysSetting, lookupRelaysSetting } from "@/device/settings";
 import { eventStore } from "../event-store";
 import { startRelay } from "../test-relays";
-import { deletionCoverage, identityCoverage } from "./own-lists-read-progress";
+import { ownDeletionsProgress, ownListsProgress } from "./own-lists-read-progress";
 import { startUserIdentitySubscription } from "./own-lists-subscription";
 
 it("keeps one's own lists current, and looks for the deletion of the versions at hand", async () => {
@@ -19,14 +19,14 @@ it("keeps one's own lists current, and looks for the deletion of the versions at
   extraRelaysSetting.next([]);
 
   const stop = startUserIdentitySubscription(ada.pubkey, [outbox.url]);
-  const coverage = identityCoverage.get(ada.pubkey);
-  await expect.poll(() => coverage?.isUpToDate(outbox.url) && coverage.isUpToDate(lookup.url)).toBe(true);
+  const progress = ownListsProgress.get(ada.pubkey);
+  await expect.poll(() => progress?.isUpToDate(outbox.url) && progress.isUpToDate(lookup.url)).toBe(true);
   expect(eventStore.getReplaceable(10018, ada.pubkey)?.id).toBe(older.id);
   await expect.poll(() => eventStore.hasEvent(preferences.id)).toBe(true);
 
-  const candidate = () => deletionCoverage.get(ada.pubkey)?.candidateIds.get(10018);
+  const candidate = () => ownDeletionsProgress.get(ada.pubkey)?.candidateIds.get(10018);
   await vi.waitFor(() => expect(candidate()).toBe(older.id));
-  const first = deletionCoverage.get(ada.pubkey)?.coverage;
+  const first = ownDeletionsProgress.get(ada.pubkey)?.progress;
   await expect.poll(() => first?.isUpToDate(outbox.url)).toBe(true);
   outbox.relay.publish(newer); // from another device
   await vi.waitFor(() => expect(candidate()).toBe(newer.id));
@@ -35,7 +35,7 @@ it("keeps one's own lists current, and looks for the deletion of the versions at
   outbox.relay.publish(ada.sign({ kind: 5, tags: [["e", newer.id]] }));
   await expect.poll(() => eventStore.hasReplaceable(10018, ada.pubkey)).toBe(false);
   stop();
-  expect(identityCoverage.get(ada.pubkey)).toBeUndefined();
-  expect(deletionCoverage.get(ada.pubkey)).toBeUndefined();
+  expect(ownListsProgress.get(ada.pubkey)).toBeUndefined();
+  expect(ownDeletionsProgress.get(ada.pubkey)).toBeUndefined();
   await expect.poll(() => outbox.openRequests().now).toBe(0);
 });

@@ -27,7 +27,7 @@ import { sameStringList } from "@/lib/sets";
 import { eventStore } from "../event-store";
 import { RelayProgress } from "../subscriptions/relay-progress";
 import { followIntoStore } from "./follow-into-store";
-import { deletionCoverage, identityCoverage } from "./own-lists-read-progress";
+import { ownDeletionsProgress, ownListsProgress } from "./own-lists-read-progress";
 
 const CACHE_READ_MS = 1000;
 
@@ -52,9 +52,9 @@ export function startUserIdentitySubscription(
     distinctUntilChanged(sameStringList),
   );
 
-  const coverage = new RelayProgress();
-  const release = identityCoverage.activate(pubkey, coverage);
-  const lists = followIntoStore(allRelays, ownLists, coverage, (error) => {
+  const progress = new RelayProgress();
+  const release = ownListsProgress.activate(pubkey, progress);
+  const lists = followIntoStore(allRelays, ownLists, progress, (error) => {
     release();
     console.error("[userIdentitySubscription] subscription error:", error);
   });
@@ -93,18 +93,18 @@ export function startPersonalDeletionSubscription(
   let stopCurrent = () => {};
   const following = currentLists.subscribe({
     next: (candidateIds) => {
-      const coverage = new RelayProgress();
+      const progress = new RelayProgress();
       const deletions = followIntoStore(
         relays,
         personalDeletionFilters(pubkey, candidateIds),
-        coverage,
+        progress,
         (error) => {
-          coverage.end();
+          progress.end();
           console.error("[userPersonalDeletionSubscription] subscription error:", error);
         },
       );
-      if (deletions.closed) return coverage.end(); // what runs is better than nothing
-      const release = deletionCoverage.activate(pubkey, candidateIds, coverage);
+      if (deletions.closed) return progress.end(); // what runs is better than nothing
+      const release = ownDeletionsProgress.activate(pubkey, candidateIds, progress);
       stopCurrent();
       stopCurrent = () => {
         release();

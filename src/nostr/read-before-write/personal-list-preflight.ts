@@ -8,21 +8,16 @@ import {
 import { type ExplainedAssessment, waitUntil } from "@/lib/wait-until";
 import { eventStore } from "../event-store";
 import { PATIENCE_MS, type RelayProgress } from "../subscriptions/relay-progress";
-import { type DeletionCoverage, deletionCoverage, identityCoverage } from "./own-lists-read-progress";
+import { type DeletionsRead, ownDeletionsProgress, ownListsProgress } from "./own-lists-read-progress";
 import {
   hasPreflightQuorum,
   PREFLIGHT_MIN_LOOKUP_RELAYS,
   PREFLIGHT_MIN_OUTBOX_RELAYS,
   PREFLIGHT_MIN_OUTBOX_SHARE,
 } from "./relay-quorum";
-import {
-  mailboxDiscoveryStatus,
-  type RelayStanding,
-  standingOf,
-  summarizeStandings,
-} from "./relay-readiness";
+import { type RelayStanding, standingOf, summarizeStandings } from "./relay-standings";
 import { replaceEvent } from "./replace-event";
-import { type WriterRelays, writerRelaysOf } from "./writer-relays";
+import { mailboxDiscoveryStatus, type WriterRelays, writerRelaysOf } from "./writer-relays";
 
 /** A second for the deletion query to follow a change of the lists, and the time relays have to answer it. */
 const DELETION_CHECK_TIMEOUT_MS = 1000 + PATIENCE_MS;
@@ -63,21 +58,21 @@ export async function runPersonalListPreflight<Result>(
 }
 
 async function waitForLists(kind: number, pubkey: string): Promise<void> {
-  const hadCoverage = identityCoverage.get(pubkey) !== undefined;
+  const wasRead = ownListsProgress.get(pubkey) !== undefined;
   await waitUntil({
     timeoutMs: PATIENCE_MS,
-    getSnapshot: () => identityCoverage.get(pubkey),
+    getSnapshot: () => ownListsProgress.get(pubkey),
     assess: (progress) =>
-      progress || !hadCoverage
+      progress || !wasRead
         ? assessLists(progress, writerRelaysOf(pubkey), kind, "query coverage")
         : waiting("Relay coverage is moving to the replacement identity owner."),
-    changes: () => identityCoverage.changes$,
+    changes: () => ownListsProgress.changes$,
     error: ({ summary }) => new Error(summary),
   }).catch((error: unknown) => {
     // Somebody whose own relays are gone for good must be able to name others: the lookup relays have the list, too.
     const elsewhere = { ...writerRelaysOf(pubkey), outboxes: [] };
     const isToldElsewhere =
-      kind === RELAY_LIST_KIND && assessLists(identityCoverage.get(pubkey), elsewhere, kind, "").met;
+      kind === RELAY_LIST_KIND && assessLists(ownListsProgress.get(pubkey), elsewhere, kind, "").met;
     if (!isToldElsewhere) throw error;
   });
 }
@@ -85,19 +80,19 @@ async function waitForLists(kind: number, pubkey: string): Promise<void> {
 /** Waits for the deletion query that looks for this very version. */
 async function waitForDeletions(kind: number, pubkey: string, eventId: string | undefined): Promise<void> {
   const name = personalListName(kind);
-  const looksForIt = ({ candidateIds }: DeletionCoverage) => {
+  const looksForIt = ({ candidateIds }: DeletionsRead) => {
     const candidate = candidateIds.get(kind);
     const wasDeleted = candidate === undefined && !eventStore.hasReplaceable(kind, pubkey);
     return candidate === eventId || (eventId !== undefined && wasDeleted);
   };
   await waitUntil({
     timeoutMs: DELETION_CHECK_TIMEOUT_MS,
-    getSnapshot: () => deletionCoverage.get(pubkey),
+    getSnapshot: () => ownDeletionsProgress.get(pubkey),
     assess: (deletions) =>
       deletions && looksForIt(deletions)
-        ? assessLists(deletions.coverage, writerRelaysOf(pubkey), kind, "deletion-query coverage")
+        ? assessLists(deletions.progress, writerRelaysOf(pubkey), kind, "deletion-query coverage")
         : waiting(`Deletion checks for your ${name} did not settle in time. Please try again shortly.`),
-    changes: () => deletionCoverage.changes$,
+    changes: () => ownDeletionsProgress.changes$,
     error: ({ summary }) => new Error(summary),
   });
   const latest = eventStore.getReplaceable(kind, pubkey);
@@ -114,7 +109,7 @@ const waiting = (summary: string): ExplainedAssessment => ({ met: false, possibl
 const ANSWERING_SOON: RelayStanding[] = ["not asked", "asking", "lost", "closed", "error"];
 
 function assessLists(
-  coverage: RelayProgress | undefined,
+  progress: RelayProgress | undefined,
   { outboxes, ...others }: WriterRelays,
   kind: number,
   what: string,
@@ -129,8 +124,8 @@ function assessLists(
     return refused("You appear to be offline. Please check your internet connection and try again.");
   }
   const lookups = others.lookups.filter((relay) => !outboxes.includes(relay));
-  const outboxStates = outboxes.map((relay) => standingOf(coverage?.get(relay)));
-  const lookupStates = lookups.map((relay) => standingOf(coverage?.get(relay)));
+  const outboxStates = outboxes.map((relay) => standingOf(progress?.get(relay)));
+  const lookupStates = lookups.map((relay) => standingOf(progress?.get(relay)));
   const count = (states: RelayStanding[], ...among: RelayStanding[]) =>
     states.filter((state) => among.includes(state)).length;
   const [ready, readyLookups] = [count(outboxStates, "told"), count(lookupStates, "told")];
@@ -162,7 +157,7 @@ function assessLists(
     );
   }
   if (total === 0) {
-    const mayTurnUp = mailboxDiscoveryStatus(coverage, lookups, false) === "checking";
+    const mayTurnUp = mailboxDiscoveryStatus(progress, lookups, false) === "checking";
     return refused(
       `Could not find your relay list (NIP-65). Without knowing where you publish, we can't be confident we have your latest ${name}. Please add outbox relays in your relay settings and try again.`,
       mayTurnUp,

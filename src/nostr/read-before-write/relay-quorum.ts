@@ -24,7 +24,7 @@ export function meetsRelayQuorum(covered: number, total: number): boolean {
 }
 
 /** For software: without outbox relays the fallbacks must have a quorum of their own. */
-export function isPublicationCoverageReady(
+export function hasPublicationQuorum(
   coveredOutboxes: number,
   outboxCount: number,
   coveredFallbacks: number,
@@ -43,7 +43,7 @@ export function canReadNotificationState(
   coveredFallbacks: number,
   fallbackCount: number,
 ): boolean {
-  return isPublicationCoverageReady(
+  return hasPublicationQuorum(
     coveredOutboxes,
     outboxCount,
     coveredFallbacks,

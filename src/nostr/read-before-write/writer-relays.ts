@@ -8,9 +8,8 @@ import type { Assessment } from "@/lib/wait-until";
 import { eventStore } from "../event-store";
 import { MAILBOX_RELAYS_PER_GROUP } from "../loaders/find-mailboxes";
 import type { RelayProgress } from "../subscriptions/relay-progress";
-import { identityCoverage } from "./own-lists-read-progress";
-import type { canReadNotificationState } from "./relay-quorum";
-import { mailboxDiscoveryStatus } from "./relay-readiness";
+import { ownListsProgress } from "./own-lists-read-progress";
+import { type canReadNotificationState, meetsRelayQuorum } from "./relay-quorum";
 
 /** The relays that know the newest versions of what a person publishes. All lists are sorted. */
 export interface WriterRelays {
@@ -37,7 +36,7 @@ export function writerRelaysOf(
     outboxes: outboxes.sort(),
     fallbacks: sortedRelayUrlSet(extraRelaysSetting.value).filter((relay) => !outboxes.includes(relay)),
     lookups,
-    mailboxDiscovery: mailboxDiscoveryStatus(identityCoverage.get(pubkey), lookups, hasRelayList),
+    mailboxDiscovery: mailboxDiscoveryStatus(ownListsProgress.get(pubkey), lookups, hasRelayList),
     hasRelayList,
   };
 }
@@ -47,11 +46,26 @@ export function watchWriterRelays(pubkey: string, store: EventStore = eventStore
     store.timeline({ kinds: [RELAY_LIST_KIND], authors: [pubkey] }),
     extraRelaysSetting,
     lookupRelaysSetting,
-    identityCoverage.changes$.pipe(startWith(undefined)),
+    ownListsProgress.changes$.pipe(startWith(undefined)),
   ]).pipe(
     map(() => writerRelaysOf(pubkey, store)),
     distinctUntilChanged((a, b) => JSON.stringify(a) === JSON.stringify(b)),
   );
+}
+
+/** Whether it is established which relay list a person has, if any. A list at hand settles it. */
+export function mailboxDiscoveryStatus(
+  progress: RelayProgress | undefined,
+  lookupRelays: readonly string[],
+  hasRelayList: boolean,
+): "known" | "checking" | "unavailable" {
+  if (hasRelayList) return "known";
+  if (!progress) return "checking";
+  const relays = sortedRelayUrlSet(lookupRelays);
+  const read = relays.filter(progress.isUpToDate).length;
+  const awaited = relays.filter(progress.mayBeUpToDateSoon).length;
+  if (meetsRelayQuorum(read, relays.length)) return "known";
+  return meetsRelayQuorum(read + awaited, relays.length) ? "checking" : "unavailable";
 }
 
 /** Whether enough relays are up to date, and whether it is worth waiting for more. `isEnough` is told which to count. */

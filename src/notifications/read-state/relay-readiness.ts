@@ -1,7 +1,7 @@
 import type { ExplainedAssessment } from "@/lib/wait-until";
-import { identityCoverage } from "@/nostr/read-before-write/own-lists-read-progress";
+import { ownListsProgress } from "@/nostr/read-before-write/own-lists-read-progress";
 import { canCreateNotificationKey, canReadNotificationState } from "@/nostr/read-before-write/relay-quorum";
-import { standingOf } from "@/nostr/read-before-write/relay-readiness";
+import { standingOf } from "@/nostr/read-before-write/relay-standings";
 import { assessWriterRelays, type WriterRelays } from "@/nostr/read-before-write/writer-relays";
 import type { RelayProgress } from "@/nostr/subscriptions/relay-progress";
 import type { CheckedRelays, NotificationSyncStatus } from "./sync-status";
@@ -66,7 +66,7 @@ export function checkedRelays(
   return [
     ...(mailboxDiscovery === "known"
       ? []
-      : [group("User-index relays", lookups, identityCoverage.get(pubkey))]),
+      : [group("User-index relays", lookups, ownListsProgress.get(pubkey))]),
     group("Outbox relays", outboxes, progress),
     group("Backup relays", fallbacks, progress),
   ];

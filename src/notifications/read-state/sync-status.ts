@@ -1,4 +1,4 @@
-import type { RelayStanding } from "@/nostr/read-before-write/relay-readiness";
+import type { RelayStanding } from "@/nostr/read-before-write/relay-standings";
 
 /** Relays without which nothing is written, and how far each has been read. */
 export interface CheckedRelays {

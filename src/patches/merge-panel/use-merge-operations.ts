@@ -46,7 +46,7 @@ export function useMergeOperations(
   const { repo, git } = useRepoContext();
   const issues = knownItems(useRepoItems().issues) ?? [];
   const { repoState } = useRepoState();
-  const { execute, retryCoverage } = useRepositoryReplaceablePreflight(useResolvedRepo());
+  const { execute, retryReading } = useRepositoryReplaceablePreflight(useResolvedRepo());
   const author = useProfile(pr.pubkey);
   const ref = refNameOf(branch);
   const report = (news: Partial<MergeRun>) => setRun((current) => ({ ...current, ...news }));
@@ -186,7 +186,7 @@ export function useMergeOperations(
 
   /** Forgets what failed. Relays that couldn't be asked for the latest state are asked again. */
   const startOver = () => {
-    retryCoverage();
+    retryReading();
     setRun({ step: "idle" });
   };
 

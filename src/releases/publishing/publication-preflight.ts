@@ -7,7 +7,7 @@ import { watchWriterRelays, writerRelaysOf } from "@/nostr/read-before-write/wri
 import { type LiveRelayGroup, observeRelayGroupUrls } from "@/nostr/repository-relay-group";
 import { RelayProgress } from "@/nostr/subscriptions/relay-progress";
 import {
-  assessSoftwarePublicationCoverage,
+  assessPublicationRelays,
   type SoftwarePublicationScope,
   softwarePublicationScope,
   waitForPublicationReadiness,
@@ -84,7 +84,7 @@ export function watchPreflightSettled({
 }: SoftwarePublicationPreflight): Observable<boolean> {
   return merge(scope$, progress.changes$).pipe(
     map(() => {
-      const { met, possible } = assessSoftwarePublicationCoverage(scope$.value, progress);
+      const { met, possible } = assessPublicationRelays(scope$.value, progress);
       return met || !possible;
     }),
     distinctUntilChanged(),

@@ -3,8 +3,8 @@ import { ZAPSTORE_RELAY } from "@/device/built-in-services";
 import { sortedRelayUrlSet } from "@/lib/relay-url";
 import { sortedUnique } from "@/lib/sets";
 import { type ExplainedAssessment, waitUntil } from "@/lib/wait-until";
-import { isPublicationCoverageReady } from "@/nostr/read-before-write/relay-quorum";
-import { summarizeProgress } from "@/nostr/read-before-write/relay-readiness";
+import { hasPublicationQuorum } from "@/nostr/read-before-write/relay-quorum";
+import { summarizeProgress } from "@/nostr/read-before-write/relay-standings";
 import { assessRelays, type WriterRelays } from "@/nostr/read-before-write/writer-relays";
 import { PATIENCE_MS, type RelayProgress } from "@/nostr/subscriptions/relay-progress";
 
@@ -27,7 +27,7 @@ export function softwarePublicationScope(
 }
 
 /** Whether enough of the relays have been read to tell what the publisher has, and what is missing otherwise. */
-export function assessSoftwarePublicationCoverage(
+export function assessPublicationRelays(
   { outboxes, fallbacks, distributionRelays, mailboxDiscovery }: SoftwarePublicationScope,
   progress: RelayProgress,
 ): ExplainedAssessment {
@@ -40,7 +40,7 @@ export function assessSoftwarePublicationCoverage(
     return { met: false, possible: false, summary };
   }
   const assessment = assessRelays(progress, (counts) =>
-    isPublicationCoverageReady(
+    hasPublicationQuorum(
       outboxes.filter(counts).length,
       outboxes.length,
       fallbacks.filter(counts).length,
@@ -65,7 +65,7 @@ export async function waitForPublicationReadiness(
   await waitUntil({
     timeoutMs: PATIENCE_MS,
     getSnapshot: () => scope$.value,
-    assess: (scope) => assessSoftwarePublicationCoverage(scope, progress),
+    assess: (scope) => assessPublicationRelays(scope, progress),
     changes: () => merge(progress.changes$, scope$.pipe(skip(1))),
     error: ({ summary }) =>
       new Error(

@@ -27,7 +27,7 @@ import { relayPool } from "@/nostr/relay-pool";
 import { resilientSubscription } from "@/nostr/subscriptions/many-relays-subscription";
 import { RelayProgress } from "@/nostr/subscriptions/relay-progress";
 import { createReplaceableWriteWindow } from "../write-preflight/replaceable-write-window";
-import type { ReplaceableCoverage } from "./repository-resolution";
+import type { FollowedReplaceables } from "./repository-resolution";
 import { storedStatesShown, watchStoredStates } from "./stored-states";
 
 const CANDIDATES_REST_MS = 1000;
@@ -73,13 +73,13 @@ export function followReplaceables(
   identifier: string,
   repo$: Observable<RepositoryView | undefined>,
   relays$: Observable<readonly string[]>,
-): Observable<ReplaceableCoverage> {
+): Observable<FollowedReplaceables> {
   return new Observable((subscriber) => {
     const repository$ = repo$.pipe(shareReplay({ bufferSize: 1, refCount: true }));
     const replaceableWriteWindow = createReplaceableWriteWindow();
     const restarts = { base: new BehaviorSubject(0), deletions: new BehaviorSubject(0) };
 
-    /** While the window is held, a subscription that restarts would take away the coverage the write relies on. */
+    /** While the window is held, a subscription that restarts would take away what the write relies on. */
     const whenReleased = <T>(inputs$: Observable<T>): Observable<T> =>
       combineLatest([inputs$, replaceableWriteWindow.changes$]).pipe(
         filter(() => !replaceableWriteWindow.isHeld()),
@@ -162,12 +162,12 @@ export function followReplaceables(
     subscriber.add(
       combineLatest([base$, deletions$])
         .pipe(
-          map(([replaceableCoverage, { progress, ids }]) => ({
-            replaceableCoverage,
-            replaceableDeletionCoverage: progress,
+          map(([replaceableProgress, { progress, ids }]) => ({
+            replaceableProgress,
+            replaceableDeletionProgress: progress,
             replaceableDeletionCandidateIds: ids,
             replaceableWriteWindow,
-            restartReplaceableCoverage: (kind: "base" | "deletions") => {
+            restartReplaceables: (kind: "base" | "deletions") => {
               if (!replaceableWriteWindow.isHeld()) restarts[kind].next(restarts[kind].value + 1);
             },
             relayStates$: relayStates$.asObservable(),

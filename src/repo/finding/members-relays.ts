@@ -13,7 +13,7 @@ const MAX_MAILBOX_COVERAGE_RELAYS = 30;
  */
 export function addMailboxCoverageRelays(
   relaysOfEach: Iterable<readonly string[]>,
-  coverageGroup: LiveRelayGroup,
+  mailboxGroup: LiveRelayGroup,
   repositoryGroup: LiveRelayGroup,
 ): void {
   const online = new Set(relayLiveness.online);
@@ -25,7 +25,7 @@ export function addMailboxCoverageRelays(
     ];
     return reachableFirst.slice(0, MAILBOX_COVERAGE_RELAYS_PER_PUBKEY);
   });
-  const known = new Set([...repositoryGroup.value, ...coverageGroup.value]);
-  const room = MAX_MAILBOX_COVERAGE_RELAYS - coverageGroup.value.length;
-  addRelayUrlsToGroup(coverageGroup, unique(joining.filter((url) => !known.has(url))).slice(0, room));
+  const known = new Set([...repositoryGroup.value, ...mailboxGroup.value]);
+  const room = MAX_MAILBOX_COVERAGE_RELAYS - mailboxGroup.value.length;
+  addRelayUrlsToGroup(mailboxGroup, unique(joining.filter((url) => !known.has(url))).slice(0, room));
 }

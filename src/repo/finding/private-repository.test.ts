@@ -114,7 +114,7 @@ it.each(["in the page's address", "on the member's own list"])(
     expect(page()).toMatchObject({ announcements: "read", privateProbe: { status: "found" } });
     expect(page()?.repoSearch).toBeUndefined();
     expect(page()?.resolved?.repoRelayGroup.value).toEqual([service.url]);
-    await expect.poll(() => page()?.resolved?.replaceableCoverage.isUpToDate(service.url)).toBe(true);
+    await expect.poll(() => page()?.resolved?.replaceableProgress.isUpToDate(service.url)).toBe(true);
     running.push(eventStore.model(RepositoryModel, ada.pubkey, identifier).subscribe()); // as lists show it
     await timeToLookAround();
     expect(heardInPublic(identifier, announcement.id, theirs.id)).toEqual([]);

@@ -25,15 +25,15 @@ export type PrivateRepositoryProbe =
     };
 
 /** How far the relays of a repository are read, and what a write of its announcement or state needs of that. */
-export interface ReplaceableCoverage {
+export interface FollowedReplaceables {
   /** How far announcements, states and the deletions that name their addresses are read. */
-  readonly replaceableCoverage: RelayProgress;
+  readonly replaceableProgress: RelayProgress;
   /** How far the deletions that name the candidate events are read. */
-  readonly replaceableDeletionCoverage: RelayProgress;
+  readonly replaceableDeletionProgress: RelayProgress;
   /** The announcements and states whose deletion is being watched, sorted. */
   readonly replaceableDeletionCandidateIds: readonly string[];
   /** Does nothing while the write window is held. */
-  readonly restartReplaceableCoverage: (kind: "base" | "deletions") => void;
+  readonly restartReplaceables: (kind: "base" | "deletions") => void;
   readonly replaceableWriteWindow: ReplaceableWriteWindow;
   /** The newest state of each maintainer that each relay served, by relay URL: also what is outdated elsewhere. */
   readonly relayStates$: Observable<ReadonlyMap<string, readonly NostrEvent[]>>;
@@ -43,7 +43,7 @@ export interface ReplaceableCoverage {
  * A repository that was found. A new object comes with each change, and what is said of relays in it is replaced when
  * maintainers change: whoever waits for one has to look here again.
  */
-export interface ResolvedRepository extends ReplaceableCoverage {
+export interface ResolvedRepository extends FollowedReplaceables {
   readonly repo: RepositoryView;
   /** For a private repository exactly the relays that hold it. */
   readonly repoRelayGroup: LiveRelayGroup;

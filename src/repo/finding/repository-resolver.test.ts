@@ -171,8 +171,8 @@ it("doesn't restart what a write relies on until that is done", async () => {
   const relay = await startRelay();
   relay.relay.stored.load([announce(ada, [relay.url], [["M", ada.pubkey]])]);
   const page = open(ada, { relayHints: [relay.url] });
-  await expect.poll(() => page.resolved()?.replaceableCoverage.isUpToDate(relay.url)).toBe(true);
-  const coverage = page.resolved()?.replaceableCoverage;
+  await expect.poll(() => page.resolved()?.replaceableProgress.isUpToDate(relay.url)).toBe(true);
+  const progress = page.resolved()?.replaceableProgress;
   const release = page.resolved()?.replaceableWriteWindow.hold();
 
   relay.relay.publish(
@@ -197,8 +197,8 @@ it("doesn't restart what a write relies on until that is done", async () => {
     ),
   );
   await expect.poll(() => page.repo()?.confirmedMaintainers).toContain(ben.pubkey);
-  page.resolved()?.restartReplaceableCoverage("base");
-  expect(page.resolved()?.replaceableCoverage).toBe(coverage);
+  page.resolved()?.restartReplaceables("base");
+  expect(page.resolved()?.replaceableProgress).toBe(progress);
   const heardOfBen = () =>
     relay
       .requests()
@@ -208,7 +208,7 @@ it("doesn't restart what a write relies on until that is done", async () => {
   release?.();
   release?.();
   await expect.poll(heardOfBen).toBe(true);
-  expect(coverage?.isUpToDate(relay.url)).toBe(false);
+  expect(progress?.isUpToDate(relay.url)).toBe(false);
 });
 
 it("opens what the device remembers at once, without a search", async () => {

@@ -111,9 +111,9 @@ function resolvePrivate(
   );
   const repo$ = found$.pipe(map(({ repo }) => repo));
   return combineLatest([probe$, followReplaceables(identifier, repo$, repoRelayGroup)]).pipe(
-    map(([probe, coverage]) => {
+    map(([probe, progress]) => {
       const { repo } = probe;
-      const resolved = { repo, repoRelayGroup, extraRelaysForMaintainerMailboxCoverage, ...coverage };
+      const resolved = { repo, repoRelayGroup, extraRelaysForMaintainerMailboxCoverage, ...progress };
       return resolutionOf(probe, "read", resolved);
     }),
   );
@@ -142,12 +142,12 @@ function resolvePublic(
       );
       const resolved = combineLatest([repo$, followReplaceables(identifier, repo$, relays$)]).pipe(
         map(
-          ([repo, coverage]) =>
+          ([repo, progress]) =>
             repo && {
               repo,
               repoRelayGroup,
               extraRelaysForMaintainerMailboxCoverage: mailboxGroup,
-              ...coverage,
+              ...progress,
             },
         ),
       );

@@ -19,7 +19,7 @@ export interface RepositoryStateAnswer {
 /** Which parts of a repository the states depend on: a new object of it need not be a change for them. */
 export type StateSource = Pick<
   ResolvedRepository,
-  "repoRelayGroup" | "replaceableCoverage" | "relayStates$"
+  "repoRelayGroup" | "replaceableProgress" | "relayStates$"
 > & {
   readonly identifier: string;
   readonly maintainers: readonly string[];
@@ -28,15 +28,15 @@ export type StateSource = Pick<
 const NO_STATES: RepositoryStateAnswer = { stateReading: "read", relayStateMap: new Map() };
 
 export function watchRepositoryStates(source: StateSource): Observable<RepositoryStateAnswer> {
-  const { identifier, maintainers, repoRelayGroup, replaceableCoverage, relayStates$ } = source;
+  const { identifier, maintainers, repoRelayGroup, replaceableProgress, relayStates$ } = source;
   if (maintainers.length === 0) return of(NO_STATES);
   const states$ = watchStoredStates(identifier, maintainers);
   const reading$ = combineLatest([
     repoRelayGroup,
-    replaceableCoverage.changes$.pipe(startWith(undefined)),
+    replaceableProgress.changes$.pipe(startWith(undefined)),
   ]).pipe(
     map(([relays]) => {
-      const asked = relays.flatMap((relay) => replaceableCoverage.get(relay) ?? []);
+      const asked = relays.flatMap((relay) => replaceableProgress.get(relay) ?? []);
       return asked.length < relays.length ? "loading" : readingOf(asked);
     }),
     distinctUntilChanged(),

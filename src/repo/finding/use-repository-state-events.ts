@@ -6,7 +6,7 @@ const UNKNOWN: RepositoryStateAnswer = { stateReading: "loading", relayStateMap:
 
 /** The signed state of a repository's branches and tags, from all its maintainers. */
 export function useRepositoryStateEvents(resolved: ResolvedRepository | undefined): RepositoryStateAnswer {
-  const { repo, repoRelayGroup, replaceableCoverage, relayStates$ } = resolved ?? {};
+  const { repo, repoRelayGroup, replaceableProgress, relayStates$ } = resolved ?? {};
   const states = use$(
     () =>
       resolved &&
@@ -15,7 +15,7 @@ export function useRepositoryStateEvents(resolved: ResolvedRepository | undefine
         identifier: resolved.repo.identifier,
         maintainers: resolved.repo.confirmedMaintainers,
       }),
-    [repo?.identifier, repo?.confirmedMaintainers.join(), repoRelayGroup, replaceableCoverage, relayStates$],
+    [repo?.identifier, repo?.confirmedMaintainers.join(), repoRelayGroup, replaceableProgress, relayStates$],
   );
   return states ?? UNKNOWN;
 }

@@ -1,8 +1,8 @@
 import { BehaviorSubject, type Observable } from "rxjs";
 
 /**
- * Open while a new state or announcement of the repository is being written. Meanwhile the subscriptions whose
- * coverage the write relies on don't restart.
+ * Open while a new state or announcement of the repository is being written. Meanwhile the subscriptions on which the
+ * write relies don't restart.
  */
 export interface ReplaceableWriteWindow {
   /** A new value with each hold and each release. */

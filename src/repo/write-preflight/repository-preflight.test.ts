@@ -13,7 +13,7 @@ import { resolveRepository } from "../finding/repository-resolver";
 import { assertRepositoryIdentifierFree, checkRepositoryCollisions } from "./repository-collisions";
 import {
   type ReplaceableWriteRequest,
-  retryRepositoryCoverage,
+  retryRepositoryReading,
   runRepositoryPreflight,
 } from "./repository-preflight";
 
@@ -109,14 +109,14 @@ it("also looks where a new maintainer publishes before it takes their first anno
 
 it("writes nothing while no relay tells the current state, and asks again when told to", async () => {
   relay.relay.down = true;
-  await expect.poll(() => current.value?.replaceableCoverage.get(relay.url)?.state).toBe("lost");
+  await expect.poll(() => current.value?.replaceableProgress.get(relay.url)?.state).toBe("lost");
   await expect(write({}).done).rejects.toThrow(
     "Couldn't finish checking the latest repository announcement and state. Relay checks: 1 disconnected. Retry to check again.",
   );
-  const before = current.value?.replaceableCoverage;
+  const before = current.value?.replaceableProgress;
   relay.relay.down = false;
-  retryRepositoryCoverage(current.value);
-  expect(current.value?.replaceableCoverage).not.toBe(before);
+  retryRepositoryReading(current.value);
+  expect(current.value?.replaceableProgress).not.toBe(before);
 });
 
 it("calls a new coordinate checked when each set of relays has answered", async () => {

@@ -6,7 +6,7 @@ import { type ExplainedAssessment, waitUntil } from "@/lib/wait-until";
 import { eventStore } from "@/nostr/event-store";
 import { currentReplaceableEvent, fetchReplaceableIfMissing } from "@/nostr/loaders/current-replaceable";
 import { waitForMailboxes } from "@/nostr/loaders/find-mailboxes";
-import { summarizeProgress } from "@/nostr/read-before-write/relay-readiness";
+import { summarizeProgress } from "@/nostr/read-before-write/relay-standings";
 import { newestVersion } from "@/nostr/read-before-write/replace-event";
 import { PATIENCE_MS, type RelayProgress } from "@/nostr/subscriptions/relay-progress";
 import type { ResolvedRepository } from "../finding/repository-resolution";
@@ -39,7 +39,7 @@ export function repositoryWriteRelays({ repo, repoRelayGroup }: ResolvedReposito
   return repo.isPrivate || declared.length === 0 ? normalizeRelayUrlList(repoRelayGroup.value) : declared;
 }
 
-/** The repository as it is now: coverage trackers, maintainers and candidates are replaced while a check waits. */
+/** The repository as it is now: what relays have told, maintainers and candidates are replaced while a check waits. */
 export type CurrentRepository = BehaviorSubject<ResolvedRepository | undefined>;
 
 function getRepository({ value }: CurrentRepository): ResolvedRepository {
@@ -48,7 +48,7 @@ function getRepository({ value }: CurrentRepository): ResolvedRepository {
 }
 
 /** Waits until a relay of the repository has told its latest events, or the deletions that name the candidate. */
-async function waitForCoverage(
+async function waitForRelays(
   current: CurrentRepository,
   deadline: number,
   candidateId?: string,
@@ -67,10 +67,10 @@ async function waitForCoverage(
         throw new Error(
           "No admitted repository relay or route hint can confirm the current repository state.",
         );
-      const { replaceableCoverage, replaceableDeletionCoverage, replaceableDeletionCandidateIds } = resolved;
+      const { replaceableProgress, replaceableDeletionProgress, replaceableDeletionCandidateIds } = resolved;
       return {
         relays,
-        progress: candidateId === undefined ? replaceableCoverage : replaceableDeletionCoverage,
+        progress: candidateId === undefined ? replaceableProgress : replaceableDeletionProgress,
         isChecked: candidateId === undefined || replaceableDeletionCandidateIds.includes(candidateId),
       };
     },
@@ -127,7 +127,7 @@ export async function runRepositoryPreflight<Result>(
         "The repository announcement or state changed after this operation began. Review the latest value and try again.",
     },
     enough: async () => {
-      await waitForCoverage(current, deadline);
+      await waitForRelays(current, deadline);
       if (!isPrivate && repo.relays.length === 0) onNoDeclaredRelay();
       await fetchReplaceableIfMissing(kind, actorPubkey, identifier);
       if (!isPrivate && !actorEvent() && !(kind === REPO_STATE_KIND && winner())) {
@@ -138,10 +138,10 @@ export async function runRepositoryPreflight<Result>(
         );
         deadline = Date.now() + PATIENCE_MS;
       }
-      repositoryRelays = await waitForCoverage(current, deadline);
+      repositoryRelays = await waitForRelays(current, deadline);
     },
     enoughDeletions: async (version) => {
-      if (version) await waitForCoverage(current, deadline, version.id);
+      if (version) await waitForRelays(current, deadline, version.id);
     },
   });
   refuseDuringOtherWrite(); // both may have been checked at the same time
@@ -154,16 +154,16 @@ export async function runRepositoryPreflight<Result>(
 }
 
 /** Starts again what every relay has given up on. */
-export function retryRepositoryCoverage(resolved: ResolvedRepository | undefined): void {
+export function retryRepositoryReading(resolved: ResolvedRepository | undefined): void {
   if (!resolved || resolved.replaceableWriteWindow.isHeld()) return;
   const relays = repositoryWriteRelays(resolved);
   if (relays.length === 0) return;
   const queries = [
-    ["base", resolved.replaceableCoverage],
-    ["deletions", resolved.replaceableDeletionCoverage],
+    ["base", resolved.replaceableProgress],
+    ["deletions", resolved.replaceableDeletionProgress],
   ] as const;
   for (const [kind, progress] of queries) {
     const isAnyUseful = (relay: string) => progress.isUpToDate(relay) || progress.mayBeUpToDateSoon(relay);
-    if (!relays.some(isAnyUseful)) resolved.restartReplaceableCoverage(kind);
+    if (!relays.some(isAnyUseful)) resolved.restartReplaceables(kind);
   }
 }

@@ -5,7 +5,7 @@ import type { ResolvedRepository } from "../finding/repository-resolution";
 import {
   type CheckedReplaceables,
   type ReplaceableWriteRequest,
-  retryRepositoryCoverage,
+  retryRepositoryReading,
   runRepositoryPreflight,
 } from "./repository-preflight";
 
@@ -29,7 +29,7 @@ export function useRepositoryReplaceablePreflight(resolved: ResolvedRepository |
         request: ReplaceableWriteRequest,
         write: (checked: CheckedReplaceables) => Promise<Result>,
       ): Promise<Result> => runRepositoryPreflight(current, request, write, warnOnce),
-      retryCoverage: () => retryRepositoryCoverage(current.value),
+      retryReading: () => retryRepositoryReading(current.value),
     };
   }, []);
   useEffect(() => preflight.current.next(resolved), [preflight, resolved]);

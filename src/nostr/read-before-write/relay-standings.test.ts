@@ -4,10 +4,10 @@ import {
   canCreateNotificationKey,
   canReadNotificationState,
   hasPreflightQuorum,
-  isPublicationCoverageReady,
+  hasPublicationQuorum,
   meetsRelayQuorum,
 } from "./relay-quorum";
-import { summarizeProgress, summarizeStandings } from "./relay-readiness";
+import { summarizeProgress, summarizeStandings } from "./relay-standings";
 
 it("knows when enough relays have been read", () => {
   const meets = ([covered, total]: number[]) => meetsRelayQuorum(covered ?? 0, total ?? 0);
@@ -40,10 +40,7 @@ it("knows when enough relays have been read", () => {
     hasPreflightQuorum(1, 4, 1),
     hasPreflightQuorum(2, 5, 9),
   ]).not.toContain(true);
-  expect([isPublicationCoverageReady(0, 0, 2, 3, 9), isPublicationCoverageReady(0, 0, 1, 3, 9)]).toEqual([
-    true,
-    false,
-  ]);
+  expect([hasPublicationQuorum(0, 0, 2, 3, 9), hasPublicationQuorum(0, 0, 1, 3, 9)]).toEqual([true, false]);
   expect([canReadNotificationState(1, 1, 2, 4), canReadNotificationState(1, 1, 1, 4)]).toEqual([true, false]);
   expect([
     canCreateNotificationKey(3, 4, 0, 0),

@@ -1,7 +1,5 @@
-import { sortedRelayUrlSet } from "@/lib/relay-url";
 import { unique } from "@/lib/sets";
 import type { OneRelayProgress, Refusal, RelayProgress, RelayState } from "../subscriptions/relay-progress";
-import { meetsRelayQuorum } from "./relay-quorum";
 
 /** How a relay stands to a question, of a refusal its kind. */
 export type RelayStanding = Exclude<RelayState["state"], "refused"> | Refusal | "not asked";
@@ -59,19 +57,4 @@ export function summarizeProgress(progress: RelayProgress, relays: readonly stri
     counts.set(word, (counts.get(word) ?? 0) + 1);
   }
   return Array.from(counts, ([word, count]) => `${count} ${word}`).join(", ");
-}
-
-/** Whether it is established which relay list a person has, if any. A list at hand settles it. */
-export function mailboxDiscoveryStatus(
-  progress: RelayProgress | undefined,
-  lookupRelays: readonly string[],
-  hasRelayList: boolean,
-): "known" | "checking" | "unavailable" {
-  if (hasRelayList) return "known";
-  if (!progress) return "checking";
-  const relays = sortedRelayUrlSet(lookupRelays);
-  const read = relays.filter(progress.isUpToDate).length;
-  const awaited = relays.filter(progress.mayBeUpToDateSoon).length;
-  if (meetsRelayQuorum(read, relays.length)) return "known";
-  return meetsRelayQuorum(read + awaited, relays.length) ? "checking" : "unavailable";
 }
