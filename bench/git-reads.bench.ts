@@ -24,7 +24,7 @@ export async function measure(): Promise<Figure[]> {
   let scopes = 0;
   /** A visitor whose caches are empty. */
   async function visit<Result>(read: (server: GitServer, head: string) => Promise<Result>) {
-    const cache = new GitObjectCache(undefined, `bench${scopes++}`);
+    const cache = new GitObjectCache(`bench${scopes++}`);
     const access = new ServerAccess(cache, new CorsProxyResolver(null));
     try {
       const { refs, symrefs } = await access.fetchInfoRefs(url);

@@ -65,7 +65,7 @@ export const journeys: Journeys = {
 
     await page.goto(`/${thicket}/tags`);
     const tags = await git(repository, ["for-each-ref", "--format=%(refname:lstrip=2)", "refs/tags"]);
-    await page.getByRole("link", { name: "v1.0" }).waitFor();
+    await page.getByRole("link", { name: "just-a-file" }).waitFor(); // which nobody has signed
     const names = await page.getByRole("list", { name: "Tags" }).getByRole("link").allInnerTexts();
     assert.deepEqual(names.toSorted(), tags.split("\n").toSorted());
 

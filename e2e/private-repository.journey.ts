@@ -9,7 +9,7 @@ import { expectAccessible } from "./accessibility";
 import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
 import { eventually, type Journeys, notice } from "./journey";
-import { assertNobodyElseHeard, storedText, watchRequests } from "./secrecy";
+import { assertNobodyElseHeard, rememberedText, storedText, watchRequests } from "./secrecy";
 import { signIn } from "./sign-in";
 
 const [ada, ben, chioma] = [person("ada"), person("ben"), person("chioma")];
@@ -84,7 +84,8 @@ export const journeys: Journeys = {
     await page.getByRole("navigation", { name: "History" }).getByRole("link", { name: "Commits" }).click();
     await page.getByRole("link", { name: "Plan the next walk" }).click();
     await page.getByRole("heading", { name: "Plan the next walk" }).waitFor();
-    await page.goto(`${fieldNotes}/about`);
+    await page.getByText(/Showing \d+ changed files?/).waitFor();
+    await page.getByRole("link", { name: "About", exact: true }).first().click();
     await page.getByRole("button", { name: "Share links" }).click();
     await page.getByRole("dialog").getByText("event id").waitFor();
     assert.equal(await page.getByText("njump.me").count(), 0); // no viewer outside may learn of it
@@ -118,6 +119,16 @@ export const journeys: Journeys = {
     await eventually(async () => {
       const left = await storedText(page);
       assert(![...trail, "private_git_relay_list", "farmer"].some((trace) => left.includes(trace)));
+    });
+
+    // The repository's address stays: it must never be told to others.
+    const contents = [firstWords, "places.md", "next walk", "An owl", "in seed"];
+    await eventually(async () => {
+      const remembered = await rememberedText(page);
+      assert.deepEqual(
+        contents.filter((secret) => remembered.includes(secret)),
+        [],
+      );
     });
 
     const requestCount = privateGraspServer.git.requests.length;

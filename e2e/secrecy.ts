@@ -29,6 +29,18 @@ export function storedText(page: Page): Promise<string> {
   });
 }
 
+/** All strings that the page still holds in memory. */
+export async function rememberedText(page: Page): Promise<string> {
+  const session = await page.context().newCDPSession(page);
+  const chunks: string[] = [];
+  session.on("HeapProfiler.addHeapSnapshotChunk", ({ chunk }) => chunks.push(chunk));
+  await session.send("HeapProfiler.collectGarbage");
+  await session.send("HeapProfiler.takeHeapSnapshot");
+  await session.detach();
+  const { strings }: { strings: string[] } = JSON.parse(chunks.join(""));
+  return strings.join("\n");
+}
+
 /** Everything that this browser asks for over HTTP, from now on, except the client's own files. */
 export function watchRequests(page: Page): string[] {
   const requests: string[] = [];

@@ -1,8 +1,9 @@
+import { scopedMemo } from "@/git/cache/scoped-memo";
 import type { MergeBases } from "@/git/commit-graph";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { workInSlices } from "@/lib/hand-back-thread";
 import { type Contents, diffStoredFile, idsToRead } from "./diff-stored-file";
-import type { ChangedFile, FileDiff, StoredFile } from "./file-diff";
+import { type ChangedFile, countChangedLines, type FileDiff, type StoredFile } from "./file-diff";
 import { findAlikeFiles, findMovedFiles } from "./find-renames";
 import { readMergeBaseTree } from "./merging/merge-base-tree";
 import { diffTreeFiles } from "./tree-diff";
@@ -67,23 +68,15 @@ export function* diffFiles(
   return { changes, files };
 }
 
-/** The diffs read last, for those who come back. What an account read in private isn't among them. */
-const finished = new Map<string, CommitDiff>();
-const MOST_FINISHED_LINES = 100_000;
+const MOST_KEPT_LINES = 100_000;
+
+/** The diffs read last, for those who come back. */
+const finished = scopedMemo<CommitDiff>(MOST_KEPT_LINES, ({ files }) => countChangedLines(files));
 
 const keyOf = ({ tipCommitId, bases }: CommitRange) => `${tipCommitId}:${bases}`;
 
-function keepFinished(range: CommitRange, diff: CommitDiff): void {
-  finished.set(keyOf(range), diff);
-  let lines = 0;
-  for (const [key, { files }] of [...finished].reverse()) {
-    for (const file of files) if ("hunks" in file) lines += file.additions + file.deletions;
-    if (lines > MOST_FINISHED_LINES) finished.delete(key);
-  }
-}
-
 export function finishedCommitDiff(range: CommitRange, pool: GitServerPool): CommitDiff | undefined {
-  return pool.cache.persistent ? finished.get(keyOf(range)) : undefined;
+  return finished(pool.cache.scope).peek(keyOf(range));
 }
 
 interface DifferingFiles {
@@ -148,6 +141,6 @@ export async function readCommitDiff(
   show({ changes, files: [] });
   const contents = await readContents(changes, known, pool, signal, range.fallbackUrls);
   const diff = await workInSlices(diffFiles(changes, contents, show), signal);
-  if (pool.cache.persistent) keepFinished(range, diff);
+  finished(pool.cache.scope).keep(keyOf(range), diff);
   return diff;
 }

@@ -60,6 +60,11 @@ export function filePath(file: ChangedFile): string {
   return file.after ? file.after.path : file.before.path;
 }
 
+/** What the diffs of some files take to be kept: about as much as their changed lines. */
+export function countChangedLines(files: readonly FileDiff[]): number {
+  return files.reduce((lines, file) => lines + ("hunks" in file ? file.additions + file.deletions : 1), 1);
+}
+
 export const isSubmodule = (version: FileVersion | null) => version?.mode === "160000";
 
 /** Neither a link nor a submodule. */

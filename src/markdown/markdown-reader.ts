@@ -56,6 +56,8 @@ async function read(text: MarkdownText): Promise<MarkdownReading> {
   return new Promise((resolve) => {
     const answer = (reading: MarkdownReading) => {
       clearTimeout(timer);
+      reader.onmessage = null; // it holds the text, which may be private
+      reader.onerror = null;
       resolve(reading);
     };
     const giveUp = (problem: string) => {

@@ -2,6 +2,7 @@ import type { Element, Root } from "hast";
 import { toJsxRuntime } from "hast-util-to-jsx-runtime";
 import { type ComponentType, type JSX, memo, type ReactNode, useEffect, useState } from "react";
 import { Fragment, jsx, jsxs } from "react/jsx-runtime";
+import { forgetWithAccess } from "@/device/private-memory";
 import { RecentMap } from "@/lib/recent-map";
 import { useGrowingCount } from "@/ui/use-growing-count";
 import { readApart } from "./markdown-reader";
@@ -16,6 +17,8 @@ export type TextElements = {
 const lately = new RecentMap<MarkdownReading>(500, (reading) =>
   "parts" in reading ? reading.parts.length + 1 : 1,
 );
+
+forgetWithAccess(() => lately.clear());
 
 function useReading(text: string, source: MarkdownText["source"]): MarkdownReading | undefined {
   const key = `${source} ${text}`;

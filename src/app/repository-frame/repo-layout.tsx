@@ -1,6 +1,6 @@
 import { useLayoutEffect, useMemo, useState } from "react";
 import { useLocation } from "react-router";
-import { openGitCache } from "@/git/cache/object-cache-storage";
+import { openGitCache } from "@/git/cache/shelves";
 import { useNip05Identity } from "@/identity/names/use-nip05-identity";
 import { parseRepositoryPath, repositoryRootPath } from "@/links/repository-path";
 import { ResolvedRepoLayout } from "./resolved-repo-layout";

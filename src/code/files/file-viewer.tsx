@@ -29,7 +29,7 @@ export function FileViewer({
   ...origin
 }: FileOrigin & { pool: GitServerPool | undefined; entry: FileEntry }) {
   const { state, recovery } = useGitRead(pool, hash, {
-    peek: (pool) => pool.cache.peekBlob(hash),
+    peek: (pool) => pool.cache.blobs.peek(hash),
     read: (pool, signal) => pool.getBlob(hash, signal),
     context: "connection",
     place: `${origin.gitRef}:${path}`,

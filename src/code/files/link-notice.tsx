@@ -18,7 +18,7 @@ export function LinkNotice({
   urlOf: (path: string) => string;
 }) {
   const { state, recovery } = useGitRead(pool, hash, {
-    peek: (pool) => pool.cache.peekBlob(hash),
+    peek: (pool) => pool.cache.blobs.peek(hash),
     read: (pool, signal) => pool.getBlob(hash, signal),
     context: "connection",
   });

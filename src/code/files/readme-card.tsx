@@ -30,7 +30,7 @@ export function ReadmeCard({
 }: FileOrigin & { pool: GitServerPool | undefined; entry: FileEntry | LinkEntry }) {
   const isLink = type === "link";
   const { state, recovery } = useGitRead(pool, `${path}:${isLink ? origin.commitHash : hash}`, {
-    peek: (pool) => (isLink ? undefined : readmeOf(path, pool.cache.peekBlob(hash))),
+    peek: (pool) => (isLink ? undefined : readmeOf(path, pool.cache.blobs.peek(hash))),
     read: async (pool, signal) => {
       if (!isLink) return readmeOf(path, await pool.getBlob(hash, signal));
       const found = await readThroughLinks(pool, origin.commitHash, path, signal);

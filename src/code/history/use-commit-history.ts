@@ -1,4 +1,5 @@
 import { useCallback, useMemo, useState } from "react";
+import { historyKey } from "@/git/cache/object-cache";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { useGitReadState } from "@/git/pool/use-git-read";
@@ -39,7 +40,7 @@ export function usePagedCommitHistory(
   const [{ listed, asked }, setReach] = useState(reaches.get(visit) ?? { listed: pageSize, asked: pageSize });
 
   const { state, reload } = useGitReadState(pool, `${commitId}:${asked}`, {
-    peek: (pool) => pool.cache.peekCommitHistory(commitId, asked),
+    peek: (pool) => pool.cache.histories.peek(historyKey(commitId, asked)),
     read: (pool, signal) => pool.getCommitHistory(commitId, asked, signal),
   });
   // What was read stays while more is read, and when that fails. It also stays until it is known what led to the next

@@ -1,6 +1,7 @@
 import { LoaderCircle } from "lucide-react";
 import { memo, useCallback, useEffect, useMemo, useState } from "react";
 import { useLocation } from "react-router";
+import { forgetWithAccess } from "@/device/private-memory";
 import { countedText, formatCount } from "@/lib/number-text";
 import { ListPart, useDrawnParts } from "@/ui/list-part";
 import {
@@ -57,6 +58,7 @@ const NO_FILES: readonly ChangedFile[] = [];
 const NOTHING_OPEN: ReadonlySet<string> = new Set();
 /** The paths of the open files, so that the way back leads to what people were reading. */
 const openByVisit = new Map<string, ReadonlySet<string>>();
+forgetWithAccess(() => openByVisit.clear());
 
 /** The files of a diff, one card for each. What an address leads to is opened and brought into view. */
 export const DiffFileList = memo(function DiffFileList({

@@ -11,7 +11,7 @@ import { ownListsProgress } from "@/nostr/read-before-write/own-lists-read-progr
 import { relayPool } from "@/nostr/relay-pool";
 import { RelayProgress } from "@/nostr/subscriptions/relay-progress";
 import { person } from "../../../world/people";
-import { blobMemo } from "../cache/object-cache-storage";
+import { GitObjectCache } from "../cache/object-cache";
 import { signPrivateGitRelayList } from "./private-relay-list";
 import {
   admitPrivateRelayEvent,
@@ -76,12 +76,13 @@ test("the listed relays are private from then on, and the signer is asked once f
   expect(decrypt).toHaveBeenCalledTimes(1);
 
   relayPool.relay(two);
-  blobMemo.set(`private:${ada.pubkey}:1:https://x.example:abc`, new Uint8Array(1));
+  const { blobs } = new GitObjectCache(`private:${ada.pubkey}:1:https://x.example`);
+  blobs.put([["abc", new Uint8Array(1)]]);
   await publishList([one], first.created_at);
   await becomes({ status: "ready", relayUrls: [one] });
   expect(isPrivateRelay(two)).toBe(false);
   expect(relayPool.relays.has(two)).toBe(false);
-  expect(blobMemo.size).toBe(0);
+  expect(blobs.peek("abc")).toBeUndefined();
 });
 
 test("without a list, its absence counts only once a relay that would have it was read to the end", async () => {

@@ -2,6 +2,7 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { getSeenRelays } from "applesauce-core/helpers/relays";
 import type { ISigner } from "applesauce-signers";
 import { BehaviorSubject, filter, merge, type Subscription } from "rxjs";
+import { forgetPrivateMemory } from "@/device/private-memory";
 import {
   clearPrivateRegistry,
   registerPrivateAnnouncement,
@@ -17,7 +18,6 @@ import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { eventStore } from "@/nostr/event-store";
 import { ownListsProgress } from "@/nostr/read-before-write/own-lists-read-progress";
 import { relayPool } from "@/nostr/relay-pool";
-import { clearPrivateGitMemos } from "../cache/object-cache-storage";
 import { disposePrivateGitServerPools } from "../pool/registered-pools";
 import { clearAuthorizationProviders } from "./git-authorization";
 import { decodePrivateGitRelayList } from "./private-relay-list";
@@ -111,7 +111,7 @@ export const endedPrivateGitAccesses = new BehaviorSubject(0);
 /** Ends everything that reads private repositories in the name of an account, and forgets what it read. */
 export function clearPrivateGitAccess(pubkey: string): void {
   disposePrivateGitServerPools(pubkey);
-  clearPrivateGitMemos(pubkey);
+  forgetPrivateMemory(pubkey);
   clearAuthorizationProviders(pubkey);
   clearMembershipProbes(pubkey);
   endedPrivateGitAccesses.next(endedPrivateGitAccesses.value + 1);

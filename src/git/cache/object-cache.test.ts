@@ -1,12 +1,13 @@
 import "fake-indexeddb/auto";
 import { openDB } from "idb";
 import { afterEach, expect, test, vi } from "vitest";
+import { forgetPrivateMemory } from "@/device/private-memory";
 import { holdPlace, pageDrawn } from "@/lib/page-drawn";
 import type { GitCommit } from "../objects/commit-objects";
 import type { FullTree } from "../objects/tree-objects";
 import { sampleInfoRefs } from "../wire/sample-info-refs";
 import { GitObjectCache } from "./object-cache";
-import * as storage from "./object-cache-storage";
+import { getGitCacheDatabase } from "./shelves";
 
 const privateScope = "private:ada:1:https://git.example/a.git";
 const url = "https://git.example/a.git";
@@ -25,86 +26,69 @@ const tree = (name: string): FullTree => ({
   files: [{ name, hash: "", mode: "" }],
 });
 
-/** As after a reload: the database stays, memory doesn't. */
-function forget(): void {
-  for (const memo of [
-    storage.commitMemo,
-    storage.blobMemo,
-    storage.treeMemo,
-    storage.fullTreeMemo,
-    storage.infoRefsMemo,
-    storage.commitHistoryMemo,
-  ]) {
-    memo.clear();
-  }
+/** The database stays, memory doesn't. */
+async function reload(scope?: string): Promise<GitObjectCache> {
+  vi.resetModules();
+  const { GitObjectCache } = await import("./object-cache");
+  return new GitObjectCache(scope);
 }
 afterEach(() => vi.useRealTimers());
 const written = () => new Promise((resolve) => setTimeout(resolve, 50));
 
 // Comes first: later tests find the database as this one leaves it.
-test("of what the version before has stored, only the contents of files are kept", async () => {
+test("what an earlier version has stored in another form is not taken for what it is now", async () => {
   const before = await openDB("brambleport-git-cache", 5, {
-    upgrade(database) {
-      database.createObjectStore("blobs", { keyPath: "hash" });
-      database.createObjectStore("commits", { keyPath: "hash" });
-      database.createObjectStore("infoRefs", { keyPath: "url" });
-    },
+    upgrade: (database) => void database.createObjectStore("infoRefs", { keyPath: "url" }),
   });
-  await before.put("blobs", { hash: "kept", data: new Uint8Array([1]) });
-  await before.put("commits", { hash: "old", commit: { ...commit, hash: "old" } });
   const refs = new Map([["HEAD", "1"]]);
   await before.put("infoRefs", { url, info: { ...info, refs }, fetchedAt: Date.now() });
   before.close();
   const cache = new GitObjectCache();
   expect(await cache.getInfoRefs(url)).toBeUndefined();
-  expect(await cache.getCommit("old")).toBeUndefined();
-  expect(await cache.getBlob("kept")).toHaveLength(1);
+  cache.putInfoRefs(url, info);
+  await written();
+  expect(await (await reload()).getInfoRefs(url)).toEqual(info);
 });
 
 test("public objects survive a reload, private ones are seen by their account alone", async () => {
   const cache = new GitObjectCache();
-  const secret = new GitObjectCache(undefined, privateScope);
-  cache.putCommit(commit);
-  cache.putBlob("b1", new Uint8Array([1]));
-  cache.putCommitHistory("c1", 500, [commit]);
-  secret.putCommit({ ...commit, hash: "s1" });
-  secret.putInfoRefs(url, info);
-  expect(new GitObjectCache().peekCommit("c1")).toEqual(commit);
-  expect(secret.peekCommit("c1")).toBeUndefined();
-  expect(await cache.getCommit("s1")).toBeUndefined();
+  const secret = new GitObjectCache(privateScope);
+  cache.putCommits([commit]);
+  cache.blobs.put([["b1", new Uint8Array([1])]]);
+  cache.histories.put([["c1:500", [commit]]]);
+  secret.putCommits([{ ...commit, hash: "s1" }]);
+  secret.putTree("s1", 1, tree("secret"));
+  expect(new GitObjectCache().commits.peek("c1")).toEqual(commit);
+  expect(secret.commits.peek("c1")).toBeUndefined();
+  expect(await cache.commits.get("s1")).toBeUndefined();
   await written();
-  forget();
-  expect(cache.peekCommit("c1")).toBeUndefined();
-  expect(await cache.getCommit("c1")).toEqual(commit);
-  expect(await cache.getBlob("b1")).toEqual(new Uint8Array([1]));
-  expect(await cache.getCommitHistory("c1", 500)).toEqual([commit]);
-  expect(await secret.getCommit("s1")).toBeUndefined();
-  expect(await storage.gitCacheGet("commits", "s1")).toBeUndefined();
-  expect(await storage.gitCacheGet("infoRefs", url)).toBeUndefined();
+  const later = await reload();
+  expect(later.commits.peek("c1")).toBeUndefined();
+  expect(await later.commits.get("c1")).toEqual(commit);
+  expect(await later.blobs.get("b1")).toEqual(new Uint8Array([1]));
+  expect(await later.histories.get("c1:500")).toEqual([commit]);
+  for (const scope of [undefined, privateScope]) {
+    const other = await reload(scope);
+    expect([await other.commits.get("s1"), await other.getTree("s1", 1)]).toEqual([undefined, undefined]);
+  }
 });
 
-test("at log-out only that account's data goes", () => {
-  const caches = [privateScope, "private:ben:1:x", "public"].map(
-    (scope) => new GitObjectCache(undefined, scope),
-  );
+test("when an account's access ends, only what it read goes", () => {
+  const caches = [privateScope, "private:ben:1:x", "public"].map((scope) => new GitObjectCache(scope));
   for (const cache of caches) {
-    cache.putCommit(commit);
+    cache.putCommits([commit]);
     cache.putTree("c1", 1, tree("a"));
   }
-  storage.clearPrivateGitMemos("ada");
-  const known = caches.map((cache) => [
-    cache.peekCommit("c1") !== undefined,
-    cache.peekTree("c1", 1) !== undefined,
-  ]);
-  expect(known).toEqual([false, true, true].map((isKept) => [isKept, isKept]));
+  forgetPrivateMemory("ada");
+  const known = caches.map((cache) => [cache.commits.peek("c1"), cache.peekTree("c1", 1)]);
+  expect(known).toEqual([[undefined, undefined], ...Array(2).fill([commit, tree("a")])]);
 });
 
 test("a list of refs is served for a minute, reloads included, and never after it was thrown away", async () => {
   vi.useFakeTimers({ toFake: ["Date"] });
-  const cache = new GitObjectCache();
-  cache.putInfoRefs(url, info);
+  new GitObjectCache().putInfoRefs(url, info);
   await written();
-  forget();
+  const cache = await reload();
   vi.setSystemTime(Date.now() + 59_000);
   expect(await cache.getInfoRefs(url)).toEqual(info);
   vi.setSystemTime(Date.now() + 1_000);
@@ -120,18 +104,17 @@ test("a list of refs is served for a minute, reloads included, and never after i
 
 test("refs thrown away while the page is being drawn are gone after a reload", async () => {
   const cache = new GitObjectCache();
-  const stored = () => storage.gitCacheGet("infoRefs", url);
   cache.putInfoRefs(url, info);
   await written();
   const leavePlace = holdPlace();
   cache.putInfoRefs(url, info);
   cache.invalidateInfoRefs(url);
   await written();
-  expect(await stored()).toBeUndefined();
+  expect(await (await reload()).getInfoRefs(url)).toBeUndefined();
   leavePlace();
   await pageDrawn();
   await written();
-  expect(await stored()).toBeUndefined();
+  expect(await (await reload()).getInfoRefs(url)).toBeUndefined();
 });
 
 test("a deeper tree answers for a shallower one, after a reload as well", async () => {
@@ -139,26 +122,24 @@ test("a deeper tree answers for a shallower one, after a reload as well", async 
   const names = () => [0, 1, 2].map((depth) => cache.peekTree("c2", depth)?.files[0]?.name);
   cache.putTree("c2", 1, tree("shallow"));
   expect(names()).toEqual(["shallow", "shallow", undefined]);
-  cache.putFullTree("c2", tree("full"));
+  cache.fullTrees.put([["c2", tree("full")]]);
   expect(names()).toEqual(["shallow", "shallow", "full"]);
   await written();
-  forget();
-  expect((await cache.getTree("c2", 3))?.files[0]?.name).toBe("full");
+  expect((await (await reload()).getTree("c2", 3))?.files[0]?.name).toBe("full");
 });
 
 test("a database that fails is a cache that misses", async () => {
   const { indexedDB } = globalThis;
-  const database = await storage.getGitCacheDatabase();
+  const database = await getGitCacheDatabase();
   database.close();
   vi.spyOn(indexedDB, "open").mockImplementation(() => {
     throw new DOMException("storage is blocked", "SecurityError");
   });
-  forget();
-  const cache = new GitObjectCache();
-  expect(await cache.getCommit("c1")).toBeUndefined();
-  cache.putCommit(commit);
-  expect(await cache.getCommit("c1")).toEqual(commit);
+  const cache = await reload();
+  expect(await cache.commits.get("c1")).toBeUndefined();
+  cache.putCommits([commit]);
+  expect(await cache.commits.get("c1")).toEqual(commit);
   vi.stubGlobal("indexedDB", undefined);
-  expect(await cache.getBlob("b1")).toBeUndefined();
+  expect(await (await reload()).blobs.get("b1")).toBeUndefined();
   vi.unstubAllGlobals();
 });

@@ -138,7 +138,7 @@ export class FetchCycle {
     );
     const known = [{ url: undefined, commitId: signedHeadCommit }, ...heads].map(
       async ({ url, commitId }) => {
-        const commit = commitId === undefined ? undefined : await cache.getCommit(commitId);
+        const commit = commitId === undefined ? undefined : await cache.commits.get(commitId);
         return commit && { url, commit };
       },
     );

@@ -45,7 +45,7 @@ export class GitServerPool extends PoolReads {
     const cors = new CorsProxyResolver(authorizationProvider ? null : undefined);
     const servers = new CloneUrlManager(cors, cloneUrls);
     const access = new ServerAccess(
-      new GitObjectCache(undefined, authorizationProvider?.accessScope),
+      new GitObjectCache(authorizationProvider?.accessScope),
       cors,
       authorizationProvider,
       (url, latencyMs) => servers.get(url)?.recordOperationSuccess(latencyMs),

@@ -6,7 +6,6 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { type Door, openDoor } from "../../../world/doors";
 import { git } from "../../../world/git";
 import { GitHost } from "../../../world/git-host";
-import { commitMemo, fullTreeMemo } from "../cache/object-cache-storage";
 import { findTreeEntryByPath } from "../objects/tree-objects";
 import { encodePktLine } from "../wire/pkt-lines";
 import { GitServerPool } from "./git-server-pool";
@@ -96,6 +95,8 @@ test("asks no server again for the diff of a commit that the device has", async 
   const send = vi.fn(fetch);
   vi.stubGlobal("fetch", send);
   const visit = async () => {
+    vi.resetModules(); // as after a reload: the database stays, memory doesn't
+    const { GitServerPool } = await import("./git-server-pool");
     const pool = new GitServerPool({ cloneUrls: [first.replace("a.git", "two.git")] });
     pool.prepareCommitDiff(newer);
     const range = await pool.getCommitRange(newer, older);
@@ -104,8 +105,6 @@ test("asks no server again for the diff of a commit that the device has", async 
   };
   expect(await visit()).toEqual([2, 1]);
   await vi.waitFor(async () => {
-    // As after a reload: the database stays, memory doesn't.
-    for (const memo of [commitMemo, fullTreeMemo]) memo.clear();
     send.mockClear();
     expect(await visit()).toEqual([2, 1]);
     expect(send).not.toHaveBeenCalled();

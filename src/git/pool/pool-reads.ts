@@ -3,7 +3,7 @@ import { isDoneWithin } from "@/lib/done-within";
 import { pageDrawn } from "@/lib/page-drawn";
 import { isNonHttpCloneUrl } from "@/links/clone-url-text";
 import { UnverifiedPrivateGitRootError } from "../access/git-authorization";
-import type { GitObjectCache } from "../cache/object-cache";
+import { type GitObjectCache, historyKey } from "../cache/object-cache";
 import { isFullCommitId } from "../objects/commit-ids";
 import type { GitCommit } from "../objects/commit-objects";
 import { type FullTree, findTreeEntryByPath, type GitTree, SUBMODULE_MODE } from "../objects/tree-objects";
@@ -212,7 +212,7 @@ export class PoolReads {
   ): Promise<Map<string, FullTree>> {
     const found = new Map<string, FullTree>();
     const look = async (id: string) => {
-      const cached = await this.cache.getFullTree(id);
+      const cached = await this.cache.fullTrees.get(id);
       if (cached) found.set(id, cached);
     };
     await Promise.all(commitIds.map(look));
@@ -234,10 +234,10 @@ export class PoolReads {
   }
 
   private async getTag(id: string, signal?: AbortSignal): Promise<TagOrType | undefined> {
-    const cached = (await this.cache.getTag(id)) ?? ((await this.cache.getCommit(id)) && "commit");
+    const cached = (await this.cache.tags.get(id)) ?? ((await this.cache.commits.get(id)) && "commit");
     if (cached || signal?.aborted) return cached;
     await this.tagBatch.join(id);
-    return this.cache.peekTag(id) ?? (await this.collect([id], readTags, signal)).get(id);
+    return this.cache.tags.peek(id) ?? (await this.collect([id], readTags, signal)).get(id);
   }
 
   private readonly tagBatch = new SharedBatch((ids) => this.collect(ids, readTags));
@@ -267,7 +267,7 @@ export class PoolReads {
   ): Promise<Uint8Array | undefined> {
     const id = blobId.toLowerCase();
     if (await this.hasFailedAhead(id, fallbackUrls)) return undefined;
-    const cached = await this.cache.getBlob(id);
+    const cached = await this.cache.blobs.get(id);
     return cached ?? (await this.collect([id], readBlobs, signal, fallbackUrls)).get(id);
   }
 
@@ -281,7 +281,7 @@ export class PoolReads {
     const found = new Map<string, Uint8Array>();
     for (let start = 0; start < ids.length; start += BLOBS_READ_AT_ONCE) {
       const look = async (id: string) => {
-        const data = await this.cache.getBlob(id);
+        const data = await this.cache.blobs.get(id);
         if (data) found.set(id, data);
       };
       await Promise.all(ids.slice(start, start + BLOBS_READ_AT_ONCE).map(look));
@@ -324,7 +324,7 @@ export class PoolReads {
   ): Promise<GitCommit[] | undefined> {
     const tipId = tip.toLowerCase();
     if (await this.hasFailedAhead(`${tipId}:history:${maximum}`, fallbackUrls)) return undefined;
-    const cached = await this.cache.getCommitHistory(tipId, maximum);
+    const cached = await this.cache.histories.get(historyKey(tipId, maximum));
     if (cached) return cached;
     let longest: GitCommit[] | undefined;
     const read = async (server: GitServer, readSignal: AbortSignal) => {
@@ -337,7 +337,7 @@ export class PoolReads {
 
   /** Whether servers say that they lack a commit, and nobody gave it. */
   private isMissing(id: string, onServers: "some" | "every"): boolean {
-    if (this.cache.peekCommit(id)) return false;
+    if (this.cache.commits.peek(id)) return false;
     return this.servers.getUsable()[onServers](({ url }) => this.access.isMissing(url, id));
   }
 
@@ -382,10 +382,10 @@ export class PoolReads {
     const id = commitId.toLowerCase();
     const diff = this.readAhead.get(id);
     if (diff) await isDoneWithin(COMES_ALONG_MS, diff);
-    const cached = await this.cache.getCommit(id);
+    const cached = await this.cache.commits.get(id);
     if (cached || signal?.aborted) return cached;
     const wasRead = await this.commitBatch.join(id);
-    const read = this.cache.peekCommit(id);
+    const read = this.cache.commits.peek(id);
     if (read || (wasRead && !fallbackUrls?.length)) return read;
     return (await this.probeCommitsOnNetwork([id], signal, fallbackUrls)).get(id);
   }
@@ -405,11 +405,11 @@ export class PoolReads {
 
   /** One commit from one server, unless it is here already, or comes with a tree that the page needs. */
   async getCommitFrom(url: string, commitId: string, signal: AbortSignal): Promise<GitCommit | undefined> {
-    const cached = await this.cache.getCommit(commitId);
+    const cached = await this.cache.commits.get(commitId);
     if (cached) return cached;
     const tree = [...this.readAhead].find(([key]) => key.startsWith(`${commitId}:`))?.[1];
     if (tree) await raceWithAbort(tree, signal);
-    const read = this.cache.peekCommit(commitId);
+    const read = this.cache.commits.peek(commitId);
     if (read) return read;
     const server = await this.access.reach(url, signal);
     const found = await readCommits(server, [commitId], this.access.operationSignal(signal));
@@ -472,16 +472,16 @@ export class PoolReads {
   /** Begins to read what the diff of a commit needs before anybody knows its parents. */
   async prepareCommitDiff(commitId: string, fallbackUrls?: readonly string[]): Promise<void> {
     const id = commitId.toLowerCase();
-    if (this.cache.peekCommit(id)) return;
+    if (this.cache.commits.peek(id)) return;
     await this.keepAhead(id, () => this.readWithParents(id, fallbackUrls));
   }
 
   /** From the device, when it has the commit with its tree; what it lacks of the parent is left to the comparison. */
   private async readWithParents(id: string, fallbackUrls: readonly string[] | undefined): Promise<void> {
-    const [commit, tree] = await Promise.all([this.cache.getCommit(id), this.cache.getFullTree(id)]);
+    const [commit, tree] = await Promise.all([this.cache.commits.get(id), this.cache.fullTrees.get(id)]);
     if (commit && tree) {
       const [parent] = commit.parents;
-      if (parent) await this.cache.getFullTree(parent);
+      if (parent) await this.cache.fullTrees.get(parent);
       return;
     }
     const read = (server: GitServer, ids: readonly string[], signal: AbortSignal) =>

@@ -5,7 +5,7 @@ import { type GitRead, type GitReading, useGitRead, useGitReadState } from "./us
 
 function commitReading(id = "", fallbackUrls?: readonly string[]): GitReading<GitCommit> {
   return {
-    peek: (pool) => pool.cache.peekCommit(id.toLowerCase()),
+    peek: (pool) => pool.cache.commits.peek(id.toLowerCase()),
     read: (pool, signal) => pool.getSingleCommit(id, signal, fallbackUrls),
   };
 }

@@ -1,3 +1,4 @@
+import { historyKey } from "../cache/object-cache";
 import { type GitCommit, parseCommitObject } from "../objects/commit-objects";
 import type { PackableObject } from "../objects/git-objects";
 import { type PackObject, packObjectType, toPackableObject } from "../objects/packfile-reader";
@@ -57,7 +58,7 @@ export async function readCommitHistory(
   const { access, url } = server;
   const { cache } = access;
   const source: HistorySource = {
-    peek: (id) => cache.peekCommit(id),
+    peek: (id) => cache.commits.peek(id),
     isMissing: (id) => access.isMissing(url, id),
     markMissing: (id) => access.markMissing(url, id),
     fetch: (tips, depth, mostBytes) => readCommitsFrom(server, tips, depth, signal, mostBytes),
@@ -67,9 +68,9 @@ export async function readCommitHistory(
   const listed = new Set(commits.map(({ hash }) => hash));
   const stop = commits.find(({ hash }) => hash === stopCommit);
   const isCut = stop?.parents.some((parent) => !listed.has(parent)) ?? false;
-  const isMissing = (id: string) => !cache.peekCommit(id) && access.isMissing(url, id);
+  const isMissing = (id: string) => !cache.commits.peek(id) && access.isMissing(url, id);
   if (!isCut && isWholeHistory(commits, maximum, undefined, isMissing)) {
-    cache.putCommitHistory(tip, maximum, commits);
+    cache.histories.put([[historyKey(tip, maximum), commits]]);
   }
   return commits;
 }

@@ -7,7 +7,7 @@ import { type Door, openDoor } from "../../../world/doors";
 import { git } from "../../../world/git";
 import { GitHost } from "../../../world/git-host";
 import { answer } from "../../../world/host";
-import { GitObjectCache } from "../cache/object-cache";
+import { GitObjectCache, historyKey } from "../cache/object-cache";
 import type { GitCommit } from "../objects/commit-objects";
 import { writePackfile } from "../objects/packfile-writer";
 import { findTreeEntryByPath } from "../objects/tree-objects";
@@ -33,7 +33,7 @@ const text = (data: Uint8Array | undefined) => new TextDecoder().decode(data);
 const id = (name: string) => git(repository, ["rev-parse", name]);
 /** The server for somebody whose caches are empty. */
 function reach(address = url): Promise<GitServer> {
-  const cache = new GitObjectCache(undefined, `test${scopes++}`);
+  const cache = new GitObjectCache(`test${scopes++}`);
   return new ServerAccess(cache, new CorsProxyResolver(null)).reach(address);
 }
 
@@ -96,10 +96,10 @@ test.each([
   const rose = await id("main:beds/east/rose.txt");
   expect(full && findTreeEntryByPath(full, ["beds", "east", "rose.txt"])).toMatchObject({ hash: rose });
   const { cache } = server.access;
-  expect(cache.peekFullTree(await id("main~1"))).toBeDefined();
-  expect(cache.peekCommit(tip)).toMatchObject({ message: "9" });
+  expect(cache.fullTrees.peek(await id("main~1"))).toBeDefined();
+  expect(cache.commits.peek(tip)).toMatchObject({ message: "9" });
   expect(host.requests.length).toBeLessThan(6);
-  expect(text(cache.peekBlob(rose))).toBe(sendsFiles ? "rose 59" : "");
+  expect(text(cache.blobs.peek(rose))).toBe(sendsFiles ? "rose 59" : "");
   if (name) await git(repository, ["config", "--unset", name]);
 });
 
@@ -124,7 +124,7 @@ test("reads the files that the server has, and nothing else as a file", async ()
     [inner, "Inner\n"],
   ]);
   expect(host.requests).toHaveLength(1);
-  expect(server.access.cache.peekBlob(tip)).toBeUndefined();
+  expect(server.access.cache.blobs.peek(tip)).toBeUndefined();
   expect([...(await readBlobs(server, ["1".repeat(40), rose], signal)).keys()]).toEqual([rose]);
 });
 
@@ -133,7 +133,7 @@ test("a root comes with its small files, unless these are a flood", async () => 
   const before = requests();
   const tree = await readTree(server, tip, 1, signal);
   const readme = tree.files.find(({ name }) => name === "README.md")?.hash ?? "";
-  expect(text(server.access.cache.peekBlob(readme))).toBe("# Garden\n");
+  expect(text(server.access.cache.blobs.peek(readme))).toBe("# Garden\n");
   expect(requests()).toBe(before + 1);
 
   const flood = Array.from(
@@ -144,7 +144,7 @@ test("a root comes with its small files, unless these are a flood", async () => 
   await git(repository, ["fast-import", "--quiet"], { input: commit });
   const flooded = await readTree(server, await id("flood"), 1, signal);
   expect(flooded.files).toHaveLength(50);
-  expect(server.access.cache.peekBlob(flooded.files[0]?.hash ?? "")).toBeUndefined();
+  expect(server.access.cache.blobs.peek(flooded.files[0]?.hash ?? "")).toBeUndefined();
 });
 
 test("reads annotated tags, and tells them from commits", async () => {
@@ -161,9 +161,9 @@ test("reads a history as git lists it, and keeps it only when it is whole", asyn
   const hashes = async (maximum: number, stop?: string) =>
     (await readCommitHistory(server, tip, maximum, signal, stop))?.map(({ hash }) => hash);
   expect(await hashes(100, list[20])).toEqual(list.slice(0, 21));
-  expect(cache.peekCommitHistory(tip, 100)).toBeUndefined();
+  expect(cache.histories.peek(historyKey(tip, 100))).toBeUndefined();
   expect(await hashes(100)).toEqual(list);
-  expect(cache.peekCommitHistory(tip, 100)).toHaveLength(60);
+  expect(cache.histories.peek(historyKey(tip, 100))).toHaveLength(60);
   expect(await hashes(30)).toEqual(list.slice(0, 30));
 
   // A commit that is not there yet may be pushed.
@@ -225,9 +225,9 @@ test("keeps no history that lacks what lies behind its stop commit, though it is
   const read = async (stop?: string) =>
     (await readCommitHistory(server, "merge", 5, signal, stop))?.map(({ hash }) => hash).join(" ");
   expect(await read("new4")).toBe("merge new4 old4 old3 old2");
-  expect(cache.peekCommitHistory("merge", 5)).toBeUndefined();
+  expect(cache.histories.peek(historyKey("merge", 5))).toBeUndefined();
   expect(await read()).toBe("merge new4 new3 new2 new1");
-  expect(cache.peekCommitHistory("merge", 5)).toHaveLength(5);
+  expect(cache.histories.peek(historyKey("merge", 5))).toHaveLength(5);
 });
 
 test("reads everything that somebody with an older commit lacks, and passes nothing else on", async () => {

@@ -16,7 +16,7 @@ function makeAccess({
   proxy = null as string | null,
   provider = undefined as GitAuthorizationProvider | undefined,
 } = {}) {
-  const cache = new GitObjectCache(undefined, `test${scopes++}`);
+  const cache = new GitObjectCache(`test${scopes++}`);
   return new ServerAccess(cache, new CorsProxyResolver(proxy), provider);
 }
 

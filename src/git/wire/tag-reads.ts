@@ -19,14 +19,13 @@ export async function readTags(
     return some.flatMap((id) => found.get(id) ?? []);
   });
   const found = new Map<string, TagOrType>();
-  const tags: { hash: string; tag: GitTag }[] = [];
+  const tags: [id: string, tag: GitTag][] = [];
   for (const object of objects) {
-    const { hash, data } = object;
     const type = packObjectType(object);
-    if (type === "tag") tags.push({ hash, tag: parseTagObject(data) });
-    else if (type) found.set(hash, type);
+    if (type === "tag") tags.push([object.hash, parseTagObject(object.data)]);
+    else if (type) found.set(object.hash, type);
   }
-  access.cache.putTags(tags);
-  for (const { hash, tag } of tags) found.set(hash, tag);
+  access.cache.tags.put(tags);
+  for (const [id, tag] of tags) found.set(id, tag);
   return found;
 }

@@ -136,7 +136,7 @@ async function keepFullTrees(
     const tree = trees.get(rootId);
     if (!tree) continue;
     byCommit.set(hash, tree);
-    cache.putFullTree(hash, tree);
+    cache.fullTrees.put([[hash, tree]]);
   }
   keepFiles(cache, objects, () => collectFileIds(trees.values()));
   return byCommit;

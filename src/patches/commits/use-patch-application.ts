@@ -1,8 +1,9 @@
 import { useMemo } from "react";
+import { countChangedLines } from "@/diff/file-diff";
+import { scopedMemo } from "@/git/cache/scoped-memo";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { type GitReading, useGitReadState } from "@/git/pool/use-git-read";
 import { hasGitServers } from "@/git/pool/use-repository-git-pool";
-import { RecentMap } from "@/lib/recent-map";
 import { useRepoContext } from "@/repo/repo-context";
 import {
   applyPatchesWhereTheyFit,
@@ -20,10 +21,8 @@ export interface PatchesOnBranch extends PatchesToShow {
 
 const MOST_KEPT_LINES = 50_000;
 
-/** For those who come back. What an account read in private isn't among them. */
-const finished = new RecentMap<PatchApplication>(MOST_KEPT_LINES, ({ files }) =>
-  files.reduce((lines, file) => lines + ("hunks" in file ? file.additions + file.deletions : 1), 1),
-);
+/** For those who come back. */
+const finished = scopedMemo<PatchApplication>(MOST_KEPT_LINES, ({ files }) => countChangedLines(files));
 
 const keyOf = ({ patches, skipped, base, defaultBranchHead, fallbackUrls = [] }: PatchesOnBranch) =>
   [
@@ -35,8 +34,7 @@ const keyOf = ({ patches, skipped, base, defaultBranchHead, fallbackUrls = [] }:
     ...fallbackUrls,
   ].join("\n");
 
-const peekAt = (key: string) => (pool: GitServerPool) =>
-  pool.cache.persistent ? finished.get(key) : undefined;
+const peekAt = (key: string) => (pool: GitServerPool) => finished(pool.cache.scope).peek(key);
 
 /**
  * What patches make of the files. Files show as the patches tell of them where a repository has no server that could
@@ -52,7 +50,7 @@ export function usePatchApplication(request: PatchesOnBranch) {
       const result = await applyPatchesWhereTheyFit(pool, request, base, defaultBranchHead, signal);
       // A base that nobody had may have been pushed by the next time.
       const isFinal = !result.usedHeadFallback && result.failureReason !== "fetch-failed";
-      if (pool.cache.persistent && isFinal) finished.set(key, result);
+      if (isFinal) finished(pool.cache.scope).keep(key, result);
       return result;
     },
     place: `${request.patches[0]?.id} ${request.skipped}`,
