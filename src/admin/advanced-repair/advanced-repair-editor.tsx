@@ -12,6 +12,7 @@ import {
   roleRecordTagStatus,
   roleTagFromDraft,
 } from "@/events/authority/role-record";
+import { sameTexts } from "@/events/authority/speaking-announcement";
 import { repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { MEMBERSHIP_TAG_NAMES } from "@/events/repository/announcement-builder";
@@ -19,6 +20,7 @@ import { actionRunner } from "@/identity/accounts/action-runner";
 import { UserName } from "@/identity/people/user-link";
 import { messageOf } from "@/lib/error-message";
 import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
+import { eventStore } from "@/nostr/event-store";
 import { currentRepositoryTexts } from "@/nostr/loaders/current-replaceable";
 import { publicationGroups } from "@/nostr/outbox/publish-groups";
 import type { ResolvedRepository } from "@/repo/finding/repository-resolution";
@@ -89,11 +91,18 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
       await execute(request, ({ actorEvent }) => {
         if (!actorEvent) throw new Error("Your repository announcement is no longer available.");
         // Another maintainer may have changed them while relays were asked.
-        const current = { ...repo, ...currentRepositoryTexts(repo.identifier, repo.confirmedMaintainers) };
+        const findTexts = () => currentRepositoryTexts(repo.identifier, repo.confirmedMaintainers);
+        const current = { ...repo, ...findTexts() };
         const roleTags = drafts.map(roleTagFromDraft);
         const { template } = buildAdvancedRepairAnnouncement(actorEvent, roleTags, current);
         return actionRunner.run(() => async ({ sign, publish: send }) => {
           const signed = await sign(template);
+          const texts = findTexts();
+          if (
+            eventStore.versionToReplace(signed)?.id !== actorEvent.id ||
+            (texts && !sameTexts(texts, current))
+          )
+            throw new Error("The repository's announcement changed while this waited for your signature.");
           const coordinate = repoCoordinate(repo.selectedMaintainer, repo.identifier);
           await send(signed, publicationGroups(signed, [coordinate]));
           onPublished(signed.id);
