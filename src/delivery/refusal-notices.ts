@@ -4,6 +4,9 @@ import { outboxStore } from "@/nostr/outbox/outbox";
 import { deliveryStatusOf, type OutboxItem } from "@/nostr/outbox/outbox-item";
 import { toast } from "@/ui/feedback/toast-store";
 
+/** The outbox has them in full; a phone's whole window would be covered. */
+const LONGEST_REASONS = 200;
+
 /** Without a network no relay is reached at all: that is no refusal, and the outbox goes on once there is one. */
 function isRefused(item: OutboxItem): boolean {
   return (
@@ -21,7 +24,8 @@ export function tellOfRefusals(): Subscription {
       const earlier = known.get(item.id);
       if (!earlier || earlier === item || item.hidden || item.authorLeft) continue;
       if (!isRefused(item) || isRefused(earlier)) continue;
-      const reasons = unique(item.relays.flatMap(({ message }) => message || [])).join("; ");
+      const all = unique(item.relays.flatMap(({ message }) => message || [])).join("; ");
+      const reasons = all.length > LONGEST_REASONS ? `${all.slice(0, LONGEST_REASONS)}…` : all;
       toast({
         variant: "destructive",
         duration: Number.POSITIVE_INFINITY,

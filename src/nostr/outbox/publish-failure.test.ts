@@ -7,6 +7,7 @@ test.each([
   ["duplicate: members' events are kept once", "duplicate"],
   ["error: event already exists", "duplicate"],
   ["replaced: have newer event", "outdated"],
+  ["invalid: already have a newer event", "outdated"],
   ["blocked: you are banned from posting here", "blocked"],
   ["blocked: please register your pubkey at https://my-expensive-relay.example.com", "blocked"],
   ["blocked: you already have too many events here", "blocked"],

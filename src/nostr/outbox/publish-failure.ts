@@ -49,8 +49,8 @@ export function classifyPublishFailure(message: string): PublishFailureClass {
   if (permanent) return { kind: "permanent", reason: permanent[1] };
   const transient = TRANSIENT_FAILURE_PATTERNS.find(matches);
   if (transient) return { kind: "transient", subkind: transient[1] };
-  if (DUPLICATE_PATTERN.test(message)) return { kind: "duplicate" };
-  return /newer event/i.test(message) ? { kind: "outdated" } : { kind: "unknown" };
+  if (/newer (event|version)/i.test(message)) return { kind: "outdated" };
+  return DUPLICATE_PATTERN.test(message) ? { kind: "duplicate" } : { kind: "unknown" };
 }
 
 /** Whether the relay has this very event now, be it from earlier. */
