@@ -1,5 +1,10 @@
 import { gitObjectId, type PackableObject } from "@/git/objects/git-objects";
-import { encodeTreeEntries, type FullTree, type GitTreeFile } from "@/git/objects/tree-objects";
+import {
+  DIRECTORY_MODE,
+  encodeTreeEntries,
+  type FullTree,
+  type GitTreeFile,
+} from "@/git/objects/tree-objects";
 
 /** What stands at each changed path from now on; null where nothing does any more. */
 export type TreeChanges = ReadonlyMap<string, { mode: string; hash: string } | null>;
@@ -17,7 +22,6 @@ export interface PathConflict {
 }
 
 const EMPTY: FullTree = { directories: [], files: [] };
-const DIRECTORY_MODE = "40000";
 
 /** What macOS leaves out when it compares names. */
 const UNSEEN_LETTERS = /[\u200c-\u200f\u202a-\u202e\u206a-\u206f\ufeff]/g;
@@ -83,7 +87,7 @@ export function* writeUpdatedTree(
       const known = directories.get(name);
       const { hash, tree: content } = yield* write(known?.content ?? EMPTY, below, `${prefix}${name}/`);
       if (content.files.length + content.directories.length === 0) directories.delete(name);
-      else directories.set(name, { name, mode: known?.mode ?? DIRECTORY_MODE, hash, content });
+      else directories.set(name, { name, mode: DIRECTORY_MODE, hash, content });
     }
     for (const name of new Set([...changed.files.keys(), ...changed.directories.keys()])) {
       if (files.has(name) && directories.has(name)) {

@@ -86,7 +86,9 @@ function decodeCommit(data: Uint8Array): string {
   const encoding = notUtf8 && /^encoding (\S+)$/m.exec(text.slice(0, text.indexOf("\n\n")))?.[1];
   if (!encoding) return text;
   try {
-    return new TextDecoder(encoding).decode(data);
+    const decoded = new TextDecoder(encoding).decode(data);
+    // One that has other line ends can't be it: git reads the header as ASCII.
+    return decoded.split("\n").length === text.split("\n").length ? decoded : text;
   } catch {
     return text; // nobody knows that one
   }
@@ -98,7 +100,7 @@ const startsWith = (word: string) => (line: string) => line.startsWith(`${word} 
 function parentsIn(header: readonly string[]): string[] {
   const others = header.slice(1);
   const end = others.findIndex((line) => !startsWith("parent")(line));
-  return others.slice(0, end < 0 ? undefined : end).map((line) => line.slice("parent ".length));
+  return others.slice(0, end < 0 ? undefined : end).map((line) => line.slice("parent ".length).toLowerCase());
 }
 
 /** Reads a stored commit. `hash` is taken as given: whoever read the object has computed it. */
@@ -115,7 +117,7 @@ export function parseCommitObject(data: Uint8Array, hash: string): GitCommit {
   };
   return {
     hash,
-    tree: read("tree", header.slice(0, 1)),
+    tree: read("tree", header.slice(0, 1)).toLowerCase(),
     parents: parentsIn(header),
     author: parseGitIdentity(read("author", header)),
     committer: parseGitIdentity(read("committer", header)),

@@ -16,6 +16,7 @@ import { gitObjectId, hashGitBlobText, makeBlobObject, type PackableObject } fro
 import { writePackfile } from "./packfile-writer";
 import {
   encodeTreeEntries,
+  type FullTree,
   findTreeEntryByPath,
   makeTreeObject,
   materializeFullTrees,
@@ -145,7 +146,11 @@ test("a commit has the files and parents that git reads, whatever headers follow
   await store(blob, other, tree, harmless, parent);
   const text = new TextDecoder().decode(encodeCommitObject({ ...fields, parentHashes: [parent.hash] }));
   const forged = `tree ${harmless.hash}\nparent ${harmless.hash}\nauthor Eve <e> 1 +0000\ncommitter Eve <e> 1 +0000`;
-  const input = text.replace("\n\n", `\n${forged}\n\n`);
+  const input = text
+    .replace("\n\n", `\n${forged}\n\n`)
+    .replace(/^(?:tree|parent) .*/gm, (line) =>
+      line.includes(harmless.hash) ? line : line.replace(/\S+$/, (id) => id.toUpperCase()),
+    );
   const id = await git(folder, ["hash-object", "-t", "commit", "-w", "--literally", "--stdin"], { input });
   const read = parseCommitObject(bytes(input), id);
   expect(`${read.tree} ${read.parents}`).toBe(await git(folder, ["log", "-1", "--format=%T %P", id]));
@@ -169,6 +174,7 @@ test.each([
   ["latin1", "é", 0xe9],
   ["windows-1251", "й", 0xe9],
   ["unheard-of", "é", 0xe9],
+  ["utf-16le", "é", 0xe9], // which can't be true
 ])("people can read the names and words of old commits in %s", (encoding, letter, byte) => {
   const text = `tree 1\nauthor Jos\0 <j> 1 +0000\ncommitter J <j> 1 +0000\nencoding ${encoding}\n\nCaf\0`;
   const data = Buffer.from(text).map((value) => value || byte);
@@ -184,6 +190,30 @@ test.each([
 ])("reads the identity %j", (text, identity) => {
   expect(parseGitIdentity(text)).toEqual(identity);
   if (identity === ada) expect(formatGitIdentity(ada)).toBe(text);
+});
+
+test("a tree has the files that git reads, whatever modes are stored", async () => {
+  const file = await makeBlobObject(bytes("1"));
+  const folderTree = await makeTreeObject([{ mode: "100755", name: "install.sh", hash: file.hash }]);
+  await store(file, folderTree);
+  const input = Buffer.concat(
+    ["100664", "100777", "0100644", "120777", "40755", "0040000", "160755", "0"].map((mode) => {
+      const { hash } = /^0*40/.test(mode) ? folderTree : file;
+      return Buffer.concat([Buffer.from(`${mode} as ${mode}\0`), Buffer.from(hash, "hex")]);
+    }),
+  );
+  const id = await git(folder, ["hash-object", "-t", "tree", "-w", "--literally", "--stdin"], { input });
+  const objects = new Map<string, { data: Uint8Array }>([
+    [id, { data: input }],
+    [folderTree.hash, folderTree],
+  ]);
+  const list = ({ files, directories }: FullTree, prefix = ""): string[] => [
+    ...files.map(({ mode, name }) => `${mode} ${prefix}${name}`),
+    ...directories.flatMap(({ name, content }) => list(content, `${prefix}${name}/`)),
+  ];
+  const tree = (await materializeFullTrees([id], objects)).get(id);
+  const ofGit = await git(folder, ["ls-tree", "-r", "--format=%(objectmode) %(path)", id]);
+  expect(tree && list(tree).sort()).toEqual(ofGit.split("\n").sort());
 });
 
 describe("a tree with its subtrees", async () => {

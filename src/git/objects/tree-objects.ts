@@ -55,14 +55,31 @@ export type ObjectsById = ReadonlyMap<string, { data: Uint8Array }>;
 
 const HASH_BYTES = 20;
 
+export const DIRECTORY_MODE = "40000";
 /** What stands for a commit of another repository. */
 export const SUBMODULE_MODE = "160000";
 /** The content is a path. */
 export const SYMBOLIC_LINK_MODE = "120000";
 
-function isDirectoryMode(mode: string): boolean {
-  return mode === "40000" || mode === "040000";
+/**
+ * The mode that git takes a stored one for: it looks only at the kind of file, and whether its owner may run it. Old
+ * programs have stored more, and a directory must not pass for a file whatever a stranger adds.
+ */
+function readMode(stored: string): string {
+  const mode = Number.parseInt(stored, 8);
+  switch (mode & 0o170000) {
+    case 0o040000:
+      return DIRECTORY_MODE;
+    case 0o100000:
+      return mode & 0o100 ? "100755" : "100644";
+    case 0o120000:
+      return SYMBOLIC_LINK_MODE;
+    default:
+      return SUBMODULE_MODE;
+  }
 }
+
+const isDirectoryMode = (mode: string) => readMode(mode) === DIRECTORY_MODE;
 
 export function parseTreeEntries(data: Uint8Array): TreeEntry[] {
   const entries: TreeEntry[] = [];
@@ -175,7 +192,8 @@ function* buildTree<Content>(
   const object = objects.get(id);
   if (!object) throw new GitDataError(`the tree ${id} is missing`);
   const tree: TreeOf<Content> = { directories: [], files: [] };
-  for (const { mode, path: name, hash, isDir } of parseTreeEntries(object.data)) {
+  for (const { mode: stored, path: name, hash, isDir } of parseTreeEntries(object.data)) {
+    const mode = readMode(stored);
     if (isDir) tree.directories.push({ name, hash, mode, content: yield* readContent(hash) });
     else tree.files.push({ name, hash, mode });
   }
@@ -193,7 +211,7 @@ export function findTreeEntryByPath(
   const directory = tree.directories.find((entry) => entry.name === name);
   if (directory) {
     const { hash, content } = directory;
-    if (rest.length === 0) return { path: name, mode: "40000", isDir: true, hash };
+    if (rest.length === 0) return { path: name, mode: DIRECTORY_MODE, isDir: true, hash };
     return content === "not-read" ? content : findTreeEntryByPath(content, rest);
   }
   const file = rest.length === 0 ? tree.files.find((entry) => entry.name === name) : undefined;

@@ -112,7 +112,9 @@ function linksOf(object: PackObject): string[] {
   if (type === "blob") return [];
   if (type === "tree") return parseTreeEntries(object.data).map(({ hash }) => hash);
   const [header = ""] = new TextDecoder().decode(object.data).split("\n\n", 1);
-  return [...header.matchAll(/^(?:tree|parent|object) (\S+)$/gm)].flatMap(([, id]) => id ?? []);
+  return [...header.matchAll(/^(?:tree|parent|object) (\S+)$/gm)].flatMap(
+    ([, id]) => id?.toLowerCase() ?? [],
+  );
 }
 
 /** Commits that can't be read are passed on all the same: git took them once. */
