@@ -94,10 +94,12 @@ it("lets the people of the repository that an issue names judge it, whichever on
   add(issue, rename, cleo.sign({ kind: 1632, created_at: 300, tags: [root(issue)] }));
   const seen = open(issue.id);
   expect(seen.at(-1)).toMatchObject({ status: "open", originalSubject: "(untitled)", repository: undefined });
-  expect(seen.at(-1)?.timelineNodes.map(({ type }) => type)).toEqual(["status"]);
+  const happened = () => seen.at(-1)?.timelineNodes.map(({ type }) => type);
+  expect(happened()).toEqual([]); // it would say that the change doesn't count
 
   add(cleo.sign({ kind: 30617, created_at: 50, tags: [["d", "pond"]] }));
   await expect.poll(() => seen.at(-1)?.status).toBe("closed");
+  expect(happened()).toEqual(["status"]);
   expect(seen.at(-1)?.currentSubject).toBe("(untitled)");
   expect(seen.at(-1)?.repository?.confirmedMembers).toEqual([cleo.pubkey]);
 });

@@ -29,7 +29,9 @@ export function buildItemDetail<Revision extends TimelineRevision>(
   repository: RepositoryView | undefined,
   revisions: readonly Revision[] = [],
 ): ItemDetail<Revision> {
-  const { essentials, comments, zaps, coverNotes, prUpdateEvents } = events;
+  const { comments, zaps, coverNotes, prUpdateEvents } = events;
+  // Of what others changed nothing can be said before it is known who may.
+  const essentials = events.essentials.filter(({ pubkey }) => repository || pubkey === root.pubkey);
   const roleHistory = repository?.roleHistory;
   // Where nobody is named, everybody would count.
   const members = new Set(repository?.confirmedMembers ?? [root.pubkey]);
@@ -46,6 +48,7 @@ export function buildItemDetail<Revision extends TimelineRevision>(
     coverNotes: getCoverNotes(root, coverNotes, authorisedUsers, roleHistory),
     timelineNodes: buildItemTimeline({
       ...events,
+      essentials,
       revisions,
       rootEvent: root,
       authorisedUsers,
