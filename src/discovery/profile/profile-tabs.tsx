@@ -106,7 +106,7 @@ export function ProfileTabBar({ active, counts, namesOverview }: ProfileTabBarPr
     />
   );
   return (
-    <nav aria-label="Parts of the profile" className="flex gap-1 border-b *:-mb-px">
+    <nav aria-label="Parts of the profile" className="flex flex-wrap gap-1 border-b *:-mb-px">
       {PRIMARY_PROFILE_TABS.map(button)}
       <span className="contents sm:max-md:hidden">{SECONDARY_PROFILE_TABS.map(button)}</span>
       <DropdownMenu>

@@ -55,7 +55,7 @@ export function PinnedRepositoryCard({ repository, sorting, isDragged = false }:
         isDragged && "border-accent bg-accent-soft opacity-70",
       )}
     >
-      <div className="flex min-h-7 items-center gap-1.5">
+      <div className="flex min-h-7 flex-wrap items-center gap-1.5">
         {sorting ? (
           <button
             type="button"
@@ -69,14 +69,14 @@ export function PinnedRepositoryCard({ repository, sorting, isDragged = false }:
         ) : (
           <FolderGit2 aria-hidden className="size-4 shrink-0 text-accent" />
         )}
-        <span className="flex min-w-0 flex-1 items-center gap-1.5">
+        <span className="flex min-w-0 grow basis-28 items-center gap-1.5">
           <RepositoryCardLink repository={repository} className="text-lg" />
           <PrivateMark repository={repository} />
         </span>
         <WebsiteLink repository={repository} />
         {sorting && <PinToggleButton coordinate={sorting.pin} pinned />}
       </div>
-      <p className="line-clamp-2 text-muted">{repository.description}</p>
+      <p className="mb-auto line-clamp-2 text-muted">{repository.description}</p>
       <RepositoryFacts repository={repository} labels={3} />
     </div>
   );

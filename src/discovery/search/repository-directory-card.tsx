@@ -24,15 +24,19 @@ export const RepositoryDirectoryCard = memo(function RepositoryDirectoryCard({
     <li className={`${ROW} hover:bg-raised/60`}>
       <FolderGit2 aria-hidden className="mt-0.5 size-4 shrink-0 text-accent" />
       <div className="flex min-w-0 flex-1 flex-col gap-1">
-        <div className="flex flex-wrap items-center gap-x-2 gap-y-1">
-          <RepositoryCardLink repository={repository} className="text-lg" />
-          <PrivateMark repository={repository} inWords />
-          {isUserMatch && <ExplainedBadge words="Maintainer matched your search">user match</ExplainedBadge>}
+        <div className="flex flex-wrap items-center gap-2">
+          <div className="flex min-w-0 grow basis-36 flex-wrap items-center gap-x-2 gap-y-1">
+            <RepositoryCardLink repository={repository} className="text-lg" />
+            <PrivateMark repository={repository} inWords />
+            {isUserMatch && (
+              <ExplainedBadge words="Maintainer matched your search">user match</ExplainedBadge>
+            )}
+          </div>
+          <WebsiteLink repository={repository} />
         </div>
         {description && <p className="line-clamp-2 text-muted">{description}</p>}
         <RepositoryFacts repository={repository} labels={3} noLinks />
       </div>
-      <WebsiteLink repository={repository} />
     </li>
   );
 });

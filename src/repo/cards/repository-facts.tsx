@@ -58,7 +58,7 @@ export function WebsiteLink({ repository }: FactProps) {
   const address = repository.webUrls.find(isHttpUrl);
   if (!address) return null;
   return (
-    <Button variant="ghost" size="sm" asChild className={ABOVE_LINK}>
+    <Button variant="ghost" size="sm" asChild className={`${ABOVE_LINK} -my-1`}>
       <a href={address} target="_blank" rel="noreferrer" aria-label={`Website of ${repository.name}`}>
         <ExternalLink aria-hidden />
       </a>
@@ -96,7 +96,7 @@ interface RepositoryFactsProps extends Omit<MaintainersProps, "most"> {
 export function RepositoryFacts({ repository, noLinks, labels: most }: RepositoryFactsProps) {
   const { updatedAt, labels } = repository;
   return (
-    <div className="mt-auto flex flex-wrap items-center gap-x-3 gap-y-1 text-sm">
+    <div className="flex flex-wrap items-center gap-x-3 gap-y-1 text-sm">
       <Maintainers repository={repository} noLinks={noLinks} />
       <RelativeTime unixSeconds={updatedAt} />
       {labels.slice(0, most).map((label) => (
