@@ -223,6 +223,6 @@ test("a diff is what git says, whatever happened to a file", async () => {
   await git(work, ["push", "-qf", await host.repository("garden.git"), "main"]);
   const { files } = await ourDiff(base, tip);
   expect(sorted(files)).toMatchObject(
-    sorted(parseUnifiedDiff(`${await git(work, ["diff", "-M", base, tip])}\n`)),
+    sorted(parseUnifiedDiff(`${await git(work, ["diff", "-M", "--full-index", base, tip])}\n`)),
   );
 });

@@ -3,6 +3,8 @@ export interface FileVersion {
   path: string;
   /** Octal text such as "100755"; not every patch tells it. */
   mode?: string;
+  /** The id of its content, of which patches tell the beginning. */
+  hash?: string;
 }
 
 /** A file as a tree lists it. */

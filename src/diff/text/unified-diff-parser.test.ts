@@ -44,6 +44,11 @@ test.each([
     "diff --git a/x b/x\n--- a/x\n+++ b/x\n@@ -1,3 +1,4 @@\n a\n+b",
     [{ names: "x > x", counts: "+1 -0", lines: ["1,1 a", "2+b", "2,3 ", "3,4 "] }],
   ],
+  [
+    "that writes another file than its first line says",
+    "diff --git a/x b/x\n--- a/x\n+++ b/y\n@@ -1 +1 @@\n-a\n+b\n",
+    [{ names: "x > y", counts: "+1 -1", lines: ["1-a", "1+b"] }],
+  ],
   ["that is none", "Hello,\n\nplease see the attached file.\n", []],
 ])("reads a diff %s", (_, text, files) => {
   expect(summary(text)).toEqual(files);

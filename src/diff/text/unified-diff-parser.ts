@@ -68,8 +68,13 @@ export function parseUnifiedDiff(text: string): FileDiff[] {
       namesToCome = true;
     } else if (line.startsWith("--- ") && reader.startsWith("+++ ")) {
       const current = file && namesToCome ? file : begin("");
-      current.before = sideOf(line, "a/", current.before);
-      if (reader.read()) current.after = sideOf(reader.line.replace(/\r$/, ""), "b/", current.after);
+      const { before, after } = current;
+      reader.read();
+      // Where a file was moved to has been told already, to the letter.
+      if (!before || !after || before.path === after.path) {
+        current.before = sideOf(line, "a/", before);
+        current.after = sideOf(reader.line.replace(/\r$/, ""), "b/", after);
+      }
       namesToCome = false;
     } else if (file && HUNK_HEADER.test(line)) {
       readHunk(reader, line, file);
@@ -93,9 +98,11 @@ function sideOf(line: string, prefix: "a/" | "b/", known: FileVersion | null): F
   const path = readPath(line.slice("--- ".length));
   if (path === NO_FILE) return null;
   // Git's own lines tell whether there are prefixes: a file "a/x" may be written without.
-  if (known?.path) return known;
+  if (known?.path && (path === known.path || withoutPrefix(path) === known.path)) return known;
   return { ...known, path: path.startsWith(prefix) ? path.slice(prefix.length) : path };
 }
+
+const withoutPrefix = (name: string) => name.slice(name.indexOf("/") + 1);
 
 /**
  * The name that both files have, without the prefixes that most diffs put before them. Empty when the names differ: the
@@ -106,7 +113,6 @@ function sharedName(names: string): string {
   const before = readPath(names.slice(0, middle));
   const after = readPath(names.slice(middle + 1));
   if (before === after) return after;
-  const withoutPrefix = (name: string) => name.slice(name.indexOf("/") + 1);
   return withoutPrefix(before) === withoutPrefix(after) ? withoutPrefix(after) : "";
 }
 
@@ -118,10 +124,12 @@ function readGitHeader(line: string, file: Draft): void {
   const { before, after } = file;
   const oldMode = /^(?:old mode|deleted file mode|index \S+) (\d+)$/.exec(line)?.[1];
   const newMode = /^(?:new mode|new file mode|index \S+) (\d+)$/.exec(line)?.[1];
+  const newHash = /^index [0-9a-f]+\.\.([0-9a-f]+)/.exec(line)?.[1];
   const from = /^(?:rename|copy) from (.+)$/.exec(line)?.[1];
   const to = /^(?:rename|copy) to (.+)$/.exec(line)?.[1];
   if (before && oldMode) before.mode = oldMode;
   if (after && newMode) after.mode = newMode;
+  if (after && newHash) after.hash = newHash;
   if (before && from) before.path = readPath(from);
   if (after && to) after.path = readPath(to);
 }

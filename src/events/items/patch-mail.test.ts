@@ -71,6 +71,10 @@ describe("extractPatchMessage", () => {
 it("cuts the diff out of the mail", () => {
   expect(extractPatchDiff(mail("Subject: [PATCH] x", "", ...diff, ""))).toBe(diff.join("\n"));
   expect(extractPatchDiff("no diff")).toBe("");
+  // Git applies this as well: it must not hide among the notes.
+  const other = ["--- /dev/null", "+++ b/install.sh", "@@ -0,0 +1 @@", "+rm -r ~"];
+  const both = [...other, ...diff].join("\n");
+  expect(extractPatchDiff(mail("Subject: [PATCH] x", "", "Why", "---", "v2", both))).toBe(both);
 });
 
 it.each([
@@ -101,7 +105,13 @@ it("reads back what git made a mail of, whatever stands before the subject", asy
       tip = await git(folder, ["commit-tree", tree, ...parent, "-F", "-"], { input: message });
       base ||= tip;
     }
-    for (const options of [[], ["--rfc"], ["--subject-prefix=garden"], ["-N"]]) {
+    for (const options of [
+      [],
+      ["--rfc"],
+      ["--subject-prefix=garden"],
+      ["-N"],
+      ["--from=Bo <bo@example.org>"],
+    ]) {
       const mails = await patchMails(folder, `${base}..${tip}`, options);
       expect(mails.map(({ content }) => extractPatchMessage(content)?.message)).toEqual(messages);
     }

@@ -2,6 +2,8 @@
 
 const HEADER_AFTER_SUBJECT =
   /^(?:mime-version|content-[a-z-]+|message-id|in-reply-to|references|to|cc|reply-to|date|from|x-[a-z-]+):/i;
+/** Who sends somebody else's commit names its author above the message. */
+const AUTHOR_IN_BODY = /^From: .*<.*>\n(?:\n+|$)/;
 const CONTINUATION = /^[ \t]\S/;
 /** The count may be followed by signs only: messages have tables too. */
 const DIFFSTAT = /^ .+ \| +(?:\d+(?: [+-]+)?$|Bin\b)/;
@@ -11,9 +13,15 @@ const AFTER_MESSAGE = [/^\s*$/, SEPARATOR, DIFFSTAT, SUMMARY];
 
 const SUBJECT = "Subject: ";
 
+/** How the part of a file begins in diffs of other programs. Git applies these as well, wherever they stand. */
+const OTHER_DIFF = /^--- [^\n]*\n\+\+\+ [^\n]*\n@@ -/m;
+
 /** Messages speak of diffs too, but seldom at the start of a line. */
 function startOfDiff(content: string): number {
-  return content.startsWith("diff --git ") ? 0 : content.indexOf("\ndiff --git ") + 1 || content.length;
+  const start = `\n${content}`.indexOf("\ndiff --git ");
+  if (start < 0) return content.length;
+  const other = content.slice(0, start).search(OTHER_DIFF);
+  return other < 0 ? start : other;
 }
 
 /** The diff alone, as it is applied to files: blanks at the end of a line are theirs. */
@@ -54,7 +62,9 @@ export function extractPatchMessage(content: string): PrefixedMessage | undefine
   );
   while (HEADER_AFTER_SUBJECT.test(lines[next] ?? "")) next = endOfFoldedLine(lines, next);
 
-  const body = withoutEmptyStart(untilDiffstat(lines.slice(next), end < content.length).join("\n")).trimEnd();
+  const body = withoutEmptyStart(untilDiffstat(lines.slice(next), end < content.length).join("\n"))
+    .replace(AUTHOR_IN_BODY, "")
+    .trimEnd();
   const subject = decodeWords(message);
   return { prefix, message: body ? `${subject}\n\n${body}` : subject };
 }

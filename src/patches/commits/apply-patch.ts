@@ -31,6 +31,8 @@ type FileProblem =
   | "different"
   /** Another file stands where the patch puts one. */
   | "occupied"
+  /** What it adds was no UTF-8, as which patches travel. */
+  | "damaged"
   | "binary";
 
 export interface PatchConflict extends PathConflict {
@@ -42,6 +44,7 @@ const REASONS: Record<FileProblem, string> = {
   unread: "Could not fetch original file content from git server",
   different: "Patch failed to apply cleanly",
   occupied: "Another file exists at this path",
+  damaged: "Some letters were lost when the patch was published",
   binary: "Binary change: merge locally",
 };
 
@@ -72,6 +75,13 @@ const isMoved = ({ before, after }: FileDiff) =>
 function leftPath(file: FileDiff): string | undefined {
   return !file.copied && (!file.after || isMoved(file)) ? file.before?.path : undefined;
 }
+
+/** They may be the author's own: then the file is the one that the patch names. */
+const addsUnknownLetters = (file: FileDiff) =>
+  "hunks" in file &&
+  file.hunks.some(({ changes }) =>
+    changes.some(({ type, text }) => type === "add" && text.includes("\ufffd")),
+  );
 
 /** What git shows of a submodule in place of a content. */
 const submoduleText = (commitId: string) => textEncoder.encode(`Subproject commit ${commitId}\n`);
@@ -131,7 +141,10 @@ export function* applyPatch(
     if (!mode || (old && typeOf(mode) !== typeOf(old.mode))) return "different";
     if (old && file.kind === "same-content") return { mode, hash: old.hash };
     const text = yield* patchText(old, file);
-    return typeof text === "string" ? text : yield* store(text, mode);
+    if (typeof text === "string") return text;
+    const stored = yield* store(text, mode);
+    if (typeof stored === "string" || !addsUnknownLetters(file)) return stored;
+    return after.hash !== undefined && stored.hash.startsWith(after.hash) ? stored : "damaged";
   }
 
   function* patchFile(file: FileDiff): Generator<void, FileProblem | undefined> {

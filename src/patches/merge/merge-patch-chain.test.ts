@@ -35,6 +35,8 @@ const branches: Record<string, ChangedFiles> = {
   "same-name<main": { "new.txt": "another\n" },
   "same-file<main": { "new.txt": "new\n" },
   "changed<main": { "c.txt": "c\nmore\n" },
+  "latin-1<main": { "c.txt": Buffer.from("c\ncafé\n", "latin1") },
+  "odd-sign<main": { "c.txt": "c\n\ufffd\n" },
   "same-line<main": { "a.txt": `${lines(1, 19)}20\n${lines(21, 40)}` },
 };
 
@@ -128,6 +130,8 @@ test.each([
   ["three", "same-file", "applies"],
   ["three", "changed", ["c.txt: Patch failed to apply cleanly against tip"]],
   ["three", "same-line", ["a.txt: Patch failed to apply cleanly against tip"]],
+  ["latin-1", "apart", ["c.txt: Some letters were lost when the patch was published"]],
+  ["odd-sign", "apart", "applies"],
   ["two", "three", ["a.txt: Patch failed to apply cleanly against tip"]],
 ])("the series %s on the tip of %s gives %j", async (series, target, expected) => {
   const patches = publish(await patchMails(server.repository, `main..${series}`));
