@@ -1,8 +1,8 @@
 import type { EventTemplate, NostrEvent } from "applesauce-core/helpers/event";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { forgetPrivateMemory } from "@/device/private-memory";
 import { person } from "../../../world/people";
 import {
-  clearAuthorizationProviders,
   createGitAuthorizationProvider,
   getOrCreateAuthorizationProvider,
   UnverifiedPrivateGitRootError,
@@ -81,6 +81,6 @@ test("a session shares its provider; another session, and the same one after log
   expect(provide([`${other}/`, root], "1")).toBe(first);
   expect(provide([root, other], "2")).not.toBe(first);
   expect(provide([root], "1")).not.toBe(first);
-  clearAuthorizationProviders(ada.pubkey);
+  forgetPrivateMemory(ada.pubkey);
   expect(provide([root, other], "1")).not.toBe(first);
 });

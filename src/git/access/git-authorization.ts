@@ -1,4 +1,5 @@
 import type { ISigner } from "applesauce-signers";
+import { forgetWithAccess } from "@/device/private-memory";
 import { authorizationHeader, httpAuthorization, isHttpAuthorization } from "@/events/server-authorization";
 import { raceWithAbort, throwIfAborted } from "@/lib/abort-signals";
 import { withoutTrailingSlashes } from "@/lib/relay-url";
@@ -106,6 +107,10 @@ export function createGitAuthorizationProvider(
 
 /** By access scope, so that all who read the same repositories in one session share their tokens. */
 const authorizationProviders = new Map<string, GitAuthorizationProvider>();
+forgetWithAccess((isTheirs) => {
+  for (const scope of authorizationProviders.keys())
+    if (isTheirs(scope)) authorizationProviders.delete(scope);
+});
 
 export function getOrCreateAuthorizationProvider(
   pubkey: string,
@@ -118,12 +123,6 @@ export function getOrCreateAuthorizationProvider(
   if (known) return known;
   authorizationProviders.set(provider.accessScope, provider);
   return provider;
-}
-
-export function clearAuthorizationProviders(pubkey: string): void {
-  for (const scope of authorizationProviders.keys()) {
-    if (scope.startsWith(`private:${pubkey}:`)) authorizationProviders.delete(scope);
-  }
 }
 
 export async function authorizationHeaders(

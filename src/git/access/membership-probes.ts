@@ -1,6 +1,7 @@
 import { AuthRequiredError, Relay } from "applesauce-relay";
 import type { ISigner } from "applesauce-signers";
 import { filter, firstValueFrom, NEVER, timeout } from "rxjs";
+import { forgetWithAccess } from "@/device/private-memory";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { anyAbortSignal, raceWithAbort } from "@/lib/abort-signals";
 import { readByteStream } from "@/lib/byte-streams";
@@ -11,7 +12,6 @@ import {
   type GitAuthorizationProvider,
   normalizePrivateGitServerUrl,
 } from "./git-authorization";
-import { membershipProbes } from "./probed-memberships";
 
 // Before a signed request or a private repository is sent to a service, it has to prove that it turns strangers
 // away, and that it lets this account in.
@@ -118,6 +118,12 @@ async function authenticateOn(relay: Relay, signer: ISigner): Promise<void> {
   }
   await firstAnswer();
 }
+
+/** Whether servers let an account in, by access scope and repository root. */
+const membershipProbes = new Map<string, Promise<void>>();
+forgetWithAccess((isTheirs) => {
+  for (const key of membershipProbes.keys()) if (isTheirs(key)) membershipProbes.delete(key);
+});
 
 /** Asks each server once in a session; everybody who reads its repositories shares the answer. */
 export async function probeMembershipOverHttp(

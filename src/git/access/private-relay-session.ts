@@ -18,10 +18,7 @@ import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { eventStore } from "@/nostr/event-store";
 import { ownListsProgress } from "@/nostr/read-before-write/own-lists-read-progress";
 import { relayPool } from "@/nostr/relay-pool";
-import { disposePrivateGitServerPools } from "../pool/registered-pools";
-import { clearAuthorizationProviders } from "./git-authorization";
 import { decodePrivateGitRelayList } from "./private-relay-list";
-import { clearMembershipProbes } from "./probed-memberships";
 
 /** The relays on which the signed-in person keeps private repositories, as far as they are known. */
 export interface PrivateGitRelayListState {
@@ -110,10 +107,7 @@ export const endedPrivateGitAccesses = new BehaviorSubject(0);
 
 /** Ends everything that reads private repositories in the name of an account, and forgets what it read. */
 export function clearPrivateGitAccess(pubkey: string): void {
-  disposePrivateGitServerPools(pubkey);
   forgetPrivateMemory(pubkey);
-  clearAuthorizationProviders(pubkey);
-  clearMembershipProbes(pubkey);
   endedPrivateGitAccesses.next(endedPrivateGitAccesses.value + 1);
 }
 

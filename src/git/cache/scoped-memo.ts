@@ -20,8 +20,8 @@ export function scopedMemo<Value>(
   weigh?: (value: Value) => number,
 ): (scope: string) => Memo<Value> {
   const values = new RecentMap<Value>(mostWeight, weigh);
-  forgetWithAccess((pubkey) => {
-    for (const key of [...values.keys()]) if (key.startsWith(`private:${pubkey}:`)) values.delete(key);
+  forgetWithAccess((isTheirs) => {
+    for (const key of [...values.keys()]) if (isTheirs(key)) values.delete(key);
   });
   return (scope) => ({
     peek: (key) => values.get(`${scope}:${key}`),

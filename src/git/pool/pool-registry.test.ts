@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
+import { forgetPrivateMemory } from "@/device/private-memory";
 import type { GitAuthorizationProvider } from "../access/git-authorization";
 import { getOrCreateGitServerPool } from "./pool-registry";
-import { disposePrivateGitServerPools } from "./registered-pools";
 
 const [a, b, c] = ["a", "b", "c"].map((host) => `https://${host}.example/garden.git`) as [
   string,
@@ -43,7 +43,7 @@ test("private pools are each account's own, and end with its session", () => {
   expect(ada).not.toBe(ben);
   expect(open("ada", a)).toBe(ada);
   expect(open("ada", a, b)).not.toBe(ada);
-  disposePrivateGitServerPools("ada");
+  forgetPrivateMemory("ada");
   expect([ada.isDisposed, ben.isDisposed]).toEqual([true, false]);
   expect(open("ada", a)).not.toBe(ada);
 });

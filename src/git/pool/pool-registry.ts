@@ -1,6 +1,6 @@
+import { forgetWithAccess } from "@/device/private-memory";
 import { GitServerPool, type GitServerPoolOptions } from "./git-server-pool";
 import { createInitialGitPoolState, type GitPoolState } from "./pool-state";
-import { type RegisteredPool, registeredPools } from "./registered-pools";
 import type { KnownState } from "./repository-state-tracker";
 
 export interface SharedPoolOptions extends GitServerPoolOptions {
@@ -11,6 +11,22 @@ export interface SharedPoolOptions extends GitServerPoolOptions {
    */
   repository?: string;
 }
+
+interface RegisteredPool {
+  pool: GitServerPool;
+  accessScope: string | undefined;
+  repository: string | undefined;
+  cloneUrls: ReadonlySet<string>;
+}
+
+const registeredPools = new Set<RegisteredPool>();
+forgetWithAccess((isTheirs) => {
+  for (const entry of registeredPools) {
+    if (entry.accessScope === undefined || !isTheirs(entry.accessScope)) continue;
+    entry.pool.dispose();
+    registeredPools.delete(entry);
+  }
+});
 
 export function getOrCreateGitServerPool(options: SharedPoolOptions): GitServerPool {
   const { cloneUrls, repository, authorizationProvider } = options;

@@ -7,7 +7,8 @@ import { getStackChildren, getStackPosition, type PrStackMap } from "@/events/th
 import { knownItems } from "@/nostr/subscriptions/relay-progress";
 import { StatusIcon } from "@/repo/items/item-status";
 import { useRepoItems } from "@/repo/items/repo-items-context";
-import { useRepoContext, useRepoState } from "@/repo/repo-context";
+import { useRepoContext } from "@/repo/repo-context";
+import { useDefaultBranch } from "@/repo/use-default-branch";
 import { Badge } from "@/ui/controls/badge";
 import { MultiSelectCombobox } from "@/ui/controls/multi-select-combobox";
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "@/ui/controls/select";
@@ -141,12 +142,11 @@ function TargetBranchBadge({ branch }: { branch: string }) {
 const [ANY, DEFAULT] = [":any", ":default"];
 
 function TargetBranchFilter({ view, branches }: { view: RepoListView; branches: readonly string[] }) {
-  const { repoState } = useRepoState();
+  const { defaultBranchName } = useDefaultBranch();
   const { targetBranchFilter: chosen } = view.state;
   const value = chosen === undefined ? ANY : chosen || DEFAULT;
   const choose = (next: string) =>
     view.update({ targetBranchFilter: next === ANY ? undefined : next === DEFAULT ? "" : next });
-  const headBranch = repoState?.headBranch;
   return (
     <Select value={value} onValueChange={choose}>
       <SelectTrigger aria-label="Filter by target branch" className={FILTER_SELECT_CLASSES}>
@@ -155,7 +155,9 @@ function TargetBranchFilter({ view, branches }: { view: RepoListView; branches: 
       </SelectTrigger>
       <SelectContent>
         <SelectItem value={ANY}>All target branches</SelectItem>
-        <SelectItem value={DEFAULT}>{headBranch ? `Default (${headBranch})` : "Default branch"}</SelectItem>
+        <SelectItem value={DEFAULT}>
+          {defaultBranchName ? `Default (${defaultBranchName})` : "Default branch"}
+        </SelectItem>
         {branches.map((branch) => (
           <SelectItem key={branch} value={branch}>
             {branch}
