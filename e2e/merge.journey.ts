@@ -306,6 +306,7 @@ export const journeys: Journeys = {
     const earlier = await git(fork, ["rev-parse", "main~2"]);
     await page.goto(`/${pathOf(kettle).replace(".git", "")}/compare/${earlier}...main`);
     await page.getByText(/^main is \d+ commits? ahead of/).waitFor();
+    await page.getByText("No git server has the newest signed commit of main").waitFor();
     await page.goBack();
     await isLost.waitFor();
     await confirm(page, "Merge", "Confirm merge");

@@ -69,6 +69,9 @@ function Comparison({ page, base, head }: { page: GitPage; base: string; head: s
     reload: () => setAttempt((count) => count + 1),
   });
 
+  const lost = [baseRef, headRef].find(
+    (ref) => poolState.effectiveRefs.get(ref?.fullName ?? "")?.isSubstitute,
+  );
   const diff = useDiffProgress(`${baseRef?.commitId}...${headRef?.commitId}`);
   const hasFailed = (!hasRefs && poolError) || unknownRef || comparison.kind === "error";
   const openPair = (newBase: string, newHead: string) =>
@@ -98,6 +101,12 @@ function Comparison({ page, base, head }: { page: GitPage; base: string; head: s
           </>
         )}
       </div>
+      {lost && (
+        <p role="status" className="text-sm text-warning">
+          No git server has the newest signed commit of {lost.requested}: this compares what most of them
+          have.
+        </p>
+      )}
       {!hasRefs && poolError ? (
         <Failure title="Git sources unavailable" text={poolError} recovery={recovery} />
       ) : unknownRef && !loading && !pulling ? (

@@ -39,7 +39,8 @@ export function StateWarnings({
     effectiveSource: effectiveSource(poolState, currentRef),
   });
   const origin = place && !place.ref && headCommit && <CommitOriginNotice commitId={place.commitId} />;
-  if (!notice || selectedSource === "nostr") return origin;
+  const showsSigned = selectedSource === "nostr" && !place?.ref?.isSubstitute;
+  if (!notice || showsSigned) return origin;
   const isWarning = notice.tone === "warning";
   return (
     <>

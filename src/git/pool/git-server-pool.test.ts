@@ -279,7 +279,10 @@ test("a tag of a file or a directory is found to be one, signed or not", async (
   expect(await typesOf()).toEqual(["blob", "tree", "commit"]);
   pool.setAuthoritativeStateEvent({ refs: [{ name: "refs/tags/files", commitId: tagId }], createdAt: 0 });
   expect(await typesOf()).toEqual(["blob", "tree", "commit"]);
-  expect(pool.getState().effectiveRefs.get("refs/tags/files")).toMatchObject({ tagId, source: "state" });
+  const shown = () => pool.getState().effectiveRefs.get("refs/tags/files");
+  expect(shown()).toMatchObject({ tagId, source: "state" });
+  pool.setViewSource(one.url);
+  expect(shown()).toMatchObject({ tagId, source: "git", targetType: "tree" });
 });
 
 test("a signed commit that no server has yet is looked for until a push brings it", async () => {

@@ -253,8 +253,9 @@ export function headRefOf({
 export function deriveEffectiveRefs(
   viewSource: ExplorerSource,
   authoritativeRefs: RefMap,
-  { servers, lostServers, signed }: Pick<RefEvidence, "servers" | "lostServers" | "signed">,
+  evidence: RefEvidence,
 ): RefMap {
+  const { servers, lostServers, signed } = evidence;
   const chosen = [...servers, ...lostServers].find(({ url }) => url === viewSource);
   if (!chosen && viewSource !== "nostr") return authoritativeRefs;
   const refs = new Map(authoritativeRefs);
@@ -263,7 +264,9 @@ export function deriveEffectiveRefs(
     for (const [name, { source, signed, isSubstitute }] of authoritativeRefs)
       if (signed && source === "git" && !isSubstitute) refs.set(name, { ...signed, signed, source: "state" });
   }
-  for (const [name, ref] of chosen?.refs ?? [])
-    refs.set(name, { ...ref, signed: signed?.get(name), source: "git", sourceUrl: viewSource });
+  for (const [name, ref] of chosen?.refs ?? []) {
+    const targetType = findTargetType(name, ref, evidence);
+    refs.set(name, { ...ref, signed: signed?.get(name), targetType, source: "git", sourceUrl: viewSource });
+  }
   return refs;
 }
