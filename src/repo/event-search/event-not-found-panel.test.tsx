@@ -12,6 +12,7 @@ afterEach(cleanup);
 
 const told: OneRelayProgress = { state: "told", told: "all", isAwaited: false };
 const silent: OneRelayProgress = { state: "silent", told: "nothing", isAwaited: false };
+const refusing: OneRelayProgress = { ...silent, state: "refused", refusal: "auth" };
 const asking: OneRelayProgress = { state: "asking", told: "nothing", isAwaited: true };
 
 function show(state: Partial<EventSearch>, relays: OneRelayProgress[], searchMoreActive = false) {
@@ -40,6 +41,7 @@ it.each([
   ["Issue not found on any searched relays", {}, [told], true, ["Retry now"]],
   ["Issue not found on the relays that answered", { reading: "partly" }, [told, silent], true, ["Retry now"]],
   ["No relay answered", { reading: "unread" }, [silent, silent], false, ["Retry now"]],
+  ["Issue not found on any searched relays", { reading: "unread" }, [refusing], true, ["Retry now"]],
   ["Issue was deleted", { deleted: true }, [told], false, []],
   ["Author has vanished", { vanished: true }, [told], false, []],
 ] as const)(
@@ -52,7 +54,7 @@ it.each([
     const isChecking = heading === "Searching relays…";
     expect(screen.queryByText("Checking for deletion requests…") !== null).toBe(isChecking);
     expect(screen.queryByText("No deletion request found either.") !== null).toBe(
-      heading.includes("not found on") && !heading.endsWith("answered"),
+      heading.includes("not found on") && !("reading" in state),
     );
   },
 );

@@ -102,23 +102,32 @@ function Outcome({
       `Looking for this ${item} on connected relays.`,
     );
   }
-  const answers = groups.flatMap(({ relays }) => Array.from(relays.values(), ({ told }) => told === "all"));
-  const missing = answers.filter((hasTold) => !hasTold).length;
+  const relays = groups.flatMap((group) => [...group.relays.values()]);
+  const untold = relays.filter(({ told }) => told !== "all");
+  const refusing = untold.filter(refusesForGood).length;
+  const missing = untold.length - refusing;
   if (missing > 0) {
     return outcome(
       <Unplug />,
-      missing === answers.length ? "No relay answered" : `${itemLabel} not found on the relays that answered`,
-      `${missing} of ${answers.length} relays didn't answer. They are still being asked.`,
+      missing === relays.length ? "No relay answered" : `${itemLabel} not found on the relays that answered`,
+      `${missing} of ${relays.length} relays didn't answer. They are still being asked.`,
     );
   }
   const where = searchMoreActive ? "any searched relays" : "repository relays";
+  const reservation =
+    refusing > 0
+      ? `${refusing} of ${relays.length} relays could not be read.`
+      : "Not all of them could tell whether it was deleted.";
   return outcome(
     <SearchX />,
     `${itemLabel} not found on ${where}`,
-    reading === "read"
-      ? "No deletion request found either."
-      : "Not all of them could tell whether it was deleted.",
+    reading === "read" ? "No deletion request found either." : reservation,
   );
+}
+
+/** That is an answer too: strangers get no other from the relays of a private repository. */
+function refusesForGood(relay: OneRelayProgress): boolean {
+  return relay.state === "refused" && (relay.refusal === "auth" || relay.refusal === "permanent");
 }
 
 function CopyableNevent({ eventId }: { eventId: string }) {
