@@ -112,7 +112,7 @@ export function followChange(announcement: NostrEvent): void {
       duration: Number.POSITIVE_INFINITY,
       title: `Your change to the maintainers of ${tagValue(announcement, "d")} was undone`,
       description:
-        "A newer version of your announcement, saved elsewhere, doesn’t contain it. Check the maintainers in the repository’s settings.",
+        "A newer version of your announcement doesn’t contain it. Check the maintainers in the repository’s settings.",
     });
   });
 }
