@@ -315,6 +315,21 @@ test("a signed commit that no server has yet is looked for until a push brings i
   expect(settled.warning).toBeUndefined();
 });
 
+test("another branch, too, goes on from what the servers have while its signed commit is on none of them", async () => {
+  const [old, next] = [await commit("Old", 0), await commit("New", 10)];
+  const dev = "refs/heads/dev";
+  await Promise.all([one.push(old), two.push(old), one.push(old, dev), two.push(old, dev)]);
+  open(one, two);
+  const state = signed(old, 1000);
+  pool.setAuthoritativeStateEvent({ ...state, refs: [...state.refs, { name: dev, commitId: next }] });
+  pool.subscribe(() => {});
+  await until(isSettled);
+  expect(await pool.resolveRef(dev)).toMatchObject({ commitId: old, isSubstitute: true });
+  await two.push(next, dev);
+  pool.refreshAdvertisedRefs();
+  await until(({ authoritativeRefs }) => authoritativeRefs.get(dev)?.commitId === next);
+});
+
 test("a signed commit that a server fails to send is not called missing, and nothing takes its place", async () => {
   const old = await commit("Old", 0);
   const next = await commit("New", 10, old);

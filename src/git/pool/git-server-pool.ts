@@ -58,6 +58,13 @@ export class GitServerPool extends PoolReads {
         return history && this.answersHistory(history, depth, stopCommit) ? history : undefined;
       },
       readTaggedObject: (id) => this.getTaggedObject(id),
+      findLoss: async (commitId) => {
+        for (const { url, status } of servers.getUsable()) {
+          if (status !== "ok") return undefined;
+          if (await this.getCommitFrom(url, commitId, access.lifecycleSignal)) return false;
+        }
+        return true;
+      },
     });
     super(access, servers, new LivePoolState(servers, signed, proofs));
     this.signed = signed;

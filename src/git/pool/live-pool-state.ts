@@ -80,7 +80,10 @@ export class LivePoolState {
   constructor(
     private readonly servers: CloneUrlManager,
     private readonly signed: RepositoryStateTracker,
-    private readonly proofs: Pick<RefProofs, "descentOf" | "taggedObjectOf" | "revision" | "tagRevision">,
+    private readonly proofs: Pick<
+      RefProofs,
+      "descentOf" | "taggedObjectOf" | "isLost" | "revision" | "tagRevision"
+    >,
   ) {}
 
   get value(): GitPoolState {
@@ -94,7 +97,7 @@ export class LivePoolState {
 
   private gatherEvidence({ winnerUrl, warning }: Pick<GitPoolState, "winnerUrl" | "warning">): RefEvidence {
     const { currentState } = this.signed;
-    const { descentOf, taggedObjectOf, tagRevision } = this.proofs;
+    const { descentOf, taggedObjectOf, isLost, tagRevision } = this.proofs;
     const states = this.servers.getAll().map(({ state }) => state);
     const { servers, lostServers } = this.told.get(
       states.flatMap(({ url, status, infoRefs }) => (infoRefs ? [url, status === "ok", infoRefs] : [])),
@@ -109,6 +112,7 @@ export class LivePoolState {
       signed,
       signedHeadRef: currentState?.headRef,
       winnerUrl,
+      isLost,
       lostCommit: warning?.kind === "state-commit-unavailable" ? warning.stateCommitId : undefined,
       descentOf,
       taggedObjectOf,

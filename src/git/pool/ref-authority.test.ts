@@ -58,6 +58,7 @@ function evidence(
     servers,
     lostServers,
     lostCommit,
+    isLost: () => false,
     signed: resolveSignedRefs(signed, servers, taggedObjectOf),
     signedHeadRef: signed?.headRef,
     winnerUrl: "two",

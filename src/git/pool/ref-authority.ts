@@ -39,8 +39,10 @@ export interface RefEvidence {
   /** The ref that the signed HEAD names, listed or not. */
   signedHeadRef: string | undefined;
   winnerUrl: string | undefined;
-  /** A signed commit that no server has. */
+  /** The signed commit of the default branch, when no server has it. */
   lostCommit: string | undefined;
+  /** The same for those of other branches that were asked for. */
+  isLost: (commitId: string) => boolean;
   descentOf: DescentOf;
   taggedObjectOf: TaggedObjectOf;
 }
@@ -190,12 +192,13 @@ function findTargetType(
 /** Nothing proves what servers have in place of a lost commit, so one alone among many must not decide. */
 function findSubstitute(
   ref: string,
-  { servers, winnerUrl, lostCommit }: Pick<RefEvidence, "servers" | "winnerUrl" | "lostCommit">,
+  lostCommit: string,
+  { servers, winnerUrl }: Pick<RefEvidence, "servers" | "winnerUrl">,
 ): ServerRefCandidate | undefined {
   const groups = groupServerRefCandidates(servers, ref);
+  if (groups.some(({ commitId }) => commitId === lostCommit)) return undefined; // a push has brought it since
   const most = groups.find(({ members }) => 2 * members.length > servers.length);
-  // A push may have brought it since.
-  return most && most.commitId !== lostCommit ? pickGroupSource(most, winnerUrl) : undefined;
+  return most && pickGroupSource(most, winnerUrl);
 }
 
 /**
@@ -203,12 +206,13 @@ function findSubstitute(
  * whose signed commit is lost.
  */
 export function deriveAuthoritativeRefs(evidence: RefEvidence): Map<string, AuthoritativeRef> {
-  const { servers, lostServers, signed, lostCommit } = evidence;
+  const { servers, lostServers, signed, lostCommit, isLost } = evidence;
   const refs = new Map<string, AuthoritativeRef>();
   for (const [name, ref] of signed ?? []) {
     const judged = judgeSignedRef(name, ref, evidence);
-    const isLost = judged.commitId === lostCommit && isBranch(name);
-    const substitute = isLost ? findSubstitute(name, evidence) : undefined;
+    const { commitId } = judged;
+    const isMissing = isBranch(name) && (commitId === lostCommit || isLost(commitId));
+    const substitute = isMissing ? findSubstitute(name, commitId, evidence) : undefined;
     refs.set(name, substitute ? { ...judged, ...substitute, source: "git", isSubstitute: true } : judged);
   }
   for (const server of servers) {

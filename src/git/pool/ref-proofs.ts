@@ -5,6 +5,7 @@ import { Findings } from "./findings";
 import {
   type DescentOf,
   findUnsignedRef,
+  headRefOf,
   pickGroupSource,
   type RefEvidence,
   rivalGroups,
@@ -24,6 +25,8 @@ export interface ProofReaders {
   ) => Promise<readonly GitCommit[] | undefined>;
   /** What an annotated tag stands for; anything else stands for itself. */
   readTaggedObject: (id: string) => Promise<TaggedObject | undefined>;
+  /** Whether all servers say that they lack a commit. */
+  findLoss: (commitId: string) => Promise<boolean | undefined>;
 }
 
 const keyOf = (ancestor: string, commitId: string) => `${ancestor} ${commitId}`;
@@ -32,12 +35,13 @@ const keyOf = (ancestor: string, commitId: string) => `${ancestor} ${commitId}`;
 export class RefProofs {
   private readonly descents = new Findings<"unrelated" | ReadonlySet<string>>();
   private readonly taggedObjects = new Findings<TaggedObject>();
+  private readonly losses = new Findings<boolean>();
 
   constructor(private readonly readers: ProofReaders) {}
 
   /** Changes with every new proof. */
   get revision(): number {
-    return this.descents.revision + this.taggedObjects.revision;
+    return this.descents.revision + this.taggedObjects.revision + this.losses.revision;
   }
 
   /** Changes with every tag that was read. */
@@ -50,6 +54,8 @@ export class RefProofs {
 
   readonly taggedObjectOf: TaggedObjectOf = (id) => this.taggedObjects.get(id);
 
+  readonly isLost = (commitId: string): boolean => this.losses.get(commitId) === true;
+
   /** Completes once all that servers have for the ref has been judged, as far as they let it. */
   async ensure(ref: string, evidence: RefEvidence): Promise<void> {
     const { servers, signed, winnerUrl } = evidence;
@@ -61,12 +67,16 @@ export class RefProofs {
     }
     if (!signedRef) return;
     const { commitId } = signedRef;
-    await Promise.all(
-      rivalGroups(ref, signedRef, servers).map((group) => {
-        const judge = () => this.judgeDescent(pickGroupSource(group, winnerUrl), commitId);
-        return this.descents.ensure(keyOf(commitId, group.commitId), judge);
-      }),
-    );
+    const rivals = rivalGroups(ref, signedRef, servers);
+    const verdicts = rivals.map((group) => {
+      const judge = () => this.judgeDescent(pickGroupSource(group, winnerUrl), commitId);
+      return this.descents.ensure(keyOf(commitId, group.commitId), judge);
+    });
+    const isServed = servers.some(({ refs }) => refs.get(ref)?.commitId === commitId);
+    // That of the default branch is looked for whenever the servers are asked.
+    if (rivals.length > 0 && !isServed && ref !== headRefOf(evidence))
+      verdicts.push(this.losses.ensure(commitId, () => this.readers.findLoss(commitId)));
+    await Promise.all(verdicts);
   }
 
   private async judgeDescent(candidate: ServerRefCandidate, signedCommit: string) {

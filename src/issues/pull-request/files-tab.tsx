@@ -64,7 +64,7 @@ export function NoGitServers() {
 
 /** In place of what can't be told without the commit that a pull request was branched off from. */
 export function BaseCommitUnknown({
-  mergeBase: { computing, recovery },
+  mergeBase: { computing, recovery, start },
   context = "",
 }: {
   mergeBase: MergeBase;
@@ -74,6 +74,7 @@ export function BaseCommitUnknown({
   return (
     <TabNotice isFailure>
       Could not determine the base commit{context}.
+      {start.status === "failed" && start.reason && ` ${start.reason}`}
       <RetryControls recovery={recovery} />
     </TabNotice>
   );

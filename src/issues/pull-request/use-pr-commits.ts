@@ -3,9 +3,9 @@ import { excludeCommitsReachableFrom } from "@/git/commit-graph";
 import { isFullCommitId } from "@/git/objects/commit-ids";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
-import { comparedCommit, compareHistories, MOST_COMMITS_APART } from "@/git/pool/history-queries";
+import { comparedCommit, compareHistories } from "@/git/pool/history-queries";
 import { type GitRead, useGitRead } from "@/git/pool/use-git-read";
-import { formatCount } from "@/lib/number-text";
+import { explainNoAnswer } from "@/patches/model/pull-request-start";
 import type { RecoveryState } from "@/ui/feedback/use-auto-retry";
 
 /** The commits between two others never change, so whoever comes back to them has them at once. */
@@ -28,20 +28,8 @@ export async function readPrCommits(
   // The base too may be with its author only: the tip of another pull request.
   const [to, from] = ids.map((id) => comparedCommit(pool, id, signal, fallbackUrls));
   const found = from && to && (await compareHistories(from, to, { signal }));
-  switch (found) {
-    case undefined:
-    case "aborted":
-    case "unread":
-      return undefined;
-    case "too-far":
-      throw new Error(`This pull request has more than ${formatCount(MOST_COMMITS_APART)} commits.`);
-    case "missing":
-      throw new Error("No Git server has all the commits of this pull request.");
-    case "unrelated":
-      throw new Error("These commits have nothing in common with the code that they are for.");
-    default:
-      return excludeCommitsReachableFrom(found.headOnlyCommits, otherBases).toReversed();
-  }
+  if (!found || typeof found === "string") return found && explainNoAnswer(found);
+  return excludeCommitsReachableFrom(found.headOnlyCommits, otherBases).toReversed();
 }
 
 /** The commits of a version, oldest first, and the offer to read them again when that failed. */

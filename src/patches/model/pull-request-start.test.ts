@@ -23,6 +23,8 @@ it.each([
   expect(await find(samplePool(...HISTORY), target, tip)).toMatchObject(expected);
 });
 
-it("doesn't guess when commits can't be read", async () => {
-  expect(await find(samplePool("c: lost", "q: lost"), "c", "q")).toBeUndefined();
+it("doesn't guess when there is no telling, and says why", async () => {
+  await expect(find(samplePool("c: lost", "q: lost"), "c", "q")).rejects.toThrow("No Git server has all");
+  await expect(find(samplePool("c", "q"), "c", "q")).rejects.toThrow("nothing in common");
+  expect(await find(samplePool("c"), "c", "q")).toBeUndefined();
 });

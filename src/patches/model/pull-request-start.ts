@@ -1,7 +1,8 @@
 import { findLanding, type MergeBases } from "@/git/commit-graph";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
-import { compareCommits } from "@/git/pool/history-queries";
+import { compareCommits, MOST_COMMITS_APART, type NoAnswer } from "@/git/pool/history-queries";
+import { formatCount } from "@/lib/number-text";
 
 type Pool = Pick<GitServerPool, "getCommitHistory" | "isWholeHistory" | "getSingleCommit">;
 
@@ -33,7 +34,22 @@ export type PullRequestStart =
       readonly landing: GitCommit | undefined;
     };
 
-/** Undefined when too little of the histories can be read. */
+/** Undefined for what may be known later; fails where it won't. */
+export function explainNoAnswer(reason: NoAnswer): undefined {
+  switch (reason) {
+    case "aborted":
+    case "unread":
+      return undefined;
+    case "too-far":
+      throw new Error(`This pull request has more than ${formatCount(MOST_COMMITS_APART)} commits.`);
+    case "missing":
+      throw new Error("No Git server has all the commits of this pull request.");
+    case "unrelated":
+      throw new Error("These commits have nothing in common with the code that they are for.");
+  }
+}
+
+/** Undefined when too little of the histories can be read now. */
 export async function findPullRequestStart(
   pool: Pool,
   { tip, targetHead, cloneUrls }: BranchToLand,
@@ -43,7 +59,7 @@ export async function findPullRequestStart(
   let landing: GitCommit | undefined;
   for (let target: string | undefined = targetHead; target !== undefined; ) {
     const comparison = await compareCommits(pool, target, tip, options);
-    if (typeof comparison === "string") return undefined;
+    if (typeof comparison === "string") return explainNoAnswer(comparison);
     const { mergeBases: bases, baseOnlyCommits, isCertain } = comparison;
     if (bases[0] !== tip) {
       return target === targetHead
