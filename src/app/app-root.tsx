@@ -6,7 +6,7 @@ import { AuthModal } from "@/identity/sign-in/auth-modal";
 import { AuthModalProvider } from "@/identity/sign-in/auth-modal-context";
 import { eventStore } from "@/nostr/event-store";
 import { TooltipProvider } from "@/ui/controls/tooltip";
-import { Toaster } from "@/ui/feedback/toaster";
+import { LazyToaster } from "@/ui/feedback/lazy-toaster";
 import { RecoveryScopeProvider } from "@/ui/feedback/use-recovery-toast";
 import { AppLayout } from "./app-layout";
 
@@ -17,7 +17,7 @@ export function App() {
         <RecoveryScopeProvider value={useActivePubkey() ?? ""}>
           <AuthModalProvider>
             <TooltipProvider>
-              <Toaster />
+              <LazyToaster />
               <AuthModal />
               <Suspense>
                 <AppLayout />
