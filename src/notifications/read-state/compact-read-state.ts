@@ -8,6 +8,8 @@ import { type NotificationReadState, withChangedMarks } from "./read-state";
 /** A state has to fit into one encrypted event, which holds some 900 ids. */
 const MOST_NAMED_IDS = 350;
 const NAMED_IDS_LEFT = 200;
+/** Events that are open although older than the time: all of these are named, or they would count as marked. */
+const MOST_LEFT_OPEN = 200;
 /** What is younger may not have arrived yet. Only a flood of events moves the time further. */
 const LATEST_EVENTS_S = 3600;
 /** No device that is still in use was away for longer, with an older level of an event in mind. */
@@ -29,7 +31,13 @@ function compactMarks(marks: Marks, events: readonly Dated[], timeOf: TimeOf, no
     const times = ids.flatMap((id) => timeOf(id) ?? []).filter((time) => time <= now);
     times.sort((a, b) => b - a);
     const isFlood = (times[MOST_NAMED_IDS] ?? 0) > now - LATEST_EVENTS_S;
-    const later = Math.min(times[NAMED_IDS_LEFT] ?? before, isFlood ? now : now - LATEST_EVENTS_S);
+    const leftOpen = Object.values(marks.turns).filter(([level]) => level === 0).length;
+    const openTimes = open.map(({ created_at }) => created_at).sort((a, b) => a - b);
+    const later = Math.min(
+      times[NAMED_IDS_LEFT] ?? before,
+      isFlood ? now : now - LATEST_EVENTS_S,
+      (openTimes[Math.max(0, MOST_LEFT_OPEN - leftOpen)] ?? Number.POSITIVE_INFINITY) - 1,
+    );
     const openBefore = open.filter(({ created_at }) => created_at <= later);
     const left = namedAfter(later);
     if (later > before && openBefore.length < ids.length - left.length)

@@ -61,9 +61,13 @@ export function withoutMarks(marks: Marks, events: Iterable<Dated>): Marks {
 }
 
 /** Marks everything up to a time, whether it is known here or not, and the given events. */
-export function withAllMarked(marks: Marks, until: number, events: Iterable<Dated>): Marks {
+export function withAllMarked(marks: Marks, until: number, events: readonly Dated[]): Marks {
   const takenBack = Object.entries(marks.turns).map(([id, [, created_at]]) => ({ id, created_at }));
-  const raised = until > marks.before ? { ...marks, before: until } : marks;
+  const passed = new Set(events.flatMap(({ id, created_at }) => (created_at <= until ? id : [])));
+  const raised =
+    until > marks.before
+      ? { ...marks, before: until, ids: marks.ids.filter((id) => !passed.has(id)) }
+      : marks;
   return withMarks(raised, [...takenBack, ...events]);
 }
 

@@ -2,29 +2,49 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { PrivateKeySigner } from "applesauce-signers/signers/private-key-signer";
 import { nextAppData } from "@/events/app-data/app-data-event";
 import { NOTIFICATION_STATE_D_TAG } from "@/events/app-data/notification-events";
-import type { TimeOf } from "./marks";
-import { type NotificationReadState, parseNotificationReadState } from "./read-state";
+import type { Marks } from "./marks";
+import { type NotificationReadState, parseNotificationReadState, withChangedMarks } from "./read-state";
 
 // The state as devices exchange it: encrypted by the key that they share, to itself.
 
 /** The most that one encryption takes. */
 const MOST_BYTES = 65_535;
-const BYTES_OF_ID = 67; // in JSON
+// In JSON.
+const BYTES_OF_ID = 67;
+const BYTES_OF_TURN = 85;
 
 const textOf = (state: NotificationReadState) => JSON.stringify({ ...state, v: state.v ?? 0 });
 
-/** What an event can hold of the state. Of too many single marks the youngest wait until time has passed others. */
-export function publishableState(state: NotificationReadState, timeOf: TimeOf): NotificationReadState {
-  const room = MOST_BYTES - textOf({ ...state, ri: [], ai: [] }).length;
-  const mostIds = Math.max(0, Math.floor(room / BYTES_OF_ID / 2));
-  const oldest = (ids: string[]) => {
-    if (ids.length <= mostIds) return ids;
-    const times = new Map(ids.map((id) => [id, timeOf(id) ?? 0]));
-    return ids
-      .toSorted((a, b) => (times.get(a) ?? 0) - (times.get(b) ?? 0) || (a < b ? -1 : 1))
-      .slice(0, mostIds);
+function shortened({ before, ids, turns }: Marks, mostTurns: number, mostIds: number): Marks {
+  // Nobody has marked these yet. Left out, they would count as marked, and in the end on all devices.
+  const untouched = Object.entries(turns).filter(([, [level]]) => level === 0);
+  const youngest = Object.entries(turns)
+    .filter(([, [level]]) => level > 0)
+    .sort(([a, [, madeA]], [b, [, madeB]]) => madeB - madeA || (a < b ? -1 : 1))
+    .slice(0, mostTurns);
+  return {
+    before,
+    ids: ids.length > mostIds ? ids.toSorted().slice(0, mostIds) : ids,
+    turns: Object.fromEntries([...untouched, ...youngest]),
   };
-  return { ...state, ri: oldest(state.ri), ai: oldest(state.ai) };
+}
+
+/**
+ * What an event can hold of the state. What is left out stays on the devices that know of it. All choose alike: they would
+ * never stop telling each other what there is no room for.
+ */
+export function publishableState(state: NotificationReadState): NotificationReadState {
+  const withMost = (turns: number, readIds: number, archivedIds: number) =>
+    withChangedMarks(
+      state,
+      (read) => shortened(read, turns, readIds),
+      (archived) => shortened(archived, turns, archivedIds),
+    );
+  const roomBeside = (others: NotificationReadState) => Math.max(0, MOST_BYTES - textOf(others).length);
+  const turns = Math.floor(roomBeside(withMost(0, 0, 0)) / BYTES_OF_TURN / 4);
+  const half = Math.floor(roomBeside(withMost(turns, 0, 0)) / BYTES_OF_ID / 2);
+  const leftBy = (others: readonly string[]) => 2 * half - Math.min(others.length, half);
+  return withMost(turns, leftBy(state.ai), leftBy(state.ri));
 }
 
 export async function readStateEvent(

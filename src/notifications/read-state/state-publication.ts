@@ -78,8 +78,7 @@ export class StatePublication {
   /** Whether the state says anything that the newest published version doesn't. */
   knowsMore(): boolean {
     const { state } = this.#published ?? { state: DEFAULT_NOTIFICATION_READ_STATE };
-    const { timeOf } = this.knowledge;
-    return saysMoreThan(publishableState(this.local.state, timeOf), state, timeOf);
+    return saysMoreThan(publishableState(this.local.state), state, this.knowledge.timeOf);
   }
 
   /** The same, once changes that somebody else has published are no longer queued. */
@@ -197,7 +196,7 @@ export class StatePublication {
     const { state } = local;
     const compact = knowledge.compact(state);
     const whole = this.#published ? sayingNoLess(compact, this.#published.state) : compact;
-    const published = publishableState(whole, knowledge.timeOf);
+    const published = publishableState(whole);
     const event = await signStateEvent(published, newest(), signer);
     const changes = local.queue;
     if (!isUpToDate() || !readStatesEqual(local.state, state)) return;
