@@ -184,6 +184,16 @@ test.each([
   );
 });
 
+test("long rows of one sign are drawn as rules, and stay what they are in logs", () => {
+  const text = `${"* ".repeat(150)}\n\n${"-".repeat(300)}\n\n\`\`\`\n${">".repeat(120)}\n\`\`\``;
+  const reading = readMarkdown({ text, source: "comment" });
+  expect(
+    JSON.stringify(reading)
+      .match(/"tagName":"\w+"/g)
+      ?.join(),
+  ).toBe('"tagName":"hr","tagName":"hr","tagName":"pre","tagName":"code"');
+});
+
 test("of hundreds of references some are looked up, and the others can still be read", async () => {
   const ids = Array.from({ length: 150 }, (_, id) => npubEncode(id.toString(16).padStart(64, "0")));
   const text = await show(ids.map((id) => `nostr:${id}`).join(" "));
@@ -191,13 +201,13 @@ test("of hundreds of references some are looked up, and the others can still be 
   expect(text.textContent).toContain(`nostr:${ids.at(-1)}`);
 });
 
-test("texts that mention more events than a page may look up lead to the others", async () => {
+test("texts that mention more events than a page may look up leave room for the latest", async () => {
   const ids = Array.from({ length: 400 }, (_, id) => noteEncode((id + 1).toString(16).padStart(64, "0")));
   const texts = [0, 100, 200, 300].map((from) => ids.slice(from, from + 100).join(" nostr:"));
   const pages: HTMLElement[] = [];
   for (const text of texts) pages.push(await show(`nostr:${text}`));
   const countLinks = () => pages.map((page) => page.querySelectorAll("a").length);
-  await waitFor(() => expect(countLinks()).toEqual([0, 0, 0, 100]));
+  await waitFor(() => expect(countLinks()).toEqual([100, 0, 0, 0]));
 });
 
 test.each([

@@ -28,8 +28,8 @@ const NO_SIGNS = /[\w \u0080-\uffff]+/g;
 const MOST_UNFOLDED_CHARACTERS = 5_000_000;
 const MOST_ELEMENTS = 100_000;
 const DEEPEST_ELEMENT = 200;
-/** Each mark at the beginning of a line opens a list or a quote within the one before. */
-const NESTED_TOO_DEEP = /^(?:[ \t]*(?:>|(?:[*+-]|\d{1,9}[.)])[ \t])){100}/m;
+/** Each mark at the beginning of a line opens a list within the one before. Quotes within quotes take no time. */
+const NESTED_TOO_DEEP = /^(?:[ \t>]*(?:[*+-]|\d{1,9}[.)])[ \t]){100}/m;
 const RULE = /^[ \t]*([*-])(?:[ \t]*\1)*[ \t]*$/gm;
 const EMPTY_CELL = "<td></td>";
 

@@ -91,6 +91,23 @@ it("visits relays that only texts name a few at a time, when nobody else has the
   expect(relays[0]?.relay.heard(known.id)).toBe(false);
 });
 
+it("lets nobody wait behind dozens of silent relays that another text names", async () => {
+  const silent = await startRelay();
+  silent.relay.conduct.endOfStoredAfter = "never";
+  for (let i = 0; i < 60; i++)
+    eventLoader({ id: i.toString(16).padStart(64, "0"), relays: [`${silent.url}/${i}`] }).subscribe();
+  await expect.poll(() => silent.relay.frames.length, { timeout: 3000 }).toBeGreaterThan(0);
+
+  const ada = person("ada");
+  const note = ada.sign({ kind: 1, content: "Only here" });
+  const article = ada.sign({ kind: 30023, tags: [["d", "guide"]] });
+  const { url } = await startRelay(note, article);
+  eventLoader({ id: note.id, relays: [url] }).subscribe();
+  eventLoader({ kind: 30023, pubkey: ada.pubkey, identifier: "guide", relays: [url] }).subscribe();
+  const areFound = () => [note, article].every(({ id }) => eventStore.hasEvent(id));
+  await expect.poll(areFound, { timeout: 8000 }).toBe(true);
+});
+
 it("loads no announcement of which it isn't known whether it is private, nor ever a private one", async () => {
   const cleo = person("cleo");
   const release = ["open", "secret"].map((name) => holdBack(repoCoordinate(cleo.pubkey, name)));

@@ -49,8 +49,6 @@ const addressFromCache = createAddressLoader(nobody, cacheOptions);
 
 const eventFromRelays = createEventLoader(askRelays, { eventStore, extraRelays: extraRelaysSetting });
 const eventFromNamedRelays = createEventLoader(askRelays, { eventStore });
-const eventFromVisits = createEventLoader(visitRelays, { eventStore, bufferTime: 200 });
-const addressFromVisits = createAddressLoader(visitRelays, { eventStore, bufferTime: 200 });
 const addressFromNamedRelays = createAddressLoader(askRelays, { eventStore });
 const addressOptions = { eventStore, lookupRelays: lookupRelaysSetting.value };
 const addressFromRelays = createAddressLoader(askRelays, {
@@ -87,17 +85,13 @@ function eventSources(pointer: LoadableEventPointer, places: Places): Observable
   const cache = pointer.cache === false ? EMPTY : eventFromCache(pointer);
   if (places !== "anywhere") return [cache, eventFromNamedRelays({ ...pointer, relays: [...places] })];
   const { inUse, toVisit } = splitNamedRelays(pointer.relays);
-  return [
-    cache,
-    eventFromRelays({ ...pointer, relays: inUse }),
-    eventFromVisits({ ...pointer, relays: toVisit }),
-  ];
+  return [cache, eventFromRelays({ ...pointer, relays: inUse }), visitRelays(pointer, toVisit)];
 }
 
 function addressSources(pointer: LoadableAddressPointer, places: Places): Observable<NostrEvent>[] {
   if (places !== "anywhere") return [addressFromNamedRelays({ ...pointer, relays: [...places] })];
   const { inUse, toVisit } = splitNamedRelays(pointer.relays);
-  return [addressLoader({ ...pointer, relays: inUse }), addressFromVisits({ ...pointer, relays: toVisit })];
+  return [addressLoader({ ...pointer, relays: inUse }), visitRelays(pointer, toVisit)];
 }
 
 /** Goes on to the next source only when those before it had nothing. */

@@ -1,17 +1,18 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import type { Filter } from "applesauce-core/helpers/filter";
-import type { NostrRequest } from "applesauce-loaders";
+import { eventMatchesPointer, isEventPointer } from "applesauce-core/helpers/pointers";
+import { createFiltersFromAddressPointers } from "applesauce-loaders/helpers/address-pointer";
+import type { LoadableAddressPointer } from "applesauce-loaders/loaders/address-loader";
+import type { LoadableEventPointer } from "applesauce-loaders/loaders/event-loader";
 import {
-  defer,
   EMPTY,
+  filter,
   finalize,
+  map,
   merge,
-  mergeMap,
   Observable,
-  ReplaySubject,
   Subject,
+  type Subscriber,
   takeUntil,
-  tap,
   timer,
 } from "rxjs";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
@@ -36,31 +37,58 @@ export function splitNamedRelays(named: readonly string[] = []): { inUse: string
   };
 }
 
-const visits$ = new Subject<Observable<NostrEvent>>();
-visits$.pipe(mergeMap((visit) => visit, VISITS_AT_ONCE)).subscribe();
+type Pointer = LoadableEventPointer | LoadableAddressPointer;
 
-/** Asks each of the relays in its turn, and closes the connection behind it. */
-export const visitRelays: NostrRequest = (relays, filters) =>
-  merge(...relays.map((relay) => inTurn(visit(relay, filters))));
+/** Who waits for which relay, and for what of it. The relay named last is next: people look at what has named it. */
+const waiting = new Map<string, Map<Subscriber<NostrEvent>, Pointer>>();
+let visits = 0;
 
-function inTurn(visit: Observable<NostrEvent>): Observable<NostrEvent> {
-  return new Observable((subscriber) => {
-    const isUnwanted$ = new ReplaySubject<void>(1);
-    visits$.next(visit.pipe(tap(subscriber), takeUntil(isUnwanted$)));
-    return () => isUnwanted$.next();
-  });
+/** Asks each of the relays in its turn, and closes the connection behind it. What is found goes into the event store. */
+export function visitRelays(pointer: Pointer, relays: readonly string[]): Observable<NostrEvent> {
+  const visit = (relay: string) =>
+    new Observable<NostrEvent>((visitor) => {
+      const visitors = waiting.get(relay) ?? new Map<Subscriber<NostrEvent>, Pointer>();
+      waiting.delete(relay);
+      waiting.set(relay, visitors.set(visitor, pointer));
+      queueMicrotask(beginVisits); // by then all is there that is looked up together
+      return () => visitors.delete(visitor);
+    });
+  return merge(...relays.map(visit));
 }
 
-function visit(relay: string, filters: Filter[]): Observable<NostrEvent> {
-  return defer(() => {
-    if (filters.every(isFound)) return EMPTY;
-    const pool = new ClientRelayPool();
-    return resilientRequest(pool, [relay], filters, { retryCount: 0 }).pipe(
-      takeUntil(timer(PATIENCE_MS)),
-      finalize(() => pool.remove(relay)),
-    );
-  });
+function beginVisits(): void {
+  while (visits < VISITS_AT_ONCE) {
+    const [relay, visitors] = [...waiting].at(-1) ?? [];
+    if (!relay || !visitors) return;
+    waiting.delete(relay);
+    visits++;
+    const found$ = new Subject<NostrEvent>();
+    for (const [visitor, pointer] of visitors)
+      found$.pipe(filter((event) => eventMatchesPointer(event, pointer))).subscribe(visitor);
+    const end = finalize<NostrEvent>(() => {
+      visits--;
+      queueMicrotask(beginVisits);
+    });
+    ask(relay, [...visitors.values()])
+      .pipe(end)
+      .subscribe(found$);
+  }
 }
 
-/** Another relay may have sent it meanwhile. */
-const isFound = ({ ids }: Filter) => ids?.every((id) => eventStore.hasEvent(id)) ?? false;
+function ask(relay: string, pointers: readonly Pointer[]): Observable<NostrEvent> {
+  const ids = pointers.flatMap((pointer) => (isEventPointer(pointer) ? pointer.id : []));
+  const addresses = pointers.flatMap((pointer) => (isEventPointer(pointer) ? [] : pointer));
+  const missing = ids.filter((id) => !eventStore.hasEvent(id)); // another relay may have sent it meanwhile
+  const filters = [
+    ...(missing.length > 0 ? [{ ids: missing }] : []),
+    ...createFiltersFromAddressPointers(addresses),
+  ];
+  if (filters.length === 0) return EMPTY;
+  const pool = new ClientRelayPool();
+  return resilientRequest(pool, [relay], filters, { retryCount: 0 }).pipe(
+    takeUntil(timer(PATIENCE_MS)),
+    map((event) => eventStore.add(event)),
+    filter((event) => event !== null),
+    finalize(() => pool.remove(relay)),
+  );
+}
