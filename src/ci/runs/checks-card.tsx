@@ -2,7 +2,8 @@ import { ChevronRight } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { CoordinatorChip } from "@/ci/coordinators/coordinator-chip";
 import { CiTrustBadge } from "@/ci/trust/ci-trust-badge";
-import { isMaintainerRequest } from "@/ci/trust/maintainer-requests";
+import { NO_REQUESTS } from "@/ci/trust/maintainer-requests";
+import { maintainerRequestBehind } from "@/ci/trust/run-request";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { type CiRunGroup, outcomeOf } from "@/events/ci/ci-run-groups";
 import { summarizeJobStatuses } from "@/events/ci/ci-status";
@@ -153,8 +154,9 @@ function CheckRunRow({
 
 /** Shown only with the maintainer's own signature: a run names its request itself. */
 function MaintainerRequestedBadge({ run, repo }: { run: CiRunGroup; repo: RepositoryView }) {
-  const request = useCiRequestEvent(run);
-  if (!request || !isMaintainerRequest(request.event, repo)) return null;
+  const named = useCiRequestEvent(run)?.event;
+  const requests = named ? new Map([[named.id, named]]) : NO_REQUESTS;
+  if (!maintainerRequestBehind(run, repo, { requests, serviceControls: [] })) return null;
   return (
     <Badge variant="secondary">
       <span className="@max-3xl:hidden">Maintainer requested</span>

@@ -1,6 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { expect, it } from "vitest";
-import { buildCiRuns } from "@/events/ci/ci-run-groups";
+import { expect, it, vi } from "vitest";
+import { buildCiRuns, outcomeOf } from "@/events/ci/ci-run-groups";
 import { sampleEvent } from "@/events/sample-event";
 import { seededRandom } from "@/lib/seeded-random";
 import { findRepositoryCoordinators } from "../coordinators/coordinator-state";
@@ -38,7 +38,38 @@ const genuine = [
   }),
 );
 
-it("lets nobody gain trust by what they sign themselves", () => {
+/** The maintainer had runs of the stranger's repeated, as their results said to. */
+const retries = [
+  [1_000, ["w", "ci.yml"], ["c", "abc"]],
+  [1_000, ["w", "audit.yml"]],
+  [1_000, ["c", "abc"], ["c", "def"], ["E", "1"], ["r", "refs/heads/main"]],
+  [3_000, ["w", "audit.yml"], ["c", "def"]],
+].map(([created_at, ...tags]) =>
+  sampleEvent({
+    kind: 9840,
+    pubkey: maintainer,
+    created_at: Number(created_at),
+    tags: [["a", tools], ["p", mallory], ...(tags as string[][])],
+  }),
+);
+
+const says = ({ tags }: NostrEvent, name: string) => tags.find((tag) => tag[0] === name)?.[1];
+
+/** Whether the run is one that the maintainer asked for, and says nothing else of itself. */
+function isAskedFor(run: NostrEvent): boolean {
+  const [, id, , author] = run.tags.find((tag) => tag[4] === "manual-trigger") ?? [];
+  const retry = retries.find((event) => event.id === id);
+  if (!retry || author !== maintainer || run.pubkey !== mallory) return false;
+  const began = Number(says(run, "started_at") ?? says(run, "queued_at") ?? NOW);
+  return (
+    retry.created_at <= began + 900 &&
+    ["w", "c"].every((name) => says(run, name) === says(retry, name)) &&
+    ["E", "r"].every((name) => [undefined, says(retry, name)].includes(says(run, name)))
+  );
+}
+
+it("lets nobody gain trust by what they sign themselves, but for the runs that a maintainer had repeated", () => {
+  vi.setSystemTime(NOW * 1000);
   const random = seededRandom(19);
   const oneOf = <Value>(values: readonly Value[]): Value => {
     const value = values[Math.floor(random() * values.length)];
@@ -69,9 +100,11 @@ it("lets nobody gain trust by what they sign themselves", () => {
       ],
     });
 
-  for (let attempt = 0; attempt < 5_000; attempt++) {
+  let asked = 0;
+  for (let attempt = 0; attempt < 10_000; attempt++) {
     const forged = Array.from({ length: 3 }, forge);
-    const events = [...genuine, ...forged];
+    const isRetried = attempt % 2 === 1;
+    const events = [...genuine, ...(isRetried ? retries : []), ...forged];
     const named = () => [
       "q",
       random() < 0.1 ? "0".repeat(64) : oneOf(events).id,
@@ -81,24 +114,29 @@ it("lets nobody gain trust by what they sign themselves", () => {
     ];
     const job = sampleEvent({ kind: 9841, pubkey: oneOf([mallory, accomplice]), tags: [["a", tools]] });
     const signer = oneOf([mallory, mallory, loom]);
-    const outcome = sampleEvent({
-      kind: oneOf([9842, 39842]),
-      pubkey: signer,
-      tags: [
-        ["a", signer === loom ? `30617:${mallory}:tools` : tools], // anybody may have loom run anything for them
-        ["conclusion", "success"],
-        ["status", "in_progress"],
-        ["q", job.id],
-        named(),
-        named(),
-        ...someOf([
-          ["started_at", `${time()}`],
-          ["queued_at", `${time()}`],
-          ["c", "abc"],
-        ]),
-      ],
-    });
-    const runs = buildCiRuns([outcome], [outcome], [job]);
+    const claim = () =>
+      sampleEvent({
+        kind: oneOf([9842, 39842]),
+        pubkey: signer,
+        tags: [
+          ["a", signer === loom ? `30617:${mallory}:tools` : tools], // anybody may have loom run anything for them
+          ["conclusion", "success"],
+          ["status", "in_progress"],
+          ["q", job.id],
+          named(),
+          named(),
+          ...someOf([
+            ["started_at", `${time()}`],
+            ["queued_at", `${time()}`],
+            ["w", oneOf(["ci.yml", "audit.yml"])],
+            ["c", oneOf(["abc", "def"])],
+            ["E", oneOf(["1", "2"])],
+            ["r", oneOf(["refs/heads/main", "refs/tags/v2"])],
+          ]),
+        ],
+      });
+    const claims = [claim(), claim()];
+    const runs = buildCiRuns(claims, claims, [job]);
 
     const requests = findMaintainerRequests(
       requestsNamedByRuns(runs, repo.confirmedMaintainers),
@@ -123,7 +161,7 @@ it("lets nobody gain trust by what they sign themselves", () => {
       failed: false,
     };
     const signers = [mallory, accomplice, loom];
-    const network = findNetworkEvidence([...events, outcome, job], signers, [repo], new Set([maintainer]));
+    const network = findNetworkEvidence([...events, ...claims, job], signers, [repo], new Set([maintainer]));
     const evidenceOf = (pubkey: string) => [
       ...coordinatorRelationshipEvidence(relationships.get(pubkey)),
       ...repositoryDomainEvidence([domain], ["git.example"]),
@@ -137,13 +175,21 @@ it("lets nobody gain trust by what they sign themselves", () => {
       ),
       requests,
     } as const;
-    const verdicts = runs.flatMap((run) => [
-      resolveRunTrust(set, run, repo, state.serviceControls),
-      ...(signer === loom ? [] : run.jobs.map((result) => resolveJobTrust(set, run, result))),
-    ]);
-    expect(verdicts.length).toBeGreaterThan(signer === loom ? 0 : 1);
-    for (const verdict of verdicts)
-      if (verdict.phase !== "settled" || verdict.classification !== "no-known-context")
-        expect.fail(`attempt ${attempt}: ${JSON.stringify([verdict, outcome, ...forged])}`);
+    for (const run of runs) {
+      const verdict = resolveRunTrust(set, run, repo, state.serviceControls);
+      const verdicts = [verdict, ...run.jobs.map((result) => resolveJobTrust(set, run, result))];
+      const event = outcomeOf(run)?.event;
+      const isAsked = isRetried && event !== undefined && isAskedFor(event);
+      if (isAsked) asked++;
+      // Whoever follows the maintainer is told that there was something between the two, and still warned.
+      const others = isRetried ? ["no-known-context", "seen-in-your-network"] : ["no-known-context"];
+      for (const [position, each] of verdicts.entries()) {
+        if (signer === loom && position > 0) continue;
+        const expected = isAsked && position === 0 ? ["maintainer-directed"] : others;
+        if (each.phase !== "settled" || !expected.includes(each.classification))
+          expect.fail(`attempt ${attempt}: ${JSON.stringify([each, event, ...forged])}`);
+      }
+    }
   }
+  expect(asked).toBeGreaterThan(20);
 });

@@ -37,11 +37,19 @@ export function namedRequest(
   return service && { source: "service", event: service };
 }
 
-/** Whoever was asked for one run must not rest others on that: neither of another workflow nor from before. */
+/**
+ * Whoever was asked for one run must not rest others on that: neither of another workflow or commit nor from before. Not
+ * every service repeats for which branch or pull request it was.
+ */
 function asksForRun(trigger: NostrEvent, run: CiRunGroup): boolean {
-  const asked = ["w", "c", "E"].map((name) => tagValue(trigger, name) || undefined);
-  const wasRun = [run.workflowPath, run.commitId, run.prRootId].map((value) => value || undefined);
-  return asked.every((value, index) => value === wasRun[index]) && !isDatedAhead(trigger, startOf(run));
+  const { workflowPath, commitId, prRootId, branchRef } = run;
+  return (
+    workflowPath === tagValue(trigger, "w") &&
+    commitId === tagValue(trigger, "c") &&
+    (!prRootId || prRootId === tagValue(trigger, "E")) &&
+    (!branchRef || tagValues(trigger, "r").includes(branchRef)) &&
+    !isDatedAhead(trigger, startOf(run))
+  );
 }
 
 function startOf(run: CiRunGroup): number | undefined {
@@ -78,21 +86,23 @@ export function maintainerRequestBehind(
     return event && isMaintainerRequest(event, repo) ? event : undefined;
   });
   if (named?.source === "manual") return named;
-  // A coordinator that was told to stop may still name the request from before.
-  const controls = named ? [...serviceControls, ...readServiceControls([named.event])] : serviceControls;
-  const isCovered = wasServiceRequestedBeforeRun(run, controls) ?? named !== undefined;
+  const isCovered = wasServiceRequestedBeforeRun(run, serviceControls, named?.event);
   return isCovered ? { source: "service", ...named } : undefined;
 }
 
-/** Undefined when the run doesn't tell when it started. */
+/** A coordinator that was told to stop may still name the request from before. */
 function wasServiceRequestedBeforeRun(
   run: CiRunGroup,
   serviceControls: readonly CiServiceControl[],
-): boolean | undefined {
+  named: NostrEvent | undefined,
+): boolean {
   const start = startOf(run);
-  if (start === undefined) return undefined;
+  if (start === undefined) return named !== undefined;
   const earlier = serviceControls.filter(
     ({ coordinatorPubkey, event }) => coordinatorPubkey === run.pubkey && event.created_at <= start,
   );
-  return newestControl(earlier)?.isRequest ?? false;
+  // What the run names was there before it, even where the clock of whoever asked is some minutes ahead.
+  const isBefore = named !== undefined && !isDatedAhead(named, start);
+  const requests = isBefore ? readServiceControls([named]) : [];
+  return newestControl([...earlier, ...requests])?.isRequest ?? false;
 }

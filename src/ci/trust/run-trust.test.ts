@@ -111,13 +111,16 @@ describe("a run counts as asked for", () => {
   ];
   const workflow = ["w", "ci.yml"];
   const later = { ...byHand, created_at: 5_000 };
+  const nextDay = ask(86_400);
   const forged = { ...byHand, pubkey: stranger };
   const forSomebodyElse = { ...ask(50), tags: [tools, ["p", provider]] };
   it.each<[string, string[][], NostrEvent[], string | undefined]>([
     ["by hand", [workflow, manual(byHand)], [byHand], "Requested by a maintainer"],
     ["by hand for no commit", [workflow, manual(forNoCommit)], [forNoCommit], undefined],
     ["by hand for another commit", [workflow, manual(forOther)], [forOther], undefined],
-    ["by hand for a pull request", [workflow, manual(forPr)], [forPr], undefined],
+    ["by hand for a pull request", [workflow, manual(forPr)], [forPr], "Requested by a maintainer"],
+    ["by hand, but for no pull request", [workflow, ["E", "1"], manual(byHand)], [byHand], undefined],
+    ["by hand, but for no release", [workflow, ["r", "refs/tags/v2"], manual(byHand)], [byHand], undefined],
     ["by hand for another workflow", [["w", "release.yml"], manual(byHand)], [byHand], undefined],
     ["by hand, but only later", [workflow, began, manual(later)], [later], undefined],
     ["by a request of another kind", [manual(request)], [request], undefined],
@@ -131,7 +134,13 @@ describe("a run counts as asked for", () => {
     ["of another coordinator", [service(forSomebodyElse)], [forSomebodyElse], undefined],
     ["under a request it names", [service(request)], [request], "Covered by a maintainer request"],
     ["under a request not found", [service(request)], [], undefined],
-    ["under a request from later on", [["started_at", "49"], service(request)], [request], undefined],
+    ["under a request from later on", [began, service(nextDay)], [nextDay], undefined],
+    [
+      "under a request by a clock that is ahead",
+      [["started_at", "20"], service(request)],
+      [request],
+      "Covered by a maintainer request",
+    ],
   ])("%s", (_, tags, events, expected) => {
     const run = runWith(...tags);
     const trust = resolveRunTrust(trustSet(run, events, [domain]), run, repo, []);

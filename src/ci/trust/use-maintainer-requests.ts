@@ -1,9 +1,19 @@
 import { useMemo } from "react";
-import { combineLatest, firstValueFrom, from, map, type Observable, startWith, timer } from "rxjs";
+import {
+  catchError,
+  combineLatest,
+  EMPTY,
+  firstValueFrom,
+  from,
+  map,
+  type Observable,
+  startWith,
+  takeUntil,
+  timer,
+} from "rxjs";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { CiRunGroup } from "@/events/ci/ci-run-groups";
 import type { CiEventReference } from "@/events/ci/workflow-records";
-import { isDoneWithin } from "@/lib/done-within";
 import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { sortedSetKey } from "@/lib/sets";
@@ -89,11 +99,11 @@ function search({ eventId, relay }: CiEventReference, relays: readonly string[])
   if (running) return running;
   if (!LOWER_HEX64_PATTERN.test(eventId)) return Promise.resolve();
   const places = uniqueWebSocketRelayUrls([...(relay ? [relay] : []), ...relays]);
-  const found = firstValueFrom(eventLoader({ id: eventId, relays: places }), { defaultValue: undefined });
-  const search = isDoneWithin(
-    LONGEST_SEARCH_MS,
-    found.catch(() => {}),
+  const found = eventLoader({ id: eventId, relays: places }).pipe(
+    takeUntil(timer(LONGEST_SEARCH_MS)),
+    catchError(() => EMPTY),
   );
+  const search = firstValueFrom(found, { defaultValue: undefined });
   searches.set(eventId, search);
   void search.then(() => setTimeout(() => searches.delete(eventId), ASK_AGAIN_AFTER_MS));
   return search;
