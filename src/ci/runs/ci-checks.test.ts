@@ -1,25 +1,31 @@
 import { expect, it } from "vitest";
 import { buildCiRuns } from "@/events/ci/ci-run-groups";
+import { PR_KIND, PR_UPDATE_KIND } from "@/events/event-kinds";
+import { tipCommitOf } from "@/events/items/patch-revisions";
 import { sampleEvent } from "@/events/sample-event";
-import { checksOf, firstCommitWithRuns } from "./ci-checks";
+import { checksOf } from "./ci-checks";
 
-it("shows how a pull request's own commits did, whatever a stranger publishes later", () => {
-  const result = (created_at: number, commit: string, conclusion: string) =>
-    sampleEvent({
-      kind: 9842,
-      created_at,
-      tags: [
-        ["c", commit],
-        ["conclusion", conclusion],
-      ],
-    });
-  const runs = buildCiRuns(
-    [result(2, "second", "failure"), result(3, "first", "success"), result(4, "invented", "success")],
-    [],
-    [],
-  );
-  const statusOf = (...commits: string[]) => checksOf(runs, firstCommitWithRuns(commits, runs)).status;
-  expect(statusOf("third", "second", "first")).toBe("failure");
-  expect(statusOf("third")).toBeUndefined();
-  expect(statusOf()).toBe("success"); // patches name no commits
+it("shows how a pull request's newest commit did, whatever earlier ones did and a stranger publishes later", () => {
+  const [author, stranger] = ["a".repeat(64), "b".repeat(64)];
+  const version = (kind: number, pubkey: string, ...tags: string[][]) => sampleEvent({ kind, pubkey, tags });
+  const root = version(PR_KIND, author, ["c", "first"]);
+  const updates = [
+    version(PR_UPDATE_KIND, author, ["c", "SECOND"]),
+    version(PR_UPDATE_KIND, author, ["clone", "https://git.example/x.git"]),
+    version(PR_UPDATE_KIND, stranger, ["c", "invented"]),
+  ];
+  const result = (commit: string, conclusion: string) =>
+    version(9842, stranger, ["c", commit], ["conclusion", conclusion]);
+  const statusAfter = (...results: ReturnType<typeof result>[]) => {
+    const authority = { maintainers: new Set([author]) };
+    const tip = tipCommitOf(root, () => ({ patches: [], prUpdateEvents: updates }), authority);
+    return checksOf(buildCiRuns(results, [], []), tip).status;
+  };
+  const [first, second, invented] = [
+    result("first", "success"),
+    result("second", "failure"),
+    result("invented", "success"),
+  ] as const;
+  expect(statusAfter(first, second, invented)).toBe("failure");
+  expect(statusAfter(first, invented)).toBeUndefined();
 });

@@ -16,14 +16,3 @@ export function checksOf(runs: readonly CiRunGroup[], commitId?: string): CiChec
   const status = aggregateCiStatus(current.map((run) => run.status));
   return { runs, currentRuns: current, olderRuns: older, status };
 }
-
-/**
- * The first of these commits that something ran for, or else the first. Anybody can publish a run of another one, which
- * must not pass for one of these.
- */
-export function firstCommitWithRuns(
-  commits: readonly string[],
-  runs: readonly CiRunGroup[],
-): string | undefined {
-  return commits.find((commit) => runs.some(({ commitId }) => commitId === commit)) ?? commits[0];
-}

@@ -1,21 +1,18 @@
-import type { NostrEvent } from "applesauce-core/helpers/event";
 import { use$ } from "applesauce-react/hooks/use-$";
 import { type ReactNode, useEffect, useMemo } from "react";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { CiRunGroup } from "@/events/ci/ci-run-groups";
-import { PR_UPDATE_KIND } from "@/events/event-kinds";
-import { itemsOf } from "@/events/items/item-events";
-import { mayReviseItem } from "@/events/items/patch-revisions";
-import { tagValue } from "@/events/tag-values";
+import { PATCH_KIND, PR_UPDATE_KIND } from "@/events/event-kinds";
+import { tipCommitOf } from "@/events/items/patch-revisions";
 import { groupBy } from "@/lib/group-by";
-import { compareEventsByTime } from "@/lib/newest-first";
 import { sortedSetKey } from "@/lib/sets";
 import { commitUrl } from "@/links/code-path";
 import { eventStore } from "@/nostr/event-store";
 import { watchStoredEvents } from "@/nostr/watch-stored-events";
+import { storedItemEvents } from "@/repo/items/item-event-index";
 import { useRepoContext } from "@/repo/repo-context";
 import { bestKnownPreview } from "./best-known-preview";
-import { checksOf, firstCommitWithRuns } from "./ci-checks";
+import { checksOf } from "./ci-checks";
 import type { CiMarks, CiMarksReaderProps } from "./ci-marks";
 import { CiStatusBadge } from "./ci-status-badge";
 import { JudgedPreviewLink } from "./nsite-preview-links";
@@ -42,37 +39,29 @@ export function CommitMarksReader({ ids, onMarks }: CiMarksReaderProps) {
 export function PullRequestMarksReader({ ids, onMarks }: CiMarksReaderProps) {
   const { repo } = useRepoContext();
   const runs = usePullRequestsCiRuns(ids);
-  const updates = use$(
-    () => watchStoredEvents(eventStore, [{ kinds: [PR_UPDATE_KIND], "#E": [...ids] }]),
+  const versions = use$(
+    () =>
+      watchStoredEvents(eventStore, [
+        { kinds: [PR_UPDATE_KIND], "#E": [...ids] },
+        { kinds: [PATCH_KIND], "#e": [...ids] },
+      ]),
     [sortedSetKey(ids)],
   );
-  const currentRuns = useMemo(() => {
-    const updatesOf = groupBy(updates ?? [], (update) => itemsOf(update)[0]);
-    const currentOf = (id: string | undefined, runs: readonly CiRunGroup[]) => {
-      const commits = commitsOf(id, updatesOf.get(id) ?? [], repo);
-      return checksOf(runs, firstCommitWithRuns(commits, runs)).currentRuns;
-    };
-    return runs && new Map(Array.from(runs, ([id, ofItem]) => [id, currentOf(id, ofItem)]));
-  }, [runs, updates, repo]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new version ends with another commit
+  const currentRuns = useMemo(
+    () => runs && new Map(Array.from(runs, ([id, all]) => [id, checksOf(all, tipOf(id, repo)).currentRuns])),
+    [runs, versions, repo],
+  );
   useMarks(currentRuns, onMarks, (_, runs, trust) => (
     <CiStatusBadge runs={runs} trust={trust} align="start" />
   ));
   return null;
 }
 
-/** The commits that a pull request ends with, and ended with before it was updated; the newest first. */
-function commitsOf(
-  rootId: string | undefined,
-  updates: readonly NostrEvent[],
-  { confirmedMaintainers, roleHistory }: RepositoryView,
-): string[] {
-  const root = rootId && eventStore.getEvent(rootId);
-  if (!root) return [];
-  const revisers = { maintainers: new Set(confirmedMaintainers), roleHistory };
-  const counted = updates.filter((update) => mayReviseItem(update, root, revisers));
-  return [...counted.sort((a, b) => compareEventsByTime(b, a)), root].flatMap(
-    (event) => tagValue(event, "c")?.toLowerCase() || [],
-  );
+function tipOf(id: string | undefined, { confirmedMaintainers, roleHistory }: RepositoryView) {
+  const root = id && eventStore.getEvent(id);
+  const authority = { maintainers: new Set(confirmedMaintainers), roleHistory };
+  return root ? tipCommitOf(root, (id) => storedItemEvents(eventStore, [id]), authority) : undefined;
 }
 
 /** Marks of the commits that a pull request's versions end with lead to what CI built from them. */

@@ -1,8 +1,11 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { RoleHistory } from "@/events/authority/role-history";
+import { tagValue } from "@/events/tag-values";
 import { isMaintainerForItem, type RootItem } from "@/events/threads/who-may-change-items";
 import { groupBy } from "@/lib/group-by";
-import type { PatchEvent } from "./patch-event";
+import { compareEventsByTime } from "@/lib/newest-first";
+import type { ItemEventLists } from "./item-events";
+import { isPatchEvent, type PatchEvent, patchEvent } from "./patch-event";
 
 /** One version of a patch series. */
 export interface PatchRevisionChain {
@@ -30,6 +33,39 @@ export function mayReviseItem(
 ): boolean {
   if (event.pubkey !== root.pubkey && !roleHistory && maintainers.size === 0) return false;
   return isMaintainerForItem(event, root, maintainers, roleHistory);
+}
+
+/** A pull request and those of its updates that count, oldest first. */
+export function pullRequestVersions(
+  root: NostrEvent,
+  updates: readonly NostrEvent[],
+  authority: PatchAuthority,
+): NostrEvent[] {
+  return [
+    root,
+    ...updates.filter((update) => mayReviseItem(update, root, authority)).sort(compareEventsByTime),
+  ];
+}
+
+/** The commit that the newest version of a pull request or patch series ends with, as far as it names any. */
+export function tipCommitOf(
+  root: NostrEvent,
+  related: (id: string) => Pick<ItemEventLists, "patches" | "prUpdateEvents">,
+  authority: PatchAuthority,
+): string | undefined {
+  if (isPatchEvent(root)) {
+    const patchesNaming = (id: string) => related(id).patches.map(patchEvent);
+    return buildPatchRevisions(patchEvent(root), patchesNaming, authority).at(-1)?.chain.at(-1)?.commitId;
+  }
+  // An update may leave out what has stayed the same.
+  return pullRequestVersions(root, related(root.id).prUpdateEvents, authority)
+    .map(prTipCommit)
+    .findLast((commitId) => commitId !== undefined);
+}
+
+/** What a pull request, or an update of one, ends with. */
+export function prTipCommit(event: NostrEvent): string | undefined {
+  return tagValue(event, "c")?.toLowerCase() || undefined;
 }
 
 /** The versions of a series, oldest first. Each patch belongs to one of them at most. */

@@ -6,9 +6,10 @@ import { getPrTargetBranch } from "@/events/items/item-readers";
 import { collectCloneUrls, isPatchEvent, type PatchEvent, patchEvent } from "@/events/items/patch-event";
 import {
   buildPatchRevisions,
-  mayReviseItem,
   type PatchAuthority,
   type PatchRevisionChain,
+  prTipCommit,
+  pullRequestVersions,
 } from "@/events/items/patch-revisions";
 import { listedTagValues, tagValue } from "@/events/tag-values";
 import { compareEventsByTime } from "@/lib/newest-first";
@@ -142,13 +143,11 @@ function tipOf(revision: PrRevision | undefined): PrTip {
 }
 
 function prVersions(root: NostrEvent, updates: readonly NostrEvent[], authority: PatchAuthority): Versions {
-  const revisions = updates
-    .filter((update) => mayReviseItem(update, root, authority))
-    .sort(compareEventsByTime)
-    .map((update, i, { length }) => prUpdateRevision(update, i < length - 1));
+  const versions = pullRequestVersions(root, updates, authority).map((version, i, { length }) =>
+    prUpdateRevision(version, i < length - 1),
+  );
+  const [first, ...revisions] = versions;
   // An update may leave out what has stayed the same.
-  const first = prUpdateRevision(root, false);
-  const versions = [first, ...revisions];
   const newest = versions.findLast(({ tipCommitId }) => tipCommitId);
   const tip = {
     commitId: newest?.tipCommitId,
@@ -163,7 +162,7 @@ function prUpdateRevision(event: NostrEvent, superseded: boolean): PrUpdateRevis
     type: "pr-update",
     createdAt: event.created_at,
     pubkey: event.pubkey,
-    tipCommitId: tagValue(event, "c")?.toLowerCase() || undefined,
+    tipCommitId: prTipCommit(event),
     mergeBase: tagValue(event, "merge-base")?.toLowerCase() || undefined,
     cloneUrls: unique(listedTagValues(event, "clone")),
     superseded,
