@@ -46,6 +46,8 @@ export const journeys: Journeys = {
     const told = (await git(repository, asked)).replace(/\t\0[^\0]+\0/g, "\t").replaceAll("-\t-", "0\t0");
     assert.deepEqual(readable(await shownFiles(page)), readable(told.replaceAll("\t", " ").split("\0")));
 
+    await page.getByRole("region", { name: "library" }).getByText("submodule", { exact: true }).waitFor();
+
     const card = page.getByRole("region", { name: "src/Program.cs" });
     await card.getByRole("button", { name: "src/Program.cs" }).click();
     const lineOf = (text: string) =>

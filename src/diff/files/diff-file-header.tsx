@@ -10,6 +10,13 @@ interface LineCounts {
   deletions: number;
 }
 
+/** What a new file is when it isn't just a text: a link reads like a line, and a program like any other file. */
+const KINDS: Partial<Record<string, string>> = {
+  "100755": "executable",
+  "120000": "symbolic link",
+  "160000": "submodule",
+};
+
 /** The bar above a file's diff: a press opens or closes it, and it stays in view as long as the diff does. */
 export function DiffFileHeader({
   file,
@@ -29,6 +36,7 @@ export function DiffFileHeader({
   const { before, after } = file;
   const movedFrom = before && after && before.path !== after.path ? before.path : undefined;
   const changesMode = before?.mode && after?.mode && before.mode !== after.mode;
+  const mode = changesMode ? `${before.mode} → ${after.mode}` : !before && KINDS[after.mode ?? ""];
   const Icon = !before ? FilePlus2 : !after ? FileMinus2 : File;
   return (
     <div
@@ -59,11 +67,7 @@ export function DiffFileHeader({
           <span className="min-w-0 font-mono text-sm wrap-anywhere">
             {movedFrom !== undefined && <span className="text-muted">{inWrittenOrder(movedFrom)} → </span>}
             {inWrittenOrder(filePath(file))}
-            {changesMode && (
-              <span className="ml-2 font-sans text-xs whitespace-nowrap text-muted">
-                {before.mode} → {after.mode}
-              </span>
-            )}
+            {mode && <span className="ml-2 font-sans text-xs whitespace-nowrap text-muted">{mode}</span>}
           </span>
         </button>
       </h2>
