@@ -164,7 +164,7 @@ export function outcomeOf({ workflowResult, pendingRun }: CiRunGroup): CiWorkflo
   return workflowResult ?? pendingRun;
 }
 
-export function getRunRepoCoords(run: CiRunGroup): RepoCoordinate[] {
+export function getRunRepoCoords(run: CiRunGroup): readonly RepoCoordinate[] {
   const own = outcomeOf(run)?.repoCoords ?? [];
   return own.length > 0 ? own : [...new Set(run.jobs.flatMap((job) => job.result.repoCoords))];
 }

@@ -63,7 +63,7 @@ abstract class CiWorkflowEvent {
   get createdAt(): number {
     return this.event.created_at;
   }
-  get repoCoords(): RepoCoordinate[] {
+  get repoCoords(): readonly RepoCoordinate[] {
     return repositoriesOf(this.event);
   }
   get commitId(): string | undefined {

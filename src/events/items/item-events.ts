@@ -130,16 +130,24 @@ export function isItem(event: NostrEvent): boolean {
  * are left out, and so is all that an item refers to. What is said about a comment names that in place of an item, and a
  * later patch those before it. Kinds without a row are read as replies are.
  */
-export function itemsOf(event: NostrEvent): readonly string[] {
-  // Lists ask for tens of thousands of events, anew with each change.
-  const known = knownItems.get(event) ?? readItems(event);
-  knownItems.set(event, known);
-  return known;
+export const itemsOf = readOnce(readItems);
+
+/**
+ * Keeps the answer with the event: lists ask for tens of thousands of them, anew with each change. Copies with other tags
+ * don't get it.
+ */
+function readOnce<Answer>(read: (event: NostrEvent) => Answer): (event: NostrEvent) => Answer {
+  const key = Symbol();
+  return (event) => {
+    const known: Answer | undefined = Reflect.get(event, key);
+    if (known !== undefined) return known;
+    const answer = read(event);
+    Object.defineProperty(event, key, { value: answer });
+    return answer;
+  };
 }
 
-const knownItems = new WeakMap<NostrEvent, readonly string[]>();
-
-function readItems(event: NostrEvent): string[] {
+function readItems(event: NostrEvent): readonly string[] {
   const { tag, counted }: Partial<ItemEventKind> = ITEM_EVENT_KINDS.get(event.kind) ?? { tag: "e" };
   if (!tag || isItem(event)) return [];
   if (tag === "E") {
@@ -169,13 +177,13 @@ function readItems(event: NostrEvent): string[] {
  * The repositories that an event is about, in tag order; those that it only mentions are left out. Comments on an item
  * name none: the item does.
  */
-export function repositoriesOf({ tags }: NostrEvent): RepoCoordinate[] {
-  return repoCoordinatesIn(
+export const repositoriesOf = readOnce(({ tags }): readonly RepoCoordinate[] =>
+  repoCoordinatesIn(
     tags.flatMap(([name, value, , marker]) =>
       (name === "a" || name === "A") && value && marker !== "mention" ? value : [],
     ),
-  );
-}
+  ),
+);
 
 /** Each event in the list of its kind, which stay in the order given. */
 export function listItemEvents(events: Iterable<NostrEvent>): ItemEventLists {

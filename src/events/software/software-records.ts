@@ -86,7 +86,7 @@ export class SoftwareApplication extends SoftwareRecord {
   get license(): string | undefined {
     return this.optional("license");
   }
-  get repoCoords(): RepoCoordinate[] {
+  get repoCoords(): readonly RepoCoordinate[] {
     return repositoriesOf(this.event);
   }
   get coordinate(): string {

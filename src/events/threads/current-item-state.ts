@@ -177,7 +177,7 @@ function summaryOf(tally: ItemTally, authorisedUsers: ReadonlySet<string>): Item
     lastActivityAt: tally.lastActivityAt,
     status: tally.isDeleted ? "deleted" : status ? statusNameFromKind(status.kind) : "open",
     labels: sortedUnique([...ownHashtags, ...tally.hashtags]),
-    repoCoords: repositoriesOf(root).sort(),
+    repoCoords: repositoriesOf(root).toSorted(),
     commentCount: tally.commentCount,
     participantCount: tally.participants.size,
     zapTotal: Math.floor(tally.millisats / 1000),
