@@ -11,7 +11,7 @@ import {
   watchPreflightSettled,
   watchPublicationPreflight,
 } from "./publication-preflight";
-import { watchReleaseVersion } from "./release-version-check";
+import { type PublishIfNew, watchReleaseVersion } from "./release-version-check";
 
 let ada: Person;
 let outboxes: TestRelay[];
@@ -94,26 +94,35 @@ it("waits for the publisher's relay list, and follows it", async () => {
   expect(preflight.scope$.value.outboxes).toEqual(outboxes.map(({ url }) => url).sort());
 });
 
-it("finds a release that another device has published meanwhile", async () => {
+it("publishes a release once, whichever window is first, and none that another device has published", async () => {
   listRelays();
   open();
-  let assertAvailable = async () => {};
-  screen.add(
-    watchReleaseVersion(preflight, "app@1.0").subscribe((check) => {
-      assertAvailable = check;
-    }),
-  );
-  await assertAvailable();
-  outboxes[0]?.relay.publish(
+  const release = (version: string) =>
     ada.sign({
       kind: 30063,
       tags: [
-        ["d", "app@1.0"],
+        ["d", `app@${version}`],
         ["i", "app"],
       ],
-    }),
-  );
-  await expect
-    .poll(() => assertAvailable().catch(({ message }: Error) => message))
-    .toContain("already has that release");
+    });
+  const openWindow = (version: string) => {
+    let publishIfNew: PublishIfNew | undefined;
+    screen.add(
+      watchReleaseVersion(preflight, `app@${version}`).subscribe((publish) => {
+        publishIfNew = publish;
+      }),
+    );
+    const write = vi.fn(async () => void eventStore.add(release(version)));
+    return { write, publish: () => publishIfNew?.(write) };
+  };
+  const windows = [openWindow("1.0"), openWindow("1.0")];
+  const outcomes = await Promise.allSettled(windows.map(({ publish }) => publish()));
+  expect(outcomes.map(({ status }) => status)).toEqual(["fulfilled", "rejected"]);
+  expect(windows.map(({ write }) => write.mock.calls.length)).toEqual([1, 0]);
+
+  const { publish, write } = openWindow("2.0");
+  outboxes[0]?.relay.publish(release("2.0"));
+  await expect.poll(() => eventStore.hasReplaceable(30063, ada.pubkey, "app@2.0")).toBe(true);
+  await expect(publish()).rejects.toThrow("already has that release version");
+  expect(write).not.toHaveBeenCalled();
 });

@@ -10,6 +10,7 @@ import type { ActionRunner } from "@/identity/accounts/action-runner";
 import { person } from "../../../world/people";
 import { newReleaseAssetDraft } from "./asset-draft";
 import { createReleasePublisher, type ReleaseContent } from "./publish-release";
+import type { PublishIfNew } from "./release-version-check";
 
 const ada = person("ada");
 const application = new SoftwareApplication(
@@ -56,7 +57,7 @@ const runner: ActionRunner = {
       },
     }),
 };
-const isFree = async () => {};
+const isFree: PublishIfNew = (publish) => publish();
 
 beforeEach(() => {
   published = [];

@@ -6,6 +6,7 @@ import type { ActionContext, ActionRunner } from "@/identity/accounts/action-run
 import { unixNow } from "@/lib/newest-first";
 import { publicationGroups } from "@/nostr/outbox/publish-groups";
 import type { ReleaseAssetDetails, UploadedFile } from "./asset-draft";
+import type { PublishIfNew } from "./release-version-check";
 
 export interface ReleaseContent {
   readonly application: SoftwareApplication;
@@ -65,30 +66,30 @@ async function signRelease(
 export type PublishRelease = (
   content: ReleaseContent,
   runner: ActionRunner,
-  /** Fails when the release exists already. */
-  assertAvailable: () => Promise<void>,
+  publishIfNew: PublishIfNew,
   onStep: (step: ReleaseStep) => void,
 ) => Promise<void>;
 
 /** Gives what publishes a release: tried again with nothing changed, it sends the very events signed before. */
 export function createReleasePublisher(): PublishRelease {
   let prepared: (SignedRelease & { key: string }) | undefined;
-  return async (content, runner, assertAvailable, onStep) => {
+  return async (content, runner, publishIfNew, onStep) => {
     const key = JSON.stringify({ ...content, application: content.application.event.id });
     onStep("checking-version");
-    await assertAvailable();
-    await runner.run(() => async ({ sign, publish }) => {
-      if (prepared?.key !== key) {
-        onStep("signing");
-        prepared = { key, ...(await signRelease(content, sign)) };
-      }
-      const { assets, release } = prepared;
-      const send = (event: NostrEvent) => publish(event, publicationGroups(event, content.repoCoordinates));
-      onStep("publishing-assets");
-      await Promise.all(assets.map(send));
-      onStep("publishing-release");
-      await send(release);
-    });
+    const write = () =>
+      runner.run(() => async ({ sign, publish }) => {
+        if (prepared?.key !== key) {
+          onStep("signing");
+          prepared = { key, ...(await signRelease(content, sign)) };
+        }
+        const { assets, release } = prepared;
+        const send = (event: NostrEvent) => publish(event, publicationGroups(event, content.repoCoordinates));
+        onStep("publishing-assets");
+        await Promise.all(assets.map(send));
+        onStep("publishing-release");
+        await send(release);
+      });
+    await publishIfNew(write);
     prepared = undefined;
   };
 }

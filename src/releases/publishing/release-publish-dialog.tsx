@@ -125,7 +125,7 @@ function OpenPublisher(props: OpenPublisherProps) {
   const build = chosenBuild(chosen, choices);
   const { version, commit } = build;
   const existingVersions = releasedVersions(props.existingReleases, application);
-  const { candidateReady, assertAvailable } = useReleaseVersionAvailability(
+  const { candidateReady, publishIfNew } = useReleaseVersionAvailability(
     publisherPreflight,
     application?.appId,
     version,
@@ -155,7 +155,10 @@ function OpenPublisher(props: OpenPublisherProps) {
       await publish(
         { application, version, channel, commit, notes, files, repoCoordinates, relayHint },
         runner,
-        () => publisherPreflight.executeApplication(application.appId, application.event.id, assertAvailable),
+        (write) =>
+          publisherPreflight.executeApplication(application.appId, application.event.id, () =>
+            publishIfNew(write),
+          ),
         setStep,
       );
       kept.forget();

@@ -1,14 +1,14 @@
 import { use$ } from "applesauce-react/hooks/use-$";
 import { map, switchMap, timer } from "rxjs";
 import type { SoftwarePublicationPreflight } from "./publication-preflight";
-import { type AssertVersionAvailable, watchReleaseVersion } from "./release-version-check";
+import { type PublishIfNew, watchReleaseVersion } from "./release-version-check";
 
 const TYPING_PAUSE_MS = 400;
 
 interface ReleaseVersionAvailability {
   /** Whether relays are being asked for this very version. */
   readonly candidateReady: boolean;
-  readonly assertAvailable: AssertVersionAvailable;
+  readonly publishIfNew: PublishIfNew;
 }
 
 /** Finds out whether an application has the release already that somebody is about to publish. */
@@ -23,7 +23,7 @@ export function useReleaseVersionAvailability(
       preflight && candidate !== undefined
         ? timer(TYPING_PAUSE_MS).pipe(
             switchMap(() => watchReleaseVersion(preflight, candidate)),
-            map((assertAvailable) => ({ candidate, assertAvailable })),
+            map((publishIfNew) => ({ candidate, publishIfNew })),
           )
         : undefined,
     [preflight, candidate],
@@ -31,7 +31,7 @@ export function useReleaseVersionAvailability(
   const isCurrent = check !== undefined && check.candidate === candidate;
   return {
     candidateReady: isCurrent,
-    assertAvailable: isCurrent ? check.assertAvailable : refuseUnchosen,
+    publishIfNew: isCurrent ? check.publishIfNew : refuseUnchosen,
   };
 }
 
