@@ -1,14 +1,16 @@
 import { expect, it } from "vitest";
-import { settleCiTrustResolution } from "@/ci/trust/trust-classification";
+import { ciTrustResolutionLabel, settleCiTrustResolution } from "@/ci/trust/trust-classification";
 import { buildCiRuns, type CiRunGroup } from "@/events/ci/ci-run-groups";
 import { sampleEvent } from "@/events/sample-event";
-import { bestKnownPreview } from "./best-known-preview";
+import { bestKnownPreview, trustInPreview } from "./best-known-preview";
 import type { RunsTrust } from "./runs-trust";
 
 const [maintainers, stranger] = ["c".repeat(64), "e".repeat(64)];
 
-function runsWithSites(...published: [signer: string, site: string, created_at: number][]): CiRunGroup[] {
-  const jobs = published.map(([pubkey, site]) =>
+type Published = [signer: string, site: string, created_at: number, builder?: string];
+
+function runsWithSites(...published: Published[]): CiRunGroup[] {
+  const jobs = published.map(([signer, site, , pubkey = signer]) =>
     sampleEvent({
       kind: 9841,
       pubkey,
@@ -41,7 +43,7 @@ function trustIn(...known: string[]): RunsTrust {
     requestBehind: () => undefined,
     ofRun,
     ofRuns: ([run]) => (run ? ofRun(run) : { phase: "loading" }),
-    ofJob: ofRun,
+    ofJob: (run, { result }) => ofRun({ ...run, pubkey: result.pubkey }),
   };
 }
 
@@ -58,4 +60,13 @@ it("never offers a stranger's newer site in place of the one that maintainers ha
   expect(siteWhenKnown()).toBeUndefined();
   const [onlySite] = runsWithSites([stranger, "https://trap.example/", 30]);
   expect(onlySite && bestKnownPreview([onlySite], trustIn())?.url).toBe("https://trap.example/");
+});
+
+it("warns of what a good provider built for a stranger", () => {
+  const trust = trustIn(maintainers, stranger);
+  const labelOf = (signer: string) => {
+    const preview = bestKnownPreview(runsWithSites([signer, "https://site.example/", 1, maintainers]), trust);
+    return preview && ciTrustResolutionLabel(trustInPreview(preview, trust));
+  };
+  expect([maintainers, stranger].map(labelOf)).toEqual(["Maintainer-directed", "No known context"]);
 });

@@ -1,4 +1,8 @@
-import { ciTrustRank } from "@/ci/trust/trust-classification";
+import {
+  type CiTrustResolution,
+  ciTrustRank,
+  combineCiTrustResolutions,
+} from "@/ci/trust/trust-classification";
 import type { CiRunGroup } from "@/events/ci/ci-run-groups";
 import { findNsitePreview, type NsitePreview } from "@/events/ci/nsite-preview";
 import type { RunsTrust } from "./runs-trust";
@@ -21,6 +25,14 @@ export function bestKnownPreview(
   };
   const best = others.reduce((a, b) => (rankOf(b) < rankOf(a) ? b : a), newest);
   return resolutionOf(best).phase === "loading" ? undefined : best;
+}
+
+/**
+ * How far a site can be trusted: as far as the lesser known of who built it and who says that it belongs here. Anybody can
+ * have a good provider build anything, and claim that it was this.
+ */
+export function trustInPreview({ run, job }: NsitePreview, trust: RunsTrust): CiTrustResolution {
+  return combineCiTrustResolutions([trust.ofRun(run), trust.ofJob(run, job)]);
 }
 
 const STRANGER = ciTrustRank("no-known-context");

@@ -2,6 +2,7 @@ import { ExternalLink, Globe, TriangleAlert } from "lucide-react";
 import { CiTrustBadge } from "@/ci/trust/ci-trust-badge";
 import type { NsitePreview } from "@/events/ci/nsite-preview";
 import { buttonVariants } from "@/ui/controls/button";
+import { trustInPreview } from "./best-known-preview";
 import type { RunsTrust } from "./runs-trust";
 
 /** What opens a site that a stranger's code made. */
@@ -35,8 +36,8 @@ interface JudgedPreviewProps {
 }
 
 /** Warns of a site that somebody published of whom little is known. */
-function PreviewTrustBadge({ preview: { run, job }, trust }: JudgedPreviewProps) {
-  return trust && <CiTrustBadge resolution={trust.ofJob(run, job)} visibility="exceptions-only" />;
+function PreviewTrustBadge({ preview, trust }: JudgedPreviewProps) {
+  return trust && <CiTrustBadge resolution={trustInPreview(preview, trust)} visibility="exceptions-only" />;
 }
 
 /** Stands by itself, below a commit, where nothing else tells who built the site. */
