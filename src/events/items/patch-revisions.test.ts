@@ -13,21 +13,29 @@ const stranger = "c".repeat(64);
 const idOf = (name: string) => Buffer.from(name).toString("hex").padEnd(64, "0");
 const nameOf = ({ id }: PatchEvent) => Buffer.from(id, "hex").toString().replace(/\0+$/, "");
 
-/** A patch that replies to the one before it, by default a second later. */
-function patch(
-  name: string,
-  replyTo?: string,
-  fields: { by?: string; at?: number; mark?: string; number?: string } = {},
-) {
+interface Fields {
+  by?: string;
+  at?: number;
+  mark?: string;
+  number?: string;
+  /** The patch whose commit it was made on. */
+  on?: string;
+  thread?: string;
+}
+
+/** A patch that replies to the one before it, by default a second later. Sent again, it has a "b" after its name. */
+function patch(name: string, replyTo?: string, fields: Fields = {}) {
   const tags = replyTo ? [["e", idOf(replyTo), "", "reply"]] : [["t", "root"]];
   if (fields.mark) tags.push(["t", fields.mark]);
+  if (fields.thread) tags.push(["e", idOf(fields.thread), "", "root"]);
+  if (fields.on) tags.push(["commit", name], ["parent-commit", fields.on]);
   return patchEvent(
     sampleEvent({
       kind: PATCH_KIND,
       id: idOf(name),
       pubkey: fields.by ?? author,
       tags,
-      content: fields.number ? `Subject: [PATCH ${fields.number}] Plant oaks\n` : "",
+      content: `Subject: [PATCH${fields.number ? ` ${fields.number}` : ""}] Plant ${name.replace(/b$/, "")}\n`,
       ...(fields.at !== undefined && { created_at: fields.at }),
     }),
   );
@@ -38,7 +46,9 @@ function seriesOf(patches: ReturnType<typeof patch>[], authority: Partial<PatchA
   const naming = (id: string) => patches.filter(({ event }) => itemsOf(event).includes(id));
   const revisions =
     root && buildPatchRevisions(root, naming, { maintainers: new Set([maintainer]), ...authority });
-  return revisions?.map(({ chain }) => chain.map(nameOf).join(" "));
+  return revisions?.map(({ chain, leftOut }) =>
+    [...chain.map(nameOf), ...leftOut.map((patch) => `(${nameOf(patch)})`).sort()].join(" "),
+  );
 }
 
 test("a series is what its author and the maintainers sent", () => {
@@ -47,6 +57,42 @@ test("a series is what its author and the maintainers sent", () => {
   const cases: [name: string, ...Parameters<typeof seriesOf>, expected: string[]][] = [
     ["a series", own, {}, ["1 2 3"]],
     ["a patch sent again", [...own, patch("2b", "1"), patch("3b", "2b")], {}, ["1 2b 3b"]],
+    ["a patch sent again without those after it", [...own, patch("2b", "1")], {}, ["1 2b (3)"]],
+    [
+      "the same, with numbers that tell where the others belong",
+      [
+        patch("1", undefined, { number: "1/3" }),
+        patch("2", "1", { number: "2/3" }),
+        patch("3", "2", { number: "3/3" }),
+        patch("2b", "1", { number: "2/3" }),
+      ],
+      {},
+      ["1 2b 3"],
+    ],
+    ["a patch whose predecessor was deleted", [patch("1"), patch("3", "2", { thread: "1" })], {}, ["1 (3)"]],
+    [
+      "a maintainer's patch between two others",
+      [...own, patch("m", "2", { by: maintainer })],
+      {},
+      ["1 2 m (3)"],
+    ],
+    [
+      "patches without numbers that all answer the first",
+      [patch("1"), patch("2", "1"), patch("3", "1")],
+      {},
+      ["1 3 (2)"],
+    ],
+    [
+      "the same, with commits that tell their order",
+      [
+        patch("1"),
+        patch("3", "1", { on: "2", at: 5 }),
+        patch("4", "1", { on: "3", at: 5 }),
+        patch("2", "1", { on: "1", at: 5 }),
+      ],
+      {},
+      ["1 2 3 4"],
+    ],
     ["a new version", [...own, patch("r1", "1", revision), patch("r2", "r1")], {}, ["1 2 3", "r1 r2"]],
     [
       "a third version, in answer to the second",

@@ -4,14 +4,17 @@ import { tagValue } from "@/events/tag-values";
 import { isMaintainerForItem, type RootItem } from "@/events/threads/who-may-change-items";
 import { groupBy } from "@/lib/group-by";
 import { compareEventsByTime } from "@/lib/newest-first";
-import type { ItemEventLists } from "./item-events";
+import { type ItemEventLists, itemsOf } from "./item-events";
 import { isPatchEvent, type PatchEvent, patchEvent } from "./patch-event";
+import { UNTITLED } from "./patch-message";
 
 /** One version of a patch series. */
 export interface PatchRevisionChain {
   readonly rootPatch: PatchEvent;
-  /** The patches in the order in which they apply, the root first. */
+  /** The patches in the order in which they apply. */
   readonly chain: readonly PatchEvent[];
+  /** What was sent for this version too, and has no place in it: whoever merged the chain would lose that. */
+  readonly leftOut: readonly PatchEvent[];
 }
 
 /** Who maintains the repository that the patches are for. */
@@ -68,68 +71,91 @@ export function prTipCommit(event: NostrEvent): string | undefined {
   return tagValue(event, "c")?.toLowerCase() || undefined;
 }
 
-/** The versions of a series, oldest first. Each patch belongs to one of them at most. */
+/** The versions of a series, oldest first. Each patch belongs to one of them. */
 export function buildPatchRevisions(
   rootPatch: PatchEvent,
   patchesNaming: (id: string) => readonly PatchEvent[],
   authority: PatchAuthority,
 ): PatchRevisionChain[] {
-  const laterPatches = patchesAfter(rootPatch, patchesNaming, authority);
-  const children = groupBy(laterPatches, ({ replyToId }) => replyToId);
-  const laterRoots = laterPatches.filter(({ isRootRevision }) => isRootRevision).sort(newestFirst);
-  const visited = new Set<string>();
-  return [rootPatch, ...laterRoots.reverse()].map((root) => ({
-    rootPatch: root,
-    chain: followPatchChain(root, children, visited),
-  }));
+  const versions = patchesByVersion(rootPatch, patchesNaming, authority);
+  const laterRoots = [...versions.keys()].filter((root) => root !== rootPatch).sort(newestFirst);
+  return [rootPatch, ...laterRoots.reverse()].map((root) => {
+    const patches = versions.get(root) ?? [];
+    const chain = [...followPatchChain(root, patches)];
+    const isSentAgain = (patch: PatchEvent) => chain.some((other) => isOlderForm(patch, other));
+    const others = patches.filter((patch) => !chain.includes(patch) && !patch.isCoverLetter);
+    return { rootPatch: root, chain, leftOut: others.filter((patch) => !isSentAgain(patch)) };
+  });
 }
 
 /**
  * Follows the answers from patch to patch, as those of a series needn't name its first. What others sent leads nowhere.
+ * Patches whose predecessor isn't there say themselves which thread they belong to.
  */
-function patchesAfter(
+function patchesByVersion(
   rootPatch: PatchEvent,
   patchesNaming: (id: string) => readonly PatchEvent[],
   authority: PatchAuthority,
-): PatchEvent[] {
-  const series = new Set([rootPatch]);
-  for (const { id } of series) // those added on the way have their turn too
-    for (const patch of patchesNaming(id))
-      if (patch.replyToId === id && mayReviseItem(patch.event, rootPatch.event, authority)) series.add(patch);
-  series.delete(rootPatch);
-  return [...series];
+): Map<PatchEvent, [PatchEvent, ...PatchEvent[]]> {
+  const versionOf = new Map([[rootPatch, rootPatch]]);
+  const astray = new Set<PatchEvent>();
+  for (const [{ id }, version] of versionOf) // those added on the way have their turn too
+    for (const patch of patchesNaming(id)) {
+      if (versionOf.has(patch) || !mayReviseItem(patch.event, rootPatch.event, authority)) continue;
+      const isOfThread = itemsOf(patch.event)[0] === id;
+      if (patch.isRootRevision && (isOfThread || patch.replyToId === id)) versionOf.set(patch, patch);
+      else if (patch.replyToId === id) versionOf.set(patch, version);
+      else if (isOfThread) astray.add(patch);
+    }
+  const roots = [...new Set(versionOf.values())].sort(newestFirst);
+  for (const patch of astray) {
+    if (versionOf.has(patch)) continue;
+    versionOf.set(patch, roots.find((root) => root.createdAt <= patch.createdAt) ?? rootPatch);
+  }
+  return groupBy(versionOf.keys(), (patch) => versionOf.get(patch) ?? rootPatch);
 }
 
 /** Each patch answers the one before it or, as git sends them unless told otherwise, all answer the first. */
-function followPatchChain(
-  start: PatchEvent,
-  children: ReadonlyMap<string | undefined, readonly PatchEvent[]>,
-  visited: Set<string>,
-): PatchEvent[] {
-  const chain = [start];
-  visited.add(start.id);
-  const repliesTo = ({ id }: PatchEvent) =>
-    (children.get(id) ?? []).filter((patch) => !patch.isRootRevision && !visited.has(patch.id));
-  for (let last = start; chain.length < MAX_SERIES_LENGTH; ) {
+function followPatchChain(start: PatchEvent, patches: readonly PatchEvent[]): Set<PatchEvent> {
+  const answers = groupBy(patches, ({ replyToId }) => replyToId);
+  const chain = new Set([start]);
+  const isLeft = (patch: PatchEvent) => !chain.has(patch);
+  for (let last = start; chain.size < MAX_SERIES_LENGTH; ) {
+    // What followed a patch that was sent again still follows, where it says so itself.
     const next =
-      nextInSeries(repliesTo(last)) ?? nextInSeries(repliesTo(start).filter((patch) => isLater(patch, last)));
+      nextInSeries((answers.get(last.id) ?? []).filter(isLeft)) ??
+      nextInSeries(patches.filter((patch) => isLeft(patch) && isLater(patch, last)));
     if (!next) break;
-    visited.add(next.id);
-    chain.push(next);
+    chain.add(next);
     last = next;
   }
   return chain;
 }
 
-/** A patch may have been sent again: the newest counts, unless its number says that others come before it. */
-function nextInSeries(replies: readonly PatchEvent[]): PatchEvent | undefined {
-  const [newest, ...others] = [...replies].sort(newestFirst);
-  return others.reduce((next, patch) => (next && isLater(next, patch) ? patch : next), newest);
+/** A patch may have been sent again: the newest counts, unless others say that they come before it. */
+function nextInSeries(candidates: readonly PatchEvent[]): PatchEvent | undefined {
+  const left = candidates.toSorted(newestFirst);
+  let next = left.shift();
+  for (;;) {
+    const earlier = left.findIndex((patch) => next && isLater(next, patch));
+    if (earlier < 0) return next;
+    [next] = left.splice(earlier, 1);
+  }
 }
 
-/** Whether the numbers in their subjects put a patch after another one of the same series. */
-function isLater({ patchNumber: a }: PatchEvent, { patchNumber: b }: PatchEvent): boolean {
-  return a !== undefined && b !== undefined && a.total === b.total && a.number > b.number;
+/** Whether a patch says that it comes after another: by the number in its subject, or by the commit it was made on. */
+function isLater(a: PatchEvent, b: PatchEvent): boolean {
+  const [number, other] = [a.patchNumber, b.patchNumber];
+  if (number && other && number.total === other.total) return number.number > other.number;
+  return a.parentCommitId !== undefined && a.parentCommitId === b.commitId;
+}
+
+/** Whether a patch is an older form of another one, which was sent in its place. */
+function isOlderForm(old: PatchEvent, patch: PatchEvent): boolean {
+  if (old.createdAt > patch.createdAt) return false;
+  const [number, other] = [old.patchNumber, patch.patchNumber];
+  if (number && other && number.total === other.total) return number.number === other.number;
+  return old.subject === patch.subject && old.subject !== UNTITLED;
 }
 
 /** Two of the same second stand in the same order for everybody, whichever arrived first. */

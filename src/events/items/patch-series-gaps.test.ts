@@ -16,5 +16,5 @@ test.each([
       sampleEvent({ kind: PATCH_KIND, content: `From: Elif <e@x>\nSubject: ${prefix} Plant oaks\n` }),
     ),
   );
-  expect(missingPatches(series)).toEqual(expected);
+  expect(missingPatches({ chain: series, leftOut: [] })).toEqual(expected);
 });

@@ -1,6 +1,6 @@
-import type { PatchEvent } from "./patch-event";
+import type { PatchRevisionChain } from "./patch-revisions";
 
-/** How many patches of a series aren't there, out of how many its author sent. */
+/** How many patches of a series have no place in what is shown, out of how many its author sent. */
 export interface MissingPatches {
   readonly missing: number;
   readonly total: number;
@@ -10,12 +10,15 @@ export interface MissingPatches {
 export const PATCH_ARRIVAL_MS = 3_000;
 
 /**
- * Tells by the numbers in the subjects ("[PATCH 2/3]") whether a series is whole. What was added to it later has numbers
- * of its own.
+ * Tells whether a version of a series is whole: by the numbers in the subjects ("[PATCH 2/3]"), and by what else was
+ * sent. What was added to it later has numbers of its own.
  */
-export function missingPatches(series: readonly PatchEvent[]): MissingPatches | undefined {
+export function missingPatches({
+  chain,
+  leftOut,
+}: Pick<PatchRevisionChain, "chain" | "leftOut">): MissingPatches | undefined {
   const found = new Map<number, Set<number>>();
-  for (const { patchNumber } of series) {
+  for (const { patchNumber } of chain) {
     if (!patchNumber) continue;
     const { number, total } = patchNumber;
     const numbers = found.get(total) ?? new Set();
@@ -24,5 +27,6 @@ export function missingPatches(series: readonly PatchEvent[]): MissingPatches | 
   }
   for (const [total, numbers] of found)
     if (numbers.size < total) return { missing: total - numbers.size, total };
-  return undefined;
+  const shown = chain.filter(({ isCoverLetter }) => !isCoverLetter).length;
+  return leftOut.length > 0 ? { missing: leftOut.length, total: shown + leftOut.length } : undefined;
 }

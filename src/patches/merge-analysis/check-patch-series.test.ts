@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { patchEvent } from "@/events/items/patch-event";
+import { missingPatches } from "@/events/items/patch-series-gaps";
 import { GitServerPool } from "@/git/pool/git-server-pool";
 import { type BranchServer, serveBranches } from "../../../world/branch-server";
 import { patchMails, publishPatch } from "../../../world/patch-mails";
@@ -31,7 +32,8 @@ test.each([
   const mails = await patchMails(server.repository, "main..two");
   const patches = mails.slice(0, count).map((mail) => patchEvent(publishPatch(mail)));
   const [base, targetHead] = [await server.idOf("main"), await server.idOf(target)];
-  const series = { patches, base, targetHead, cloneUrls: [], committer: "ab".repeat(32) };
+  const missing = missingPatches({ chain: patches, leftOut: [] });
+  const series = { patches, missing, base, targetHead, cloneUrls: [], committer: "ab".repeat(32) };
   const { signal } = new AbortController();
   expect(await checkPatchSeries(pool, series, signal)).toMatchObject(expected);
 });

@@ -1,6 +1,6 @@
 import type { PatchApplyFailure } from "@/diff/merging/merge-failure";
 import type { PatchEvent } from "@/events/items/patch-event";
-import { missingPatches } from "@/events/items/patch-series-gaps";
+import type { MissingPatches } from "@/events/items/patch-series-gaps";
 import { findLanding } from "@/git/commit-graph";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { compareCommits } from "@/git/pool/history-queries";
@@ -11,6 +11,7 @@ import type { AlreadyMerged, Mergeability, ReadyMerge } from "./mergeability";
 
 export interface PatchSeriesCheck {
   readonly patches: readonly PatchEvent[];
+  readonly missing: MissingPatches | undefined;
   /** The commit that the patches begin on, named by them or guessed. */
   readonly base: string | undefined;
   readonly targetHead: string;
@@ -25,9 +26,8 @@ export async function checkPatchSeries(
   series: PatchSeriesCheck,
   signal: AbortSignal,
 ): Promise<Mergeability> {
-  const gap = missingPatches(series.patches);
-  if (gap) {
-    const { missing, total } = gap;
+  if (series.missing) {
+    const { missing, total } = series.missing;
     const verb = missing === 1 ? "is" : "are";
     return { status: "error", reason: `${missing} of the ${total} patches of this series ${verb} missing` };
   }

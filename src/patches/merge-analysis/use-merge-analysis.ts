@@ -1,12 +1,10 @@
 import type { PatchEvent } from "@/events/items/patch-event";
-import { missingPatches, PATCH_ARRIVAL_MS } from "@/events/items/patch-series-gaps";
 import { commitSubject } from "@/git/objects/commit-text";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { useGitReadState } from "@/git/pool/use-git-read";
 import { usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { useRepoContext } from "@/repo/repo-context";
-import { useIsLate } from "@/ui/use-is-late";
 import type { FoundMergeCommit } from "../merge/find-merge-commit";
 import type { PrItem } from "../model/pull-request-model";
 import type { MergeBase } from "../model/use-merge-base";
@@ -14,6 +12,7 @@ import { checkPatchSeries } from "./check-patch-series";
 import { checkPullRequest } from "./check-pull-request";
 import { canPushToAllServers, type Mergeability } from "./mergeability";
 import { useGuessedPatchBase } from "./use-guessed-patch-base";
+import { useAreLaterPatchesAwaited } from "./use-later-patches";
 import { type MergedCommitDetection, useMergedCommitDetection } from "./use-merged-commit-detection";
 
 export interface MergeAnalysis {
@@ -44,14 +43,19 @@ export function useMergeAnalysis(
   { start, recovery }: MergeBase,
   isKnownMerged: boolean,
 ): MergeAnalysis {
-  const { git, repo } = useRepoContext();
+  const { git, repo, itemRelays } = useRepoContext();
   const isBranchAwaited = usePoolStatePart(git, ({ loading, pulling }) => loading || pulling);
   const viewer = useActivePubkey();
   const [rootPatch] = patches;
   const base = useGuessedPatchBase(rootPatch, git);
-  const isLate = useIsLate(PATCH_ARRIVAL_MS);
+  const newest = pr.revisions.at(-1);
+  const missing = newest?.type === "patch-set" ? newest.missing : undefined;
+  const patchIds = pr.revisions.flatMap((version) =>
+    version.type === "patch-set" ? version.patches.map(({ id }) => id) : [],
+  );
+  const areMoreAwaited = useAreLaterPatchesAwaited(patchIds, itemRelays.repoRelayGroup);
   const isStartAwaited = pr.itemType === "pr" && pr.tip.commitId !== undefined && start.status === "reading";
-  const isAwaited = isStartAwaited || base.computing || (!isLate && missingPatches(patches) !== undefined);
+  const isAwaited = isStartAwaited || base.computing;
 
   const check = ((): MergeCheck | undefined => {
     const { commitId: tip, explicitMergeBase: claimedMergeBase, cloneUrls } = pr.tip;
@@ -66,10 +70,12 @@ export function useMergeAnalysis(
       };
     }
     if (!rootPatch || isAwaited) return undefined;
-    const series = { patches, base: base.baseCommitId, targetHead, cloneUrls, committer: viewer };
+    const series = { patches, missing, base: base.baseCommitId, targetHead, cloneUrls, committer: viewer };
     return {
       // Commit ids are what the author wrote: another patch may claim the same.
-      key: [...patches.map(({ id }) => id), base.baseCommitId, targetHead, viewer].join(" "),
+      key: [...patches.map(({ id }) => id), missing?.missing, base.baseCommitId, targetHead, viewer].join(
+        " ",
+      ),
       run: (pool, signal) => checkPatchSeries(pool, series, signal),
     };
   })();
@@ -77,6 +83,7 @@ export function useMergeAnalysis(
     read: (pool, signal) => check?.run(pool, signal) ?? Promise.resolve(undefined),
   });
   const mergeability = ((): Mergeability => {
+    if (areMoreAwaited) return { status: "loading" };
     if (state.status === "read") return state.value;
     if (state.status === "failed")
       return { status: "error", reason: state.reason ?? "Unknown error during merge check" };

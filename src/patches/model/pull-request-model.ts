@@ -11,6 +11,7 @@ import {
   prTipCommit,
   pullRequestVersions,
 } from "@/events/items/patch-revisions";
+import { type MissingPatches, missingPatches } from "@/events/items/patch-series-gaps";
 import { listedTagValues, tagValue } from "@/events/tag-values";
 import { compareEventsByTime } from "@/lib/newest-first";
 import { unique } from "@/lib/sets";
@@ -34,6 +35,7 @@ export interface PatchSetRevision extends Revision {
   readonly type: "patch-set";
   /** In the order in which they apply. */
   readonly patches: readonly PatchEvent[];
+  readonly missing: MissingPatches | undefined;
   readonly rootPatchEvent: NostrEvent;
 }
 
@@ -123,7 +125,8 @@ function patchVersions(
   return { revisions, tip: tipOf(revisions.at(-1)) };
 }
 
-function patchSetRevision({ rootPatch, chain }: PatchRevisionChain, superseded: boolean): PatchSetRevision {
+function patchSetRevision(version: PatchRevisionChain, superseded: boolean): PatchSetRevision {
+  const { rootPatch, chain } = version;
   return {
     type: "patch-set",
     createdAt: rootPatch.createdAt,
@@ -133,6 +136,7 @@ function patchSetRevision({ rootPatch, chain }: PatchRevisionChain, superseded: 
     cloneUrls: collectCloneUrls(chain),
     superseded,
     patches: chain,
+    missing: missingPatches(version),
     rootPatchEvent: rootPatch.event,
   };
 }
