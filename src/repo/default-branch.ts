@@ -1,4 +1,4 @@
-import type { RepositoryState } from "@/events/repository/state-event";
+import { getStateCommit, type RepositoryState } from "@/events/repository/state-event";
 import type { GitPoolState } from "@/git/pool/pool-state";
 
 export interface DefaultBranch {
@@ -6,15 +6,23 @@ export interface DefaultBranch {
   readonly defaultBranchHead: string | undefined;
 }
 
-/** The default branch and the commit it is at, whatever source pages show; as signed, where no git server can be asked. */
+type KnownRefs = Pick<GitPoolState, "headRef" | "authoritativeRefs">;
+
+/** The commit that a branch is at, whatever source pages show; as signed, where no git server can be asked. */
+export function findBranchHead(
+  { headRef, authoritativeRefs }: KnownRefs,
+  repoState: RepositoryState | null | undefined,
+  branch: string | undefined,
+): string | undefined {
+  if (branch === undefined) return undefined;
+  const ref = `refs/heads/${branch}`;
+  return headRef === undefined ? getStateCommit(repoState?.event, ref) : authoritativeRefs.get(ref)?.commitId;
+}
+
 export function resolveDefaultBranch(
-  { headRef, authoritativeHead }: Pick<GitPoolState, "headRef" | "authoritativeHead">,
+  refs: KnownRefs,
   repoState: RepositoryState | null | undefined,
 ): DefaultBranch {
-  if (headRef === undefined)
-    return { defaultBranchName: repoState?.headBranch, defaultBranchHead: repoState?.headCommitId };
-  return {
-    defaultBranchName: headRef.replace(/^refs\/heads\//, ""),
-    defaultBranchHead: authoritativeHead?.commitId,
-  };
+  const name = (refs.headRef ?? repoState?.headRef)?.replace(/^refs\/heads\//, "");
+  return { defaultBranchName: name, defaultBranchHead: findBranchHead(refs, repoState, name) };
 }

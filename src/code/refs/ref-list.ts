@@ -107,7 +107,8 @@ export function findRefItem(source: RefSource, fullName: string): RefListItem | 
 }
 
 export function findDefaultBranch(source: RefSource): RefListItem | undefined {
-  return findRefItem(source, `refs/heads/${source.defaultBranch}`);
+  const { defaultBranch } = source;
+  return defaultBranch === undefined ? undefined : findRefItem(source, `refs/heads/${defaultBranch}`);
 }
 
 /** The default branch first, then branches before tags. */

@@ -67,15 +67,13 @@ export function useShownRef(
   state: GitPoolState,
   refAndPath?: string,
 ): ShownRef {
-  const { effectiveRefs } = state;
   const place = refAndPath ? findPlace(state, refAndPath) : findDefaultPlace(state);
 
   // Servers may have something newer, or tell of a tag what only the tag itself can prove.
   const fullName = place?.ref && fullRefName(place.ref);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other refs are a reason to ask again
   useEffect(() => {
     if (fullName !== undefined) pool?.resolveRef(fullName);
-  }, [pool, fullName, effectiveRefs]);
+  }, [pool, fullName]);
 
   if (place) return { status: "found", place };
   return { status: isConcluded(state) ? "not-found" : "loading" };

@@ -11,7 +11,7 @@ import type { AnsweringServer } from "./answering-servers";
 import type { CloneUrlManager, CloneUrlTracker } from "./clone-url-tracker";
 import { reflectsSignedRefs } from "./compare-servers";
 import type { LivePoolState, PoolStateChange } from "./live-pool-state";
-import { recordFailure } from "./pool-reads";
+import { type FoundCommit, recordFailure } from "./pool-reads";
 import type { GitPoolState, StateWarning } from "./pool-state";
 import { headRefOf, judgeSignedRef } from "./ref-authority";
 import type { RepositoryStateTracker } from "./repository-state-tracker";
@@ -25,6 +25,8 @@ export interface FetchCycleTools {
   live: LivePoolState;
   /** Reads a commit from that server, unless it is here already. */
   readCommit: (url: string, commitId: string, signal: AbortSignal) => Promise<GitCommit | undefined>;
+  /** Looks for a commit on all servers. */
+  findCommit: (commitId: string, signal: AbortSignal) => Promise<FoundCommit | "missing" | "unread">;
   /** Asks all servers anew. */
   refresh: () => void;
 }
@@ -283,17 +285,11 @@ export class FetchCycle {
 
   /** Servers that are ahead name another commit, but have the signed one too. */
   private async findSignedCommit(): Promise<void> {
-    const { readCommit, servers } = this.tools;
-    let isMissing = true;
-    for (const { url, status } of servers.getUsable()) {
-      const commitId = this.signedHeadCommit;
-      if (!commitId || this.isSignedCommitKnown() || this.isCancelled) return;
-      const reading = status === "ok" && readCommit(url, commitId, this.abort.signal);
-      const commit = reading ? await reading.catch(() => "unread" as const) : "unread";
-      if (commit === "unread") isMissing = false;
-      else if (commit) this.offers.set(commit.hash, { commit, url });
-    }
-    this.isSignedCommitMissing = isMissing;
+    const commitId = this.signedHeadCommit;
+    if (commitId === undefined) return;
+    const found = await this.tools.findCommit(commitId, this.abort.signal);
+    this.isSignedCommitMissing = found === "missing";
+    if (typeof found === "object") this.offers.set(commitId, found);
   }
 
   /** Servers that don't have yet what was signed a moment ago are asked again soon. */

@@ -330,6 +330,35 @@ test("another branch, too, goes on from what the servers have while its signed c
   await until(({ authoritativeRefs }) => authoritativeRefs.get(dev)?.commitId === next);
 });
 
+test("a server that only says to have the signed commit, or answers late, changes nothing about what takes its place", async () => {
+  const [old, next] = [await commit("Old", 0), await commit("New", 10)];
+  const refs = ["refs/heads/main", "refs/heads/dev"];
+  for (const ref of refs) await Promise.all([one.push(old, ref), two.push(old, ref), three.push(old, ref)]);
+  three.host.conduct.addedRefs = refs.map((ref) => `${next} ${ref}`);
+  two.host.conduct.delay = 1000;
+  open(one, two, three);
+  const state = { headRef: refs[0], createdAt: 0, refs: refs.map((name) => ({ name, commitId: next })) };
+  pool.setAuthoritativeStateEvent(state);
+  pool.subscribe(() => {});
+  await until(({ urls }) => urls.get(one.url)?.infoRefs !== undefined);
+  for (const ref of refs) void pool.resolveRef(ref);
+  await until(({ authoritativeRefs }) =>
+    refs.every(
+      (ref) => authoritativeRefs.get(ref)?.isSubstitute && authoritativeRefs.get(ref)?.commitId === old,
+    ),
+  );
+
+  // Nobody has to ask again for what a push has brought.
+  two.host.conduct.delay = 0;
+  for (const ref of refs) await one.push(next, ref);
+  pool.refreshAdvertisedRefs();
+  await until(({ authoritativeRefs }) =>
+    refs.every(
+      (ref) => authoritativeRefs.get(ref)?.commitId === next && !authoritativeRefs.get(ref)?.isSubstitute,
+    ),
+  );
+});
+
 test("a signed commit that a server fails to send is not called missing, and nothing takes its place", async () => {
   const old = await commit("Old", 0);
   const next = await commit("New", 10, old);

@@ -8,7 +8,7 @@ import { CloneUrlManager } from "./clone-url-tracker";
 import { FetchCycle } from "./fetch-cycle";
 import { LivePoolState } from "./live-pool-state";
 import { PoolReads } from "./pool-reads";
-import type { AuthoritativeRef, ExplorerSource, GitPoolState } from "./pool-state";
+import { type AuthoritativeRef, type ExplorerSource, type GitPoolState, isConcluded } from "./pool-state";
 import { headRefOf } from "./ref-authority";
 import { ANCESTRY_HISTORY_DEPTH, RefProofs } from "./ref-proofs";
 import {
@@ -40,6 +40,8 @@ export class GitServerPool extends PoolReads {
   /** Runs while the newest cycle starts. */
   private fetchTask: Promise<void> | undefined;
   private hasAuthoritativeState = false;
+  /** Those that pages show, and what is merged into. */
+  private readonly askedRefs = new Set<string>();
 
   constructor({ cloneUrls, authorizationProvider }: GitServerPoolOptions) {
     const cors = new CorsProxyResolver(authorizationProvider ? null : undefined);
@@ -59,22 +61,21 @@ export class GitServerPool extends PoolReads {
       },
       readTaggedObject: (id) => this.getTaggedObject(id),
       findLoss: async (commitId) => {
-        for (const { url, status } of servers.getUsable()) {
-          if (status !== "ok") return undefined;
-          if (await this.getCommitFrom(url, commitId, access.lifecycleSignal)) return false;
-        }
-        return true;
+        const found = await this.findCommit(commitId, access.lifecycleSignal);
+        return found === "unread" ? undefined : found === "missing";
       },
     });
     super(access, servers, new LivePoolState(servers, signed, proofs));
     this.signed = signed;
     this.proofs = proofs;
-    this.observable
-      .pipe(
-        map(() => this.live.evidence),
-        distinctUntilChanged((a, b) => a.servers === b.servers && a.signed === b.signed),
-      )
-      .subscribe(() => this.verifyHead());
+    const told$ = this.observable.pipe(
+      map((state) => {
+        const { servers, signed } = this.live.evidence;
+        return [servers, signed, isConcluded(state)];
+      }),
+      distinctUntilChanged((a, b) => a.every((part, i) => part === b[i])),
+    );
+    told$.subscribe(() => this.judgeAnew());
   }
 
   getState(): GitPoolState {
@@ -177,6 +178,7 @@ export class GitServerPool extends PoolReads {
     this.cycle = new FetchCycle({
       access: this.access,
       readCommit: (url, commitId, signal) => this.getCommitFrom(url, commitId, signal),
+      findCommit: (commitId, signal) => this.findCommit(commitId, signal),
       servers: this.servers,
       signed: this.signed,
       live: this.live,
@@ -218,22 +220,31 @@ export class GitServerPool extends PoolReads {
     this.live.publish({ viewSource });
   }
 
-  /** Gives what a ref stands for once all that speaks for another commit has been judged, or could not be read. */
+  /**
+   * Gives what a ref stands for once all that speaks for another commit has been judged, or could not be read. From then
+   * on it is judged anew whenever servers or maintainers say something else.
+   */
   async resolveRef(ref: string): Promise<AuthoritativeRef | undefined> {
+    this.askedRefs.add(ref);
     for (;;) {
-      const { revision } = this.proofs;
-      await this.proofs.ensure(ref, this.live.evidence);
-      // Proofs for many refs arrive together: what follows from them is worked out once.
-      if (revision !== this.proofs.revision) await handBackThread();
-      this.live.publish(this.cycle?.chooseHead());
+      await this.judge([ref]);
       const found = this.live.value.authoritativeRefs.get(ref);
       // Meanwhile another server may have answered.
       if (!found?.isPending || this.isDisposed) return found;
     }
   }
 
-  private verifyHead(): void {
+  private async judge(refs: readonly string[]): Promise<void> {
+    const { revision } = this.proofs;
+    const { evidence } = this.live;
+    await Promise.all(refs.map((ref) => this.proofs.ensure(ref, evidence)));
+    // Proofs for many refs arrive together: what follows from them is worked out once.
+    if (revision !== this.proofs.revision) await handBackThread();
+    this.live.publish(this.cycle?.chooseHead());
+  }
+
+  private judgeAnew(): void {
     const headRef = headRefOf(this.live.evidence);
-    if (headRef !== undefined) void this.resolveRef(headRef);
+    void this.judge([...new Set([headRef ?? [], ...this.askedRefs].flat())]);
   }
 }

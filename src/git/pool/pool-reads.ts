@@ -28,6 +28,12 @@ const BLOBS_READ_AT_ONCE = 250;
 /** What should come along with something else is waited for so long before it is asked for by itself. */
 const COMES_ALONG_MS = 500;
 
+/** A commit, and a server that has it. */
+export interface FoundCommit {
+  commit: GitCommit;
+  url: string;
+}
+
 export interface CommitRange {
   tipCommit: GitCommit;
   baseCommit: GitCommit;
@@ -414,6 +420,21 @@ export class PoolReads {
     const server = await this.access.reach(url, signal);
     const found = await readCommits(server, [commitId], this.access.operationSignal(signal));
     return found.get(commitId);
+  }
+
+  /**
+   * Looks for a commit on one server after the other. It is missing once each says to lack it; those that are gone for
+   * good don't count.
+   */
+  async findCommit(commitId: string, signal: AbortSignal): Promise<FoundCommit | "missing" | "unread"> {
+    let answer: "missing" | "unread" = "missing";
+    for (const { url, status } of this.servers.getUsable()) {
+      const reading = status === "ok" && this.getCommitFrom(url, commitId, signal);
+      const commit = reading ? await reading.catch(() => "unread" as const) : "unread";
+      if (commit === "unread") answer = "unread";
+      else if (commit) return { commit, url };
+    }
+    return answer;
   }
 
   async getCommitRange(

@@ -42,7 +42,7 @@ export interface RefEvidence {
   /** The signed commit of the default branch, when no server has it. */
   lostCommit: string | undefined;
   /** The same for those of other branches that were asked for. */
-  isLost: (commitId: string) => boolean;
+  isLost: (ref: string, commitId: string, servers: readonly AnsweringServer[]) => boolean;
   descentOf: DescentOf;
   taggedObjectOf: TaggedObjectOf;
 }
@@ -190,15 +190,15 @@ function findTargetType(
 }
 
 /** Nothing proves what servers have in place of a lost commit, so one alone among many must not decide. */
-function findSubstitute(
+export function findSubstitute(
   ref: string,
   lostCommit: string,
   { servers, winnerUrl }: Pick<RefEvidence, "servers" | "winnerUrl">,
 ): ServerRefCandidate | undefined {
   const groups = groupServerRefCandidates(servers, ref);
-  if (groups.some(({ commitId }) => commitId === lostCommit)) return undefined; // a push has brought it since
   const most = groups.find(({ members }) => 2 * members.length > servers.length);
-  return most && pickGroupSource(most, winnerUrl);
+  // A push may have brought it since.
+  return most && most.commitId !== lostCommit ? pickGroupSource(most, winnerUrl) : undefined;
 }
 
 /**
@@ -211,7 +211,7 @@ export function deriveAuthoritativeRefs(evidence: RefEvidence): Map<string, Auth
   for (const [name, ref] of signed ?? []) {
     const judged = judgeSignedRef(name, ref, evidence);
     const { commitId } = judged;
-    const isMissing = isBranch(name) && (commitId === lostCommit || isLost(commitId));
+    const isMissing = isBranch(name) && (commitId === lostCommit || isLost(name, commitId, servers));
     const substitute = isMissing ? findSubstitute(name, commitId, evidence) : undefined;
     refs.set(name, substitute ? { ...judged, ...substitute, source: "git", isSubstitute: true } : judged);
   }

@@ -1,9 +1,11 @@
 import { isAbbreviationOf } from "../objects/commit-ids";
 import type { GitCommit } from "../objects/commit-objects";
 import { objectIdOf } from "../wire/ref-advertisement";
+import type { AnsweringServer } from "./answering-servers";
 import { Findings } from "./findings";
 import {
   type DescentOf,
+  findSubstitute,
   findUnsignedRef,
   headRefOf,
   pickGroupSource,
@@ -28,6 +30,12 @@ export interface ProofReaders {
   /** Whether all servers say that they lack a commit. */
   findLoss: (commitId: string) => Promise<boolean | undefined>;
 }
+
+/** Whoever says to have a lost commit is a reason to look for it again: a push may have brought it. */
+const lossKey = (ref: string, commitId: string, servers: readonly AnsweringServer[]) =>
+  [commitId, ...servers.flatMap(({ url, refs }) => (refs.get(ref)?.commitId === commitId ? url : []))].join(
+    " ",
+  );
 
 const keyOf = (ancestor: string, commitId: string) => `${ancestor} ${commitId}`;
 
@@ -54,7 +62,8 @@ export class RefProofs {
 
   readonly taggedObjectOf: TaggedObjectOf = (id) => this.taggedObjects.get(id);
 
-  readonly isLost = (commitId: string): boolean => this.losses.get(commitId) === true;
+  readonly isLost: RefEvidence["isLost"] = (ref, commitId, servers) =>
+    this.losses.revision > 0 && this.losses.get(lossKey(ref, commitId, servers)) === true;
 
   /** Completes once all that servers have for the ref has been judged, as far as they let it. */
   async ensure(ref: string, evidence: RefEvidence): Promise<void> {
@@ -72,10 +81,11 @@ export class RefProofs {
       const judge = () => this.judgeDescent(pickGroupSource(group, winnerUrl), commitId);
       return this.descents.ensure(keyOf(commitId, group.commitId), judge);
     });
-    const isServed = servers.some(({ refs }) => refs.get(ref)?.commitId === commitId);
     // That of the default branch is looked for whenever the servers are asked.
-    if (rivals.length > 0 && !isServed && ref !== headRefOf(evidence))
-      verdicts.push(this.losses.ensure(commitId, () => this.readers.findLoss(commitId)));
+    if (ref !== headRefOf(evidence) && findSubstitute(ref, commitId, evidence)) {
+      const key = lossKey(ref, commitId, servers);
+      verdicts.push(this.losses.ensure(key, () => this.readers.findLoss(commitId)));
+    }
     await Promise.all(verdicts);
   }
 

@@ -1,9 +1,9 @@
 import { useEffect, useMemo } from "react";
-import { distinctUntilChanged, map } from "rxjs";
 import { getStateCommit } from "@/events/repository/state-event";
 import { commitOn } from "@/git/pool/clone-url-tracker";
 import { usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 import { isValidGitRefName } from "@/git/ref-name";
+import { findBranchHead } from "@/repo/default-branch";
 import { useRepoContext, useRepoState } from "@/repo/repo-context";
 import { useDefaultBranch } from "@/repo/use-default-branch";
 import { findUnmovedBranch, type MergeAttempt, type UnmovedBranch } from "../merge/merge-attempts";
@@ -29,34 +29,25 @@ export function useTargetBranch(
 ): TargetBranchInfo {
   const { git } = useRepoContext();
   const { repoState } = useRepoState();
-  const { defaultBranchName, defaultBranchHead } = useDefaultBranch();
+  const { defaultBranchName } = useDefaultBranch();
   const targetBranchName = prTargetBranch ?? defaultBranchName;
   const targetBranchValid = targetBranchName === undefined || isValidGitRefName(targetBranchName);
   const targetIsDefaultBranch = prTargetBranch === undefined || prTargetBranch === defaultBranchName;
-  const ref = !targetIsDefaultBranch && targetBranchValid ? `refs/heads/${targetBranchName}` : undefined;
+  const refName = `refs/heads/${targetBranchName}`;
 
   const { pool } = git;
   useEffect(() => {
-    if (!pool || ref === undefined) return;
-    // Other refs are a reason to ask again.
-    const refs$ = pool.observable.pipe(
-      map(({ authoritativeRefs }) => authoritativeRefs),
-      distinctUntilChanged(),
-    );
-    const asking = refs$.subscribe(() => void pool.resolveRef(ref));
-    return () => asking.unsubscribe();
-  }, [pool, ref]);
+    if (targetBranchName !== undefined && targetBranchValid) pool?.resolveRef(refName);
+  }, [pool, targetBranchName, targetBranchValid, refName]);
 
-  const ownHead = usePoolStatePart(git, ({ authoritativeRefs }) =>
-    ref === undefined ? undefined : authoritativeRefs.get(ref)?.commitId,
+  const knownHead = usePoolStatePart(git, (refs) =>
+    targetBranchValid ? findBranchHead(refs, repoState, targetBranchName) : undefined,
   );
-  const refName = `refs/heads/${targetBranchName}`;
   const signedHead = getStateCommit(repoState?.event, refName);
   const hasArrived = usePoolStatePart(git, ({ urls }) =>
     [...urls.values()].some((server) => signedHead && commitOn(server, refName) === signedHead),
   );
   const unmovedBranch = findUnmovedBranch(attempt, repoState?.event, hasArrived);
-  const knownHead = targetIsDefaultBranch && targetBranchValid ? defaultBranchHead : ownHead;
   const targetBranchHead = unmovedBranch?.head ?? knownHead;
   return useMemo(
     () => ({
