@@ -1,8 +1,10 @@
+import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { patchEvent } from "@/events/items/patch-event";
 import { missingPatches } from "@/events/items/patch-series-gaps";
 import { GitServerPool } from "@/git/pool/git-server-pool";
 import { type BranchServer, serveBranches } from "../../../world/branch-server";
+import { git } from "../../../world/git";
 import { patchMails, publishPatch } from "../../../world/patch-mails";
 import { checkPatchSeries } from "./check-patch-series";
 
@@ -17,6 +19,11 @@ beforeAll(async () => {
     "later<two": { a: "2\n" },
     "apart<main": { a: "3\n" },
   });
+  const work = join(server.folder, "work");
+  await git(server.folder, ["clone", "-qb", "apart", server.repository, work]);
+  const series = await git(server.repository, ["format-patch", "--stdout", "main..two"]);
+  await git(work, ["am", "-q"], { input: `${series}\n` });
+  await git(work, ["push", "-q", "origin", "HEAD:applied"]);
   pool = new GitServerPool({ cloneUrls: [server.cloneUrl] });
 }, 60_000);
 afterAll(async () => {
@@ -27,6 +34,12 @@ afterAll(async () => {
 test.each([
   ["can be merged", "apart", 2, { status: "ready", behindCount: 1, allHashesVerified: true }],
   ["is on the branch already", "later", 2, { status: "already-merged" }],
+  [
+    "was put on the branch's tip",
+    "applied",
+    2,
+    { status: "already-merged", landing: { author: { email: "ada@example.org" } } },
+  ],
   ["is not merged without its end", "apart", 1, { status: "error" }],
 ])("a series %s", async (_, target, count, expected) => {
   const mails = await patchMails(server.repository, "main..two");

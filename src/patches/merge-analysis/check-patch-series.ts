@@ -1,7 +1,9 @@
 import type { PatchApplyFailure } from "@/diff/merging/merge-failure";
 import type { PatchEvent } from "@/events/items/patch-event";
+import { patchIdentity } from "@/events/items/patch-identity";
 import type { MissingPatches } from "@/events/items/patch-series-gaps";
 import { findLanding } from "@/git/commit-graph";
+import type { GitCommit } from "@/git/objects/commit-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { compareCommits } from "@/git/pool/history-queries";
 import { applyPatchChainToTip } from "../merge/apply-patch-series";
@@ -32,12 +34,17 @@ export async function checkPatchSeries(
     return { status: "error", reason: `${missing} of the ${total} patches of this series ${verb} missing` };
   }
   const merged = await mergeSeries(pool, series, signal);
-  if (merged && "status" in merged) return merged;
+  if (merged && "status" in merged) {
+    const landing = merged.status === "ready" && (await findReplay(pool, series, merged.merge.tree, signal));
+    return landing ? { status: "already-merged", landing } : merged;
+  }
   const { patches, targetHead, cloneUrls, committer } = series;
   const onTip = { patches, targetHead, committer: committerNow(committer), fallbackUrls: cloneUrls };
   const replayed = await applyPatchChainToTip(pool, onTip, signal);
   if (!("reason" in replayed)) {
-    const { objects, newTipCommitHash } = replayed;
+    const { objects, newTipCommitHash, treeHash } = replayed;
+    const landing = await findReplay(pool, series, treeHash, signal);
+    if (landing) return { status: "already-merged", landing };
     return {
       status: "ready-apply-only",
       replay: { targetHead, newTipCommitHash, objects },
@@ -47,6 +54,28 @@ export async function checkPatchSeries(
   const conflicts = replayed.conflicts.length > 0 ? replayed.conflicts : (merged?.conflicts ?? []);
   if (conflicts.length > 0) return { status: "conflicts", conflicts };
   return { status: "error", reason: (merged ?? replayed).reason };
+}
+
+const REPLAY_DEPTH = 500;
+
+/**
+ * The commit that the last patch has become where the series was put on the branch's tip, which makes new commits. The
+ * tree is what would come of the series now: it only counts where nothing would change any more.
+ */
+async function findReplay(
+  pool: GitServerPool,
+  { patches, targetHead }: PatchSeriesCheck,
+  tree: string,
+  signal: AbortSignal,
+): Promise<GitCommit | undefined> {
+  const last = patches.at(-1);
+  const author = last && patchIdentity(last, "author");
+  const head = await pool.getFullTree(targetHead, signal);
+  if (!author || head?.commit.tree !== tree) return undefined;
+  const history = await pool.getCommitHistory(targetHead, REPLAY_DEPTH, signal);
+  return history?.find(
+    (commit) => commit.author.timestamp === author.timestamp && commit.author.email === author.email,
+  );
 }
 
 /** Undefined when nobody knows where the series begins. */
