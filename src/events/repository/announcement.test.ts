@@ -33,6 +33,10 @@ describe("announcement readers", () => {
     expect([getRepoName(bare), getRepoDescription(bare)]).toEqual(["thing", "About it"]);
   });
 
+  it("lets no name be read backwards", () => {
+    expect(getRepoName(announcement([["name", "\u202eevil\u202c"]]))).toBe("evil");
+  });
+
   it("names each relay and media server once", () => {
     const event = announcement([
       ["relays", "wss://Relay.example/", "wss://relay.example"],

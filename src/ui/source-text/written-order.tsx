@@ -1,15 +1,15 @@
 import type { ReactNode } from "react";
+import { TURNING_SIGNS } from "@/lib/turning-signs";
 
-const TURNING_SIGNS = /([\u202a-\u202e\u2066-\u2069])/;
+const ONE_SIGN = new RegExp(`(${TURNING_SIGNS.source})`);
 
 /**
- * Some signs that nobody sees have browsers write what follows from right to left: code would read otherwise than it
- * runs, and the name of a program could end like that of a picture. So each of them shows, in a box of its own that keeps
- * it from turning anything.
+ * Code would read otherwise than it runs, and the name of a program could end like that of a picture. So each sign that
+ * turns text shows, in a box of its own that keeps it from turning anything.
  */
 export function inWrittenOrder(text: string): ReactNode {
-  if (!TURNING_SIGNS.test(text)) return text;
-  return text.split(TURNING_SIGNS).map((part, index) => {
+  if (!ONE_SIGN.test(text)) return text;
+  return text.split(ONE_SIGN).map((part, index) => {
     if (index % 2 === 0) return part;
     return (
       <span

@@ -1,0 +1,2 @@
+/** Signs that nobody sees, and that have browsers write what follows from right to left: "evil" reads as "live". */
+export const TURNING_SIGNS = /[\u202a-\u202e\u2066-\u2069]/g;
