@@ -219,6 +219,18 @@ export const journeys: Journeys = {
       assert(!["field-notes", "members-only", "Bring boots"].some((trace) => stored.includes(trace)));
     },
 
+  "what people did in a private repository shows on their profiles to its members, and no other relay is asked for it":
+    async ({ world, visitor }) => {
+      const page = await visitor({ extension: new ExtensionSigner(ben) });
+      await signIn(page);
+      for (const { npub } of [ada, ben]) {
+        await page.goto(`/${npub}`); // anew: nothing is known of the repository yet
+        await page.getByRole("main").getByText("field-notes").first().waitFor();
+        await page.waitForTimeout(2000); // look-ups are gathered before they leave
+        assertNobodyElseHeard(world);
+      }
+    },
+
   "what happened in a private repository is marked as unread, and no other relay is asked for it": async ({
     world,
     visitor,

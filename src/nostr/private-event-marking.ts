@@ -4,6 +4,7 @@ import {
   isPrivateEventId,
   isPrivateRelay,
   markEventPrivate,
+  registerPrivateAnnouncement,
   unmarkPrivateEvent,
 } from "@/device/private-repository-registry";
 import { decodeRepoCoordinate } from "@/events/coordinates";
@@ -23,7 +24,10 @@ export function markIfPrivate(event: NostrEvent, relayUrl: string): void {
   }
   const held = eventStore.getEvent(event.id);
   if (!isValidEvent(event) || (held && !isPrivateEvent(held))) return;
-  if (event.kind === REPO_ANNOUNCEMENT_KIND && !isPrivateRepoAnnouncement(event)) return;
+  if (event.kind === REPO_ANNOUNCEMENT_KIND) {
+    if (isPrivateRepoAnnouncement(event)) registerPrivateAnnouncement(event, [relayUrl]);
+    return;
+  }
   const targets = event.tags.flatMap(([name = "", value = ""]) => {
     if (/^[eEq]$/.test(name)) return [eventStore.getEvent(value)];
     const repository = /^[aA]$/.test(name) ? decodeRepoCoordinate(value) : undefined;

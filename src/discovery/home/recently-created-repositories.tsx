@@ -2,7 +2,7 @@ import { FolderGit2 } from "lucide-react";
 import { Link } from "react-router";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { useRepositoryPathOf } from "@/identity/names/use-repository-path";
-import { Maintainers } from "@/repo/cards/repository-facts";
+import { Maintainers, PrivateMark } from "@/repo/cards/repository-facts";
 import { Button } from "@/ui/controls/button";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { RelativeTime } from "@/ui/ticking-time";
@@ -61,6 +61,7 @@ function LandingRepositoryCard({ repository }: { repository: RepositoryView }) {
       <span className="flex items-center gap-2">
         <FolderGit2 aria-hidden className="size-4 shrink-0 text-accent" />
         <span className="truncate text-lg font-semibold">{name}</span>
+        <PrivateMark repository={repository} />
       </span>
       <span className="mt-1 line-clamp-2 text-muted">{description}</span>
       <span className="mt-auto flex items-center gap-3 text-sm">

@@ -1,12 +1,16 @@
 import type { IEventStore } from "applesauce-core/event-store";
 import type { NostrEvent } from "nostr-tools/pure";
-import { type Observable, of } from "rxjs";
+import { combineLatest, distinctUntilChanged, map, type Observable, of, switchMap } from "rxjs";
 import { isPrivateEvent } from "@/device/private-repository-registry";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { roleHistoryKey } from "@/events/authority/role-history";
+import { decodeRepoCoordinate } from "@/events/coordinates";
 import { repositoriesOf } from "@/events/items/item-events";
 import { coordinatesBelongToRepo } from "@/events/threads/who-may-change-items";
-import { firstKnownRepository } from "../finding/repository-model";
+import { sameStringList } from "@/lib/sets";
+import { privateRelaysOf } from "@/nostr/where-to-ask";
+import { firstKnownRepository, MOST_LOOKED_UP } from "../finding/repository-model";
+import { watchAnnouncement } from "../finding/stored-announcements";
 
 /** An item that names no repository at all is for whichever is open. */
 function isFor(open: RepositoryView, item: NostrEvent): boolean {
@@ -26,7 +30,19 @@ export function repositoryOfItem(
   deletionEvidence?: Observable<readonly NostrEvent[]>,
 ): Observable<RepositoryView | undefined> {
   if (open && isFor(open, item)) return of(open);
-  return firstKnownRepository(store, repositoriesOf(item), deletionEvidence);
+  const named = repositoriesOf(item);
+  const senders = privateRelaysOf(item);
+  if (!senders || named.length === 0) return firstKnownRepository(store, named, deletionEvidence);
+  // No other relay may be asked for the repository of a private item, which may not be known for private yet.
+  const announcements = named.slice(0, MOST_LOOKED_UP).map((coordinate) => {
+    const { pubkey = "", identifier = "" } = decodeRepoCoordinate(coordinate) ?? {};
+    return watchAnnouncement(store, pubkey, identifier, senders);
+  });
+  return combineLatest(announcements).pipe(
+    map((found) => named.filter((_, place) => found[place])),
+    distinctUntilChanged((before, now) => sameStringList(before, now)),
+    switchMap((known) => firstKnownRepository(store, known, deletionEvidence)),
+  );
 }
 
 /** Whether an item was opened under the address of a repository that has nothing to do with it. */
