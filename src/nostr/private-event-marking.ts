@@ -1,5 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import {
+  getPrivateRelayEntry,
   isPrivateEvent,
   isPrivateEventId,
   isPrivateRelay,
@@ -25,8 +26,9 @@ export function markIfPrivate(event: NostrEvent, relayUrl: string): void {
   const held = eventStore.getEvent(event.id);
   if (!isValidEvent(event) || (held && !isPrivateEvent(held))) return;
   if (event.kind === REPO_ANNOUNCEMENT_KIND) {
-    if (isPrivateRepoAnnouncement(event)) registerPrivateAnnouncement(event, [relayUrl]);
-    return;
+    if (!isPrivateRepoAnnouncement(event)) return;
+    // From a service that only a link led to it may be outdated, and the repository public by now.
+    if (getPrivateRelayEntry(relayUrl)?.sources.has("list")) registerPrivateAnnouncement(event, [relayUrl]);
   }
   const targets = event.tags.flatMap(([name = "", value = ""]) => {
     if (/^[eEq]$/.test(name)) return [eventStore.getEvent(value)];

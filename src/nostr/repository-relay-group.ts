@@ -6,7 +6,7 @@ import { MOST_ADDRESSES } from "@/events/authority/repository-view";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { getRepoRelays } from "@/events/repository/announcement";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
-import { whereToAsk } from "./where-to-ask";
+import { relaysOfPrivateRepository } from "./where-to-ask";
 
 /** The addresses of relays that belong together. More may join while they are in use; none leaves. */
 export type LiveRelayGroup = BehaviorSubject<readonly string[]>;
@@ -38,15 +38,13 @@ export function RepoRelayGroupModel(owner: string, identifier: string): Model<Li
       const follow = (pubkey: string) => {
         if (current.has(pubkey)) return;
         current.set(pubkey, undefined);
-        // Whom a private repository names need not have a copy: asking others for one would tell them its name.
-        const places = whereToAsk({ kind: REPO_ANNOUNCEMENT_KIND, pubkey: owner, identifier });
-        const relays = typeof places === "string" ? undefined : [...places];
+        const relays = relaysOfPrivateRepository(owner, identifier);
         if (relays?.length === 0) return;
         const announcement$ = store.addressable({
           kind: REPO_ANNOUNCEMENT_KIND,
           pubkey,
           identifier,
-          ...(relays && { relays }),
+          ...(relays && { relays: [...relays] }),
         });
         announcements.add(
           announcement$.subscribe((announcement) => {

@@ -46,6 +46,15 @@ export function whenDecided(wanted: Wanted): Observable<Exclude<PlacesToAsk, "un
   );
 }
 
+/**
+ * The relays of a private repository; undefined for any other. Whom it names need not have a copy of it, and looking for
+ * one elsewhere would tell its name.
+ */
+export function relaysOfPrivateRepository(pubkey: string, identifier: string): readonly string[] | undefined {
+  const places = whereToAsk({ kind: REPO_ANNOUNCEMENT_KIND, pubkey, identifier });
+  return typeof places === "string" ? undefined : places;
+}
+
 /** The private relays that sent a private event; undefined for a public one. Links to the event have to name them. */
 export function privateRelaysOf(event: NostrEvent): string[] | undefined {
   return isPrivateEvent(event) ? Array.from(getSeenRelays(event) ?? []).filter(isPrivateRelay) : undefined;

@@ -6,10 +6,9 @@ import { peopleOfRepository } from "@/events/authority/people-of-repository";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { decodeRepoCoordinate, type RepoCoordinate } from "@/events/coordinates";
-import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { calmly } from "@/lib/calmly";
 import { workInTurn } from "@/lib/hand-back-thread";
-import { whereToAsk } from "@/nostr/where-to-ask";
+import { relaysOfPrivateRepository } from "@/nostr/where-to-ask";
 import { synchronous } from "../synchronous-store";
 import { deletionsBy } from "./deletions-by-author";
 import { watchAnnouncement } from "./stored-announcements";
@@ -49,9 +48,7 @@ export function RepositoryModel(
         const person: Person = {};
         people.set(author, person);
         let isAsked = false;
-        // Whom a private repository names need not have a copy: asking others for one would tell them its name.
-        const places = whereToAsk({ kind: REPO_ANNOUNCEMENT_KIND, pubkey, identifier });
-        const relays = typeof places === "string" ? undefined : places;
+        const relays = relaysOfPrivateRepository(pubkey, identifier);
         announcements.add(
           watchAnnouncement(synchronous(store), author, identifier, relays).subscribe((announcement) => {
             person.current = announcement;
