@@ -215,6 +215,33 @@ export const journeys: Journeys = {
     assert.equal(await git(merged, ["rev-parse", "main^2"]), await git(work, ["rev-parse", "HEAD"]));
   },
 
+  "a series of which one patch was sent anew without those after it isn't merged in part": async (
+    fixture,
+  ) => {
+    const { world } = fixture;
+    const work = await clone(world, hedgerow);
+    await commit(work, "main", [
+      ["AUTHORS", "Ada\n", "Name Ada"],
+      ["AUTHORS", "Ada\nBen\n", "Name Ben"],
+      ["AUTHORS", "Ada\nBen\nDmitri\n", "Name Dmitri"],
+    ]);
+    const mails = await patchMails(work, "main", ["--no-numbered"]);
+    const root = signPatch(hedgerow, dmitri, mails[0], [["t", "root"]]);
+    const second = signPatch(hedgerow, dmitri, mails[1], [["e", root.id, "", "reply"]]);
+    const third = signPatch(hedgerow, dmitri, mails[2], [["e", second.id, "", "reply"]]);
+    publish(world, root, second, third);
+    const { page, panel } = await openAsMaintainer(fixture, hedgerow, root);
+    await panel.getByRole("button", { name: "Merge", exact: true }).waitFor();
+
+    await git(work, ["checkout", "-q", "HEAD~1"]);
+    await git(work, ["commit", "-q", "--amend", "-m", "Name Ben", "-m", "He asked for it."]);
+    const [, again] = await patchMails(work, "main", ["--no-numbered"]);
+    publish(world, signPatch(hedgerow, dmitri, again, [["e", root.id, "", "reply"]]));
+    await page.getByText("This shows only 2 of the 3 patches that were proposed").waitFor();
+    await panel.getByText("1 of the 3 patches of this series is missing").waitFor();
+    assert.deepEqual(await panel.getByRole("button").allInnerTexts(), ["Recheck"]);
+  },
+
   "a series that stands on a commit nobody has can still be put on the tip of the branch": async (
     fixture,
   ) => {

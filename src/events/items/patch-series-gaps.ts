@@ -6,9 +6,6 @@ export interface MissingPatches {
   readonly total: number;
 }
 
-/** The patches of a series come one by one: what is missing after this time is worth telling. */
-export const PATCH_ARRIVAL_MS = 3_000;
-
 /**
  * Tells whether a version of a series is whole: by the numbers in the subjects ("[PATCH 2/3]"), and by what else was
  * sent. What was added to it later has numbers of its own.

@@ -1,14 +1,17 @@
-import { PATCH_ARRIVAL_MS } from "@/events/items/patch-series-gaps";
 import { formatCount } from "@/lib/number-text";
-import type { PrRevision } from "@/patches/model/pull-request-model";
-import { useIsLate } from "@/ui/use-is-late";
+import { useAreLaterPatchesAwaited } from "@/patches/merge-analysis/use-later-patches";
+import { type PrItem, patchIdsOf } from "@/patches/model/pull-request-model";
+import { useRepoContext } from "@/repo/repo-context";
 import { PrWarning } from "./pr-warning";
 
 /** For a series of which some patches never came, or have no place any more. */
-export function MissingPatchesNotice({ version }: { version: PrRevision | undefined }) {
-  const isLate = useIsLate(PATCH_ARRIVAL_MS);
-  if (!isLate || version?.type !== "patch-set" || !version.missing) return null;
-  const { missing, total } = version.missing;
+export function MissingPatchesNotice({ pr }: { pr: PrItem }) {
+  const { repoRelayGroup } = useRepoContext().itemRelays;
+  const newest = pr.revisions.at(-1);
+  const gap = newest?.type === "patch-set" ? newest.missing : undefined;
+  const areMoreAwaited = useAreLaterPatchesAwaited(gap ? patchIdsOf(pr) : [], repoRelayGroup);
+  if (!gap || areMoreAwaited) return null;
+  const { missing, total } = gap;
   return (
     <PrWarning>
       This shows only {formatCount(total - missing)} of the {formatCount(total)} patches that were proposed:

@@ -105,7 +105,7 @@ function ShownPr({ pr, commitId }: { pr: PrItem; commitId: string | undefined })
       <PrHeader {...controls} />
       <PrTabs {...shared} tab={tab} />
       {targetBranch && <TargetBranchNotice branch={targetBranch} target={code.target} />}
-      <MissingPatchesNotice version={revisions.at(-1)} />
+      <MissingPatchesNotice pr={pr} />
       {stacks && <PrStackBanner stacks={stacks} prId={id} />}
       {page.isForeign && <ForeignItemBanner item={pr} itemLabel={isPatch ? "patch" : "pull request"} />}
       <OwnCommitLinks code={code} prBasePath={prBasePath}>

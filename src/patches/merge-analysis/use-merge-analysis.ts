@@ -6,7 +6,7 @@ import { usePoolStatePart } from "@/git/pool/use-repository-git-pool";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { useRepoContext } from "@/repo/repo-context";
 import type { FoundMergeCommit } from "../merge/find-merge-commit";
-import type { PrItem } from "../model/pull-request-model";
+import { type PrItem, patchIdsOf } from "../model/pull-request-model";
 import type { MergeBase } from "../model/use-merge-base";
 import { checkPatchSeries } from "./check-patch-series";
 import { checkPullRequest } from "./check-pull-request";
@@ -50,10 +50,7 @@ export function useMergeAnalysis(
   const base = useGuessedPatchBase(rootPatch, git);
   const newest = pr.revisions.at(-1);
   const missing = newest?.type === "patch-set" ? newest.missing : undefined;
-  const patchIds = pr.revisions.flatMap((version) =>
-    version.type === "patch-set" ? version.patches.map(({ id }) => id) : [],
-  );
-  const areMoreAwaited = useAreLaterPatchesAwaited(patchIds, itemRelays.repoRelayGroup);
+  const areMoreAwaited = useAreLaterPatchesAwaited(patchIdsOf(pr), itemRelays.repoRelayGroup);
   const isStartAwaited = pr.itemType === "pr" && pr.tip.commitId !== undefined && start.status === "reading";
   const isAwaited = isStartAwaited || base.computing;
 

@@ -74,6 +74,13 @@ export interface PrItem extends ItemDetail<PrRevision> {
   readonly hasCoverLetter: boolean;
 }
 
+/** The patches of all versions; none for a pull request. */
+export function patchIdsOf({ revisions }: Pick<PrItem, "revisions">): string[] {
+  return revisions.flatMap((version) =>
+    version.type === "patch-set" ? version.patches.map(({ id }) => id) : [],
+  );
+}
+
 interface Versions {
   readonly revisions: readonly PrRevision[];
   readonly tip: PrTip;
