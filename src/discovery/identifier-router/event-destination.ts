@@ -14,7 +14,7 @@ import {
   SOFTWARE_RELEASE_KIND,
 } from "@/events/event-kinds";
 import { itemsOf, repositoriesOf } from "@/events/items/item-events";
-import { addressRelayHints } from "@/events/items/item-readers";
+import { addressRelayHints, eventRelayHint } from "@/events/items/item-readers";
 import { tagValue } from "@/events/tag-values";
 import { isEventId } from "@/lib/identifier-patterns";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
@@ -105,7 +105,8 @@ function pullRequestPath(event: NostrEvent, { hintRelays }: EventRoad): string {
 }
 
 function throughReaction(reaction: NostrEvent, road: EventRoad): EventDestination {
-  const [, id, relay] = reaction.tags.findLast(([name, id]) => name === "e" && id) ?? [];
+  const [id] = itemsOf(reaction);
+  const relay = id && eventRelayHint(reaction, id);
   const hintRelays = relay ? normalizeRelayUrlList([relay, ...road.hintRelays]) : road.hintRelays;
   const kind = tagValue(reaction, "k");
   if (kind !== String(REPO_ANNOUNCEMENT_KIND))

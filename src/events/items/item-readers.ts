@@ -14,6 +14,11 @@ export const PATCH_STRUCTURE_TAGS: ReadonlySet<string> = new Set([
   "cover-letter",
 ]);
 
+/** Where the event says that another one, which it names, can be found. */
+export function eventRelayHint({ tags }: NostrEvent, id: string): string | undefined {
+  return tags.find(([name, value, relay]) => name === "e" && value === id && relay)?.[2];
+}
+
 /** Where the event says its repositories can be found. */
 export function addressRelayHints(event: NostrEvent): string[] {
   return normalizeRelayUrlList(

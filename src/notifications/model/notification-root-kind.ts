@@ -12,6 +12,7 @@ import {
   ZAP_RECEIPT_KIND,
 } from "@/events/event-kinds";
 import { itemsOf } from "@/events/items/item-events";
+import { eventRelayHint } from "@/events/items/item-readers";
 import { tagValue } from "@/events/tag-values";
 import { isEventId } from "@/lib/identifier-patterns";
 import { createIdBatchLoader } from "@/nostr/loaders/id-batch-loader";
@@ -74,8 +75,9 @@ function kindOfCommentRoot(comment: NostrEvent): number | undefined {
 async function kindOfZapped(receipt: NostrEvent, places: Places): Promise<number | undefined> {
   const coordinate = tagValue(receipt, "a");
   if (coordinate !== undefined) return kindOfCoordinate(coordinate);
-  const [, id, relayHint] = receipt.tags.find(([name]) => name === "e") ?? [];
+  const [id] = itemsOf(receipt);
   if (!id) return undefined;
+  const relayHint = eventRelayHint(receipt, id);
   const kind = zappedKind(receipt);
   if (kind !== undefined && kind !== String(COMMENT_KIND)) return kindIn(kind);
   const zapped = await findEvent(id, relayHint ? { ...places, relays: [relayHint] } : places);
