@@ -192,6 +192,7 @@ export function BrowserMergePanel({
             mergeability={mergeability}
             kind={kind}
             branch={branch}
+            isDraft={pr.status === "draft"}
             isBaseGuessed={isBaseGuessed}
             stackParentId={openStackParent?.rootId}
           />

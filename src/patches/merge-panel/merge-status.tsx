@@ -44,6 +44,7 @@ interface MergeStatusTextProps {
   mergeability: Mergeability;
   kind: MergedKind;
   branch: string;
+  isDraft: boolean;
   /** The base of the patches was guessed from their time. */
   isBaseGuessed: boolean;
   stackParentId: string | undefined;
@@ -66,6 +67,7 @@ function WhatTheBranchSays({
   mergeability,
   kind,
   branch,
+  isDraft,
   isBaseGuessed,
   stackParentId = "",
 }: Omit<MergeStatusTextProps, "step">) {
@@ -85,6 +87,7 @@ function WhatTheBranchSays({
       return (
         <>
           <Sentence>Ready to merge into {target}</Sentence>
+          {isDraft && <Note>This {kind} is still a draft.</Note>}
           {behindCount > 0 && (
             <Note>
               Target branch is {countCommits(behindCount)} ahead of the {kind} base
