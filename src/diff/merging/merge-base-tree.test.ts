@@ -130,3 +130,19 @@ test("lines of history that merged each other are merged as git does, and show w
   for (const [i, commits] of histories.entries()) expect([i, await merge(commits)]).toEqual([i, expected[i]]);
   expect(new Set(expected).has("conflict")).toBe(true);
 });
+
+test("a file that is a directory in another merge base keeps nobody from seeing what changed", async () => {
+  const [file, directory] = [new Map([["x", "1\n"]]), new Map([["x/inner", "3\n"]])];
+  const commits: TestHistory = new Map([
+    ["base", { files: new Map([["x", "0\n"]]), parents: [] }],
+    ["a", { files: file, parents: ["base"] }],
+    ["b", { files: directory, parents: ["base"] }],
+    ["target", { files: file, parents: ["a", "b"] }],
+    ["branch", { files: new Map([...directory, ["new", "4\n"]]), parents: ["b", "a"] }],
+  ]);
+  const pool = poolOf(commits);
+  await expect(readMergeBaseTree(pool, ["a", "b"], "merge", signal)).rejects.toThrow("merge with git");
+  const shown = await readMergeBaseTree(pool, ["a", "b"], "show", signal);
+  const { tree } = await pool.getFullTree("branch");
+  expect(shown && (await workInSlices(diffTreeFiles(shown.tree, tree))).map(filePath)).toEqual(["new"]);
+});

@@ -97,8 +97,18 @@ export async function readMergeBaseTree(
         changes.set(version.path, purpose === "merge" ? { ...version, hash: undecided.hash } : version);
       }
     }
-    const updated = await workInSlices(writeUpdatedTree(target, changes), signal);
-    if ("conflicts" in updated) throw new UnreadHistoryError();
+    const write = () => workInSlices(writeUpdatedTree(target, changes), signal);
+    let updated = await write();
+    if ("conflicts" in updated && purpose === "show") {
+      // One has a file where another has a directory: if the branch has the file, it shows as new.
+      for (const { path } of updated.conflicts) changes.set(path, null);
+      updated = await write();
+    }
+    if ("conflicts" in updated) {
+      throw new Error(
+        "The histories have merge bases that don't fit together. Please merge with git on your machine.",
+      );
+    }
     return updated.tree;
   }
 

@@ -61,7 +61,12 @@ describe("extractPatchMessage", () => {
 
   it("stays quick on hostile text", () => {
     const words = "=?a?q?".repeat(20_000);
-    const lines = [` ${" | ".repeat(50_000)}`, ` | ${"1 +".repeat(50_000)}`, "-".repeat(100_000)].join("\n");
+    const lines = [
+      `From: ${"<".repeat(100_000)}`,
+      ` ${" | ".repeat(50_000)}`,
+      ` | ${"1 +".repeat(50_000)}`,
+      "-".repeat(100_000),
+    ].join("\n");
     const start = performance.now();
     extractPatchMessage(`Subject: ${"[a] ".repeat(20_000)}${"[PATCH ".repeat(20_000)}${words}\n${lines}`);
     expect(performance.now() - start).toBeLessThan(5000);

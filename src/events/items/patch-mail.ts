@@ -3,7 +3,7 @@
 const HEADER_AFTER_SUBJECT =
   /^(?:mime-version|content-[a-z-]+|message-id|in-reply-to|references|to|cc|reply-to|date|from|x-[a-z-]+):/i;
 /** Who sends somebody else's commit names its author above the message. */
-const AUTHOR_IN_BODY = /^From: .*<.*>\n(?:\n+|$)/;
+const AUTHOR_IN_BODY = /^From: [^<\n]*<[^>\n]*>\n(?:\n+|$)/;
 const CONTINUATION = /^[ \t]\S/;
 /** The count may be followed by signs only: messages have tables too. */
 const DIFFSTAT = /^ .+ \| +(?:\d+(?: [+-]+)?$|Bin\b)/;
