@@ -123,6 +123,19 @@ export const journeys: Journeys = {
     assert(![...SEARCH_RELAYS, indexUrl].some((url) => world.relay(url).heard(secret)));
   },
 
+  "who has removed the last relay that finds repositories is told so, not that there are none": async ({
+    visitor,
+  }) => {
+    const page = await visitor();
+    await page.goto("/settings");
+    await page.getByRole("button", { name: `Remove ${indexUrl}` }).click();
+    await page.getByText(indexUrl).waitFor({ state: "detached" });
+    await page.goto("/search");
+    await page.getByText("No relay for finding repositories is set").waitFor();
+    await page.getByRole("link", { name: "Add one in the settings" }).click();
+    await page.waitForURL("**/settings");
+  },
+
   "a private repository is marked as one, and leaves the search with whoever may see it": async ({
     world,
     visitor,

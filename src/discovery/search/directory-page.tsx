@@ -1,5 +1,6 @@
 import { FolderGit2, LoaderCircle, Search, TriangleAlert } from "lucide-react";
 import { type ReactNode, useMemo, useReducer } from "react";
+import { Link } from "react-router";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { Alert, AlertDescription } from "@/ui/controls/alert";
 import { Input } from "@/ui/controls/input";
@@ -112,6 +113,7 @@ export function RepositoryDirectoryPage({
       ) : (
         !named?.isAddress && (
           <NoRepositories
+            isAnybodyAsked={relays.size > 0}
             isPartial={allRelays.some(({ told }) => told !== "all")}
             isSearch={typed !== ""}
             isOneRelay={relayOverride !== undefined}
@@ -160,6 +162,8 @@ function EndOfList({ isLoading, onReached }: { isLoading: boolean; onReached: ()
 }
 
 interface NoRepositoriesProps {
+  /** There are relays that know repositories. */
+  isAnybodyAsked: boolean;
   /** Some relays haven't answered. */
   isPartial: boolean;
   isSearch: boolean;
@@ -167,7 +171,14 @@ interface NoRepositoriesProps {
 }
 
 function NoRepositories(props: NoRepositoriesProps) {
-  const [main, hint] = wordsForNone(props);
+  const [main, hint] = props.isAnybodyAsked
+    ? wordsForNone(props)
+    : [
+        "No relay for finding repositories is set",
+        <Link key="settings" to="/settings" className="text-accent hover:underline">
+          Add one in the settings
+        </Link>,
+      ];
   return (
     <div className="rounded-lg border border-dashed px-4 py-14 text-center">
       <FolderGit2 aria-hidden className="mx-auto mb-3 size-7 text-muted" />
@@ -177,7 +188,11 @@ function NoRepositories(props: NoRepositoriesProps) {
   );
 }
 
-function wordsForNone({ isPartial, isSearch, isOneRelay }: NoRepositoriesProps): [string, string] {
+function wordsForNone({
+  isPartial,
+  isSearch,
+  isOneRelay,
+}: Omit<NoRepositoriesProps, "isAnybodyAsked">): [string, string] {
   if (isPartial)
     return [
       "No repositories found in the available responses",
