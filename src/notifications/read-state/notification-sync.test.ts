@@ -10,7 +10,7 @@ import { unixNow } from "@/lib/newest-first";
 import { seededRandom } from "@/lib/seeded-random";
 import { startPool, startRelay, type TestRelay } from "@/nostr/test-relays";
 import { person } from "../../../world/people";
-import { withAllMarked, withMarks, withoutMarks } from "./marks";
+import { type TimeOf, withAllMarked, withMarks, withoutMarks } from "./marks";
 import { NotificationSync } from "./notification-sync";
 import {
   DEFAULT_NOTIFICATION_READ_STATE,
@@ -88,7 +88,13 @@ interface Window {
   device: SyncDevice;
 }
 
-function openWindow(profile = new Profile(), changed: Partial<SyncDevice> = {}): Window {
+const timeOfEvent = (id: string) => event(Number.parseInt(id, 16)).created_at;
+
+function openWindow(
+  profile = new Profile(),
+  changed: Partial<SyncDevice> = {},
+  timeOf: TimeOf = timeOfEvent,
+): Window {
   const store = new EventStore();
   store.add(ada.sign({ kind: 10002, tags: relays.map(({ url }) => ["r", url]) }));
   const pool = startPool();
@@ -122,7 +128,7 @@ function openWindow(profile = new Profile(), changed: Partial<SyncDevice> = {}):
   };
   const state$ = new BehaviorSubject<NotificationReadState>({ ...DEFAULT_NOTIFICATION_READ_STATE });
   const knowledge = {
-    timeOf: (id: string) => event(Number.parseInt(id, 16)).created_at,
+    timeOf,
     compact: (state: NotificationReadState) => state,
   };
   const sync = new NotificationSync(ada.pubkey, state$, knowledge, device);
@@ -322,24 +328,29 @@ it.each([4, 9])("loses nothing to a device whose clock is %i days behind", async
   expect([old, recent].map((event) => isRead(tablet, event))).toEqual([true, true]);
 });
 
-it("goes on publishing when more is marked than one event holds", async () => {
-  const [phone, desktop] = [openWindow(), openWindow()];
-  const readUpTo = (last: number) => (state: NotificationReadState) =>
+it("goes on publishing when more is marked than one event holds, and comes to an end", async () => {
+  const knowsEvery = (nth: number) => (id: string) =>
+    Number.parseInt(id, 16) % nth === 0 ? timeOfEvent(id) : undefined;
+  const [phone, desktop] = [2, 3].map((nth) => openWindow(new Profile(), {}, knowsEvery(nth)));
+  if (!phone || !desktop) return expect.unreachable();
+  const readFrom = (first: number) => (state: NotificationReadState) =>
     withChangedMarks(state, (marks) =>
       withMarks(
         marks,
-        Array.from({ length: last - 1 }, (_, i) => event(i + 2)),
+        Array.from({ length: 900 }, (_, i) => event(first + i)),
       ),
     );
-  phone.sync.enqueue(readUpTo(2000));
+  const hasRead = ({ state$ }: Window, n: number) => state$.value.ri.includes(event(n).id);
+  phone.sync.enqueue(readFrom(1000));
   vi.advanceTimersByTime(5000);
-  await vi.waitFor(() => expect(readEvents(desktop)).toEqual([2, 3, 4, 5, 6]), patience);
-  phone.sync.enqueue(read(1));
+  await vi.waitFor(() => expect(hasRead(desktop, 1898)).toBe(true), patience);
+  await isReady(desktop);
+  desktop.sync.enqueue(readFrom(2001));
   vi.advanceTimersByTime(5000);
-  await vi.waitFor(() => expect(readEvents(desktop)).toContain(1), patience);
-  for (let second = 0; second < 20; second++) {
+  await vi.waitFor(() => expect(hasRead(phone, 2898)).toBe(true), patience);
+  for (let second = 0; second < 30; second++) {
     vi.advanceTimersByTime(1000);
-    await new Promise((resolve) => setImmediate(resolve));
+    await new Promise((resolve) => setTimeout(resolve, 20));
   }
   await Promise.all([phone, desktop].map(isReady));
   expect(relays.map((relay) => sentTo(relay, "state"))).toEqual([2, 2, 2]);

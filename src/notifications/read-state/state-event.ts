@@ -2,7 +2,8 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { PrivateKeySigner } from "applesauce-signers/signers/private-key-signer";
 import { nextAppData } from "@/events/app-data/app-data-event";
 import { NOTIFICATION_STATE_D_TAG } from "@/events/app-data/notification-events";
-import type { Marks } from "./marks";
+import { compareEventsByTime, type Dated } from "@/lib/newest-first";
+import type { Marks, TimeOf } from "./marks";
 import { type NotificationReadState, parseNotificationReadState, withChangedMarks } from "./read-state";
 
 // The state as devices exchange it: encrypted by the key that they share, to itself.
@@ -15,30 +16,39 @@ const BYTES_OF_TURN = 85;
 
 const textOf = (state: NotificationReadState) => JSON.stringify({ ...state, v: state.v ?? 0 });
 
-function shortened({ before, ids, turns }: Marks, mostTurns: number, mostIds: number): Marks {
+function shortened({ before, ids, turns }: Marks, mostTurns: number, mostIds: number, timeOf: TimeOf): Marks {
   // Nobody has marked these yet. Left out, they would count as marked, and in the end on all devices.
   const untouched = Object.entries(turns).filter(([, [level]]) => level === 0);
-  const youngest = Object.entries(turns)
-    .filter(([, [level]]) => level > 0)
-    .sort(([a, [, madeA]], [b, [, madeB]]) => madeB - madeA || (a < b ? -1 : 1))
-    .slice(0, mostTurns);
+  const others = Object.entries(turns).flatMap(([id, turn]) =>
+    turn[0] > 0 ? { id, created_at: turn[1], turn } : [],
+  );
   return {
     before,
-    ids: ids.length > mostIds ? ids.toSorted().slice(0, mostIds) : ids,
-    turns: Object.fromEntries([...untouched, ...youngest]),
+    ids: youngest(
+      ids.map((id) => ({ id, created_at: timeOf(id) ?? 0 })),
+      mostIds,
+    ).map(({ id }) => id),
+    turns: Object.fromEntries([
+      ...untouched,
+      ...youngest(others, mostTurns).map(({ id, turn }) => [id, turn]),
+    ]),
   };
 }
 
+function youngest<Event extends Dated>(events: readonly Event[], most: number): readonly Event[] {
+  return events.length > most ? events.toSorted((a, b) => compareEventsByTime(b, a)).slice(0, most) : events;
+}
+
 /**
- * What an event can hold of the state. What is left out stays on the devices that know of it. All choose alike: they would
- * never stop telling each other what there is no room for.
+ * What an event can hold of the state: of single marks those on the youngest events, which people see first. The others
+ * stay on the devices that know of them.
  */
-export function publishableState(state: NotificationReadState): NotificationReadState {
+export function publishableState(state: NotificationReadState, timeOf: TimeOf): NotificationReadState {
   const withMost = (turns: number, readIds: number, archivedIds: number) =>
     withChangedMarks(
       state,
-      (read) => shortened(read, turns, readIds),
-      (archived) => shortened(archived, turns, archivedIds),
+      (read) => shortened(read, turns, readIds, timeOf),
+      (archived) => shortened(archived, turns, archivedIds, timeOf),
     );
   const roomBeside = (others: NotificationReadState) => Math.max(0, MOST_BYTES - textOf(others).length);
   const turns = Math.floor(roomBeside(withMost(0, 0, 0)) / BYTES_OF_TURN / 4);

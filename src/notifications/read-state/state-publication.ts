@@ -78,7 +78,13 @@ export class StatePublication {
   /** Whether the state says anything that the newest published version doesn't. */
   knowsMore(): boolean {
     const { state } = this.#published ?? { state: DEFAULT_NOTIFICATION_READ_STATE };
-    return saysMoreThan(publishableState(this.local.state), state, this.knowledge.timeOf);
+    const { timeOf } = this.knowledge;
+    const own = publishableState(this.local.state, timeOf);
+    const hasRoom =
+      own.ri.length === this.local.state.ri.length && own.ai.length === this.local.state.ai.length;
+    // Devices that know other events would never agree for which of their marks there is room.
+    const news = hasRoom || this.local.queue.length > 0 ? own : { ...own, ri: [], ai: [] };
+    return saysMoreThan(news, state, timeOf);
   }
 
   /** The same, once changes that somebody else has published are no longer queued. */
@@ -196,7 +202,7 @@ export class StatePublication {
     const { state } = local;
     const compact = knowledge.compact(state);
     const whole = this.#published ? sayingNoLess(compact, this.#published.state) : compact;
-    const published = publishableState(whole);
+    const published = publishableState(whole, knowledge.timeOf);
     const event = await signStateEvent(published, newest(), signer);
     const changes = local.queue;
     if (!isUpToDate() || !readStatesEqual(local.state, state)) return;
