@@ -30,12 +30,15 @@ export function lastActivity(events: readonly Pick<Dated, "created_at">[]): numb
 
 // Up to which everything is marked, whether it has arrived or not
 
-/** The latest such time that leaves out what is younger than `age`. If this clock is ahead, the events aren't. */
+/**
+ * The latest such time that leaves out what is younger than `age`. If this clock is ahead, the events aren't: then it is
+ * a day before the newest, since others may still arrive.
+ */
 export function allMarkedUntil(events: readonly Dated[], age: number, now = unixNow()): number {
   const newest = events.reduce((latest, event) => {
     return isDatedAhead(event, now) ? latest : Math.max(latest, event.created_at);
   }, 0);
-  return Math.min(now - age, newest || Number.POSITIVE_INFINITY);
+  return newest > 0 ? Math.min(now - age, newest - DAY_S) : now - age;
 }
 
 /**

@@ -283,7 +283,7 @@ it("lets no clock that is ahead, and no event dated ahead, mark what is still to
     return compactReadState(events, marked, ADA, timeOf, () => true, clock).rb;
   };
   expect(compact(now + DAY, now)).toBeLessThan(now);
-  expect(compact(now - DAY, now + 10 * DAY)).toBeLessThan(now);
+  expect(compact(now - DAY, now + 10 * DAY)).toBeLessThan(now - 3600); // others may arrive late
 });
 
 it("says in one event that everything is archived, right after a flood of hundreds of issues", () => {
