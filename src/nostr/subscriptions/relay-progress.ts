@@ -181,6 +181,7 @@ export class RelayProgress {
 
   #beginPatience(relay: string): void {
     this.#endPatience(relay);
+    if (!this.#relays.has(relay)) return;
     const end = () => {
       this.#patience.delete(relay);
       const known = this.#relays.get(relay) ?? JUST_ASKED;
