@@ -1,5 +1,6 @@
+import { neventEncode } from "nostr-tools/nip19";
 import type { NostrEvent } from "nostr-tools/pure";
-import type { Locator, Page } from "playwright-core";
+import type { Locator, Page, WebSocket } from "playwright-core";
 import { DEFAULT_GIT_INDEX_RELAYS } from "../src/device/built-in-services";
 import { person } from "../world/people";
 import type { World } from "../world/world";
@@ -283,4 +284,52 @@ export const journeys: Journeys = {
       [],
     );
   },
+
+  "hundreds of events that a stranger mentions hold up nobody else's, and nothing of it goes on behind the page":
+    async ({ world, visitor }) => {
+      const issue = issueCalled(world, "Building the search index takes most of the time");
+      const say = (by: typeof jonas, created_at: number, content: string) =>
+        world.graspServers[0]?.relay.publish(
+          by.sign({
+            kind: 1111,
+            created_at,
+            content,
+            tags: [
+              ["E", issue.id],
+              ["e", issue.id],
+              ["K", "1621"],
+            ],
+          }),
+        );
+      const onlyOn = (address: `wss://${string}`, content: string) => {
+        const note = ben.sign({ kind: 1, content: `Found ${content}` });
+        world.relay(address).publish(note);
+        return `${content}: nostr:${neventEncode({ id: note.id, relays: [address] })}`;
+      };
+      const ids = Array.from({ length: 300 }, (_, i) => (i + 1).toString(16).padStart(64, "0"));
+      const mentions = ids.map((id, i) => {
+        const address = `wss://silent-${i}.example` as const;
+        world.relay(address).conduct.endOfStoredAfter = "never";
+        return `nostr:${neventEncode({ id, relays: [address] })}`;
+      });
+      const now = Math.floor(Date.now() / 1000);
+      say(ben, now - 90, onlyOn("wss://first.example", "before the flood"));
+      for (const i of [0, 1, 2]) say(jonas, now - 80 + i, mentions.slice(i * 100, i * 100 + 100).join("\n"));
+      say(ben, now - 50, onlyOn("wss://last.example", "after the flood"));
+
+      const page = await visitor();
+      const visits: WebSocket[] = [];
+      page.on("websocket", (socket) => socket.url().includes("silent") && visits.push(socket));
+      await page.goto(`${hedgerow}/issues/${issue.id}`);
+      for (const text of ["before the flood", "after the flood"]) {
+        await eventually(async () => {
+          await page.getByText(`${text}:`).scrollIntoViewIfNeeded(); // what is drawn above may push it away again
+          assert(await page.getByText(`Found ${text}`).isVisible());
+        }, 20_000);
+        await page.getByText("Still looking for").first().scrollIntoViewIfNeeded();
+      }
+      assert(visits.length > 0);
+      await page.getByRole("link", { name: "Issues" }).first().click();
+      await eventually(() => assert(visits.every((socket) => socket.isClosed())));
+    },
 };

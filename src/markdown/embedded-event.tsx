@@ -1,7 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { AddressPointer, EventPointer } from "applesauce-core/helpers/pointers";
 import { naddrEncode } from "nostr-tools/nip19";
-import type { ComponentProps, ReactNode } from "react";
+import type { ComponentProps } from "react";
 import { Link } from "react-router";
 import { encodableRelays, toNevent } from "@/links/event-reference";
 import { useEventById, useLookUp, useStoredEventByAddress } from "@/nostr/use-event";
@@ -9,8 +9,8 @@ import { useRepoRelays } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { LazyPart, useLazyPart } from "@/ui/lazy-part";
 import { useIsLate } from "@/ui/use-is-late";
+import { useNearViewport } from "@/ui/use-near-viewport";
 import type { EmbeddedEventCard } from "./event-cards";
-import { useMayLookUp } from "./look-up-budget";
 import { useRepoMarkdownContext } from "./repository-markdown-context";
 
 const eventCard = new LazyPart(async () => (await import("./event-cards")).EmbeddedEventCard);
@@ -41,13 +41,12 @@ export function EmbeddedEventByPointer({
 }) {
   const relays = useRelaysToAsk(pointer);
   return (
-    <EmbeddedEventFrame className={className}>
-      <LoadedEventCard
-        event={useEventById(pointer.id)}
-        pointer={{ ...pointer, relays }}
-        identifier={toNevent(pointer.id, relays)}
-      />
-    </EmbeddedEventFrame>
+    <MentionedEvent
+      event={useEventById(pointer.id)}
+      pointer={{ ...pointer, relays }}
+      identifier={toNevent(pointer.id, relays)}
+      className={className}
+    />
   );
 }
 
@@ -61,13 +60,12 @@ export function EmbeddedEventByAddress({
 }) {
   const relays = useRelaysToAsk(pointer);
   return (
-    <EmbeddedEventFrame className={className}>
-      <LoadedEventCard
-        event={useStoredEventByAddress(pointer)}
-        pointer={{ ...pointer, relays }}
-        identifier={naddrEncode({ ...pointer, relays: encodableRelays(relays ?? []) })}
-      />
-    </EmbeddedEventFrame>
+    <MentionedEvent
+      event={useStoredEventByAddress(pointer)}
+      pointer={{ ...pointer, relays }}
+      identifier={naddrEncode({ ...pointer, relays: encodableRelays(relays ?? []) })}
+      className={className}
+    />
   );
 }
 
@@ -77,26 +75,42 @@ export function useRelaysToAsk({ relays }: { relays?: string[] }): string[] | un
   return useRepoMarkdownContext()?.privateRepository ? [...own] : relays;
 }
 
-const LONGEST_SILENCE_MS = 6000;
-
-function LoadedEventCard({
+/** A few comments can mention thousands of events: only those that people come near are looked up. */
+function MentionedEvent({
   event,
   pointer,
   identifier,
+  className,
 }: {
   event: NostrEvent | undefined;
   pointer: EventPointer | AddressPointer;
   identifier: string;
+  className: string | undefined;
 }) {
-  const mayLookUp = useMayLookUp();
-  useLookUp(mayLookUp ? pointer : undefined);
+  const { ref, isNear } = useNearViewport<HTMLSpanElement>();
+  useLookUp(isNear ? pointer : undefined);
+  return (
+    <EmbeddedEventFrame ref={ref} className={className}>
+      {event ? (
+        <LazyEventCard event={event} relayHints={pointer.relays} />
+      ) : isNear ? (
+        <AwaitedEvent identifier={identifier} />
+      ) : (
+        <EmbeddedEventSkeleton />
+      )}
+    </EmbeddedEventFrame>
+  );
+}
+
+const LONGEST_SILENCE_MS = 6000;
+
+function AwaitedEvent({ identifier }: { identifier: string }) {
   const isLate = useIsLate(LONGEST_SILENCE_MS);
-  if (event) return <LazyEventCard event={event} relayHints={pointer.relays} />;
-  if (!isLate && mayLookUp !== false) return <EmbeddedEventSkeleton />;
+  if (!isLate) return <EmbeddedEventSkeleton />;
   // It may not exist. Its own page looks further, and tells who was asked.
   return (
     <span className="text-muted">
-      {mayLookUp && "Still looking for "}
+      Still looking for{" "}
       <Link to={`/${identifier}`} className="font-mono text-xs text-ink hover:text-accent">
         {identifier.slice(0, 16)}…
       </Link>
@@ -104,16 +118,15 @@ function LoadedEventCard({
   );
 }
 
-function EmbeddedEventFrame({ className, children }: { className?: string; children: ReactNode }) {
+function EmbeddedEventFrame({ className, ...props }: ComponentProps<"span">) {
   return (
     <span
       className={mergeClassNames(
         "my-1 block rounded-md border bg-surface px-3 py-2 text-sm whitespace-normal text-ink not-italic",
         className,
       )}
-    >
-      {children}
-    </span>
+      {...props}
+    />
   );
 }
 

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { cleanup, configure, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import { AccountsProvider } from "applesauce-react/providers";
-import { noteEncode, npubEncode } from "nostr-tools/nip19";
+import { npubEncode } from "nostr-tools/nip19";
 import { MemoryRouter } from "react-router";
 import { afterEach, expect, test, vi } from "vitest";
 import { accounts } from "@/identity/accounts/accounts";
@@ -199,15 +199,6 @@ test("of hundreds of references some are looked up, and the others can still be 
   const text = await show(ids.map((id) => `nostr:${id}`).join(" "));
   expect(text.querySelectorAll("a")).toHaveLength(100);
   expect(text.textContent).toContain(`nostr:${ids.at(-1)}`);
-});
-
-test("texts that mention more events than a page may look up leave room for the latest", async () => {
-  const ids = Array.from({ length: 400 }, (_, id) => noteEncode((id + 1).toString(16).padStart(64, "0")));
-  const texts = [0, 100, 200, 300].map((from) => ids.slice(from, from + 100).join(" nostr:"));
-  const pages: HTMLElement[] = [];
-  for (const text of texts) pages.push(await show(`nostr:${text}`));
-  const countLinks = () => pages.map((page) => page.querySelectorAll("a").length);
-  await waitFor(() => expect(countLinks()).toEqual([100, 0, 0, 0]));
 });
 
 test.each([

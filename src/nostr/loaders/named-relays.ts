@@ -39,9 +39,11 @@ export function splitNamedRelays(named: readonly string[] = []): { inUse: string
 
 type Pointer = LoadableEventPointer | LoadableAddressPointer;
 
-/** Who waits for which relay, and for what of it. The relay named last is next: people look at what has named it. */
+/** Who waits for which relay, and for what of it; the relay that was named last comes last. */
 const waiting = new Map<string, Map<Subscriber<NostrEvent>, Pointer>>();
 let visits = 0;
+/** The newest and the oldest are visited in turn: a text that names hundreds holds up neither what follows nor what came before. */
+let isOldestNext = false;
 
 /** Asks each of the relays in its turn, and closes the connection behind it. What is found goes into the event store. */
 export function visitRelays(pointer: Pointer, relays: readonly string[]): Observable<NostrEvent> {
@@ -58,7 +60,8 @@ export function visitRelays(pointer: Pointer, relays: readonly string[]): Observ
 
 function beginVisits(): void {
   while (visits < VISITS_AT_ONCE) {
-    const [relay, visitors] = [...waiting].at(-1) ?? [];
+    const [relay, visitors] = [...waiting].at(isOldestNext ? 0 : -1) ?? [];
+    isOldestNext = !isOldestNext;
     if (!relay || !visitors) return;
     waiting.delete(relay);
     visits++;
