@@ -93,6 +93,7 @@ test("a series is what its author and the maintainers sent", () => {
       {},
       ["1 2 3 4"],
     ],
+    ["patches by a clock that is ahead", [...own.slice(0, 2), patch("3", "2", { at: 4e9 })], {}, ["1 2 (3)"]],
     ["a new version", [...own, patch("r1", "1", revision), patch("r2", "r1")], {}, ["1 2 3", "r1 r2"]],
     [
       "a third version, in answer to the second",

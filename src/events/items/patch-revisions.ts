@@ -3,7 +3,7 @@ import type { RoleHistory } from "@/events/authority/role-history";
 import { tagValue } from "@/events/tag-values";
 import { isMaintainerForItem, type RootItem } from "@/events/threads/who-may-change-items";
 import { groupBy } from "@/lib/group-by";
-import { compareEventsByTime } from "@/lib/newest-first";
+import { compareEventsByTime, isDatedAhead } from "@/lib/newest-first";
 import { type ItemEventLists, itemsOf } from "./item-events";
 import { isPatchEvent, type PatchEvent, patchEvent } from "./patch-event";
 import { UNTITLED } from "./patch-message";
@@ -81,7 +81,13 @@ export function buildPatchRevisions(
   const laterRoots = [...versions.keys()].filter((root) => root !== rootPatch).sort(newestFirst);
   return [rootPatch, ...laterRoots.reverse()].map((root) => {
     const patches = versions.get(root) ?? [];
-    const chain = [...followPatchChain(root, patches)];
+    // Those by a clock that is ahead have no place yet, and would be lost all the same.
+    const chain = [
+      ...followPatchChain(
+        root,
+        patches.filter(({ event }) => !isDatedAhead(event)),
+      ),
+    ];
     const isSentAgain = (patch: PatchEvent) => chain.some((other) => isOlderForm(patch, other));
     const others = patches.filter((patch) => !chain.includes(patch) && !patch.isCoverLetter);
     return { rootPatch: root, chain, leftOut: others.filter((patch) => !isSentAgain(patch)) };
@@ -99,12 +105,17 @@ function patchesByVersion(
 ): Map<PatchEvent, [PatchEvent, ...PatchEvent[]]> {
   const versionOf = new Map([[rootPatch, rootPatch]]);
   const astray = new Set<PatchEvent>();
+  // The author's own are looked at whatever their date.
+  const isEntitled = ({ event }: PatchEvent) =>
+    event.pubkey === rootPatch.pubkey || mayReviseItem(event, rootPatch.event, authority);
   for (const [{ id }, version] of versionOf) // those added on the way have their turn too
     for (const patch of patchesNaming(id)) {
-      if (versionOf.has(patch) || !mayReviseItem(patch.event, rootPatch.event, authority)) continue;
+      if (versionOf.has(patch) || !isEntitled(patch)) continue;
+      const isAnswer = patch.replyToId === id;
       const isOfThread = itemsOf(patch.event)[0] === id;
-      if (patch.isRootRevision && (isOfThread || patch.replyToId === id)) versionOf.set(patch, patch);
-      else if (patch.replyToId === id) versionOf.set(patch, version);
+      const beginsVersion = patch.isRootRevision && !isDatedAhead(patch.event);
+      if (beginsVersion && (isAnswer || isOfThread)) versionOf.set(patch, patch);
+      else if (isAnswer) versionOf.set(patch, version);
       else if (isOfThread) astray.add(patch);
     }
   const roots = [...new Set(versionOf.values())].sort(newestFirst);
