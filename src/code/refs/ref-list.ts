@@ -8,7 +8,7 @@ import { resolveRefAndPath } from "./ref-resolution";
 export interface RefListItem {
   /** Without "refs/heads/" or "refs/tags/". */
   name: string;
-  /** How addresses name it: in full where its short name means another ref. */
+  /** How addresses name it: in full where its short name means something else. */
   linkName: string;
   /** The commit, also for an annotated tag. */
   hash: string;
@@ -53,7 +53,7 @@ function itemOf(
   const { commitId, tagId, signed, isSubstitute, targetType, isPending } = ref;
   return {
     name,
-    linkName: resolveRefAndPath(name, refs)?.fullName === fullName ? name : fullName,
+    linkName: name !== "HEAD" && resolveRefAndPath(name, refs)?.fullName === fullName ? name : fullName,
     hash: commitId,
     isBranch,
     isTag: !isBranch,

@@ -25,6 +25,7 @@ const effectiveRefs = new Map([
   ["refs/heads/main/docs", unsigned(id("9"))],
   ["refs/heads/v1", unsigned(id("9"))],
   ["refs/heads/new", unsigned(id("b"))],
+  ["refs/heads/HEAD", unsigned(id("9"))],
 ]);
 const table = { effectiveRefs, defaultBranch: "main" };
 
@@ -64,6 +65,7 @@ test("lists the default branch, then branches, then tags, each under a name that
     "feature",
     "feature/x",
     `refs/heads/${id("f")}`,
+    "refs/heads/HEAD",
     "refs/heads/main/docs",
     "new",
     "release",

@@ -146,7 +146,8 @@ export class LivePoolState {
     next.headRef = headRefOf(evidence);
     const head = next.authoritativeRefs.get(next.headRef ?? "");
     if (!isSameRef(head, next.authoritativeHead)) next.authoritativeHead = head;
-    next.defaultBranch = branchName(next.urls.get(next.viewSource)?.headRef ?? next.headRef);
+    const ownHeadRef = next.urls.get(next.viewSource)?.headRef ?? "";
+    next.defaultBranch = branchName(next.effectiveRefs.has(ownHeadRef) ? ownHeadRef : next.headRef);
     if (!isSameRecord(this.value, next)) this.changes.next(next);
   }
 }

@@ -210,6 +210,27 @@ test.each([
   expect(headRefOf(evidence([honest], signed))).toBe(headRef);
 });
 
+test("no server makes a branch the default one that nobody has, nor anything else", () => {
+  const pointing = (url: string, head: string, refs: Record<string, string>) => {
+    const one = server(url, refs);
+    if (one.infoRefs) one.infoRefs = { ...one.infoRefs, symrefs: new Map([["HEAD", head]]) };
+    return one;
+  };
+  const headOf = (...heads: [string, string]) =>
+    headRefOf(
+      evidence(
+        [
+          pointing("one", heads[0], { [main]: a, "refs/pull/1/head": b }),
+          pointing("two", heads[1], { [main]: a }),
+        ],
+        null,
+      ),
+    );
+  expect(headOf(main, "refs/heads/nowhere")).toBe(main);
+  expect(headOf(main, "refs/pull/1/head")).toBe(main);
+  expect(headRefOf(evidence([pointing("one", main, {})], null))).toBe(main); // nothing was pushed yet
+});
+
 /** A small generator of random numbers, so that a failure can be repeated. */
 function dice(seed: number) {
   let now = Math.imul(seed, 0x9e3779b1);

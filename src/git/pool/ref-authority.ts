@@ -229,8 +229,8 @@ export function deriveAuthoritativeRefs(evidence: RefEvidence): Map<string, Auth
 }
 
 /**
- * The ref that HEAD stands for. Signed branches go before others: any server may name a branch of its own, and so
- * may a state event that doesn't list it.
+ * The branch that HEAD stands for, in full. Signed ones go before others: any server may name a branch of its own, and so
+ * may a state event that doesn't list it. One that nobody has counts only while there is no other.
  */
 export function headRefOf({
   servers,
@@ -247,10 +247,13 @@ export function headRefOf({
     servers.filter(({ url }) => url === winnerUrl).map(headOf),
     servers.map(headOf),
     lostServers.map(headOf),
-  ].flat(2);
+  ]
+    .flat(2)
+    .filter(isBranch);
   const isSigned = (name: string) => signed?.has(name) === true;
+  const isServed = (name: string) => [...servers, ...lostServers].some(({ refs }) => refs.has(name));
   const firstSigned = servers.length > 0 ? [...(signed?.keys() ?? [])].find(isBranch) : undefined;
-  return offered.find(isSigned) ?? firstSigned ?? offered[0];
+  return offered.find(isSigned) ?? firstSigned ?? offered.find(isServed) ?? offered[0];
 }
 
 /** What the chosen source makes of the authoritative refs. */
