@@ -88,7 +88,7 @@ it("puts comments on each version of a patch beside that version", () => {
     essentials: [],
     zaps: [],
     authorisedUsers: new Set(),
-    revisions: [first, second].map((patch) => ({ createdAt: patch.created_at, rootPatchEvent: patch })),
+    revisions: [first, second].map((patch) => ({ createdAt: patch.created_at, events: [patch] })),
   });
   expect(entries.map(labels)).toEqual([
     "100 revision",

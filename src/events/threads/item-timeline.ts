@@ -14,8 +14,8 @@ import { isAuthorisedForItem, isValidStatusEvent } from "./who-may-change-items"
 /** What the timeline needs to know of a version of a patch or pull request. */
 export interface TimelineRevision {
   createdAt: number;
-  /** The first patch of this version, for patches. */
-  rootPatchEvent?: NostrEvent;
+  /** The patches or the update that it was sent as. */
+  events: readonly NostrEvent[];
 }
 
 /** One entry of an item's page, at `ts` in unix seconds. */
@@ -114,16 +114,14 @@ function zapEntries({ zaps }: TimelineEvents): ItemTimelineEntry<never>[] {
   });
 }
 
-/** Comments on a later version of a patch stand beside that version, all others under the item itself. */
+/** Some programs let people comment on a later patch or update by itself. All other comments are about the item. */
 function threadEntries({ rootEvent, comments, revisions = [] }: TimelineEvents): ItemTimelineEntry<never>[] {
-  const versions = new Map([[rootEvent.id, rootEvent]]);
-  for (const { rootPatchEvent: patch } of revisions) if (patch) versions.set(patch.id, patch);
-  const commentsByVersion = groupBy(comments, (comment) => {
-    const [id = ""] = itemsOf(comment);
-    return versions.has(id) ? id : rootEvent.id;
-  });
-  return Array.from(versions.values()).flatMap((version) => {
-    const thread = buildThreadFor(version, commentsByVersion.get(version.id) ?? []);
+  const sent = new Map(
+    [rootEvent, ...revisions.flatMap(({ events }) => events)].map((event) => [event.id, event]),
+  );
+  const threads = groupBy(comments, (comment) => sent.get(itemsOf(comment)[0] ?? "") ?? rootEvent);
+  return Array.from(threads).flatMap(([event, about]) => {
+    const thread = buildThreadFor(event, about);
     return (thread?.children ?? []).map((node) => ({
       type: "thread" as const,
       node,

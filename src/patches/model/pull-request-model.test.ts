@@ -102,6 +102,7 @@ it("joins the versions of a patch series, whose patches may name only the one be
     third,
     second,
     comment(root, NOW + 5),
+    comment(second, NOW + 70),
     comment(revision, NOW + 700),
   ]);
   expect(
@@ -118,8 +119,8 @@ it("joins the versions of a patch series, whose patches may name only the one be
   expect(item.tip).toMatchObject({ commitId: "three again", explicitMergeBase: "before one again" });
   expect(item.initialPatchCommits?.map(({ commitId }) => commitId)).toEqual(["one", "two", "three"]);
   expect([item.commentCount, item.timelineNodes.map(({ type }) => type)]).toEqual([
-    2,
-    ["revision", "thread", "revision", "thread"],
+    3,
+    ["revision", "thread", "thread", "revision", "thread"],
   ]);
 
   // Sent one after the other, the first version is shown by itself.

@@ -23,6 +23,7 @@ interface Revision {
   /** In unix seconds. */
   readonly createdAt: number;
   readonly pubkey: string;
+  readonly events: readonly NostrEvent[];
   /** What its author says; so is the merge base. */
   readonly tipCommitId: string | undefined;
   readonly mergeBase: string | undefined;
@@ -101,10 +102,7 @@ export function prItemModel(rootId: string, open: RepositoryView): Model<PrItem 
     const { revisions, tip } = isPatch
       ? patchVersions(root, (id) => related(id).patches, revisers)
       : prVersions(root, events.prUpdateEvents, revisers);
-    // People answer to the first patch of the version that they have read.
-    const toVersions = revisions.flatMap((revision) =>
-      revision.type === "patch-set" ? related(revision.rootPatchEvent.id).comments : [],
-    );
+    const toVersions = revisions.flatMap(({ events }) => events.flatMap(({ id }) => related(id).comments));
     const comments = unique([...events.comments, ...toVersions]).sort((a, b) => compareEventsByTime(b, a));
     const detail = buildItemDetail(root, { ...events, comments }, repository, revisions);
     const participants = unique([...detail.participants, ...revisions.map(({ pubkey }) => pubkey)]);
@@ -138,6 +136,7 @@ function patchSetRevision(version: PatchRevisionChain, superseded: boolean): Pat
     type: "patch-set",
     createdAt: rootPatch.createdAt,
     pubkey: rootPatch.pubkey,
+    events: chain.map(({ event }) => event),
     tipCommitId: chain.at(-1)?.commitId,
     mergeBase: chain[0]?.parentCommitId,
     cloneUrls: collectCloneUrls(chain),
@@ -173,6 +172,7 @@ function prUpdateRevision(event: NostrEvent, superseded: boolean): PrUpdateRevis
     type: "pr-update",
     createdAt: event.created_at,
     pubkey: event.pubkey,
+    events: [event],
     tipCommitId: prTipCommit(event),
     mergeBase: tagValue(event, "merge-base")?.toLowerCase() || undefined,
     cloneUrls: unique(listedTagValues(event, "clone")),
