@@ -19,6 +19,7 @@ import {
   tap,
 } from "rxjs";
 import { relayCurationModeSetting } from "@/device/settings";
+import { referencesAnyRepo } from "@/events/authority/repository-coordinates";
 import { type RoleHistory, roleHistoryKey } from "@/events/authority/role-history";
 import { type RepoCoordinate, repoCoordinatesIn, repositoryOwners } from "@/events/coordinates";
 import {
@@ -32,7 +33,6 @@ import {
   ZAP_RECEIPT_KIND,
 } from "@/events/event-kinds";
 import { getPrMergeBases, prUpdatesByMergeBaseFilter } from "@/events/threads/pull-request-stacks";
-import { referencesAnyRepo } from "@/events/threads/who-may-change-items";
 import { sameStringSet, sortedUnique } from "@/lib/sets";
 import { eventStore } from "./event-store";
 import { findMailboxes } from "./loaders/find-mailboxes";

@@ -11,10 +11,10 @@ import {
 } from "lucide-react";
 import { memo, useEffect, useMemo, useState } from "react";
 import { Link } from "react-router";
+import { coordinatesBelongToRepo } from "@/events/authority/repository-coordinates";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { type Rights, rightsIn } from "@/events/authority/rights";
 import type { ItemSummary } from "@/events/threads/current-item-state";
-import { coordinatesBelongToRepo } from "@/events/threads/who-may-change-items";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import type { RepoSubPageName } from "@/links/repository-sub-page";
 import { knownItems } from "@/nostr/subscriptions/relay-progress";

@@ -1,6 +1,6 @@
+import { coordinatesBelongToRepo } from "@/events/authority/repository-coordinates";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { type CiRunGroup, getRunRepoCoords } from "@/events/ci/ci-run-groups";
-import { coordinatesBelongToRepo } from "@/events/threads/who-may-change-items";
 import { AttributionCheckPopover } from "@/repo/attribution/attribution-warnings";
 
 /** Warns of a run that names another copy of the repository. */

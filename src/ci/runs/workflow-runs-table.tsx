@@ -5,10 +5,10 @@ import {
   coordinatorRelationshipOf,
 } from "@/ci/trust/coordinator-relationships";
 import type { RepositoryCiTrust } from "@/ci/trust/use-repository-ci-trust";
+import { coordinatesBelongToRepo } from "@/events/authority/repository-coordinates";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { type CiRunGroup, getRunRepoCoords, workflowNameFromPath } from "@/events/ci/ci-run-groups";
 import { RUN_DISPLAY_STATE_LABELS } from "@/events/ci/ci-status";
-import { coordinatesBelongToRepo } from "@/events/threads/who-may-change-items";
 import { useProfilesBatch } from "@/identity/people/use-profile";
 import { unique } from "@/lib/sets";
 import { mayLackSome } from "@/nostr/subscriptions/relay-progress";

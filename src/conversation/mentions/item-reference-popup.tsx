@@ -1,8 +1,8 @@
 import { Hash } from "lucide-react";
 import { neventEncode } from "nostr-tools/nip19";
 import { useMemo } from "react";
+import { repoQueryCoordinates } from "@/events/authority/repository-coordinates";
 import type { ItemSummary } from "@/events/threads/current-item-state";
-import { repoQueryCoordinates } from "@/events/threads/who-may-change-items";
 import { knownItems } from "@/nostr/subscriptions/relay-progress";
 import { ITEM_STATUS_STYLES, ItemStatusIcon, PR_STATUS_OVERRIDES } from "@/repo/items/item-status";
 import { useRepoItems } from "@/repo/items/repo-items-context";

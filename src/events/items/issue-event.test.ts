@@ -1,8 +1,8 @@
 import { EventStore } from "applesauce-core/event-store";
 import { afterEach, expect, it } from "vitest";
+import { isValidStatusEvent } from "@/events/authority/who-may-change-items";
 import { setRelayHintEventStore } from "@/events/relay-hints";
 import { sampleEvent } from "@/events/sample-event";
-import { isValidStatusEvent } from "@/events/threads/who-may-change-items";
 import { GitIssueFactory } from "./issue-event";
 import { IssueResolutionFactory, parseIssueResolutionCommits } from "./issue-resolution-event";
 import { repositoriesOf } from "./item-events";

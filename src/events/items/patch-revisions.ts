@@ -1,7 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { RoleHistory } from "@/events/authority/role-history";
+import { isMaintainerForItem, type RootItem } from "@/events/authority/who-may-change-items";
 import { tagValue } from "@/events/tag-values";
-import { isMaintainerForItem, type RootItem } from "@/events/threads/who-may-change-items";
 import { groupBy } from "@/lib/group-by";
 import { compareEventsByTime, isDatedAhead } from "@/lib/newest-first";
 import { type ItemEventLists, itemsOf } from "./item-events";

@@ -1,5 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { RoleHistory } from "@/events/authority/role-history";
+import { isAuthorisedForItem } from "@/events/authority/who-may-change-items";
 import type { RepoCoordinate } from "@/events/coordinates";
 import { getZapEntry } from "@/events/discussion/zap-events";
 import {
@@ -22,7 +23,6 @@ import { type StatusName, statusNameFromKind } from "@/events/items/status-event
 import { tagValues } from "@/events/tag-values";
 import { isDatedAhead } from "@/lib/newest-first";
 import { sortedUnique } from "@/lib/sets";
-import { isAuthorisedForItem } from "./who-may-change-items";
 
 /** A new title that counts, as the value of a "#subject" label. */
 export interface CountedRename {

@@ -1,5 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { RoleHistory } from "@/events/authority/role-history";
+import { isAuthorisedForItem, isValidStatusEvent } from "@/events/authority/who-may-change-items";
 import { getZapEntry } from "@/events/discussion/zap-events";
 import { LABEL_KIND } from "@/events/event-kinds";
 import { getHashtagLabels, getNewSubject } from "@/events/items/annotation-events";
@@ -9,7 +10,6 @@ import { isStatusEvent, type StatusName, statusNameFromKind } from "@/events/ite
 import { groupBy } from "@/lib/group-by";
 import { buildSubjectRenames } from "./current-item-state";
 import { buildThreadFor, type ReplyTreeNode } from "./reply-tree";
-import { isAuthorisedForItem, isValidStatusEvent } from "./who-may-change-items";
 
 /** What the timeline needs to know of a version of a patch or pull request. */
 export interface TimelineRevision {

@@ -1,6 +1,8 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { Filter } from "applesauce-core/helpers/filter";
+import { referencesAnyRepo } from "@/events/authority/repository-coordinates";
 import type { RoleHistory } from "@/events/authority/role-history";
+import { isAuthorisedForItem } from "@/events/authority/who-may-change-items";
 import { type RepoCoordinate, repositoryOwners } from "@/events/coordinates";
 import { PR_KIND, PR_UPDATE_KIND } from "@/events/event-kinds";
 import { itemsOf } from "@/events/items/item-events";
@@ -9,7 +11,6 @@ import { groupBy } from "@/lib/group-by";
 import { newestEventOf } from "@/lib/newest-first";
 import { sortedUnique } from "@/lib/sets";
 import type { ItemSummary, PatchPrSummary } from "./current-item-state";
-import { isAuthorisedForItem, referencesAnyRepo } from "./who-may-change-items";
 
 // Pull requests don't say that they build on one another. It shows in git: one that was branched off at the tip of
 // another stands on it.

@@ -1,8 +1,8 @@
 import type { ListSortOption } from "@/events/app-data/preferences-event";
 import { listSortComparator } from "@/events/app-data/preferences-event";
+import { coordinatesBelongToRepo } from "@/events/authority/repository-coordinates";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { ItemStatus, ItemSummary, PatchPrSummary } from "@/events/threads/current-item-state";
-import { coordinatesBelongToRepo } from "@/events/threads/who-may-change-items";
 import { sameStringSet, sortedUnique, unique } from "@/lib/sets";
 import { pubkeyFromIdentifier } from "@/links/classify-identifier";
 import { matchesEventReference } from "@/links/event-reference";

@@ -1,9 +1,9 @@
 import { MessageSquare, Users, Zap } from "lucide-react";
 import { type ReactNode, useMemo } from "react";
 import { Link } from "react-router";
+import { coordinatesBelongToRepo } from "@/events/authority/repository-coordinates";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { ItemSummary } from "@/events/threads/current-item-state";
-import { coordinatesBelongToRepo } from "@/events/threads/who-may-change-items";
 import { UserAvatar } from "@/identity/people/user-avatar";
 import { UserName } from "@/identity/people/user-link";
 import { formatCompactNumber } from "@/lib/number-text";

@@ -1,7 +1,7 @@
 import { use$ } from "applesauce-react/hooks/use-$";
 import { useMemo } from "react";
+import { repoQueryCoordinates } from "@/events/authority/repository-coordinates";
 import { applyStackSubjects, type PrStackMap } from "@/events/threads/pull-request-stacks";
-import { repoQueryCoordinates } from "@/events/threads/who-may-change-items";
 import { isConcluded } from "@/git/pool/pool-state";
 import { useGitReadState } from "@/git/pool/use-git-read";
 import { usePoolStatePart } from "@/git/pool/use-repository-git-pool";

@@ -1,7 +1,9 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { use$ } from "applesauce-react/hooks/use-$";
 import { useMemo } from "react";
+import { coordinatesBelongToRepo, repoQueryCoordinates } from "@/events/authority/repository-coordinates";
 import type { RepositoryView } from "@/events/authority/repository-view";
+import { isAuthorisedForItem } from "@/events/authority/who-may-change-items";
 import { STATUS_RESOLVED_KIND } from "@/events/event-kinds";
 import type { PatchPrSummary } from "@/events/threads/current-item-state";
 import {
@@ -9,11 +11,6 @@ import {
   prUpdatesByMergeBaseFilter,
   type StackItem,
 } from "@/events/threads/pull-request-stacks";
-import {
-  coordinatesBelongToRepo,
-  isAuthorisedForItem,
-  repoQueryCoordinates,
-} from "@/events/threads/who-may-change-items";
 import { eventStore } from "@/nostr/event-store";
 import { knownItems } from "@/nostr/subscriptions/relay-progress";
 import { useRepoItems } from "@/repo/items/repo-items-context";

@@ -11,6 +11,7 @@ import {
   startWith,
   switchMap,
 } from "rxjs";
+import { referencesAnyRepo } from "@/events/authority/repository-coordinates";
 import { type RoleHistory, roleHistoryKey } from "@/events/authority/role-history";
 import { type RepoCoordinate, repositoryOwners } from "@/events/coordinates";
 import { DELETION_KIND, ISSUE_KIND, PATCH_PR_KINDS, STATUS_KINDS } from "@/events/event-kinds";
@@ -22,7 +23,6 @@ import {
   summarizeItems,
   summarizePatchPrItems,
 } from "@/events/threads/current-item-state";
-import { referencesAnyRepo } from "@/events/threads/who-may-change-items";
 import { workInSlices } from "@/lib/hand-back-thread";
 import { sameStringList } from "@/lib/sets";
 import { isItemUnread, itemsRead$ } from "@/nostr/loaders/unread-items";

@@ -1,7 +1,7 @@
 import { use$ } from "applesauce-react/hooks/use-$";
 import { createContext, type ReactNode, useContext, useEffect, useMemo } from "react";
 import { from, switchMap } from "rxjs";
-import { repoQueryCoordinates } from "@/events/threads/who-may-change-items";
+import { repoQueryCoordinates } from "@/events/authority/repository-coordinates";
 import { pageDrawn } from "@/lib/page-drawn";
 import type { ResolvedRepository } from "../finding/repository-resolution";
 import { type RepoItems, repoItemsRun } from "./repo-items";

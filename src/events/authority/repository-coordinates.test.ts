@@ -1,7 +1,7 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { expect, it } from "vitest";
-import { A, announcement, B, deletion, repositoryOf } from "@/events/authority/test-announcements";
-import { coordinatesBelongToRepo, repoQueryCoordinates } from "./who-may-change-items";
+import { coordinatesBelongToRepo, repoQueryCoordinates } from "./repository-coordinates";
+import { A, announcement, B, deletion, repositoryOf } from "./test-announcements";
 
 const at = (pubkey: string) => `30617:${pubkey}:docs` as const;
 const ofA = (tags: string, ...deletions: NostrEvent[]) =>

@@ -1,11 +1,9 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import { isAuthorisedAt, isMaintainerAt } from "@/events/authority/authority-at-time";
-import type { RepositoryView } from "@/events/authority/repository-view";
-import type { RoleHistory } from "@/events/authority/role-history";
-import type { RepoCoordinate } from "@/events/coordinates";
 import { STATUS_KIND_SET } from "@/events/event-kinds";
-import { itemsOf, repositoriesOf } from "@/events/items/item-events";
+import { itemsOf } from "@/events/items/item-events";
 import { isDatedAhead } from "@/lib/newest-first";
+import { isAuthorisedAt, isMaintainerAt } from "./authority-at-time";
+import type { RoleHistory } from "./role-history";
 
 type Pubkeys = ReadonlySet<string>;
 
@@ -61,27 +59,4 @@ export function isValidStatusEvent(
     itemsOf(event).includes(root.id) &&
     isAuthorisedForItem(event, root, authorised, roleHistory, false)
   );
-}
-
-export function referencesAnyRepo(event: NostrEvent, coordinates: ReadonlySet<RepoCoordinate>): boolean {
-  return repositoriesOf(event).some((coordinate) => coordinates.has(coordinate));
-}
-
-/** Under which coordinates to look for the repository's issues, patches and pull requests. */
-export function repoQueryCoordinates(repository: RepositoryView): readonly RepoCoordinate[] {
-  const { confirmedMemberCoordinates, selectedCoordinate } = repository;
-  // A copy without members still leads to its own items.
-  return confirmedMemberCoordinates.length > 0 ? confirmedMemberCoordinates : [selectedCoordinate];
-}
-
-/** Lists ask for each of thousands of items. */
-const ownCoordinates = new WeakMap<RepositoryView, ReadonlySet<RepoCoordinate>>();
-
-export function coordinatesBelongToRepo(
-  coordinates: readonly RepoCoordinate[],
-  repository: RepositoryView,
-): boolean {
-  const own = ownCoordinates.get(repository) ?? new Set(repoQueryCoordinates(repository));
-  ownCoordinates.set(repository, own);
-  return coordinates.some((coordinate) => own.has(coordinate));
 }
