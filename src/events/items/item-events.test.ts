@@ -38,7 +38,7 @@ test.each<[what: string, kind: number, tags: string[][], items: string[]]>([
     1632,
     [
       ["e", "issue 12"],
-      ["e", A],
+      ["e", A, "", "author"],
       ["e", B],
     ],
     [A],

@@ -157,19 +157,17 @@ function readItems(event: NostrEvent): readonly string[] {
   const named: string[] = [];
   let marked: string | undefined;
   let answered: string | undefined;
-  let unmarked: string | undefined;
   for (const [name, id, , marker] of event.tags) {
     if (name !== "e" || marker === "mention" || !isEventId(id)) continue;
     named.push(id);
     if (marker === "root") marked ??= id;
     else if (marker === "reply") answered ??= id;
-    else if (!marker) unmarked ??= id;
   }
   const [first, another] = named;
   if (!first || !another) return named;
   if (counted === "last") return named.slice(-1);
   // Before there were markers, replies named their thread before all else.
-  const root = marked ?? answered ?? unmarked ?? first;
+  const root = marked ?? answered ?? first;
   return unique([root, ...(counted ? [] : named)]);
 }
 
