@@ -82,12 +82,8 @@ export function buildPatchRevisions(
   return [rootPatch, ...laterRoots.reverse()].map((root) => {
     const patches = versions.get(root) ?? [];
     // Those by a clock that is ahead have no place yet, and would be lost all the same.
-    const chain = [
-      ...followPatchChain(
-        root,
-        patches.filter(({ event }) => !isDatedAhead(event)),
-      ),
-    ];
+    const dated = patches.filter(({ event }) => !isDatedAhead(event));
+    const chain = [...followPatchChain(root, dated)];
     const isSentAgain = (patch: PatchEvent) => chain.some((other) => isOlderForm(patch, other));
     const others = patches.filter((patch) => !chain.includes(patch) && !patch.isCoverLetter);
     return { rootPatch: root, chain, leftOut: others.filter((patch) => !isSentAgain(patch)) };
