@@ -69,8 +69,8 @@ function Comparison({ page, base, head }: { page: GitPage; base: string; head: s
     reload: () => setAttempt((count) => count + 1),
   });
 
-  const lost = [baseRef, headRef].find(
-    (ref) => poolState.effectiveRefs.get(ref?.fullName ?? "")?.isSubstitute,
+  const lost = [baseRef, headRef].flatMap((ref) =>
+    ref && poolState.effectiveRefs.get(ref.fullName ?? "")?.isSubstitute ? ref.requested : [],
   );
   const diff = useDiffProgress(`${baseRef?.commitId}...${headRef?.commitId}`);
   const hasFailed = (!hasRefs && poolError) || unknownRef || comparison.kind === "error";
@@ -101,9 +101,9 @@ function Comparison({ page, base, head }: { page: GitPage; base: string; head: s
           </>
         )}
       </div>
-      {lost && (
+      {lost.length > 0 && (
         <p role="status" className="text-sm text-warning">
-          No git server has the newest signed commit of {lost.requested}: this compares what most of them
+          No git server has the newest signed commit of {lost.join(" or ")}: this compares what most of them
           have.
         </p>
       )}

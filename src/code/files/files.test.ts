@@ -137,9 +137,19 @@ describe("notices on signed state", () => {
       { warning: unavailable, isAhead: false, signedCommit: "b".repeat(40) },
       undefined,
     ],
+    [
+      "another branch than the default one is lost",
+      { warning: undefined, isAhead: false, isSubstitute: true },
+      "Nostr-announced commit not found on git server",
+    ],
     ["all agree", { warning: undefined, isAhead: false }, undefined],
   ])("when %s", (_, change, title) => {
     expect(chooseStateNotice({ ...input, ...change })?.title).toBe(title);
+  });
+
+  test("doesn't say that a branch isn't signed when a tag of that name is shown", () => {
+    const notice = chooseStateNotice({ ...input, currentRef: "refs/tags/main" });
+    expect(notice?.text).toContain("does not include refs/tags/main.");
   });
 
   test("names both commits, and shows none that it doesn't show", () => {

@@ -20,6 +20,8 @@ export interface StateNoticeInput {
   state: { refs: readonly { name: string }[]; createdAt: number } | undefined;
   /** What was signed for the shown ref. */
   signedCommit: string | undefined;
+  /** No server has it: the displayed commit stands in its place. */
+  isSubstitute?: boolean | undefined;
   /** The displayed commit is proven to follow it. */
   isAhead: boolean;
   displayedCommit: string | undefined;
@@ -36,6 +38,20 @@ function commitWithTime(id: string, seconds: number | undefined): string {
   return `commit ${shorten(id)}${relative ? ` (${relative})` : ""}`;
 }
 
+/** Without "refs/heads/" or "refs/tags/", unless both a branch and a tag have that name. */
+function nameOf(fullName: string, signed: readonly { name: string }[]): string {
+  const short = shortRefName(fullName);
+  const hasNamesake = signed.some(({ name }) => name !== fullName && shortRefName(name) === short);
+  return hasNamesake ? fullName : short;
+}
+
+const notOnServers = (commitId: string, role: string, isReplaced: boolean) =>
+  ({
+    tone: "warning",
+    title: "Nostr-announced commit not found on git server",
+    text: `The maintainer announced commit ${shorten(commitId)} as ${role} on Nostr, but it couldn't be found on any git server.${isReplaced ? " Showing the latest available commit instead." : ""}`,
+  }) as const;
+
 const notAnnounced = (serverUrl: string) =>
   ({
     tone: "warning",
@@ -50,7 +66,7 @@ export function chooseStateNotice(input: StateNoticeInput): StateNotice | undefi
     return {
       tone: "muted",
       title: "This ref isn't tracked on Nostr",
-      text: `The maintainer's last Nostr announcement does not include ${shortRefName(currentRef)}. Showing the git server's version of this ref.`,
+      text: `The maintainer's last Nostr announcement does not include ${nameOf(currentRef, state.refs)}. Showing the git server's version of this ref.`,
     };
   }
   if (input.isAhead && signedCommit && displayedCommit) {
@@ -61,6 +77,8 @@ export function chooseStateNotice(input: StateNoticeInput): StateNotice | undefi
       text: `Showing the git server's latest ${latest} — ahead of the last Nostr-announced ${announced}.`,
     };
   }
+  if (input.isSubstitute && currentRef && signedCommit && signedCommit !== warning?.stateCommitId)
+    return notOnServers(signedCommit, nameOf(currentRef, state.refs), true);
   switch (warning?.kind) {
     case "state-behind-git": {
       // Another branch is the one that is ahead, or another server.
@@ -77,11 +95,7 @@ export function chooseStateNotice(input: StateNoticeInput): StateNotice | undefi
       const isReplaced = displayedCommit !== undefined && displayedCommit !== stateCommitId;
       // What another branch or tag stands for is there.
       if (isReplaced && signedCommit !== stateCommitId) return undefined;
-      return {
-        tone: "warning",
-        title: "Nostr-announced commit not found on git server",
-        text: `The maintainer announced commit ${shorten(stateCommitId)} as HEAD on Nostr, but it couldn't be found on any git server.${isReplaced ? " Showing the latest available commit instead." : ""}`,
-      };
+      return notOnServers(stateCommitId, "HEAD", isReplaced);
     }
     default:
       return undefined;

@@ -33,6 +33,7 @@ export function StateWarnings({
         ? { refs: repoState.refs, createdAt: repoState.event.created_at }
         : undefined,
     signedCommit: place?.ref?.signed?.commitId,
+    isSubstitute: place?.ref?.isSubstitute,
     isAhead: currentRef !== undefined && isProvenAhead(poolState, currentRef, place?.commitId),
     displayedCommit: place?.commitId,
     displayedTime: commitTimestamp(headCommit),

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { act, renderHook } from "@testing-library/react";
 import { expect, it } from "vitest";
+import { forgetPrivateMemory } from "@/device/private-memory";
 import { repoCoordinate } from "@/events/coordinates";
 import { useRepoListState } from "./list-view-state";
 
@@ -25,5 +26,8 @@ it("keeps what is being typed when further maintainers become known, and shares 
   expect(searchIn("jonas", "jonas")).toBe("");
   searchIn("ben", "ada", "ben");
   act(() => result.current.reset());
+  expect(searchIn("ada", "ada")).toBe("");
+  type("owl");
+  forgetPrivateMemory("ada");
   expect(searchIn("ada", "ada")).toBe("");
 });

@@ -1,4 +1,5 @@
 import { useMemo, useSyncExternalStore } from "react";
+import { forgetWithAccess } from "@/device/private-memory";
 import type { ListSortOption } from "@/events/app-data/preferences-event";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { ItemStatus } from "@/events/threads/current-item-state";
@@ -35,6 +36,7 @@ const DEFAULTS: Record<ItemListName, RepoListViewState> = {
 /** By list and coordinate of the repository; the same one for all its copies. */
 const states = new Map<string, RepoListViewState>();
 const listeners = new Set<() => void>();
+forgetWithAccess(() => states.clear());
 
 function change(keys: readonly string[], state: RepoListViewState | undefined): void {
   for (const key of keys) {
