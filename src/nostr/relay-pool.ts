@@ -137,6 +137,11 @@ export class ClientRelayPool extends RelayPool {
     return relay;
   }
 
+  /** Somebody is waiting for these relays. */
+  connectNow(relays: Iterable<string>): void {
+    for (const relay of relays) this.relay(relay).connectNow();
+  }
+
   /** Addresses that no socket can be opened to are left out: announcements hold whatever people typed. */
   override group(...[relays, ignoreOffline]: Parameters<RelayPool["group"]>): ReturnType<RelayPool["group"]> {
     const connectable = isObservable(relays)

@@ -1,6 +1,5 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { Filter } from "applesauce-core/helpers/filter";
-import type { RelayPool } from "applesauce-relay";
 import { timer } from "rxjs";
 import { afterEach, vi } from "vitest";
 import { WebSocket } from "ws";
@@ -42,7 +41,7 @@ export async function startRelay(...stored: NostrEvent[]): Promise<TestRelay> {
 }
 
 /** A pool whose relays reconnect at once. */
-export function startPool(): RelayPool {
+export function startPool(): ClientRelayPool {
   const pool = new ClientRelayPool();
   pool.add$.subscribe((relay) => {
     relay.reconnectTimer = () => timer(10);

@@ -8,6 +8,7 @@ import { formatRelativeTime, unixToIsoTimestamp } from "@/lib/time-text";
 import { withVersionPrefix } from "@/lib/version-order";
 import { commitUrl } from "@/links/code-path";
 import { LazyMarkdownContent } from "@/markdown/lazy-markdown-content";
+import type { Reading } from "@/nostr/subscriptions/relay-progress";
 import { EventActionBar } from "@/repo/event-action-bar";
 import { useRepoContext } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
@@ -188,11 +189,15 @@ export function NoReleasesCard({ children }: { children?: ReactNode }) {
 }
 
 /** In the place of a list that may well have entries. */
-export function ReleasesUnreachableCard({ onRetry }: { onRetry: () => void }) {
+export function UnreadReleasesCard({ reading, onRetry }: { reading: Reading; onRetry: () => void }) {
   return (
     <div className="flex flex-col items-center gap-3 rounded-lg border border-dashed px-4 py-12 text-center">
       <CloudOff className="size-8 text-muted" aria-hidden />
-      <p>None of this repository’s relays could be read.</p>
+      <p>
+        {reading === "unread"
+          ? "None of this repository’s relays could be read."
+          : "Nothing found on the relays that answered."}
+      </p>
       <RetryButton onRetry={onRetry} />
     </div>
   );

@@ -2,13 +2,14 @@ import { AppWindow } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { Link, useSearchParams } from "react-router";
 import { formatCount } from "@/lib/number-text";
+import { mayLackSome } from "@/nostr/subscriptions/relay-progress";
 import { useRepoContext } from "@/repo/repo-context";
 import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
 import { useNearEnd } from "@/ui/use-near-end";
 import { NewRelease, NewReleaseButton } from "./publishing/publishing-controls";
 import { useSoftwarePublishing } from "./publishing/use-software-publishing";
-import { NoReleasesCard, ReleaseCard, ReleasesLoadingCard, ReleasesUnreachableCard } from "./release-card";
+import { NoReleasesCard, ReleaseCard, ReleasesLoadingCard, UnreadReleasesCard } from "./release-card";
 import { useReleaseListPosition } from "./release-list-position";
 import { ReleaseListSidebar } from "./release-list-sidebar";
 import type { ReleaseShelf } from "./use-release-shelf";
@@ -84,8 +85,8 @@ export function ReleaseList({ shelf }: { shelf: ReleaseShelf }) {
       )}
       {isLoading ? (
         <ReleasesLoadingCard />
-      ) : filtered.length === 0 && software.isUnreachable ? (
-        <ReleasesUnreachableCard onRetry={software.retry} />
+      ) : filtered.length === 0 && mayLackSome(software.reading) ? (
+        <UnreadReleasesCard reading={software.reading} onRetry={software.retry} />
       ) : filtered.length === 0 ? (
         <NoReleasesCard>
           {publishing && <NewReleaseButton publishing={publishing} onOpen={write} label="Add release" />}

@@ -63,7 +63,7 @@ it("only the publisher of an application brings releases and files to the page",
     retries$,
   ).subscribe((found) => told.push(found));
   const summary = () => {
-    const { applications, releases, assetsById, isUnreachable, ...settled } = told.at(-1) ?? {};
+    const { applications, releases, assetsById, reading, ...settled } = told.at(-1) ?? {};
     return {
       applications: applications?.map(({ pubkey }) => pubkey),
       versions: releases?.map(({ version }) => version),
@@ -98,12 +98,12 @@ it("tells a repository without software from one whose relays can't be read", as
   const answers = [empty, refusing].map(async ({ url }) => {
     const owners = { coordinates: [repository], maintainers: [ada.pubkey] };
     const source = { ...owners, relays: createRelayGroup([url]), isPrivate: true };
-    const { isUnreachable } = await firstValueFrom(
+    const { reading } = await firstValueFrom(
       watchRepositoryReleases(source, NEVER).pipe(filter(({ releasesSettled }) => releasesSettled)),
     );
-    return isUnreachable;
+    return reading;
   });
-  expect(await Promise.all(answers)).toEqual([false, true]);
+  expect(await Promise.all(answers)).toEqual(["read", "unread"]);
 });
 
 it("asks for at most a hundred files in a filter", () => {

@@ -54,8 +54,8 @@ export interface RepositoryReleases {
   readonly applicationsSettled: boolean;
   readonly releasesSettled: boolean;
   readonly assetsSettled: boolean;
-  /** No relay could be read: that nothing is known doesn't mean that there is nothing. */
-  readonly isUnreachable: boolean;
+  /** Only what was read doesn't exist when it isn't known. */
+  readonly reading: Reading;
 }
 
 export interface ReleasesSource extends SoftwareOwners {
@@ -81,13 +81,14 @@ const UNKNOWN: RepositoryReleases = {
   applicationsSettled: false,
   releasesSettled: false,
   assetsSettled: false,
-  isUnreachable: false,
+  reading: "loading",
 };
 const NONE: RepositoryReleases = {
   ...UNKNOWN,
   applicationsSettled: true,
   releasesSettled: true,
   assetsSettled: true,
+  reading: "read",
 };
 
 export function assetFilters(ids: readonly string[]): Filter[] {
@@ -211,7 +212,7 @@ export function watchRepositoryReleases(
 
   // First how a list came about, then the list: not even for a moment may it pass for what it isn't.
   return combineLatest({
-    isUnreachable: releasesReading$.pipe(map((reading) => reading === "unread")),
+    reading: releasesReading$,
     assetsSettled: assetsReading$.pipe(isSettled),
     releasesSettled: releasesReading$.pipe(isSettled),
     applicationsSettled: applicationsReading$.pipe(isSettled),
@@ -239,6 +240,9 @@ export function useRepositoryReleases(
     () => relays && watchRepositoryReleases({ coordinates, maintainers, relays, isPrivate }, retries$),
     [sortedSetKey(coordinates), sortedSetKey(maintainers), relays, isPrivate, retries$],
   );
-  const retry = useCallback(() => retries$.next(), [retries$]);
+  const retry = useCallback(() => {
+    relayPool.connectNow(relays?.value ?? []);
+    retries$.next();
+  }, [relays, retries$]);
   return useMemo(() => ({ ...(found ?? UNKNOWN), retry }), [found, retry]);
 }

@@ -1,8 +1,18 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
-import type { Filter } from "applesauce-core/helpers/filter";
 import { use$ } from "applesauce-react/hooks/use-$";
-import { useEffect } from "react";
-import { combineLatest, distinctUntilChanged, EMPTY, map, merge, type Observable, switchMap } from "rxjs";
+import {
+  combineLatest,
+  delay,
+  distinctUntilChanged,
+  EMPTY,
+  ignoreElements,
+  map,
+  merge,
+  type Observable,
+  of,
+  startWith,
+  switchMap,
+} from "rxjs";
 import { isPrivateEvent } from "@/device/private-repository-registry";
 import { gitIndexRelaysSetting } from "@/device/settings";
 import { GIT_ROOT_KINDS, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
@@ -16,9 +26,16 @@ import { deletionEvidenceStream, eventStore } from "@/nostr/event-store";
 import { watchOutboxRelays } from "@/nostr/loaders/find-mailboxes";
 import { outboxesToAsk } from "@/nostr/loaders/outboxes-to-ask";
 import { relayPool } from "@/nostr/relay-pool";
-import { resilientSubscription } from "@/nostr/subscriptions/many-relays-subscription";
+import { readFromRelays, withDevice } from "@/nostr/subscriptions/read-from-relays";
+import {
+  combineReadings,
+  type ListReading,
+  type Reading,
+  whatIsKnown,
+} from "@/nostr/subscriptions/relay-progress";
 import { watchStoredEvents } from "@/nostr/watch-stored-events";
 import { ValidStatusEventIdsModel } from "@/repo/items/item-models";
+import { useUserDataLoader } from "../profile/use-user-data-loader";
 import { GIT_ACTIVITY_KINDS, isActivityRoot, isGitActivityEvent } from "./activity-events";
 
 export const ACTIVITY_FEED_LIMIT = 50;
@@ -29,12 +46,8 @@ const MOST_REPOSITORY_RELAYS = 30;
 const storedEvents = (kinds: readonly number[], pubkey: string) =>
   watchStoredEvents(eventStore, [{ kinds: [...kinds], authors: [pubkey] }]);
 
-/** Brings the answers of a changing list of relays into the store. */
-function readInto(relays$: Observable<readonly string[]>, filters: Filter[]): Observable<unknown> {
-  return resilientSubscription(relayPool, relays$, filters).pipe(map((event) => eventStore.add(event)));
-}
-
-function readActivity(pubkey: string): Observable<unknown> {
+/** Brings what the person did into the store, and what it was about. */
+function readActivity(pubkey: string): Observable<Reading> {
   const activityRelays$ = combineLatest([gitIndexRelaysSetting, watchOutboxRelays(eventStore, pubkey)]).pipe(
     map(([index, outboxes = []]) => uniqueWebSocketRelayUrls([...index, ...outboxesToAsk(outboxes)])),
     distinctUntilChanged(sameStringList),
@@ -57,15 +70,16 @@ function readActivity(pubkey: string): Observable<unknown> {
     distinctUntilChanged(sameStringList),
   );
   const theirs = [{ kinds: [...GIT_ACTIVITY_KINDS], authors: [pubkey], limit: ACTIVITY_FEED_LIMIT }];
-  return merge(
-    readInto(activityRelays$, theirs),
-    readInto(repositoryRelays$, theirs),
-    missingRoots$.pipe(
-      switchMap((ids) =>
-        ids.length === 0 ? EMPTY : readInto(activityRelays$, [{ kinds: [...GIT_ROOT_KINDS], ids: [...ids] }]),
-      ),
-    ),
+  const relays$ = combineLatest([activityRelays$, repositoryRelays$]).pipe(map((lists) => lists.flat()));
+  const readRoots = missingRoots$.pipe(
+    switchMap((ids) => {
+      const roots = [{ kinds: [...GIT_ROOT_KINDS], ids: [...ids] }];
+      return ids.length === 0 ? EMPTY : readFromRelays(relayPool, activityRelays$, roots, eventStore);
+    }),
+    ignoreElements(),
   );
+  const reading$ = withDevice(readFromRelays(relayPool, relays$, theirs, eventStore), theirs, eventStore);
+  return merge(reading$.pipe(startWith<Reading>("loading")), readRoots);
 }
 
 /** The newest first. A status counts only when its author was allowed to set it. */
@@ -85,12 +99,21 @@ function activityOf(pubkey: string): Observable<NostrEvent[]> {
   );
 }
 
-/** What somebody did lately about issues, patches and pull requests; undefined while nothing is computed. */
-export function useUserGitActivity(pubkey: string | undefined): readonly NostrEvent[] | undefined {
-  useEffect(() => {
-    if (pubkey === undefined) return;
-    const reading = readActivity(pubkey).subscribe();
-    return () => reading.unsubscribe();
-  }, [pubkey]);
-  return use$(() => (pubkey === undefined ? undefined : activityOf(pubkey)), [pubkey]);
+/** What arrived before the relays' answer ended still takes a moment to be listed. */
+const LISTED_WITHIN_MS = 300;
+
+/** What somebody did lately about issues, patches and pull requests. */
+export function useUserGitActivity(pubkey: string): ListReading<NostrEvent> {
+  const data = useUserDataLoader(pubkey); // tells where they publish
+  const found = use$(
+    () =>
+      combineLatest({
+        pubkey: of(pubkey),
+        reading: readActivity(pubkey).pipe(delay(LISTED_WITHIN_MS)),
+        events: activityOf(pubkey),
+      }),
+    [pubkey],
+  );
+  if (found?.pubkey !== pubkey) return "loading";
+  return whatIsKnown(found.events, combineReadings([data, found.reading]));
 }

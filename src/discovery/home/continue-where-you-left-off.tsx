@@ -1,12 +1,14 @@
 import { History } from "lucide-react";
 import { countedText } from "@/lib/number-text";
+import { knownItems } from "@/nostr/subscriptions/relay-progress";
 import { ActivityFeed } from "../activity/activity-feed";
 import { useUserGitActivity } from "../activity/use-user-git-activity";
 
 /** What whoever is signed in did last. */
 export function ContinueWhereYouLeftOff({ pubkey }: { pubkey: string }) {
-  const events = useUserGitActivity(pubkey);
-  if (events?.length === 0) return null;
+  const activity = useUserGitActivity(pubkey);
+  const events = knownItems(activity);
+  if (!events?.length && activity !== "loading") return null;
   return (
     <section aria-labelledby="dashboard-activity">
       <h2

@@ -71,9 +71,13 @@ export function RepositoryPanel({
           onChange={(event) => setText(event.target.value)}
         />
       )}
-      {repositories === "unread" ? (
+      {repositories === "unread" || repositories === "partly" ? (
         <div role="alert" className="mt-3 flex flex-col items-start gap-2 text-muted">
-          <p>None of the relays that list them answered</p>
+          <p>
+            {repositories === "unread"
+              ? "None of the relays that list them answered"
+              : "None on the relays that answered"}
+          </p>
           <RetryButton onRetry={retryUnread} />
         </div>
       ) : shown === undefined ? (

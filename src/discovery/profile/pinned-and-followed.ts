@@ -110,6 +110,6 @@ function useRepositoriesAt(
       map(([repositories, reading]) => ({ owner, list: whatIsKnown(repositories, reading) })),
     );
   }, [known?.join("\n"), owner]);
-  if (coordinates === "unread") return "unread";
+  if (typeof coordinates === "string") return coordinates;
   return found?.owner === owner ? (found?.list ?? "loading") : "loading";
 }

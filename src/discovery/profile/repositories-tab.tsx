@@ -3,7 +3,7 @@ import { useState } from "react";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { RepoCoordinate } from "@/events/coordinates";
 import { formatCount } from "@/lib/number-text";
-import type { ListReading } from "@/nostr/subscriptions/relay-progress";
+import { knownItems, type ListReading } from "@/nostr/subscriptions/relay-progress";
 import { mergeClassNames } from "@/ui/class-names";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { GrowingList } from "@/ui/growing-list";
@@ -21,35 +21,33 @@ interface ProfileRepositoriesTabProps {
 
 export function ProfileRepositoriesTab(props: ProfileRepositoriesTabProps) {
   const { repositories, pinnedRepositories, pinnedCoordinates, isOwnProfile } = props;
-  if (repositories === "unread") return <UnreadProfile />;
-  if (pinnedRepositories === "unread" || pinnedCoordinates === "unread") {
-    // What is known shows, without a word on pins that nobody could tell.
-    return repositories !== "loading" && repositories.length > 0 ? (
-      <RepositoryRows repositories={repositories} isOwnProfile={false} />
-    ) : (
-      <UnreadProfile />
-    );
-  }
   if (repositories === "loading" || pinnedRepositories === "loading" || pinnedCoordinates === "loading")
     return <RepositoriesSkeleton />;
-  if (repositories.length === 0 && pinnedRepositories.length === 0)
-    return (
+  const pins = knownItems(pinnedRepositories);
+  if (!knownItems(repositories)?.length && !pins?.length) {
+    const unread = [repositories, pinnedRepositories].find((list) => typeof list === "string");
+    return unread ? (
+      <UnreadProfile reading={unread} />
+    ) : (
       <EmptyTab
         headline="No repository announcements found for this user."
         hint="They may not have published any repositories yet."
       />
     );
-  const hasPins = pinnedRepositories.length > 0;
-  const pinned = new Set(pinnedRepositories.map(({ componentId }) => componentId));
-  const others = repositories.filter(({ componentId }) => !pinned.has(componentId));
-  if (!hasPins && !isOwnProfile) return <RepositoryRows repositories={repositories} isOwnProfile={false} />;
+  }
+  const hasPins = pins !== undefined && pins.length > 0;
+  const pinned = new Set(pins?.map(({ componentId }) => componentId));
+  const others = (knownItems(repositories) ?? []).filter(({ componentId }) => !pinned.has(componentId));
+  if (!hasPins && !isOwnProfile) return <RepositoryRows repositories={others} isOwnProfile={false} />;
   return (
     <div className="space-y-6">
-      <PinnedRepositoriesSortableList
-        repositories={pinnedRepositories}
-        coordinates={pinnedCoordinates}
-        isOwnProfile={isOwnProfile}
-      />
+      {pins && (
+        <PinnedRepositoriesSortableList
+          repositories={pins}
+          coordinates={knownItems(pinnedCoordinates) ?? NO_PINS}
+          isOwnProfile={isOwnProfile}
+        />
+      )}
       {others.length > 0 && (
         <OtherRepositoriesList repositories={others} isOwnProfile={isOwnProfile} hasPins={hasPins} />
       )}

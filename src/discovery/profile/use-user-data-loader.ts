@@ -1,5 +1,5 @@
 import { use$ } from "applesauce-react/hooks/use-$";
-import { combineLatest, distinctUntilChanged, map, type Observable, switchMap } from "rxjs";
+import { distinctUntilChanged, map, type Observable } from "rxjs";
 import { gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
 import {
   CI_COORDINATOR_ADVERTISEMENT_KIND,
@@ -20,7 +20,7 @@ import { watchOutboxRelays } from "@/nostr/loaders/find-mailboxes";
 import { outboxesToAsk } from "@/nostr/loaders/outboxes-to-ask";
 import { relayPool } from "@/nostr/relay-pool";
 import { readFromRelays, withDevice } from "@/nostr/subscriptions/read-from-relays";
-import { combineReadings, type Reading } from "@/nostr/subscriptions/relay-progress";
+import type { Reading } from "@/nostr/subscriptions/relay-progress";
 import { getSharedQuery } from "@/nostr/subscriptions/shared-query";
 
 const PROFILE_KINDS = [
@@ -45,14 +45,13 @@ const queries = new Map<string, Observable<Reading>>();
 /** Brings what somebody tells about themselves into the event store, from the device and then from relays. */
 function readUserData(pubkey: string): Observable<Reading> {
   const wellKnown = normalizeRelayUrlList([...gitIndexRelaysSetting.value, ...lookupRelaysSetting.value]);
-  const outboxes$ = watchOutboxRelays(eventStore, pubkey).pipe(
+  const relays$ = watchOutboxRelays(eventStore, pubkey).pipe(
     map((outboxes = []) => outboxesToAsk(outboxes.filter((relay) => !wellKnown.includes(relay)))),
     distinctUntilChanged(sameStringList),
+    map((outboxes) => [...wellKnown, ...outboxes]),
   );
   const filters = [{ kinds: PROFILE_KINDS, authors: [pubkey] }, starredRepositoriesFilter(pubkey)];
-  const ask = (relays: readonly string[]) => readFromRelays(relayPool, relays, filters, eventStore);
-  const answers$ = combineLatest([ask(wellKnown), outboxes$.pipe(switchMap(ask))]);
-  return withDevice(answers$.pipe(map(combineReadings)), filters, eventStore);
+  return withDevice(readFromRelays(relayPool, relays$, filters, eventStore), filters, eventStore);
 }
 
 /** Whether all that somebody tells about themselves has been read: what is missing then doesn't exist. */

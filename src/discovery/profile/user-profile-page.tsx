@@ -9,12 +9,7 @@ import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { usePrefetchNip05Identities } from "@/identity/names/use-prefetch-nip05-identities";
 import { usePrefetchProfile, useProfile } from "@/identity/people/use-profile";
 import { formatCount } from "@/lib/number-text";
-import {
-  knownItems,
-  type ListReading,
-  type Reading,
-  whatIsKnown,
-} from "@/nostr/subscriptions/relay-progress";
+import { knownItems, type ListReading } from "@/nostr/subscriptions/relay-progress";
 import { useRepositoriesByAuthor } from "@/repo/lists/use-repository-lists";
 import { Button } from "@/ui/controls/button";
 import { GrowingList } from "@/ui/growing-list";
@@ -73,7 +68,7 @@ export function UserProfilePage({ pubkey }: { pubkey: string }) {
         isLoading={!profile && dataState === "loading"}
         isCiProvider={provider !== undefined}
       />
-      <ProfileTabs pubkey={pubkey} dataState={dataState} isCoordinator={coordinator !== undefined} />
+      <ProfileTabs pubkey={pubkey} isCoordinator={coordinator !== undefined} />
     </div>
   );
 }
@@ -84,15 +79,14 @@ const countOf = (list: ListReading<unknown>) => knownItems(list)?.length;
 
 interface ProfileTabsProps {
   pubkey: string;
-  dataState: Reading;
   isCoordinator: boolean;
 }
 
-function ProfileTabs({ pubkey, dataState, isCoordinator }: ProfileTabsProps) {
+function ProfileTabs({ pubkey, isCoordinator }: ProfileTabsProps) {
   const [params] = useSearchParams();
   const active = params.get("tab") ?? "overview";
   const isOwnProfile = useActivePubkey() === pubkey;
-  const activity = whatIsKnown(useUserGitActivity(pubkey), dataState);
+  const activity = useUserGitActivity(pubkey);
   const repositories = useRepositoriesByAuthor(pubkey);
   const followed = useFollowedRepositories(pubkey);
   const starred = useStarredRepositories(pubkey);
@@ -159,7 +153,7 @@ function ProfileTabs({ pubkey, dataState, isCoordinator }: ProfileTabsProps) {
 
 function Activity(props: { events: ListReading<NostrEvent>; pubkey: string; limit?: number }) {
   const { events, pubkey, limit } = props;
-  if (events === "unread") return <UnreadProfile />;
+  if (events === "unread" || events === "partly") return <UnreadProfile reading={events} />;
   return <ActivityFeed events={knownItems(events)} pageUserPubkey={pubkey} limit={limit} />;
 }
 
@@ -176,7 +170,8 @@ function ProfileOverviewTab({
   activity: ListReading<NostrEvent>;
   pubkey: string;
 }) {
-  if (repositories === "unread") return <UnreadProfile />;
+  if (repositories === activity && (repositories === "unread" || repositories === "partly"))
+    return <UnreadProfile reading={repositories} />;
   const all = knownItems(repositories) ?? [];
   const pins = knownItems(pinned) ?? [];
   const shown = (pins.length > 0 ? pins : all).slice(0, SHOWN_FIRST);
@@ -199,6 +194,8 @@ function ProfileOverviewTab({
             <RepositoryCardSkeleton variant="pinned" />
             <RepositoryCardSkeleton variant="pinned" />
           </div>
+        ) : shown.length === 0 && (repositories === "partly" || repositories === "unread") ? (
+          <UnreadProfile reading={repositories} />
         ) : shown.length === 0 ? (
           <p className="text-muted">No repositories found.</p>
         ) : (
@@ -237,7 +234,7 @@ function RepositoriesOf({
   pinnedCoordinates: ListReading<RepoCoordinate>;
   empty: ReactNode;
 }) {
-  if (repositories === "unread") return <UnreadProfile />;
+  if (repositories === "unread" || repositories === "partly") return <UnreadProfile reading={repositories} />;
   if (repositories.length === 0) return empty;
   return repositories !== "loading" ? (
     <GrowingList items={repositories}>
@@ -265,7 +262,7 @@ function RepositoriesOf({
 const AUTHORS = "grid gap-3 sm:grid-cols-2 lg:grid-cols-3";
 
 function FollowedAuthors({ pubkeys }: { pubkeys: ListReading<string> }) {
-  if (pubkeys === "unread") return <UnreadProfile />;
+  if (pubkeys === "unread" || pubkeys === "partly") return <UnreadProfile reading={pubkeys} />;
   if (pubkeys === "loading")
     return (
       <div className={AUTHORS} aria-busy>

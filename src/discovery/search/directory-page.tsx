@@ -2,6 +2,7 @@ import { FolderGit2, LoaderCircle, Search, TriangleAlert } from "lucide-react";
 import { type ReactNode, useMemo, useReducer } from "react";
 import { Link } from "react-router";
 import type { RepositoryView } from "@/events/authority/repository-view";
+import { relayPool } from "@/nostr/relay-pool";
 import { Alert, AlertDescription } from "@/ui/controls/alert";
 import { Input } from "@/ui/controls/input";
 import { RetryControls } from "@/ui/feedback/retry-controls";
@@ -45,7 +46,10 @@ export function RepositoryDirectoryPage({
     resourceKey: `${asked}:${relayOverride?.join(",") ?? ""}`,
     failed: hasFailures,
     busy: isLoading,
-    onRetry: tryAgain,
+    onRetry() {
+      relayPool.connectNow([...relays.keys(), ...profileRelays.keys()]);
+      tryAgain();
+    },
   });
   return (
     <div className="mx-auto max-w-[1280px] space-y-3 px-4 py-4">

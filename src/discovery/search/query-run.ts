@@ -9,7 +9,7 @@ import { type AnnouncementPagesInput, readAnnouncementPages } from "./announceme
 import { type PeopleSearchInput, searchPeople } from "./people-search";
 
 /** What relays have answered so far, to a query or when asked for the newest repositories. */
-export interface RelayAnswer {
+export interface QueryAnswer {
   /** Those that hold announcements. */
   readonly relays: ProgressByRelay;
   /** Those that search for people. */
@@ -32,7 +32,7 @@ export interface QueryRunInput extends PeopleSearchInput {
 }
 
 /** Searches for repositories by their texts, and by the names of their people, for as long as somebody listens. */
-export function createQueryRun(input: QueryRunInput): Observable<RelayAnswer> {
+export function createQueryRun(input: QueryRunInput): Observable<QueryAnswer> {
   const { query, searchRelays, privateServices, privateRelays, nextPage$ } = input;
   return combineLatest([
     readAnnouncementPages({ relays: searchRelays, privateRelays, search: query, nextPage$ }),
@@ -54,7 +54,7 @@ export function createQueryRun(input: QueryRunInput): Observable<RelayAnswer> {
 }
 
 /** Lists the newest announcements of the relays, for as long as somebody listens. */
-export function createListingRun(input: AnnouncementPagesInput): Observable<RelayAnswer> {
+export function createListingRun(input: AnnouncementPagesInput): Observable<QueryAnswer> {
   return readAnnouncementPages(input).pipe(
     map(({ relays, isReading, mayHaveMore, received }) => ({
       relays,

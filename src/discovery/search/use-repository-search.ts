@@ -15,7 +15,7 @@ import { knownAnnouncements$, knownProfiles$ } from "./known-events";
 import { listedRepositories, matchingRepositories, peopleOfThatName } from "./matching-repositories";
 import { pageNamedBy } from "./named-page";
 import type { PeopleSought } from "./people-search";
-import { createListingRun, createQueryRun, type RelayAnswer } from "./query-run";
+import { createListingRun, createQueryRun, type QueryAnswer } from "./query-run";
 import { showRepositories, type WantedRepositories } from "./shown-repositories";
 
 export interface RepositorySearchResult {
@@ -48,7 +48,7 @@ export interface RepositorySearchInput {
 const NO_RELAYS: readonly string[] = [];
 const NOBODY: ReadonlySet<string> = new Set();
 const NOBODY_ASKED: ProgressByRelay = new Map();
-const NOTHING_SOUGHT: RelayAnswer = {
+const NOTHING_SOUGHT: QueryAnswer = {
   relays: NOBODY_ASKED,
   profileRelays: NOBODY_ASKED,
   isLoading: false,
@@ -62,7 +62,7 @@ export function useRepositorySearch(input: RepositorySearchInput): RepositorySea
   const { asked, relayOverride } = input;
   const typed = useDeferredValue(input.typed).trim();
   const namecoin = useNamecoinQuery(asked);
-  const { answer, relays, profileRelays, nextPage$ } = useRelayAnswer(input, namecoin);
+  const { answer, relays, profileRelays, nextPage$ } = useQueryAnswer(input, namecoin);
 
   const announcements = use$(knownAnnouncements$);
   const profiles = use$(knownProfiles$);
@@ -117,7 +117,7 @@ export function useRepositorySearch(input: RepositorySearchInput): RepositorySea
 }
 
 /** What relays say to the query, or which repositories they list without one. */
-function useRelayAnswer(
+function useQueryAnswer(
   { asked, relayOverride, attempt }: RepositorySearchInput,
   namecoin: NamecoinQueryState,
 ) {
@@ -134,7 +134,7 @@ function useRelayAnswer(
   const [nextPage$] = useState(() => new Subject<void>());
 
   const latest = use$(() => {
-    const ofQuery = map((answer: RelayAnswer) => ({ query: asked, answer }));
+    const ofQuery = map((answer: QueryAnswer) => ({ query: asked, answer }));
     if (asked === "") return createListingRun({ relays, privateRelays, nextPage$ }).pipe(ofQuery);
     if (pageNamedBy(asked)?.isAddress) return of(NOTHING_SOUGHT).pipe(ofQuery);
     return knownProfiles$.pipe(

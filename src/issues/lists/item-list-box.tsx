@@ -2,7 +2,7 @@ import { LoaderCircle } from "lucide-react";
 import { type ReactNode, useMemo } from "react";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import type { ItemStatus, ItemSummary } from "@/events/threads/current-item-state";
-import type { Reading } from "@/nostr/subscriptions/relay-progress";
+import { mayLackSome, type Reading } from "@/nostr/subscriptions/relay-progress";
 import type { AttributionItem } from "@/repo/attribution/addressed-maintainers";
 import { RepoMismatchBanner } from "@/repo/attribution/attribution-warnings";
 import { Button } from "@/ui/controls/button";
@@ -37,6 +37,7 @@ const WORDS = {
     label: "issue",
     suffix: "/issues",
     none: "No issues match your filters",
+    noneOpen: "No open issues",
   },
   pr: {
     name: "pull request",
@@ -44,8 +45,26 @@ const WORDS = {
     label: "pull request or patch",
     suffix: "/prs",
     none: "No PRs match your filters",
+    noneOpen: "No open PRs",
   },
 } as const satisfies Record<string, { label: AttributionItem; [text: string]: string }>;
+
+/** Why no item shows. Some may be known that the filters leave out, be it only those that the list begins with. */
+function wordsForNone(
+  { variant, isFiltered, reading, empty }: Omit<ItemListBoxProps<ItemSummary>, "children" | "shown">,
+  isLeftOut: boolean,
+): { title: string; hint?: string } {
+  const { name, none, noneOpen } = WORDS[variant];
+  if (isLeftOut)
+    return {
+      title: isFiltered ? none : noneOpen,
+      hint: mayLackSome(reading)
+        ? "Not all of the repository's relays answered"
+        : "Try adjusting your filters",
+    };
+  if (reading === "unread") return { title: "None of the repository's relays answered" };
+  return reading === "partly" ? { title: `No ${name}s on the relays that answered` } : empty;
+}
 
 const PLACES = ["first", "second", "third", "fourth", "fifth"];
 
@@ -61,13 +80,14 @@ export function ItemListBox<Item extends ItemSummary>(props: ItemListBoxProps<It
     isFiltered,
     reading,
     askAgain,
-    empty,
     action,
     children,
   } = props;
   const words = WORDS[variant];
   const outside = shown?.outsideFilters ?? 0;
   const unconfirmed = shown?.unconfirmed ?? [];
+  const hasOthers = Object.values(choices.counts).some((count) => count > 0);
+  const { title, hint } = wordsForNone(props, shown !== undefined && (isFiltered || hasOthers));
   // Each letter that somebody types draws the box anew before there are other results.
   const accepted = shown?.accepted;
   const rows = useMemo(
@@ -99,6 +119,14 @@ export function ItemListBox<Item extends ItemSummary>(props: ItemListBoxProps<It
                 Loading…
               </span>
             )}
+            {shown && shown.accepted.length > 0 && reading === "unread" && (
+              <span role="status" className="flex items-center gap-2 text-sm text-muted">
+                There may be more
+                <Button variant="outline" size="sm" onClick={askAgain}>
+                  Retry now
+                </Button>
+              </span>
+            )}
             {action}
           </span>
         </div>
@@ -106,26 +134,17 @@ export function ItemListBox<Item extends ItemSummary>(props: ItemListBoxProps<It
           rows
         ) : reading === "loading" ? (
           PLACES.map((place) => <ListRowSkeleton key={place} />)
-        ) : isFiltered && shown ? (
-          <div className="px-4 py-14 text-center">
-            <p className="font-medium">{words.none}</p>
-            <p className="text-sm text-muted">Try adjusting your filters</p>
-          </div>
-        ) : reading === "read" ? (
-          <div className="px-4 py-14 text-center">
-            <p className="font-medium">{empty.title}</p>
-            <p className="text-sm text-muted">{empty.hint}</p>
-          </div>
         ) : (
-          <div role="alert" className="space-y-3 px-4 py-14 text-center">
-            <p className="font-medium">
-              {reading === "unread"
-                ? "None of the repository's relays answered"
-                : `No ${words.name}s on the relays that answered`}
-            </p>
-            <Button variant="outline" onClick={askAgain}>
-              Retry now
-            </Button>
+          <div className="space-y-3 px-4 py-14 text-center">
+            <div>
+              <p className="font-medium">{title}</p>
+              {hint && <p className="text-sm text-muted">{hint}</p>}
+            </div>
+            {mayLackSome(reading) && (
+              <Button variant="outline" onClick={askAgain}>
+                Retry now
+              </Button>
+            )}
           </div>
         )}
       </div>

@@ -43,7 +43,7 @@ export function askRelays(
     };
     const timer = setTimeout(() => end("late"), Math.max(0, deadline - Date.now()));
     const asked = uniqueWebSocketRelayUrls(relays);
-    for (const relay of asked) relayPool.relay(relay).connectNow(); // somebody is waiting
+    relayPool.connectNow(asked);
     const request = resilientRequest(relayPool, asked, filters, { retryCount, progress }).subscribe({
       next: (event) => events.set(event.id, event),
       error: (error: unknown) => end(error instanceof Error ? error : new Error(String(error))),

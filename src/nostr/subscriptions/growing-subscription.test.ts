@@ -66,6 +66,19 @@ it("asks for the whole history of what was added while the relay was away", asyn
   expect(asked(relay)).toEqual([notesBy(ada).filters, notesBy(ben).filters]);
 });
 
+it("doesn't take the answer to what was added for the rest of a history", async () => {
+  const notes = Array.from({ length: 30 }, (_, i) => note(ada, 5000 + i));
+  const relay = await startRelay(note(ben, 5000), ...notes);
+  relay.relay.conduct.maxPage = 20;
+  relay.relay.conduct.refuseRequest = ([filter]) => (filter?.until ? "blocked: no history" : undefined);
+  const { add, heard, progress } = follow(relay, [{ ...notesBy(ada), allPages: true }]);
+  await expect.poll(() => progress.reading).toBe("unread");
+  add(notesBy(ben));
+  await expect.poll(() => heard).toContain("ben 5000");
+  await expect.poll(() => relay.openRequests().now).toBe(1); // all is read, and followed
+  expect(progress.reading).toBe("unread");
+});
+
 it("keeps the number of open requests small however often it grows", async () => {
   const relay = await startRelay(...Array.from({ length: 30 }, (_, i) => note(person(`writer ${i}`), 5000)));
   const { add, heard } = follow(relay, [notesBy(ada)], { deltaBufferTime: 1 });

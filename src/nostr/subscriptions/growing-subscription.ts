@@ -62,7 +62,9 @@ export function resilientAdditiveSubscription(
       if (chunks.size === 0) progress?.tellsAll(url); // there is nothing to ask so far
       return newlySent$.pipe(
         startWith([...sent]),
-        mergeMap((keys) => (keys.length > 0 ? reader.read(keys, progress) : EMPTY)),
+        filter((keys) => keys.length > 0),
+        // What joins later is often answered while the first part still comes page by page.
+        mergeMap((keys, place) => reader.read(keys, place === 0 ? progress : undefined)),
       );
     }
 

@@ -40,7 +40,7 @@ it("tells nothing there from nobody who could tell", async () => {
   retryUnread();
   await expect.poll(() => unanswered.readings).toEqual(["loading", "unread", "loading", "read"]);
   expect(unanswered.store.getByFilters(notes)).toHaveLength(1);
-  expect(answered.readings).toEqual(["loading", "partly"]);
+  expect(answered.readings).toEqual(["loading", "partly", "loading", "partly"]);
 }, 15_000);
 
 it("goes on listening, and doesn't take half a history for the whole one", async () => {

@@ -1,7 +1,6 @@
 import type { EventStore } from "applesauce-core/event-store";
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { Filter } from "applesauce-core/helpers/filter";
-import type { RelayPool } from "applesauce-relay";
 import {
   combineLatest,
   concat,
@@ -20,8 +19,9 @@ import {
   tap,
 } from "rxjs";
 import { localCacheRequest } from "@/device/local-event-cache";
+import type { ClientRelayPool } from "../relay-pool";
 import { resilientSubscription } from "./many-relays-subscription";
-import { type Reading, RelayProgress, watchReading } from "./relay-progress";
+import { mayLackSome, type Reading, RelayProgress, watchReading } from "./relay-progress";
 
 /** Where events go: an event store, or several. */
 export type EventSink = Pick<EventStore, "add">;
@@ -33,14 +33,14 @@ export interface ReadOptions {
 
 const retries$ = new Subject<void>();
 
-/** Asks again for all that no relay has told yet. */
+/** Asks again for all of which some relay has told nothing. */
 export function retryUnread(): void {
   retries$.next();
 }
 
 /** Brings events into a store, and goes on listening. Tells whether that there is nothing means that there is none. */
 export function readFromRelays(
-  pool: RelayPool,
+  pool: ClientRelayPool,
   relays: readonly string[] | Observable<readonly string[]>,
   filters: Filter[],
   store: EventSink,
@@ -48,8 +48,9 @@ export function readFromRelays(
 ): Observable<Reading> {
   return defer(() => {
     let latest: Reading = "loading";
+    let progress = new RelayProgress();
     const ask = () => {
-      const progress = new RelayProgress();
+      progress = new RelayProgress();
       const events = resilientSubscription(pool, relays, filters, {
         paginate: paginate && "all",
         progress,
@@ -57,7 +58,8 @@ export function readFromRelays(
       return readInto(store, events, progress);
     };
     return retries$.pipe(
-      filter(() => latest === "unread"),
+      filter(() => mayLackSome(latest)),
+      tap(() => pool.connectNow(progress.relays.keys())),
       startWith(undefined),
       switchMap(ask),
       distinctUntilChanged(),

@@ -62,12 +62,12 @@ export function mayLackSome(reading: Reading): boolean {
 }
 
 /** A list as far as it is known. Only an empty one means that there is nothing. */
-export type ListReading<Item> = readonly Item[] | "loading" | "unread";
+export type ListReading<Item> = readonly Item[] | Exclude<Reading, "read">;
 
-/** What is at hand shows in any case. That there is nothing is only known once somebody has told. */
+/** What is at hand shows in any case. That there is nothing is only known once all have told. */
 export function whatIsKnown<Item>(items: readonly Item[] | undefined, reading: Reading): ListReading<Item> {
   if (items?.length) return items;
-  return reading === "loading" || reading === "unread" ? reading : (items ?? "loading");
+  return reading === "read" ? (items ?? "loading") : reading;
 }
 
 export function knownItems<Item>(list: ListReading<Item>): readonly Item[] | undefined {

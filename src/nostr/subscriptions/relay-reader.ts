@@ -46,7 +46,7 @@ export class RelayReader {
     this.#options = options;
   }
 
-  /** The progress is about what is stored; it may be that of several reads. */
+  /** The progress is about what is stored. */
   read(keys: string[], progress = new RelayProgress([this.#url])): Observable<NostrEvent> {
     return defer(() => {
       const { paginate, retryCount } = this.#options;

@@ -4,6 +4,7 @@ import { Link } from "react-router";
 import type { SoftwareApplication } from "@/events/software/software-records";
 import { UserLink } from "@/identity/people/user-link";
 import { countedText, formatCount } from "@/lib/number-text";
+import { mayLackSome } from "@/nostr/subscriptions/relay-progress";
 import { EventActionBar } from "@/repo/event-action-bar";
 import { useRepoContext } from "@/repo/repo-context";
 import { BackLink } from "@/ui/back-link";
@@ -16,7 +17,7 @@ import {
   type WayToAddApplication,
 } from "../publishing/publishing-controls";
 import { useSoftwarePublishing } from "../publishing/use-software-publishing";
-import { ReleasesLoadingCard, ReleasesUnreachableCard } from "../release-card";
+import { ReleasesLoadingCard, UnreadReleasesCard } from "../release-card";
 import type { ReleaseShelf } from "../use-release-shelf";
 import { ApplicationIcon } from "./application-icon";
 
@@ -28,7 +29,7 @@ export function ApplicationList({ shelf }: { shelf: ReleaseShelf }) {
   const publishing = useSoftwarePublishing();
   const [edited, setEdited] = useState<string>();
   const [wayToAdd, setWayToAdd] = useState<WayToAddApplication>();
-  const hasNone = applications.length === 0 && applicationsSettled && !software.isUnreachable;
+  const hasNone = applications.length === 0 && applicationsSettled && software.reading === "read";
   const addButtons = publishing && <AddApplicationButtons publishing={publishing} onChoose={setWayToAdd} />;
   return (
     <div className="flex flex-col gap-4">
@@ -57,8 +58,8 @@ export function ApplicationList({ shelf }: { shelf: ReleaseShelf }) {
             </li>
           ))}
         </ul>
-      ) : software.isUnreachable ? (
-        <ReleasesUnreachableCard onRetry={software.retry} />
+      ) : mayLackSome(software.reading) ? (
+        <UnreadReleasesCard reading={software.reading} onRetry={software.retry} />
       ) : hasNone ? (
         <NoApplicationsCard>{addButtons}</NoApplicationsCard>
       ) : (

@@ -113,6 +113,8 @@ function Outcome({
       `${missing} of ${relays.length} relays didn't answer. They are still being asked.`,
     );
   }
+  if (refusing === relays.length)
+    return outcome(<Ban />, "No relay could be read", "They may want you to sign in first.");
   const where = searchMoreActive ? "any searched relays" : "repository relays";
   const reservation =
     refusing > 0
@@ -125,7 +127,7 @@ function Outcome({
   );
 }
 
-/** That is an answer too: strangers get no other from the relays of a private repository. */
+/** Asking on won't change that: strangers get no other answer from the relays of a private repository. */
 function refusesForGood(relay: OneRelayProgress): boolean {
   return relay.state === "refused" && (relay.refusal === "auth" || relay.refusal === "permanent");
 }

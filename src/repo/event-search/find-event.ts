@@ -7,7 +7,7 @@ import { tagValues } from "@/events/tag-values";
 import { normalizeRelayUrl, uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { deletionTombstones, eventStore, isValidEvent } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
-import { resilientRequest } from "@/nostr/subscriptions/many-relays-subscription";
+import { resilientRequest, resilientSubscription } from "@/nostr/subscriptions/many-relays-subscription";
 import {
   combineReadings,
   PATIENCE_MS,
@@ -99,7 +99,8 @@ export function findEventAcrossRelayGroups(
       group.questions.push(progress);
       subscriber.add(progress.changes$.subscribe(noteProgress));
       subscriber.add(
-        resilientRequest(pool, relays, [filter], {
+        // Whoever looks at an empty page sees it fill when the event is only published now.
+        resilientSubscription(pool, relays, [filter], {
           retryCount: Number.POSITIVE_INFINITY,
           progress,
         }).subscribe((event) => {
@@ -186,8 +187,7 @@ export function searchForEvent(
     map((state) => ({
       ...state,
       retry() {
-        for (const { relays } of state.groups)
-          for (const relay of relays.keys()) relayPool.relay(relay).connectNow();
+        for (const { relays } of state.groups) relayPool.connectNow(relays.keys());
         restart$.next();
       },
     })),

@@ -62,7 +62,7 @@ function createRun(group: LiveRelayGroup, isPrivate: boolean): RepoItemsRun {
   const inputs$ = input$.pipe(distinctUntilChanged(sameInput));
   const attempts$ = new BehaviorSubject(0);
   const askAgain = () => {
-    for (const relay of group.value) relayPool.relay(relay).connectNow();
+    relayPool.connectNow(group.value);
     attempts$.next(attempts$.value + 1);
   };
   const reading$ = attempts$.pipe(
