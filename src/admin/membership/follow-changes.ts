@@ -1,6 +1,6 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { delay, distinctUntilChanged, filter, map, merge, pairwise, startWith, take, takeUntil } from "rxjs";
-import { type RepoCoordinate, repoCoordinate } from "@/events/coordinates";
+import { announcementCoordinate, type RepoCoordinate } from "@/events/coordinates";
 import { tagValue } from "@/events/tag-values";
 import { isNewerEvent } from "@/lib/newest-first";
 import { deletionTombstones, eventStore } from "@/nostr/event-store";
@@ -15,9 +15,11 @@ import { forgetPendingChange, type PendingChange, pendingChanges } from "./pendi
 
 /** Hands a change of a public repository's members to the outbox, for everybody who may read them. */
 export function publishChange(announcement: NostrEvent, relayUrls: readonly string[]): Promise<void> {
-  const repository = repoCoordinate(announcement.pubkey, tagValue(announcement, "d") ?? "");
   const relays = fixedRelayGroupId(relayUrls);
-  const groups = publicationGroups(announcement, [repository, ...(relays ? [relays] : [])]);
+  const groups = publicationGroups(announcement, [
+    announcementCoordinate(announcement),
+    ...(relays ? [relays] : []),
+  ]);
   return outboxStore.publish(announcement, groups);
 }
 

@@ -1,7 +1,6 @@
 import { isEvent, type NostrEvent } from "applesauce-core/helpers/event";
 import { sharedList } from "@/device/settings";
-import { type RepoCoordinate, repoCoordinate } from "@/events/coordinates";
-import { tagValue } from "@/events/tag-values";
+import { announcementCoordinate, type RepoCoordinate } from "@/events/coordinates";
 import { isRecord } from "@/lib/is-record";
 
 /**
@@ -34,19 +33,21 @@ function parseChanges(text: string): PendingChange[] {
 /** At most one for each announcement. */
 export const pendingChanges = sharedList("brambleport:membership-changes:v1", [], parseChanges);
 
-const addressOf = ({ pubkey, tags }: NostrEvent) => repoCoordinate(pubkey, tagValue({ tags }, "d") ?? "");
-
 /** What the next change of this announcement has to wait for. */
 export function pendingChangeOf(
   changes: readonly PendingChange[],
   address: RepoCoordinate,
 ): PendingChange | undefined {
-  return changes.find((change) => addressOf(change.announcement) === address && isWaitedFor(change));
+  return changes.find(
+    (change) => announcementCoordinate(change.announcement) === address && isWaitedFor(change),
+  );
 }
 
 export function addPendingChange(change: PendingChange): void {
-  const address = addressOf(change.announcement);
-  const others = pendingChanges.value.filter(({ announcement }) => addressOf(announcement) !== address);
+  const address = announcementCoordinate(change.announcement);
+  const others = pendingChanges.value.filter(
+    ({ announcement }) => announcementCoordinate(announcement) !== address,
+  );
   pendingChanges.next([change, ...others].filter(isWaitedFor));
 }
 

@@ -3,13 +3,14 @@ import type { Filter } from "applesauce-core/helpers/filter";
 import { decodeRepoCoordinate, type RepoCoordinate } from "@/events/coordinates";
 import { PATCH_KIND, PR_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { tagValue } from "@/events/tag-values";
+import { firstLineOf } from "@/lib/message-lines";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
+import { PATCH_REVISION_MARKS } from "./item-events";
 import { getPatchDescription, getPatchTitle, UNTITLED } from "./patch-message";
 
 /** Values of "t" tags that tell a patch's place in its series; they are never shown as labels. */
 export const PATCH_STRUCTURE_TAGS: ReadonlySet<string> = new Set([
-  "revision-root",
-  "root-revision",
+  ...PATCH_REVISION_MARKS,
   "root",
   "cover-letter",
 ]);
@@ -46,7 +47,7 @@ export function repositoryAnnouncementFilters(coordinates: readonly RepoCoordina
 /** The title of an issue, patch or pull request as its author first wrote it. */
 export function getItemSubject(event: NostrEvent): string {
   if (event.kind === PATCH_KIND) return getPatchTitle(event);
-  return (tagValue(event, "subject") ?? firstLine(event.content)).trim() || UNTITLED;
+  return (tagValue(event, "subject") ?? firstLineOf(event.content)).trim() || UNTITLED;
 }
 
 export function getItemBody(event: NostrEvent): string {
@@ -55,8 +56,4 @@ export function getItemBody(event: NostrEvent): string {
 
 export function getPrTargetBranch(event: NostrEvent): string | undefined {
   return event.kind === PR_KIND ? tagValue(event, "b") || undefined : undefined;
-}
-
-function firstLine(text: string): string {
-  return text.split("\n", 1)[0] ?? "";
 }

@@ -1,3 +1,5 @@
+import { withoutEmptyStart } from "@/lib/message-lines";
+
 /** Patches travel as the mails that git format-patch writes: a subject, a message, a diffstat, a diff. */
 
 const HEADER_AFTER_SUBJECT =
@@ -30,9 +32,6 @@ export function extractPatchDiff(content: string): string {
   while (content[end - 1] === "\n") end--;
   return content.slice(startOfDiff(content), end);
 }
-
-/** Blanks before the first word are the author's. */
-export const withoutEmptyStart = (text: string) => text.replace(/^(?:[ \t]*\r?\n)+/, "");
 
 /** A message, and what format-patch put before its subject, such as "[PATCH v2 2/5]". */
 export interface PrefixedMessage {

@@ -1,12 +1,12 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { tagValue } from "@/events/tag-values";
+import { firstLineOf, withoutEmptyStart } from "@/lib/message-lines";
 import {
   extractPatchMessage,
   type PatchNumber,
   type PrefixedMessage,
   patchNumberIn,
   splitPatchPrefix,
-  withoutEmptyStart,
 } from "./patch-mail";
 
 // A patch tells the message of its commit up to twice: in its "description" tag to the letter, but some programs put the
@@ -22,7 +22,7 @@ const mailed = (patch: NostrEvent): PrefixedMessage =>
   extractPatchMessage(patch.content) ?? { prefix: "", message: "" };
 
 export function getPatchTitle(patch: NostrEvent): string {
-  return firstLine(described(patch).message) || firstLine(mailed(patch).message) || UNTITLED;
+  return firstLineOf(described(patch).message) || firstLineOf(mailed(patch).message) || UNTITLED;
 }
 
 export function getPatchDescription(patch: NostrEvent): string {
@@ -45,5 +45,4 @@ export function getPatchNumber(patch: NostrEvent): PatchNumber | undefined {
   return patchNumberIn(described(patch).prefix) ?? patchNumberIn(mailed(patch).prefix);
 }
 
-const firstLine = (text: string) => /^[^\r\n]*/.exec(text)?.[0] ?? "";
-const afterFirstLine = (text: string) => withoutEmptyStart(text.slice(firstLine(text).length)).trimEnd();
+const afterFirstLine = (text: string) => withoutEmptyStart(text.slice(firstLineOf(text).length)).trimEnd();

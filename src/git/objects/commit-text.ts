@@ -1,3 +1,5 @@
+import { firstLineOf, withoutEmptyStart } from "@/lib/message-lines";
+
 interface CommitTimes {
   author: { timestamp: number };
   committer?: { timestamp: number } | undefined;
@@ -12,12 +14,9 @@ export function commitTimestamp(commit: CommitTimes | null | undefined): number 
   return committed === undefined || Number.isNaN(committed) ? commit.author.timestamp : committed;
 }
 
-/** Some programs begin a message with empty lines: as to git, these mean nothing. */
-const withoutEmptyStart = (message: string) => message.replace(/^(?:[ \t]*\r?\n)+/, "");
-
 /** The first line as it stands, white space included. */
 export function firstMessageLine(message: string | null | undefined): string {
-  return /^[^\r\n]*/.exec(withoutEmptyStart(message ?? ""))?.[0] ?? "";
+  return firstLineOf(withoutEmptyStart(message ?? ""));
 }
 
 export function commitSubject(message: string): string {
