@@ -60,7 +60,7 @@ export function repositoryPageSuffix(path: string): string {
 }
 
 /** Reads the decoded segments after the owner. */
-export function parseRelayHintAndIdentifier(segments: readonly string[]): HintedIdentifier | undefined {
+function parseRelayHintAndIdentifier(segments: readonly string[]): HintedIdentifier | undefined {
   const [first, second] = segments;
   if (first === undefined) return undefined;
   const read = (relaySegment: string, rest: readonly string[]) => {

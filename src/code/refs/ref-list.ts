@@ -117,13 +117,13 @@ const byPlace = (a: RefListItem, b: RefListItem) =>
   Number(b.isBranch) - Number(a.isBranch) ||
   compareNames(a.name, b.name);
 
-const itemsOf = (source: RefSource, names: Iterable<string>) =>
+const listItems = (source: RefSource, names: Iterable<string>) =>
   [...names].flatMap((name) => findRefItem(source, name) ?? []).sort(byPlace);
 
 /** All branches and tags, in order. */
 export function listRefs(source: RefSource): readonly RefListItem[] {
   const table = tableOf(source);
-  table.list ??= itemsOf(source, source.effectiveRefs.keys());
+  table.list ??= listItems(source, source.effectiveRefs.keys());
   return table.list;
 }
 
@@ -133,7 +133,7 @@ export function refsAt(source: RefSource, commitId: string): readonly RefListIte
   table.namesByCommit ??= namesByCommit(source.effectiveRefs);
   const names = table.namesByCommit.get(commitId);
   if (!names) return undefined;
-  const items = table.itemsByCommit.get(commitId) ?? itemsOf(source, names);
+  const items = table.itemsByCommit.get(commitId) ?? listItems(source, names);
   table.itemsByCommit.set(commitId, items);
   return items;
 }

@@ -54,7 +54,7 @@ export function showRepositories(wanted$: Observable<WantedRepositories>): Obser
 
     function show({ isComplete, views }: WatchedRepositories) {
       if (!wanted || !isComplete) return;
-      const found = repositoriesOf(wanted, views);
+      const found = distinctRepositories(wanted, views);
       const isAll = taken === wanted.matches.coordinates.length;
       if (found.length < wanted.count && !isAll) {
         take(2 * taken);
@@ -85,7 +85,7 @@ function bringIntoStore(announcements: KnownAnnouncements, coordinate: RepoCoord
   return eventStore.hasEvent(event.id) || (!isPrivateEvent(event) && eventStore.add(event) !== null);
 }
 
-function repositoriesOf(
+function distinctRepositories(
   { matches }: WantedRepositories,
   views: WatchedRepositories["views"],
 ): RepositoryView[] {

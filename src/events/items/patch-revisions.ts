@@ -29,7 +29,7 @@ const MAX_SERIES_LENGTH = 500;
  * Whether the event may add to, or replace, what the author of the root proposed. Anybody can reply to a patch; what is
  * merged under its title is its author's and the maintainers' only. While no maintainer is known, it is the author's.
  */
-export function mayReviseItem(
+function mayReviseItem(
   event: NostrEvent,
   root: RootItem,
   { maintainers, roleHistory }: PatchAuthority,

@@ -28,7 +28,7 @@ import { splitNamedRelays, visitRelays } from "./named-relays";
 /** Once a relay has answered, how long the others have. */
 const SLOWER_RELAYS_MS = 3000;
 
-const askRelays: NostrRequest = (relays, filters) =>
+const requestEvents: NostrRequest = (relays, filters) =>
   defer(() => {
     const progress = new RelayProgress();
     return resilientRequest(relayPool, relays, filters, { progress }).pipe(
@@ -47,15 +47,15 @@ const cacheOptions = {
 const eventFromCache = createEventLoader(nobody, cacheOptions);
 const addressFromCache = createAddressLoader(nobody, cacheOptions);
 
-const eventFromRelays = createEventLoader(askRelays, { eventStore, extraRelays: extraRelaysSetting });
-const eventFromNamedRelays = createEventLoader(askRelays, { eventStore });
-const addressFromNamedRelays = createAddressLoader(askRelays, { eventStore });
+const eventFromRelays = createEventLoader(requestEvents, { eventStore, extraRelays: extraRelaysSetting });
+const eventFromNamedRelays = createEventLoader(requestEvents, { eventStore });
+const addressFromNamedRelays = createAddressLoader(requestEvents, { eventStore });
 const addressOptions = { eventStore, lookupRelays: lookupRelaysSetting.value };
-const addressFromRelays = createAddressLoader(askRelays, {
+const addressFromRelays = createAddressLoader(requestEvents, {
   ...addressOptions,
   extraRelays: extraRelaysSetting,
 });
-const addressFromRelaysQuickly = createAddressLoader(askRelays, { ...addressOptions, bufferTime: 200 });
+const addressFromRelaysQuickly = createAddressLoader(requestEvents, { ...addressOptions, bufferTime: 200 });
 
 /** Loads the current version of a replaceable event. The device may hold an outdated one, so relays are always asked. */
 export function addressLoader(pointer: LoadableAddressPointer): Observable<NostrEvent> {

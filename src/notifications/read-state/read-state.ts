@@ -43,11 +43,11 @@ export const DEFAULT_NOTIFICATION_READ_STATE: Readonly<NotificationReadState> = 
   ai: [],
 };
 
-export function readMarks({ rb, ri, rt = {} }: NotificationReadState): Marks {
+function readMarks({ rb, ri, rt = {} }: NotificationReadState): Marks {
   return { before: rb, ids: ri, turns: rt };
 }
 
-export function archiveMarks({ ab, ai, at = {} }: NotificationReadState): Marks {
+function archiveMarks({ ab, ai, at = {} }: NotificationReadState): Marks {
   return { before: ab, ids: ai, turns: at };
 }
 
