@@ -269,6 +269,7 @@ async function compose(world: World): Promise<Sample> {
   const composer = new Composer(world);
   composer.addPeople();
   await Promise.all(repositoryPlans.map((plan) => composer.addRepository(plan)));
+  composer.repositories.sort((a, b) => repositoryPlans.indexOf(a.plan) - repositoryPlans.indexOf(b.plan));
   composer.addFavourites();
   return composer;
 }
