@@ -36,6 +36,14 @@ export function hasPublicationQuorum(
     : hasPreflightQuorum(coveredOutboxes, outboxCount, coveredDistribution);
 }
 
+/** A rule for what is sent to a person's outbox relays and to the fallbacks. */
+export type WriterQuorum = (
+  coveredOutboxes: number,
+  outboxCount: number,
+  coveredFallbacks: number,
+  fallbackCount: number,
+) => boolean;
+
 /** For what the app itself keeps for a person: the fallbacks are the backup in every case. */
 export function canReadNotificationState(
   coveredOutboxes: number,

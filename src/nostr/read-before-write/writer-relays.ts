@@ -9,7 +9,7 @@ import { eventStore } from "../event-store";
 import { MAILBOX_RELAYS_PER_GROUP } from "../loaders/find-mailboxes";
 import type { RelayProgress } from "../subscriptions/relay-progress";
 import { ownListsProgress } from "./own-lists-read-progress";
-import { type canReadNotificationState, meetsRelayQuorum } from "./relay-quorum";
+import { meetsRelayQuorum, type WriterQuorum } from "./relay-quorum";
 
 /** The relays that know the newest versions of what a person publishes. All lists are sorted. */
 export interface WriterRelays {
@@ -83,7 +83,7 @@ export function assessRelays(
 export function assessWriterRelays(
   { outboxes, fallbacks }: WriterRelays,
   progress: RelayProgress,
-  rule: typeof canReadNotificationState,
+  rule: WriterQuorum,
 ): Assessment {
   return assessRelays(progress, (counts) =>
     rule(outboxes.filter(counts).length, outboxes.length, fallbacks.filter(counts).length, fallbacks.length),

@@ -1,6 +1,10 @@
 import type { ExplainedAssessment } from "@/lib/wait-until";
 import { ownListsProgress } from "@/nostr/read-before-write/own-lists-read-progress";
-import { canCreateNotificationKey, canReadNotificationState } from "@/nostr/read-before-write/relay-quorum";
+import {
+  canCreateNotificationKey,
+  canReadNotificationState,
+  type WriterQuorum,
+} from "@/nostr/read-before-write/relay-quorum";
 import { standingOf } from "@/nostr/read-before-write/relay-standings";
 import { assessWriterRelays, type WriterRelays } from "@/nostr/read-before-write/writer-relays";
 import type { RelayProgress } from "@/nostr/subscriptions/relay-progress";
@@ -11,7 +15,7 @@ import type { CheckedRelays, NotificationSyncStatus } from "./sync-status";
 function assessProgress(
   relays: WriterRelays,
   progress: RelayProgress,
-  rule: typeof canReadNotificationState,
+  rule: WriterQuorum,
 ): ExplainedAssessment {
   const ready = (list: readonly string[]) =>
     `${list.filter(progress.isUpToDate).length}/${list.length} ready.`;
