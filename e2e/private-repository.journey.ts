@@ -81,7 +81,11 @@ export const journeys: Journeys = {
     await listPrivateRelays(world, page, "wss://members-only.example");
     await page.getByRole("link", { name: "places.md", exact: true }).first().click();
     await page.getByText("An owl that doesn't mind us").waitFor();
-    await page.getByRole("navigation", { name: "History" }).getByRole("link", { name: "Commits" }).click();
+    const historyLinks = page.getByRole("navigation", { name: "History" });
+    await historyLinks.getByRole("link", { name: "Branches" }).click();
+    await page.getByText("Plan the next walk").waitFor();
+    await page.goBack();
+    await historyLinks.getByRole("link", { name: "Commits" }).click();
     await page.getByRole("link", { name: "Plan the next walk" }).click();
     await page.getByRole("heading", { name: "Plan the next walk" }).waitFor();
     await page.getByText(/Showing \d+ changed files?/).waitFor();

@@ -10,14 +10,18 @@ let observer: IntersectionObserver | undefined;
 /** How far from the window parts are drawn already, so that people who scroll quickly don't catch them resting. */
 const NEAR_PX = 600;
 
-function watch(element: Element, listener: Listener): () => void {
-  observer ??= new IntersectionObserver(
+/** By itself: made where the first element is known, it would keep that one, and its page, in memory for good. */
+const makeObserver = () =>
+  new IntersectionObserver(
     (entries) => {
       for (const { target, isIntersecting, boundingClientRect } of entries)
         listeners.get(target)?.(isIntersecting, boundingClientRect.height);
     },
     { rootMargin: `${NEAR_PX}px` },
   );
+
+function watch(element: Element, listener: Listener): () => void {
+  observer ??= makeObserver();
   listeners.set(element, listener);
   observer.observe(element);
   return () => {

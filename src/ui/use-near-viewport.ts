@@ -17,9 +17,9 @@ function tellArrivals(): void {
   nextTurn = waiting.size > 0 ? requestAnimationFrame(tellArrivals) : undefined;
 }
 
-/** One observer for all rows: lists may have thousands of them. */
-function watchArrival(element: Element, onArrival: () => void): () => void {
-  observer ??= new IntersectionObserver(
+/** By itself: made where the first element is known, it would keep that one, and its page, in memory for good. */
+const makeObserver = () =>
+  new IntersectionObserver(
     (entries) => {
       for (const { target, isIntersecting } of entries) {
         if (isIntersecting) waiting.add(target);
@@ -29,6 +29,10 @@ function watchArrival(element: Element, onArrival: () => void): () => void {
     },
     { rootMargin: "200px" },
   );
+
+/** One observer for all rows: lists may have thousands of them. */
+function watchArrival(element: Element, onArrival: () => void): () => void {
+  observer ??= makeObserver();
   arrivals.set(element, onArrival);
   observer.observe(element);
   return () => {
