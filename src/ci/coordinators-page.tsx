@@ -66,7 +66,8 @@ function OneCoordinator({ pubkey }: { pubkey: string }) {
 
   const { coordinatorState, relationships, trust } = ciTrust;
   const live = coordinatorState?.coordinators.find((entry) => entry.pubkey === pubkey);
-  const isOffline = useKnownCoordinators(coordinatorState) !== undefined && !live;
+  const isMissing = useKnownCoordinators(coordinatorState) !== undefined && !live;
+  const isOffline = isMissing && coordinatorState?.reading === "read";
   // A service that falls silent for a moment must not take along the secrets that somebody is typing for it.
   const [areSecretsOpen, setAreSecretsOpen] = useState(false);
   const shown = useLastKnown(live, !live && areSecretsOpen, [pubkey]);
@@ -102,7 +103,7 @@ function OneCoordinator({ pubkey }: { pubkey: string }) {
         </Button>
       </div>
       <section aria-label="Coordinator details">
-        {!shown && !isOffline && <DetailSkeleton />}
+        {!shown && !isMissing && <DetailSkeleton />}
         {shown && (
           <CoordinatorDetail
             {...shared}
@@ -111,14 +112,16 @@ function OneCoordinator({ pubkey }: { pubkey: string }) {
             onSecretsOpenChange={setAreSecretsOpen}
           />
         )}
-        {isOffline && !shown && (
+        {isMissing && !shown && (
           <Card className="space-y-4 p-4 shadow-none">
             <CoordinatorChip pubkey={pubkey} avatarSize="md" nameClassName="text-lg font-semibold" />
             <WarningNotice>
               <p>
-                This coordinator is offline; no unexpired service advertisement is available.
-                {isMaintainer && " It cannot currently accept secret updates over Nostr."} Historical request
-                and workflow activity remains visible below.
+                {isOffline
+                  ? "This coordinator is offline; no unexpired service advertisement is available."
+                  : "Some relays could not be read, so this coordinator may be online all the same."}
+                {isOffline && isMaintainer && " It cannot currently accept secret updates over Nostr."}{" "}
+                Historical request and workflow activity remains visible below.
               </p>
             </WarningNotice>
             {controls && (

@@ -37,13 +37,15 @@ export function CoordinatorsSummaryCard({ runs = [], ciTrust }: CoordinatorListP
   const coordinators = useKnownCoordinators(ciTrust.coordinatorState);
   const heading = useId();
   const live = coordinators ?? [];
+  const isUncertain = mayLackSome(ciTrust.coordinatorState?.reading ?? "loading");
   const livePubkeys = live.map(({ pubkey }) => pubkey);
   const known = unique([...livePubkeys, ...relationships.keys(), ...runs.map(({ pubkey }) => pubkey)]);
   const watching = live.filter(({ availability }) => availability === "watching").length;
   const counts = [
     watching > 0 && `${watching} watching`,
     live.length > watching && `${live.length - watching} ready`,
-    known.length > live.length && `${known.length - live.length} offline`,
+    known.length > live.length &&
+      `${known.length - live.length} ${isUncertain ? "with unknown status" : "offline"}`,
   ];
   return (
     <section aria-labelledby={heading}>
@@ -114,7 +116,7 @@ function TrustCounts({ summary }: { summary: CoordinatorTrustSummary | undefined
 
 interface CoordinatorRowProps {
   pubkey: string;
-  /** None for one that is offline. */
+  /** None for one that isn't known to be there. */
   live: RepositoryCoordinatorEntry | undefined;
   runCount: number;
 }
@@ -152,11 +154,12 @@ export function CoordinatorList({ runs, ciTrust }: CoordinatorListProps) {
         ))}
       </Card>
     );
+  const isUncertain = mayLackSome(ciTrust.coordinatorState?.reading ?? "loading");
   const rows = coordinatorRows(coordinators, runs, ciTrust.relationships.keys());
   if (rows.length === 0)
     return (
       <p className="rounded-lg border border-dashed px-4 py-10 text-center text-muted">
-        {ciTrust.coordinatorState && mayLackSome(ciTrust.coordinatorState.reading)
+        {isUncertain
           ? "No CI coordinators were found, but some relays could not be read."
           : "No live or historical CI coordinators were found for this repository."}
       </p>
@@ -174,7 +177,7 @@ export function CoordinatorList({ runs, ciTrust }: CoordinatorListProps) {
             rowHeight={ROW_HEIGHT}
             className="px-4"
           >
-            {() => <CoordinatorRow {...row} trust={ciTrust.trust} />}
+            {() => <CoordinatorRow {...row} isUncertain={isUncertain} trust={ciTrust.trust} />}
           </ListPart>
         ))}
       </ul>
@@ -186,8 +189,9 @@ function CoordinatorRow({
   pubkey,
   live,
   runCount,
+  isUncertain,
   trust,
-}: CoordinatorRowProps & { trust: CiTrustResolutionSet }) {
+}: CoordinatorRowProps & { isUncertain: boolean; trust: CiTrustResolutionSet }) {
   const { basePath } = useRepoContext();
   const resolution = lookupCiTrustResolution(trust, pubkey);
   const isRequested = resolution.phase === "settled" && resolution.classification === "maintainer-directed";
@@ -210,7 +214,7 @@ function CoordinatorRow({
       />
       <div className="flex flex-wrap items-center gap-x-3 gap-y-1 text-sm text-muted md:ml-auto">
         {version && <span className="max-w-32 truncate">v{version}</span>}
-        <AvailabilityBadge availability={live?.availability} />
+        <AvailabilityBadge availability={live?.availability ?? (isUncertain ? "unknown" : undefined)} />
         <span className="tabular-nums">
           {countedText(runCount, "run")}
           {profiles !== undefined && (
