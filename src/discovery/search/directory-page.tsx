@@ -96,14 +96,16 @@ export function RepositoryDirectoryPage({
           </AlertDescription>
         </Alert>
       )}
-      {/* One line, whatever becomes of the relays, so that the list stays where it is. */}
-      <div className="flex min-h-9 items-center gap-3">
-        <div className="relative flex min-w-0 flex-1 gap-4 overflow-x-auto py-1 [scrollbar-width:none]">
-          <RelayStatusRow relays={relays} />
-          {profileRelays.size > 0 && <RelayPillRow label="User Profile Search:" relays={profileRelays} />}
+      {/* One line, whatever becomes of the relays, so that the list stays where it is. They aren't asked for addresses. */}
+      {!named?.isAddress && (
+        <div className="flex min-h-9 items-center gap-3">
+          <div className="relative flex min-w-0 flex-1 gap-4 overflow-x-auto py-1 [scrollbar-width:none]">
+            <RelayStatusRow relays={relays} />
+            {profileRelays.size > 0 && <RelayPillRow label="User Profile Search:" relays={profileRelays} />}
+          </div>
+          {hasFailures && <RetryControls recovery={recovery} />}
         </div>
-        {hasFailures && <RetryControls recovery={recovery} />}
-      </div>
+      )}
       {namecoin.isNamecoinQuery && <NamecoinSearchBanner query={asked} namecoin={namecoin} />}
       {named && <NamedPageLink page={named} query={typed} />}
       {repos?.length ? (
