@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { matchReleaseGitTag, normaliseVersion } from "./release-versions";
+import { matchReleaseGitTag, normaliseVersion, releaseGitTags } from "./release-versions";
 
 it.each([
   [" V1.2.0 ", "1.2.0"],
@@ -36,4 +36,20 @@ it.each([
   const gitTags = tags.map(([tagName = "", commitId = ""]) => ({ name: tagName, commitId }));
   const found = matchReleaseGitTag("1.4.0", built, gitTags);
   expect([found.status, "tag" in found ? found.tag.name : undefined]).toEqual([status, name]);
+});
+
+it("takes the commits of signed tags, never the tags themselves", () => {
+  const [commitId, tagId] = ["a".repeat(40), "b".repeat(40)];
+  const read = { commitId, tagId, source: "state" } as const;
+  const unreadable = { commitId: tagId, tagId, source: "state" } as const;
+  const ofFile = { commitId: tagId, targetType: "blob", source: "git" } as const;
+  const refs = {
+    "refs/heads/v3": read,
+    "refs/tags/v1": read,
+    "refs/tags/v2": unreadable,
+    "refs/tags/f": ofFile,
+  };
+  expect(releaseGitTags(new Map(Object.entries(refs)))).toEqual([{ name: "v1", commitId }]);
+  const beingRead = new Map([["refs/tags/v2", { ...unreadable, isPending: true }]]);
+  expect(releaseGitTags(beingRead)).toBeUndefined();
 });

@@ -1,5 +1,7 @@
 import type { SoftwareApplication, SoftwareRelease } from "@/events/software/software-records";
-import { withVersionPrefix } from "@/lib/version-order";
+import type { GitPoolState } from "@/git/pool/pool-state";
+import { isUnreadTag } from "@/git/pool/signed-refs";
+import { compareVersions, withVersionPrefix } from "@/lib/version-order";
 
 /** Tags are often named "v1.2.0" where the version is 1.2.0. */
 export function normaliseVersion(version: string): string {
@@ -18,6 +20,20 @@ export function releaseTitle(
 export interface ReleaseGitTag {
   readonly name: string;
   readonly commitId: string;
+}
+
+/** The tags of commits, the newest version first. Undefined while it is still being read what one of them stands for. */
+export function releaseGitTags(
+  refs: GitPoolState["authoritativeRefs"],
+): readonly ReleaseGitTag[] | undefined {
+  const tags: ReleaseGitTag[] = [];
+  for (const [ref, found] of refs) {
+    const name = /^refs\/tags\/(.+)/.exec(ref)?.[1];
+    if (name === undefined) continue;
+    if (found.isPending) return undefined;
+    if (!isUnreadTag(found) && !found.targetType) tags.push({ name, commitId: found.commitId });
+  }
+  return tags.sort((a, b) => compareVersions(a.name, b.name));
 }
 
 export type ReleaseGitTagMatch =

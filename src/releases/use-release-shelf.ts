@@ -1,10 +1,9 @@
-import { useMemo } from "react";
+import { useEffect, useMemo } from "react";
 import { SoftwareApplication, type SoftwareRelease } from "@/events/software/software-records";
 import { type RepositoryGitPool, usePoolStatePart } from "@/git/pool/use-repository-git-pool";
-import { compareVersions } from "@/lib/version-order";
 import { toNevent } from "@/links/event-reference";
 import { useRepoContext, useRepoRelays } from "@/repo/repo-context";
-import type { ReleaseGitTag } from "./release-versions";
+import { type ReleaseGitTag, releaseGitTags } from "./release-versions";
 import { type LoadedReleases, useRepositoryReleases } from "./use-repository-releases";
 
 /** The software of the repository with what its pages show beside it. */
@@ -18,19 +17,16 @@ export interface ReleaseShelf {
   readonly pathOf: (record: SoftwareApplication | SoftwareRelease) => string;
 }
 
-/** The newest version first. */
 function useReleaseGitTags(git: RepositoryGitPool): readonly ReleaseGitTag[] | undefined {
   const refs = usePoolStatePart(git, (state) => state.authoritativeRefs);
   const isSettled = usePoolStatePart(git, ({ health }) => health === "ok" || health === "degraded");
-  return useMemo(() => {
-    if (!isSettled) return undefined;
-    const tags: ReleaseGitTag[] = [];
-    for (const [ref, { commitId }] of refs) {
-      const name = /^refs\/tags\/(.+)/.exec(ref)?.[1];
-      if (name) tags.push({ name, commitId });
-    }
-    return tags.sort((a, b) => compareVersions(a.name, b.name));
-  }, [refs, isSettled]);
+  const { pool } = git;
+  useEffect(() => {
+    if (!isSettled) return;
+    for (const [ref, { isPending }] of refs)
+      if (isPending && ref.startsWith("refs/tags/")) void pool?.resolveRef(ref);
+  }, [pool, refs, isSettled]);
+  return useMemo(() => (isSettled ? releaseGitTags(refs) : undefined), [refs, isSettled]);
 }
 
 export function latestReleaseIds(releases: readonly SoftwareRelease[]): Set<string> {
