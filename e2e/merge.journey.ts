@@ -485,7 +485,7 @@ export const journeys: Journeys = {
     await commit(fork, "main~1", []);
     const pullRequest = await openPullRequest(fixture.world, hedgerow, elif, fork);
     const { page, panel } = await openAsMaintainer(fixture, hedgerow, pullRequest);
-    await panel.getByText("All its commits are on main since this one").waitFor();
+    await panel.getByText("All its commits are on main").waitFor();
     await confirm(page, "Mark merged", "Publish merged status");
     await page.getByText("Merged", { exact: true }).first().waitFor();
   },

@@ -165,7 +165,7 @@ export function MarkMergedButton({
           </>
         ) : (
           <>
-            All commits of this {kind} are on <Code>{branch}</Code> since this one.
+            All commits of this {kind} are on <Code>{branch}</Code>.
           </>
         )}
       </p>

@@ -147,7 +147,7 @@ export function DetectedMergeNotice({
           </>
         ) : (
           <>
-            All its commits are on <Code>{branch}</Code> since this one
+            All its commits are on <Code>{branch}</Code>
           </>
         )}
         , but no merged status event is present yet.
