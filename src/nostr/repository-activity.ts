@@ -217,7 +217,7 @@ function followItems(
         switchMap(() => relayUrls),
       ),
       { initial: [], additions$ },
-      { progress },
+      { progress, retryCount: Number.POSITIVE_INFINITY },
     );
     const newItems = merge(fromRelays, fromDevice).pipe(
       filter((event) => {

@@ -19,7 +19,10 @@ const EMPTY_AFTER_MS = 4000;
 function readIndex(): Observable<"answered" | "long answered"> {
   const announcements = { kinds: [REPO_ANNOUNCEMENT_KIND], limit: ASKED_FOR };
   const progress = new RelayProgress();
-  const storing = resilientSubscription(relayPool, gitIndexRelaysSetting, [announcements], { progress }).pipe(
+  const storing = resilientSubscription(relayPool, gitIndexRelaysSetting, [announcements], {
+    retryCount: Number.POSITIVE_INFINITY,
+    progress,
+  }).pipe(
     tap((event) => eventStore.add(event)),
     ignoreElements(),
   );

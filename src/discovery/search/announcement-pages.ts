@@ -96,6 +96,7 @@ export function readAnnouncementPages(input: AnnouncementPagesInput): Observable
       resilientSubscription(relayPool, input.relays, [filter], {
         limit: PAGE_SIZE,
         manualPaginate$: askForPage$,
+        retryCount: Number.POSITIVE_INFINITY,
         progress,
       }).subscribe((event) => {
         if (!admitPrivateRelayEvent(event, privateRelays)) return;

@@ -103,7 +103,7 @@ export function searchPeople(input: PeopleSearchInput): Observable<FoundPeople> 
           relayPool,
           SEARCH_RELAYS,
           [{ kinds: [PROFILE_KIND], search: query, limit: MOST_PROFILES }],
-          { progress },
+          { retryCount: Number.POSITIVE_INFINITY, progress },
         ).subscribe((event) => {
           if (eventStore.add(event)) found.add(event.pubkey);
         }),

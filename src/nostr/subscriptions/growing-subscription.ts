@@ -84,6 +84,7 @@ export function readGrowingQuery(
 ): Observable<Reading> {
   return defer(() => {
     const progress = new RelayProgress();
-    return readInto(store, resilientAdditiveSubscription(pool, relays$, query, { progress }), progress);
+    const options = { progress, retryCount: Number.POSITIVE_INFINITY };
+    return readInto(store, resilientAdditiveSubscription(pool, relays$, query, options), progress);
   });
 }

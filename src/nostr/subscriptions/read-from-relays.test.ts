@@ -1,7 +1,7 @@
 import "fake-indexeddb/auto";
 import { EventStore } from "applesauce-core/event-store";
 import { BehaviorSubject, Subject } from "rxjs";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { addEventsToLocalCache } from "@/device/local-event-cache";
 import { unixNow } from "@/lib/newest-first";
 import { person } from "../../../world/people";
@@ -41,6 +41,23 @@ it("tells nothing there from nobody who could tell", async () => {
   await expect.poll(() => unanswered.readings).toEqual(["loading", "unread", "loading", "read"]);
   expect(unanswered.store.getByFilters(notes)).toHaveLength(1);
   expect(answered.readings).toEqual(["loading", "partly", "loading", "partly"]);
+}, 15_000);
+
+it("goes on asking a relay that gives nothing for a long time", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  const relay = await startRelay(note(1));
+  relay.relay.conduct.refuseRequest = () => "error: starting up";
+  const { store, readings } = read([relay.url]);
+  const afterAWhile = <T>(look: () => T) =>
+    expect.poll(() => {
+      vi.advanceTimersByTime(1000);
+      return look();
+    });
+  await afterAWhile(() => relay.requests().length).toBeGreaterThan(5);
+  relay.relay.conduct.refuseRequest = undefined;
+  await afterAWhile(() => readings.at(-1)).toBe("read");
+  expect(store.getByFilters(notes)).toHaveLength(1);
+  vi.useRealTimers();
 }, 15_000);
 
 it("goes on listening, and doesn't take half a history for the whole one", async () => {

@@ -53,6 +53,7 @@ export function readFromRelays(
       progress = new RelayProgress();
       const events = resilientSubscription(pool, relays, filters, {
         paginate: paginate && "all",
+        retryCount: Number.POSITIVE_INFINITY, // the page fills when a relay comes back
         progress,
       });
       return readInto(store, events, progress);
