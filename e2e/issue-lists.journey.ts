@@ -55,6 +55,21 @@ export const journeys: Journeys = {
       assert.equal(await page.evaluate(() => document.documentElement.dataset.saidNone), undefined);
     },
 
+  "a list whose issues are all closed says that none is open, not that there are none": async ({
+    world,
+    visitor,
+  }) => {
+    const closings = world.relays.flatMap(({ stored }) => stored.query([{ kinds: [1632] }]));
+    const closed = new Set(closings.flatMap(({ tags }) => tags.map((tag) => tag[1])));
+    for (const { conduct } of world.relays)
+      conduct.alterAnswer = (events) => events.filter(({ kind, id }) => kind !== 1621 || closed.has(id));
+    const page = await visitor();
+    await page.goto(`${path}/issues`);
+    await page.getByText("No open issues", { exact: true }).waitFor();
+    await page.getByRole("checkbox", { name: /^Closed/ }).click();
+    await page.getByRole("region", { name: "Issues" }).getByRole("listitem").first().waitFor();
+  },
+
   "issues are found by status, label, words, number and author": async ({ visitor }) => {
     const page = await visitor();
     await page.goto(`${path}/issues`);
