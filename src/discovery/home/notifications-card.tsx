@@ -36,9 +36,10 @@ export function NotificationsCard() {
       <div className="overflow-clip rounded-lg border bg-surface">
         {isLoading ? (
           <div role="status" aria-label="Loading notifications">
-            <ListRowSkeleton />
-            <ListRowSkeleton />
-            <ListRowSkeleton />
+            {Array.from({ length: DASHBOARD_NOTIFICATION_LIMIT }, (_, row) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: they are all the same
+              <ListRowSkeleton key={row} />
+            ))}
           </div>
         ) : inbox.length === 0 ? (
           <div className="flex flex-col items-center gap-2 px-4 py-10 text-center text-muted">
