@@ -41,7 +41,7 @@ it.each([
   ["Issue not found on any searched relays", {}, [told], true, ["Retry now"]],
   ["Issue not found on the relays that answered", { reading: "partly" }, [told, silent], true, ["Retry now"]],
   ["No relay answered", { reading: "unread" }, [silent, silent], false, ["Retry now"]],
-  ["No relay could be read", { reading: "unread" }, [refusing], true, ["Retry now"]],
+  ["Issue not found", { reading: "unread" }, [refusing], true, ["Retry now"]],
   ["Issue was deleted", { deleted: true }, [told], false, []],
   ["Author has vanished", { vanished: true }, [told], false, []],
 ] as const)(

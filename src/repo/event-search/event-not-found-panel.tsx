@@ -114,7 +114,11 @@ function Outcome({
     );
   }
   if (refusing === relays.length)
-    return outcome(<Ban />, "No relay could be read", "They may want you to sign in first.");
+    return outcome(
+      <Ban />,
+      `${itemLabel} not found`,
+      `No relay would tell. The ${item} may be private, or they want you to sign in first.`,
+    );
   const where = searchMoreActive ? "any searched relays" : "repository relays";
   const reservation =
     refusing > 0
