@@ -146,7 +146,7 @@ export const journeys: Journeys = {
   "relays that can't be read don't pass for a repository without runs": async ({ world, visitor }) => {
     for (const server of world.graspServers) server.down = true;
     const page = await visitor();
-    await page.goto(actions);
+    await page.goto(`/${person("grace").npub}/tidewater/actions`); // no other relay knows of runs there
     await page.getByText("No workflow runs found, but some relays could not be read.").waitFor();
   },
 
