@@ -1,4 +1,5 @@
 import { pairwise, type Subscription } from "rxjs";
+import { beginningOf } from "@/lib/excerpt";
 import { unique } from "@/lib/sets";
 import { outboxStore } from "@/nostr/outbox/outbox";
 import { deliveryStatusOf, type OutboxItem } from "@/nostr/outbox/outbox-item";
@@ -25,7 +26,8 @@ export function tellOfRefusals(): Subscription {
       if (!earlier || earlier === item || item.hidden || item.authorLeft) continue;
       if (!isRefused(item) || isRefused(earlier)) continue;
       const all = unique(item.relays.flatMap(({ message }) => message || [])).join("; ");
-      const reasons = all.length > LONGEST_REASONS ? `${all.slice(0, LONGEST_REASONS)}…` : all;
+      const beginning = beginningOf(all, LONGEST_REASONS);
+      const reasons = beginning === all ? all : `${beginning}…`;
       toast({
         variant: "destructive",
         duration: Number.POSITIVE_INFINITY,
