@@ -62,8 +62,18 @@ export const journeys: Journeys = {
     await outbox.getByRole("button", { name: "Add" }).click();
     await notice(page, "Failed to update relay list").waitFor();
     extension.refuses = false;
-    await outbox.getByRole("button", { name: "Add" }).click(); // what was typed is still there
+    await page.keyboard.press("Enter"); // what was typed is still there
     await outbox.getByText("wss://outbox.new.example", { exact: true }).waitFor();
+    await eventually(async () => assert.equal(await outbox.getByRole("textbox").inputValue(), ""));
+    await page.keyboard.type("outbox.second.example"); // the field still has the focus
+    await page.keyboard.press("Enter");
+    const second = outbox.getByRole("button", { name: "Remove wss://outbox.second.example" });
+    await second.press("Enter");
+    await second.waitFor({ state: "detached" });
+    await outbox
+      .locator("button:focus")
+      .and(outbox.getByRole("button", { name: /^Remove/ }))
+      .waitFor();
     await eventually(() => {
       const [list] = world
         .relay("wss://purplepag.es")
@@ -90,6 +100,14 @@ export const journeys: Journeys = {
     await page.goto("/settings#private-git-services");
 
     const grasp = page.getByRole("region", { name: "GRASP servers" });
+    // An address already, which is looked at while the person types on.
+    await page.route("https://silent.example/**", () => {});
+    const looked = page.waitForRequest("https://silent.example/**");
+    await grasp.getByRole("textbox").fill("silent.example");
+    await looked;
+    await page.keyboard.type("/grasp");
+    assert.equal(await grasp.getByRole("textbox").inputValue(), "silent.example/grasp");
+
     await grasp.getByRole("textbox").fill("members-only.example");
     await grasp.getByText("Server supports GRASP-01").waitFor();
     await grasp.getByRole("button", { name: "Add GRASP server" }).click();

@@ -13,6 +13,7 @@ import { usePersonalReplaceablePreflight } from "@/nostr/read-before-write/use-p
 import { Button } from "@/ui/controls/button";
 import { useAction } from "@/ui/feedback/use-action";
 import { SettingsSection } from "@/ui/settings-section";
+import { useKeptFocus } from "@/ui/use-kept-focus";
 import { ServerList } from "./server-list";
 
 const SECTION = {
@@ -38,6 +39,7 @@ function GraspServersOf({ pubkey }: { pubkey: string | undefined }) {
   const { execute, pending: isSaving } = usePersonalReplaceablePreflight();
   const { run } = useAction("An unexpected error occurred.");
   const [staged, setStaged] = useState<StagedServers>();
+  const frame = useKeptFocus();
 
   if (isLoading)
     return (
@@ -95,22 +97,28 @@ function GraspServersOf({ pubkey }: { pubkey: string | undefined }) {
           )}
         </div>
       )}
-      {shown.length > 0 ? (
-        <ServerList
-          label="GRASP servers"
-          addresses={shown}
-          badgeOf={badgeOf}
-          disabled={isSaving}
-          onRemove={pubkey ? (address) => stage(shown.filter((listed) => listed !== address)) : undefined}
-        />
-      ) : (
-        <p className="text-warning">No servers selected — add at least one before saving.</p>
-      )}
-      {pubkey ? (
-        <AddGraspServer listed={shown} disabled={isSaving} onAdd={(address) => stage([...shown, address])} />
-      ) : (
-        <p className="text-muted">Log in to manage your GRASP server list.</p>
-      )}
+      <div {...frame} className="space-y-4 outline-none">
+        {shown.length > 0 ? (
+          <ServerList
+            label="GRASP servers"
+            addresses={shown}
+            badgeOf={badgeOf}
+            disabled={isSaving}
+            onRemove={pubkey ? (address) => stage(shown.filter((listed) => listed !== address)) : undefined}
+          />
+        ) : (
+          <p className="text-warning">No servers selected — add at least one before saving.</p>
+        )}
+        {pubkey ? (
+          <AddGraspServer
+            listed={shown}
+            disabled={isSaving}
+            onAdd={(address) => stage([...shown, address])}
+          />
+        ) : (
+          <p className="text-muted">Log in to manage your GRASP server list.</p>
+        )}
+      </div>
       {isDirty && (
         <div className="flex justify-end gap-2">
           <Button variant="outline" disabled={isSaving} onClick={() => setStaged(undefined)}>

@@ -10,6 +10,7 @@ import { Input } from "@/ui/controls/input";
 import { toast } from "@/ui/feedback/toast-store";
 import { useAction } from "@/ui/feedback/use-action";
 import { SettingsSection } from "@/ui/settings-section";
+import { useKeptFocus } from "@/ui/use-kept-focus";
 import { ServerList } from "./server-list";
 
 export function PrivateGitServicesSection() {
@@ -83,6 +84,7 @@ interface PrivateServicesEditorProps {
 function PrivateServicesEditor({ relayUrls, sourceId, onSave }: PrivateServicesEditorProps) {
   const [staged, setStaged] = useState<readonly string[]>();
   const { busy: isSaving, run } = useAction("An unexpected error occurred.");
+  const frame = useKeptFocus();
   const shown = staged ?? relayUrls;
   const isDirty = staged !== undefined && (!sourceId || !sameStringList(staged, relayUrls));
 
@@ -94,29 +96,31 @@ function PrivateServicesEditor({ relayUrls, sourceId, onSave }: PrivateServicesE
     });
   return (
     <>
-      {shown.length > 0 ? (
-        <ServerList
-          label="Private Git services"
-          addresses={shown}
-          badgeOf={(url) => (relayUrls.includes(url) ? undefined : "new")}
+      <div {...frame} className="space-y-4 outline-none">
+        {shown.length > 0 ? (
+          <ServerList
+            label="Private Git services"
+            addresses={shown}
+            badgeOf={(url) => (relayUrls.includes(url) ? undefined : "new")}
+            disabled={isSaving}
+            onRemove={(url) => setStaged(shown.filter((listed) => listed !== url))}
+          />
+        ) : (
+          <div className="flex flex-col items-center gap-3 rounded-md border border-dashed px-4 py-6 text-center text-muted">
+            <p>Your encrypted private Git service list is empty.</p>
+            {!sourceId && !staged && (
+              <Button variant="outline" disabled={isSaving} onClick={() => setStaged([])}>
+                Publish encrypted empty list
+              </Button>
+            )}
+          </div>
+        )}
+        <AddPrivateService
+          listed={shown}
           disabled={isSaving}
-          onRemove={(url) => setStaged(shown.filter((listed) => listed !== url))}
+          onAdd={(url) => setStaged(sortedUnique([...shown, url]))}
         />
-      ) : (
-        <div className="flex flex-col items-center gap-3 rounded-md border border-dashed px-4 py-6 text-center text-muted">
-          <p>Your encrypted private Git service list is empty.</p>
-          {!sourceId && !staged && (
-            <Button variant="outline" disabled={isSaving} onClick={() => setStaged([])}>
-              Publish encrypted empty list
-            </Button>
-          )}
-        </div>
-      )}
-      <AddPrivateService
-        listed={shown}
-        disabled={isSaving}
-        onAdd={(url) => setStaged(sortedUnique([...shown, url]))}
-      />
+      </div>
       {shown.length === 0 && (
         <p className="text-sm text-muted">Saving an empty list publishes an encrypted [] replacement.</p>
       )}

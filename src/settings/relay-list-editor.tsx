@@ -1,12 +1,13 @@
 import { use$ } from "applesauce-react/hooks/use-$";
 import { Server, Trash2, Wifi, WifiOff } from "lucide-react";
-import { type FormEvent, useId, useState } from "react";
+import { type FormEvent, useId, useRef, useState } from "react";
 import { relayUrlFromText } from "@/lib/relay-url";
 import { isHttpUrl } from "@/lib/safe-url";
 import { relayPool } from "@/nostr/relay-pool";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { Input } from "@/ui/controls/input";
+import { useKeptFocus } from "@/ui/use-kept-focus";
 import { addressRow, addressText } from "./address-row";
 
 /** Tells whether it worked. If not, the person has been told why. */
@@ -21,8 +22,9 @@ interface RelayListEditorProps {
 }
 
 export function RelayListEditor({ label, relays, onAdd, onRemove }: RelayListEditorProps) {
+  const frame = useKeptFocus();
   return (
-    <div className="space-y-3">
+    <div {...frame} className="space-y-3 outline-none">
       {relays.length > 0 && (
         <ul aria-label={label} className="@container divide-y rounded-md border">
           {relays.map((relay) => (
@@ -109,11 +111,13 @@ function RelayIcon({ relay }: { relay: string }) {
 
 function AddRelayForm({ label, onAdd }: { label: string; onAdd: ChangeList }) {
   const errorId = useId();
+  const field = useRef<HTMLInputElement>(null);
   const [text, setText] = useState("");
   const [isAdding, setAdding] = useState(false);
   const [isNoRelay, setNoRelay] = useState(false);
   const add = async (event: FormEvent) => {
     event.preventDefault();
+    field.current?.focus(); // the next relay can be typed at once
     const relay = relayUrlFromText(text);
     setNoRelay(!relay);
     if (!relay) return;
@@ -126,13 +130,14 @@ function AddRelayForm({ label, onAdd }: { label: string; onAdd: ChangeList }) {
     <form onSubmit={add}>
       <div className="flex gap-2">
         <Input
+          ref={field}
           aria-label={label}
           aria-invalid={isNoRelay}
           aria-describedby={isNoRelay ? errorId : undefined}
           placeholder="wss://relay.example.com"
           autoCapitalize="off"
           spellCheck={false}
-          disabled={isAdding}
+          readOnly={isAdding} // unlike a disabled field it keeps the focus
           value={text}
           onChange={(event) => {
             setText(event.target.value);

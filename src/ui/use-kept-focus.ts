@@ -1,11 +1,13 @@
 import { type FocusEvent, useLayoutEffect, useRef } from "react";
 
 const LABELLED = "button[aria-label]";
-const labelOf = (element: Element) => element.getAttribute("aria-label");
+/** Buttons that do the same begin alike, and may go on with what their row holds: "Remove wss://…". */
+const workOf = (button: Element) => button.getAttribute("aria-label")?.split(" ")[0];
 
 /**
  * For a list whose rows leave it when one of their buttons is pressed. Whoever works by keyboard goes on with the same
- * button of the row that takes their place, and not at the top of the page. The props belong on the list's frame.
+ * button of the row that takes their place, and not at the top of the page. When no row is left, they go on with the
+ * field that adds one, if the frame has it. The props belong on the list's frame.
  */
 export function useKeptFocus() {
   const frame = useRef<HTMLDivElement>(null);
@@ -13,7 +15,7 @@ export function useKeptFocus() {
 
   const alike = (button: Element) =>
     [...(frame.current?.querySelectorAll<HTMLElement>(LABELLED) ?? [])].filter(
-      (other) => labelOf(other) === labelOf(button),
+      (other) => workOf(other) === workOf(button),
     );
 
   useLayoutEffect(() => {
@@ -22,7 +24,8 @@ export function useKeptFocus() {
     last.current = null;
     if (document.activeElement !== document.body) return;
     const others = alike(button);
-    (others[position] ?? others.at(-1) ?? frame.current)?.focus();
+    const field = frame.current?.querySelector<HTMLElement>("input");
+    (others[position] ?? others.at(-1) ?? field ?? frame.current)?.focus();
   });
 
   return {

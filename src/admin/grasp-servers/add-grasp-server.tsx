@@ -1,4 +1,4 @@
-import { Plus } from "lucide-react";
+import { LoaderCircle, Plus } from "lucide-react";
 import { type KeyboardEvent, useEffect, useId, useRef, useState } from "react";
 import { validateGraspServer } from "@/git/access/grasp-server-information";
 import { canonicalGraspServiceAddress, isValidGraspServiceAddress } from "@/lib/grasp-service-address";
@@ -21,23 +21,32 @@ export function AddGraspServer({ listed, disabled, onAdd }: AddGraspServerProps)
   const messageId = useId();
   const [text, setText] = useState("");
   const [check, setCheck] = useState<Check>({ state: "none" });
+  const [isAdding, setAdding] = useState(false);
+  const field = useRef<HTMLInputElement>(null);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(timer.current), []);
+  /** The last that began. What others find is about something that isn't there any more. */
+  const lastProbe = useRef<Promise<string | undefined>>(undefined);
 
   const probe = async (address: string): Promise<boolean> => {
     setCheck({ state: "checking" });
-    const error = await validateGraspServer(address);
-    setCheck(error ? { state: "invalid", error } : { state: "valid" });
+    const answer = validateGraspServer(address);
+    lastProbe.current = answer;
+    const error = await answer;
+    if (lastProbe.current === answer) setCheck(error ? { state: "invalid", error } : { state: "valid" });
     return !error;
   };
   const type = (typed: string) => {
     setText(typed);
     setCheck({ state: "none" });
     clearTimeout(timer.current);
+    lastProbe.current = undefined;
     const address = canonicalGraspServiceAddress(typed);
     if (isValidGraspServiceAddress(address)) timer.current = setTimeout(probe, TYPING_RESTS_MS, address);
   };
   const add = async () => {
+    if (isAdding) return;
+    field.current?.focus(); // the next server can be typed at once
     const address = canonicalGraspServiceAddress(text);
     if (!address) return;
     if (!isValidGraspServiceAddress(address))
@@ -47,7 +56,12 @@ export function AddGraspServer({ listed, disabled, onAdd }: AddGraspServerProps)
       });
     if (listed.includes(address)) return setCheck({ state: "invalid", error: "Already in the list" });
     clearTimeout(timer.current);
-    if (check.state !== "valid" && !(await probe(address))) return;
+    if (check.state !== "valid") {
+      setAdding(true);
+      const isServer = await probe(address);
+      setAdding(false);
+      if (!isServer) return;
+    }
     onAdd(address);
     type("");
   };
@@ -57,18 +71,19 @@ export function AddGraspServer({ listed, disabled, onAdd }: AddGraspServerProps)
     event.preventDefault();
     void add();
   };
-  const isChecking = check.state === "checking";
   return (
     <div>
       <div className="flex gap-2">
         <Input
+          ref={field}
           aria-label="GRASP server address"
           aria-describedby={messageId}
           aria-invalid={check.state === "invalid"}
           placeholder="git.example.com/grasp"
           autoCapitalize="off"
           spellCheck={false}
-          disabled={disabled || isChecking}
+          disabled={disabled}
+          readOnly={isAdding} // unlike a disabled field it keeps the focus
           value={text}
           onChange={(event) => type(event.target.value)}
           onKeyDown={addOnEnter}
@@ -78,11 +93,15 @@ export function AddGraspServer({ listed, disabled, onAdd }: AddGraspServerProps)
           variant="outline"
           size="icon"
           aria-label="Add GRASP server"
-          busy={isChecking}
+          busy={isAdding}
           disabled={disabled || text.trim() === ""}
           onClick={add}
         >
-          <Plus aria-hidden />
+          {check.state === "checking" ? (
+            <LoaderCircle aria-hidden className="animate-spin" />
+          ) : (
+            <Plus aria-hidden />
+          )}
         </Button>
       </div>
       <p id={messageId} role="status" className="text-sm">

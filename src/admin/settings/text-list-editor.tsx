@@ -2,6 +2,7 @@ import { Plus, X } from "lucide-react";
 import { type KeyboardEvent, useId, useState } from "react";
 import { Button } from "@/ui/controls/button";
 import { Input } from "@/ui/controls/input";
+import { useKeptFocus } from "@/ui/use-kept-focus";
 
 interface TextListEditorProps {
   label: string;
@@ -15,6 +16,7 @@ interface TextListEditorProps {
 /** Addresses that are added one by one. */
 export function TextListEditor({ label, values, onChange, placeholder, read }: TextListEditorProps) {
   const id = useId();
+  const frame = useKeptFocus();
   const [text, setText] = useState("");
   const [error, setError] = useState("");
   const add = () => {
@@ -31,7 +33,7 @@ export function TextListEditor({ label, values, onChange, placeholder, read }: T
     add();
   };
   return (
-    <div className="space-y-2">
+    <div {...frame} className="space-y-2 outline-none">
       {values.length > 0 && (
         <ul aria-label={label} className="divide-y rounded-md border">
           {values.map((value) => (
