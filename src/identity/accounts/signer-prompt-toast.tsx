@@ -2,7 +2,7 @@ import { LoaderCircle } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { isAndroid } from "@/device/device-kind";
 import { buttonVariants } from "@/ui/controls/button";
-import { ToastAction } from "@/ui/controls/toast";
+import { ToastButton } from "@/ui/feedback/toast-button";
 import { toast } from "@/ui/feedback/toast-store";
 import { openDialogElement } from "@/ui/feedback/use-recovery-toast";
 
@@ -69,16 +69,17 @@ export function showSignerNudge(nudge: SignerNudge): { dismiss: () => void } {
   const { title, description } = wordsOf(nudge, reachable);
   const prompt = toast({
     title,
-    description: (
-      <>
-        {description}
-        {reachable && isAndroid() ? (
+    description,
+    action: {
+      label: "Skip",
+      controls:
+        reachable && isAndroid() ? (
           <ApproveInSignerActions onCancel={cancel} />
         ) : (
           <SkipButton label="Skip" onClick={cancel} />
-        )}
-      </>
-    ),
+        ),
+      isBelow: true,
+    },
     duration: Number.POSITIVE_INFINITY,
     container: openDialogElement(),
   });
@@ -106,14 +107,16 @@ function wordsOf({ kind, opType, afterForegroundResume }: SignerNudge, reachable
 export function showStepOneDone(kind: number): void {
   const label = KIND_ACTION_LABELS.get(kind);
   const next = label === undefined ? "approve signing" : `approve ${label} signing`;
-  toast({
+  const note = toast({
     title: "Step 1 complete",
-    description: (
-      <>
-        Encryption approved — now {next} in your signer app.
-        {isAndroid() && <ApproveInSignerActions onCancel={() => {}} />}
-      </>
-    ),
+    description: `Encryption approved — now ${next} in your signer app.`,
+    ...(isAndroid() && {
+      action: {
+        label: "Approve in signer",
+        controls: <ApproveInSignerActions onCancel={() => note.dismiss()} />,
+        isBelow: true,
+      },
+    }),
     duration: 8_000,
     container: openDialogElement(),
   });
@@ -121,9 +124,9 @@ export function showStepOneDone(kind: number): void {
 
 function SkipButton({ label, onClick }: { label: string; onClick: () => void }) {
   return (
-    <ToastAction altText={label} className="mt-2 flex max-md:h-11" onClick={onClick}>
+    <ToastButton className="mt-2 flex max-md:h-11" onClick={onClick}>
       {label}
-    </ToastAction>
+    </ToastButton>
   );
 }
 

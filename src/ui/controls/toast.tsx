@@ -2,7 +2,6 @@ import { X } from "lucide-react";
 import { Toast as Kit } from "radix-ui";
 import type { ComponentProps } from "react";
 import { mergeClassNames } from "../class-names";
-import { buttonVariants } from "./button";
 
 const VARIANTS = {
   default: "border-ink bg-ink text-page",
@@ -38,22 +37,7 @@ export function Toast({ variant, className, ...rest }: ComponentProps<typeof Kit
   return <Kit.Root className={toastVariants({ variant, className })} {...rest} />;
 }
 
-/** With `asChild` the child keeps its own look. */
-export function ToastAction({ className, asChild, ...rest }: ComponentProps<typeof Kit.Action>) {
-  const look =
-    "border-current/30 bg-transparent text-current hover:bg-current/10 group-[.destructive]:hover:border-danger group-[.destructive]:hover:text-danger";
-  return (
-    <Kit.Action
-      asChild={asChild}
-      className={
-        asChild
-          ? className
-          : buttonVariants({ variant: "outline", size: "sm", className: mergeClassNames(look, className) })
-      }
-      {...rest}
-    />
-  );
-}
+export const ToastAction = Kit.Action;
 
 export function ToastClose({ className, ...rest }: ComponentProps<typeof Kit.Close>) {
   return (

@@ -1,10 +1,19 @@
 import { type ReactNode, useSyncExternalStore } from "react";
 import type { ToastLook } from "../controls/toast";
 
+/** What people can do about a message. A press leaves the toast open. */
+export interface ToastAction {
+  /** Said along with the message by screen readers, which can't reach the controls as fast. */
+  label: string;
+  controls: ReactNode;
+  /** Under the text, for more than one button. */
+  isBelow?: boolean;
+}
+
 export type ToastFields = ToastLook & {
   title?: ReactNode;
   description?: ReactNode;
-  action?: ReactNode;
+  action?: ToastAction;
   /** In milliseconds; Infinity keeps the toast until it is closed. */
   duration?: number;
   /** An open dialog in which the toast is shown, so that it can be reached while the dialog holds the focus. */

@@ -3,6 +3,7 @@ import { createPortal } from "react-dom";
 import { mergeClassNames } from "../class-names";
 import {
   Toast,
+  ToastAction,
   ToastClose,
   ToastDescription,
   ToastProvider,
@@ -37,6 +38,11 @@ export function Toaster() {
   if (!shown) return null;
   const { id, title, description, action, container: _, ...rest } = shown;
   const inside = container?.isConnected ?? false;
+  const controls = action && (
+    <ToastAction asChild altText={action.label} onClick={(event) => event.preventDefault()}>
+      <div>{action.controls}</div>
+    </ToastAction>
+  );
   const list = (
     <ToastProvider>
       <Toast
@@ -48,8 +54,9 @@ export function Toaster() {
         <div className="grid min-w-0 gap-0.5">
           {title && <ToastTitle>{title}</ToastTitle>}
           {description && <ToastDescription>{description}</ToastDescription>}
+          {action?.isBelow && controls}
         </div>
-        {action}
+        {!action?.isBelow && controls}
         <ToastClose />
       </Toast>
       <ToastViewport className={mergeClassNames(inside && "static p-0 sm:max-w-none")} />

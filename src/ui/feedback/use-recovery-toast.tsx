@@ -1,5 +1,4 @@
 import { createContext, useCallback, useContext, useEffect, useLayoutEffect, useRef } from "react";
-import { ToastAction } from "../controls/toast";
 import { RetryButton } from "./retry-controls";
 import { type ToastFields, toast } from "./toast-store";
 
@@ -55,14 +54,7 @@ export function useRecoveryToast() {
       ...fields,
       duration: Number.POSITIVE_INFINITY,
       container: openDialogElement(),
-      action: (
-        // A press on a toast's action closes the toast; this one stays until the retry has worked.
-        <ToastAction asChild altText={label} onClick={(event) => event.preventDefault()}>
-          <div>
-            <RetryButton onRetry={retry} label={label} />
-          </div>
-        </ToastAction>
-      ),
+      action: { label, controls: <RetryButton onRetry={retry} label={label} /> },
     });
     dismissLast.current = raised.dismiss;
     return raised;
