@@ -94,18 +94,33 @@ test("logging out ends the question, and whoever waited for the answer hears of 
   expect(titles()).toEqual([]);
 });
 
-test("coming back to the app asks again, three times in all", async () => {
-  const { signer, request } = slowSigner();
-  const outcome = expect(wrapSignerWithNudges(signer).signEvent(event(1))).rejects.toThrow(
-    "Signer timed out after retries",
-  );
-  for (const asked of [1, 2, 3]) {
+/** Asks, and comes back to the app more often than it asks again. */
+async function askWhileLookingElsewhere() {
+  const slow = slowSigner();
+  const signing = wrapSignerWithNudges(slow.signer).signEvent(event(1));
+  signing.catch(() => {}); // each test looks at it later
+  for (const asked of [1, 2, 3, 3]) {
     await pass(5_000);
-    expect(request).toHaveBeenCalledTimes(asked);
+    expect(slow.request).toHaveBeenCalledTimes(asked);
     resumes.current?.next({ backgroundDurationMs: 0 });
   }
+  return { ...slow, signing };
+}
+
+test("coming back to the app asks again, three times in all, and an approval still counts after that", async () => {
+  const { signing, answer } = await askWhileLookingElsewhere();
+  expect(titles()).toContain("Approve post");
+  answer(); // to the first request
+  await expect(signing).resolves.toMatchObject(event(1));
+});
+
+test("the last request waits as long as any other", async () => {
+  const { signing } = await askWhileLookingElsewhere();
+  const outcome = expect(signing).rejects.toThrow("Signer timed out after retries");
+  await pass(34_000);
+  expect(titles()).toContain("Approve post");
+  await pass(1_000);
   await outcome;
-  expect(request).toHaveBeenCalledTimes(3);
 });
 
 test("an approval that arrives just after coming back counts", async () => {

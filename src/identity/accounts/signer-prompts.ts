@@ -33,7 +33,8 @@ type Outcome<T> =
 
 /**
  * Runs one request to a signer that a person has to approve elsewhere. Quiet at first, then a prompt that can be
- * skipped. A phone may cut the connection while the signer app is in front, so coming back asks again.
+ * skipped. A phone may cut the connection while the signer app is in front, so coming back asks again. After the last
+ * time it goes on waiting for all that was asked: whoever often looks elsewhere must not lose what they approve.
  */
 export async function runWithSignerNudge<T>(
   operation: () => Promise<T>,
@@ -42,8 +43,9 @@ export async function runWithSignerNudge<T>(
   let nudgeFired = false;
   /** Each asks the same, so the answer to an earlier one is as good: people approve what their signer shows first. */
   const earlierRequests: Promise<T>[] = [];
-  for (let attempt = 0; attempt <= SIGNER_RESUME_RETRIES; attempt++) {
-    const outcome = await runAttempt(operation, earlierRequests, request, () => {
+  while (true) {
+    const isLast = !request.retryOnAndroidResume || earlierRequests.length === SIGNER_RESUME_RETRIES;
+    const outcome = await runAttempt(operation, earlierRequests, { ...request, isLast }, () => {
       nudgeFired = true;
     });
     switch (outcome.ended) {
@@ -56,18 +58,21 @@ export async function runWithSignerNudge<T>(
       case "closed":
         throw new Error("The account was logged out, or connected anew, before its signer answered");
       case "timed out":
-        throw new Error("Signer timed out");
+        throw new Error(
+          earlierRequests.length > SIGNER_RESUME_RETRIES
+            ? "Signer timed out after retries"
+            : "Signer timed out",
+        );
       case "app resumed":
         console.info("[signerWithNudge] retrying after foreground resume");
     }
   }
-  throw new Error("Signer timed out after retries");
 }
 
 async function runAttempt<T>(
   operation: () => Promise<T>,
   earlierRequests: Promise<T>[],
-  request: SignerRequest,
+  request: SignerRequest & { isLast: boolean },
   onNudge: () => void,
 ): Promise<Outcome<T>> {
   if (request.closed?.aborted) return { ended: "closed" };
@@ -91,7 +96,7 @@ async function runAttempt<T>(
         clearTimeout(nudge);
         clearTimeout(timeout);
       });
-      if (request.retryOnAndroidResume) {
+      if (!request.isLast) {
         const resumes = appResumes(0).subscribe(() => {
           toast({ title: "Checking for signer response…", duration: 4_000 });
           resolve({ ended: "app resumed" });
