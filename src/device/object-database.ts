@@ -12,6 +12,17 @@ export interface ObjectDatabaseOptions<Schema extends DBSchema> {
 /** Some browsers leave an opening without any answer; whoever waits for it must go on. */
 const LONGEST_OPENING_MS = 10_000;
 
+/** Not opened so far: the browser is slow, or another window is in the way. */
+export class DatabaseNotOpenYetError extends Error {
+  constructor(
+    message: string,
+    /** Settles when the browser has answered: then it is worth another try. */
+    readonly answered: Promise<void>,
+  ) {
+    super(message);
+  }
+}
+
 /** Opens an object database; the caller closes it. */
 export function openObjectDatabase<Schema extends DBSchema>({
   name,
@@ -23,12 +34,12 @@ export function openObjectDatabase<Schema extends DBSchema>({
     let refused = false;
     const refuse = (message: string) => {
       refused = true;
-      reject(new Error(message));
+      reject(new DatabaseNotOpenYetError(message, answered));
     };
     const tooLate = setTimeout(() => refuse(`The database "${name}" does not answer.`), LONGEST_OPENING_MS);
     const opening = openDB<Schema>(name, version, { upgrade, blocked: () => refuse(blockedMessage) });
     opening.finally(() => clearTimeout(tooLate)).catch(() => {});
-    opening.then((database) => {
+    const answered = opening.then((database) => {
       // A window with a newer build wants to upgrade; it must not wait until this one is closed.
       database.addEventListener("versionchange", () => database.close());
       if (refused) database.close();

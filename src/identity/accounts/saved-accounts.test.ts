@@ -3,6 +3,7 @@ import { ExtensionAccount, NostrConnectAccount, PrivateKeyAccount } from "apples
 import { ExtensionSigner, NostrConnectSigner, PrivateKeySigner } from "applesauce-signers";
 import { NEVER } from "rxjs";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { DatabaseNotOpenYetError } from "@/device/object-database";
 import type { SecretStorage } from "@/device/secret-storage";
 import { toast } from "@/ui/feedback/toast-store";
 import { registerAccountTypes } from "./accounts";
@@ -14,6 +15,7 @@ vi.mock("@/ui/feedback/toast-store", () => ({ toast: vi.fn() }));
 class Device {
   readonly texts = new Map<string, string>();
   readable = true;
+  private answered: Promise<void> | undefined;
   private readonly watchers = new Set<{
     window: object;
     key: string;
@@ -24,6 +26,7 @@ class Device {
     return {
       read: async (key) => {
         if (!this.readable) throw new Error("The key store is locked");
+        if (this.answered) throw new DatabaseNotOpenYetError("No answer", this.answered);
         return this.texts.get(key) ?? null;
       },
       write: async (key, text) => {
@@ -38,6 +41,18 @@ class Device {
         this.watchers.add(watcher);
         return () => this.watchers.delete(watcher);
       },
+    };
+  }
+
+  /** Nothing can be read or written until what this gives back is called. */
+  keepWaiting(): () => void {
+    let resolve: () => void;
+    this.answered = new Promise((settle) => {
+      resolve = settle;
+    });
+    return () => {
+      this.answered = undefined;
+      resolve();
     };
   }
 
@@ -263,6 +278,24 @@ test("who signs in reads that this device can't keep it", async () => {
   logIn(manager);
   await settled();
   expect(toasts()).toContain("This device can't keep who is signed in");
+});
+
+test("a browser that opens its database late still tells who was signed in, and saves who signs in", async () => {
+  const before = logIn(await device.openWindow());
+  await settled();
+  let answer = device.keepWaiting();
+  const manager = await device.openWindow();
+  expect(manager.active).toBeUndefined();
+  answer();
+  await vi.waitFor(() => expect(manager.active?.id).toBe(before));
+
+  answer = device.keepWaiting();
+  const later = logIn(manager);
+  await settled();
+  expect(toasts()).toEqual([]);
+  answer();
+  await vi.waitFor(() => expect(device.savedIds).toEqual([before, later]));
+  expect(new Set(toasts())).toEqual(new Set(["This device has saved who signed in"]));
 });
 
 test("an active account that is gone leaves nobody active", async () => {

@@ -1,6 +1,7 @@
 import type { AccountManager, IAccount, SerializedAccount } from "applesauce-accounts";
 import { AmberClipboardAccount, NostrConnectAccount } from "applesauce-accounts/accounts";
 import { skip, take } from "rxjs";
+import { DatabaseNotOpenYetError } from "@/device/object-database";
 import type { SecretStorage } from "@/device/secret-storage";
 import { inOrderAcrossWindows } from "@/lib/in-order";
 import { toast } from "@/ui/feedback/toast-store";
@@ -67,6 +68,10 @@ export function tellStillSaving(): void {
   });
 }
 
+function tellSavedAtLast(): void {
+  toast({ title: "This device has saved who signed in", variant: "success" });
+}
+
 /** Some browsers show what one window wrote to another a little late, which then writes its own list over it. */
 const LATE_LIST_MS = 2_000;
 
@@ -96,6 +101,7 @@ class SavedAccounts {
       this.restoreActive();
     } catch (error) {
       console.warn("Failed to restore accounts from localStorage:", error);
+      if (error instanceof DatabaseNotOpenYetError) void error.answered.then(() => this.save());
     }
     if (this.wishes.size > 0) this.save();
     this.listed = this.manager.accounts;
@@ -164,11 +170,14 @@ class SavedAccounts {
     this.save();
   }
 
-  private save(): void {
+  private save(onSaved = () => {}): void {
+    const isSigningIn = () => [...this.wishes.values()].some(({ wish }) => wish === "saved");
     // Windows read, merge and write the list one after another.
-    inOrderAcrossWindows(CHANGES_IN_TURN, () => this.writeChanges()).catch((error: unknown) => {
+    inOrderAcrossWindows(CHANGES_IN_TURN, () => this.writeChanges()).then(onSaved, (error: unknown) => {
       console.warn("Failed to persist accounts:", error);
-      if ([...this.wishes.values()].some(({ wish }) => wish === "saved")) tellNotKept();
+      if (error instanceof DatabaseNotOpenYetError)
+        void error.answered.then(() => this.save(isSigningIn() ? tellSavedAtLast : undefined));
+      else if (isSigningIn()) tellNotKept();
     });
   }
 
@@ -181,9 +190,12 @@ class SavedAccounts {
       await this.secrets.write(`${ACCOUNTS_KEY}:unreadable:${Date.now()}`, text ?? "");
       stored = [];
     }
-    // The first read failed; whoever was signed in then is listed now.
+    // The first read failed; whoever was signed in then is listed now, and goes on unless somebody else signed in.
     if (!this.loaded)
-      this.applyOtherWindow(() => this.load(stored, "Failed to re-open NostrConnect session:"));
+      this.applyOtherWindow(() => {
+        this.load(stored, "Failed to re-open NostrConnect session:");
+        if (!this.manager.active) this.restoreActive();
+      });
 
     const written = [...this.wishes];
     const own = new Map(this.manager.toJSON(true).map((record) => [record.id, record]));
