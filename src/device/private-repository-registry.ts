@@ -31,6 +31,8 @@ export interface PrivateRelayEntry extends PrivateRelayAccountContext {
 const eventIds = new Set<string>();
 const coordinates = new Set<RepoCoordinate>();
 const coordinateRelays = new Map<RepoCoordinate, Set<string>>();
+/** What may be private: see `presumePrivate`. */
+const presumedRelays = new Map<RepoCoordinate, Set<string>>();
 const relays = new Map<string, PrivateRelayEntry>();
 const services = new Set<string>();
 let context: PrivateRelayAccountContext | undefined;
@@ -136,11 +138,12 @@ export function isPrivateCoordinate(coordinate: RepoCoordinate): boolean {
   return coordinates.has(coordinate);
 }
 
-/** Who has a private repository of this name. */
+/** Who has a private repository of this name, or may have one. */
 export function privateRepositoryOwners(identifier: string): string[] {
-  return Array.from(coordinates, decodeRepoCoordinate).flatMap((repository) =>
-    repository?.identifier === identifier ? repository.pubkey : [],
-  );
+  return [...coordinates, ...presumedRelays.keys()].flatMap((coordinate) => {
+    const repository = decodeRepoCoordinate(coordinate);
+    return repository?.identifier === identifier ? repository.pubkey : [];
+  });
 }
 
 export function markPrivateCoordinate(coordinate: RepoCoordinate): void {
@@ -169,6 +172,23 @@ export function setPrivateCoordinateRelays(
 export function getPrivateCoordinateRelays(coordinate: RepoCoordinate): string[] | undefined {
   const urls = coordinateRelays.get(coordinate);
   return urls && [...urls];
+}
+
+/**
+ * A private announcement names people: they may have copies of the repository, or public ones of their own that merely have
+ * the same name. Until it is known which, only the relay that sent it may hear of these.
+ */
+export function presumePrivate(repositories: Iterable<RepoCoordinate>, relayUrl: string): void {
+  for (const coordinate of repositories) {
+    const relays = presumedRelays.get(coordinate) ?? new Set();
+    presumedRelays.set(coordinate, relays.add(normalizeRelayUrl(relayUrl)));
+  }
+}
+
+/** Who may know whether it is private; undefined when nothing speaks for that, or it is known to be. */
+export function getPresumedPrivateRelays(coordinate: RepoCoordinate): string[] | undefined {
+  const relays = coordinates.has(coordinate) ? undefined : presumedRelays.get(coordinate);
+  return relays && [...relays];
 }
 
 // Events
@@ -229,6 +249,7 @@ export function clearPrivateRegistry(): { eventIds: string[]; relayUrls: string[
   const cleared = { eventIds: [...eventIds], relayUrls: [...relays.keys()] };
   eventIds.clear();
   coordinateRelays.clear();
+  for (const relaysOfOne of presumedRelays.values()) relaysOfOne.clear();
   relays.clear();
   context = undefined;
   changed();

@@ -5,12 +5,18 @@ import {
   isPrivateEventId,
   isPrivateRelay,
   markEventPrivate,
+  presumePrivate,
   registerPrivateAnnouncement,
+  setPrivateCoordinateRelays,
   unmarkPrivateEvent,
 } from "@/device/private-repository-registry";
-import { decodeRepoCoordinate } from "@/events/coordinates";
-import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
+import { analyzeAnnouncementRoles } from "@/events/authority/announcement-roles";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import { decodeRepoCoordinate, repoCoordinate } from "@/events/coordinates";
+import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import { isPrivateRepoAnnouncement } from "@/events/repository/announcement";
+import { tagValue } from "@/events/tag-values";
+import { isNewerEvent } from "@/lib/newest-first";
 import { eventStore, isValidEvent } from "./event-store";
 
 /**
@@ -26,9 +32,10 @@ export function markIfPrivate(event: NostrEvent, relayUrl: string): void {
   const held = eventStore.getEvent(event.id);
   if (!isValidEvent(event) || (held && !isPrivateEvent(held))) return;
   if (event.kind === REPO_ANNOUNCEMENT_KIND) {
-    if (!isPrivateRepoAnnouncement(event)) return;
-    // From a service that only a link led to it may be outdated, and the repository public by now.
-    if (getPrivateRelayEntry(relayUrl)?.sources.has("list")) registerPrivateAnnouncement(event, [relayUrl]);
+    const current = eventStore.versionToReplace(event);
+    const isOpenByNow = current && isNewerEvent(current, event) && !isPrivateEvent(current);
+    if (!isPrivateRepoAnnouncement(event) || isOpenByNow) return;
+    registerAnnouncement(event, relayUrl);
   }
   const targets = event.tags.flatMap(([name = "", value = ""]) => {
     if (/^[eEq]$/.test(name)) return [eventStore.getEvent(value)];
@@ -36,6 +43,36 @@ export function markIfPrivate(event: NostrEvent, relayUrl: string): void {
     if (!repository) return [];
     return [eventStore.getReplaceable(REPO_ANNOUNCEMENT_KIND, repository.pubkey, repository.identifier)];
   });
+  if (event.kind === REPO_STATE_KIND)
+    targets.push(eventStore.getReplaceable(REPO_ANNOUNCEMENT_KIND, event.pubkey, tagValue(event, "d")));
   const isPublic = targets.length > 0 && targets.every((target) => target && !isPrivateEvent(target));
   if (!isPublic) markEventPrivate(event);
+}
+
+/** Whose copies are still to come is told by this one: nobody may look for them in public meanwhile. */
+function registerAnnouncement(announcement: NostrEvent, relayUrl: string): void {
+  const { pubkey } = announcement;
+  const identifier = tagValue(announcement, "d") ?? "";
+  const { listedMembers, subjects } = analyzeAnnouncementRoles(announcement);
+  const people = new Set([pubkey, ...listedMembers, ...subjects]);
+  // From a service that only a link led to it may be outdated, and the repository public by now.
+  const isOwnService = getPrivateRelayEntry(relayUrl)?.sources.has("list");
+  if (isOwnService && registerPrivateAnnouncement(announcement, [relayUrl])) people.delete(pubkey);
+  presumePrivate(
+    Array.from(people, (person) => repoCoordinate(person, identifier)),
+    relayUrl,
+  );
+}
+
+/** Keeps a repository that was found on private relays apart from what is public, with its announcements and their deletions. */
+export function markRepositoryPrivate(
+  { selectedMaintainer, confirmedMembers, selectedCoordinate, confirmedMemberCoordinates }: RepositoryView,
+  events: readonly NostrEvent[],
+  relayUrls: readonly string[],
+): void {
+  setPrivateCoordinateRelays([selectedCoordinate, ...confirmedMemberCoordinates], relayUrls);
+  // It may name people who have nothing to do with it: their own announcements stay what they are.
+  const insiders = new Set([selectedMaintainer, ...confirmedMembers]);
+  for (const event of events) if (isPrivateRepoAnnouncement(event)) insiders.add(event.pubkey);
+  for (const event of events) if (insiders.has(event.pubkey)) markEventPrivate(event);
 }

@@ -7,14 +7,27 @@ import {
 import { parseCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import { eventStore } from "./event-store";
-import { undecidedOwners, type Wanted, whereToAsk } from "./where-to-ask";
+import { isPresumedPrivate, undecidedOwners, type Wanted, whereToAsk } from "./where-to-ask";
 
 /**
  * What may be asked of this relay. Asking a public relay for a private repository or its events would tell the relay
  * of them, so their names are taken out; a filter that asked for nothing else is left out whole.
  */
 export function withoutPrivateFilters(relayUrl: string, filters: Filter[]): Filter[] {
-  return isPrivateRelay(relayUrl) ? filters : filters.flatMap((filter) => publicPartOf(filter) ?? []);
+  if (isPrivateRelay(relayUrl)) return filters;
+  return filters.flatMap((filter) => [publicPartOf(filter) ?? [], withoutPresumedNames(filter) ?? []].flat());
+}
+
+/**
+ * For people who may have a public repository of a name that is private elsewhere: all that they have announced can be
+ * asked for without telling the name.
+ */
+function withoutPresumedNames({ limit, "#d": names = [], ...filter }: Filter): Filter | undefined {
+  if (!filter.kinds?.includes(REPO_ANNOUNCEMENT_KIND)) return undefined;
+  const authors = filter.authors?.filter((pubkey) =>
+    names.some((identifier) => isPresumedPrivate({ pubkey, identifier })),
+  );
+  return authors?.length ? { ...filter, kinds: [REPO_ANNOUNCEMENT_KIND], authors } : undefined;
 }
 
 function publicPartOf(filter: Filter): Filter | undefined {

@@ -3,6 +3,7 @@ import type { AddressPointer, EventPointer } from "applesauce-core/helpers/point
 import { getSeenRelays } from "applesauce-core/helpers/relays";
 import { BehaviorSubject, filter, map, type Observable, take } from "rxjs";
 import {
+  getPresumedPrivateRelays,
   getPrivateCoordinateRelays,
   getPrivateRelayUrls,
   isPrivateCoordinate,
@@ -15,6 +16,7 @@ import type { RepoCoordinate } from "@/events/coordinates";
 import { decodeRepoCoordinate, repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
+import { eventStore } from "./event-store";
 
 /**
  * Where something may be asked for. A relay that is asked for a private repository, or for an event of one, learns that
@@ -34,7 +36,29 @@ export function whereToAsk(wanted: Wanted): PlacesToAsk {
   if (wanted.kind !== REPO_ANNOUNCEMENT_KIND && wanted.kind !== REPO_STATE_KIND) return "anywhere";
   const coordinate = repoCoordinate(wanted.pubkey, wanted.identifier ?? "");
   if (isPrivateCoordinate(coordinate)) return getPrivateCoordinateRelays(coordinate) ?? [];
+  const presumed = getPresumedPrivateRelays(coordinate);
+  if (presumed && !isAnnouncedInPublic(wanted.pubkey, wanted.identifier)) return presumed;
   return undecided$.value.some((hold) => hold.coordinate === coordinate) ? "undecided" : "anywhere";
+}
+
+/** A private service may hold copies of public announcements, but also private ones that don't say so. */
+function isAnnouncedInPublic(pubkey: string, identifier: string | undefined): boolean {
+  const announcement = eventStore.getReplaceable(REPO_ANNOUNCEMENT_KIND, pubkey, identifier);
+  if (!announcement || isPrivateEvent(announcement)) return false;
+  const seenOn = [...(getSeenRelays(announcement) ?? [])];
+  return seenOn.length === 0 || !seenOn.every((relay) => isPrivateRelay(relay) || isPrivateService(relay));
+}
+
+/**
+ * Whether somebody may have a private repository of this name, or a public one. Public relays can be asked for all that the
+ * person has announced, which tells them no name.
+ */
+export function isPresumedPrivate({
+  pubkey,
+  identifier,
+}: Pick<AddressPointer, "pubkey" | "identifier">): boolean {
+  const isPresumed = getPresumedPrivateRelays(repoCoordinate(pubkey, identifier)) !== undefined;
+  return isPresumed && !isAnnouncedInPublic(pubkey, identifier);
 }
 
 /** The same once it is decided. */
@@ -51,8 +75,8 @@ export function whenDecided(wanted: Wanted): Observable<Exclude<PlacesToAsk, "un
  * one elsewhere would tell its name.
  */
 export function relaysOfPrivateRepository(pubkey: string, identifier: string): readonly string[] | undefined {
-  const places = whereToAsk({ kind: REPO_ANNOUNCEMENT_KIND, pubkey, identifier });
-  return typeof places === "string" ? undefined : places;
+  const coordinate = repoCoordinate(pubkey, identifier);
+  return isPrivateCoordinate(coordinate) ? (getPrivateCoordinateRelays(coordinate) ?? []) : undefined;
 }
 
 /** The private relays that sent a private event; undefined for a public one. Links to the event have to name them. */

@@ -1,6 +1,4 @@
 import type { NostrEvent } from "nostr-tools/pure";
-import { markEventPrivate, setPrivateCoordinateRelays } from "@/device/private-repository-registry";
-import { repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import {
   createGitAuthorizationProvider,
@@ -16,6 +14,7 @@ import type { GraspServiceEndpoint } from "@/lib/grasp-service-address";
 import { normalizeRelayUrl } from "@/lib/relay-url";
 import { eventStore } from "@/nostr/event-store";
 import { publishToGraspRelays } from "@/nostr/outbox/publish-to-each-relay";
+import { markIfPrivate } from "@/nostr/private-event-marking";
 import { relayPool } from "@/nostr/relay-pool";
 import { queryRelayToCompletion } from "@/nostr/subscriptions/query-to-completion";
 import type { CreationStep } from "./creation-steps";
@@ -92,8 +91,7 @@ export async function publishAndPushPrivateRepository(
     await publishToGraspRelays(event, [relayUrl], signal);
     throwIfAborted(signal);
     // Before the store could write it to the device, or a list that shows it ask other relays about it.
-    setPrivateCoordinateRelays([repoCoordinate(account.pubkey, creation.identifier)], [relayUrl]);
-    markEventPrivate(event);
+    markIfPrivate(event, relayUrl);
     eventStore.add(event);
   };
   onStep("publishing-announcement");

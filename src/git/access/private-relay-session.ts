@@ -5,7 +5,6 @@ import { BehaviorSubject, filter, merge, type Subscription } from "rxjs";
 import { forgetPrivateMemory } from "@/device/private-memory";
 import {
   clearPrivateRegistry,
-  registerPrivateAnnouncement,
   setPrivateListRelays,
   setPrivateRelayAccountContext,
 } from "@/device/private-repository-registry";
@@ -221,14 +220,9 @@ export function retryPrivateGitRelayList(generation: number): void {
   refresh(current, true);
 }
 
-/**
- * Whether an event may show in public views: of what a private relay sends, only the announcements of private
- * repositories do. They are registered as private here.
- */
+/** Whether an event may show in public views: of what a private relay sends, only private repositories' announcements do. */
 export function admitPrivateRelayEvent(event: NostrEvent, privateRelays: readonly string[]): boolean {
   const seenOn = normalizeRelayUrlList(getSeenRelays(event) ?? []);
   const privateOnes = new Set(normalizeRelayUrlList(privateRelays));
-  const sentBy = seenOn.filter((url) => privateOnes.has(url));
-  if (sentBy.length === 0) return true;
-  return isPrivateRepoAnnouncement(event) && registerPrivateAnnouncement(event, sentBy);
+  return isPrivateRepoAnnouncement(event) || !seenOn.some((url) => privateOnes.has(url));
 }

@@ -16,11 +16,12 @@ import {
 } from "rxjs";
 import { localCacheRequest } from "@/device/local-event-cache";
 import { extraRelaysSetting, lookupRelaysSetting } from "@/device/settings";
+import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { eventStore } from "../event-store";
 import { relayPool } from "../relay-pool";
 import { resilientRequest } from "../subscriptions/many-relays-subscription";
 import { RelayProgress, whenAnswered } from "../subscriptions/relay-progress";
-import { whenDecided } from "../where-to-ask";
+import { isPresumedPrivate, whenDecided } from "../where-to-ask";
 import { splitNamedRelays, visitRelays } from "./named-relays";
 
 // Look-ups of single events, gathered for a moment and sent together. What they find goes into the event store.
@@ -89,7 +90,12 @@ function eventSources(pointer: LoadableEventPointer, places: Places): Observable
 }
 
 function addressSources(pointer: LoadableAddressPointer, places: Places): Observable<NostrEvent>[] {
-  if (places !== "anywhere") return [addressFromNamedRelays({ ...pointer, relays: [...places] })];
+  if (places !== "anywhere") {
+    const theirs = addressFromNamedRelays({ ...pointer, relays: [...places] });
+    const { kind, pubkey, identifier = "" } = pointer;
+    const mayBePublic = kind === REPO_ANNOUNCEMENT_KIND && isPresumedPrivate({ pubkey, identifier });
+    return mayBePublic ? [theirs, addressLoader({ ...pointer, relays: [] })] : [theirs];
+  }
   const { inUse, toVisit } = splitNamedRelays(pointer.relays);
   return [addressLoader({ ...pointer, relays: inUse }), visitRelays(pointer, toVisit)];
 }

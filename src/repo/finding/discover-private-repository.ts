@@ -1,6 +1,5 @@
 import { type Filter, matchFilter } from "applesauce-core/helpers/filter";
 import type { NostrEvent } from "nostr-tools/pure";
-import { markEventPrivate, setPrivateCoordinateRelays } from "@/device/private-repository-registry";
 import { latestAnnouncementsByIdentifier } from "@/events/authority/announcement-roles";
 import { peopleOfRepository } from "@/events/authority/people-of-repository";
 import type { RepositoryView } from "@/events/authority/repository-view";
@@ -13,7 +12,8 @@ import type { PrivateGitRelayListState } from "@/git/access/private-relay-sessio
 import { normalizeRelayUrlList, sortedRelayUrlSet, uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { unique } from "@/lib/sets";
 import { eventStore, isValidEvent } from "@/nostr/event-store";
-import { whereToAsk } from "@/nostr/where-to-ask";
+import { markRepositoryPrivate } from "@/nostr/private-event-marking";
+import { relaysOfPrivateRepository } from "@/nostr/where-to-ask";
 import { findPrivateServiceRelays, queryPrivateRepositoryRelay } from "./private-relay-queries";
 import type { PrivateRepositoryProbe } from "./repository-resolution";
 import { storedAnnouncements } from "./stored-announcements";
@@ -33,14 +33,13 @@ export interface KnownRepository {
 export function inspectKnownRepository(pubkey: string, identifier: string): KnownRepository {
   const announcement = eventStore.getReplaceable(REPO_ANNOUNCEMENT_KIND, pubkey, identifier);
   const view = resolveRepositoryView(storedAnnouncements(eventStore, pubkey, identifier), pubkey, identifier);
-  const places = whereToAsk({ kind: REPO_ANNOUNCEMENT_KIND, pubkey, identifier });
-  const wasPrivate = typeof places !== "string";
+  const relays = relaysOfPrivateRepository(pubkey, identifier);
   return {
     announcement,
     view,
     isPrivate: (announcement && isPrivateRepoAnnouncement(announcement)) || view?.isPrivate || false,
-    wasPrivate,
-    relays: wasPrivate ? places : [],
+    wasPrivate: relays !== undefined,
+    relays: relays ?? [],
   };
 }
 
@@ -210,10 +209,6 @@ async function findDeletions(
 
 /** Keeps everything about a private repository apart from what is public, before anything else gets to see it. */
 export function keepPrivate({ view, events, relayUrls }: Extract<PrivateFinding, { status: "found" }>): void {
-  setPrivateCoordinateRelays([view.selectedCoordinate, ...view.confirmedMemberCoordinates], relayUrls);
-  // It may name people who have nothing to do with it: their own announcements stay what they are.
-  const insiders = new Set([view.selectedMaintainer, ...view.confirmedMembers]);
-  for (const event of events) if (isPrivateRepoAnnouncement(event)) insiders.add(event.pubkey);
-  for (const event of events) if (insiders.has(event.pubkey)) markEventPrivate(event);
+  markRepositoryPrivate(view, events, relayUrls);
   for (const event of events) eventStore.add(event);
 }

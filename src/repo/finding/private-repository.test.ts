@@ -15,6 +15,7 @@ import { eventStore } from "@/nostr/event-store";
 import { startLoadingMissingEvents } from "@/nostr/loaders/event-loaders";
 import { authenticateRelays } from "@/nostr/relay-authentication";
 import { relayPool } from "@/nostr/relay-pool";
+import { resilientRequest } from "@/nostr/subscriptions/many-relays-subscription";
 import { startRelay, type TestRelay } from "@/nostr/test-relays";
 import { type Person, person } from "../../../world/people";
 import { RepositoryModel } from "./repository-model";
@@ -169,6 +170,29 @@ it("leaves the public repository alone that a stranger's private one names, or a
   expect(isPrivateEvent(announcement)).toBe(false);
   const page = open(ada);
   await expect.poll(() => page()?.privateProbe.status).toBe("absent");
+});
+
+it("keeps apart whom a private copy names and who has a public repository of that name", async () => {
+  const copy = announce(ben, [service.url], ["M", ada.pubkey], ["m", ben.pubkey], ["m", cleo.pubkey]);
+  const publicOne = ada.sign({ kind: 30617, tags: [["d", identifier]] });
+  service.relay.stored.load([copy]);
+  await signIn(ben, [service.url]);
+  await expect.poll(() => isPrivateRelay(service.url)).toBe(true);
+  await lastValueFrom(resilientRequest(relayPool, [service.url], [{ kinds: [30617] }]));
+
+  const showTheirs = ({ pubkey }: Person) =>
+    running.push(eventStore.addressable({ kind: 30617, pubkey, identifier }).subscribe());
+  showTheirs(ada);
+  showTheirs(cleo);
+  const reactions = [{ kinds: [7], "#a": [`30617:${ada.pubkey}:${identifier}`] }];
+  running.push(resilientRequest(relayPool, [publicRelays[0]?.url ?? ""], reactions).subscribe());
+  await timeToLookAround();
+  expect(heardInPublic(identifier)).toEqual([]);
+
+  publicRelays[0]?.relay.stored.load([publicOne]);
+  const page = open(ada);
+  await expect.poll(() => page()?.resolved?.repo.isPrivate, { timeout: 5000 }).toBe(false);
+  expect(isPrivateEvent(publicOne)).toBe(false);
 });
 
 it("asks for what a link leads to on the person's private relay alone, also while that one is down", async () => {
