@@ -11,7 +11,7 @@ import { signIn } from "./sign-in";
 
 /** Has written one issue, and nobody has answered yet. */
 const noor = person("noor");
-const ben = person("ben");
+const [ben, chioma] = [person("ben"), person("chioma")];
 const garden = `30617:${person("ada").pubkey}:hedgerow`;
 
 function publish(world: World, event: NostrEvent): NostrEvent {
@@ -27,14 +27,15 @@ function openIssue(world: World, author: Person, title: string): NostrEvent {
   return publish(world, author.sign({ kind: 1621, content: "It rains in.", tags }));
 }
 
-function comment(world: World, issue: NostrEvent, content: string): NostrEvent {
+/** Answers whoever wrote the issue, unless it is addressed to somebody else. */
+function comment(world: World, issue: NostrEvent, content: string, to = issue.pubkey): NostrEvent {
   const tags = [
     ["E", issue.id, "", issue.pubkey],
     ["K", "1621"],
     ["P", issue.pubkey],
     ["e", issue.id, "", issue.pubkey],
     ["k", "1621"],
-    ["p", issue.pubkey],
+    ["p", to],
   ];
   return publish(world, ben.sign({ kind: 1111, content, tags }));
 }
@@ -87,6 +88,22 @@ export const journeys: Journeys = {
     await page.waitForURL(/\/hedgerow\/issues\/.*#/);
     await Promise.all([bellShows(page, ""), bellShows(other, "")]);
   },
+
+  "the bell tells whoever is answered or mentioned under the issues of others, with one number on all pages":
+    async (fixture) => {
+      const { world } = fixture;
+      for (let number = 1; number <= 12; number++) {
+        const issue = openIssue(world, chioma, `Leak ${number}`);
+        comment(world, issue, "Can you look at it?", noor.pubkey);
+        comment(world, openIssue(world, chioma, `Draught ${number}`), "Here too");
+      }
+      const page = await signedIn(fixture);
+      for (const path of ["/about", "/search", "/", "/notifications"]) {
+        await page.goto(path);
+        await bellShows(page, "12");
+      }
+      await page.getByRole("link", { name: "Leak 12" }).waitFor();
+    },
 
   "on a phone, notifications are read and archived by swiping, and found again": async (fixture) => {
     const { world } = fixture;

@@ -38,7 +38,8 @@ const ADDRESSED_KINDS = [
 
 function filtersFor(pubkey: string, limit: number): Filter[] {
   return [
-    { kinds: [COMMENT_KIND], "#P": [pubkey], "#K": ROOT_KINDS, limit },
+    { kinds: [COMMENT_KIND], "#P": [pubkey], "#K": ROOT_KINDS, limit }, // in their threads
+    { kinds: [COMMENT_KIND], "#p": [pubkey], "#K": ROOT_KINDS, limit }, // in any, when it answers or mentions them
     { kinds: ADDRESSED_KINDS, "#p": [pubkey], limit },
     { kinds: [ZAP_RECEIPT_KIND], "#p": [pubkey], limit },
   ];

@@ -25,7 +25,6 @@ import { REPO_ANNOUNCEMENT_KIND, ZAP_RECEIPT_KIND } from "@/events/event-kinds";
 import { tagValue } from "@/events/tag-values";
 import type { Dated } from "@/lib/newest-first";
 import { unique } from "@/lib/sets";
-import { slicesOf } from "@/lib/slices";
 import { eventStore } from "@/nostr/event-store";
 import { relayPool } from "@/nostr/relay-pool";
 import { resilientRequest, resilientSubscription } from "@/nostr/subscriptions/many-relays-subscription";
@@ -92,9 +91,6 @@ export function discoverNotifications(
   return combineLatest(areBusy).pipe(map((busy) => busy.includes(true)));
 }
 
-/** Each makes some five filters, and relays take ten at a time. */
-const TIMES_AT_ONCE = 2;
-
 /**
  * Relays are only asked for the newest, so what somebody took out of the archive again is looked up. Never by its id: it
  * may have happened in a private repository, of which only that one's own relays may hear.
@@ -109,10 +105,9 @@ export function loadLeftBehind(
     debounceTime(PLACES_SETTLE_MS),
     switchMap(([relays, coordinates]) => {
       const wanted = notificationFilters(pubkey, coordinates);
-      const askAt = (times: readonly number[]) => {
-        const filters = times.flatMap((time) =>
-          wanted.map((each) => ({ ...each, since: time, until: time })),
-        );
+      // Relays take ten filters at a time: one time makes six.
+      const askAt = (time: number) => {
+        const filters = wanted.map((each) => ({ ...each, since: time, until: time }));
         return resilientRequest(relayPool, relays, filters).pipe(catchError(() => EMPTY));
       };
       const asked = new Set<string>();
@@ -123,7 +118,7 @@ export function loadLeftBehind(
           for (const { id } of missing) asked.add(id);
           const fromRelays = defer(() => {
             const times = unique(missing.filter(isMissing).map(({ created_at }) => created_at));
-            return from(slicesOf(times, TIMES_AT_ONCE)).pipe(concatMap(askAt));
+            return from(times).pipe(concatMap(askAt));
           });
           return concat(loadCachedEvents([{ ids: missing.map(({ id }) => id) }], eventStore), fromRelays);
         }),

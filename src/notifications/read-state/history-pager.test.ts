@@ -1,4 +1,5 @@
 import { EventStore } from "applesauce-core/event-store";
+import type { Filter } from "applesauce-core/helpers/filter";
 import { BehaviorSubject } from "rxjs";
 import { expect, it, vi } from "vitest";
 import { startPool, startRelay, type TestRelay } from "@/nostr/test-relays";
@@ -8,10 +9,10 @@ import { createNotificationHistoryLoader } from "./history-pager";
 const ben = person("ben");
 const filters = [{ kinds: [1], limit: 50 }, { kinds: [2] }];
 
-function openHistory(relays: TestRelay[], archivedBefore = () => 0) {
+function openHistory(relays: TestRelay[], archivedBefore = () => 0, wanted: Filter[] = filters) {
   const store = new EventStore();
   const urls = new BehaviorSubject(relays.map(({ url }) => url));
-  const loader = createNotificationHistoryLoader(startPool(), urls, filters, { store, archivedBefore });
+  const loader = createNotificationHistoryLoader(startPool(), urls, wanted, { store, archivedBefore });
   async function load(size: number) {
     loader.loadMore(size);
     await expect.poll(() => loader.historyLoading$.value, { timeout: 6000 }).toBe(false);
@@ -23,12 +24,19 @@ function openHistory(relays: TestRelay[], archivedBefore = () => 0) {
 const notes = (kind: number, count: number, from: number) =>
   Array.from({ length: count }, (_, i) => ben.sign({ kind, content: `${i}`, created_at: from + i }));
 
-// One rare event from long ago must not hide what the busier kind has in between, nor a relay that gives out little.
-it("goes back by each filter on its own, whatever a relay gives out at a time", async () => {
-  const relay = await startRelay(...notes(1, 60, 1000), ...notes(2, 1, 10));
+// One rare event from long ago must not hide what the busier filter has in between, nor a relay that gives out little.
+it.each([
+  ["another kind", filters, ben.sign({ kind: 2, created_at: 10 })],
+  [
+    "what another brings as well",
+    [{ kinds: [1] }, { kinds: [1], "#t": ["rare"] }],
+    ben.sign({ kind: 1, created_at: 10, tags: [["t", "rare"]] }),
+  ],
+])("goes back by each filter on its own: past %s", async (_, wanted, rare) => {
+  const relay = await startRelay(...notes(1, 60, 1000), rare);
   relay.relay.conduct.maxPage = 12;
   let archivedBefore = 5;
-  const { loader, load } = openHistory([relay], () => archivedBefore);
+  const { loader, load } = openHistory([relay], () => archivedBefore, wanted);
   expect(await load(20)).toBeLessThan(61);
   expect([loader.historyHasMore$.value, loader.historyReachedArchive$.value]).toEqual([true, false]);
   expect([loader.isReadBackTo(1059), loader.isReadBackTo(1000)]).toEqual([true, false]);

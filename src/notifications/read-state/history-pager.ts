@@ -2,7 +2,17 @@ import type { EventStore } from "applesauce-core/event-store";
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import { type Filter, matchFilter } from "applesauce-core/helpers/filter";
 import type { RelayPool } from "applesauce-relay";
-import { BehaviorSubject, concat, defer, EMPTY, filter, type Observable, Subscription, tap } from "rxjs";
+import {
+  BehaviorSubject,
+  concat,
+  defer,
+  EMPTY,
+  filter,
+  merge,
+  type Observable,
+  Subscription,
+  tap,
+} from "rxjs";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { meetsRelayQuorum } from "@/nostr/read-before-write/relay-quorum";
 import { PATIENCE_MS } from "@/nostr/subscriptions/relay-progress";
@@ -18,12 +28,29 @@ interface Mark {
   isRead: boolean;
   /** Events of the block that is being read. */
   count: number;
+  readonly seen: Set<string>;
+}
+
+/**
+ * Those that may be asked for in one request. Of an event that two filters match, nobody could tell for which of them it
+ * came, nor how far the other has been read.
+ */
+function askedTogether(marks: readonly Mark[]): Mark[][] {
+  const requests: Mark[][] = [];
+  for (const mark of marks) {
+    const kinds = new Set(mark.filter.kinds);
+    const request = requests.find((others) =>
+      others.every((other) => !other.filter.kinds?.some((kind) => kinds.has(kind))),
+    );
+    if (request) request.push(mark);
+    else requests.push([mark]);
+  }
+  return requests;
 }
 
 /** How far back one relay has been read. Each filter goes its own way: some bring a hundred times more than others. */
 class RelayHistory {
   readonly #marks: Mark[];
-  readonly #seen = new Set<string>();
 
   constructor(
     readonly url: string,
@@ -34,6 +61,7 @@ class RelayHistory {
       until: Number.POSITIVE_INFINITY,
       isRead: false,
       count: 0,
+      seen: new Set(),
     }));
   }
 
@@ -43,7 +71,7 @@ class RelayHistory {
   }
 
   get hasEvents(): boolean {
-    return this.#seen.size > 0;
+    return this.#marks.some(({ seen }) => seen.size > 0);
   }
 
   /** Everything since this time (unix seconds) is known; nothing before the relay has answered. */
@@ -54,11 +82,11 @@ class RelayHistory {
   /** Ends with the block, or when the relay doesn't answer. */
   loadBlock(pool: RelayPool, size: number): Observable<NostrEvent> {
     for (const mark of this.#marks) mark.count = 0;
-    return this.#loadOn(pool, size);
+    return merge(...askedTogether(this.#marks).map((marks) => this.#loadOn(pool, marks, size)));
   }
 
-  #loadOn(pool: RelayPool, size: number): Observable<NostrEvent> {
-    const marks = this.#marks.filter(({ isRead, count }) => !isRead && count < size);
+  #loadOn(pool: RelayPool, asked: readonly Mark[], size: number): Observable<NostrEvent> {
+    const marks = asked.filter(({ isRead, count }) => !isRead && count < size);
     if (marks.length === 0) return EMPTY;
     const filters = marks.map(({ filter: wanted, until }) => ({
       ...wanted,
@@ -76,19 +104,21 @@ class RelayHistory {
     );
     const next = defer(() => {
       if (!hasAnswered) return EMPTY;
-      for (const mark of marks) this.#turnPage(mark, received);
-      for (const { id } of received) this.#seen.add(id);
-      return this.#loadOn(pool, size);
+      for (const mark of marks) turnPage(mark, received);
+      return this.#loadOn(pool, marks, size);
     });
     return concat(page, next);
   }
+}
 
-  #turnPage(mark: Mark, page: readonly NostrEvent[]): void {
-    // The next page begins within the second in which this one ended.
-    const news = page.filter((event) => matchFilter(mark.filter, event) && !this.#seen.has(event.id));
-    mark.count += news.length;
-    mark.isRead = news.length === 0;
-    for (const { created_at } of news) mark.until = Math.min(mark.until, created_at);
+function turnPage(mark: Mark, page: readonly NostrEvent[]): void {
+  // The next page begins within the second in which this one ended.
+  const news = page.filter((event) => matchFilter(mark.filter, event) && !mark.seen.has(event.id));
+  mark.count += news.length;
+  mark.isRead = news.length === 0;
+  for (const { id, created_at } of news) {
+    mark.seen.add(id);
+    mark.until = Math.min(mark.until, created_at);
   }
 }
 

@@ -42,12 +42,11 @@ export interface NotificationSession {
   readonly repoCoords$: BehaviorSubject<readonly RepoCoordinate[]>;
   /** Zaps of which it isn't known whether they are about an issue, patch or pull request. */
   readonly unconfirmedZapIds$: BehaviorSubject<ReadonlySet<string>>;
-  /** There once somebody wants to see more than the newest. */
-  historyLoader?: NotificationHistoryLoader;
+  /** Goes back beyond the newest. The bell counts what it brings: wherever people are, the number has to be the same. */
+  readonly historyLoader: NotificationHistoryLoader;
   readonly places: NotificationPlaces;
   /** Whether relays are still sending what they hold. */
   readonly discoveryLoading$: BehaviorSubject<boolean>;
-  readonly historyLoading$: BehaviorSubject<boolean>;
   readonly notificationSync: NotificationSync;
   refCount: number;
   /** All that runs for the session. */
@@ -84,14 +83,20 @@ function startSession(pubkey: string): NotificationSession {
   let times = keepOnDevice(pubkey, readState$.value);
   const timeOf = (id: string) => eventStore.getEvent(id)?.created_at ?? times.get(id);
   const device = thisDevice();
+  const historyLoader = createNotificationHistoryLoader(
+    relayPool,
+    places.allRelays$,
+    notificationHistoryFilters(pubkey),
+    { store: eventStore, archivedBefore: () => readState$.value.ab },
+  );
   const session: NotificationSession = {
     pubkey,
     readState$,
     repoCoords$: new BehaviorSubject<readonly RepoCoordinate[]>([]),
     unconfirmedZapIds$: new BehaviorSubject<ReadonlySet<string>>(new Set()),
+    historyLoader,
     places,
     discoveryLoading$: new BehaviorSubject(true),
-    historyLoading$: new BehaviorSubject(false),
     notificationSync: new NotificationSync(
       pubkey,
       readState$,
@@ -102,7 +107,7 @@ function startSession(pubkey: string): NotificationSession {
     refCount: 0,
     running,
   };
-  const { repoCoords$, unconfirmedZapIds$, discoveryLoading$, historyLoading$ } = session;
+  const { repoCoords$, unconfirmedZapIds$, discoveryLoading$ } = session;
 
   running.add(
     // Not within the click that marks thousands: until it is published, the change itself lies in the storage as well.
@@ -113,14 +118,14 @@ function startSession(pubkey: string): NotificationSession {
   running.add(loadLeftBehind(pubkey, places, readState$).subscribe());
   running.add(
     readState$.pipe(pairwise()).subscribe(([before, { ab }]) => {
-      if (ab < before.ab) session.historyLoader?.recheckArchiveCutoff();
+      if (ab < before.ab) historyLoader.recheckArchiveCutoff();
     }),
   );
 
   running.add(places.repositories$.subscribe((coordinates) => repoCoords$.next(coordinates)));
   running.add(watchUnconfirmedZaps(pubkey, places).subscribe((ids) => unconfirmedZapIds$.next(ids)));
   running.add(
-    combineLatest([discoverNotifications(pubkey, places), historyLoading$])
+    combineLatest([discoverNotifications(pubkey, places), historyLoader.historyLoading$])
       .pipe(
         map((areBusy) => areBusy.includes(true)),
         distinctUntilChanged(),
@@ -129,10 +134,12 @@ function startSession(pubkey: string): NotificationSession {
   );
   running.add(() => {
     session.notificationSync.stop();
-    session.historyLoader?.destroy();
-    for (const stream of [discoveryLoading$, historyLoading$, repoCoords$, unconfirmedZapIds$])
-      stream.complete();
+    historyLoader.destroy();
+    for (const stream of [discoveryLoading$, repoCoords$, unconfirmedZapIds$]) stream.complete();
   });
+  running.add(loadWhatLongListsName(session).subscribe());
+  running.add(loadCachedEvents(notificationHistoryFilters(pubkey), eventStore).subscribe());
+  historyLoader.loadMore(HISTORY_PAGE_LIMIT);
   return session;
 }
 
@@ -150,7 +157,7 @@ function compactIfKnown(
   state: NotificationReadState,
   timeOf: TimeOf,
 ): NotificationReadState {
-  if (discoveryLoading$.value || !historyLoader) return state;
+  if (discoveryLoading$.value) return state;
   const events = eventsOfOthers(pubkey, repoCoords$.value);
   return compactReadState(events, state, pubkey, timeOf, historyLoader.isReadBackTo);
 }
@@ -158,32 +165,11 @@ function compactIfKnown(
 /** How many older events each relay is asked for at a time, by each filter. */
 export const HISTORY_PAGE_LIMIT = 200;
 
-/** Goes back beyond the newest from now on; nothing for somebody without a session. */
-export function activateFullHistory(pubkey: string): NotificationHistoryLoader | undefined {
-  const session = notificationSessions.get(pubkey);
-  if (!session || session.historyLoader) return session?.historyLoader;
-  const loader = createNotificationHistoryLoader(
-    relayPool,
-    session.places.allRelays$,
-    notificationHistoryFilters(pubkey),
-    { store: eventStore, archivedBefore: () => session.readState$.value.ab },
-  );
-  session.historyLoader = loader;
-  session.running.add(
-    loader.historyLoading$.subscribe((isLoading) => session.historyLoading$.next(isLoading)),
-  );
-  session.running.add(loadWhatLongListsName(session, loader).subscribe());
-  // Not on every page: it takes a tenth of a second where thousands of notifications lie on the device.
-  session.running.add(loadCachedEvents(notificationHistoryFilters(pubkey), eventStore).subscribe());
-  loader.loadMore(HISTORY_PAGE_LIMIT);
-  return loader;
-}
-
 /** Single ids can be left out of the state once everything since its times is known: for long lists it is worth it. */
-function loadWhatLongListsName(
-  { readState$ }: NotificationSession,
-  loader: NotificationHistoryLoader,
-): Observable<unknown> {
+function loadWhatLongListsName({
+  readState$,
+  historyLoader: loader,
+}: NotificationSession): Observable<unknown> {
   const LONG = 300;
   return combineLatest([readState$, loader.historyLoading$]).pipe(
     tap(([{ rb, ri, ab, ai }, isLoading]) => {

@@ -4,10 +4,8 @@ import { of } from "rxjs";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { deletionEvidenceStream, eventStore } from "@/nostr/event-store";
 import { type Notifications, NotificationsModel } from "../model/notifications-model";
-import type { NotificationHistoryLoader } from "./history-pager";
 import {
   acquireNotificationSession,
-  activateFullHistory,
   HISTORY_PAGE_LIMIT,
   type NotificationSession,
   releaseNotificationSession,
@@ -82,8 +80,7 @@ export interface NotificationHistory {
 }
 
 function useHistory(session: NotificationSession | undefined): NotificationHistory {
-  const [loader, setLoader] = useState<NotificationHistoryLoader>();
-  useEffect(() => setLoader(session && activateFullHistory(session.pubkey)), [session]);
+  const loader = session?.historyLoader;
   const loading = use$(loader?.historyLoading$) ?? false;
   return {
     loading,
@@ -122,7 +119,7 @@ export function useNotifications(): NotificationsInUse {
   };
 }
 
-/** How many notifications ask for attention, from the newest ones alone. */
+/** How many notifications ask for attention. */
 export function useUnreadNotificationCount(): { unreadCount: number; loading: boolean } {
   const session = useNotificationSession();
   const inbox = useInbox(session);
