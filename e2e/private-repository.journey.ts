@@ -235,6 +235,46 @@ export const journeys: Journeys = {
       }
     },
 
+  "whoever logs out is named to nobody with what they did in a private repository, on whichever page that is":
+    async ({ world, visitor }) => {
+      const { relay } = world.privateGraspServer;
+      const [issue] = relay.stored.query([{ kinds: [1621] }]);
+      const [pullRequest] = relay.stored.query([{ kinds: [1618] }]);
+      assert(issue && pullRequest);
+      for (const { id, kind } of [issue, pullRequest]) {
+        const root = [
+          ["E", id],
+          ["K", `${kind}`],
+        ];
+        relay.publish(ben.sign({ kind: 1111, content: `So do I, ${kind}`, tags: root }));
+      }
+      relay.publish(ben.sign({ kind: 7, content: "+", tags: [["e", issue.id]] }));
+      const page = await visitor({ extension: new ExtensionSigner(ben) });
+      const requests = watchRequests(page);
+      await page.goto("/");
+      const places: [path: string, shown: string][] = [
+        ["/", "So do I, 1618"],
+        [`/${ada.npub}`, "field-notes"],
+        ["/notifications", "Notifications"],
+        [`${fieldNotes}/prs/${noteEncode(pullRequest.id)}`, "So do I, 1618"],
+      ];
+      for (const [path, shown] of places) {
+        await signIn(page);
+        await page.goto(`${fieldNotes}/issues`);
+        await page.getByText("Private", { exact: true }).waitFor();
+        await page.evaluate((address) => {
+          history.pushState({}, "", address); // as a link does: what was read stays known
+          dispatchEvent(new PopStateEvent("popstate"));
+        }, path);
+        await page.getByText(shown).first().waitFor();
+        await page.getByRole("button", { name: "Account menu" }).click();
+        await page.getByRole("menuitem", { name: "Log out" }).click();
+        await page.getByRole("button", { name: "Log in", exact: true }).first().waitFor();
+        await page.waitForTimeout(2000); // look-ups are gathered before they leave
+        assertNobodyElseHeard(world, requests);
+      }
+    },
+
   "what happened in a private repository is marked as unread, and no other relay is asked for it": async ({
     world,
     visitor,
@@ -267,6 +307,9 @@ export const journeys: Journeys = {
       assertNobodyElseHeard(world);
       assert(world.relay("wss://nos.lol").heard(`"since":${issue.created_at},"until":${issue.created_at}`));
     });
+    await page.getByRole("button", { name: "Account menu" }).click();
+    await page.getByRole("menuitem", { name: "Log out" }).click();
+    await eventually(async () => assert(!(await storedText(page)).includes(issue.id)));
   },
 
   "who asked for the checks of a private pull request is learnt from its own service alone": async ({

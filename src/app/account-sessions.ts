@@ -10,9 +10,7 @@ import {
   pairwise,
   switchMap,
 } from "rxjs";
-import { forgetPrivateDrafts } from "@/conversation/drafts/draft-store";
-import { secretStorage } from "@/device/secret-storage";
-import { forgetCachedPrivateGitRelayList } from "@/git/access/private-relay-list";
+import { forgetAccountData } from "@/device/account-data";
 import { startPrivateGitRelayListSession } from "@/git/access/private-relay-session";
 import { accounts } from "@/identity/accounts/accounts";
 import { clearNwcConnection } from "@/identity/wallet/stored-wallet";
@@ -22,7 +20,9 @@ import { watchOutboxRelays } from "@/nostr/loaders/find-mailboxes";
 import { outboxStore } from "@/nostr/outbox/outbox";
 import { watchOutboxesForReResolution } from "@/nostr/outbox/resolve-relay-group";
 import { startUserIdentitySubscription } from "@/nostr/read-before-write/own-lists-subscription";
-import { notificationKeyStorageKey } from "@/notifications/read-state/notification-key-storage";
+// Loaded with the start, since they keep something by account and have to forget it on whichever page somebody logs out.
+import "@/conversation/drafts/draft-store";
+import "@/notifications/read-state/forget-notifications";
 
 interface AccountSession {
   account: IAccount;
@@ -52,18 +52,10 @@ export function followActiveAccount(): void {
   // A remote signer that is connected anew replaces its account: only a moment later it shows who is really gone.
   accounts.accounts$.pipe(pairwise(), observeOn(asapScheduler)).subscribe(([before]) => {
     const gone = before.filter(({ pubkey }) => !accounts.getAccountForPubkey(pubkey));
-    for (const { pubkey } of gone) forgetAccount(pubkey);
+    for (const { pubkey } of gone) forgetAccountData(pubkey);
     // The wallet is the device's, and would pay for whoever signs in next.
     if (gone.length > 0 && accounts.accounts.length === 0) clearNwcConnection().catch(() => {}); // who blocks storage has none
   });
-}
-
-/** For somebody who has logged out: their secrets go, and what they wrote is nobody else's business. */
-function forgetAccount(pubkey: string): void {
-  void forgetCachedPrivateGitRelayList(pubkey);
-  void secretStorage.remove(notificationKeyStorageKey(pubkey)).catch(() => {});
-  forgetPrivateDrafts(pubkey);
-  outboxStore.concealItemsOf(pubkey);
 }
 
 /** Begins without relays of its own; begins anew as soon as the account's relay list is known, or names others. */

@@ -5,6 +5,7 @@ import {
   addPrivateHintRelay,
   clearPrivateRegistry,
   getPrivateCoordinateRelays,
+  getPrivateEventIds,
   isPrivateCoordinate,
   isPrivateEvent,
   isPrivateRelay,
@@ -84,8 +85,8 @@ test("an announcement registers only with a true signature and the relays it cam
   expect(registerPrivateAnnouncement(announcement, ["wss://b.example"])).toBe(true);
   expect(getPrivateCoordinateRelays(coordinate)).toEqual(["wss://a.example", "wss://b.example"]);
 
-  const cleared = clearPrivateRegistry();
-  expect(cleared.eventIds).toEqual([announcement.id]);
+  expect(getPrivateEventIds()).toEqual([announcement.id]);
+  clearPrivateRegistry();
   expect(isPrivateCoordinate(coordinate)).toBe(true); // for the whole run, whoever signs in next
   expect(getPrivateCoordinateRelays(coordinate)).toBeUndefined();
 });

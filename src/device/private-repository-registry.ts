@@ -29,6 +29,8 @@ export interface PrivateRelayEntry extends PrivateRelayAccountContext {
 }
 
 const eventIds = new Set<string>();
+/** Also those of earlier sessions: questions that name them may still be under way, or be asked again. */
+const everPrivateIds = new Set<string>();
 const coordinates = new Set<RepoCoordinate>();
 const coordinateRelays = new Map<RepoCoordinate, Set<string>>();
 /** What may be private: see `presumePrivate`. */
@@ -196,16 +198,27 @@ export function getPresumedPrivateRelays(coordinate: RepoCoordinate): string[] |
 export function markEventPrivate(event: { id: string }): void {
   if (eventIds.has(event.id)) return;
   eventIds.add(event.id);
+  everPrivateIds.add(event.id);
   changeSoon ??= setTimeout(changed, EVENT_CHANGES_GATHERED_MS);
 }
 
 /** It turned out to be known in public. As long as it points at something private it still counts as that. */
 export function unmarkPrivateEvent(event: { id: string }): void {
+  everPrivateIds.delete(event.id);
   if (eventIds.delete(event.id)) changeSoon ??= setTimeout(changed, EVENT_CHANGES_GATHERED_MS);
 }
 
 export function isPrivateEventId(id: string): boolean {
   return eventIds.has(id);
+}
+
+/** Whether no public relay may hear of the event, whoever is signed in by now. */
+export function wasEverPrivate(eventId: string): boolean {
+  return everPrivateIds.has(eventId);
+}
+
+export function getPrivateEventIds(): string[] {
+  return [...eventIds];
 }
 
 /** Takes in an announcement that an admitted private relay sent; false when it is no valid one. */
@@ -242,16 +255,14 @@ export function isPrivateEvent(event: NostrEvent): boolean {
 }
 
 /**
- * Forgets the session's events and relays, and returns them so that the caller can take them out of the event
- * store and the relay pool. A repository once known as private stays private, whoever signs in next.
+ * Forgets the session's events and relays. They have to be out of the event store and the relay pool by then: whoever misses
+ * one asks for it, and would ask public relays. A repository once known as private stays private, whoever signs in next.
  */
-export function clearPrivateRegistry(): { eventIds: string[]; relayUrls: string[] } {
-  const cleared = { eventIds: [...eventIds], relayUrls: [...relays.keys()] };
+export function clearPrivateRegistry(): void {
   eventIds.clear();
   coordinateRelays.clear();
   for (const relaysOfOne of presumedRelays.values()) relaysOfOne.clear();
   relays.clear();
   context = undefined;
   changed();
-  return cleared;
 }

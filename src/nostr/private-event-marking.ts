@@ -2,13 +2,13 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import {
   getPrivateRelayEntry,
   isPrivateEvent,
-  isPrivateEventId,
   isPrivateRelay,
   markEventPrivate,
   presumePrivate,
   registerPrivateAnnouncement,
   setPrivateCoordinateRelays,
   unmarkPrivateEvent,
+  wasEverPrivate,
 } from "@/device/private-repository-registry";
 import { analyzeAnnouncementRoles } from "@/events/authority/announcement-roles";
 import type { RepositoryView } from "@/events/authority/repository-view";
@@ -26,7 +26,7 @@ import { eventStore, isValidEvent } from "./event-store";
  */
 export function markIfPrivate(event: NostrEvent, relayUrl: string): void {
   if (!isPrivateRelay(relayUrl)) {
-    if (isPrivateEventId(event.id) && isValidEvent(event)) unmarkPrivateEvent(event);
+    if (wasEverPrivate(event.id) && isValidEvent(event)) unmarkPrivateEvent(event);
     return;
   }
   const held = eventStore.getEvent(event.id);

@@ -3,11 +3,12 @@ import {
   isPrivateEvent,
   isPrivateRelay,
   privateRepositoryOwners,
+  wasEverPrivate,
 } from "@/device/private-repository-registry";
 import { parseCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import { eventStore } from "./event-store";
-import { isPresumedPrivate, undecidedOwners, type Wanted, whereToAsk } from "./where-to-ask";
+import { isPresumedPrivate, undecidedOwners, whereToAsk } from "./where-to-ask";
 
 /**
  * What may be asked of this relay. Asking a public relay for a private repository or its events would tell the relay
@@ -31,11 +32,10 @@ function withoutPresumedNames({ limit, "#d": names = [], ...filter }: Filter): F
 }
 
 function publicPartOf(filter: Filter): Filter | undefined {
-  const isPublic = (wanted: Wanted) => whereToAsk(wanted) === "anywhere";
-  const isPublicId = (id: string) => isPublic({ id });
+  const isPublicId = (id: string) => !wasEverPrivate(id);
   const isPublicAddress = (address: string) => {
     const parts = parseCoordinate(address);
-    return !parts || isPublic(parts);
+    return !parts || whereToAsk(parts) === "anywhere";
   };
   const tests: [keyof Filter, (value: string) => boolean][] = [
     ["ids", isPublicId],

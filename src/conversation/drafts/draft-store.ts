@@ -1,3 +1,4 @@
+import { forgetWithAccount } from "@/device/account-data";
 import type { UploadTags } from "@/events/discussion/content-tags";
 import { holdsSecretKey } from "@/lib/identifier-patterns";
 import { isPrivateScope } from "./draft-scopes";
@@ -180,8 +181,8 @@ export function subscribeWrittenDraftKeys(listener: () => void): () => void {
   return () => writtenKeysListeners.delete(listener);
 }
 
-/** Nothing of a private repository stays behind on the device of somebody who has logged out. */
-export function forgetPrivateDrafts(pubkey: string): void {
+// Nothing of a private repository stays behind on the device of somebody who has logged out.
+forgetWithAccount((pubkey) => {
   for (const key of storedKeys()) {
     if (!key.startsWith(draftKey(pubkey, "")) || !localStorage.getItem(key)?.includes(`"${PRIVATE}":true`))
       continue;
@@ -189,4 +190,4 @@ export function forgetPrivateDrafts(pubkey: string): void {
     entries.delete(key);
   }
   tellEverybody();
-}
+});

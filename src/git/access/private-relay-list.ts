@@ -1,5 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { ISigner } from "applesauce-signers";
+import { forgetWithAccount } from "@/device/account-data";
 import { secretStorage } from "@/device/secret-storage";
 import { PRIVATE_GIT_RELAY_LIST_KIND } from "@/events/event-kinds";
 import {
@@ -47,10 +48,7 @@ export async function writeCachedPrivateGitRelayList(
   await secretStorage.write(privateGitRelayListStorageKey(pubkey), JSON.stringify(copy)).catch(() => {});
 }
 
-/** For somebody who logs out. */
-export async function forgetCachedPrivateGitRelayList(pubkey: string): Promise<void> {
-  await secretStorage.remove(privateGitRelayListStorageKey(pubkey)).catch(() => {});
-}
+forgetWithAccount((pubkey) => secretStorage.remove(privateGitRelayListStorageKey(pubkey)).catch(() => {}));
 
 /** Fails with a PrivateGitRelayListDecodeError. */
 export async function decodePrivateGitRelayList(

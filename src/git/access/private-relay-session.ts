@@ -5,6 +5,8 @@ import { BehaviorSubject, filter, merge, type Subscription } from "rxjs";
 import { forgetPrivateMemory } from "@/device/private-memory";
 import {
   clearPrivateRegistry,
+  getPrivateEventIds,
+  getPrivateRelayUrls,
   setPrivateListRelays,
   setPrivateRelayAccountContext,
 } from "@/device/private-repository-registry";
@@ -95,9 +97,9 @@ function endCurrentSession(): void {
   const ended = current;
   current = undefined;
   ended?.subscription?.unsubscribe();
-  const { eventIds, relayUrls } = clearPrivateRegistry();
-  for (const id of eventIds) eventStore.remove(id);
-  for (const url of relayUrls) relayPool.remove(url);
+  for (const id of getPrivateEventIds()) eventStore.remove(id);
+  for (const url of getPrivateRelayUrls()) relayPool.remove(url);
+  clearPrivateRegistry();
   if (ended) clearPrivateGitAccess(ended.account.pubkey);
 }
 

@@ -1,4 +1,5 @@
 import { defer, fromEvent, map, NEVER } from "rxjs";
+import { forgetWithAccount } from "@/device/account-data";
 import { dismissDeletedItems } from "./dismiss-deleted";
 import { OutboxStore, type WindowNews } from "./outbox-store";
 import { publishPrivateRepositoryEvent } from "./private-publication";
@@ -23,6 +24,7 @@ export const outboxStore = new OutboxStore({
   otherWindows$,
   tellOtherWindows,
 });
+forgetWithAccount((pubkey) => outboxStore.concealItemsOf(pubkey));
 
 export function startOutbox(): void {
   startOutboxReResolution(outboxStore);
