@@ -1,12 +1,17 @@
 import type { NostrEvent } from "nostr-tools/pure";
-import { person } from "../world/people";
+import type { Page } from "playwright-core";
+import { DEFAULT_GIT_INDEX_RELAYS } from "../src/device/built-in-services";
+import { type Person, person } from "../world/people";
 import type { World } from "../world/world";
+import { expectAccessible } from "./accessibility";
 import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
-import type { Journeys } from "./journey";
+import { type Fixture, type Journeys, notice } from "./journey";
 import { signIn } from "./sign-in";
 
 const ada = person("ada");
+const ben = person("ben");
+const chioma = person("chioma");
 const elif = person("elif");
 const path = `/${ada.npub}/hedgerow`;
 
@@ -41,7 +46,137 @@ function invite(world: World): NostrEvent {
   return invitation;
 }
 
+const now = () => Math.floor(Date.now() / 1000);
+
+/** A repository that Ada leads, without any commits. Everybody in it lists Ada and themselves, and some list others. */
+function announceReedbed(world: World, lists: readonly (readonly [Person, ...Person[]])[]): void {
+  const start = `${now() - 90_000}`;
+  for (const [author, ...listed] of lists) {
+    const members = [...(author === ada ? [] : [author]), ...listed];
+    const event = author.sign({
+      kind: 30617,
+      created_at: now() - 80_000,
+      tags: [
+        ["d", "reedbed"],
+        ["name", "reedbed"],
+        ["relays", ...DEFAULT_GIT_INDEX_RELAYS],
+        ["M", ada.pubkey, start],
+        ...members.map(({ pubkey }) => ["m", pubkey, start]),
+        ["maintainers", ...[ada, ...members].map(({ pubkey }) => pubkey)],
+      ],
+    });
+    for (const relay of DEFAULT_GIT_INDEX_RELAYS) world.relay(relay).publish(event);
+  }
+}
+
+const reedbed = `/${ada.npub}/reedbed`;
+
+async function openSettings(visitor: Fixture["visitor"], who: Person): Promise<Page> {
+  const page = await visitor({ extension: new ExtensionSigner(who) });
+  await signIn(page);
+  await page.goto(`${reedbed}/settings`);
+  await page.getByRole("heading", { name: "Repository settings" }).waitFor();
+  return page;
+}
+
+async function save(page: Page): Promise<void> {
+  await page.getByRole("button", { name: "Save changes" }).click();
+  await page.waitForURL("**/about");
+}
+
+const remove = (page: Page, who: Person) => page.getByLabel(`Remove relationship ${who.pubkey}`).click();
+
+async function invitePerson(page: Page, who: Person): Promise<void> {
+  await page.getByLabel("Add maintainers").fill(who.npub);
+  await page.getByTitle("Stage maintainer invitation").click();
+}
+
+/** Whom the About page tells a stranger that they maintain the repository. */
+async function expectMaintainers(visitor: Fixture["visitor"], ...names: string[]): Promise<void> {
+  const page = await visitor();
+  await page.goto(`${reedbed}/about`);
+  const section = page.locator("section").filter({ has: page.getByRole("heading", { name: "Maintainers" }) });
+  for (const name of names) await section.getByRole("link", { name }).first().waitFor();
+  assert.equal(await section.getByRole("list").first().getByRole("listitem").count(), names.length);
+}
+
 export const journeys: Journeys = {
+  "the lead removes somebody whom a colleague lists too, and the colleague follows": async ({
+    world,
+    visitor,
+  }) => {
+    announceReedbed(world, [
+      [ada, ben, chioma],
+      [ben, chioma],
+      [chioma, ben],
+    ]);
+    const page = await openSettings(visitor, ada);
+    await remove(page, ben);
+    await page.getByText("Ben Achterberg will stay a maintainer for now").waitFor();
+    await expectAccessible(page);
+    await save(page);
+
+    const colleague = await openSettings(visitor, chioma);
+    await remove(colleague, ben);
+    await expectAccessible(colleague);
+    await save(colleague);
+    await expectMaintainers(visitor, "Ada", "Chioma");
+  },
+
+  "the lead removes somebody together with the second key that they brought in": async ({
+    world,
+    visitor,
+  }) => {
+    const second = person("ben at night");
+    announceReedbed(world, [[ada, ben, chioma], [ben, second], [second, ben], [chioma]]);
+    const page = await openSettings(visitor, ada);
+    await remove(page, ben);
+    await page.getByText("will lose the role as well").waitFor();
+    await save(page);
+    await expectMaintainers(visitor, "Ada", "Chioma");
+  },
+
+  "a maintainer who names seventy keys keeps the lead neither from inviting nor from removing": async ({
+    world,
+    visitor,
+  }) => {
+    const crowd = Array.from({ length: 70 }, (_, number) => person(`nobody ${number}`));
+    announceReedbed(world, [
+      [ada, ben],
+      [ben, ...crowd],
+    ]);
+    const page = await openSettings(visitor, ada);
+    await invitePerson(page, elif);
+    await save(page);
+    await page.getByText("Invited maintainer", { exact: true }).waitFor();
+    await page.goto(`${reedbed}/settings`);
+    await remove(page, ben);
+    await save(page);
+    await expectMaintainers(visitor, "Ada");
+  },
+
+  "who left and who was removed are taken back": async ({ world, visitor }) => {
+    announceReedbed(world, [[ada, ben, chioma], [ben], [chioma]]);
+    const leaving = await openSettings(visitor, ben);
+    await leaving.getByRole("button", { name: "Leave repository" }).click();
+    await notice(leaving, "Leave announcement published").waitFor();
+    const page = await openSettings(visitor, ada);
+    await page.getByText("has left").waitFor();
+    await remove(page, chioma);
+    await save(page);
+    await expectMaintainers(visitor, "Ada");
+
+    await page.goto(`${reedbed}/settings`);
+    await invitePerson(page, ben);
+    await invitePerson(page, chioma);
+    await page.getByText("Chioma Eze will be back at once").waitFor();
+    await save(page);
+    await leaving.goto(reedbed);
+    await leaving.getByRole("button", { name: "Accept invitation" }).click();
+    await notice(leaving, "Acceptance published").waitFor();
+    await expectMaintainers(visitor, "Ada", "Ben", "Chioma");
+  },
+
   "somebody accepts an invitation, and the repository's relays and their git servers know": async ({
     world,
     visitor,

@@ -35,7 +35,7 @@ async function inviteUnanswered(page: Page, world: World): Promise<void> {
   await page.getByLabel("Add maintainers").fill(elif.npub);
   await page.getByTitle("Stage maintainer invitation").click();
   await page.getByRole("button", { name: "Save changes" }).click();
-  await page.getByText("publication_pending").waitFor();
+  await page.getByText("is signed and on its way").first().waitFor();
 }
 
 function isInvited(world: World): boolean {
@@ -275,11 +275,11 @@ export const journeys: Journeys = {
     for (const relay of world.relays) relay.conduct.answerEvent = undefined;
     await page.clock.install({ time: Date.now() });
     await page.reload();
-    await page.getByText("Membership delivery in progress").waitFor();
+    await page.getByText("The maintainers can’t be changed right now").waitFor();
     assert(await page.getByLabel("Add maintainers").isDisabled());
     await page.clock.fastForward(70_000);
     await eventually(() => assert(isInvited(world)));
-    await page.getByText("Membership delivery in progress").waitFor({ state: "detached" });
+    await page.getByText("The maintainers can’t be changed right now").waitFor({ state: "detached" });
     assert(await page.getByLabel("Add maintainers").isEnabled());
   },
 

@@ -1,7 +1,7 @@
 import { npubEncode } from "nostr-tools/nip19";
 import type { EventTemplate, NostrEvent } from "nostr-tools/pure";
 import { invalidSelfDeferRecords } from "@/events/authority/announcement-roles";
-import { refuseMembershipMutation } from "@/events/authority/membership-refusal";
+import { type MembershipRefusalCode, refuseMembershipMutation } from "@/events/authority/membership-refusal";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import {
   deferredRoleRecordTag,
@@ -18,6 +18,7 @@ import { isGraspCloneUrl } from "@/lib/grasp-clone-url";
 import { type GraspServiceEndpoint, graspCloneUrl } from "@/lib/grasp-service-address";
 import { replacementTime } from "@/lib/newest-first";
 import { unique } from "@/lib/sets";
+import { buildRosterRoleTags } from "./roster-role-tags";
 import { onlyMaintainerSelfDefer } from "./self-defer-repair";
 
 /** What one maintainer's own servers and relays are called in an announcement: nobody else takes them over. */
@@ -37,7 +38,10 @@ export function buildAcceptanceAnnouncement(acceptance: Acceptance, now: number)
   const { view, own } = acceptance;
   const speaking = speakingAnnouncement(announcementsOfMaintainers(view));
   if (!speaking)
-    refuseMembershipMutation("history_conflict", "The repository has no confirmed announcement.");
+    refuseMembershipMutation(
+      "history_conflict",
+      "Nobody maintains this repository now, so there is nothing to join.",
+    );
   const time = replacementTime(own, now);
   const description = speaking.tags.filter(
     ([name = ""]) =>
@@ -71,10 +75,14 @@ function ownServers({ view, own, invitee, graspServers }: Acceptance, source: No
   ];
 }
 
-/** Others' roles are left to end as their own records say; the lead is named, and the invited person starts. */
+/**
+ * Others' roles are left to end as their own records say; the lead is named, and the invited person starts. Who was here
+ * before keeps what their announcement says of the past: their own role starts again.
+ */
 function buildAcceptanceRoleTags({ view, own, invitee, lead }: Acceptance, time: number): string[][] {
-  const records = own ? parseRoleRecords(own, true) : [];
-  const leadRecord = records.find(
+  const selfDefers = own ? invalidSelfDeferRecords(own).filter(({ role }) => isMaintainerRole(role)) : [];
+  if (own && selfDefers.length === 0) return buildRosterRoleTags(own, [lead, invitee], lead, time);
+  const leadRecord = (own ? parseRoleRecords(own, true) : []).find(
     ({ role, subject, isOpenEnded }) => role === "M" && subject === lead && isOpenEnded,
   );
   return [
@@ -83,46 +91,26 @@ function buildAcceptanceRoleTags({ view, own, invitee, lead }: Acceptance, time:
       .map(deferredRoleRecordTag),
     ...(own?.tags.filter((tag) => parseRoleRecord(own.pubkey, tag)?.key === `o:${invitee}`) ?? []),
     leadRecord ? endedRoleRecordTag(leadRecord, time) : ["M", lead, String(time)],
-    ...ownIntervalTags({ view, own, invitee }, records, time),
+    ...(selfDefers[0] ? repairedIntervalTags(view, selfDefers[0], time) : [["m", invitee, String(time)]]),
   ].map((tag) => [...tag]);
 }
 
-function ownIntervalTags(
-  { view, own, invitee }: Pick<Acceptance, "view" | "own" | "invitee">,
-  records: readonly RoleRecord[],
-  time: number,
-): string[][] {
-  const selfDefers = own ? invalidSelfDeferRecords(own).filter(({ role }) => isMaintainerRole(role)) : [];
-  const [deferred] = selfDefers;
-  if (selfDefers.length > 1)
-    refuseMembershipMutation(
-      "history_conflict",
-      `Acceptance cannot infer which of ${selfDefers.length} invalid self-defer records represents the prior maintainer role.`,
-    );
-  if (deferred) return repairedIntervalTags(view, deferred, time);
-
-  const former = records.find(({ role, subject }) => isMaintainerRole(role) && subject === invitee);
-  return [former ? endedRoleRecordTag({ ...former, role: "m" }, time) : ["m", invitee, String(time)]];
+export function refuseUnclearEnd(code: MembershipRefusalCode): never {
+  return refuseMembershipMutation(
+    code,
+    "Your announcement doesn’t say when your earlier role here ended. In advanced repair, replace the word defer in the record about yourself by that time, in Unix seconds. Then accept.",
+  );
 }
 
 /** Ends the earlier role at the time that the records prove, and starts the new one. */
 function repairedIntervalTags(view: RepositoryView, deferred: RoleRecord, time: number): string[][] {
   const { role, subject, boundaries } = deferred;
-  const refuse: (reason: string) => never = (reason) => refuseMembershipMutation("history_conflict", reason);
   const warning = onlyMaintainerSelfDefer(view, subject);
-  if (warning?.role !== role)
-    refuse("Acceptance cannot identify one invalid self-maintainer interval to repair.");
-  if (boundaries.length !== 2)
-    refuseMembershipMutation(
-      "unsupported_role_effect_import",
-      "Acceptance cannot repair a malformed self-maintainer record containing earlier intervals.",
-    );
   const start = Number(boundaries[0]);
-  if (start > time) refuse("The invalid self-maintainer defer starts after the acceptance timestamp.");
-  const { superseded, proposedEnd } = warning.selfDefer;
-  const end = superseded ? proposedEnd : time;
-  if (end === undefined || end < start || end > time)
-    refuse("Acceptance has no unambiguous signed boundary for the invalid self-maintainer interval.");
+  const end = warning?.selfDefer.superseded ? warning.selfDefer.proposedEnd : time;
+  if (boundaries.length !== 2) refuseUnclearEnd("unsupported_role_effect_import");
+  if (warning?.role !== role || end === undefined || end < start || end > time)
+    refuseUnclearEnd("history_conflict");
   const ended = [role, subject, String(start), String(end)];
   return role === "m" ? [[...ended, String(time)]] : [ended, ["m", subject, String(time)]];
 }

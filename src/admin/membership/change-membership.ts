@@ -1,6 +1,10 @@
 import type { EventTemplate, NostrEvent } from "nostr-tools/pure";
 import { distinct, filter, from, mergeMap, type Observable } from "rxjs";
-import { publicationPendingRefusal, refuseMembershipMutation } from "@/events/authority/membership-refusal";
+import {
+  mistakenChangeRefusal,
+  publicationPendingRefusal,
+  refuseMembershipMutation,
+} from "@/events/authority/membership-refusal";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { sameTexts } from "@/events/authority/speaking-announcement";
@@ -58,15 +62,13 @@ export async function changeMembership(
   const { identifier, isPrivate } = repo;
   const refuseWhilePending = () => {
     if (pendingChangeOf(pendingChanges.value, repoCoordinate(account.pubkey, identifier)))
-      throw publicationPendingRefusal(
-        `A signed membership replacement for ${repo.selectedCoordinate} is already pending or quarantined.`,
-      );
+      throw publicationPendingRefusal();
   };
   refuseWhilePending();
 
   const { known, plan } = await planChange(page, intent, options);
   await probeStateCommitsAvailable(page.repoState, (signal) =>
-    openGitServers(plan.expectedCloneUrls, isPrivate, account, signal),
+    openGitServers(plan.after.cloneUrls, isPrivate, account, signal),
   );
   const delivery = deliveryRelays(known, plan, isPrivate);
 
@@ -77,7 +79,7 @@ export async function changeMembership(
   if (eventStore.versionToReplace(signed)?.id !== plan.replacedId || (texts && !sameTexts(texts, known.view)))
     refuseMembershipMutation(
       "concurrent_change",
-      "The repository's announcement changed while this change waited for your signature. Review the latest membership before retrying. No repository update was published.",
+      "The repository was changed elsewhere while this waited for your signature, so nothing was published. Look at the maintainers again, then try once more.",
     );
   if (isPrivate) await publishPrivateChange(signed, repo.selectedCoordinate);
   else {
@@ -90,7 +92,7 @@ export async function changeMembership(
     if (latest && isNewerEvent(latest, signed) && !keepsRoles(signed, latest))
       refuseMembershipMutation(
         "concurrent_change",
-        "Another device replaced your repository announcement while this change was being published, so the change has no effect. Review the latest membership before retrying.",
+        "Another device changed the repository at the same moment, so your change has no effect. Look at the maintainers again, then try once more.",
       );
     throw error;
   });
@@ -121,12 +123,12 @@ async function planChange(
   if (current?.id !== repoState?.event.id)
     refuseMembershipMutation(
       "concurrent_change",
-      "The authoritative repository state changed after the page settled. Reload repository settings and review the current state before retrying. No repository update was published.",
+      "Somebody has just pushed or merged here, so nothing was changed. Try again once the page shows it.",
     );
   if (announcementFields && !sameTexts(known.view, repo))
     refuseMembershipMutation(
       "concurrent_change",
-      "Another maintainer changed the repository's name, description, websites or topics meanwhile. Review the settings before retrying. No repository update was published.",
+      "Another maintainer has just changed the repository's name, description, websites or topics, so nothing was changed. Look at them again, then try once more.",
     );
   const plan = preflightMembershipIntent(known, {
     actor: pubkey,
@@ -147,21 +149,21 @@ interface DeliveryRelays {
 
 function deliveryRelays(
   { view, relayUrls, indexRelayUrls }: MembershipRelayView,
-  { expectedRelayUrls }: MembershipPlan,
+  { after }: MembershipPlan,
   isPrivate: boolean,
 ): DeliveryRelays {
   if (isPrivate) return { all: relayUrls, confirming: relayUrls };
   const read = new Set(relayUrls);
   const confirming = unique(
-    normalizeRelayUrlList([...view.relays, ...expectedRelayUrls, ...indexRelayUrls]),
+    normalizeRelayUrlList([...view.relays, ...after.relays, ...indexRelayUrls]),
   ).filter((url) => read.has(url));
   if (confirming.length === 0)
     refuseMembershipMutation(
       "incomplete_relay_view",
-      "No repository or configured Git index relay is available to acknowledge the replacement. Configure an acknowledgement relay before retrying. No repository update was published.",
+      "None of the repository's relays can be reached, so nothing was changed. Try again in a moment, or add another relay in the settings.",
     );
   return {
-    all: unique(normalizeRelayUrlList([...relayUrls, ...expectedRelayUrls, ...indexRelayUrls])),
+    all: unique(normalizeRelayUrlList([...relayUrls, ...after.relays, ...indexRelayUrls])),
     confirming,
   };
 }
@@ -178,11 +180,11 @@ async function signMembershipChange({ signer }: SignerAccount, template: EventTe
     if (SIGNER_REFUSAL.test(text))
       refuseMembershipMutation(
         "signing_rejected",
-        "Your signer declined this maintainer change. No repository update was published.",
+        "Your signer declined this change of the maintainers, so nothing was published.",
       );
     return refuseMembershipMutation(
       "signing_failed",
-      `The signer could not sign this maintainer change${text && ` (${text})`}. No repository update was published.`,
+      `Your signer could not sign this change of the maintainers${text && ` (${text})`}, so nothing was published.`,
     );
   }
 }
@@ -212,10 +214,7 @@ async function confirmChange(
     addPendingChange({ announcement: signed, signedAt: Date.now(), isMistaken: true });
     void outboxStore.dismiss(signed.id);
   }
-  return refuseMembershipMutation(
-    "publication_verification_failed",
-    "The relay-confirmed replacement did not resolve to the preflighted membership effect. Do not retry this membership change; use the recovery workflow.",
-  );
+  throw mistakenChangeRefusal();
 }
 
 /** Each relay as soon as it has the event from the outbox. */

@@ -1,5 +1,5 @@
 import type { EventTemplate, NostrEvent } from "nostr-tools/pure";
-import type { MembershipRefusalCode } from "@/events/authority/membership-refusal";
+import type { RepositoryMembershipMutationRefusal } from "@/events/authority/membership-refusal";
 import type { Role } from "@/events/authority/role-record";
 
 /** How to end a self-authored role interval that was left in "defer". */
@@ -37,6 +37,6 @@ export interface MembershipMutation {
   /** Fails with a refusal that `failure` tells as well. */
   readonly mutate: (intent: MembershipIntent, options?: MembershipChangeOptions) => Promise<NostrEvent>;
   readonly pendingIntent: MembershipIntent | undefined;
-  readonly failure: { readonly code: MembershipRefusalCode; readonly message: string } | undefined;
+  readonly failure: RepositoryMembershipMutationRefusal | undefined;
   readonly clearFailure: () => void;
 }

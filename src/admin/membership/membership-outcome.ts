@@ -8,15 +8,12 @@ import { sameStringSet, sortedUnique } from "@/lib/sets";
 import type { MembershipIntent } from "./membership-intent";
 import { rosterChangeOf } from "./roster-role-tags";
 
-const listed = (values: Iterable<string>) => sortedUnique(values).join() || "none";
-
 /** Refuses a new announcement that grants or ends other roles than the person meant to. */
 export function assertIntentRoleEffect(
   current: NostrEvent | undefined,
   replacement: NostrEvent,
   intent: MembershipIntent,
   lead: string | undefined,
-  isConfirmedMaintainer: boolean,
 ): void {
   const actor = replacement.pubkey;
   const expected = new Set(current ? listedRoleKeys(current, lead) : []);
@@ -33,47 +30,22 @@ export function assertIntentRoleEffect(
     }
     for (const pubkey of roster.removePubkeys) dropMaintainer(pubkey);
     for (const pubkey of roster.addPubkeys) expected.add(roleKey("m", pubkey));
-  } else if (intent.type === "accept") {
-    if (lead === undefined)
-      refuseMembershipMutation(
-        "unsupported_lead_transition",
-        "The invitation has no resolved lead relationship.",
-      );
-    expected.add(roleKey("M", lead));
-    expected.add(roleKey("m", actor));
-  } else if (intent.type === "leave") {
-    if (isConfirmedMaintainer) dropMaintainer(actor);
+  } else if (intent.type === "repair-self-defer") {
+    if (intent.repair.action === "continue") expected.add(roleKey(intent.role, actor));
+  } else {
+    // Who joins or leaves names nobody but the lead: others have their roles from there.
+    for (const key of expected) if (!key.startsWith("o:")) expected.delete(key);
+    if (lead !== undefined) expected.add(roleKey("M", lead));
+    if (intent.type === "accept") expected.add(roleKey("m", actor));
     else expected.delete(roleKey("o", actor));
-  } else if (intent.type === "repair-self-defer" && intent.repair.action === "continue") {
-    expected.add(roleKey(intent.role, actor));
   }
 
   const actual = listedRoleKeys(replacement, lead);
   if (!sameStringSet(actual, expected))
     refuseMembershipMutation(
       "membership_side_effect",
-      `The proposed announcement changes authored active roles beyond the named intent (expected ${listed(expected)}; got ${listed(actual)}).`,
+      "This change would give or end other roles in your announcement than you asked for, so nothing was changed. Look through your role records in advanced repair, and remove those that name somebody twice.",
     );
-}
-
-/** The members whom the change leaves in each place, if it does nothing but what it names. */
-function predictMembers(view: RepositoryView, intent: MembershipIntent, actor: string) {
-  const maintainers = new Set(view.confirmedMaintainers);
-  const moderators = new Set(view.confirmedModerators);
-  const invited = new Set(view.invitedMaintainers);
-  const roster = rosterChangeOf(intent);
-  for (const pubkey of roster?.addPubkeys ?? []) invited.add(pubkey);
-  for (const pubkey of roster?.removePubkeys ?? []) {
-    maintainers.delete(pubkey);
-    invited.delete(pubkey);
-  }
-  if (intent.type === "accept") {
-    maintainers.add(actor);
-    moderators.delete(actor);
-    invited.delete(actor);
-  }
-  if (intent.type === "leave") (maintainers.has(actor) ? maintainers : moderators).delete(actor);
-  return { maintainers, moderators, invited };
 }
 
 /** Whoever invites the first other person becomes the declared lead by it. */
@@ -96,79 +68,97 @@ function becomesFirstLead(
   );
 }
 
-/** Refuses a change after which the repository would differ in more than what the person meant. */
+const without = (people: readonly string[], others: readonly string[]) =>
+  people.filter((pubkey) => !others.includes(pubkey));
+
+/**
+ * Refuses a change after which others would belong to the repository than the person meant. Whom only somebody who is
+ * removed has brought in goes with them, and a colleague may still list that person: no lead is kept from removing
+ * anybody by what others announce.
+ */
 export function assertMembershipOutcome(
   view: RepositoryView,
-  resolved: RepositoryView | undefined,
+  resolved: RepositoryView,
   intent: MembershipIntent,
   actor: string,
 ): void {
-  if (!resolved)
-    refuseMembershipMutation(
-      "membership_side_effect",
-      "The proposed announcement has no resolvable component.",
+  const roster = rosterChangeOf(intent);
+  const joining = roster?.addPubkeys ?? (intent.type === "accept" ? [actor] : []);
+  const refuse: (reason: string) => never = (reason) =>
+    refuseMembershipMutation("membership_side_effect", reason);
+
+  const { leadMaintainer: lead } = resolved.leadResolution;
+  if (lead !== view.leadResolution.leadMaintainer && !becomesFirstLead(view, resolved, intent, actor))
+    refuse(
+      "This change would give the repository another lead, or none, so nothing was changed. Who leads it is told by the records with the role M, in advanced repair.",
     );
-  const { maintainers, moderators, invited } = predictMembers(view, intent, actor);
 
-  const hasOtherInvitations =
-    !sameStringSet(resolved.invitedMaintainers, invited) ||
-    !sameStringSet(resolved.invitedModerators, view.invitedModerators);
-  if (hasOtherInvitations) {
-    const left = new Set([...resolved.invitedMaintainers, ...resolved.invitedModerators]);
-    const withdrawn = [...invited, ...view.invitedModerators].filter((pubkey) => !left.has(pubkey));
-    const start = "The proposed announcement changes invitations beyond the named intent";
-    if (withdrawn.length > 0)
-      refuseMembershipMutation("invitation_withdrawal", `${start} (withdrawn ${listed(withdrawn)}).`);
-    refuseMembershipMutation("membership_side_effect", `${start} (unexpected invitation added).`);
-  }
+  const everybody = (of: RepositoryView) => [
+    ...of.confirmedMembers,
+    ...of.invitedMaintainers,
+    ...of.invitedModerators,
+  ];
+  const broughtIn = without(everybody(resolved), [...everybody(view), ...joining]);
+  if (broughtIn.length > 0)
+    refuse(
+      `${joining.join(", ")} would bring in other people as well, whom their own announcement names. Ask them to take these off it in advanced repair first.`,
+    );
+  const taking = intent.type === "accept" ? resolved.confirmedMaintainers : everybody(resolved);
+  const [missed] = without(joining, taking);
+  if (missed !== undefined)
+    refuse(
+      intent.type === "accept"
+        ? "Your answer would not make you a maintainer: records in your own announcement of this repository are in the way. Look through them in advanced repair."
+        : `${missed} can’t be invited: their own announcement says that they left later than now. Check the clock of this device.`,
+    );
 
-  const lead = resolved.leadResolution.leadMaintainer;
-  const keepsLead = lead === view.leadResolution.leadMaintainer;
-  const hasOtherMembers =
-    !sameStringSet(resolved.confirmedMaintainers, maintainers) ||
-    !sameStringSet(resolved.confirmedModerators, moderators);
-  if (hasOtherMembers || !(keepsLead || becomesFirstLead(view, resolved, intent, actor)))
-    refuseMembershipMutation(
-      "membership_side_effect",
-      `The proposed announcement changes more than the named intent (maintainers ${listed(resolved.confirmedMaintainers)}; invitations ${listed(resolved.invitedMaintainers)}; moderators ${listed(resolved.confirmedModerators)}; lead ${lead ?? "none"}).`,
+  if (roster && roster.removePubkeys.length > 0) return;
+  const lost = without(view.confirmedMembers, [...resolved.confirmedMembers, actor]);
+  if (lost.length > 0)
+    refuse(
+      intent.type === "leave"
+        ? `${lost.join(", ")} would lose their role with you, since only you list them. Ask the lead to invite them first.`
+        : `${lost.join(", ")} would lose their role by this change, so nothing was changed.`,
     );
 }
 
+/** Whose rights are meant to change, from a certain time on. */
+export interface MeantRights {
+  readonly from: number;
+  readonly gained: readonly string[];
+  readonly lost: readonly string[];
+  /** Who joins also ends an earlier interval of theirs, which counts from then on. */
+  readonly mendsOwnInterval: boolean;
+}
+
 /**
- * Refuses an acceptance that would change anybody's authority but the invited person's own, from the acceptance on.
- * Rights are compared at every time at which some record could change them, since past statuses count by them.
+ * Whose authority a change would alter that isn't meant to: anybody's in the past, and from then on that of others. It is
+ * compared at every time at which some record could change it, since past statuses count by it.
  */
-export function assertAcceptanceKeepsRights(
+export function findAlteredRights(
   before: RepositoryView,
   after: RepositoryView,
-  invitee: string,
-  acceptedAt: number,
-  /** The acceptance also ends an earlier interval of the invited person's, which counts from then on. */
-  mendsOwnInterval: boolean,
-): void {
+  { from, gained, lost, mendsOwnInterval }: MeantRights,
+): readonly string[] {
   const histories = [before.roleHistory, after.roleHistory];
   const boundaries = histories.flatMap(({ authorHistories }) =>
     authorHistories.flatMap(({ records }) => records.flatMap((record) => record.boundaries)),
   );
-  const times = new Set([0, acceptedAt, ...boundaries.filter((boundary) => boundary !== "defer")]);
-  const differing = new Set<string>();
+  const times = new Set([0, from, ...boundaries.filter((boundary) => boundary !== "defer")]);
+  const altered = new Set<string>();
   for (const time of times) {
     for (const authorityAt of [maintainerAuthorityAt, authorisedMembersAt]) {
       const expected = new Set(authorityAt(before.roleHistory, time));
-      if (time >= acceptedAt) expected.add(invitee);
       const actual = authorityAt(after.roleHistory, time);
-      if (mendsOwnInterval && time < acceptedAt && actual.has(invitee)) expected.add(invitee);
+      if (time >= from) {
+        for (const pubkey of gained) expected.add(pubkey);
+        for (const pubkey of lost) expected.delete(pubkey);
+      } else if (mendsOwnInterval) for (const pubkey of gained) if (actual.has(pubkey)) expected.add(pubkey);
       for (const pubkey of [...expected, ...actual])
-        if (expected.has(pubkey) !== actual.has(pubkey)) differing.add(pubkey);
+        if (expected.has(pubkey) !== actual.has(pubkey)) altered.add(pubkey);
     }
   }
-  if (differing.size === 0) return;
-  const records = histories.flatMap(({ resolvedRecords }) => resolvedRecords);
-  const keys = records.filter(({ subject }) => differing.has(subject)).map(({ key }) => key);
-  refuseMembershipMutation(
-    "history_conflict",
-    `Resolved role history disagrees for ${sortedUnique(keys).join(", ")}.`,
-  );
+  return sortedUnique(altered);
 }
 
 /** What a change must leave behind, written down before it is signed and looked for after it was sent. */

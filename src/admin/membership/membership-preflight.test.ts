@@ -1,6 +1,7 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { describe, expect, it, test } from "vitest";
 import { maintainersProjection } from "@/events/authority/announcement-roles";
+import { authorisedMembersAt } from "@/events/authority/authority-at-time";
 import { RepositoryMembershipMutationRefusal } from "@/events/authority/membership-refusal";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { textsWithout } from "@/events/authority/speaking-announcement";
@@ -102,7 +103,7 @@ test("nobody accepts whose announcement would take a role from others", () => {
     announcement(C, "M A | m C 100 200 300 | m B 300"),
     announcement(D, "M A | m D 100 | m C 150"),
   ]);
-  expect(() => repository.plan(E, { type: "accept" }, 1000)).toThrow(/Resolved role history disagrees for/);
+  expect(() => repository.plan(E, { type: "accept" }, 1000)).toThrow(/would count differently/);
 });
 
 describe("what each change writes", () => {
@@ -159,6 +160,71 @@ describe("what each change writes", () => {
   ])("%s", (_name, events, actor, intent, expected) => {
     expect(new Announcements(events).change(actor, intent, 5000)).toBe(expected);
   });
+});
+
+const crowd = Array.from({ length: 70 }, (_, number) => `${number}`.padStart(64, "0"));
+
+describe("whatever others announce, the lead can remove one of them and invite others", () => {
+  const team = announcement(A, "M A | m B 10 | m C 10");
+  const member = (author: string, ...listed: string[]) =>
+    announcement(author, ["M A 10", `m ${author} 10`, ...listed.map((other) => `m ${other} 10`)].join(" | "));
+  it.each<[string, NostrEvent[], after: string]>([
+    ["B names a key that nobody holds", [team, member(B, D), member(C)], "AC"],
+    ["B has brought in a second key", [team, member(B, D), announcement(D, "m B | m D"), member(C)], "AC"],
+    ["a colleague lists B too", [team, member(B, C), member(C, B)], "ABC"],
+    ["B names a crowd", [team, member(B, ...crowd), member(C)], "AC"],
+  ])("%s", (_name, events, after) => {
+    const repository = new Announcements(events);
+    repository.change(A, { type: "add", targetPubkey: E }, 4000);
+    expect(repositoryOf(A, ...repository.events).invitedMaintainers).toContain(E);
+    repository.change(A, { type: "remove", targetPubkey: B }, 5000);
+    expect(maintainersOf(repository.events)).toBe(after);
+    if (!after.includes("B")) return;
+    // The colleague follows, and everybody else is still there.
+    repository.change(C, { type: "remove", targetPubkey: B }, 6000);
+    expect(maintainersOf(repository.events)).toBe("AC");
+  });
+});
+
+test("who left or was removed comes back, and nobody's past changes", () => {
+  const repository = new Announcements([announcement(A, "")]);
+  for (const [position, person] of [B, C].entries()) {
+    repository.change(A, { type: "add", targetPubkey: person }, 1000 + position * 200);
+    repository.change(person, { type: "accept" }, 1100 + position * 200);
+  }
+  const membersAt = (time: number) =>
+    [...authorisedMembersAt(repositoryOf(A, ...repository.events).roleHistory, time)]
+      .map(nameOf)
+      .sort()
+      .join("");
+  const past = () => [1050, 1150, 1350, 2050, 2550, 3500].map(membersAt);
+
+  repository.change(B, { type: "leave" }, 2000);
+  repository.change(A, { type: "remove", targetPubkey: C }, 2500);
+  const before = past();
+  expect(before).toEqual(["A", "AB", "ABC", "AC", "A", "A"]);
+  repository.change(A, { type: "update-roster", addPubkeys: [B, C], removePubkeys: [] }, 4000);
+  // C never laid the role down.
+  expect(repositoryOf(A, ...repository.events)).toMatchObject({
+    confirmedMaintainers: [A, C],
+    invitedMaintainers: [B],
+  });
+  repository.change(B, { type: "accept" }, 5000);
+  expect(maintainersOf(repository.events)).toBe("ABC");
+  expect([...past(), membersAt(6000)]).toEqual([...before, "ABC"]);
+});
+
+test("branches that somebody signed elsewhere don't replace those of the repository when they join", () => {
+  const announcements = [announcement(A, "M A | m B 10 20 30"), announcement(B, "M A 10 | m B 10 20")];
+  const signed = (pubkey: string, created_at: number) =>
+    sampleEvent({ kind: 30618, pubkey, created_at, tags: [["d", "docs"]] });
+  const accept = (...states: NostrEvent[]) =>
+    preflightMembershipIntent(
+      { view: repositoryOf(A, ...announcements), announcements, states, deletions: [] },
+      { actor: B, intent: { type: "accept" }, now: 5000, graspServers: [] },
+    );
+  expect(() => accept(signed(A, 900), signed(B, 950))).toThrow(/has signed other branches/);
+  expect(accept(signed(A, 900), signed(B, 15)).expectation.expectedMaintainers).toEqual([A, B]);
 });
 
 describe("the lead can remove whoever", () => {
@@ -225,11 +291,29 @@ describe("refusals, before anything is signed", () => {
       "unsupported_existing_announcement",
     ],
     [
-      "an answer to an earlier invitation",
-      [announcement(A, "M A | m B 10 20"), announcement(B, "M A | m B 10")],
+      "somebody whose own list would bring in others",
+      [
+        announcement(A, "M A | m B 10 20"),
+        announcement(B, "M A | m B 10 | m C"),
+        announcement(C, "m B | m C"),
+      ],
       A,
       { type: "add", targetPubkey: B },
-      "unsupported_immediate_confirmation",
+      "membership_side_effect",
+    ],
+    [
+      "a departure that would take another's role",
+      [announcement(A, "M A | m B"), announcement(B, "M A | m B | m C"), announcement(C, "m B | m C")],
+      B,
+      { type: "leave" },
+      "membership_side_effect",
+    ],
+    [
+      "a maintainer who takes off their list whom the lead lists",
+      [announcement(A, "M A | m B | m C"), announcement(B, "M A | m B | m C"), announcement(C, "M A | m C")],
+      B,
+      { type: "remove", targetPubkey: C },
+      "unsupported_lead_transition",
     ],
     [
       "a record that can't be read",

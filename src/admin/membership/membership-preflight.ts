@@ -1,5 +1,6 @@
 import type { EventTemplate, NostrEvent } from "nostr-tools/pure";
 import {
+  analyzeAnnouncementRoles,
   type InvalidSelfDeferWarning,
   listedMaintainerPubkeys,
   listedRoleKeys,
@@ -19,14 +20,15 @@ import { listedTagValues, tagValues } from "@/events/tag-values";
 import type { GraspServiceEndpoint } from "@/lib/grasp-service-address";
 import { isDatedAhead, latestEventByPubkey, newestEventOf } from "@/lib/newest-first";
 import { sortedUnique, unique } from "@/lib/sets";
-import { buildAcceptanceAnnouncement } from "./acceptance-announcement";
+import { buildAcceptanceAnnouncement, refuseUnclearEnd } from "./acceptance-announcement";
 import type { MembershipIntent } from "./membership-intent";
 import {
-  assertAcceptanceKeepsRights,
   assertIntentRoleEffect,
   assertMembershipOutcome,
+  findAlteredRights,
   type MembershipExpectation,
 } from "./membership-outcome";
+import { invitedOrPresent, removableBy } from "./own-list";
 import { buildRosterRoleTags, type RosterChange, rosterChangeOf } from "./roster-role-tags";
 import { hasPriorRoleIntervals, invalidSelfDefersOf, onlyMaintainerSelfDefer } from "./self-defer-repair";
 import { buildSelfDeferRepair } from "./self-defer-repair-template";
@@ -56,8 +58,7 @@ export interface MembershipPlan {
   readonly expectation: MembershipExpectation;
   /** The announcement that it replaces: another one means that something changed meanwhile. */
   readonly replacedId: string | undefined;
-  readonly expectedCloneUrls: readonly string[];
-  readonly expectedRelayUrls: readonly string[];
+  readonly after: RepositoryView;
 }
 
 interface Preflight extends MembershipSituation, PlannedChange {
@@ -93,33 +94,27 @@ export function preflightMembershipIntent(
   if (view.isPrivate && listedTagValues(simulated, "relays").length === 0)
     refuseMembershipMutation(
       "missing_private_relay_hint",
-      "A private repository announcement must include at least one relay hint.",
+      "A private repository needs at least one relay. Add one in the settings first.",
     );
   const resolveFor = (pubkey: string, events: readonly NostrEvent[]) =>
     resolveRepositoryView([...events, ...deletions], pubkey, view.identifier);
   const after = [...announcements.filter(({ pubkey }) => pubkey !== actor), simulated];
   const resolved = resolveFor(view.selectedMaintainer, after);
-  refuseImmediateConfirmation(preflight, resolved);
-  assertIntentRoleEffect(preflight.own, simulated, intent, preflight.lead, preflight.isMaintainer);
-  if (intent.type !== "repair-self-defer") assertMembershipOutcome(view, resolved, intent, actor);
   if (!resolved)
-    refuseMembershipMutation(
-      "membership_side_effect",
-      "The repaired announcement has no resolvable repository view.",
+    refuseMembershipMutation("membership_side_effect", "The repository can’t be read after this change.");
+  assertIntentRoleEffect(preflight.own, simulated, intent, preflight.lead);
+  if (intent.type !== "repair-self-defer") {
+    assertMembershipOutcome(view, resolved, intent, actor);
+    refuseOtherBranches(preflight, resolved);
+    refuseAlteredRights(preflight, resolved, template.created_at, (lead) =>
+      [announcements, after].map((events) => resolveFor(lead, events)),
     );
-  if (intent.type === "accept" && preflight.lead !== undefined) {
-    const before = resolveFor(preflight.lead, announcements);
-    const later = resolveFor(preflight.lead, after);
-    const mendsOwnInterval = onlyMaintainerSelfDefer(view, actor) !== undefined;
-    if (before && later)
-      assertAcceptanceKeepsRights(before, later, actor, template.created_at, mendsOwnInterval);
   }
 
   return {
     template,
     replacedId: preflight.own?.id,
-    expectedCloneUrls: sortedUnique(resolved.cloneUrls),
-    expectedRelayUrls: sortedUnique(resolved.relays),
+    after: resolved,
     expectation: {
       actorPubkey: actor,
       intent,
@@ -153,52 +148,31 @@ function refuseFaultyRecords({ view, actor, intent, roster, own, now }: Prefligh
       return warning.author === actor && !(mends && warning.repairableBySelfDefer);
     return true;
   });
-  if (blocking.length > 0)
+  if (blocking.length > 0) {
+    const authors = unique(blocking.map(({ author }) => author));
+    const others = authors.filter((author) => author !== actor);
     refuseMembershipMutation(
       "history_conflict",
-      `Repository health warnings must be reconciled first: ${blocking.map(({ code }) => code).join(", ")}.`,
+      others.length < authors.length
+        ? "Some role records in your own announcement can’t be read. Mend them in advanced repair first."
+        : `Some role records in the announcement of ${others.join(", ")} can’t be read. Ask them to mend these in advanced repair, or remove them first.`,
     );
+  }
 
-  if (intent.type !== "accept" || !own) return;
+  if (intent.type !== "accept" || !own || invalidSelfDefersOf(view, actor).length === 0) return;
   const repairable = onlyMaintainerSelfDefer(view, actor);
-  const hasEarlierRole = hasPriorRoleIntervals(view, actor, now);
-  if (repairable && hasEarlierRole) refuseEarlierRole(actor);
-  if (repairable?.selfDefer.hasPriorIntervals)
-    refuseMembershipMutation(
-      "unsupported_role_effect_import",
-      "The invalid self-maintainer record contains earlier intervals that acceptance cannot make authoritative.",
-    );
-  if (repairable?.selfDefer.superseded && repairable.selfDefer.proposedEnd === undefined)
-    refuseMembershipMutation(
-      "history_conflict",
-      "The invalid self-maintainer interval has multiple possible signed successor boundaries.",
-    );
-  if (!repairable)
-    refuseMembershipMutation(
-      "unsupported_existing_announcement",
-      `Invitee ${actor} already has a same-identifier announcement that requires full reconciliation.`,
-    );
+  if (!repairable) refuseUnclearEnd("unsupported_existing_announcement");
+  if (hasPriorRoleIntervals(view, actor, now) || repairable.selfDefer.hasPriorIntervals)
+    refuseUnclearEnd("unsupported_role_effect_import");
+  if (repairable.selfDefer.superseded && repairable.selfDefer.proposedEnd === undefined)
+    refuseUnclearEnd("history_conflict");
 }
 
-function refuseEarlierRole(invitee: string): never {
-  return refuseMembershipMutation(
-    "unsupported_role_effect_import",
-    `Invitee ${invitee} has a prior role interval that could make historical role-scoped effects authoritative.`,
-  );
-}
-
-/** Who joins must not bring along branches, another repository, or the members of one. */
+/** Who joins must not bring along another repository, or the members of one. */
 function refuseJoiningOfOthers(preflight: Preflight, current: ReadonlyMap<string, NostrEvent>): void {
-  const { view, announcements, deletions, states, actor, intent, roster, fields } = preflight;
+  const { view, announcements, deletions, actor, intent, roster, fields, now } = preflight;
   const continues = intent.type === "repair-self-defer" && intent.repair.action === "continue";
   const joining = roster?.addPubkeys ?? (intent.type === "accept" || continues ? [actor] : []);
-  for (const pubkey of joining)
-    if (states.some((state) => state.pubkey === pubkey))
-      refuseMembershipMutation(
-        "unsupported_existing_state",
-        `Target ${pubkey} already authored repository state that requires full before-and-after reconciliation.`,
-      );
-
   const knownRoots = new Set(
     view.confirmedAnnouncements.flatMap((event) => earliestUniqueCommitOf(event) ?? []),
   );
@@ -209,33 +183,69 @@ function refuseJoiningOfOthers(preflight: Preflight, current: ReadonlyMap<string
     if (knownRoots.size > 1 || (root !== undefined && knownRoots.size === 1 && !knownRoots.has(root)))
       refuseMembershipMutation(
         "identity_conflict",
-        `The target coordinate's earliest-unique-commit identity differs from ${view.selectedCoordinate}.`,
+        `${target} has announced another repository under this name: the two begin with different commits. It has to be deleted before they can join here.`,
       );
     const own = resolveRepositoryView([...announcements, ...deletions], target, view.identifier);
     if (own?.confirmedMaintainers.includes(target) && own.componentId !== view.componentId)
       refuseMembershipMutation(
-        "unsupported_component_join",
-        `The target ${target} already roots another active ${view.identifier} component.`,
+        intent.type === "accept" ? "unsupported_existing_announcement" : "unsupported_component_join",
+        `${target} maintains a separate repository of this name. To join here, they first end the record with the role M about themselves in advanced repair, by adding the time ${now} at its end (0 ${now}, if it has no times), and are invited again.`,
       );
   }
   if (fields && !roster)
     refuseMembershipMutation(
       "membership_side_effect",
-      "Announcement fields can only be combined with a roster update.",
+      "The settings can only be saved with a change of the maintainers that you make for others.",
     );
 }
 
-/** An invitation must wait for its answer: one that was given to an earlier invitation doesn't count. */
-function refuseImmediateConfirmation(
-  { view, roster }: Preflight,
-  resolved: RepositoryView | undefined,
+/** The branches stand where the newest state of a maintainer says: who comes or goes must not move them. */
+function refuseOtherBranches({ view, states, roster }: Preflight, resolved: RepositoryView): void {
+  const newestOf = (maintainers: readonly string[]) =>
+    newestEventOf(states.filter(({ pubkey }) => maintainers.includes(pubkey)));
+  const current = newestOf(view.confirmedMaintainers);
+  const later = newestOf([...resolved.confirmedMaintainers, ...(roster?.addPubkeys ?? [])]);
+  if (current?.id === later?.id) return;
+  if (current && !resolved.confirmedMaintainers.includes(current.pubkey))
+    refuseMembershipMutation(
+      "state_conflict",
+      `The branches stand where ${current.pubkey} signed them last, and would go back to an older state. Once another maintainer has merged or pushed something, this can be done.`,
+    );
+  refuseMembershipMutation(
+    "unsupported_existing_state",
+    `${later?.pubkey} has signed other branches of their own since, which would replace those of the repository. Once a maintainer has merged or pushed something here, this can be done.`,
+  );
+}
+
+/** Who joins changes nobody's past: not even their own, if they were here before. */
+function refuseAlteredRights(
+  preflight: Preflight,
+  resolved: RepositoryView,
+  changedAt: number,
+  beforeAndAfter: (lead: string) => readonly (RepositoryView | undefined)[],
 ): void {
-  for (const pubkey of roster?.addPubkeys ?? [])
-    if (!view.confirmedMaintainers.includes(pubkey) && resolved?.confirmedMaintainers.includes(pubkey))
-      refuseMembershipMutation(
-        "unsupported_immediate_confirmation",
-        `Adding ${pubkey} would confirm their standing acknowledgement immediately and requires full confirmation preflight.`,
-      );
+  const { view, actor, own, intent, roster, lead = actor } = preflight;
+  const missingIn = (people: readonly string[], others: readonly string[]) =>
+    people.filter((pubkey) => !others.includes(pubkey));
+  const gained = missingIn(resolved.confirmedMaintainers, view.confirmedMaintainers);
+  if (gained.length === 0) return;
+  const [before, after] = beforeAndAfter(lead);
+  if (!before || !after) return;
+  const from = roster ? startAfterLeaving(preflight, roster.addPubkeys) : changedAt;
+  const altered = findAlteredRights(before, after, {
+    from,
+    gained,
+    lost: [...(roster?.removePubkeys ?? []), ...missingIn(view.confirmedMembers, resolved.confirmedMembers)],
+    mendsOwnInterval: intent.type === "accept" && onlyMaintainerSelfDefer(view, actor) !== undefined,
+  });
+  if (altered.length === 0) return;
+  const advice = own
+    ? `To go on all the same, open advanced repair, add the time ${from} at the end of the record with the role m about ${gained.join(", ")}, and see there what changes.`
+    : `Ask ${lead} to look through the records about them in advanced repair.`;
+  refuseMembershipMutation(
+    "history_conflict",
+    `What ${altered.join(", ")} decided in this repository would count differently, so nothing was changed. ${advice}`,
+  );
 }
 
 function buildReplacement(preflight: Preflight): EventTemplate {
@@ -245,68 +255,77 @@ function buildReplacement(preflight: Preflight): EventTemplate {
   return intent.type === "accept" ? buildAcceptance(preflight) : buildLeaving(preflight);
 }
 
-/** Whether the branches stand where this maintainer signed them: without them, an older state would count again. */
-function signedBranchesLast({ view, states }: Preflight, maintainer: string): boolean {
-  const ofMaintainers = states.filter(({ pubkey }) => view.confirmedMaintainers.includes(pubkey));
-  return newestEventOf(ofMaintainers)?.pubkey === maintainer;
+/** When a new role starts for people who may have laid down an earlier one: they can't have left after that. */
+function startAfterLeaving({ announcements, now }: Preflight, pubkeys: readonly string[]): number {
+  const ends = announcements
+    .filter(({ pubkey }) => pubkeys.includes(pubkey))
+    .flatMap((event) => analyzeAnnouncementRoles(event).roleRecords)
+    .filter(({ author, subject, isOpenEnded }) => subject === author && !isOpenEnded)
+    .map(({ boundaries }) => Number(boundaries.at(-1)))
+    .filter((end) => !isDatedAhead({ created_at: end }, now));
+  return Math.max(now, ...ends.map((end) => end + 1));
 }
 
 function buildRosterReplacement(
   preflight: Preflight,
   { addPubkeys, removePubkeys }: RosterChange,
 ): EventTemplate {
-  const { view, actor, own, lead, isMaintainer, fields, now } = preflight;
+  const { view, actor, own, lead, isMaintainer, fields } = preflight;
   const refuse: (reason: string) => never = (reason) =>
     refuseMembershipMutation("membership_side_effect", reason);
-  const refuseLead: (reason: string) => never = (reason) =>
-    refuseMembershipMutation("unsupported_lead_transition", reason);
-  if (!isMaintainer || !own) refuse(`Actor ${actor} is not a current maintainer.`);
-  if (addPubkeys.length + removePubkeys.length === 0) refuse("The roster update has no changes.");
+  if (!isMaintainer || !own) refuse("You are no maintainer of this repository any more.");
+  if (addPubkeys.length + removePubkeys.length === 0) refuse("Nobody was chosen to be invited or removed.");
   for (const list of [addPubkeys, removePubkeys])
-    if (unique(list).length < list.length) refuse("The roster update contains a duplicate target.");
+    if (unique(list).length < list.length) refuse("Somebody was chosen twice.");
   const inBoth = addPubkeys.find((pubkey) => removePubkeys.includes(pubkey));
-  if (inBoth) refuse(`Target ${inBoth} cannot be added and removed in the same roster update.`);
-  if ([...addPubkeys, ...removePubkeys].includes(actor))
-    refuse("The lead cannot add or remove their own relationship through a roster update.");
-  if (lead !== undefined && lead !== actor)
-    refuseLead(`Only resolved lead ${lead} may update the roster in this topology.`);
-  if (lead === undefined && removePubkeys.length > 0)
-    refuseLead("Only resolved lead (none) may remove roster relationships in this topology.");
-  for (const pubkey of addPubkeys)
-    if (view.confirmedMaintainers.includes(pubkey) || view.invitedMaintainers.includes(pubkey))
-      refuse(`Target ${pubkey} is already confirmed or invited.`);
-  for (const pubkey of removePubkeys) {
-    if (!view.maintainerEdges.some(({ from, to }) => from === actor && to === pubkey))
-      refuse(`Announcement ${actor} does not directly assign ${pubkey}.`);
-    if (signedBranchesLast(preflight, pubkey))
-      refuseMembershipMutation(
-        "state_conflict",
-        `Removing ${pubkey} would change the authoritative state candidate set.`,
-      );
-  }
+  if (inBoth) refuse(`${inBoth} can’t be invited and removed at once.`);
+  if ([...addPubkeys, ...removePubkeys].includes(actor)) refuse("You can’t invite or remove yourself.");
+  const removable = removableBy(view, actor);
+  const isOthersToDecide =
+    lead === undefined ? removePubkeys.length > 0 : lead !== actor && addPubkeys.length > 0;
+  if (isOthersToDecide || !removePubkeys.every((pubkey) => removable.includes(pubkey)))
+    refuseMembershipMutation(
+      "unsupported_lead_transition",
+      lead === undefined
+        ? "This repository has no lead, who alone removes maintainers. To become its lead, add a record with the role M about yourself in advanced repair."
+        : lead === actor
+          ? "Somebody who was chosen to be removed is not on your list any more."
+          : `Only the lead invites and removes maintainers: ask ${lead}.`,
+    );
+  const present = invitedOrPresent(view, actor);
+  const known = addPubkeys.find((pubkey) => present.includes(pubkey));
+  if (known) refuse(`${known} is invited already.`);
   if (fields) {
     const identifiers = tagValues(fields, "d");
     if (identifiers.length !== 1 || identifiers[0] !== view.identifier)
       refuseMembershipMutation(
         "identity_conflict",
-        `The edited announcement must retain repository identifier ${view.identifier}.`,
+        `The repository has to keep its identifier ${view.identifier}.`,
       );
   }
-  const kept = listedMaintainerPubkeys(own).filter((pubkey) => !removePubkeys.includes(pubkey));
-  const roleTags = buildRosterRoleTags(own, [...kept, ...addPubkeys], actor, now);
-  const time = fields ? timeToSpeak(view.updatedAt, now) : now;
+  const kept = listedMaintainerPubkeys(own).filter(
+    (pubkey) => !removePubkeys.includes(pubkey) && !addPubkeys.includes(pubkey),
+  );
+  // Who has left may still be listed: an earlier role ends before the new one starts.
+  const start = startAfterLeaving(preflight, addPubkeys);
+  const leader = lead ?? actor;
+  const others = { ...own, tags: buildRosterRoleTags(own, kept, leader, start) };
+  const roleTags = buildRosterRoleTags(others, [...kept, ...addPubkeys], leader, start);
+  const time = fields ? timeToSpeak(view.updatedAt, start) : start;
   return replacementAnnouncementTemplate({ ...own, ...fields }, roleTags, time);
 }
 
 function buildAcceptance({ view, actor, own, lead, graspServers, now }: Preflight): EventTemplate {
   if (!view.invitedMaintainers.includes(actor))
-    refuseMembershipMutation("membership_side_effect", `Actor ${actor} has no current invitation.`);
+    refuseMembershipMutation(
+      "membership_side_effect",
+      "You are not invited any more. Ask the lead to invite you again.",
+    );
   if (lead === undefined || lead === actor)
     refuseMembershipMutation(
       "unsupported_lead_transition",
-      "The invitation has no distinct resolved lead to acknowledge.",
+      "This repository has no lead whose invitation could be accepted. Ask who invited you to become its lead first.",
     );
-  if (hasPriorRoleIntervals(view, actor, now)) refuseEarlierRole(actor);
   const time = Math.max(now, offeredAt(view, actor, now));
   return buildAcceptanceAnnouncement({ view, own, invitee: actor, lead, graspServers }, time);
 }
@@ -328,38 +347,25 @@ function buildRepair(
 ): EventTemplate {
   const refuse: (reason: string) => never = (reason) => refuseMembershipMutation("history_conflict", reason);
   const { role, repair } = intent;
-  if (!own) refuse(`Actor ${actor} has no announcement containing the invalid self-defer.`);
   const warning: InvalidSelfDeferWarning | undefined = invalidSelfDefersOf(view, actor).find(
     (each) => each.role === role,
   );
-  if (!warning) refuse(`Actor ${actor} has no invalid self-${role} defer to repair.`);
-  const { superseded, successorRole, proposedEnd } = warning.selfDefer;
+  if (!own || !warning) refuse("There is nothing to repair any more in your announcement.");
+  const { superseded, proposedEnd } = warning.selfDefer;
   if (repair.action === "continue" && superseded)
-    refuse(
-      `A later signed self-${successorRole ?? "role"} already supersedes this interval; close it at the successor boundary instead.`,
-    );
+    refuse("A later record of yours says how this role went on. End it instead.");
   if (repair.action === "end" && proposedEnd !== undefined && repair.boundary !== proposedEnd)
-    refuse(`The signed successor supplies ${proposedEnd} as the unambiguous repair boundary.`);
+    refuse("A later record of yours says when this role ended. Reload the page to see the time.");
   return buildSelfDeferRepair(own, intent, now);
 }
 
-function buildLeaving(preflight: Preflight): EventTemplate {
-  const { view, actor, own, lead, isMaintainer, now } = preflight;
-  const refuse: (reason: string) => never = (reason) =>
-    refuseMembershipMutation("membership_side_effect", reason);
+function buildLeaving({ view, actor, own, lead, isMaintainer, now }: Preflight): EventTemplate {
   if (!own || !(isMaintainer || view.confirmedModerators.includes(actor)))
-    refuse(`Actor ${actor} is not a current maintainer or moderator.`);
+    refuseMembershipMutation("membership_side_effect", "You have no role in this repository any more.");
   if (lead === undefined || lead === actor)
     refuseMembershipMutation(
       "unsupported_lead_transition",
-      "The resolved lead cannot leave through an ordinary one-person operation.",
-    );
-  if (view.maintainerEdges.some(({ from, to }) => from === actor && to !== lead))
-    refuse(`Leaving would disconnect relationships authored by ${actor}.`);
-  if (signedBranchesLast(preflight, actor))
-    refuseMembershipMutation(
-      "state_conflict",
-      `Maintainer ${actor} has repository state that would leave the authority set.`,
+      "The lead can’t leave. Hand over the lead first: advanced repair says how.",
     );
   const time = Math.max(now, offeredAt(view, actor, now));
   const roleTags = buildRosterRoleTags(own, [lead], lead, time).map((tag) => {

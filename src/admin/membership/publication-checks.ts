@@ -27,7 +27,7 @@ export async function probeStateCommitsAvailable(
     if (!pool)
       refuseMembershipMutation(
         "unavailable_git_object",
-        `Repository state ${state.event.id} has refs but no announced clone URL can supply them. Add or repair a clone URL before retrying. No repository update was published.`,
+        "The repository would have branches, but no git server that holds them, so nothing was changed. Add a git server in the settings first.",
       );
     const ids = unique(state.refs.map(({ commitId }) => commitId));
     const found = await pool.probeCommitsOnNetwork(ids, signal);
@@ -45,7 +45,7 @@ export async function probeStateCommitsAvailable(
   if (problem)
     refuseMembershipMutation(
       "unavailable_git_object",
-      `Repository state objects could not be fetched (${problem}). Ensure an announced Git server has every signed state commit, then retry. No repository update was published.`,
+      `Not all signed branches can be fetched from the git servers (${problem}), so nothing was changed. Try again when the servers answer, or push the missing commits first.`,
     );
 }
 
@@ -56,13 +56,10 @@ export async function readBackPublishedAnnouncement(
   deadline: number,
 ): Promise<NostrEvent> {
   const filters = [{ ids: [event.id], authors: [event.pubkey], kinds: [event.kind] }];
-  let isAcknowledged = false;
   const readBack$ = taking$.pipe(
     concatMap(async (relayUrl) => {
-      isAcknowledged = true;
       const limit = Math.min(deadline, Date.now() + PATIENCE_MS);
-      const label = "Published replacement verification";
-      const events = await queryRelaysUntilDeadline([relayUrl], filters, limit, label).catch(() => []);
+      const events = await queryRelaysUntilDeadline([relayUrl], filters, limit).catch(() => []);
       return events.find(({ id }) => id === event.id);
     }),
     filter((found) => found !== undefined),
@@ -70,9 +67,5 @@ export async function readBackPublishedAnnouncement(
   );
   const found = await firstValueFrom(readBack$, { defaultValue: undefined });
   if (found) return found;
-  throw publicationPendingRefusal(
-    isAcknowledged
-      ? "No acknowledged repository or index relay returned the exact replacement before the verification deadline."
-      : "No designated repository or index relay acknowledged the signed replacement before the publication deadline.",
-  );
+  throw publicationPendingRefusal();
 }

@@ -27,10 +27,10 @@ import type { MembershipSituation } from "./membership-preflight";
 import { rosterChangeOf } from "./roster-role-tags";
 
 const QUERY_DEADLINE_MS = 20_000;
-const MOST_AUTHORS = 64;
 const MOST_RELAYS = 64;
 const MOST_RELAYS_OF_NAMED = 4;
-const NOTHING_PUBLISHED = "No repository update was published.";
+const NO_ANSWER =
+  "The relays that know who belongs to this repository don’t answer now, so nothing was changed. Try again in a moment.";
 
 /** What the relays say of everybody whom a change could concern. */
 export interface MembershipRelayView extends MembershipSituation {
@@ -43,44 +43,32 @@ function refuseIncomplete(reason: string): never {
   return refuseMembershipMutation("incomplete_relay_view", reason);
 }
 
-/** Asks until enough relays have told all they have; a refusal says which question stayed open. */
+/** Asks until enough relays have told all they have. */
 export async function queryRelaysUntilDeadline(
   relays: readonly string[],
   filters: Filter[],
   deadline: number,
-  label: string,
   required = relays.length,
 ): Promise<readonly NostrEvent[]> {
-  const advice = `Check the affected relay connections and try again. ${NOTHING_PUBLISHED}`;
-  if (Date.now() >= deadline) refuseIncomplete(`${label} exhausted its bounded deadline. ${advice}`);
-  const { events, toldBy, problem } = await askRelays(relays, filters, {
+  if (Date.now() >= deadline) refuseIncomplete(NO_ANSWER);
+  const { events, problem } = await askRelays(relays, filters, {
     deadline,
     retryCount: 0,
     isEnough: ({ size }) => size >= required,
   });
-  if (problem === undefined) return events;
-  const words =
-    problem === "late"
-      ? "did not reach its relay threshold before the deadline"
-      : problem === "ended"
-        ? `completed with ${toldBy.size} of ${required} required relay responses`
-        : `failed (${problem.message})`;
-  return refuseIncomplete(`${label} ${words}. ${advice}`);
+  if (problem !== undefined) refuseIncomplete(NO_ANSWER);
+  return events;
 }
 
 /** Brings everybody's latest relay list into the store. */
 async function loadMailboxRelayLists(pubkeys: readonly string[], deadline: number): Promise<void> {
-  const check = `Check the affected users' relay connections and try again. ${NOTHING_PUBLISHED}`;
   const requests = pubkeys.map((pubkey) =>
     firstValueFrom(addressLoader({ kind: RELAY_LIST_KIND, pubkey, cache: false }).pipe(toArray())),
   );
   const isDone = await isDoneWithin(Math.max(0, deadline - Date.now()), Promise.all(requests)).catch(
-    (error: unknown) =>
-      refuseIncomplete(
-        `The affected mailbox relay lists did not settle (${error instanceof Error ? error.message : error}). ${check}`,
-      ),
+    () => false,
   );
-  if (!isDone) refuseIncomplete(`Mailbox lookup exhausted its bounded deadline. ${check}`);
+  if (!isDone) refuseIncomplete(NO_ANSWER);
 }
 
 interface RelayViewOptions {
@@ -122,7 +110,7 @@ export async function loadMembershipRelayView(
   );
   if (relays.size > MOST_RELAYS)
     refuseIncomplete(
-      `The delivery set exceeds the browser safety limit of ${MOST_RELAYS} relays. Reduce the announced relay set before retrying. ${NOTHING_PUBLISHED}`,
+      `The repository and you publish to more than ${MOST_RELAYS} relays. Remove some of them in its settings or yours first.`,
     );
   // However many relays somebody else publishes to, the change goes on.
   const addOthersRelays = (urls: readonly string[]) => {
@@ -130,24 +118,17 @@ export async function loadMembershipRelayView(
   };
   if (!isPrivate) addOthersRelays(options.pageRelays);
   if (relays.size === 0)
-    refuseIncomplete(
-      `No repository, mailbox, Git index, or fallback relay is available. Configure an applicable relay before retrying. ${NOTHING_PUBLISHED}`,
-    );
+    refuseIncomplete("No relay is known for this repository. Add one in its settings first.");
 
   const lookedUp = new Set(options.absentAuthors);
   const announcementOf = (pubkey: string) =>
     eventStore.getReplaceable(REPO_ANNOUNCEMENT_KIND, pubkey, identifier);
   for (;;) {
-    if (authors.size > MOST_AUTHORS)
-      refuseIncomplete(
-        `The affected membership graph exceeds the browser safety limit of ${MOST_AUTHORS} authors. ${NOTHING_PUBLISHED}`,
-      );
     const missing = sortedUnique(authors).filter(
       (pubkey) => !lookedUp.has(pubkey) && !announcementOf(pubkey),
     );
     if (missing.length > 0) {
-      const label = "Private repository coordinate lookup";
-      if (isPrivate) await lookUp(missing, identifier, options.repositoryRelays, deadline, label);
+      if (isPrivate) await lookUp(missing, identifier, options.repositoryRelays, deadline);
       else addOthersRelays(await lookUpAuthors(missing, identifier, joining, deadline));
       for (const pubkey of missing) lookedUp.add(pubkey);
       continue;
@@ -171,7 +152,7 @@ export async function loadMembershipRelayView(
   if (!resolved)
     return refuseMembershipMutation(
       "concurrent_change",
-      `The selected component ${view.selectedCoordinate} changed and no longer resolves. Reload repository settings and review the latest membership before retrying. ${NOTHING_PUBLISHED}`,
+      "The repository has been deleted or changed meanwhile, so nothing was changed. Reload the page to see how it is now.",
     );
   if (!isPrivate)
     addOthersRelays([
@@ -194,13 +175,12 @@ async function lookUp(
   identifier: string,
   relays: readonly string[],
   deadline: number,
-  label: string,
 ): Promise<void> {
   const filters: Filter[] = [
     { kinds: [REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND], authors: [...pubkeys], "#d": [identifier] },
     { kinds: [DELETION_KIND], authors: [...pubkeys], "#a": addressesOf(pubkeys, identifier) },
   ];
-  const events = await queryRelaysUntilDeadline(relays, filters, deadline, label, 1);
+  const events = await queryRelaysUntilDeadline(relays, filters, deadline, 1);
   for (const event of events) eventStore.add(event);
 }
 
@@ -211,27 +191,55 @@ async function lookUpAuthors(
   joining: ReadonlySet<string>,
   deadline: number,
 ): Promise<readonly string[]> {
+  const named = pubkeys.filter((pubkey) => !joining.has(pubkey));
+  const [asked] = await Promise.all([
+    askAboutJoining(
+      pubkeys.filter((pubkey) => joining.has(pubkey)),
+      identifier,
+      deadline,
+    ),
+    // Any maintainer can name a crowd, or keys that nobody holds, which must not keep others from changing the members.
+    askAboutNamed(named, identifier, Math.min(deadline, Date.now() + 2 * PATIENCE_MS)).catch(() => {}),
+  ]);
+  return asked;
+}
+
+async function askAboutJoining(
+  pubkeys: readonly string[],
+  identifier: string,
+  deadline: number,
+): Promise<readonly string[]> {
   await loadMailboxRelayLists(pubkeys, deadline);
-  const asked = await Promise.all(
+  const relays = await Promise.all(
     pubkeys.map(async (pubkey) => {
       const outboxes = normalizeRelayUrlList(outboxRelaysOf(pubkey));
-      const label = `Repository coordinate lookup for ${pubkey}`;
-      if (!joining.has(pubkey)) {
-        // Any maintainer can name keys that nobody holds, which must not keep others from changing the members.
-        const limit = Math.min(deadline, Date.now() + PATIENCE_MS);
-        const relays = outboxes.slice(0, MOST_RELAYS_OF_NAMED);
-        if (relays.length > 0) await lookUp([pubkey], identifier, relays, limit, label).catch(() => {});
-        return [];
-      }
       if (outboxes.length === 0)
         refuseIncomplete(
-          `No NIP-65 outbox relay is available to confirm the absent repository announcement for ${pubkey}. Ask that user to publish a mailbox relay list, then retry. ${NOTHING_PUBLISHED}`,
+          `${pubkey} has not published where they can be reached, so nobody can tell whether they have a copy of this repository. Ask them to save their relays in the settings here first.`,
         );
-      await lookUp([pubkey], identifier, outboxes, deadline, label);
+      await lookUp([pubkey], identifier, outboxes, deadline);
       return outboxes;
     }),
   );
-  return asked.flat();
+  return relays.flat();
+}
+
+async function askAboutNamed(
+  pubkeys: readonly string[],
+  identifier: string,
+  deadline: number,
+): Promise<void> {
+  await loadMailboxRelayLists(pubkeys, deadline - PATIENCE_MS);
+  const authorsAt = new Map<string, string[]>();
+  for (const pubkey of pubkeys)
+    for (const url of normalizeRelayUrlList(outboxRelaysOf(pubkey)).slice(0, MOST_RELAYS_OF_NAMED)) {
+      const authors = authorsAt.get(url);
+      if (authors) authors.push(pubkey);
+      else if (authorsAt.size < MOST_RELAYS) authorsAt.set(url, [pubkey]);
+    }
+  await Promise.allSettled(
+    Array.from(authorsAt, ([url, authors]) => lookUp(authors, identifier, [url], deadline)),
+  );
 }
 
 function addressesOf(pubkeys: readonly string[], identifier: string): string[] {

@@ -18,7 +18,7 @@ export function buildSelfDeferRepair(
   { role, repair }: RepairIntent,
   now: number,
 ): EventTemplate {
-  const { id, pubkey: author, tags } = announcement;
+  const { pubkey: author, tags } = announcement;
   const refuse: (reason: string) => never = (reason) => refuseMembershipMutation("history_conflict", reason);
   const replacedAt = replacementTime(announcement, now);
 
@@ -26,28 +26,32 @@ export function buildSelfDeferRepair(
   const deferred = ofRole.flatMap((tag) => parseInvalidSelfDeferRecord(author, tag) ?? []);
   const [record, ...others] = deferred;
   if (!record || others.length > 0)
-    refuse(`Expected exactly one invalid self-${role} defer record authored by ${author}.`);
+    refuse(
+      `Your announcement has no single record with the role ${role} to repair. Choose the right one in advanced repair.`,
+    );
   const start = record.boundaries.at(-2);
-  if (typeof start !== "number") refuse(`The invalid self-${role} defer has no signed interval start.`);
-  if (start > replacedAt) refuse(`The invalid self-${role} defer starts after the replacement timestamp.`);
+  if (typeof start !== "number") refuse("The record to repair has no start. Give it one in advanced repair.");
+  if (start > replacedAt) refuse("The role to repair starts later than now. Check the clock of this device.");
   if (repair.action === "end") {
     const { boundary } = repair;
     if (!Number.isSafeInteger(boundary) || boundary < start || boundary > replacedAt)
-      refuse(
-        `The self-${role} repair boundary must be between its signed start and the replacement timestamp.`,
-      );
+      refuse("The role must end between its start and now.");
   }
 
   const valid = ofRole.flatMap((tag) => parseValidRoleRecord(author, tag) ?? []);
   const own = valid.filter(({ subject }) => subject === author);
   const [continuation, ...moreOwn] = own;
-  if (moreOwn.length > 0) refuse(`Announcement ${id} has duplicate valid self-${role} records.`);
+  if (moreOwn.length > 0)
+    refuse(
+      `Your announcement has several records with the role ${role} about yourself. Remove the wrong ones in advanced repair.`,
+    );
   if (continuation) {
     const continues =
       repair.action === "end" &&
       continuation.boundaries.length === 1 &&
       continuation.boundaries[0] === repair.boundary;
-    if (!continues) refuse(`The valid self-${role} record cannot merge with this repair boundary.`);
+    if (!continues)
+      refuse("Another record about yourself contradicts that time. Join the two in advanced repair.");
   }
 
   const ending: RoleBoundary[] = repair.action === "end" ? [repair.boundary] : [];

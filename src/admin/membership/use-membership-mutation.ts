@@ -1,6 +1,8 @@
 import { use$ } from "applesauce-react/hooks/use-$";
 import { useState } from "react";
 import {
+  mistakenChangeRefusal,
+  publicationPendingRefusal,
   RepositoryMembershipMutationRefusal,
   toMembershipRefusal,
 } from "@/events/authority/membership-refusal";
@@ -10,7 +12,7 @@ import { useSignerAccount } from "@/identity/accounts/use-signer-account";
 import type { ResolvedRepository } from "@/repo/finding/repository-resolution";
 import { useRepositoryReplaceablePreflight } from "@/repo/write-preflight/use-repository-preflight";
 import type { MembershipChangeOptions, MembershipIntent, MembershipMutation } from "./membership-intent";
-import { type PendingChange, pendingChangeOf, pendingChanges } from "./pending-changes";
+import { pendingChangeOf, pendingChanges } from "./pending-changes";
 import { useMaintainerRelays } from "./use-maintainer-relays";
 
 interface MembershipMutationInput {
@@ -35,11 +37,7 @@ export function useRepositoryMembershipMutation({
     account && pendingChangeOf(changes, repoCoordinate(account.pubkey, resolved.repo.identifier));
   const deliveryBlocked = pending !== undefined;
   const mutate = async (intent: MembershipIntent, options?: MembershipChangeOptions) => {
-    if (!account)
-      throw new RepositoryMembershipMutationRefusal(
-        "membership_side_effect",
-        "Sign in before changing repository membership.",
-      );
+    if (!account) throw new RepositoryMembershipMutationRefusal("membership_side_effect", "Log in first.");
     setPendingIntent(intent);
     setFailure(undefined);
     try {
@@ -62,24 +60,13 @@ export function useRepositoryMembershipMutation({
     deliveryBlocked,
     mutate,
     pendingIntent,
-    failure: lastFailure ?? (pending && !pendingIntent ? unfinishedChange(pending) : undefined),
+    failure:
+      lastFailure ??
+      (pending && !pendingIntent
+        ? pending.isMistaken
+          ? mistakenChangeRefusal()
+          : publicationPendingRefusal()
+        : undefined),
     clearFailure: () => setFailure(undefined),
   };
-}
-
-/** Why nothing can be changed, when an earlier change went out from another screen or before a reload. */
-function unfinishedChange({
-  isMistaken,
-}: PendingChange): Pick<RepositoryMembershipMutationRefusal, "code" | "message"> {
-  return isMistaken
-    ? {
-        code: "publication_verification_failed",
-        message:
-          "A relay-confirmed membership replacement did not resolve to its preflighted effect. Do not retry this membership change; use the recovery workflow.",
-      }
-    : {
-        code: "publication_pending",
-        message:
-          "A signed membership replacement is queued, pending, or quarantined. Do not retry it; wait for delivery or use the recovery workflow.",
-      };
 }

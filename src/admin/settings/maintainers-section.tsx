@@ -1,13 +1,17 @@
 import { LogOut, Plus, Undo2, Users, X } from "lucide-react";
 import { npubEncode } from "nostr-tools/nip19";
-import { type ReactNode, useId, useState } from "react";
+import { Fragment, type ReactNode, useId, useMemo, useState } from "react";
 import { Link } from "react-router";
 import type { MembershipMutation } from "@/admin/membership/membership-intent";
+import { invitedOrPresent, removableBy } from "@/admin/membership/own-list";
+import { RefusalText } from "@/admin/membership/refusal-text";
+import { previewRosterChange, type RosterPreview } from "@/admin/membership/roster-preview";
 import { listedByMap } from "@/events/authority/maintainer-graph";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { ROLE_TAG_NAMES } from "@/events/authority/role-record";
 import { sameTexts, textsWithout } from "@/events/authority/speaking-announcement";
 import { UserLink, UserName } from "@/identity/people/user-link";
+import { messageOf } from "@/lib/error-message";
 import { pubkeyFromIdentifier } from "@/links/classify-identifier";
 import { ExistingCopy, openInvitations } from "@/repo/about/invited-maintainers";
 import { Badge } from "@/ui/controls/badge";
@@ -16,7 +20,6 @@ import { Label } from "@/ui/controls/label";
 import { toast } from "@/ui/feedback/toast-store";
 import { SettingsSection } from "@/ui/settings-section";
 import { LeadMaintainerRow, LeadPill } from "./lead-maintainer-help";
-import { TextWithPeople } from "./text-with-people";
 import { UserSearchInput } from "./user-search-input";
 
 /** Who is to be asked and who is to go, until the page is saved. */
@@ -55,7 +58,6 @@ export function MaintainersSection(props: MaintainersSectionProps) {
   const { repo, basePath, staged, onStage, membership } = props;
   const { selectedMaintainer, confirmedMaintainers, discoveryPubkeys, leadResolution } = repo;
   const { leadMaintainer: lead } = leadResolution;
-  const people = [...discoveryPubkeys, ...staged.invited, ...staged.removed];
   const isTeam = confirmedMaintainers.length > 1;
   const isWide = isTeam || discoveryPubkeys.length > 2;
   const isBusy = !membership.enabled || membership.pendingIntent !== undefined;
@@ -64,6 +66,10 @@ export function MaintainersSection(props: MaintainersSectionProps) {
     ...counted(staged.invited.length, "invitation"),
     ...counted(staged.removed.length, "removal"),
   ].join(" and ");
+  const preview = useMemo(
+    () => previewRosterChange(repo, { addPubkeys: staged.invited, removePubkeys: staged.removed }),
+    [repo, staged.invited, staged.removed],
+  );
   return (
     <SettingsSection
       icon={Users}
@@ -77,68 +83,88 @@ export function MaintainersSection(props: MaintainersSectionProps) {
       <ConfirmedMaintainers repo={repo} showsLead={isWide} />
       <OpenInvitations repo={repo} />
       <div className="space-y-4 border-t pt-4">
-        {!membership.enabled && <DeliveryNotice isDelivering={membership.deliveryBlocked} />}
+        {!membership.enabled && membership.failure && (
+          <div role="status" className="rounded-md bg-warning-soft px-3 py-2 text-sm">
+            <p className="font-medium">The maintainers can’t be changed right now</p>
+            <p>
+              <RefusalText text={membership.failure.message} basePath={basePath} />
+            </p>
+          </div>
+        )}
         {mayEdit ? (
-          <>
-            <InvitationEditor
-              repo={repo}
-              staged={staged}
-              onStage={onStage}
-              isBusy={isBusy}
-              membership={membership}
-            />
-            <DirectRelationships repo={repo} staged={staged} onStage={onStage} isBusy={isBusy} />
-          </>
+          <InvitationEditor
+            repo={repo}
+            staged={staged}
+            onStage={onStage}
+            isBusy={isBusy}
+            membership={membership}
+          />
         ) : (
           <p className="text-sm text-muted">
-            Roster changes are routed through the resolved lead. You can leave this repository below; lead
-            transfer and leadless changes remain unsupported in the browser.
-            {lead === undefined && (
+            {lead === undefined ? (
               <>
-                {" "}
-                This repository has no lead yet. To become its lead, add a record with the role M about
-                yourself, and one with m about each other maintainer, in{" "}
+                This repository has no lead yet, who alone can invite and remove maintainers. To become its
+                lead, add a record with the role M about yourself, and one with m about each other maintainer,
+                in{" "}
                 <Link to={`${basePath}/settings/advanced`} className="text-accent hover:underline">
                   advanced repair
                 </Link>
                 .
               </>
+            ) : (
+              <>
+                <UserName pubkey={lead} /> leads this repository, and invites and removes its maintainers.
+              </>
             )}
           </p>
         )}
+        <OwnList repo={repo} staged={staged} onStage={onStage} isBusy={isBusy} />
         {summary && (
-          <p role="status" className="text-sm">
-            Save changes will publish {summary} together.
-          </p>
+          <div role="status" className="space-y-1 text-sm">
+            <p>Save changes will publish {summary} together.</p>
+            {preview && <SideEffects preview={preview} />}
+          </div>
         )}
         {lead !== undefined && lead !== selectedMaintainer && (
-          <LeaveRepository repo={repo} membership={membership} isBusy={isBusy} />
-        )}
-        {membership.failure && (
-          <p role="alert" className="text-sm text-danger">
-            <code className="font-mono text-xs">{membership.failure.code}</code>{" "}
-            <TextWithPeople text={membership.failure.message} people={people} />
-            {membership.failure.code === "state_conflict" &&
-              " The branches stand where this person signed them last. Once another maintainer has merged or pushed something, this can be done."}
-          </p>
+          <LeaveRepository repo={repo} basePath={basePath} membership={membership} isBusy={isBusy} />
         )}
       </div>
     </SettingsSection>
   );
 }
 
-function DeliveryNotice({ isDelivering }: { isDelivering: boolean }) {
+function Names({ pubkeys }: { pubkeys: readonly string[] }) {
+  return pubkeys.map((pubkey, position) => (
+    <Fragment key={pubkey}>
+      {position > 0 && (position === pubkeys.length - 1 ? " and " : ", ")}
+      <UserName pubkey={pubkey} />
+    </Fragment>
+  ));
+}
+
+/** Nobody is to be surprised by what a removal or an invitation brings with it. */
+function SideEffects({ preview: { leaving, kept, backAtOnce } }: { preview: RosterPreview }) {
   return (
-    <div role="status" className="rounded-md bg-warning-soft px-3 py-2 text-sm">
-      <p className="font-medium">
-        {isDelivering ? "Membership delivery in progress" : "Membership changes temporarily unavailable"}
-      </p>
-      <p>
-        {isDelivering
-          ? "A signed replacement is queued or completing background delivery. Further membership changes stay disabled until it settles; repository metadata remains editable."
-          : "The browser writer is paused while complete relay, history, Git-object, and publication checks are upgraded. Repository metadata remains editable."}
-      </p>
-    </div>
+    <>
+      {leaving.length > 0 && (
+        <p>
+          <Names pubkeys={leaving} /> will lose the role as well: only people who go list them. To keep
+          somebody, invite them too.
+        </p>
+      )}
+      {kept.map(({ pubkey, listedBy }) => (
+        <p key={pubkey}>
+          <UserName pubkey={pubkey} /> will stay a maintainer for now, since others list them too. After
+          saving, ask <Names pubkeys={listedBy} /> to remove them here as well.
+        </p>
+      ))}
+      {backAtOnce.length > 0 && (
+        <p>
+          <Names pubkeys={backAtOnce} /> will be back at once, without having to accept: their own
+          announcement still has the role.
+        </p>
+      )}
+    </>
   );
 }
 
@@ -155,7 +181,7 @@ function InvitationEditor(props: RosterEditorProps & { membership: MembershipMut
   const id = useId();
   const [text, setText] = useState("");
   const [error, setError] = useState("");
-  const listed = repo.maintainerEdges.filter(({ from }) => from === selectedMaintainer).map(({ to }) => to);
+  const listed = invitedOrPresent(repo, selectedMaintainer);
   const type = (value: string) => {
     setText(value);
     setError("");
@@ -222,13 +248,23 @@ function InvitationEditor(props: RosterEditorProps & { membership: MembershipMut
   );
 }
 
-function DirectRelationships({ repo, staged, onStage, isBusy }: RosterEditorProps) {
-  const own = repo.maintainerEdges.filter(({ from }) => from === repo.selectedMaintainer).map(({ to }) => to);
+/** Whom the person's own announcement lists, if it is theirs to decide about them. */
+function OwnList({ repo, staged, onStage, isBusy }: RosterEditorProps) {
+  const { selectedMaintainer, leadResolution } = repo;
+  const own = removableBy(repo, selectedMaintainer);
   if (own.length === 0) return null;
+  const present = invitedOrPresent(repo, selectedMaintainer);
   const { removed } = staged;
+  const { leadMaintainer: lead } = leadResolution;
   return (
     <div className="space-y-2">
       <p className="text-sm font-medium">Direct relationships</p>
+      {lead !== undefined && lead !== selectedMaintainer && (
+        <p className="text-sm text-muted">
+          <UserName pubkey={lead} /> doesn’t list these people as maintainers, but you do. They keep their
+          role until you remove them as well.
+        </p>
+      )}
       <PeopleList label="Direct relationships" pubkeys={own} dimmed={removed}>
         {(pubkey) =>
           removed.includes(pubkey) ? (
@@ -246,16 +282,19 @@ function DirectRelationships({ repo, staged, onStage, isBusy }: RosterEditorProp
               </Button>
             </>
           ) : (
-            <Button
-              variant="ghost"
-              size="sm"
-              aria-label={`Remove relationship ${pubkey}`}
-              disabled={isBusy}
-              onClick={() => onStage({ ...staged, removed: [...removed, pubkey] })}
-            >
-              <X aria-hidden />
-              Remove
-            </Button>
+            <>
+              {!present.includes(pubkey) && <Badge variant="outline">has left</Badge>}
+              <Button
+                variant="ghost"
+                size="sm"
+                aria-label={`Remove relationship ${pubkey}`}
+                disabled={isBusy || staged.invited.includes(pubkey)}
+                onClick={() => onStage({ ...staged, removed: [...removed, pubkey] })}
+              >
+                <X aria-hidden />
+                Remove
+              </Button>
+            </>
           )
         }
       </PeopleList>
@@ -263,19 +302,20 @@ function DirectRelationships({ repo, staged, onStage, isBusy }: RosterEditorProp
   );
 }
 
-interface LeaveRepositoryProps extends Pick<MaintainersSectionProps, "repo" | "membership"> {
+interface LeaveRepositoryProps extends Pick<MaintainersSectionProps, "repo" | "basePath" | "membership"> {
   isBusy: boolean;
 }
 
-function LeaveRepository({ repo, membership, isBusy }: LeaveRepositoryProps) {
+function LeaveRepository({ repo, basePath, membership, isBusy }: LeaveRepositoryProps) {
   const textsAfter = textsWithout(repo.selectedMaintainer, repo);
+  const [problem, setProblem] = useState<string>();
   const leave = async () => {
-    membership.clearFailure();
+    setProblem(undefined);
     try {
       await membership.mutate({ type: "leave" });
       toast({ title: "Leave announcement published" }); // the settings are gone by now
-    } catch {
-      // `failure` tells it
+    } catch (error) {
+      setProblem(messageOf(error, "You could not leave."));
     }
   };
   return (
@@ -283,7 +323,7 @@ function LeaveRepository({ repo, membership, isBusy }: LeaveRepositoryProps) {
       <div className="min-w-0 flex-1 basis-60">
         <p className="text-sm font-medium">Leave repository</p>
         <p className="text-sm text-muted">
-          End your self-role while retaining the signed redirect to the lead.
+          You lose your role, and your copy of the repository leads visitors to the lead’s.
           {textsAfter && !sameTexts(textsAfter, repo) && (
             <>
               {" "}
@@ -302,6 +342,11 @@ function LeaveRepository({ repo, membership, isBusy }: LeaveRepositoryProps) {
         <LogOut aria-hidden />
         Leave repository
       </Button>
+      {problem && membership.enabled && (
+        <p role="alert" className="basis-full text-sm text-danger">
+          <RefusalText text={problem} basePath={basePath} />
+        </p>
+      )}
     </div>
   );
 }
@@ -319,7 +364,7 @@ function PeopleList({ label, pubkeys, dimmed = [], children }: PeopleListProps) 
     <ul aria-label={label} className="divide-y rounded-md border">
       {pubkeys.map((pubkey) => (
         <li key={pubkey} className="flex min-h-11 flex-wrap items-center justify-end gap-x-2 py-1 pr-1 pl-3">
-          <span className={`flex min-w-0 flex-1 basis-32 ${dimmed.includes(pubkey) ? "opacity-60" : ""}`}>
+          <span className={`flex min-w-0 flex-1 basis-32 ${dimmed.includes(pubkey) ? "opacity-70" : ""}`}>
             <UserLink pubkey={pubkey} />
           </span>
           {children(pubkey)}

@@ -2,8 +2,11 @@ import { CircleAlert } from "lucide-react";
 import type { NostrEvent } from "nostr-tools/pure";
 import { useMemo, useState } from "react";
 import { Link, Navigate, useNavigate } from "react-router";
+import { invitedOrPresent } from "@/admin/membership/own-list";
+import { RefusalText } from "@/admin/membership/refusal-text";
 import { useMaintainerRelays } from "@/admin/membership/use-maintainer-relays";
 import { useRepositoryMembershipMutation } from "@/admin/membership/use-membership-mutation";
+import { RepositoryMembershipMutationRefusal } from "@/events/authority/membership-refusal";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveCopyOf } from "@/events/authority/resolve-repository";
 import { rightsIn } from "@/events/authority/rights";
@@ -33,7 +36,6 @@ import { MaintainersSection, mayEditRoster, type StagedRoster } from "./maintain
 import { NewerVersionNotice } from "./newer-version-notice";
 import { saveRepositorySettings } from "./save-settings";
 import { announcementFields, changedFields, isInfrastructureComplete, settingsFormOf } from "./settings-form";
-import { TextWithPeople } from "./text-with-people";
 import { useSettingsEditing } from "./use-settings-editing";
 
 export function RepositorySettingsPage({ route }: { route: RepoSubPageRoute<"settings"> }) {
@@ -95,9 +97,14 @@ const NOBODY: StagedRoster = { invited: [], removed: [] };
 
 /** Without what an earlier save, whose end nobody saw, or another device has done since. */
 function stillToDo({ invited, removed }: StagedRoster, repo: RepositoryView): StagedRoster {
+  const { selectedMaintainer, maintainerEdges } = repo;
+  const present = invitedOrPresent(repo, selectedMaintainer);
   const isListed = (pubkey: string) =>
-    repo.maintainerEdges.some(({ from, to }) => from === repo.selectedMaintainer && to === pubkey);
-  return { invited: invited.filter((pubkey) => !isListed(pubkey)), removed: removed.filter(isListed) };
+    maintainerEdges.some(({ from, to }) => from === selectedMaintainer && to === pubkey);
+  return {
+    invited: invited.filter((pubkey) => !present.includes(pubkey)),
+    removed: removed.filter(isListed),
+  };
 }
 
 function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
@@ -110,10 +117,10 @@ function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
 
   const { form, upstream, conflicts, change, settle } = useSettingsEditing(announcement);
   const [chosenRoster, setStaged] = useState(NOBODY);
-  const staged = stillToDo(chosenRoster, repo);
+  const staged = useMemo(() => stillToDo(chosenRoster, repo), [chosenRoster, repo]);
   const [chosenBranch, setChosenBranch] = useState<string>();
   const [isSaving, setIsSaving] = useState(false);
-  const [error, setError] = useState<string>();
+  const [error, setError] = useState<{ reason: string; mayPass: boolean }>();
 
   const saved = settingsFormOf(announcement);
   const isOwnUpstream = upstreamMatchesRepo(form.upstream, announcement.pubkey, repo.identifier, [
@@ -132,7 +139,10 @@ function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
   const isMembershipBusy = membership?.pendingIntent !== undefined;
   const mayPublishFields = form.name.trim() !== "" && isInfrastructureComplete(form);
   const mayPublishRoster =
-    mayEditRoster(repo) && membership?.enabled === true && !isMembershipBusy && stateReading !== "loading";
+    (mayEditRoster(repo) || staged.invited.length === 0) &&
+    membership?.enabled === true &&
+    !isMembershipBusy &&
+    stateReading !== "loading";
   const maySave =
     (hasNewFields || hasNewRoster || hasNewBranch) &&
     (!hasNewFields || mayPublishFields) &&
@@ -162,7 +172,10 @@ function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
       if (isStillHere()) navigate(`${basePath}/about`);
     } catch (failure) {
       const reason = messageOf(failure, "Failed to save changes");
-      setError(reason);
+      setError({
+        reason,
+        mayPass: !(failure instanceof RepositoryMembershipMutationRefusal) || failure.mayPass,
+      });
       if (!isStillHere())
         toast({
           variant: "destructive",
@@ -217,12 +230,9 @@ function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
               className="flex flex-wrap items-center gap-3 rounded-md bg-closed-soft px-3 py-2 text-sm text-danger"
             >
               <span className="min-w-0 flex-1 wrap-anywhere">
-                <TextWithPeople
-                  text={error}
-                  people={[...repo.discoveryPubkeys, ...staged.invited, ...staged.removed]}
-                />
+                <RefusalText text={error.reason} basePath={basePath} />
               </span>
-              {maySave && <RetryButton onRetry={save} />}
+              {maySave && error.mayPass && <RetryButton onRetry={save} />}
             </div>
           )}
           <div className="flex justify-end gap-2">

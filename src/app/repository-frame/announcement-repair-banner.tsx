@@ -70,7 +70,12 @@ export function AnnouncementRepairBanner(props: AnnouncementRepairBannerProps) {
             </p>
           )}
           {isGuided && (
-            <SelfDeferRepairForm warning={repaired} disabled={!stateSettled} membership={membership} />
+            <SelfDeferRepairForm
+              warning={repaired}
+              basePath={basePath}
+              disabled={!stateSettled}
+              membership={membership}
+            />
           )}
           {hasSelfDefers && choice.hasOtherFaults && (
             <p>Other malformed or inconsistent records still require a separate repair.</p>
@@ -91,12 +96,13 @@ export function AnnouncementRepairBanner(props: AnnouncementRepairBannerProps) {
 }
 
 interface SelfDeferRepairFormProps {
+  basePath: string;
   warning: InvalidSelfDeferWarning;
   disabled: boolean;
   membership: MembershipMutation | undefined;
 }
 
-function SelfDeferRepairForm({ warning, disabled, membership }: SelfDeferRepairFormProps) {
+function SelfDeferRepairForm({ warning, basePath, disabled, membership }: SelfDeferRepairFormProps) {
   const { role, selfDefer } = warning;
   const { proposedEnd, successorRole, superseded, lastValidStart } = selfDefer;
   const [isDone, setIsDone] = useState(false);
@@ -120,7 +126,7 @@ function SelfDeferRepairForm({ warning, disabled, membership }: SelfDeferRepairF
         >
           Approve signed repair
         </MembershipButton>
-        <MembershipFailure membership={membership} />
+        <MembershipFailure membership={membership} basePath={basePath} />
       </div>
     );
   }
@@ -139,7 +145,7 @@ function SelfDeferRepairForm({ warning, disabled, membership }: SelfDeferRepairF
         </div>
       )}
       <RoleEndForm role={role} earliest={lastValidStart} button={button} />
-      <MembershipFailure membership={membership} />
+      <MembershipFailure membership={membership} basePath={basePath} />
     </div>
   );
 }

@@ -25,7 +25,7 @@ export interface Invitation {
   readonly isInvited: boolean;
   readonly inviters: readonly string[];
   readonly mendedSelfDefer: InvalidSelfDeferWarning | undefined;
-  /** The account has an announcement of its own that acceptance can't build on. */
+  /** The account's own announcement doesn't say when its earlier role ended. */
   readonly isBlocked: boolean;
 }
 
@@ -38,12 +38,12 @@ export function invitationFor(repo: RepositoryView, account: string, now: number
   const mendedSelfDefer = hasUnrepairableDuplicateRoleRecord(repo, account)
     ? undefined
     : selfDeferMendedByAcceptance(repo, account, now);
-  const hasAnnouncement = repo.discoveredAnnouncements.some(({ pubkey }) => pubkey === account);
+  const hasUnclearEnd = invalidSelfDefersOf(repo, account).length > 0;
   return {
     isInvited,
     inviters: unique(offers.map(({ from }) => from)),
     mendedSelfDefer,
-    isBlocked: isInvited && hasAnnouncement && !mendedSelfDefer,
+    isBlocked: isInvited && hasUnclearEnd && !mendedSelfDefer,
   };
 }
 

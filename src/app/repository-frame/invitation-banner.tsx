@@ -1,4 +1,5 @@
 import { UserPlus } from "lucide-react";
+import { Link } from "react-router";
 import type { MembershipMutation } from "@/admin/membership/membership-intent";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { UserLink } from "@/identity/people/user-link";
@@ -8,6 +9,7 @@ import { MembershipButton, MembershipFailure } from "./membership-button";
 
 interface MaintainerInvitationBannerProps {
   repo: RepositoryView;
+  basePath: string;
   accountPubkey: string;
   /** All announcements and states are known, so nothing is decided on an old view. */
   isSettled: boolean;
@@ -16,7 +18,7 @@ interface MaintainerInvitationBannerProps {
 
 /** Lets somebody take up the maintainer role they were offered, or lay down that of a moderator. */
 export function MaintainerInvitationBanner(props: MaintainerInvitationBannerProps) {
-  const { repo, accountPubkey, isSettled, membership } = props;
+  const { repo, basePath, accountPubkey, isSettled, membership } = props;
   const invitation = invitationFor(repo, accountPubkey, unixNow());
   if (!invitation) return null;
   const { isInvited, inviters, mendedSelfDefer, isBlocked } = invitation;
@@ -47,17 +49,14 @@ export function MaintainerInvitationBanner(props: MaintainerInvitationBannerProp
           )}
           {isBlocked && (
             <p className="text-muted">
-              Your existing announcement needs separate role-history reconciliation before Brambleport can
-              accept this invitation.
+              Your announcement doesn’t say when your earlier role here ended. Write that time into it in{" "}
+              <Link to={`${basePath}/settings/advanced`} className="text-accent underline">
+                advanced repair
+              </Link>{" "}
+              first, in place of the word defer.
             </p>
           )}
-          {membership?.deliveryBlocked && !membership.enabled && (
-            <p className="text-muted">
-              A signed membership replacement is already being delivered. Further membership changes stay
-              disabled until that job settles.
-            </p>
-          )}
-          <MembershipFailure membership={membership} />
+          <MembershipFailure membership={membership} basePath={basePath} />
         </div>
         {membership?.enabled !== false && (
           <MembershipButton

@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from "react";
 import type { MembershipIntent, MembershipMutation } from "@/admin/membership/membership-intent";
+import { RefusalText } from "@/admin/membership/refusal-text";
 import { Button } from "@/ui/controls/button";
 import { toast } from "@/ui/feedback/toast-store";
 
@@ -44,13 +45,16 @@ export function MembershipButton(props: MembershipButtonProps) {
   );
 }
 
-export function MembershipFailure({ membership }: { membership: MembershipMutation | undefined }) {
-  if (!membership) return <p className="text-muted">Membership can't be changed from here yet.</p>;
-  if (!membership.failure) return null;
-  const { code, message } = membership.failure;
+interface MembershipFailureProps {
+  membership: MembershipMutation | undefined;
+  basePath: string;
+}
+
+export function MembershipFailure({ membership, basePath }: MembershipFailureProps) {
+  if (!membership?.failure) return null;
   return (
     <p role="alert" className="text-danger">
-      <code className="font-mono text-xs">{code}</code> {message}
+      <RefusalText text={membership.failure.message} basePath={basePath} />
     </p>
   );
 }

@@ -93,6 +93,7 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
         {repo && !isPrivate && visitor !== undefined && (
           <MaintainerInvitationBanner
             repo={repo}
+            basePath={basePath}
             accountPubkey={visitor}
             isSettled={areAnnouncementsSettled && isStateSettled}
             membership={membership}

@@ -1,3 +1,4 @@
+import { groupBy } from "@/lib/group-by";
 import { unique } from "@/lib/sets";
 import type { RepositoryView } from "./repository-view";
 import { readCopy } from "./resolve-repository";
@@ -13,9 +14,29 @@ export interface MaintainerInvitationGroup {
   readonly recipientMaintainers: readonly string[];
 }
 
+/** Nobody asks a crowd: whoever names more people than this has others see none of them, unless they lead. */
+const MOST_ASKED_BY_ONE = 10;
+
+function invitedInEarnest({
+  invitedMaintainers,
+  confirmedMaintainers,
+  maintainerEdges,
+  leadResolution,
+}: RepositoryView): string[] {
+  const offers = maintainerEdges.filter(
+    ({ from, to }) => confirmedMaintainers.includes(from) && invitedMaintainers.includes(to),
+  );
+  const counts = groupBy(offers, ({ from }) => from);
+  const meant = offers.filter(
+    ({ from }) =>
+      from === leadResolution.leadMaintainer || (counts.get(from)?.length ?? 0) <= MOST_ASKED_BY_ONE,
+  );
+  return invitedMaintainers.filter((pubkey) => meant.some(({ to }) => to === pubkey));
+}
+
 export function groupMaintainerInvitations(
   view: RepositoryView,
-  invited: readonly string[] = view.invitedMaintainers,
+  invited: readonly string[] = invitedInEarnest(view),
 ): MaintainerInvitationGroup[] {
   const announcements = new Map(view.discoveredAnnouncements.map((event) => [event.pubkey, event]));
   const people = new Set(announcements.keys());

@@ -2,10 +2,10 @@ import { expect, it } from "vitest";
 import { RepositoryMembershipMutationRefusal, toMembershipRefusal } from "./membership-refusal";
 
 it.each([
-  [new Error(" offline "), "stopped unexpectedly (offline). Review"],
-  [new Error(""), "stopped unexpectedly. Review"],
-  ["text", "stopped unexpectedly (text). Review"],
-  [{ odd: true }, "stopped unexpectedly. Review"],
+  [new Error(" offline "), "could not be changed (offline). Look"],
+  [new Error(""), "could not be changed. Look"],
+  ["text", "could not be changed (text). Look"],
+  [{ odd: true }, "could not be changed. Look"],
 ])("wraps %o", (failure, text) => {
   expect(toMembershipRefusal(failure)).toMatchObject({
     code: "unexpected_failure",

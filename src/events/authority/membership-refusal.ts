@@ -1,14 +1,12 @@
-/** Why a change of a repository's members stopped. Screens show the code before the message. */
+/** Why a change of a repository's members stopped. */
 export type MembershipRefusalCode =
   | "history_conflict"
   | "membership_side_effect"
-  | "invitation_withdrawal"
   | "unsupported_lead_transition"
   | "unsupported_role_effect_import"
   | "unsupported_existing_announcement"
   | "unsupported_existing_state"
   | "unsupported_component_join"
-  | "unsupported_immediate_confirmation"
   | "identity_conflict"
   | "state_conflict"
   | "missing_private_relay_hint"
@@ -21,6 +19,17 @@ export type MembershipRefusalCode =
   | "publication_verification_failed"
   | "unexpected_failure";
 
+/** What may be over a moment later. All else stays as it is until somebody does what the message says. */
+const PASSING: ReadonlySet<MembershipRefusalCode> = new Set([
+  "incomplete_relay_view",
+  "unavailable_git_object",
+  "concurrent_change",
+  "signing_rejected",
+  "signing_failed",
+  "unexpected_failure",
+]);
+
+/** Its message is for people: it says what they can do next, and names others by their public keys. */
 export class RepositoryMembershipMutationRefusal extends Error {
   override readonly name = "RepositoryMembershipMutationRefusal";
 
@@ -29,6 +38,10 @@ export class RepositoryMembershipMutationRefusal extends Error {
     message: string,
   ) {
     super(message);
+  }
+
+  get mayPass(): boolean {
+    return PASSING.has(this.code);
   }
 }
 
@@ -44,14 +57,21 @@ export function toMembershipRefusal(failure: unknown): RepositoryMembershipMutat
   ).trim();
   return new RepositoryMembershipMutationRefusal(
     "unexpected_failure",
-    `The maintainer change stopped unexpectedly${text && ` (${text})`}. Review the current repository state and pending delivery status before retrying.`,
+    `The maintainers could not be changed${text && ` (${text})`}. Look whether the repository is as you expect before you try again.`,
   );
 }
 
-/** `reason` is a whole sentence. */
-export function publicationPendingRefusal(reason: string): RepositoryMembershipMutationRefusal {
+export function publicationPendingRefusal(): RepositoryMembershipMutationRefusal {
   return new RepositoryMembershipMutationRefusal(
     "publication_pending",
-    `${reason} The signed replacement remains queued for delivery. Do not retry this membership change; wait for delivery or use the recovery workflow.`,
+    "Your last change of the maintainers is signed and on its way: no relay of the repository has it yet. It is sent again by itself, and you can go on once it has arrived.",
+  );
+}
+
+/** Relays have the change, but the repository isn't as it was meant to be. */
+export function mistakenChangeRefusal(): RepositoryMembershipMutationRefusal {
+  return new RepositoryMembershipMutationRefusal(
+    "publication_verification_failed",
+    "Your last change of the maintainers is published, but had another effect than you asked for, since others changed the repository too. Look at the maintainers, and put right in advanced repair what is wrong.",
   );
 }

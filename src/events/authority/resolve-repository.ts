@@ -1,5 +1,6 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { DELETION_KIND } from "@/events/event-kinds";
+import { unique } from "@/lib/sets";
 import { latestAnnouncementsByIdentifier } from "./announcement-roles";
 import { collectAnnouncementDeletions } from "./author-deletions";
 import { confirmTeam, findRoot, type Team } from "./confirmed-members";
@@ -98,10 +99,15 @@ export function resolveRepositoryView(
 
 /** The same repository as another person's copy shows it; nothing when that person has none. */
 export function resolveCopyOf(
-  { discoveredAnnouncements, deletedAnnouncementTimestamps, identifier }: RepositoryView,
+  {
+    discoveredAnnouncements,
+    historicalAnnouncements,
+    deletedAnnouncementTimestamps,
+    identifier,
+  }: RepositoryView,
   pubkey: string,
 ): RepositoryView | undefined {
-  const standing = discoveredAnnouncements.filter(
+  const standing = unique([...discoveredAnnouncements, ...historicalAnnouncements]).filter(
     (event) => !deletedAnnouncementTimestamps.has(event.pubkey),
   );
   return resolveRepositoryView(standing, pubkey, identifier);

@@ -72,7 +72,7 @@ describe("rewriting a record at 500", () => {
 
   it("can't start a role again whose end nobody signed", () => {
     expect(() => endedRoleRecordTag(record("m B 100 defer"), 500)).toThrow(
-      `The deferred m:${B} interval has no signed numeric end.`,
+      `${B} doesn’t say when their earlier role ended`,
     );
   });
 
@@ -85,9 +85,9 @@ describe("rewriting a record at 500", () => {
 
 describe("all records of an announcement", () => {
   it.each([
-    ["m B | m C -1", "malformed m record"],
-    ["m B 100 | m B", `duplicate m:${B} history`],
-    ["m A 100 defer", "malformed m record"],
+    ["m B | m C -1", "can’t be read"],
+    ["m B 100 | m B", `two records with the role m about ${B}`],
+    ["m A 100 defer", "can’t be read"],
   ])("refuses %s", (tags, reason) => {
     const read = () => parseRoleRecords(announcement(A, tags));
     expect(read).toThrow(RepositoryMembershipMutationRefusal);

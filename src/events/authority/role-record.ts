@@ -93,13 +93,13 @@ export function parseRoleRecords(announcement: NostrEvent, skipInvalidSelfDefer 
       if (skipInvalidSelfDefer && parseInvalidSelfDeferRecord(announcement.pubkey, tag)) continue;
       refuseMembershipMutation(
         "history_conflict",
-        `Announcement ${announcement.id} has a malformed ${tag[0]} record.`,
+        `A record with the role ${tag[0]} in the announcement of ${announcement.pubkey} can’t be read. It has to be mended in advanced repair first.`,
       );
     }
     if (records.has(record.key)) {
       refuseMembershipMutation(
         "history_conflict",
-        `Announcement ${announcement.id} has duplicate ${record.key} history.`,
+        `The announcement of ${announcement.pubkey} has two records with the role ${record.role} about ${record.subject}. One has to be removed in advanced repair first.`,
       );
     }
     records.set(record.key, record);
@@ -148,7 +148,7 @@ export function endedRoleRecordTag(record: RoleRecord, time: number): string[] {
   if (record.boundaries.at(-1) === "defer") {
     refuseMembershipMutation(
       "history_conflict",
-      `The deferred ${record.key} interval has no signed numeric end.`,
+      `The record about ${record.subject} doesn’t say when their earlier role ended. In advanced repair, replace the word defer in it by that time, in Unix seconds.`,
     );
   }
   return roleTag(record, time);

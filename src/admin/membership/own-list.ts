@@ -1,0 +1,26 @@
+import type { RepositoryView } from "@/events/authority/repository-view";
+
+type Listings = Pick<RepositoryView, "maintainerEdges" | "leadResolution">;
+type Standing = Pick<RepositoryView, "maintainerEdges" | "confirmedMaintainers" | "invitedMaintainers">;
+
+function listBy({ maintainerEdges }: Pick<RepositoryView, "maintainerEdges">, author: string): string[] {
+  return maintainerEdges.filter(({ from }) => from === author).map(({ to }) => to);
+}
+
+/**
+ * Whom a maintainer may take off their own list: the lead decides about everybody; others follow, where they still list
+ * somebody whom the lead doesn't.
+ */
+export function removableBy(view: Listings, maintainer: string): readonly string[] {
+  const { leadMaintainer: lead } = view.leadResolution;
+  const own = listBy(view, maintainer);
+  if (lead === undefined || lead === maintainer) return lead === undefined ? [] : own;
+  const ofLead = [lead, ...listBy(view, lead)];
+  return own.filter((pubkey) => !ofLead.includes(pubkey));
+}
+
+/** Whom a maintainer lists who holds the role or can take it up. Whoever has left can be invited again. */
+export function invitedOrPresent(view: Standing, maintainer: string): readonly string[] {
+  const standing = new Set([...view.confirmedMaintainers, ...view.invitedMaintainers]);
+  return listBy(view, maintainer).filter((pubkey) => standing.has(pubkey));
+}

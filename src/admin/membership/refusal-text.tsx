@@ -1,0 +1,22 @@
+import { Fragment } from "react";
+import { Link } from "react-router";
+import { UserName } from "@/identity/people/user-link";
+
+/** A refusal names people by their keys, and may send its reader to advanced repair. Other ids stay as they are. */
+export function RefusalText({ text, basePath }: { text: string; basePath: string }) {
+  const parts = text.split(/((?<![:\w])[0-9a-f]{64}(?![:\w])|advanced repair)/);
+  return parts.map((part, position) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: the parts of a text have no other name
+    <Fragment key={position}>
+      {position % 2 === 0 ? (
+        part
+      ) : part === "advanced repair" ? (
+        <Link to={`${basePath}/settings/advanced`} className="text-accent underline">
+          {part}
+        </Link>
+      ) : (
+        <UserName pubkey={part} />
+      )}
+    </Fragment>
+  ));
+}

@@ -1,0 +1,46 @@
+import { RepositoryMembershipMutationRefusal } from "@/events/authority/membership-refusal";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import { unixNow } from "@/lib/newest-first";
+import { unique } from "@/lib/sets";
+import { preflightMembershipIntent } from "./membership-preflight";
+import type { RosterChange } from "./roster-role-tags";
+
+/** What a change of the list of maintainers does beyond what it names. */
+export interface RosterPreview {
+  /** They lose their role too: only somebody who goes lists them. */
+  readonly leaving: readonly string[];
+  /** They keep their role though they are removed: these colleagues list them as well. */
+  readonly kept: readonly { readonly pubkey: string; readonly listedBy: readonly string[] }[];
+  /** They needn't accept: they never laid down the role that they had. */
+  readonly backAtOnce: readonly string[];
+}
+
+/** From what the page knows; nothing where the change will be refused. */
+export function previewRosterChange(repo: RepositoryView, roster: RosterChange): RosterPreview | undefined {
+  if (roster.addPubkeys.length + roster.removePubkeys.length === 0) return undefined;
+  const known = unique([...repo.discoveredAnnouncements, ...repo.historicalAnnouncements]);
+  const announcements = known.filter(({ pubkey }) => !repo.deletedAnnouncementTimestamps.has(pubkey));
+  const actor = repo.selectedMaintainer;
+  try {
+    const { after } = preflightMembershipIntent(
+      { view: repo, announcements, states: [], deletions: [] },
+      { actor, intent: { type: "update-roster", ...roster }, graspServers: [], now: unixNow() },
+    );
+    const stays = (pubkey: string) => after.confirmedMembers.includes(pubkey);
+    return {
+      leaving: repo.confirmedMembers.filter(
+        (pubkey) => !stays(pubkey) && !roster.removePubkeys.includes(pubkey),
+      ),
+      kept: roster.removePubkeys.filter(stays).map((pubkey) => ({
+        pubkey,
+        listedBy: [...after.maintainerEdges, ...after.moderatorEdges]
+          .filter(({ from, to }) => to === pubkey && after.confirmedMaintainers.includes(from))
+          .map(({ from }) => from),
+      })),
+      backAtOnce: roster.addPubkeys.filter(stays),
+    };
+  } catch (error) {
+    if (error instanceof RepositoryMembershipMutationRefusal) return undefined;
+    throw error;
+  }
+}
