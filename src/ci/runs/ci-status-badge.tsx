@@ -14,8 +14,9 @@ import type { RunsTrust } from "./runs-trust";
 const RINGS = {
   caution: "bg-warning-soft ring-1 ring-warning",
   danger: "bg-closed-soft ring-1 ring-danger",
+  unclear: "bg-raised ring-1 ring-muted",
 } as const;
-const MARKS = { caution: "bg-warning", danger: "bg-danger" } as const;
+const MARKS = { caution: "bg-warning", danger: "bg-danger", unclear: "bg-muted" } as const;
 
 /** How CI went for a commit or pull request in a list. It warns when little is known of who says so. */
 export function CiStatusBadge({

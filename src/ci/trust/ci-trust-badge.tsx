@@ -56,7 +56,7 @@ function isException(resolution: SettledCiTrustResolution): boolean {
 const TONES = {
   caution: { className: "bg-warning-soft text-warning", Icon: CircleAlert },
   danger: { className: "bg-closed-soft text-danger", Icon: TriangleAlert },
-  neutral: { className: "bg-raised text-muted", Icon: undefined },
+  unclear: { className: "bg-raised text-muted", Icon: undefined },
 } as const;
 
 function OpenableBadge({
@@ -72,7 +72,7 @@ function OpenableBadge({
   const [isOpen, setIsOpen] = useState(false);
   const [isHovered, setIsHovered] = useState(false);
   const { label } = describeCiTrustResolution(resolution, displayLabel);
-  const { Icon, className: toneClasses } = TONES[ciTrustResolutionTone(resolution) ?? "neutral"];
+  const { Icon, className: toneClasses } = TONES[ciTrustResolutionTone(resolution) ?? "unclear"];
   const content = <CiTrustPopoverContent resolution={resolution} displayLabel={displayLabel} />;
   return (
     <Popover open={isOpen} onOpenChange={setIsOpen}>

@@ -212,6 +212,6 @@ it("takes the weakest of several signers, and no missing answer for a verdict", 
   expect(shown).toEqual([
     ["Maintainer-directed", undefined],
     ["No known context", "danger"],
-    ["Context incomplete", undefined],
+    ["Context incomplete", "unclear"],
   ]);
 });

@@ -151,9 +151,13 @@ export function ciTrustResolutionLabel(resolution: CiTrustResolution): string {
     : describeCiTrustResolution(resolution).label;
 }
 
-/** How loudly a mark warns. What isn't known yet is nothing to warn of. */
-export function ciTrustResolutionTone(resolution: CiTrustResolution): "caution" | "danger" | undefined {
+/** How a mark stands out: "unclear" where somebody who might know of the signer didn't answer. */
+export type CiTrustTone = "caution" | "danger" | "unclear";
+
+/** Nothing for those who can be trusted, and for what is still being read. */
+export function ciTrustResolutionTone(resolution: CiTrustResolution): CiTrustTone | undefined {
   if (resolution.phase === "loading") return undefined;
   if (resolution.classification === "seen-in-your-network") return "caution";
-  return isUnknownSigner(resolution) ? "danger" : undefined;
+  if (resolution.classification !== "no-known-context") return undefined;
+  return isUnknownSigner(resolution) ? "danger" : "unclear";
 }
