@@ -38,7 +38,7 @@ it("remembers what maintainers had a coordinator do", () => {
 
 it.each([
   ["git.example", ["GIT.example.:443"], "exact"],
-  ["git.example", ["example"], "subdomain"],
+  ["somebody.git.example", ["git.example"], undefined],
   ["example", ["other", "git.example"], "subdomain"],
   ["digit.example", ["git.example"], undefined],
   ["git.example", [""], undefined],
@@ -54,7 +54,7 @@ it("counts a domain once, and only when it is proven to be the signer's", () => 
     verified: true,
     failed: false,
   };
-  const others = [own, { ...own, domain: "ci.git.example", verified: false }];
+  const others = [own, { ...own, domain: "example", verified: false }, { ...own, localPart: "somebody" }];
   expect(repositoryDomainEvidence([own, ...others], ["git.example"]).map(({ detail }) => detail)).toEqual([
     "git.example resolves to this signer and is a GRASP domain listed by the resolved repository graph.",
   ]);

@@ -26,9 +26,9 @@ it.each([
 });
 
 it("lets no file on a git service speak for the service, and asks no domain that doesn't matter", () => {
-  const domains = ["git.example"];
+  const domains = ["git.example.com"];
   const ask = (claimed: string) => addressesToVerify(claimed, domains);
-  expect(ask("ci@git.example:443/mallory/tools/raw/names.json?")).toEqual(["_@git.example"]);
-  expect(ask("ci@elsewhere.example")).toEqual(["_@git.example"]);
-  expect(ask("CI@git.example")).toEqual(["ci@git.example", "_@git.example"]);
+  for (const claimed of ["_@example.com/mallory/names.json?", "_@elsewhere.example", "ci@git.example.com"])
+    expect(ask(claimed)).toEqual(["_@git.example.com"]);
+  expect(ask("Example.com")).toEqual(["_@example.com", "_@git.example.com"]);
 });

@@ -3,7 +3,7 @@ import { dnsIdentitiesPreloaded, dnsIdentityLoader } from "@/identity/names/nip0
 import { raceWithAbort } from "@/lib/abort-signals";
 import { unique } from "@/lib/sets";
 import { normalizeNip05 } from "@/links/person-identifier";
-import { type IdentityVerification, matchRepositoryDomain } from "./repository-domains";
+import { domainOfOperator, type IdentityVerification, matchRepositoryDomain } from "./repository-domains";
 
 const LOOKUP_TIMEOUT_MS = 5_000;
 
@@ -23,16 +23,17 @@ export function readNip05Address(
 }
 
 /**
- * The addresses that may connect somebody with a repository's git services: the services' own, and the one in their
- * profile if it lies near these.
+ * The addresses that may connect somebody with a repository's git services: the services' own, and that of a domain above
+ * these if their profile names it.
  */
 export function addressesToVerify(claimed: string | undefined, graspDomains: readonly string[]): string[] {
-  const claimedDomain = claimed === undefined ? undefined : readNip05Address(claimed)?.domain;
-  const isNear =
+  const address = claimed === undefined ? undefined : readNip05Address(claimed);
+  const claimedDomain = address && domainOfOperator(address);
+  const isAbove =
     claimedDomain !== undefined &&
     matchRepositoryDomain(claimedDomain, graspDomains).relationship !== undefined;
-  const addresses = [...(isNear && claimed ? [claimed] : []), ...graspDomains.map((domain) => `_@${domain}`)];
-  return unique(addresses.flatMap((address) => readNip05Address(address)?.nip05 ?? []));
+  const domains = [...(isAbove ? [claimedDomain] : []), ...graspDomains];
+  return unique(domains.flatMap((domain) => readNip05Address(`_@${domain}`)?.nip05 ?? []));
 }
 
 /** Asks the domain whether the name is this person's. Undefined for what is no address. */

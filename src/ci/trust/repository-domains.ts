@@ -19,17 +19,25 @@ export function normalizeDomain(domain: string): string {
 export type DomainMatch =
   { relationship: "exact" | "subdomain"; repositoryDomain: string } | { relationship?: undefined };
 
-/** Whether a domain is one of the repository's, or lies directly above or below one in name. */
+/**
+ * Whether a domain is one of the repository's, or one of these lies below it. What lies below the repository's own may
+ * belong to anybody whom the service gave a name.
+ */
 export function matchRepositoryDomain(domain: string, repositoryDomains: readonly string[]): DomainMatch {
   const own = normalizeDomain(domain);
   const listed = repositoryDomains.map(normalizeDomain);
-  if (own && listed.includes(own)) return { relationship: "exact", repositoryDomain: own };
-  const related = listed.find((other) => isSubdomain(own, other) || isSubdomain(other, own));
-  return related ? { relationship: "subdomain", repositoryDomain: related } : {};
+  if (own === "") return {};
+  if (listed.includes(own)) return { relationship: "exact", repositoryDomain: own };
+  const below = listed.find((other) => other.endsWith(`.${own}`));
+  return below ? { relationship: "subdomain", repositoryDomain: below } : {};
 }
 
-function isSubdomain(domain: string, parent: string): boolean {
-  return parent !== "" && domain.endsWith(`.${parent}`);
+/** The domain that a name stands for as a whole: services give all other names to their users. */
+export function domainOfOperator({
+  localPart,
+  domain,
+}: Pick<IdentityVerification, "localPart" | "domain">): string | undefined {
+  return localPart === "_" ? domain : undefined;
 }
 
 export function repositoryDomainEvidence(
@@ -37,10 +45,11 @@ export function repositoryDomainEvidence(
   repositoryDomains: readonly string[],
 ): CiTrustEvidence[] {
   const found = new Map<string, CiTrustEvidence>();
-  for (const { verified, localPart, domain, nip05 } of verifications) {
-    const match = verified ? matchRepositoryDomain(domain, repositoryDomains) : {};
-    if (!match.relationship) continue;
-    const evidence = domainEvidence(localPart === "_" ? domain : nip05, match);
+  for (const verification of verifications) {
+    const domain = verification.verified ? domainOfOperator(verification) : undefined;
+    const match = domain === undefined ? {} : matchRepositoryDomain(domain, repositoryDomains);
+    if (domain === undefined || !match.relationship) continue;
+    const evidence = domainEvidence(domain, match);
     const key = `${evidence.kind} ${evidence.detail}`;
     if (!found.has(key)) found.set(key, evidence);
   }
@@ -48,7 +57,7 @@ export function repositoryDomainEvidence(
 }
 
 function domainEvidence(
-  address: string,
+  domain: string,
   { relationship, repositoryDomain }: Extract<DomainMatch, { repositoryDomain: string }>,
 ): CiTrustEvidence {
   const common = { classification: "operationally-associated", scope: "current" } as const;
@@ -57,12 +66,12 @@ function domainEvidence(
       ...common,
       kind: "repository-domain",
       summary: "Uses repository-listed infrastructure",
-      detail: `${address} resolves to this signer and is a GRASP domain listed by the resolved repository graph.`,
+      detail: `${domain} resolves to this signer and is a GRASP domain listed by the resolved repository graph.`,
     };
   return {
     ...common,
     kind: "repository-subdomain",
     summary: "Related repository infrastructure",
-    detail: `${address} is verified on a parent or child domain of repository-listed ${repositoryDomain}. Subdomains may have separate operators, so this is weaker evidence than an exact match.`,
+    detail: `${domain} resolves to this signer and is a parent domain of repository-listed ${repositoryDomain}. Subdomains may have separate operators, so this is weaker evidence than an exact match.`,
   };
 }

@@ -14,7 +14,7 @@ afterEach(cleanup);
 it("leaves nothing open because a signer claims an address that never answers", async () => {
   const mallory = person("mallory");
   const relay = await startRelay(
-    mallory.sign({ kind: 0, content: JSON.stringify({ nip05: "ci@git.example:1" }) }),
+    mallory.sign({ kind: 0, content: JSON.stringify({ nip05: "_@git.example:1" }) }),
   );
   for (const setting of [gitIndexRelaysSetting, lookupRelaysSetting]) setting.next([relay.url]);
   const fetch = vi.fn(async (address: string) => {

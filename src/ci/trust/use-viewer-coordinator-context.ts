@@ -6,7 +6,7 @@ import { useNip05Identity } from "@/identity/names/use-nip05-identity";
 import { sortedUnique } from "@/lib/sets";
 import { useStreamOf } from "../use-stream-of";
 import { readNip05Address } from "./identity-verification";
-import { normalizeDomain } from "./repository-domains";
+import { domainOfOperator, normalizeDomain } from "./repository-domains";
 import { findViewerCoordinatorFacts, type ViewerCoordinatorContext } from "./viewer-coordinator-context";
 import { watchNetworkActivity } from "./viewer-network";
 import { watchFollowedPeople } from "./viewer-repository-graph";
@@ -20,7 +20,8 @@ export function useViewerCoordinatorContext(
   profileNip05: string | undefined,
 ): ViewerCoordinatorContext {
   const viewer = useActivePubkey();
-  const address = profileNip05 === undefined ? undefined : readNip05Address(profileNip05);
+  const claimed = profileNip05 === undefined ? undefined : readNip05Address(profileNip05);
+  const address = claimed && domainOfOperator(claimed) !== undefined ? claimed : undefined;
   const identity = useNip05Identity(address?.nip05);
   const isOwnDomain = identity.status === "found" && identity.pubkey === coordinatorPubkey;
   const domain = address && isOwnDomain ? normalizeDomain(address.domain) : undefined;
