@@ -1,8 +1,10 @@
 import { CircleAlert, LoaderCircle } from "lucide-react";
+import { memo, useMemo } from "react";
 import { formatByteSize } from "@/lib/number-text";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import { MOST_LOG_BYTES } from "./fetch-log";
 import { splitLogTail } from "./job-log-tail";
+import { logPartsFromEnd } from "./log-text";
 import { useFullLog } from "./use-full-log";
 
 /** The saved log of a job, until the full one is there. Give each job a viewer of its own. */
@@ -47,12 +49,33 @@ export function JobLogViewer({ log: savedLog, logUrl }: { log: string; logUrl: s
         tabIndex={0}
         className="flex min-h-0 flex-col-reverse overflow-y-auto [overflow-anchor:none] focus-visible:-outline-offset-2"
       >
-        <pre className="px-3 py-2 font-mono wrap-anywhere whitespace-pre-wrap">
-          {log.status === "read" ? log.text : savedText}
-        </pre>
+        <LogText text={log.status === "read" ? log.text : savedText} />
       </section>
     </div>
   );
 }
+
+const LINE_HEIGHT = 16;
+
+/** The browser draws only the parts that are in view: a log may have hundreds of thousands of lines. */
+const LogText = memo(function LogText({ text }: { text: string }) {
+  const parts = useMemo(() => logPartsFromEnd(text), [text]);
+  return (
+    <pre className="px-3 py-2 font-mono wrap-anywhere whitespace-pre-wrap">
+      {parts
+        .map((part, fromEnd) => (
+          <span
+            // biome-ignore lint/suspicious/noArrayIndexKey: what joins stands before them
+            key={fromEnd}
+            style={{ containIntrinsicHeight: `auto ${part.lineCount * LINE_HEIGHT}px` }}
+            className="block [content-visibility:auto]"
+          >
+            {part.text}
+          </span>
+        ))
+        .reverse()}
+    </pre>
+  );
+});
 
 const HEADER_CLASSES = "flex shrink-0 flex-wrap items-center gap-x-3 gap-y-1.5 border-b px-3 py-1.5";
