@@ -2,7 +2,7 @@ import { useMemo } from "react";
 import { useParams, useSearchParams } from "react-router";
 import { pubkeyFromIdentifier } from "@/links/classify-identifier";
 import { buildUserPath } from "@/links/person-identifier";
-import { combineReadings } from "@/nostr/subscriptions/relay-progress";
+import { combineReadings, mayLackSome } from "@/nostr/subscriptions/relay-progress";
 import { NotFoundPage } from "@/ui/not-found-page";
 import { CiIdentityCard, CiIdentityFrame, IdentityLink } from "../coordinators/ci-identity-frame";
 import { DotBadge } from "../coordinators/dot-badge";
@@ -12,10 +12,15 @@ import {
 } from "../coordinators/use-advertisement";
 import { useIsLive } from "../coordinators/use-is-live";
 import { CiTrustBadge } from "../trust/ci-trust-badge";
-import { lookupCiTrustResolution } from "../trust/trust-classification";
+import {
+  type CiTrustResolution,
+  lookupCiTrustResolution,
+  settleCiTrustResolution,
+} from "../trust/trust-classification";
 import { useCiIdentityTrust } from "../trust/use-ci-identity-trust";
 import { ProviderAdvertisementCard } from "./provider-advertisement-card";
 import { ProviderJobHistory } from "./provider-job-history";
+import { type AcceptanceEvidence, useAcceptanceEvidence } from "./use-acceptance-evidence";
 import { useObservedJobResults } from "./use-observed-job-results";
 
 /** The page of the key that an address names, which has run CI jobs or says that it can. */
@@ -46,12 +51,25 @@ function subtitleOf({ isProvider, isCoordinator, hasJobs, isSettled }: Roles): s
     : "Resolving signed CI roles and capabilities.";
 }
 
+function withAcceptance(
+  own: CiTrustResolution,
+  { reading, evidence }: AcceptanceEvidence,
+): CiTrustResolution {
+  if (own.phase === "loading") return own;
+  if (reading === "loading") return own.classification === "no-known-context" ? { phase: "loading" } : own;
+  return settleCiTrustResolution(
+    [...own.evidence, ...evidence],
+    mayLackSome(reading) ? "partial" : own.coverage,
+  );
+}
+
 function Provider({ pubkey, relayHints }: { pubkey: string; relayHints: readonly string[] }) {
   const provider = useProviderAdvertisementState(pubkey);
   const coordinator = useCoordinatorAdvertisementState(pubkey);
   const observed = useObservedJobResults(pubkey, relayHints);
   const trust = useCiIdentityTrust({ extraIdentities: useMemo(() => [pubkey], [pubkey]) });
-  const resolution = lookupCiTrustResolution(trust, pubkey);
+  const accepted = useAcceptanceEvidence(pubkey, observed, relayHints);
+  const resolution = withAcceptance(lookupCiTrustResolution(trust, pubkey), accepted);
   const isProviderLive = useIsLive(provider.advertisement);
   const isCoordinatorLive = useIsLive(coordinator.advertisement);
 

@@ -28,13 +28,22 @@ export function useObservedJobResults(pubkey: string, relayHints: readonly strin
   return use$(() => watchJobResults(pubkey, relayHints), [pubkey, sortedSetKey(relayHints)]) ?? NOTHING_YET;
 }
 
-function watchJobResults(pubkey: string, relayHints: readonly string[]): Observable<ObservedJobResults> {
+/** Where there may be something about the provider's jobs. */
+export function watchProviderRelays(
+  pubkey: string,
+  relayHints: readonly string[],
+): Observable<readonly string[]> {
   const outboxes$ = eventStore
     .replaceable(RELAY_LIST_KIND, pubkey)
     .pipe(map((relayList) => (relayList ? outboxesToAsk(readMailboxes(relayList).outboxes) : [])));
-  const query$ = combineLatest([outboxes$, gitIndexRelaysSetting]).pipe(
+  return combineLatest([outboxes$, gitIndexRelaysSetting]).pipe(
     map(([outboxes, indexRelays]) => uniqueWebSocketRelayUrls([...relayHints, ...outboxes, ...indexRelays])),
     distinctUntilChanged(sameStringList),
+  );
+}
+
+function watchJobResults(pubkey: string, relayHints: readonly string[]): Observable<ObservedJobResults> {
+  const query$ = watchProviderRelays(pubkey, relayHints).pipe(
     switchMap((relays) => {
       const filter = { kinds: [CI_JOB_RESULT_KIND], authors: [pubkey], limit: JOB_HISTORY_LIMIT };
       return readFromRelays(relayPool, relays, [filter], eventStore);
