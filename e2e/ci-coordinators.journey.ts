@@ -1,5 +1,5 @@
-import type { Page } from "playwright-core";
-import { ciCoordinator } from "../world/ci-coordinator";
+import type { Locator, Page } from "playwright-core";
+import { ciCoordinator, ciProvider } from "../world/ci-coordinator";
 import { person } from "../world/people";
 import { expectAccessible } from "./accessibility";
 import assert from "./assert";
@@ -13,6 +13,13 @@ const hedgerow = `30617:${ada.pubkey}:hedgerow`;
 const kettle = `30617:${chioma.pubkey}:kettle`;
 const detailPath = (owner: string, repository: string) =>
   `/${owner}/${repository}/actions/coordinators/${ciCoordinator.npub}`;
+
+/** Not only somewhere on the page. */
+const expectInView = (part: Locator) =>
+  eventually(async () => {
+    const box = await part.boundingBox();
+    assert(box && box.y >= 0 && box.y + box.height <= (part.page().viewportSize()?.height ?? 0));
+  });
 
 const heading = (page: Page, name: string) => page.getByRole("heading", { name: new RegExp(`^${name}`) });
 
@@ -115,6 +122,59 @@ export const journeys: Journeys = {
     await dialog.waitFor({ state: "hidden" });
   },
 
+  "a maintainer sees whose service gets a secret, whatever it calls itself": async ({ world, visitor }) => {
+    const impostor = person("somebody's machine");
+    const now = Math.floor(Date.now() / 1000);
+    const runners = [
+      ["W", "linux"],
+      ["R", "linux:x64"],
+    ];
+    const claims = [
+      { kind: 0, content: JSON.stringify({ display_name: "Windrow CI" }) },
+      {
+        kind: 19843,
+        tags: [
+          ["M", "maintainer-request"],
+          ["X", "request-required"],
+          ["B", "not-required"],
+          ...runners,
+          ["secrets-key", "nip44-v2", person("his other key").pubkey, "wss://nos.lol"],
+          ["expiration", String(now + 1700)],
+        ],
+      },
+      {
+        kind: 39844,
+        tags: [
+          ["d", hedgerow],
+          ["a", hedgerow],
+          ["s", "acting"],
+          ...runners,
+          ["secret", "DEPLOY_TOKEN", ada.pubkey, String(now - 86_400)],
+          ["expiration", String(now + 86_000)],
+        ],
+      },
+    ];
+    for (const claim of claims)
+      for (const relay of world.relays) relay.publish(impostor.sign({ created_at: now, ...claim }));
+    const page = await visitor({ phone: true, extension: new ExtensionSigner(ada) });
+    await signIn(page);
+    const dialog = page.getByRole("dialog", { name: "Repository secrets" });
+    const send = dialog.getByRole("button", { name: "Send encrypted update" });
+    const warning = dialog.getByText("No maintainer has asked this service to work here.");
+    await page.goto(`${detailPath(ada.npub, "hedgerow").replace(ciCoordinator.npub, impostor.npub)}`);
+    await page.getByRole("button", { name: "Manage secrets" }).click();
+    await dialog.getByText("The service says: from").waitFor();
+    await send.scrollIntoViewIfNeeded();
+    await expectInView(warning);
+    await expectInView(dialog.getByText(impostor.npub));
+
+    await page.goto(detailPath(ada.npub, "hedgerow"));
+    await page.getByRole("button", { name: "Manage secrets" }).click();
+    await send.scrollIntoViewIfNeeded();
+    await expectInView(dialog.getByText("This goes to"));
+    await warning.waitFor({ state: "hidden" });
+  },
+
   "secrets that are being typed stay while the CI service falls silent, and reach it once it is back":
     async ({ world, visitor }) => {
       const { ciCoordinator: service } = world;
@@ -207,6 +267,15 @@ export const journeys: Journeys = {
     assert.equal(await page.getByRole("link", { name: "Open full job log" }).count(), 24);
     await page.getByText("No provider advertisement found").waitFor();
     await expectAccessible(page);
+  },
+
+  "who follows a maintainer finds their CI's runner seen in their network": async ({ world, visitor }) => {
+    const relay = encodeURIComponent(`wss://${world.graspServers[0]?.relay.name}`);
+    const page = await visitor({ extension: new ExtensionSigner(chioma) });
+    await signIn(page);
+    await page.goto(`/provider/${ciProvider.npub}?relay=${relay}`);
+    await page.getByRole("button", { name: "Seen in your network. Open CI trust context" }).first().click();
+    await page.getByText("Accepted by a coordinator seen in your network").waitFor();
   },
 
   "a stranger's CI service can't push a page out of shape": async ({ world, visitor }) => {

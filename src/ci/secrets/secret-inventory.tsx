@@ -62,7 +62,7 @@ function HeldSecret({
       <p className="text-xs text-muted">
         {sourcePubkey ? (
           <>
-            from <UserLink pubkey={sourcePubkey} variant="inline" /> {since}
+            The service says: from <UserLink pubkey={sourcePubkey} variant="inline" /> {since}
           </>
         ) : (
           "Operator-provisioned override"

@@ -28,6 +28,7 @@ import type { RepositoryCoordinatorEntry } from "../coordinators/coordinator-sta
 import { DecryptionBunkerSection } from "./decryption-bunker-section";
 import { type PendingSecretChange, pendingChangeText } from "./pending-secret-changes";
 import { SecretInventory } from "./secret-inventory";
+import { SecretRecipient } from "./secret-recipient";
 import { SecretRowsSection } from "./secret-rows-section";
 import {
   EMPTY_SECRETS_FORM,
@@ -153,6 +154,7 @@ export function RepositorySecretsDialog({
             onChange={(event) => change({ removalText: event.target.value.toUpperCase() })}
           />
         </section>
+        <SecretRecipient pubkey={coordinator.pubkey} trust={trust} />
         <DialogFooter>
           <Button variant="outline" disabled={isSending} onClick={() => onOpenChange(false)}>
             Cancel

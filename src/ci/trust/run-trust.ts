@@ -21,7 +21,7 @@ export function resolveRunTrust(
   repo: Authority,
   serviceControls: readonly CiServiceControl[],
 ): CiTrustResolution {
-  const coordinator = trustBeyondRuns(set, run.pubkey);
+  const coordinator = resolveServiceTrust(set, run.pubkey);
   if (!set || coordinator.phase === "loading") return coordinator;
   const others = coordinator.evidence.filter(({ kind }) => kind !== "maintainer-request");
   const request = maintainerRequestBehind(run, repo, { requests: set.requests, serviceControls });
@@ -29,8 +29,11 @@ export function resolveRunTrust(
   return settleCiTrustResolution(evidence, coordinator.coverage);
 }
 
-/** That somebody was asked for single runs says nothing about others. */
-function trustBeyondRuns(set: CiTrustResolutionSet | undefined, pubkey: string): CiTrustResolution {
+/** What is known of a service whatever it runs: that it was asked for single runs says nothing about anything else. */
+export function resolveServiceTrust(
+  set: CiTrustResolutionSet | undefined,
+  pubkey: string,
+): CiTrustResolution {
   const resolution = lookupCiTrustResolution(set, pubkey);
   if (resolution.phase === "loading") return resolution;
   return settleCiTrustResolution(
@@ -64,8 +67,8 @@ export function resolveJobTrust(
   run: CiRunGroup,
   job: CiRunJob,
 ): CiTrustResolution {
-  const provider = trustBeyondRuns(set, job.result.pubkey);
-  const coordinator = trustBeyondRuns(set, run.pubkey);
+  const provider = resolveServiceTrust(set, job.result.pubkey);
+  const coordinator = resolveServiceTrust(set, run.pubkey);
   if (provider.phase === "loading" || coordinator.phase === "loading") return { phase: "loading" };
   const isVouchedFor =
     run.workflowResult !== undefined &&

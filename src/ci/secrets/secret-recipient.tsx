@@ -1,0 +1,41 @@
+import { buildUserPath } from "@/links/person-identifier";
+import { CoordinatorChip } from "../coordinators/coordinator-chip";
+import { WarningNotice } from "../coordinators/warning-notice";
+import { resolveServiceTrust } from "../trust/run-trust";
+import {
+  type CiTrustResolution,
+  type CiTrustResolutionSet,
+  ciTrustRank,
+} from "../trust/trust-classification";
+
+/**
+ * Whose service gets the secrets. Anybody can call theirs like the project's own, and claim to work for it: where nothing
+ * else speaks for the service, its key is all there is to tell it by.
+ */
+export function SecretRecipient({ pubkey, trust }: { pubkey: string; trust: CiTrustResolutionSet }) {
+  const doubt = doubtAbout(resolveServiceTrust(trust, pubkey));
+  const recipient = (
+    <p className="flex min-w-0 flex-wrap items-center gap-x-1.5 text-sm">
+      This goes to <CoordinatorChip pubkey={pubkey} avatarSize="xs" className="font-medium" />
+    </p>
+  );
+  if (!doubt) return recipient;
+  return (
+    <WarningNotice>
+      {recipient}
+      <p className="font-mono text-xs">{buildUserPath(pubkey).slice(1)}</p>
+      <p>{doubt} Whoever runs it can read what you send.</p>
+    </WarningNotice>
+  );
+}
+
+function doubtAbout(resolution: CiTrustResolution): string | undefined {
+  const isSettled = resolution.phase === "settled";
+  // That people whom one follows have used it elsewhere is no word from this project.
+  const isVouchedFor =
+    isSettled && ciTrustRank(resolution.classification) <= ciTrustRank("operationally-associated");
+  if (isVouchedFor) return undefined;
+  return isSettled && resolution.coverage === "complete"
+    ? "No maintainer has asked this service to work here."
+    : "It isn't known whether a maintainer has asked this service to work here.";
+}
