@@ -1,3 +1,4 @@
+import { noteEncode } from "nostr-tools/nip19";
 import type { Page } from "playwright-core";
 import { ciCoordinator, ciProvider } from "../world/ci-coordinator";
 import { type Person, person } from "../world/people";
@@ -52,7 +53,7 @@ export const journeys: Journeys = {
     await run.getByText("Running", { exact: true }).waitFor();
     await run.getByText("build", { exact: true }).waitFor();
 
-    const tail = Array.from({ length: 60 }, (_, i) => `step ${i + 1} of the tail\n`).join("");
+    const tail = Array.from({ length: 60 }, (_, i) => `\x1b[2mstep ${i + 1}\x1b[22m of the tail\n`).join("");
     const head = Array.from({ length: 300 }, (_, i) => `step ${i + 1} of the beginning\n`).join("");
     world.ciLogs.logs.set("/nightly.log", head + tail);
     world.ciLogs.conduct.status = 404;
@@ -138,9 +139,34 @@ export const journeys: Journeys = {
     silent.down = true;
     const later = await visitor();
     await later.goto(actions);
-    const run = runOf(later, "audit-0.yml");
-    await run.getByRole("button", { name: "Expand workflow run" }).click();
-    await run.getByRole("button", { name: "Context incomplete. Open CI trust context" }).waitFor();
+    await runOf(later, "audit-0.yml")
+      .getByRole("button", { name: "Context incomplete. Open CI trust context" })
+      .waitFor();
+  },
+
+  "people on a phone come from a run to its commit, and by a link to the run as well": async ({
+    world,
+    visitor,
+  }) => {
+    const page = await visitor({ phone: true });
+    await page.goto(actions);
+    await runOf(page, "release.yml")
+      .getByRole("link", { name: /^Checks of commit/ })
+      .click();
+    const checks = page.getByRole("region", { name: "Checks" });
+    await checks.getByText("release.yml").waitFor();
+    const { pathname, hash } = new URL(page.url());
+
+    const [result] =
+      world.graspServers[0]?.relay.stored
+        .query([{ kinds: [9842] }])
+        .filter(({ tags }) => tags.some(([name, value]) => name === "w" && value?.endsWith("release.yml"))) ??
+      [];
+    assert(result);
+    await page.goto(`/${noteEncode(result.id)}`);
+    await checks.getByText("release.yml").waitFor();
+    assert.equal(new URL(page.url()).hash, hash);
+    assert(new URL(page.url()).pathname.endsWith(pathname.slice(pathname.indexOf("/commit/"))));
   },
 
   "relays that can't be read don't pass for a repository without runs": async ({ world, visitor }) => {

@@ -5,7 +5,7 @@ import { CiTrustBadge } from "@/ci/trust/ci-trust-badge";
 import { NO_REQUESTS } from "@/ci/trust/maintainer-requests";
 import { maintainerRequestBehind } from "@/ci/trust/run-request";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { type CiRunGroup, outcomeOf } from "@/events/ci/ci-run-groups";
+import { type CiRunGroup, latestAttempts, outcomeOf } from "@/events/ci/ci-run-groups";
 import { summarizeJobStatuses } from "@/events/ci/ci-status";
 import { findNsitePreview } from "@/events/ci/nsite-preview";
 import { EventActionBar } from "@/repo/event-action-bar";
@@ -56,7 +56,7 @@ export function ChecksCard({
         {status && <CiStatusIcon status={status} decorative />}
         <h2 className="font-semibold">Checks</h2>
         {currentRuns.length > 0 && (
-          <span className="text-sm text-muted">{summarizeJobStatuses(currentRuns)}</span>
+          <span className="text-sm text-muted">{summarizeJobStatuses(latestAttempts(currentRuns))}</span>
         )}
       </header>
       {currentRuns.length === 0 && (

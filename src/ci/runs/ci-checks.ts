@@ -1,4 +1,4 @@
-import { type CiRunGroup, splitRunsByCommit } from "@/events/ci/ci-run-groups";
+import { type CiRunGroup, latestAttempts, splitRunsByCommit } from "@/events/ci/ci-run-groups";
 import { aggregateCiStatus, type CiStatus } from "@/events/ci/ci-status";
 
 /** The runs of something that has one current commit at a time. */
@@ -13,6 +13,6 @@ export interface CiChecks {
 /** Without a commit, that of the newest run counts as the current one. */
 export function checksOf(runs: readonly CiRunGroup[], commitId?: string): CiChecks {
   const { current, older } = splitRunsByCommit(runs, commitId);
-  const status = aggregateCiStatus(current.map((run) => run.status));
+  const status = aggregateCiStatus(latestAttempts(current).map((run) => run.status));
   return { runs, currentRuns: current, olderRuns: older, status };
 }

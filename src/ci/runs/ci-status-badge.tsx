@@ -2,7 +2,7 @@ import type { ComponentProps } from "react";
 import { Link } from "react-router";
 import { CiTrustPopoverContent } from "@/ci/trust/ci-trust-badge";
 import { ciTrustResolutionLabel, ciTrustResolutionTone } from "@/ci/trust/trust-classification";
-import type { CiRunGroup } from "@/events/ci/ci-run-groups";
+import { type CiRunGroup, latestAttempts } from "@/events/ci/ci-run-groups";
 import { aggregateCiStatus, ciStatusLabel, summarizeJobStatuses } from "@/events/ci/ci-status";
 import { mergeClassNames } from "@/ui/class-names";
 import { Popover, PopoverContent, PopoverTrigger } from "@/ui/controls/popover";
@@ -32,10 +32,11 @@ export function CiStatusBadge({
   to?: string;
   align?: ComponentProps<typeof PopoverContent>["align"];
 }) {
-  const status = aggregateCiStatus(runs.map((run) => run.status));
+  const counted = latestAttempts(runs);
+  const status = aggregateCiStatus(counted.map((run) => run.status));
   if (!status) return null;
-  const summary = summarizeJobStatuses(runs);
-  const resolution = trust?.ofRuns(runs);
+  const summary = summarizeJobStatuses(counted);
+  const resolution = trust?.ofRuns(counted);
   const trustLabel = resolution && ciTrustResolutionLabel(resolution);
   const tone = resolution && ciTrustResolutionTone(resolution);
   const control = {

@@ -1,4 +1,5 @@
-import { buildUserPath } from "@/links/person-identifier";
+import { useDisplayName } from "@/identity/people/use-display-name";
+import { UserLink } from "@/identity/people/user-link";
 import {
   Select,
   SelectContent,
@@ -78,11 +79,11 @@ function CoordinatorItem({
 }: {
   option: CoordinatorOption;
 }) {
-  const npub = buildUserPath(pubkey).slice(1);
+  const { name } = useDisplayName(pubkey);
   const availabilityLabel = availability ? AVAILABILITY_LABELS[availability] : "Offline";
   return (
-    <SelectItem value={pubkey} textValue={`${npub} ${availabilityLabel}`}>
-      <span className="font-mono text-xs">{npub.slice(0, 16)}…</span>
+    <SelectItem value={pubkey} textValue={`${name} ${availabilityLabel}`}>
+      <UserLink pubkey={pubkey} avatarSize="xs" noLink />
       <span className="block text-xs text-muted">
         {availabilityLabel} · {runCount} {runCount === 1 ? "run" : "runs"} · {LEVEL_LABELS[level]}
       </span>

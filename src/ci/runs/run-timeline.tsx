@@ -62,7 +62,9 @@ export function RunTimeline({
       {startedAt !== undefined && (
         <>
           <RunTimelineStep label="Started" detail={<Ago unixSeconds={startedAt} />} />
-          <RunTimelineConnector duration={between(startedAt, completedAt ?? nowSeconds)} />
+          <RunTimelineConnector
+            duration={between(startedAt, completedAt ?? (run.status === "pending" ? nowSeconds : undefined))}
+          />
         </>
       )}
       <span className="flex shrink-0 flex-wrap items-center gap-2 sm:not-first:ml-2">

@@ -1,5 +1,6 @@
 import { ChevronDown, Clock } from "lucide-react";
 import { type MouseEvent, memo, useState } from "react";
+import { Link } from "react-router";
 import { CoordinatorChip } from "@/ci/coordinators/coordinator-chip";
 import { CiTrustBadge } from "@/ci/trust/ci-trust-badge";
 import type { RepositoryView } from "@/events/authority/repository-view";
@@ -14,6 +15,7 @@ import { ciStatusLabel, RUN_DISPLAY_STATE_LABELS, type RunDisplayState } from "@
 import { findNsitePreview } from "@/events/ci/nsite-preview";
 import { UserLink } from "@/identity/people/user-link";
 import { formatDuration } from "@/lib/time-text";
+import { commitUrl } from "@/links/code-path";
 import { EventActionBar } from "@/repo/event-action-bar";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
@@ -127,7 +129,7 @@ export const WorkflowRunRow = memo(function WorkflowRunRow({
           <RunStatusIcon run={run} />
         </span>
         <div className="min-w-0 flex-1 @max-2xl:basis-[calc(100%-12rem)]">
-          <div className="flex min-w-0 items-center gap-2">
+          <div className="flex min-w-0 flex-wrap items-center gap-x-2">
             <span title={workflowPath} className="truncate font-medium">
               {name}
             </span>
@@ -141,7 +143,18 @@ export const WorkflowRunRow = memo(function WorkflowRunRow({
                 · via <CoordinatorChip pubkey={pubkey} avatarSize="xs" />
               </span>
             )}
-            {commitId && <span className="font-mono @max-[30rem]:hidden">· {commitId.slice(0, 7)}</span>}
+            {commitId && (
+              <span>
+                ·{" "}
+                <Link
+                  to={`${commitUrl(basePath, commitId)}#checks`}
+                  aria-label={`Checks of commit ${commitId.slice(0, 7)}`}
+                  className="touch-target font-mono text-accent hover:underline"
+                >
+                  {commitId.slice(0, 7)}
+                </Link>
+              </span>
+            )}
             {preview && <NsitePreviewLink preview={preview}>nsite preview</NsitePreviewLink>}
           </div>
         </div>

@@ -10,6 +10,7 @@ import type { RepositoryView } from "@/events/authority/repository-view";
 import { type CiRunGroup, getRunRepoCoords, workflowNameFromPath } from "@/events/ci/ci-run-groups";
 import { RUN_DISPLAY_STATE_LABELS } from "@/events/ci/ci-status";
 import { useProfilesBatch } from "@/identity/people/use-profile";
+import { isDatedAhead } from "@/lib/newest-first";
 import { unique } from "@/lib/sets";
 import { mayLackSome } from "@/nostr/subscriptions/relay-progress";
 import { RepoMismatchBanner } from "@/repo/attribution/attribution-warnings";
@@ -52,7 +53,7 @@ interface WorkflowRunsTableProps {
   coordinators?: ReadonlyMap<string, CoordinatorAvailability>;
 }
 
-/** The CI runs of a repository, the latest first. */
+/** The CI runs of a repository, the latest first. Those from years to come stand last: they would head it till then. */
 export function WorkflowRunsTable({
   runs,
   ciTrust,
@@ -127,7 +128,9 @@ export function WorkflowRunsTable({
               ? "No workflow runs match your filters."
               : coordinatorState && mayLackSome(coordinatorState.reading)
                 ? "No workflow runs found, but some relays could not be read."
-                : "No workflow runs found for this repository yet."}
+                : coordinators
+                  ? "No workflow runs found for this repository yet."
+                  : "This coordinator has run nothing for this repository yet."}
           </p>
         )}
       </div>
@@ -163,7 +166,11 @@ function runEntries(
       requester: trust.requestBehind(run)?.event?.pubkey,
       level: coordinatorRelationshipOf(relationships, run.pubkey).level,
     }))
-    .sort((a, b) => b.startedAt - a.startedAt);
+    .sort((a, b) => orderOf(b) - orderOf(a));
+}
+
+function orderOf({ startedAt }: RunEntry): number {
+  return isDatedAhead({ created_at: startedAt }) ? 0 : startedAt;
 }
 
 const NO_ENTRIES: readonly RunEntry[] = [];

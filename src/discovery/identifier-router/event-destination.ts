@@ -2,6 +2,7 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { RepoCoordinate } from "@/events/coordinates";
 import { repoCoordinate } from "@/events/coordinates";
 import {
+  CI_RESULT_KINDS,
   COMMENT_KIND,
   ISSUE_KIND,
   PATCH_KIND,
@@ -18,6 +19,7 @@ import { addressRelayHints, eventRelayHint } from "@/events/items/item-readers";
 import { tagValue } from "@/events/tag-values";
 import { isEventId } from "@/lib/identifier-patterns";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
+import { commitUrl } from "@/links/code-path";
 import { eventAnchorId, toNevent } from "@/links/event-reference";
 
 /** What is known of the way that led to an event. */
@@ -75,7 +77,10 @@ export function eventDestination(event: NostrEvent, road: EventRoad): EventDesti
       return { page: "asset" };
     default: {
       const root = itemsOf(event)[0] ?? tagValue(event, "e");
-      if (!isEventId(root) || root === event.id) return { page: "unsupported" };
+      if (!isEventId(root) || root === event.id) {
+        const isCiResult = CI_RESULT_KINDS.some((kind) => kind === event.kind);
+        return isCiResult ? onRepositoryPage(event, road, checksPath(event)) : { page: "unsupported" };
+      }
       return throughEvent(root, {
         ...road,
         commentId: road.commentId ?? event.id,
@@ -102,6 +107,12 @@ function pullRequestPath(event: NostrEvent, { hintRelays }: EventRoad): string {
   const own = toNevent(event.id, hintRelays);
   const [first] = itemsOf(event);
   return first ? `/prs/${toNevent(first, hintRelays)}/commit/${own}` : `/prs/${own}`;
+}
+
+/** What CI ran is shown with its commit. */
+function checksPath(event: NostrEvent): string {
+  const commitId = tagValue(event, "c");
+  return commitId ? `${commitUrl("", commitId)}#checks` : "/actions";
 }
 
 function throughReaction(reaction: NostrEvent, road: EventRoad): EventDestination {

@@ -27,6 +27,8 @@ test.each([
     { commentId: id },
     (own: string) => `/prs/${toNevent(other, [relay])}/commit/${own}`,
   ],
+  ["a run", 9842, [onRepository, ["c", "c0ffee"]], {}, () => "/commit/c0ffee#checks"],
+  ["a run of no commit", 9842, [onRepository], {}, () => "/actions"],
 ])("%s shows on its repository's page", (_, kind, tags, known, subPath) => {
   const event = sampleEvent({ kind, tags });
   expect(eventDestination(event, { ...road, ...known })).toEqual({

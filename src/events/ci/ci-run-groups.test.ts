@@ -4,6 +4,7 @@ import { sampleEvent } from "@/events/sample-event";
 import {
   buildCiRuns,
   getRunTiming,
+  latestAttempts,
   runDisplayState,
   splitRunsByCommit,
   workflowNameFromPath,
@@ -84,6 +85,73 @@ describe("runs", () => {
     ]);
     expect(splitRunsByCommit([])).toEqual({ current: [], older: [] });
   });
+});
+
+const [loom, main, wip] = ["b".repeat(64), "refs/heads/main", "refs/heads/wip"];
+it.each<[string, string, string[][], string]>([
+  [
+    "an earlier one",
+    "a",
+    [
+      ["w", "ci"],
+      ["c", "1"],
+      ["r", main],
+    ],
+    "success",
+  ],
+  [
+    "none of another signer",
+    loom,
+    [
+      ["w", "ci"],
+      ["c", "1"],
+      ["r", main],
+    ],
+    "failure",
+  ],
+  [
+    "none of another workflow",
+    "a",
+    [
+      ["w", "lint"],
+      ["c", "1"],
+      ["r", main],
+    ],
+    "failure",
+  ],
+  [
+    "none of another branch",
+    "a",
+    [
+      ["w", "ci"],
+      ["c", "1"],
+      ["r", wip],
+    ],
+    "failure",
+  ],
+  [
+    "none of a pull request",
+    "a",
+    [
+      ["w", "ci"],
+      ["c", "1"],
+      ["r", main],
+      ["E", "f".repeat(64)],
+    ],
+    "failure",
+  ],
+])("a later run replaces %s", (_, pubkey, tags, status) => {
+  const about = [
+    ["w", "ci"],
+    ["c", "1"],
+    ["r", main],
+  ];
+  const [failed, repeated] = [
+    sampleEvent({ kind: 9842, pubkey: "a", created_at: 10, tags: [...about, ["conclusion", "failure"]] }),
+    sampleEvent({ kind: 9842, pubkey, created_at: 20, tags: [...tags, ["conclusion", "success"]] }),
+  ];
+  const counted = latestAttempts(buildCiRuns([failed, repeated], [], []));
+  expect(aggregateCiStatus(counted.map((run) => run.status))).toBe(status);
 });
 
 it("puts many statuses into one", () => {

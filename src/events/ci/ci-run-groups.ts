@@ -1,7 +1,7 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { RepoCoordinate } from "@/events/coordinates";
 import { groupBy } from "@/lib/group-by";
-import { unixNow } from "@/lib/newest-first";
+import { isDatedAhead, unixNow } from "@/lib/newest-first";
 import type { CiStatus, RunDisplayState } from "./ci-status";
 import {
   type CiJobResult,
@@ -42,6 +42,7 @@ export interface CiRunGroup {
 export interface CiRunTiming {
   queuedAt?: number;
   startedAt?: number;
+  /** Undefined as well for an end that no clock shows yet. */
   completedAt?: number;
   queuePosition?: number;
 }
@@ -159,6 +160,22 @@ export function splitRunsByCommit(
   return { current: groups.filter(isCurrent), older: groups.filter((group) => !isCurrent(group)) };
 }
 
+/**
+ * The runs that count: one that was repeated makes way for what came of it later. Only whoever signed a run can replace it,
+ * and only for the same workflow, commit and branch or pull request: a success of anything else leaves a failure standing.
+ */
+export function latestAttempts(groups: readonly CiRunGroup[]): CiRunGroup[] {
+  const latest = new Map<string, number>();
+  const subjectOf = ({ pubkey, workflowPath, commitId, prRootId, branchRef }: CiRunGroup) =>
+    JSON.stringify([pubkey, workflowPath, commitId, prRootId ?? branchRef]);
+  for (const group of groups) {
+    const subject = subjectOf(group);
+    latest.set(subject, Math.max(latest.get(subject) ?? 0, group.createdAt));
+  }
+  const isNamed = ({ workflowPath, commitId }: CiRunGroup) => workflowPath && commitId;
+  return groups.filter((group) => !isNamed(group) || group.createdAt === latest.get(subjectOf(group)));
+}
+
 /** The coordinator's own word on the run: how it ended, or how it is getting on. */
 export function outcomeOf({ workflowResult, pendingRun }: CiRunGroup): CiWorkflowResult | CiRun | undefined {
   return workflowResult ?? pendingRun;
@@ -177,7 +194,10 @@ export function getRunTiming({ workflowResult, pendingRun, jobs }: CiRunGroup): 
   return {
     queuedAt: pendingRun?.queuedAt ?? workflowResult?.queuedAt ?? earliest((result) => result.queuedAt),
     startedAt: pendingRun?.startedAt ?? workflowResult?.startedAt ?? earliest((result) => result.startedAt),
-    completedAt: pendingRun ? undefined : workflowResult?.createdAt,
+    completedAt:
+      pendingRun || !workflowResult || isDatedAhead(workflowResult.event)
+        ? undefined
+        : workflowResult.createdAt,
     queuePosition: pendingRun?.queueRounds,
   };
 }
