@@ -119,6 +119,9 @@ export const journeys: Journeys = {
 
     await page.getByRole("button", { name: "Account menu" }).click();
     await page.getByRole("menuitem", { name: "Log out" }).click();
+    const question = page.getByRole("alertdialog");
+    await question.getByText("Ask the farmer first").waitFor();
+    await question.getByRole("button", { name: "Log out" }).click();
     await page.waitForURL((url) => url.pathname === "/");
     await eventually(async () => {
       const left = await storedText(page);

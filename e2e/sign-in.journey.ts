@@ -68,9 +68,11 @@ async function chooseByKeyboard(page: Page, name: string): Promise<void> {
   throw new Error(`The arrow keys never lead to "${name}"`);
 }
 
+/** For an account that signed in with its key. */
 async function logOut(page: Page): Promise<void> {
   await accountMenu(page).click();
   await page.getByRole("menuitem", { name: "Log out" }).click();
+  await page.getByRole("alertdialog").getByRole("button", { name: "Log out" }).click();
 }
 
 export const journeys: Journeys = {
@@ -261,6 +263,18 @@ export const journeys: Journeys = {
     await page.keyboard.press("Enter");
     await page.getByRole("menuitem", { name: "Ben Achterberg" }).waitFor();
     await chooseByKeyboard(page, "Log out");
+    const question = page.getByRole("alertdialog", { name: "Log out Ada Quill?" });
+    await question.waitFor();
+    await expectAccessible(page);
+    await tabTo(page, "Copy key");
+    await page.keyboard.press("Enter");
+    assert.equal(await copied(page, /^nsec1/), person("ada").nsec);
+    await button(page, "Cancel").press("Enter");
+    await accountMenu(page).and(page.locator(":focus")).press("Enter");
+    await chooseByKeyboard(page, "Log out");
+    await question.waitFor();
+    await tabTo(page, "Log out");
+    await page.keyboard.press("Enter");
     await button(page, "Log in").focus();
     await page.keyboard.press("Enter");
     await chooseByKeyboard(page, "Ben Achterberg");

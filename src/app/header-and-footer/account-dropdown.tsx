@@ -12,6 +12,7 @@ import {
   UserPlus,
   UserRound,
 } from "lucide-react";
+import { useState } from "react";
 import { Link, useNavigate } from "react-router";
 import { OutboxPendingBadge } from "@/delivery/outbox-pending-badge";
 import { accounts } from "@/identity/accounts/accounts";
@@ -29,6 +30,10 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from "@/ui/controls/dropdown-menu";
+import { LazyPart, useLazyPart } from "@/ui/lazy-part";
+import { MissingDialog } from "@/ui/missing-dialog";
+import type { LogOutDialogProps } from "./log-out-dialog";
+import { type LogOutLosses, lossesOnLogOut } from "./log-out-losses";
 
 const SIGNERS = new Map<string, { label: string; Icon: LucideIcon }>([
   ["extension", { label: "Extension", Icon: Puzzle }],
@@ -93,6 +98,16 @@ function SavedAccountItem({ account, onSelect }: AccountItemProps) {
   );
 }
 
+const logOutDialog = new LazyPart(
+  async () => (await import("./log-out-dialog")).LogOutDialog,
+  (recovery, { onClose }) => <MissingDialog recovery={recovery} onClose={onClose} />,
+);
+
+function LogOutQuestion(props: LogOutDialogProps) {
+  const Dialog = useLazyPart(logOutDialog);
+  return Dialog && <Dialog {...props} />;
+}
+
 function ActiveAccountMenu({
   account,
   onAddAccountClick,
@@ -103,8 +118,14 @@ function ActiveAccountMenu({
   const saved = use$(accounts.accounts$);
   const profilePath = useUserPath(account.pubkey);
   const navigate = useNavigate();
+  const [losses, setLosses] = useState<LogOutLosses>();
+  const logOut = () => {
+    const found = lossesOnLogOut(account);
+    if (found) setLosses(found);
+    else accounts.removeAccount(account);
+  };
   return (
-    <DropdownMenu modal={false}>
+    <DropdownMenu modal={false} onOpenChange={(isOpen) => isOpen && logOutDialog.preload()}>
       <DropdownMenuTrigger asChild>
         <Button variant="ghost" className="h-11 min-w-0 gap-1.5 rounded-full py-0 pr-2 pl-0.5">
           <AccountAvatar pubkey={account.pubkey} className="size-10" />
@@ -146,11 +167,12 @@ function ActiveAccountMenu({
           <UserPlus />
           Add another account
         </DropdownMenuItem>
-        <DropdownMenuItem className="text-danger" onSelect={() => accounts.removeAccount(account)}>
+        <DropdownMenuItem className="text-danger" onSelect={logOut}>
           <LogOut />
           Log out
         </DropdownMenuItem>
       </DropdownMenuContent>
+      {losses && <LogOutQuestion losses={losses} onClose={() => setLosses(undefined)} />}
     </DropdownMenu>
   );
 }

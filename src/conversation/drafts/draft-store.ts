@@ -181,11 +181,23 @@ export function subscribeWrittenDraftKeys(listener: () => void): () => void {
   return () => writtenKeysListeners.delete(listener);
 }
 
+function privateDraftKeys(pubkey: string): string[] {
+  return storedKeys().filter(
+    (key) => key.startsWith(draftKey(pubkey, "")) && localStorage.getItem(key)?.includes(`"${PRIVATE}":true`),
+  );
+}
+
+/** How each text begins that goes when this person logs out; empty for forms without one. */
+export function privateDraftTitles(pubkey: string): string[] {
+  return privateDraftKeys(pubkey).map((key) => {
+    const { subject, body } = parseDraftRecord(localStorage.getItem(key));
+    return (subject.trim() || body.trim()).split("\n", 1).join();
+  });
+}
+
 // Nothing of a private repository stays behind on the device of somebody who has logged out.
 forgetWithAccount((pubkey) => {
-  for (const key of storedKeys()) {
-    if (!key.startsWith(draftKey(pubkey, "")) || !localStorage.getItem(key)?.includes(`"${PRIVATE}":true`))
-      continue;
+  for (const key of privateDraftKeys(pubkey)) {
     localStorage.removeItem(key);
     entries.delete(key);
   }

@@ -1,5 +1,5 @@
 import { Check, Copy, Download, Eye, EyeOff, LoaderCircle, TriangleAlert, UserRound } from "lucide-react";
-import { npubEncode, nsecEncode } from "nostr-tools/nip19";
+import { nsecEncode } from "nostr-tools/nip19";
 import { generateSecretKey, getPublicKey } from "nostr-tools/pure";
 import { type FormEvent, useId, useState } from "react";
 import { mergeClassNames } from "@/ui/class-names";
@@ -7,33 +7,25 @@ import { Button } from "@/ui/controls/button";
 import { Checkbox } from "@/ui/controls/checkbox";
 import { Input } from "@/ui/controls/input";
 import { Label } from "@/ui/controls/label";
-import { downloadFile } from "@/ui/download-file";
 import { toast } from "@/ui/feedback/toast-store";
 import { useAction } from "@/ui/feedback/use-action";
-import { useCopiedMark } from "@/ui/feedback/use-copied-mark";
-import { useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
 import { accounts } from "../accounts/accounts";
 import { runnerOf } from "../accounts/action-runner";
 import { loginActions } from "../accounts/login-actions";
 import { CreateAccount } from "./create-account-action";
 import { DialogHeading, DialogSymbol } from "./dialog-parts";
+import { useKeyCopies, type WrittenKey } from "./key-copies";
 
-/** The key exists only here until the account is made. */
-interface NewKey {
-  nsec: string;
-  pubkey: string;
-}
-
-function newKey(): NewKey {
+function newKey(): WrittenKey {
   const secret = generateSecretKey();
-  return { nsec: nsecEncode(secret), pubkey: getPublicKey(secret) };
+  return { text: nsecEncode(secret), pubkey: getPublicKey(secret) };
 }
 
 /** What a new account has so far. */
 export interface AccountDraft {
   name: string;
-  /** Made once there is a name. */
-  key?: NewKey;
+  /** Made once there is a name. It exists only here until the account is made. */
+  key?: WrittenKey;
   backup: Backup;
 }
 
@@ -55,9 +47,9 @@ export function CreateAccountSteps({ draft, onDraft, onBack, onSignIn, onCreated
   const { name, key, backup } = draft;
   const { busy: publishing, run } = useAction("Failed to create account");
 
-  const createAccount = ({ nsec, pubkey }: NewKey) =>
+  const createAccount = ({ text, pubkey }: WrittenKey) =>
     run("Account creation failed", async () => {
-      await loginActions.nsec(nsec);
+      await loginActions.nsec(text);
       // Another window may have chosen somebody else by now, whose profile and relays this would replace.
       await runnerOf(accounts.getAccountForPubkey(pubkey)).run(CreateAccount, name.trim());
       toast({ title: "Account created", description: "Your profile and relay list have been published." });
@@ -167,49 +159,14 @@ function SecureStep({
   onBackup,
   onCreate,
 }: {
-  newKey: NewKey;
+  newKey: WrittenKey;
   backup: Backup;
   onBackup: (backup: Backup) => void;
   onCreate: () => void;
 }) {
   const [visible, setVisible] = useState(false);
-  const { copied, markCopied } = useCopiedMark();
-  const recoveryToast = useRecoveryToast();
+  const { copied, copyKey, downloadKey } = useKeyCopies(newKey, () => onBackup({ ...backup, saved: true }));
   const acknowledged = backup.lossAcknowledged && backup.exposureAcknowledged;
-
-  const copyKey = async () => {
-    try {
-      await navigator.clipboard.writeText(newKey.nsec);
-    } catch {
-      recoveryToast.toast({
-        title: "Copy failed",
-        description: "Could not copy to clipboard. Please download the key instead.",
-        variant: "destructive",
-        recovery: { action: copyKey },
-      });
-      return;
-    }
-    markCopied();
-    onBackup({ ...backup, saved: true });
-    toast({ title: "Key copied", description: "Paste it into your password manager now." });
-  };
-
-  const downloadKey = () => {
-    try {
-      downloadFile(
-        keyFileName(newKey.pubkey),
-        new Blob([newKey.nsec], { type: "text/plain; charset=utf-8" }),
-      );
-      onBackup({ ...backup, saved: true });
-    } catch {
-      recoveryToast.toast({
-        title: "Download failed",
-        description: "Could not download the key file. Please copy it manually.",
-        variant: "destructive",
-        recovery: { action: downloadKey },
-      });
-    }
-  };
 
   return (
     <div className="flex flex-col gap-4">
@@ -221,7 +178,7 @@ function SecureStep({
             readOnly
             type={visible ? "text" : "password"}
             autoComplete="off"
-            value={newKey.nsec}
+            value={newKey.text}
             className={mergeClassNames("font-mono", copied && "border-open hover:border-open")}
           />
           <Button variant="outline" size="icon" aria-label="Copy key" onClick={copyKey}>
@@ -307,10 +264,4 @@ function Acknowledgement({
       </Label>
     </div>
   );
-}
-
-/** Tells accounts and sites apart in a folder of saved keys. */
-function keyFileName(pubkey: string): string {
-  const start = "npub1".length;
-  return `nostr-${location.hostname.replaceAll(".", "-")}-${npubEncode(pubkey).slice(start, start + 4)}.nsec.txt`;
 }
