@@ -28,6 +28,12 @@ const says = (page: Page, text: string) =>
   eventually(async () => assert.equal(await fieldOf(page).inputValue(), text));
 const send = (page: Page) => page.getByRole("button", { name: "Comment", exact: true }).last().click();
 
+/** A picture. */
+const dot = Buffer.from(
+  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==",
+  "base64",
+);
+
 async function logOut(page: Page): Promise<void> {
   await page
     .getByRole("button", { name: /Ada Quill/ })
@@ -211,11 +217,7 @@ export const journeys: Journeys = {
       .getByRole("button", { name: /^Attach image/ })
       .last()
       .click();
-    const picture = Buffer.from(
-      "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==",
-      "base64",
-    );
-    await (await choosing).setFiles({ name: "dot.png", mimeType: "image/png", buffer: picture });
+    await (await choosing).setFiles({ name: "dot.png", mimeType: "image/png", buffer: dot });
     await page.getByRole("alert").filter({ hasText: "Full" }).waitFor();
     for (const server of world.blossomServers.values()) server.conduct.refuses = undefined;
     await page.locator("form").getByRole("button", { name: "Retry now" }).click();
@@ -227,6 +229,109 @@ export const journeys: Journeys = {
       assert.equal(tags.find(([name]) => name === "imeta")?.[1], `url ${text.split("\n")[1]}`);
       assert(tags.some(([name, id]) => name === "q" && id === issue.id));
     });
+  },
+
+  "a picture that is dropped on the field is attached": async ({ world, visitor }) => {
+    const page = await visitor({ extension: new ExtensionSigner(person("ada")) });
+    await signIn(page);
+    await page.goto(issueIn(world).path);
+    await fieldOf(page).fill("Look:");
+    const dropped = await page.evaluateHandle(
+      (bytes) => {
+        const data = new DataTransfer();
+        data.items.add(new File([new Uint8Array(bytes)], "dot.png", { type: "image/png" }));
+        return data;
+      },
+      [...dot],
+    );
+    const isLeftToBrowser = (type: string) =>
+      fieldOf(page).evaluate(
+        (field, [name, dataTransfer]) =>
+          field.dispatchEvent(new DragEvent(name, { dataTransfer, bubbles: true, cancelable: true })),
+        [type, dropped] as const,
+      );
+    assert(!(await isLeftToBrowser("dragover")));
+    assert(!(await isLeftToBrowser("drop")));
+    await eventually(async () => assert.match(await fieldOf(page).inputValue(), /^Look:\nhttps:.*\.png$/));
+  },
+
+  "what is discarded can be brought back for a while, and a page that closes meanwhile still has it": async ({
+    world,
+    visitor,
+  }) => {
+    const { path } = issueIn(world);
+    const page = await visitor({ extension: new ExtensionSigner(person("ada")) });
+    await signIn(page);
+    await page.goto(path);
+    const discard = () => page.getByRole("button", { name: "Discard" }).click();
+    const undo = () => page.getByRole("button", { name: "Undo" }).click();
+    await fieldOf(page).fill("An hour's work");
+    await discard();
+    await says(page, "");
+    await undo();
+    await says(page, "An hour's work");
+    await discard();
+    await says(page, "");
+    await page.reload();
+    await says(page, "An hour's work");
+    await discard();
+    await notice(page, "Text discarded").waitFor();
+    await page.keyboard.press("F8"); // leads to the notice
+    await page.keyboard.press("Escape");
+    await notice(page, "Text discarded").waitFor({ state: "hidden" });
+    await page.reload();
+    await says(page, "");
+
+    await page.getByRole("button", { name: /cover note/ }).click();
+    const note = page.getByRole("textbox", { name: "Cover note" });
+    await note.fill("Read this first");
+    await page.getByRole("button", { name: "Cancel" }).click();
+    await undo();
+    assert.equal(await note.inputValue(), "Read this first");
+
+    await page.goto(`${hedgerow}/issues`);
+    await page.getByRole("button", { name: "New Issue" }).click();
+    const title = page.getByRole("textbox", { name: /Title/ });
+    await title.fill("It rains in");
+    await discard();
+    await title.waitFor({ state: "hidden" });
+    await undo();
+    assert.equal(await title.inputValue(), "It rains in");
+  },
+
+  "what waits for a signer is busy in all windows, and is sent once": async ({ world, visitor }) => {
+    const { path, answers } = issueIn(world);
+    const signer = new ExtensionSigner(person("ada"));
+    const page = await visitor({ extension: signer });
+    await signIn(page);
+    await page.goto(path);
+    const window = await page.context().newPage();
+    await window.goto(path);
+    await fieldOf(page).fill("Once is enough");
+    await says(window, "Once is enough");
+    signer.isAway = true;
+    await send(page);
+    const openedLater = await page.context().newPage();
+    await openedLater.goto(path);
+    for (const each of [page, window, openedLater]) {
+      const button = each.getByRole("button", { name: "Signing..." });
+      await button.waitFor();
+      assert(await button.isDisabled());
+      await fieldOf(each).press("Control+Enter");
+    }
+    signer.isAway = false;
+    for (const each of [page, window, openedLater]) await says(each, "");
+    assert.equal(answers().filter(({ content }) => content === "Once is enough").length, 1);
+
+    // A window that is closed while it waits leaves the text to the others.
+    await fieldOf(page).fill("And once more");
+    signer.isAway = true;
+    await send(page);
+    await window.getByRole("button", { name: "Signing..." }).waitFor();
+    await page.close();
+    await window.getByRole("button", { name: "Comment", exact: true }).last().waitFor();
+    await says(window, "And once more");
+    signer.isAway = false;
   },
 
   "whoever writes what no relay takes hears of it, and can send it again": async ({ world, visitor }) => {

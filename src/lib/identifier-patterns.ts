@@ -16,6 +16,8 @@ export const NOSTR_MENTION_PATTERN = new RegExp(`nostr:${PUBLIC_PREFIX}${BECH32}
 export const BARE_NOSTR_ENTITY_PATTERN = new RegExp(`(?<=^|\\s)${PUBLIC_PREFIX}${BECH32}`, "gm");
 
 const SECRET_KEY_PATTERN = new RegExp(`nsec1${BECH32}`);
+/** With what follows in the same word: one wrong letter must not spare the rest of a key. */
+const WHOLE_SECRET_KEY_PATTERN = new RegExp(`nsec1${BECH32}\\w*`, "g");
 
 export function isHex64(text: string): boolean {
   return /^[0-9a-f]{64}$/i.test(text);
@@ -32,6 +34,10 @@ export function containsSecretKey(text: string): boolean {
 export function holdsSecretKey(value: unknown): boolean {
   if (typeof value === "string") return containsSecretKey(value);
   return typeof value === "object" && value !== null && Object.values(value).some(holdsSecretKey);
+}
+
+export function cutSecretKeys(text: string): string {
+  return text.replace(WHOLE_SECRET_KEY_PATTERN, "");
 }
 
 /** An identifier as it is, though it was copied out of a link or from another client. */

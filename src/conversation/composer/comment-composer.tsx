@@ -53,13 +53,16 @@ export function CommentComposer({
   const scope = replyDraftScope(parentEvent.id);
   const draft = useDraft(scope);
   useDraftOutlivingComment(parentEvent, rootEvent);
-  const { isSending, followSending, signInToSend } = useSending(scope);
+  const { isSending, sendOnce, signInToSend } = useSending(scope);
   const { toast } = useRecoveryToast();
   const anonymousId = useId();
   const [isAnonymous, setAnonymous] = useState(false);
 
-  async function submit(submission: CommentSubmission, firstStep: SubmissionStep = "comment") {
-    const failure = await followSending(submitComment(submission, firstStep));
+  const submit = (submission: CommentSubmission, firstStep?: SubmissionStep) =>
+    sendOnce(() => post(submission, firstStep));
+
+  async function post(submission: CommentSubmission, firstStep: SubmissionStep = "comment") {
+    const failure = await submitComment(submission, firstStep);
     if (firstStep === "comment" && failure?.failedStep !== "comment") onSubmitted?.();
     if (!failure) {
       const { change } = submission;
@@ -112,7 +115,7 @@ export function CommentComposer({
             </span>
           )}
           {draft.hasDraft && (
-            <Button variant="ghost" disabled={isBusy} onClick={draft.clear}>
+            <Button variant="ghost" disabled={isBusy} onClick={() => draft.discard()}>
               Discard
             </Button>
           )}

@@ -1,6 +1,7 @@
 import { LoaderCircle } from "lucide-react";
 import {
   type ChangeEvent,
+  type DragEvent,
   type Ref,
   useEffect,
   useEffectEvent,
@@ -13,6 +14,7 @@ import { containsSecretKey, NOSTR_MENTION_PATTERN, SECRET_KEY_WARNING } from "@/
 import { CompactMarkdown } from "@/markdown/compact-markdown";
 import { NostrReferenceChip } from "@/markdown/nostr-reference";
 import { RetryButton } from "@/ui/feedback/retry-controls";
+import { toast } from "@/ui/feedback/toast-store";
 import type { ComposerMode } from "./composer-mode-tabs";
 import { MentionTextarea } from "./mention-textarea";
 import { prefixBareReferences, type Replacement, replaceInText, rewriteField } from "./text-edits";
@@ -114,6 +116,12 @@ export function MarkdownComposer({
     if (text === "") onTabChange("write");
   }
 
+  async function attachDropped(files: readonly File[]) {
+    const pictures = files.filter(({ type }) => /^(image|video)\//.test(type));
+    if (pictures.length === 0) toast({ title: "Only images and videos can be attached" });
+    for (const file of pictures) if (field.current) await attach(file);
+  }
+
   const minHeight = `${rows * 1.5}rem`;
   return (
     <div className="flex min-w-0 flex-col gap-2">
@@ -150,6 +158,16 @@ export function MarkdownComposer({
           if (!file || isClosed) return; // read-only fields are told of pasting as well
           event.preventDefault();
           void attach(file);
+        }}
+        onDragOver={(event) => {
+          if (!hasFiles(event)) return;
+          event.preventDefault(); // or the browser leaves the page to show the file
+          event.dataTransfer.dropEffect = isClosed ? "none" : "copy";
+        }}
+        onDrop={(event) => {
+          if (!hasFiles(event)) return;
+          event.preventDefault();
+          if (!isClosed) void attachDropped([...event.dataTransfer.files]);
         }}
         placeholder={placeholder}
         readOnly={isClosed} // unlike a disabled field it keeps the focus
@@ -192,6 +210,9 @@ export function MarkdownComposer({
     </div>
   );
 }
+
+/** Texts and links are dropped as well, and browsers know what to do with them. */
+const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes("Files");
 
 const MOST_CHIPS = 5;
 

@@ -1,6 +1,6 @@
 import { forgetWithAccount } from "@/device/account-data";
 import type { UploadTags } from "@/events/discussion/content-tags";
-import { holdsSecretKey } from "@/lib/identifier-patterns";
+import { cutSecretKeys } from "@/lib/identifier-patterns";
 import { isPrivateScope } from "./draft-scopes";
 
 // What people have typed and not sent yet. It stays on this device, for the account that typed it.
@@ -124,13 +124,14 @@ function store(key: string, draft: DraftRecord): boolean {
 export function keepOnDevice(key: string, form: object | undefined): boolean {
   try {
     if (!form) localStorage.removeItem(key);
-    // A key pasted by mistake must never lie open on the device; what stood there before it is kept.
-    else if (holdsSecretKey(form)) return false;
-    else
-      localStorage.setItem(
-        key,
-        JSON.stringify(isPrivateScope(scopeOf(key)) ? { ...form, [PRIVATE]: true } : form),
+    else {
+      const record = isPrivateScope(scopeOf(key)) ? { ...form, [PRIVATE]: true } : form;
+      // A key pasted by mistake must never lie open on the device.
+      const text = JSON.stringify(record, (_, value: unknown) =>
+        typeof value === "string" ? cutSecretKeys(value) : value,
       );
+      localStorage.setItem(key, text);
+    }
     return true;
   } catch {
     return false;
@@ -141,6 +142,37 @@ export function keepOnDevice(key: string, form: object | undefined): boolean {
 export function clearDraft(sent: DraftRecord): void {
   if (sent === EMPTY_DRAFT) return;
   for (const [key, { draft }] of [...entries]) if (draft === sent) writeDraft(key, EMPTY_DRAFT);
+}
+
+export interface DiscardedDraft {
+  /** Puts it back, before what was written there since. */
+  readonly restore: () => void;
+  /** Takes it off the device, unless something else is written there by now. */
+  readonly forget: () => void;
+}
+
+/** Empties the place. The text stays on the device until it is forgotten: a page that closes meanwhile loses nothing. */
+export function discardDraft(key: string): DiscardedDraft {
+  const { draft } = readDraftEntry(key);
+  const emptied: DraftEntry = { draft: EMPTY_DRAFT, saved: true };
+  entries.set(key, emptied);
+  tellEverybody();
+  return {
+    restore: () => writeDraft(key, joinDrafts(draft, readDraftEntry(key).draft)),
+    forget() {
+      if (entries.get(key) === emptied) writeDraft(key, EMPTY_DRAFT);
+    },
+  };
+}
+
+function joinDrafts(first: DraftRecord, second: DraftRecord): DraftRecord {
+  const join = (texts: string[], gap: string) => texts.filter((text) => text.trim() !== "").join(gap);
+  return {
+    subject: join([first.subject, second.subject], " "),
+    body: join([first.body, second.body], "\n\n"),
+    labels: [...new Set([...first.labels, ...second.labels])],
+    uploadedTagGroups: [...first.uploadedTagGroups, ...second.uploadedTagGroups],
+  };
 }
 
 /** Takes along what somebody wrote before they signed in, unless their account has a draft in that place. */

@@ -4,7 +4,14 @@ import { PrivateKeyAccount } from "applesauce-accounts/accounts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { accounts } from "@/identity/accounts/accounts";
 import { inlineDraftKey, inlineDraftPrefix, parseInlineDraftKey } from "./draft-scopes";
-import { draftKey, EMPTY_DRAFT, moveDraft, parseDraftRecord } from "./draft-store";
+import {
+  discardDraft,
+  draftKey,
+  EMPTY_DRAFT,
+  moveDraft,
+  parseDraftRecord,
+  readDraftEntry,
+} from "./draft-store";
 import { useDraft, useDraftScopes, useHasAnyDraft } from "./use-draft";
 
 const scope = "comment:1";
@@ -66,14 +73,32 @@ it("sending removes the text that was sent and nothing else", () => {
   expect([storedBody(keyOf(ada)), storedBody(keyOf(ben))]).toEqual(["", "Ben's"]);
 });
 
-it("a secret key is never written to the device; what stood there before stays", () => {
+it("a secret key is never written to the device, not even with a wrong letter; the words around it are", () => {
   const composer = open();
-  write(composer, "My key is ");
-  write(composer, "My key is nsec1qqqq");
-  expect(composer.current).toMatchObject({ draft: { body: "My key is nsec1qqqq" }, saved: false });
-  expect(storedBody(keyOf(ada))).toBe("My key is ");
-  write(composer, "My key is safe");
-  expect(composer.current.saved).toBe(true);
+  const text = "My key is\nnsec1qqqqBqqqq, is it not?";
+  write(composer, text);
+  expect(composer.current).toMatchObject({ draft: { body: text }, saved: true });
+  expect(storedBody(keyOf(ada))).toBe("My key is\n, is it not?");
+});
+
+it("a discarded text lies on the device until nobody can want it back", () => {
+  const composer = open();
+  write(composer, "One");
+  act(() => {
+    const { restore, forget } = discardDraft(keyOf(ada));
+    expect([readDraftEntry(keyOf(ada)).draft.body, storedBody(keyOf(ada))]).toEqual(["", "One"]);
+    restore();
+    forget();
+  });
+  expect([composer.current.draft.body, storedBody(keyOf(ada))]).toEqual(["One", "One"]);
+  const { restore, forget } = discardDraft(keyOf(ada));
+  write(composer, "Two");
+  act(forget);
+  expect(storedBody(keyOf(ada))).toBe("Two");
+  act(restore);
+  expect(composer.current.draft.body).toBe("One\n\nTwo");
+  act(() => discardDraft(keyOf(ada)).forget());
+  expect(localStorage.getItem(keyOf(ada))).toBeNull();
 });
 
 it("a page that comes back after its reader went elsewhere doesn't write over what was written meanwhile", () => {

@@ -1,5 +1,6 @@
 import { useCallback, useMemo, useSyncExternalStore } from "react";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { discardWithUndo } from "./discard-with-undo";
 import {
   clearDraft,
   type DraftRecord,
@@ -25,6 +26,8 @@ export interface Draft {
    * written since stays.
    */
   clear: () => void;
+  /** For people who don't want it any more. They can change their mind for a while: `onUndo` hears of that. */
+  discard: (onUndo?: () => void) => void;
   /** Whether there are words in it. */
   hasDraft: boolean;
   /** Whether it outlives the page; see `DraftSaveWarning`. */
@@ -44,7 +47,8 @@ export function useDraft(scope: string): Draft {
   );
   const { draft, saved } = entry;
   const clear = useCallback(() => clearDraft(draft), [draft]);
-  return { key, draft, update, clear, hasDraft: !isBlankDraft(draft), saved };
+  const discard = useCallback((onUndo?: () => void) => discardWithUndo(key, onUndo), [key]);
+  return { key, draft, update, clear, discard, hasDraft: !isBlankDraft(draft), saved };
 }
 
 /** The scopes beginning so in which the active account has left words, in text order. */

@@ -37,25 +37,25 @@ export function InlineCommentComposer(props: InlineCommentComposerProps) {
     : inlineDraftKey(rootEvent.id, parentEvent.id, location);
   const draft = useDraft(scope);
   useDraftOutlivingComment(replyTo, rootEvent);
-  const { isSending, followSending, signInToSend } = useSending(scope);
+  const { isSending, sendOnce, signInToSend } = useSending(scope);
   const { run } = useAction("Unknown error");
 
   const post = (sent: DraftRecord) =>
-    run("Failed to post comment", async () => {
-      const text = sent.body.trim();
-      await followSending(
-        replyTo
+    run("Failed to post comment", () =>
+      sendOnce(async () => {
+        const text = sent.body.trim();
+        await (replyTo
           ? actionRunner.run(postCommentAction, replyTo, text, rootEvent)
           : actionRunner.run(postInlineReviewCommentAction, rootEvent, parentEvent, text, {
               ...location,
               repoCoords,
               relayHint,
-            }),
-      );
-      clearDraft(sent);
-      toast({ title: "Comment posted" });
-      onSubmitted(replyTo !== undefined);
-    });
+            }));
+        clearDraft(sent);
+        toast({ title: "Comment posted" });
+        onSubmitted(replyTo !== undefined);
+      }),
+    );
   const send = () => {
     if (pubkey !== undefined) void post(draft.draft);
     else signInToSend(() => void post(draft.draft));
@@ -75,7 +75,7 @@ export function InlineCommentComposer(props: InlineCommentComposerProps) {
             variant="ghost"
             disabled={isBusy}
             onClick={() => {
-              draft.clear();
+              if (draft.hasDraft) draft.discard();
               onCancel();
             }}
           >

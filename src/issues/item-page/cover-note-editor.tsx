@@ -1,6 +1,7 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { useLayoutEffect, useRef, useState } from "react";
 import { saveCoverNoteAction } from "@/conversation/actions/item-actions";
+import { useSending } from "@/conversation/composer/use-sending";
 import { WritingForm } from "@/conversation/composer/writing-form";
 import { coverNoteDraftScope } from "@/conversation/drafts/draft-scopes";
 import { useDraft } from "@/conversation/drafts/use-draft";
@@ -18,6 +19,8 @@ interface CoverNoteEditorProps {
   currentContent: string;
   priorityPubkeys: readonly string[];
   onClose: () => void;
+  /** A text was discarded, the editor closed, and now it is wanted after all. */
+  onUndoDiscard: () => void;
 }
 
 /** Writes the note that is pinned above an item. What isn't saved yet is kept as a draft. */
@@ -27,15 +30,18 @@ export function CoverNoteEditor({
   currentContent,
   priorityPubkeys,
   onClose,
+  onUndoDiscard,
 }: CoverNoteEditorProps) {
-  const draft = useDraft(coverNoteDraftScope(rootEvent.id));
+  const scope = coverNoteDraftScope(rootEvent.id);
+  const draft = useDraft(scope);
   const { key, update, clear } = draft;
   const [changedDraft, setChangedDraft] = useState(draft.hasDraft ? key : undefined);
   const text = changedDraft === key ? draft.draft.body : currentContent;
   // What an older draft set out from, nobody knows any more.
   const [firstContent] = useState(draft.hasDraft ? undefined : currentContent);
   const replacesOther = currentContent !== "" && currentContent !== firstContent && currentContent !== text;
-  const { busy, run } = useAction();
+  const { run } = useAction();
+  const { isSending, sendOnce } = useSending(scope);
 
   // Whoever tries again means what the field says by then.
   const written = useRef({ text, uploads: draft.draft.uploadedTagGroups, clear });
@@ -48,11 +54,11 @@ export function CoverNoteEditor({
     if (content === "") return;
     const extraTags = imetaTagsForContent(uploads, content);
     await actionRunner.run(saveCoverNoteAction, rootEvent, content, repoCoords, { extraTags });
-    toast({ title: "Cover note saved", description: "Your cover note has been published." });
+    toast({ title: "Cover note saved" });
     clear();
     onClose();
   }
-  const submit = () => run("Failed to save cover note", save);
+  const submit = () => run("Failed to save cover note", () => sendOnce(save));
 
   return (
     <section
@@ -60,7 +66,7 @@ export function CoverNoteEditor({
       className="space-y-2 rounded-lg border border-accent/30 bg-surface p-4 max-sm:p-3"
     >
       <h2 className="text-sm font-medium">{currentContent ? "Edit cover note" : "Add cover note"}</h2>
-      {replacesOther && !busy && (
+      {replacesOther && !isSending && (
         <details className="text-sm text-warning">
           <summary>
             {firstContent === undefined
@@ -80,23 +86,24 @@ export function CoverNoteEditor({
           setChangedDraft(key);
           update("body", body);
         }}
-        isSending={busy}
+        isSending={isSending}
         onSend={submit}
         priorityPubkeys={priorityPubkeys}
         buttons={({ isReady }) => (
           <>
             <Button
               variant="ghost"
-              disabled={busy}
+              disabled={isSending}
               onClick={() => {
-                clear();
+                if (draft.hasDraft && text !== currentContent) draft.discard(onUndoDiscard);
+                else clear();
                 onClose();
               }}
             >
               Cancel
             </Button>
-            <Button type="submit" busy={busy} disabled={!isReady}>
-              {busy ? "Signing..." : "Save cover note"}
+            <Button type="submit" busy={isSending} disabled={!isReady}>
+              {isSending ? "Signing..." : "Save cover note"}
             </Button>
           </>
         )}

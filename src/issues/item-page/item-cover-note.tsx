@@ -33,6 +33,7 @@ export function ItemCoverNote({ item, canEdit, repoCoords, priorityPubkeys }: It
         currentContent={coverNotes[0]?.content ?? ""}
         priorityPubkeys={priorityPubkeys}
         onClose={() => setEditing("done")}
+        onUndoDiscard={() => setEditing("now")}
       />
     );
   }

@@ -44,12 +44,27 @@ export function NewIssueButton() {
           New Issue
         </Button>
       )}
-      {openKey === key && <NewIssueDialog key={key} scope={scope} onClose={() => setOpenKey(undefined)} />}
+      {openKey === key && (
+        <NewIssueDialog
+          key={key}
+          scope={scope}
+          onClose={() => setOpenKey(undefined)}
+          onUndoDiscard={() => setOpenKey(key)}
+        />
+      )}
     </>
   );
 }
 
-function NewIssueDialog({ scope, onClose }: { scope: string; onClose: () => void }) {
+function NewIssueDialog({
+  scope,
+  onClose,
+  onUndoDiscard,
+}: {
+  scope: string;
+  onClose: () => void;
+  onUndoDiscard: () => void;
+}) {
   const { repo } = useRepoContext();
   const priorityPubkeys = useMemo(() => [...repo.confirmedMembers], [repo]);
   const NewIssueForm = useLazyPart(newIssueForm);
@@ -71,6 +86,7 @@ function NewIssueDialog({ scope, onClose }: { scope: string; onClose: () => void
             draftScope={scope}
             priorityPubkeys={priorityPubkeys}
             onClose={onClose}
+            onUndoDiscard={onUndoDiscard}
           />
         ) : (
           <Skeleton className="h-112" />

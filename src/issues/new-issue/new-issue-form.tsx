@@ -27,6 +27,8 @@ interface NewIssueFormProps {
   draftScope: string;
   priorityPubkeys: readonly string[];
   onClose: () => void;
+  /** A text was discarded, the form closed, and now it is wanted after all. */
+  onUndoDiscard: () => void;
 }
 
 /** Files the issue that the draft describes; the draft goes once the issue is on its way. */
@@ -44,11 +46,17 @@ async function submitIssue(
   clearDraft(draft);
 }
 
-export function NewIssueForm({ repoCoords, draftScope, priorityPubkeys, onClose }: NewIssueFormProps) {
-  const { isSending, followSending, signInToSend } = useSending(draftScope);
+export function NewIssueForm({
+  repoCoords,
+  draftScope,
+  priorityPubkeys,
+  onClose,
+  onUndoDiscard,
+}: NewIssueFormProps) {
+  const { isSending, sendOnce, signInToSend } = useSending(draftScope);
   const id = useId();
   const pubkey = useActivePubkey();
-  const { key, draft, update, clear, hasDraft, saved } = useDraft(draftScope);
+  const { key, draft, update, clear, discard, hasDraft, saved } = useDraft(draftScope);
   const { run } = useAction();
   const composer = useRef<MarkdownComposerHandle>(null);
   const [mode, setMode] = useState<ComposerMode>("write");
@@ -59,11 +67,13 @@ export function NewIssueForm({ repoCoords, draftScope, priorityPubkeys, onClose 
   const hasSecret = containsSecretKey(draft.body) || containsSecretKey(draft.subject);
 
   const submit = (runner: ActionRunner, sent: DraftRecord) =>
-    run("Failed to create issue", async () => {
-      await followSending(submitIssue(runner, repoCoords, sent));
-      toast({ title: "Issue created", description: `"${sent.subject.trim()}" has been published.` });
-      onClose();
-    });
+    run("Failed to create issue", () =>
+      sendOnce(async () => {
+        await submitIssue(runner, repoCoords, sent);
+        toast({ title: "Issue created", description: sent.subject.trim() });
+        onClose();
+      }),
+    );
   const send = () => {
     const { draft: written } = readDraftEntry(key); // a label may have come with the same key press
     if (isBusy || hasSecret || written.subject.trim() === "") return;
@@ -160,7 +170,8 @@ export function NewIssueForm({ repoCoords, draftScope, priorityPubkeys, onClose 
           variant="outline"
           disabled={isBusy}
           onClick={() => {
-            clear();
+            if (hasDraft) discard(onUndoDiscard);
+            else clear();
             onClose();
           }}
         >

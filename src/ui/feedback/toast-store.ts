@@ -18,6 +18,8 @@ export type ToastFields = ToastLook & {
   duration?: number;
   /** An open dialog in which the toast is shown, so that it can be reached while the dialog holds the focus. */
   container?: Element;
+  /** The toast was closed, or another one took its place. */
+  onGone?: () => void;
 };
 
 type ToastRecord = ToastFields & { id: string; open: boolean; onOpenChange: (open: boolean) => void };
@@ -28,8 +30,10 @@ let lastId = 0;
 const listeners = new Set<() => void>();
 
 function show(next: ToastRecord): void {
+  const before = shown;
   shown = next;
   for (const listener of listeners) listener();
+  if (before?.open && !(next.open && next.id === before.id)) before.onGone?.();
 }
 
 /** Shows a message, from anywhere. */

@@ -36,7 +36,7 @@ export function Toaster() {
   }, [container]);
 
   if (!shown) return null;
-  const { id, title, description, action, container: _, ...rest } = shown;
+  const { id, title, description, action, container: _, onGone: __, ...rest } = shown;
   const inside = container?.isConnected ?? false;
   const controls = action && (
     <ToastAction asChild altText={action.label} onClick={(event) => event.preventDefault()}>

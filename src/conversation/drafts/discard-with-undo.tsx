@@ -1,0 +1,26 @@
+import { accounts } from "@/identity/accounts/accounts";
+import { ToastButton } from "@/ui/feedback/toast-button";
+import { toast } from "@/ui/feedback/toast-store";
+import { discardDraft } from "./draft-store";
+
+const UNDO_SHOWN_MS = 10_000;
+
+/** Takes a text away, and offers for a while to bring it back. `onUndo` shows its place again where that was closed. */
+export function discardWithUndo(key: string, onUndo = () => {}): void {
+  const { restore, forget } = discardDraft(key);
+  const writer = accounts.active;
+  const undo = () => {
+    // What is private has gone with whoever logged out meanwhile.
+    if (!writer || accounts.getAccountForPubkey(writer.pubkey)) {
+      restore();
+      onUndo();
+    }
+    notice.dismiss();
+  };
+  const notice = toast({
+    title: "Text discarded",
+    action: { label: "Undo", controls: <ToastButton onClick={undo}>Undo</ToastButton> },
+    duration: UNDO_SHOWN_MS,
+    onGone: forget,
+  });
+}
