@@ -5,6 +5,7 @@ import { useGitRead } from "@/git/pool/use-git-read";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import { type CommitDiff, type CommitRange, finishedCommitDiff, readCommitDiff } from "./commit-diff";
 import { ChangedFilesDiff, DiffSkeleton } from "./files/changed-files-diff";
+import { SavedCommentsOnOtherFiles } from "./inline-comments/saved-comments";
 
 /** The diff as far as it is known, and the offer to read it again when that failed. */
 function useCommitDiff(range: CommitRange, pool: GitServerPool) {
@@ -57,9 +58,12 @@ export function CommitRangeDiff({
   if (!diff) return <DiffSkeleton>Fetching file tree…</DiffSkeleton>;
   if (fileCount === 0) {
     return (
-      <p className="rounded-lg border border-dashed px-4 py-12 text-center text-muted">
-        No file changes between these two commits.
-      </p>
+      <div className="flex flex-col gap-2">
+        <SavedCommentsOnOtherFiles shownPaths={[]} />
+        <p className="rounded-lg border border-dashed px-4 py-12 text-center text-muted">
+          No file changes between these two commits.
+        </p>
+      </div>
     );
   }
 

@@ -12,6 +12,7 @@ import {
 } from "@/ui/source-text/line-anchors";
 import { type ChangedFile, type FileDiff, filePath } from "../file-diff";
 import { useFilesBeingAnswered } from "../inline-comments/diff-comments";
+import { SavedCommentsOnOtherFiles } from "../inline-comments/saved-comments";
 import { DeferredFileDiff } from "./deferred-file-diff";
 import { FileDiffCard } from "./file-diff-card";
 
@@ -143,6 +144,7 @@ export const DiffFileList = memo(function DiffFileList({
           <LineTotals files={files} />
         )}
       </p>
+      <SavedCommentsOnOtherFiles shownPaths={entries.map(({ path }) => path)} />
       {groups.map((group, index) => (
         <ListPart
           // biome-ignore lint/suspicious/noArrayIndexKey: a group is its place in the list

@@ -83,7 +83,7 @@ afterEach(() => {
   accounts.clearActive();
 });
 
-function page(comments: readonly NostrEvent[], commitId = "c1") {
+function page(comments: readonly NostrEvent[], commitId = "c1", shownFiles = files) {
   return (
     <AccountsProvider manager={accounts}>
       <MemoryRouter initialEntries={[{ pathname: "/", key: crypto.randomUUID() }]}>
@@ -95,7 +95,7 @@ function page(comments: readonly NostrEvent[], commitId = "c1") {
               commitId={commitId}
               earlierCommitIds={["c1"]}
             >
-              <DiffFileList files={files} />
+              <DiffFileList files={shownFiles} />
             </DiffCommentsProvider>
           </TooltipProvider>
         </AuthModalProvider>
@@ -155,6 +155,11 @@ it("what was begun on an earlier version is there when a later one is shown", as
   await write("Why");
   rerender(page([], "c2"));
   expect(field().value).toBe("Why");
+  rerender(
+    page([], "c3", parseUnifiedDiff("diff --git a/b.txt b/b.txt\nold mode 100644\nnew mode 100755\n")),
+  );
+  expect(field().value).toBe("Why");
+  screen.getByText("a.txt");
 });
 
 it("a file opens by itself when an unfinished answer stands in it", () => {

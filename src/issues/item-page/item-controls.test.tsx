@@ -14,6 +14,7 @@ import { sampleEvent } from "@/events/sample-event";
 import type { ItemStatus } from "@/events/threads/current-item-state";
 import { accounts } from "@/identity/accounts/accounts";
 import { actionRunner } from "@/identity/accounts/action-runner";
+import { AuthModalProvider } from "@/identity/sign-in/auth-modal-context";
 import { useToast } from "@/ui/feedback/toast-store";
 import { Toaster } from "@/ui/feedback/toaster";
 import { ItemCoverNote } from "./item-cover-note";
@@ -59,7 +60,7 @@ function Page({ children }: { children: ReactNode }) {
     <AccountsProvider manager={accounts}>
       <MemoryRouter>
         <Toaster />
-        {children}
+        <AuthModalProvider>{children}</AuthModalProvider>
       </MemoryRouter>
     </AccountsProvider>
   );
