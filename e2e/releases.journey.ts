@@ -104,12 +104,12 @@ export const journeys: Journeys = {
   },
 
   "a link leads to one of many releases, and to a file of it": async ({ world, visitor }) => {
-    const { releases } = publishReleases(world, "shears", 25);
+    const { releases } = publishReleases(world, "shears", 65);
     const { coordinate } = publishReleases(world, "rake", 17);
-    const [last, old] = [releases[24], releases[20]];
+    const [last, old] = [releases[64], releases[60]];
     assert(last && old);
     const page = await visitor();
-    // 42 and the three of the sample: the oldest one is far down.
+    // 82 and the three of the sample: the oldest one is far down, and relays were first asked for the newest 30.
     await page.goto(`${hedgerow}/releases#release-${last.id}`);
     const card = page.locator(`#release-${last.id}`);
     const isInView = () =>
@@ -131,6 +131,22 @@ export const journeys: Journeys = {
 
     await page.goto(`${hedgerow}/releases#${old.assetId.slice(0, 15)}`);
     await page.getByText("shears-5.0.txt").waitFor();
+
+    await page.goto("about:blank");
+    await page.goto(`${hedgerow}/releases/${last.id}`);
+    await page.getByRole("heading", { name: "The shears 1.0" }).waitFor();
+  },
+
+  "whoever reads on comes to the oldest of many releases": async ({ world, visitor }) => {
+    publishReleases(world, "shears", 48);
+    const page = await visitor();
+    await page.goto(`${hedgerow}/releases`);
+    const cards = page.getByRole("article");
+    await eventually(async () => {
+      await cards.last().scrollIntoViewIfNeeded();
+      assert.equal(await cards.count(), 51); // with the three of the sample
+    });
+    await page.getByRole("heading", { name: "The shears 1.0" }).waitFor();
   },
 
   "a hidden sign that turns a text around shows in the name of a released file": async ({

@@ -1,4 +1,4 @@
-import { CloudOff, GitCommitHorizontal, Package, Tag, TriangleAlert } from "lucide-react";
+import { CloudOff, GitCommitHorizontal, LoaderCircle, Package, Tag, TriangleAlert } from "lucide-react";
 import { type ReactNode, Suspense } from "react";
 import { Link } from "react-router";
 import type { SoftwareRelease } from "@/events/software/software-records";
@@ -200,6 +200,16 @@ export function UnreadReleasesCard({ reading, onRetry }: { reading: Reading; onR
       </p>
       <RetryButton onRetry={onRetry} />
     </div>
+  );
+}
+
+/** Below those that are known. */
+export function LoadingOlderReleases() {
+  return (
+    <p role="status" className="flex items-center justify-center gap-2 text-sm text-muted">
+      <LoaderCircle aria-hidden className="size-4 animate-spin" />
+      Loading older releases…
+    </p>
   );
 }
 

@@ -70,12 +70,21 @@ export interface ReleaseListPosition {
   readonly markActive: (id: string) => void;
 }
 
-/** How far a long list of releases is shown, and where in it people are. Begins anew with each `subject`. */
+/**
+ * How far a long list of releases is shown, and where in it people are. Begins anew with each `subject`. `loadOlder` is
+ * there while relays may have more than the list: where it ends, and while what the address leads to isn't in it, these
+ * are asked for.
+ */
 export function useReleaseListPosition(
   releases: readonly SoftwareRelease[],
   subject: string | undefined,
+  loadOlder: (() => void) | undefined,
 ): ReleaseListPosition {
   const { hash } = useLocation();
+  const isLinkOpen = hash !== "" && countToReach(releases, hash) === 0;
+  useEffect(() => {
+    if (isLinkOpen) loadOlder?.();
+  }, [isLinkOpen, loadOlder]);
   const [reached, setReached] = useState({ subject, count: RELEASE_LIST_PAGE_SIZE });
   const count = Math.max(
     reached.subject === subject ? reached.count : RELEASE_LIST_PAGE_SIZE,
@@ -109,13 +118,14 @@ export function useReleaseListPosition(
     };
   }, [shown, linkedId]);
 
+  const isAtEnd = shown.length === releases.length;
   return {
     shown,
-    hasMore: shown.length < releases.length,
-    showMore: useCallback(
-      () => setReached((before) => ({ ...before, count: before.count + RELEASE_LIST_PAGE_SIZE })),
-      [],
-    ),
+    hasMore: !isAtEnd || loadOlder !== undefined,
+    showMore: useCallback(() => {
+      setReached((before) => ({ ...before, count: before.count + RELEASE_LIST_PAGE_SIZE }));
+      if (isAtEnd) loadOlder?.();
+    }, [isAtEnd, loadOlder]),
     activeId: shown.some(({ event }) => event.id === readId) ? readId : (linkedId ?? shown[0]?.event.id),
     markActive,
   };

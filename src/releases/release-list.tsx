@@ -9,7 +9,13 @@ import { Button } from "@/ui/controls/button";
 import { useNearEnd } from "@/ui/use-near-end";
 import { NewRelease, NewReleaseButton } from "./publishing/publishing-controls";
 import { useSoftwarePublishing } from "./publishing/use-software-publishing";
-import { NoReleasesCard, ReleaseCard, ReleasesLoadingCard, UnreadReleasesCard } from "./release-card";
+import {
+  LoadingOlderReleases,
+  NoReleasesCard,
+  ReleaseCard,
+  ReleasesLoadingCard,
+  UnreadReleasesCard,
+} from "./release-card";
 import { useReleaseListPosition } from "./release-list-position";
 import { ReleaseListSidebar } from "./release-list-sidebar";
 import type { ReleaseShelf } from "./use-release-shelf";
@@ -27,7 +33,12 @@ export function ReleaseList({ shelf }: { shelf: ReleaseShelf }) {
   const filtered = chosen
     ? releases.filter(({ applicationCoordinate }) => applicationCoordinate === chosen)
     : releases;
-  const position = useReleaseListPosition(filtered, chosen);
+  const hasOlder = chosen ? software.withOlder.has(chosen) : software.withOlder.size > 0;
+  const position = useReleaseListPosition(
+    filtered,
+    chosen,
+    hasOlder && releasesSettled ? software.loadOlder : undefined,
+  );
   const isLoading =
     applications.length === 0 ? !applicationsSettled : releases.length === 0 && !releasesSettled;
   const choose = (coordinate: string | undefined) =>
@@ -45,7 +56,12 @@ export function ReleaseList({ shelf }: { shelf: ReleaseShelf }) {
     <div className="flex flex-col gap-4">
       <div className="flex flex-wrap items-center gap-2">
         <h1 className="text-lg font-semibold">Releases</h1>
-        {filtered.length > 0 && <Badge variant="secondary">{formatCount(filtered.length)}</Badge>}
+        {filtered.length > 0 && (
+          <Badge variant="secondary">
+            {formatCount(filtered.length)}
+            {hasOlder && "+"}
+          </Badge>
+        )}
         <div className="ml-auto flex flex-wrap gap-2">
           <Button variant="outline" asChild>
             <Link to={`${basePath}/releases/apps`}>
@@ -101,6 +117,7 @@ export function ReleaseList({ shelf }: { shelf: ReleaseShelf }) {
             {position.hasMore && (
               <EndOfReleases key={position.shown.at(-1)?.event.id} onNear={position.showMore} />
             )}
+            {software.isLoadingOlder && <LoadingOlderReleases />}
           </div>
         </div>
       )}

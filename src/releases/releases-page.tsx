@@ -1,4 +1,6 @@
+import { use$ } from "applesauce-react/hooks/use-$";
 import { useState } from "react";
+import { of } from "rxjs";
 import type { SoftwareApplication, SoftwareRelease } from "@/events/software/software-records";
 import { withVersionPrefix } from "@/lib/version-order";
 import type { RepoSubPageRoute } from "@/links/repository-sub-page";
@@ -78,7 +80,13 @@ function ReleaseDetail({ release, shelf }: { release: SoftwareRelease; shelf: Re
 /** Nothing of that id is known: it may still come. */
 function MissingRecord({ id, what, software }: { id: string; what: string; software: LoadedReleases }) {
   const { basePath } = useRepoContext();
-  const isSettled = software.applicationsSettled && software.releasesSettled;
+  const { readRelease, applicationsSettled, releasesSettled } = software;
+  // The list holds only the newest releases.
+  const reading = use$(
+    () => (what === "release" ? readRelease(id) : of("read" as const)),
+    [what, id, readRelease],
+  );
+  const isSettled = applicationsSettled && releasesSettled && reading !== undefined && reading !== "loading";
   const [hasSettled, setHasSettled] = useState(isSettled);
   if (isSettled && !hasSettled) setHasSettled(true);
   const recovery = useAutoRetry({

@@ -1,5 +1,5 @@
 import "fake-indexeddb/auto";
-import { filter, firstValueFrom, NEVER, Subject } from "rxjs";
+import { filter, firstValueFrom, NEVER, of, Subject } from "rxjs";
 import { expect, it } from "vitest";
 import { relayPool } from "@/nostr/relay-pool";
 import { createRelayGroup } from "@/nostr/repository-relay-group";
@@ -61,6 +61,7 @@ it("only the publisher of an application brings releases and files to the page",
       isPrivate: true,
     },
     retries$,
+    of(30),
   ).subscribe((found) => told.push(found));
   const summary = () => {
     const { applications, releases, assetsById, reading, ...settled } = told.at(-1) ?? {};
@@ -99,7 +100,7 @@ it("tells a repository without software from one whose relays can't be read", as
     const owners = { coordinates: [repository], maintainers: [ada.pubkey] };
     const source = { ...owners, relays: createRelayGroup([url]), isPrivate: true };
     const { reading } = await firstValueFrom(
-      watchRepositoryReleases(source, NEVER).pipe(filter(({ releasesSettled }) => releasesSettled)),
+      watchRepositoryReleases(source, NEVER, of(30)).pipe(filter(({ releasesSettled }) => releasesSettled)),
     );
     return reading;
   });

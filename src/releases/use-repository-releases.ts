@@ -2,6 +2,7 @@ import type { Filter } from "applesauce-core/helpers/filter";
 import { use$ } from "applesauce-react/hooks/use-$";
 import { useCallback, useMemo, useState } from "react";
 import {
+  BehaviorSubject,
   catchError,
   combineLatest,
   delay,
@@ -19,7 +20,7 @@ import {
   timer,
 } from "rxjs";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { RELAY_LIST_KIND, SOFTWARE_ASSET_KIND } from "@/events/event-kinds";
+import { RELAY_LIST_KIND, SOFTWARE_ASSET_KIND, SOFTWARE_RELEASE_KIND } from "@/events/event-kinds";
 import {
   releasedFiles,
   releaseFiltersForApplications,
@@ -28,6 +29,7 @@ import {
 } from "@/events/software/release-selection";
 import type { SoftwareApplication, SoftwareAsset, SoftwareRelease } from "@/events/software/software-records";
 import { calmly } from "@/lib/calmly";
+import { groupBy } from "@/lib/group-by";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
 import { sameStringList, sortedSetKey, unique } from "@/lib/sets";
 import { slicesOf } from "@/lib/slices";
@@ -56,6 +58,10 @@ export interface RepositoryReleases {
   readonly assetsSettled: boolean;
   /** Only what was read doesn't exist when it isn't known. */
   readonly reading: Reading;
+  /** The applications of which there may be more releases than were asked for, by coordinate. */
+  readonly withOlder: ReadonlySet<string>;
+  /** Brings one release into the list, however old it is. Tells how far the relays have been asked for it. */
+  readonly readRelease: (id: string) => Observable<Reading>;
 }
 
 export interface ReleasesSource extends SoftwareOwners {
@@ -71,6 +77,7 @@ interface RelayQuery {
   readonly filters: Filter[];
 }
 
+/** How many releases of each application are asked for at first, and how many more at a time. */
 const RELEASE_QUERY_LIMIT = 30;
 const ASSET_ID_BATCH_SIZE = 100;
 
@@ -82,6 +89,8 @@ const UNKNOWN: RepositoryReleases = {
   releasesSettled: false,
   assetsSettled: false,
   reading: "loading",
+  withOlder: new Set(),
+  readRelease: () => of("loading"),
 };
 const NONE: RepositoryReleases = {
   ...UNKNOWN,
@@ -89,6 +98,7 @@ const NONE: RepositoryReleases = {
   releasesSettled: true,
   assetsSettled: true,
   reading: "read",
+  readRelease: () => of("read"),
 };
 
 export function assetFilters(ids: readonly string[]): Filter[] {
@@ -111,6 +121,8 @@ function mailboxesAreSearched(people: readonly string[]): Observable<boolean> {
 export function watchRepositoryReleases(
   source: ReleasesSource,
   retries$: Observable<void>,
+  /** How many releases of each application are wanted. */
+  limit$: Observable<number>,
 ): Observable<RepositoryReleases> {
   const { coordinates, maintainers, relays, isPrivate } = source;
   if (coordinates.length === 0 || maintainers.length === 0) return of(NONE);
@@ -167,10 +179,10 @@ export function watchRepositoryReleases(
     ),
     shared(),
   );
-  const releasesReading$ = applications$.pipe(
-    switchMap((applications) => {
+  const releasesReading$ = combineLatest([applications$, limit$]).pipe(
+    switchMap(([applications, limit]) => {
       if (applications.length === 0) return applicationsReading$;
-      const filters = releaseFiltersForApplications(applications, RELEASE_QUERY_LIMIT);
+      const filters = releaseFiltersForApplications(applications, limit);
       const reading$ = readingOf(releaseRelays$.pipe(map((urls) => ({ relays: urls, filters }))));
       return combineLatest([reading$, mailboxesSearched$]).pipe(
         map(([reading, areSearched]) => (areSearched ? reading : "loading")),
@@ -200,8 +212,9 @@ export function watchRepositoryReleases(
   );
   const assetsReading$ = files$.pipe(
     switchMap(({ releasedBy, hintedRelays }) => {
-      if (releasedBy.size === 0) return releasesReading$;
-      const filters = assetFilters([...releasedBy.keys()]);
+      const missing = [...releasedBy.keys()].filter((id) => !eventStore.hasEvent(id));
+      if (missing.length === 0) return releasesReading$;
+      const filters = assetFilters(missing);
       const assetRelays$ = releaseRelays$.pipe(
         map((urls) => (isPrivate ? urls : uniqueWebSocketRelayUrls([...urls, ...hintedRelays]))),
         distinctUntilChanged(sameStringList),
@@ -209,6 +222,13 @@ export function watchRepositoryReleases(
       return readingOf(assetRelays$.pipe(map((urls) => ({ relays: urls, filters }))));
     }),
   );
+
+  const readRelease = (id: string) =>
+    readingOf(
+      releaseRelays$.pipe(
+        map((urls) => ({ relays: urls, filters: [{ kinds: [SOFTWARE_RELEASE_KIND], ids: [id] }] })),
+      ),
+    );
 
   // First how a list came about, then the list: not even for a moment may it pass for what it isn't.
   return combineLatest({
@@ -219,12 +239,21 @@ export function watchRepositoryReleases(
     assetsById: assetsById$,
     releases: releases$,
     applications: applications$,
+    withOlder: combineLatest([releases$, limit$]).pipe(
+      map(([releases, limit]) => {
+        const ofEach = groupBy(releases, ({ applicationCoordinate }) => applicationCoordinate);
+        return new Set([...ofEach].flatMap(([coordinate, { length }]) => (length < limit ? [] : coordinate)));
+      }),
+    ),
+    readRelease: of(readRelease),
   });
 }
 
-/** The same with the offer to ask the relays again. */
+/** The same with the offer to ask the relays again, and for more. */
 export interface LoadedReleases extends RepositoryReleases {
   readonly retry: () => void;
+  readonly loadOlder: () => void;
+  readonly isLoadingOlder: boolean;
 }
 
 /** The applications, releases and release files that the maintainers of a repository publish for it. */
@@ -236,13 +265,20 @@ export function useRepositoryReleases(
   const maintainers = repo?.confirmedMaintainers ?? [];
   const coordinates = repo?.confirmedMaintainerCoordinates ?? [];
   const [retries$] = useState(() => new Subject<void>());
+  const [limit$] = useState(() => new BehaviorSubject(RELEASE_QUERY_LIMIT));
   const found = use$(
-    () => relays && watchRepositoryReleases({ coordinates, maintainers, relays, isPrivate }, retries$),
-    [sortedSetKey(coordinates), sortedSetKey(maintainers), relays, isPrivate, retries$],
+    () =>
+      relays && watchRepositoryReleases({ coordinates, maintainers, relays, isPrivate }, retries$, limit$),
+    [sortedSetKey(coordinates), sortedSetKey(maintainers), relays, isPrivate, retries$, limit$],
   );
   const retry = useCallback(() => {
     relayPool.connectNow(relays?.value ?? []);
     retries$.next();
   }, [relays, retries$]);
-  return useMemo(() => ({ ...(found ?? UNKNOWN), retry }), [found, retry]);
+  const loadOlder = useCallback(() => limit$.next(limit$.value + RELEASE_QUERY_LIMIT), [limit$]);
+  const isLoadingOlder = use$(limit$) > RELEASE_QUERY_LIMIT && found?.releasesSettled === false;
+  return useMemo(
+    () => ({ ...(found ?? UNKNOWN), retry, loadOlder, isLoadingOlder }),
+    [found, retry, loadOlder, isLoadingOlder],
+  );
 }

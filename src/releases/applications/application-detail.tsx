@@ -22,7 +22,7 @@ import { Skeleton } from "@/ui/controls/skeleton";
 import { type GallerySlide, ImageGalleryProvider } from "@/ui/pictures/image-gallery";
 import { EditApplication } from "../publishing/publishing-controls";
 import { useSoftwarePublishing } from "../publishing/use-software-publishing";
-import { NoReleasesCard, ReleaseCard, ReleasesLoadingCard } from "../release-card";
+import { LoadingOlderReleases, NoReleasesCard, ReleaseCard, ReleasesLoadingCard } from "../release-card";
 import { RELEASE_LIST_PAGE_SIZE } from "../release-list-position";
 import type { ReleaseShelf } from "../use-release-shelf";
 import { ApplicationIcon } from "./application-icon";
@@ -219,24 +219,34 @@ function ApplicationReleases({ application, shelf }: ApplicationDetailProps) {
   const releases = software.releases.filter(
     ({ applicationCoordinate }) => applicationCoordinate === application.coordinate,
   );
+  const hasOlder = software.withOlder.has(application.coordinate);
+  const showMore = () => {
+    setCount(count + RELEASE_LIST_PAGE_SIZE);
+    if (hasOlder && count + RELEASE_LIST_PAGE_SIZE > releases.length) software.loadOlder();
+  };
   return (
     <section className="flex flex-col gap-4">
       <h2 className="flex items-center gap-2 text-base font-semibold">
         Releases
-        {releases.length > 0 && <Badge variant="secondary">{formatCount(releases.length)}</Badge>}
+        {releases.length > 0 && (
+          <Badge variant="secondary">
+            {formatCount(releases.length)}
+            {hasOlder && "+"}
+          </Badge>
+        )}
       </h2>
       {releases.length === 0 && (software.releasesSettled ? <NoReleasesCard /> : <ReleasesLoadingCard />)}
       {releases.slice(0, count).map((release) => (
         <ReleaseCard key={release.event.id} heading="h3" release={release} shelf={shelf} page="application" />
       ))}
-      {count < releases.length && (
-        <Button
-          variant="outline"
-          className="self-center"
-          onClick={() => setCount(count + RELEASE_LIST_PAGE_SIZE)}
-        >
-          Load more releases
-        </Button>
+      {software.isLoadingOlder ? (
+        <LoadingOlderReleases />
+      ) : (
+        (count < releases.length || hasOlder) && (
+          <Button variant="outline" className="self-center" onClick={showMore}>
+            Load more releases
+          </Button>
+        )
       )}
     </section>
   );
