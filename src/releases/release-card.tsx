@@ -1,12 +1,14 @@
 import { CloudOff, GitCommitHorizontal, LoaderCircle, Package, Tag, TriangleAlert } from "lucide-react";
 import { type ReactNode, Suspense } from "react";
 import { Link } from "react-router";
+import { decodeRepoCoordinate, type RepoCoordinate } from "@/events/coordinates";
 import type { SoftwareRelease } from "@/events/software/software-records";
 import { UserLink } from "@/identity/people/user-link";
 import { formatUnixTime } from "@/lib/date-text";
 import { formatRelativeTime, unixToIsoTimestamp } from "@/lib/time-text";
 import { withVersionPrefix } from "@/lib/version-order";
 import { commitUrl } from "@/links/code-path";
+import { buildRepositoryPath } from "@/links/repository-path";
 import { LazyMarkdownContent } from "@/markdown/lazy-markdown-content";
 import type { Reading } from "@/nostr/subscriptions/relay-progress";
 import { EventActionBar } from "@/repo/event-action-bar";
@@ -16,6 +18,7 @@ import { Badge } from "@/ui/controls/badge";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { RetryButton } from "@/ui/feedback/retry-controls";
 import { useAnchorHighlight } from "@/ui/use-anchor-highlight";
+import { builtFrom } from "./applications/application-source";
 import { ReleaseAssetList } from "./release-assets";
 import { releaseAnchorId } from "./release-list-position";
 import { matchReleaseGitTag, type ReleaseGitTag } from "./release-versions";
@@ -71,7 +74,7 @@ export function ReleaseCard({
             {isLatest && <Badge className="bg-open-soft text-open">Latest</Badge>}
             {release.channel !== "main" && <Badge variant="outline">{release.channel}</Badge>}
           </div>
-          <ReleaseByline release={release} gitTags={gitTags} />
+          <ReleaseByline release={release} source={application && builtFrom(application)} gitTags={gitTags} />
         </div>
         <EventActionBar event={release.event} />
       </header>
@@ -91,13 +94,21 @@ export function ReleaseCard({
 
 function ReleaseByline({
   release,
+  source,
   gitTags,
 }: {
   release: SoftwareRelease;
+  source: RepoCoordinate | undefined;
+  /** Those of the repository that is open. */
   gitTags: readonly ReleaseGitTag[] | undefined;
 }) {
-  const { basePath } = useRepoContext();
+  const { basePath, repo } = useRepoContext();
   const { version, commit } = release;
+  const elsewhere =
+    source && !repo.confirmedMaintainerCoordinates.includes(source)
+      ? decodeRepoCoordinate(source)
+      : undefined;
+  const sourcePath = elsewhere ? buildRepositoryPath(elsewhere.pubkey, elsewhere.identifier) : basePath;
   const { created_at } = release.event;
   const time = formatRelativeTime(created_at, { addSuffix: true });
   return (
@@ -125,14 +136,14 @@ function ReleaseByline({
             ·
           </span>
           <Link
-            to={commitUrl(basePath, commit)}
+            to={commitUrl(sourcePath, commit)}
             title={commit}
             className="inline-flex items-center gap-1 font-mono text-xs hover:text-accent"
           >
             <GitCommitHorizontal className="size-3.5" aria-hidden />
             {commit.slice(0, 12)}
           </Link>
-          {gitTags && <GitTagWarning version={version} commit={commit} gitTags={gitTags} />}
+          {gitTags && !elsewhere && <GitTagWarning version={version} commit={commit} gitTags={gitTags} />}
         </>
       )}
     </div>
