@@ -156,6 +156,29 @@ export const journeys: Journeys = {
     assert.equal(await reader.getByText("Fewer thorns").count(), 1);
   },
 
+  "what a release lacks is said where it can be filled in, until it is": async ({ visitor }) => {
+    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    await signIn(page);
+    const dialog = await writeRelease(page, "3.3");
+    await dialog.locator("input[type=file]").setInputFiles(file("app.apk"));
+    await eventually(async () => assert.equal(await dialog.getByText("Uploaded to Blossom").count(), 2));
+    await dialog.getByRole("button", { name: "Publish release" }).click();
+    const refusal = dialog.getByText("app.apk needs an Android version code and APK certificate hash.");
+    await refusal.waitFor();
+    assert.equal(await dialog.getByRole("button", { name: "Retry now" }).count(), 0);
+    await expectAccessible(page);
+    const [code, hash] = ["Android version code", "APK certificate hashes"].map((name) =>
+      dialog.getByRole("textbox", { name }).or(dialog.getByRole("combobox", { name })),
+    );
+    for (const field of [code, hash]) assert.equal(await field?.getAttribute("aria-invalid"), "true");
+    await code?.fill("7");
+    await hash?.fill("b".repeat(64));
+    await hash?.press("Enter");
+    await refusal.waitFor({ state: "hidden" });
+    await dialog.getByRole("button", { name: "Publish release" }).click();
+    await notice(page, "Hedgerow 3.3 is now available.").waitFor();
+  },
+
   "a release that is being written survives a stalled upload and a reload, until it is published": async ({
     world,
     visitor,
@@ -172,7 +195,9 @@ export const journeys: Journeys = {
     await dialog.getByRole("button", { name: "Cancel upload" }).click();
     await dialog.getByText("Upload cancelled").waitFor();
     await dialog.getByText("Uploading to Blossom").waitFor(); // the next one
-    await dialog.getByLabel("Variant").last().fill("offline");
+    const notes = dialog.getByRole("listitem").filter({ hasText: "notes.txt" });
+    await notes.getByRole("button", { name: "Details of notes.txt" }).click();
+    await notes.getByLabel("Variant").fill("offline");
 
     stall(false);
     await page.reload();
@@ -183,7 +208,8 @@ export const journeys: Journeys = {
     assert.equal(await dialog.getByText("Uploaded to Blossom").count(), 1);
     await dialog.locator("input[type=file]").setInputFiles([file("manual.txt"), file("notes.txt")]);
     await eventually(async () => assert.equal(await dialog.getByText("Uploaded to Blossom").count(), 3));
-    assert.equal(await dialog.getByLabel("Variant").last().inputValue(), "offline");
+    await notes.getByRole("button", { name: "Details of notes.txt" }).click();
+    assert.equal(await notes.getByLabel("Variant").inputValue(), "offline");
     await dialog.getByRole("button", { name: "Publish release" }).click();
     await notice(page, "Hedgerow 3.2 is now available.").waitFor();
 

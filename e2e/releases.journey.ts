@@ -149,6 +149,23 @@ export const journeys: Journeys = {
     await page.getByRole("heading", { name: "The shears 1.0" }).waitFor();
   },
 
+  "a release that another repository lists as well leads to the commits of its own": async ({
+    world,
+    visitor,
+  }) => {
+    const relay = world.graspServers[0]?.relay;
+    const [application] = relay?.stored.query([{ kinds: [32267], "#d": ["hedgerow"] }]) ?? [];
+    assert(application);
+    const tags = [...application.tags, ["a", `30617:${person("chioma").pubkey}:brambleport`]];
+    relay?.publish(ada.sign({ kind: 32267, content: application.content, tags }));
+    const page = await visitor();
+    await page.goto(`/${person("chioma").npub}/brambleport/releases`);
+    const card = page.getByRole("article").filter({ hasText: "Hedgerow 1.1" });
+    const commit = card.getByRole("link", { name: /^[0-9a-f]{12}$/ });
+    await commit.waitFor();
+    assert.match((await commit.getAttribute("href")) ?? "", /\/hedgerow\/commit\//);
+  },
+
   "a hidden sign that turns a text around shows in the name of a released file": async ({
     world,
     visitor,

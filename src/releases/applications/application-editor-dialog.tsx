@@ -73,7 +73,6 @@ function OpenEditor({
 }: ApplicationEditorDialogProps) {
   const pubkey = useActivePubkey();
   const rights = useOwnRights();
-  const { busy, error, refuse, submit } = useSubmission("Failed to publish application");
   const [isConfirming, setIsConfirming] = useState(false);
   const [shown, setShown] = useState(application);
   const [form, setForm] = useState(() => applicationForm(application));
@@ -82,6 +81,15 @@ function OpenEditor({
     setForm(carryOver(form, applicationForm(shown), applicationForm(application)));
   }
 
+  const submission = useSubmission("Failed to publish application", () =>
+    applicationProblem(form, {
+      pubkey,
+      mayPublish: rights.releases,
+      existingApplications,
+      edited: application,
+    }),
+  );
+  const { busy, check, submit } = submission;
   const change = (changes: Partial<ApplicationForm>) => setForm({ ...form, ...changes });
   const text = (field: keyof ApplicationForm) => ({
     value: form[field],
@@ -89,18 +97,9 @@ function OpenEditor({
     onChange: (event: { target: { value: string } }) => change({ [field]: event.target.value }),
   });
 
-  const findProblem = () =>
-    applicationProblem(form, {
-      pubkey,
-      mayPublish: rights.releases,
-      existingApplications,
-      edited: application,
-    });
   const publish = () =>
     submit(async () => {
       const runner = runnerOf(accounts.active);
-      const problem = findProblem();
-      if (problem !== undefined) throw new Error(problem);
       if (!publisherPreflight) throw new Error("Software publication checks are not ready yet.");
       const seenId = application?.event.id ?? null;
       await publisherPreflight.executeApplication(form.appId.trim(), seenId, (current) =>
@@ -120,8 +119,7 @@ function OpenEditor({
       onOpenChange(false);
     });
   const save = () => {
-    const problem = findProblem();
-    if (problem !== undefined) return refuse(problem);
+    if (!check()) return;
     return application ? publish() : setIsConfirming(true);
   };
 
@@ -221,7 +219,7 @@ function OpenEditor({
             )}
           </Field>
           <div className="space-y-4 sm:col-span-2">
-            <SubmissionFailure error={error} onRetry={save} busy={busy} />
+            <SubmissionFailure submission={submission} onRetry={save} busy={busy} />
             <DialogFooter>
               <Button variant="outline" disabled={busy} onClick={() => onOpenChange(false)}>
                 Cancel

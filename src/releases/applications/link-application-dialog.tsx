@@ -66,7 +66,8 @@ function OpenLinkDialog({
   publisherPreflight,
   onLinked,
 }: LinkApplicationDialogProps) {
-  const { busy, error, submit } = useSubmission("Failed to link application");
+  const submission = useSubmission("Failed to link application");
+  const { busy, submit } = submission;
   const [chosenCoordinate, setChosenCoordinate] = useState("");
   const [isConfirming, setIsConfirming] = useState(false);
   const chosen = applications.find(({ coordinate }) => coordinate === chosenCoordinate);
@@ -147,7 +148,7 @@ function OpenLinkDialog({
             ))}
           </div>
         )}
-        <SubmissionFailure error={error} onRetry={linkOrAsk} busy={busy || !chosen} />
+        <SubmissionFailure submission={submission} onRetry={linkOrAsk} busy={busy || !chosen} />
         <DialogFooter>
           <Button variant="outline" disabled={busy} onClick={() => onOpenChange(false)}>
             Cancel

@@ -1,22 +1,24 @@
 import { Alert, AlertDescription } from "@/ui/controls/alert";
 import { RetryButton } from "@/ui/feedback/retry-controls";
+import type { Submission } from "./use-submission";
 
-/** Why a form wasn't sent. */
+/** Why a form wasn't sent. Where it has to be changed first, another attempt would end in the same way. */
 export function SubmissionFailure({
-  error,
+  submission: { problem, error },
   onRetry,
   busy,
 }: {
-  error: string | undefined;
+  submission: Submission;
   onRetry: () => unknown;
   busy: boolean;
 }) {
-  if (error === undefined) return null;
+  const reason = problem ?? error;
+  if (reason === undefined) return null;
   return (
     <Alert variant="destructive">
       <AlertDescription className="flex flex-col gap-2 wrap-anywhere">
-        {error}
-        <RetryButton onRetry={onRetry} busy={busy} />
+        {reason}
+        {problem === undefined && <RetryButton onRetry={onRetry} busy={busy} />}
       </AlertDescription>
     </Alert>
   );

@@ -1,6 +1,7 @@
 import { ChevronRight, CircleCheck, File as FileIcon, LoaderCircle, RotateCw, Trash2, X } from "lucide-react";
 import { useState } from "react";
 import { formatByteSize } from "@/lib/number-text";
+import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { ChipListInput } from "@/ui/controls/chip-list-input";
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from "@/ui/controls/collapsible";
@@ -24,7 +25,7 @@ import {
   RELEASE_PLATFORMS,
 } from "./asset-choices";
 import type { AssetUploadState, ReleaseAssetDetails, ReleaseAssetDraft } from "./asset-draft";
-import { isWrongCommitId } from "./release-form";
+import { assetProblems } from "./release-form";
 
 interface ReleaseAssetEditorRowProps {
   asset: ReleaseAssetDraft;
@@ -36,24 +37,54 @@ interface ReleaseAssetEditorRowProps {
   /** Whether files may be built from another commit than the release says. */
   showCommitInput: boolean;
   commitDisabled: boolean;
-  focusPlatforms: boolean;
+  /** Whether it was added last: people go on with its platforms. */
+  isNewest: boolean;
+  /** Whether all fields say what they lack. */
+  showsProblems: boolean;
 }
+
+type AssetProblems = ReturnType<typeof assetProblems>;
 
 type TextDetail = {
   [Name in keyof ReleaseAssetDetails]: ReleaseAssetDetails[Name] extends string ? Name : never;
 }[keyof ReleaseAssetDetails];
 
-/** A file of a release in the making: how its upload is getting on, and what people should know of it. */
+/**
+ * A file of a release in the making: how its upload is getting on, and what people should know of it. Where nothing is
+ * missing, the form stays folded until somebody wants it.
+ */
 export function ReleaseAssetEditorRow(props: ReleaseAssetEditorRowProps) {
-  const { asset, onChange, disabled, focusPlatforms } = props;
+  const { asset, isNewest, showsProblems } = props;
+  const { commit, ...missing } = assetProblems(asset);
+  const isComplete = !commit && Object.keys(missing).length === 0;
+  const [isUnfolded, setIsUnfolded] = useState(isNewest || !isComplete);
+  const [wasNewest, setWasNewest] = useState(isNewest);
+  if (wasNewest !== isNewest) {
+    setWasNewest(isNewest);
+    if (isComplete) setIsUnfolded(isNewest);
+  }
+  const isOpen = isUnfolded || (showsProblems && !isComplete);
+  return (
+    <Collapsible asChild open={isOpen} onOpenChange={setIsUnfolded}>
+      <li className="rounded-md border">
+        <FileHeader {...props} isOpen={isOpen} />
+        <CollapsibleContent className="space-y-4 p-3 pt-1">
+          <FileDetails {...props} problems={{ ...(showsProblems && missing), ...(commit && { commit }) }} />
+        </CollapsibleContent>
+      </li>
+    </Collapsible>
+  );
+}
+
+function FileDetails(props: ReleaseAssetEditorRowProps & { problems: AssetProblems }) {
+  const { asset, onChange, disabled, isNewest, problems } = props;
   const text = (name: TextDetail) => ({
     value: asset[name],
     disabled,
     onChange: (event: { target: { value: string } }) => onChange({ [name]: event.target.value }),
   });
   return (
-    <li className="space-y-4 rounded-md border p-3">
-      <FileHeader {...props} />
+    <>
       <div className="grid gap-4 sm:grid-cols-2">
         <Field label="Download filename">
           {(field) => <Input {...field} {...text("filename")} placeholder="Optional" />}
@@ -62,6 +93,7 @@ export function ReleaseAssetEditorRow(props: ReleaseAssetEditorRowProps) {
           value={asset.mimeType}
           onChange={(mimeType) => onChange({ mimeType })}
           disabled={disabled}
+          problem={problems.mimeType}
         />
       </div>
       <ChipListInput
@@ -72,7 +104,7 @@ export function ReleaseAssetEditorRow(props: ReleaseAssetEditorRowProps) {
         suggestions={RELEASE_PLATFORMS}
         placeholder="Select or enter a platform"
         disabled={disabled}
-        autoFocus={focusPlatforms}
+        autoFocus={isNewest}
       />
       <Field label="Variant">
         {(field) => (
@@ -92,19 +124,21 @@ export function ReleaseAssetEditorRow(props: ReleaseAssetEditorRowProps) {
         )}
       </Field>
       <OtherDetails {...props} text={text} />
-    </li>
+    </>
   );
 }
 
 function FileHeader({
-  asset: { file, upload },
+  asset,
   onRemove,
   onRetry,
   onCancelUpload,
   disabled,
-}: ReleaseAssetEditorRowProps) {
+  isOpen,
+}: ReleaseAssetEditorRowProps & { isOpen: boolean }) {
+  const { file, upload } = asset;
   return (
-    <div className="space-y-2">
+    <div className="space-y-1 px-3 py-1.5">
       <div className="flex items-center gap-2">
         <UploadIcon status={upload.status} />
         <p className="min-w-0 flex-1 text-sm">
@@ -123,6 +157,19 @@ function FileHeader({
             Cancel upload
           </Button>
         )}
+        <CollapsibleTrigger asChild>
+          <Button
+            variant="ghost"
+            size="icon"
+            aria-label={`Details of ${file.name}`}
+            title={isOpen ? "Hide details" : "Show details"}
+          >
+            <ChevronRight
+              aria-hidden
+              className={mergeClassNames("transition-transform duration-100", isOpen && "rotate-90")}
+            />
+          </Button>
+        </CollapsibleTrigger>
         <Button
           variant="ghost"
           size="icon"
@@ -133,7 +180,7 @@ function FileHeader({
           <Trash2 aria-hidden />
         </Button>
       </div>
-      <UploadProgress upload={upload} />
+      <UploadProgress asset={asset} />
     </div>
   );
 }
@@ -153,10 +200,17 @@ function uploadText(upload: AssetUploadState): string {
   return upload.stalled ? "Upload appears stalled" : "Uploading to Blossom";
 }
 
-function UploadProgress({ upload }: { upload: AssetUploadState }) {
-  const percent = upload.status === "uploaded" ? 100 : upload.status === "uploading" ? upload.percent : 0;
+function UploadProgress({ asset: { upload, platforms } }: Pick<ReleaseAssetEditorRowProps, "asset">) {
+  if (upload.status === "uploaded") {
+    return (
+      <p className="pb-1 text-xs wrap-anywhere text-muted">
+        <span role="status">{uploadText(upload)}</span> · {platforms.join(", ") || "no platforms"}
+      </p>
+    );
+  }
+  const percent = upload.status === "uploading" ? upload.percent : 0;
   return (
-    <div className="space-y-1 text-xs text-muted">
+    <div className="space-y-1 pb-1.5 text-xs text-muted">
       <div className="flex gap-3">
         <p
           role="status"
@@ -175,15 +229,17 @@ function MimeTypeField({
   value,
   onChange,
   disabled,
+  problem,
 }: {
   value: string;
   onChange: (mimeType: string) => void;
   disabled: boolean;
+  problem: string | undefined;
 }) {
   const isCustom = !RELEASE_ASSET_MIME_TYPES.includes(value);
   return (
     <div className="min-w-0 space-y-2">
-      <Field label="MIME type" required>
+      <Field label="MIME type" required problem={problem}>
         {(field) => (
           <Select
             value={isCustom ? CUSTOM_CHOICE : value}
@@ -229,10 +285,14 @@ function AndroidDetails({
   onChange,
   disabled,
   text,
-}: Pick<ReleaseAssetEditorRowProps, "asset" | "onChange" | "disabled"> & { text: TextAttributes }) {
+  problems,
+}: Pick<ReleaseAssetEditorRowProps, "asset" | "onChange" | "disabled"> & {
+  text: TextAttributes;
+  problems: AssetProblems;
+}) {
   return (
     <>
-      <Field label="Android version code" required>
+      <Field label="Android version code" required problem={problems.versionCode}>
         {(field) => <Input {...field} {...text("versionCode")} inputMode="numeric" />}
       </Field>
       <Field label="Minimum allowed version code">
@@ -248,6 +308,7 @@ function AndroidDetails({
           onChange={(apkCertificateHashes) => onChange({ apkCertificateHashes })}
           placeholder="Required SHA-256 certificate hash"
           disabled={disabled}
+          problem={problems.apkCertificateHashes}
         />
       </div>
     </>
@@ -261,26 +322,22 @@ function OtherDetails({
   showCommitInput,
   commitDisabled,
   text,
-}: ReleaseAssetEditorRowProps & { text: TextAttributes }) {
+  problems,
+}: ReleaseAssetEditorRowProps & { text: TextAttributes; problems: AssetProblems }) {
   const isAndroidPackage = asset.mimeType.trim() === ANDROID_PACKAGE_TYPE;
   /** Until somebody opens or closes it, it is open where something in it is required. */
   const [isOpen, setIsOpen] = useState<boolean>();
+  const lacksSomething = Boolean(problems.versionCode ?? problems.apkCertificateHashes);
   return (
-    <Collapsible open={isOpen ?? isAndroidPackage} onOpenChange={setIsOpen}>
+    <Collapsible open={lacksSomething || (isOpen ?? isAndroidPackage)} onOpenChange={setIsOpen}>
       <CollapsibleTrigger className="group touch-target flex items-center gap-1.5 text-sm font-medium text-muted hover:text-ink">
         <ChevronRight aria-hidden className="size-4 transition-transform group-data-[state=open]:rotate-90" />
         Optional compatibility and provenance
       </CollapsibleTrigger>
       <CollapsibleContent className="grid gap-4 pt-3 sm:grid-cols-2">
-        {isAndroidPackage && (
-          <AndroidDetails asset={asset} onChange={onChange} disabled={disabled} text={text} />
-        )}
+        {isAndroidPackage && <AndroidDetails {...{ asset, onChange, disabled, text, problems }} />}
         {showCommitInput && (
-          <Field
-            label="Build commit override"
-            className="sm:col-span-2"
-            problem={isWrongCommitId(asset.commit) ? "Enter a full 40-character Git commit ID." : undefined}
-          >
+          <Field label="Build commit override" className="sm:col-span-2" problem={problems.commit}>
             {(field) => (
               <Input
                 {...field}

@@ -12,10 +12,12 @@ interface ReleaseFilesProps {
   disabled: boolean;
   showCommitInput: boolean;
   commitDisabled: boolean;
+  /** Whether fields say what they lack: people are given the time to fill them in. */
+  showsProblems: boolean;
 }
 
 /** Where files are added to a release, and described. */
-export function ReleaseFiles({ uploads, drafts, disabled, ...commitInput }: ReleaseFilesProps) {
+export function ReleaseFiles({ uploads, drafts, disabled, ...shown }: ReleaseFilesProps) {
   const picker = useRef<HTMLInputElement>(null);
   const [newestId, setNewestId] = useState<string>();
   const [isDraggedOver, setIsDraggedOver] = useState(false);
@@ -99,8 +101,8 @@ export function ReleaseFiles({ uploads, drafts, disabled, ...commitInput }: Rele
               onRetry={() => uploads.retry(draft.id)}
               onCancelUpload={() => uploads.cancel(draft.id)}
               disabled={disabled}
-              focusPlatforms={draft.id === newestId}
-              {...commitInput}
+              isNewest={draft.id === newestId}
+              {...shown}
             />
           ))}
         </ul>

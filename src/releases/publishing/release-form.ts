@@ -3,7 +3,7 @@ import { COMMIT_ID_PATTERN } from "@/git/objects/commit-ids";
 import { holdsSecretKey, SECRET_KEY_WARNING } from "@/lib/identifier-patterns";
 import { normaliseVersion, type ReleaseGitTag } from "../release-versions";
 import { ANDROID_PACKAGE_TYPE } from "./asset-choices";
-import type { ReleaseAssetDraft } from "./asset-draft";
+import type { ReleaseAssetDetails, ReleaseAssetDraft } from "./asset-draft";
 
 /** A version that the repository has a git tag for. */
 export interface VersionChoice extends ReleaseGitTag {
@@ -86,18 +86,26 @@ export function releaseProblem(form: ReleaseForm): string | undefined {
   if (drafts.some(({ upload }) => upload.status !== "uploaded"))
     return "Wait for every release file to finish uploading to Blossom.";
   for (const draft of drafts) {
-    const problem = assetProblem(draft);
-    if (problem !== undefined) return `${draft.file.name} ${problem}`;
+    const { commit, mimeType, versionCode, apkCertificateHashes } = assetProblems(draft);
+    const name = draft.file.name;
+    if (commit) return `${name} has an invalid build commit ID.`;
+    if (mimeType) return `${name} needs a MIME type.`;
+    if (versionCode || apkCertificateHashes)
+      return `${name} needs an Android version code and APK certificate hash.`;
   }
   return undefined;
 }
 
-function assetProblem(draft: ReleaseAssetDraft): string | undefined {
-  if (isWrongCommitId(draft.commit)) return "has an invalid build commit ID.";
+/** What is wrong with a file's details, by the field where it can be mended. */
+export function assetProblems(
+  draft: ReleaseAssetDetails,
+): Partial<Record<keyof ReleaseAssetDetails, string>> {
   const mimeType = draft.mimeType.trim();
-  if (mimeType === "") return "needs a MIME type.";
-  const isIncompletePackage =
-    mimeType === ANDROID_PACKAGE_TYPE &&
-    (draft.versionCode.trim() === "" || draft.apkCertificateHashes.length === 0);
-  return isIncompletePackage ? "needs an Android version code and APK certificate hash." : undefined;
+  const isPackage = mimeType === ANDROID_PACKAGE_TYPE;
+  return {
+    ...(isWrongCommitId(draft.commit) && { commit: "Enter a full 40-character Git commit ID." }),
+    ...(mimeType === "" && { mimeType: "Enter a MIME type." }),
+    ...(isPackage && draft.versionCode.trim() === "" && { versionCode: "Enter the version code." }),
+    ...(isPackage && draft.apkCertificateHashes.length === 0 && { apkCertificateHashes: "Add a hash." }),
+  };
 }

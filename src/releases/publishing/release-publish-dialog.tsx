@@ -118,7 +118,6 @@ function OpenPublisher(props: OpenPublisherProps) {
   const isKept = useKeptRelease(kept, written);
   const [publish] = useState(createReleasePublisher);
   const [step, setStep] = useState<ReleaseStep>();
-  const { busy, error, submit } = useSubmission("Failed to publish release");
   const [nested, setNested] = useState<"editor" | "link">();
 
   const choices = versionChoices(props.gitTags);
@@ -131,22 +130,24 @@ function OpenPublisher(props: OpenPublisherProps) {
     version,
   );
 
+  const submission = useSubmission("Failed to publish release", () =>
+    releaseProblem({
+      pubkey,
+      application,
+      existingVersions,
+      tagOfTypedVersion:
+        chosen?.from === "text" ? choices.find((choice) => choice.version === version) : undefined,
+      version,
+      commit,
+      channel,
+      notes,
+      drafts,
+    }),
+  );
+  const { busy, submit } = submission;
   const publishRelease = () =>
     submit(async () => {
       const runner = runnerOf(accounts.active);
-      const problem = releaseProblem({
-        pubkey,
-        application,
-        existingVersions,
-        tagOfTypedVersion:
-          chosen?.from === "text" ? choices.find((choice) => choice.version === version) : undefined,
-        version,
-        commit,
-        channel,
-        notes,
-        drafts,
-      });
-      if (problem !== undefined) throw new Error(problem);
       if (!application) return;
       if (!publisherPreflight) throw new Error("Software publication checks are not ready yet.");
       const files = drafts.flatMap(({ upload, file, id, ...details }) =>
@@ -188,7 +189,8 @@ function OpenPublisher(props: OpenPublisherProps) {
           </DialogDescription>
         </DialogHeader>
         <form
-          className="space-y-5"
+          // What the fields suggest has to fit on a phone, too.
+          className="space-y-5 **:placeholder:font-sans max-md:**:placeholder:text-sm"
           noValidate
           onSubmit={(event: FormEvent) => {
             event.preventDefault();
@@ -250,6 +252,7 @@ function OpenPublisher(props: OpenPublisherProps) {
                 disabled={busy}
                 showCommitInput={chosen?.from === "text"}
                 commitDisabled={version === ""}
+                showsProblems={submission.problem !== undefined}
               />
             </>
           ) : (
@@ -268,7 +271,7 @@ function OpenPublisher(props: OpenPublisherProps) {
               <ProgressBar value={100} aria-label={releaseStepLabel(step)} />
             </div>
           )}
-          <SubmissionFailure error={error} onRetry={publishRelease} busy={busy || !mayPublish} />
+          <SubmissionFailure submission={submission} onRetry={publishRelease} busy={busy || !mayPublish} />
           <DialogFooter>
             <Button variant="outline" disabled={busy} onClick={() => onOpenChange(false)}>
               Cancel

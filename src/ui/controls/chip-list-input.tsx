@@ -17,6 +17,7 @@ export function ChipListInput({
   autoFocus = false,
   recommended = false,
   required = false,
+  problem,
 }: {
   label: string;
   values: readonly string[];
@@ -27,10 +28,12 @@ export function ChipListInput({
   autoFocus?: boolean;
   recommended?: boolean;
   required?: boolean;
+  problem?: string | undefined;
 }) {
   const id = useId();
   const [draft, setDraft] = useState("");
   const field = useRef<HTMLInputElement>(null);
+  const note = problem ?? (recommended ? "Select every platform this file supports." : undefined);
 
   const add = () => {
     const value = draft.trim();
@@ -94,7 +97,8 @@ export function ChipListInput({
           disabled={disabled}
           autoFocus={autoFocus}
           aria-required={required}
-          aria-describedby={recommended ? `${id}-hint` : undefined}
+          aria-invalid={problem !== undefined}
+          aria-describedby={note && `${id}-note`}
           onChange={(event) => setDraft(event.target.value)}
           onKeyDown={addOnKey}
         />
@@ -113,9 +117,12 @@ export function ChipListInput({
           <option key={suggestion} value={suggestion} />
         ))}
       </datalist>
-      {recommended && (
-        <p id={`${id}-hint`} className="text-xs text-muted">
-          Select every platform this file supports.
+      {note && (
+        <p
+          id={`${id}-note`}
+          className={mergeClassNames("text-xs text-muted", problem !== undefined && "text-danger")}
+        >
+          {note}
         </p>
       )}
     </div>

@@ -25,15 +25,16 @@ export function DialogContent({ className, children, ...rest }: ComponentProps<t
     <DialogPortal>
       <DialogOverlay />
       <Kit.Content
-        className={mergeClassNames(DIALOG_PANEL_CLASSES, className)}
+        className={mergeClassNames(DIALOG_PANEL_CLASSES, "scroll-pt-13", className)}
         {...rest}
         onCloseAutoFocus={onCloseAutoFocus}
       >
         <OpenerNote opener={opener} />
         {children}
-        {/* Last in the document, so that a dialog opens with the focus on its content; drawn first, and in reach while it scrolls. */}
-        <div className="sticky top-0 z-10 order-first -mb-4 h-0 self-end">
-          <Kit.Close className="relative -top-2 -right-2 inline-flex size-8 items-center justify-center rounded-md bg-surface text-muted transition-colors hover:bg-raised hover:text-ink max-md:-top-3 max-md:-right-3 max-md:size-11">
+        {/* Last in the document, so that a dialog opens with the focus on its content. It stays in reach while the content
+            scrolls, which goes below the whole strip: only the header, which keeps clear of the button, stands on it. */}
+        <div className="sticky -top-5 z-10 order-first -mx-5 -mt-5 -mb-10 flex h-11 shrink-0 justify-end bg-surface max-md:-mb-12 max-md:h-13">
+          <Kit.Close className="mt-3 mr-3 inline-flex size-8 items-center justify-center rounded-md bg-surface text-muted transition-colors hover:bg-raised hover:text-ink max-md:mt-2 max-md:mr-2 max-md:size-11">
             <X className="size-4" aria-hidden />
             <span className="sr-only">Close</span>
           </Kit.Close>
@@ -44,7 +45,12 @@ export function DialogContent({ className, children, ...rest }: ComponentProps<t
 }
 
 export function DialogHeader({ className, ...rest }: ComponentProps<"div">) {
-  return <div className={mergeClassNames(DIALOG_HEADER_CLASSES, "px-8 sm:pl-0", className)} {...rest} />;
+  return (
+    <div
+      className={mergeClassNames(DIALOG_HEADER_CLASSES, "relative z-20 px-8 sm:pl-0", className)}
+      {...rest}
+    />
+  );
 }
 
 export function DialogFooter({ className, ...rest }: ComponentProps<"div">) {
