@@ -177,6 +177,7 @@ const DiffLineRow = memo(function DiffLineRow({
   const oldNumber = type === "normal" ? line.ln1 : type === "del" ? line.ln : undefined;
   const newNumber = type === "normal" ? line.ln2 : type === "add" ? line.ln : undefined;
   const indent = wrap && pieceRows === 0 ? indentColumns(text) : 0;
+  const content = lineContent(text, { tokens, wrap, pieceRows, marks });
   return (
     <div
       id={lineAnchorOfKey(fileId, lineKey)}
@@ -199,10 +200,12 @@ const DiffLineRow = memo(function DiffLineRow({
         }
         style={indent > 0 ? { paddingLeft: `${indent}ch`, textIndent: `-${indent}ch` } : undefined}
       >
-        {lineContent(text, { tokens, wrap, pieceRows, marks })}
+        {text !== "" && content}
         {showLineEnd && type !== "normal" && line.text.endsWith("\r") && <LineEnd>CR</LineEnd>}
         {line.notUtf8 && type !== "normal" && <LineEnd>not UTF-8</LineEnd>}
         {line.noNewline && <LineEnd>No newline at end of file</LineEnd>}
+        {/* The line feed of an empty line: what follows it would have a row of its own. */}
+        {text === "" && content}
       </span>
       {selected && (
         <span
