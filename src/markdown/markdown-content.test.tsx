@@ -201,6 +201,11 @@ test("of hundreds of references some are looked up, and the others can still be 
   expect(text.textContent).toContain(`nostr:${ids.at(-1)}`);
 });
 
+test.each(["<?", "<!--", "<!A"])("a text full of %s without an end is read at once", (opening) => {
+  const text = `a${opening}`.repeat(20_000);
+  expect(readMarkdown({ text, source: "comment" })).toHaveProperty("parts.length", 1);
+});
+
 test.each([
   ["megabytes of data", 'const a = "b"; // c\n'.repeat(100_000)],
   ["cells of short rows", `${"|a".repeat(1_000)}\n${"|-".repeat(1_000)}\n${"|\n".repeat(10_000)}`],
