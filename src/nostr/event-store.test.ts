@@ -41,6 +41,16 @@ test.each([
   expect(eventStore.add(odd as NostrEvent)).toBeNull();
 });
 
+test("an issue with thousands of labels is ignored, a long patch and the list of somebody who follows thousands are not", () => {
+  const many = (name: string) => Array.from({ length: 5_000 }, (_, id) => [name, `${id}`.padStart(64, "0")]);
+  const takes = (event: Partial<NostrEvent>) =>
+    eventStore.add(received(ada.sign({ kind: 1, ...event }))) !== null;
+  expect(takes({ kind: 1621, tags: many("t") })).toBe(false);
+  expect(takes({ kind: 1617, content: "+ a\n".repeat(100_000) })).toBe(true);
+  expect(takes({ kind: 3, tags: many("p") })).toBe(true);
+  expect(takes({ kind: 30618, tags: [["d", "garden"], ...many("refs/tags/a")] })).toBe(true);
+});
+
 test("no link to a public event names the private relay that has a copy of it", async () => {
   startEventStore();
   await storedDeletionsAwaited();

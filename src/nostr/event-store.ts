@@ -18,6 +18,7 @@ import {
   saveDeletionTombstone,
 } from "@/device/local-event-cache";
 import { isPrivateEvent, isPrivateRelay } from "@/device/private-repository-registry";
+import { DELETION_KIND, PERSONAL_REPLACEABLE_KINDS, REPO_STATE_KIND } from "@/events/event-kinds";
 import { setRelayHintEventStore } from "@/events/relay-hints";
 import { tagValue } from "@/events/tag-values";
 import { calmly } from "@/lib/calmly";
@@ -68,7 +69,25 @@ function isExactCopy(a: NostrEvent, b: NostrEvent): boolean {
   );
 }
 
-/** Refuses forged events, and takes the copies that several relays send for one event. */
+/** Ten times what relays take as a rule: no patch is as long. */
+const MOST_CHARACTERS = 5_000_000;
+/** So many are common as the most that a relay takes. An issue with 100,000 labels would hold up every page that lists it. */
+const MOST_TAGS = 2_000;
+/** Whom somebody follows, all branches of a repository, or all that somebody deletes at once: these may be more. */
+const LONG_LISTS: ReadonlySet<number> = new Set([
+  ...PERSONAL_REPLACEABLE_KINDS,
+  REPO_STATE_KIND,
+  DELETION_KIND,
+]);
+
+function isBeyondMeasure({ kind, content, tags }: NostrEvent): boolean {
+  if (tags.length > MOST_TAGS && !LONG_LISTS.has(kind)) return true;
+  let characters = content.length;
+  for (const tag of tags) for (const value of tag) characters += value.length;
+  return characters > MOST_CHARACTERS;
+}
+
+/** Refuses forged events and enormous ones, and takes the copies that several relays send for one event. */
 export class ClientEventStore extends EventStore {
   /** The version at hand of the same profile, list or announcement; none for events that replace nothing. */
   versionToReplace({ kind, pubkey, tags }: Pick<NostrEvent, "kind" | "pubkey" | "tags">) {
@@ -87,6 +106,7 @@ export class ClientEventStore extends EventStore {
       if (EventStore.copySymbolsToDuplicateEvent(event, held)) this.update(held);
       return held;
     }
+    if (isBeyondMeasure(event)) return null;
     return super.add(event, fromRelay);
   }
 }
