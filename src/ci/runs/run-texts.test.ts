@@ -26,6 +26,14 @@ it.each([
     ],
   ],
   [
+    "running for 1m 5s",
+    [
+      ["status", "in_progress"],
+      ["queued_at", "935"],
+      ["started_at", "1e400"],
+    ],
+  ],
+  [
     "started in 2 minutes",
     [
       ["status", "in_progress"],

@@ -31,8 +31,8 @@ export function isCiRunEvent(event: NostrEvent): boolean {
 
 /** CI services write times with fractions and units: what counts is the number they begin with. */
 function leadingInteger(text: string | undefined): number | undefined {
-  const value = Number.parseInt(text ?? "", 10);
-  return Number.isNaN(value) ? undefined : value;
+  const value = Math.trunc(Number.parseFloat(text ?? ""));
+  return Number.isSafeInteger(value) ? value : undefined;
 }
 
 /** What every event about the outcome of CI work tells. */
