@@ -46,7 +46,7 @@ test("a file named by its hash is looked for on each of the reader's servers, th
   expect((await screen.findByAltText<HTMLImageElement>("A hedge")).src).toBe(tried[0]);
 });
 
-test("any other picture has one address only", () => {
+test("any other picture has one address only, and leaves its words", () => {
   show("https://media.example/hedge.png").fail();
-  screen.getByText("Could not load media.");
+  screen.getByText("A hedge");
 });

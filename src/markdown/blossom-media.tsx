@@ -1,5 +1,10 @@
+import { ImageOff } from "lucide-react";
 import { type ComponentProps, type CSSProperties, createContext, useContext } from "react";
-import { type MediaFallback, useBlossomMediaFallback } from "@/nostr/blossom/use-media-fallback";
+import {
+  isNamedByHash,
+  type MediaFallback,
+  useBlossomMediaFallback,
+} from "@/nostr/blossom/use-media-fallback";
 import { mergeClassNames } from "@/ui/class-names";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import { useAutoRetry } from "@/ui/feedback/use-auto-retry";
@@ -37,6 +42,8 @@ export function BlossomImage({
   const insideLink = useContext(InsideLinkContext);
   // A button in a link would open the link.
   if (media.failed && insideLink) return alt || "Could not load media.";
+  // Of a badge whose service is gone, its words are what is left. An upload may still be somewhere.
+  if (media.failed && alt && !isNamedByHash(src)) return <LostPicture alt={alt} />;
   if (media.failed) return <MediaFailure mediaUrl={src} media={media} />;
   return (
     <img
@@ -76,6 +83,15 @@ export function ViewerImage({ className, ...attributes }: ComponentProps<typeof 
       {...viewerImageProps(insideLink, attributes.alt ?? "")}
       className={mergeClassNames(!insideLink && "cursor-pointer", className)}
     />
+  );
+}
+
+function LostPicture({ alt }: { alt: string }) {
+  return (
+    <span title="This picture can't be loaded" className="text-muted">
+      <ImageOff aria-hidden className="mr-1 inline size-3.5 align-[-0.15em]" />
+      {alt}
+    </span>
   );
 }
 

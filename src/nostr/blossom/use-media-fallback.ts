@@ -27,9 +27,14 @@ export function useBlossomMediaFallback(mediaUrl: string): MediaFallback {
   };
 }
 
+/** Its address holds the hash of the file, as those of all uploads do. */
+export function isNamedByHash(mediaUrl: string): boolean {
+  return BLOSSOM_HASH_PATH.test(webUrl(mediaUrl)?.pathname ?? "");
+}
+
 function addressesElsewhere(mediaUrl: string, servers: readonly string[]): string[] {
   const url = webUrl(mediaUrl);
-  if (!url || !BLOSSOM_HASH_PATH.test(url.pathname)) return [];
+  if (!url || !isNamedByHash(mediaUrl)) return [];
   const origins = unique(servers.map((server) => webUrl(server)?.origin));
   return origins.flatMap((origin) =>
     origin && origin !== url.origin ? `${origin}${url.pathname}${url.search}` : [],
