@@ -63,7 +63,14 @@ export function useMarkdown(
   const parts = reading && "parts" in reading ? reading.parts : NO_PARTS;
   const shown = useGrowingCount(parts.length, parts, { first: 1, step: 1 });
   if (reading === undefined)
-    return { drawn: <p className="unread-text">{withShortIds(text)}</p>, complete: false };
+    return {
+      drawn: (
+        <p className="unread-text">
+          <span>{withShortIds(text)}</span>
+        </p>
+      ),
+      complete: false,
+    };
   if ("problem" in reading) return { drawn: <p className="whitespace-pre-wrap">{text}</p>, complete: true };
   const drawn = parts.slice(0, shown).map((part, index) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: a part is its place in the text
