@@ -60,7 +60,7 @@ function StrategyCard({ value, icon: Icon, title, description }: Strategy) {
   return (
     <label
       htmlFor={id}
-      className="flex cursor-pointer gap-3 rounded-md border p-3 transition-colors duration-100 hover:border-line-strong has-data-[state=checked]:border-accent has-data-[state=checked]:bg-accent-soft"
+      className="flex cursor-pointer flex-wrap gap-x-3 gap-y-1 rounded-md border p-3 transition-colors duration-100 hover:border-line-strong has-data-[state=checked]:border-accent has-data-[state=checked]:bg-accent-soft"
     >
       <RadioGroupItem
         id={id}
@@ -69,9 +69,9 @@ function StrategyCard({ value, icon: Icon, title, description }: Strategy) {
         aria-label={title}
         className="mt-0.5"
       />
-      <span>
-        <span className="flex items-center gap-1.5 font-semibold">
-          <Icon aria-hidden className="size-4" />
+      <span className="flex-1 basis-40">
+        <span className="flex flex-wrap items-center gap-x-1.5 font-semibold wrap-break-word">
+          <Icon aria-hidden className="size-4 shrink-0" />
           {title}
         </span>
         <span id={`${id}-text`} className="mt-1 block text-sm text-muted">

@@ -159,7 +159,7 @@ function AddPrivateService({ listed, disabled, onAdd }: AddPrivateServiceProps) 
   };
   return (
     <form onSubmit={add}>
-      <div className="flex gap-2">
+      <div className="flex flex-wrap gap-2 *:first:flex-1 *:first:basis-40">
         <Input
           aria-label="Private Git service address"
           aria-invalid={error !== undefined}

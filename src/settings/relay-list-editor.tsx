@@ -128,7 +128,7 @@ function AddRelayForm({ label, onAdd }: { label: string; onAdd: ChangeList }) {
   };
   return (
     <form onSubmit={add}>
-      <div className="flex gap-2">
+      <div className="flex flex-wrap gap-2 *:first:flex-1 *:first:basis-40">
         <Input
           ref={field}
           aria-label={label}

@@ -62,5 +62,5 @@ export function useRelativeTime(unixSeconds: number, intervalMs = 10_000): strin
 }
 
 export function RelativeTime({ unixSeconds }: { unixSeconds: number }) {
-  return <span className="truncate text-xs text-muted">{useRelativeTime(unixSeconds)}</span>;
+  return <span className="text-xs text-muted">{useRelativeTime(unixSeconds)}</span>;
 }

@@ -39,6 +39,7 @@ const GROUPS: Groups = {
   "outline-style": [{ outline: ["none", "solid"] }],
   "outline-width": [{ outline: ["", isNumber] }],
   "outline-color": [{ outline: [any] }],
+  "overflow-wrap": [{ wrap: [any] }],
   position: ["static", "fixed", "absolute", "relative", "sticky"],
   "ring-width": [{ ring: ["", isNumber] }],
   "ring-color": [{ ring: [any] }],

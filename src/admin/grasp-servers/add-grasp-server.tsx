@@ -73,7 +73,7 @@ export function AddGraspServer({ listed, disabled, onAdd }: AddGraspServerProps)
   };
   return (
     <div>
-      <div className="flex gap-2">
+      <div className="flex flex-wrap gap-2 *:first:flex-1 *:first:basis-40">
         <Input
           ref={field}
           aria-label="GRASP server address"

@@ -51,7 +51,7 @@ export function TextListEditor({ label, values, onChange, placeholder, read }: T
           ))}
         </ul>
       )}
-      <div className="flex gap-2">
+      <div className="flex flex-wrap gap-2 *:first:flex-1 *:first:basis-40">
         <Input
           aria-label={`New entry: ${label}`}
           aria-invalid={error !== ""}

@@ -43,7 +43,7 @@ export function AccessiblePrivateRepositoriesPanel({ pubkey }: { pubkey: string 
     <RepositoryPanel
       heading={
         <span className="inline-flex items-center gap-1.5">
-          <LockKeyhole className="size-4 text-muted" aria-hidden />
+          <LockKeyhole className="size-4 shrink-0 text-muted" aria-hidden />
           Accessible private repositories
         </span>
       }

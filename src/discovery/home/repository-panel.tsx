@@ -56,8 +56,8 @@ export function RepositoryPanel({
   const hint = `Filter ${many}...`;
   return (
     <section>
-      <div className="flex min-h-8 items-center gap-2">
-        <h2 className="min-w-0 flex-1 text-base font-semibold">{heading}</h2>
+      <div className="flex min-h-8 flex-wrap items-center justify-end gap-2">
+        <h2 className="flex-1 text-base font-semibold wrap-break-word">{heading}</h2>
         {action}
       </div>
       {note}
@@ -127,7 +127,11 @@ function DashboardRepositoryRow({ repo, hideAuthor, onSelect }: DashboardReposit
       {!hideAuthor && (
         <>
           <UserAvatar pubkey={repo.selectedMaintainer} size="xs" noHoverCard />
-          <UserName pubkey={repo.selectedMaintainer} className="max-w-32 truncate text-muted" noHoverCard />
+          <UserName
+            pubkey={repo.selectedMaintainer}
+            className="max-w-32 shrink-[99999] truncate text-muted"
+            noHoverCard
+          />
           <span className="text-muted">/</span>
         </>
       )}

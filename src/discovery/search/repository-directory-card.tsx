@@ -6,7 +6,7 @@ import { PrivateMark, RepositoryCardLink, RepositoryFacts, WebsiteLink } from "@
 import { Skeleton } from "@/ui/controls/skeleton";
 import { ExplainedBadge } from "@/ui/explained-badge";
 
-const ROW = "relative flex min-h-24 gap-3 border-t px-4 py-3 first:border-t-0";
+const ROW = "@container relative flex min-h-24 gap-3 border-t px-4 py-3 first:border-t-0";
 
 interface RepositoryDirectoryCardProps {
   repository: RepositoryView;
@@ -22,11 +22,14 @@ export const RepositoryDirectoryCard = memo(function RepositoryDirectoryCard({
   usePrefetchNip05Identities(confirmedMaintainers);
   return (
     <li className={`${ROW} hover:bg-raised/60`}>
-      <FolderGit2 aria-hidden className="mt-0.5 size-4 shrink-0 text-accent" />
+      <FolderGit2 aria-hidden className="mt-0.5 size-4 shrink-0 text-accent @max-[14rem]:hidden" />
       <div className="flex min-w-0 flex-1 flex-col gap-1">
         <div className="flex flex-wrap items-center gap-2">
           <div className="flex min-w-0 grow basis-36 flex-wrap items-center gap-x-2 gap-y-1">
-            <RepositoryCardLink repository={repository} className="text-lg" />
+            <RepositoryCardLink
+              repository={repository}
+              className="line-clamp-2 text-lg wrap-anywhere whitespace-normal"
+            />
             <PrivateMark repository={repository} inWords />
             {isUserMatch && (
               <ExplainedBadge words="Maintainer matched your search">user match</ExplainedBadge>

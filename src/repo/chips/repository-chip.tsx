@@ -57,7 +57,7 @@ export function RepoChip({
       {!repoNameOnly && (
         <>
           <UserAvatar pubkey={pubkey} size="xs" className="size-3.5" noHoverCard={asSpan} />
-          <UserName pubkey={pubkey} className="max-w-28 truncate text-muted" />
+          <UserName pubkey={pubkey} className="max-w-28 shrink-[99999] truncate text-muted" />
           <span className="text-muted">/</span>
         </>
       )}
