@@ -285,6 +285,41 @@ export const journeys: Journeys = {
     );
   },
 
+  "a stranger's endless name, title, labels and text take a few lines, until somebody asks for more": async ({
+    world,
+    visitor,
+  }) => {
+    const stranger = person("nobody in particular");
+    const endless = "endless".repeat(1_000);
+    const profile = stranger.sign({
+      kind: 0,
+      content: JSON.stringify({ display_name: `\u202eseman${endless}` }),
+    });
+    const issue = stranger.sign({
+      kind: 1621,
+      content: `${"A line.\n\n".repeat(5_000)}The end.`,
+      tags: [
+        ["a", `30617:${ada.pubkey}:hedgerow`],
+        ["subject", `\u202etxt.exe ${endless}`],
+        ...Array.from({ length: 1_000 }, (_, number) => ["t", `label ${number}`]),
+      ],
+    });
+    for (const relay of world.relays) for (const event of [profile, issue]) relay.publish(event);
+    const page = await visitor({ phone: true });
+    const height = () => page.evaluate(() => document.documentElement.scrollHeight);
+    await page.goto(`${hedgerow}/issues/${issue.id}`);
+    await page.getByText("A line.").first().waitFor();
+    await page.getByRole("heading", { name: /^txt\.exe endless/ }).waitFor(); // no hidden sign turns it around
+    await page
+      .getByText(/^semanendless/)
+      .first()
+      .waitFor();
+    assert((await height()) < 20_000);
+    assert.equal(await page.evaluate(() => document.documentElement.scrollWidth), 390);
+    await page.getByRole("article").getByRole("button", { name: "Show the whole text" }).click();
+    await page.getByText("The end.").waitFor();
+  },
+
   "hundreds of events that a stranger mentions hold up nobody else's, and nothing of it goes on behind the page":
     async ({ world, visitor }) => {
       const issue = issueCalled(world, "Building the search index takes most of the time");

@@ -43,7 +43,7 @@ export const journeys: Journeys = {
       "pictures/green.svg": picture("green"),
       "pictures/red.svg": picture("red"),
       "proposals/0001.md": "A proposal.",
-      "endless.md": "a<?".repeat(20_000), // takes a minute to read
+      "endless.md": "[a](b (".repeat(20_000), // takes a minute to read
     });
 
     const page = await visitor();
@@ -82,7 +82,7 @@ export const journeys: Journeys = {
     await page.getByText("A proposal.").waitFor();
 
     await page.goto(`/${hedgerow}/tree/manual/endless.md`);
-    await page.getByText("a<?a<?").waitFor();
+    await page.getByText("[a](b ([a](b (").waitFor();
     await page.getByRole("link", { name: "Commits" }).first().click();
     await page.getByRole("heading", { name: "Commits" }).waitFor();
   },

@@ -16,14 +16,16 @@ import { getItemSubject } from "@/events/items/item-readers";
 import { tagValue } from "@/events/tag-values";
 import { useRepositoryPathFromCoordinate } from "@/identity/names/use-repository-path";
 import { UserLink } from "@/identity/people/user-link";
-import { excerptOf } from "@/lib/excerpt";
+import { excerptOf, firstWords } from "@/lib/excerpt";
 import { eventPath, toNevent } from "@/links/event-reference";
 import { useEventByPointer } from "@/nostr/use-event";
 import { privateRelaysOf } from "@/nostr/where-to-ask";
 import { RepoCoordinateChip } from "@/repo/chips/repository-chip";
 import { type ItemStatusVariant, StatusIcon } from "@/repo/items/item-status";
 import { useActivityItemStatus } from "@/repo/items/use-item-status";
+import { nameText } from "@/ui/name";
 import { useRelativeTime } from "@/ui/ticking-time";
+import { Excerpt } from "./excerpt";
 
 /** What an event is, in a line or two. */
 export function EmbeddedEventCard({
@@ -117,7 +119,7 @@ function ItemCard({
           </>
         )}
       </span>
-      <CardLink to={path}>{summary?.currentSubject ?? getItemSubject(event)}</CardLink>
+      <CardLink to={path}>{nameText(summary?.currentSubject ?? getItemSubject(event))}</CardLink>
     </ActivityEventRow>
   );
 }
@@ -140,17 +142,20 @@ function CommentCard({ event }: { event: NostrEvent }) {
   const isIssue = root?.kind === ISSUE_KIND;
   if (!root || !(isIssue || PATCH_PR_KINDS.includes(root.kind))) return <GenericCard event={event} />;
   const [coordinate] = repositoriesOf(root);
-  const [firstLine = ""] = event.content.split("\n");
-  const excerpt = excerptOf(firstLine);
+  const words = firstWords(event.content);
   return (
     <span className="block space-y-1">
       <span className="flex flex-wrap items-center gap-x-1.5 text-muted">
         Comment on {coordinate && <RepoCoordinateChip coord={coordinate} />}
         {isIssue ? "issue" : "pull request"}
-        <CardLink to={rootPath}>{getItemSubject(root)}</CardLink>
+        <CardLink to={rootPath}>{nameText(getItemSubject(root))}</CardLink>
       </span>
       <ActivityEventRow event={event} to={ownPath(event)}>
-        {excerpt !== "" && <CardLink to={ownPath(event)}>{excerpt}</CardLink>}
+        {words !== "" && (
+          <CardLink to={ownPath(event)}>
+            <Excerpt text={words} />
+          </CardLink>
+        )}
       </ActivityEventRow>
     </span>
   );

@@ -17,6 +17,7 @@ import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { RetryButton } from "@/ui/feedback/retry-controls";
+import { Name } from "@/ui/name";
 import { useAnchorHighlight } from "@/ui/use-anchor-highlight";
 import { builtFrom } from "./applications/application-source";
 import { ReleaseAssetList } from "./release-assets";
@@ -128,7 +129,7 @@ function ReleaseByline({
       </span>
       <span className="inline-flex min-w-0 items-center gap-1">
         <Tag className="size-3.5 shrink-0" aria-hidden />
-        <span className="truncate">{withVersionPrefix(version)}</span>
+        <Name>{withVersionPrefix(version)}</Name>
       </span>
       {commit && (
         <>

@@ -10,6 +10,7 @@ import {
   DropdownMenuItem,
   DropdownMenuTrigger,
 } from "@/ui/controls/dropdown-menu";
+import { Name, nameText } from "@/ui/name";
 import { type ReleaseListPosition, releaseAnchorId } from "./release-list-position";
 import { releaseTitle } from "./release-versions";
 
@@ -76,7 +77,7 @@ function ReleaseMenu(props: ReleaseListSidebarProps) {
         {links.map(({ id, title, link }) => (
           <DropdownMenuItem key={id} asChild>
             <Link {...link} className="aria-[current]:font-medium aria-[current]:text-accent">
-              <span className="truncate">{title}</span>
+              <Name>{title}</Name>
             </Link>
           </DropdownMenuItem>
         ))}
@@ -125,7 +126,7 @@ function ReleaseIndex(props: ReleaseListSidebarProps) {
                 id === activeId && "bg-accent-soft font-medium text-accent hover:text-accent",
               )}
             >
-              {title}
+              {nameText(title)}
             </Link>
           </li>
         ))}

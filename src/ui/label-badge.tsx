@@ -2,6 +2,7 @@ import { Tag } from "lucide-react";
 import { countedText } from "@/lib/number-text";
 import { mergeClassNames } from "./class-names";
 import { Badge } from "./controls/badge";
+import { Name } from "./name";
 
 const HUES = [
   "border-sky/20 bg-sky/10 text-sky",
@@ -28,7 +29,7 @@ export function LabelBadge({ label, className }: { label: string; className?: st
   return (
     <Badge variant="outline" className={mergeClassNames(labelColorClass(label), className)}>
       <Tag aria-hidden />
-      <span className="truncate">{label}</span>
+      <Name>{label}</Name>
     </Badge>
   );
 }

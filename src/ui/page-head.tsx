@@ -1,3 +1,6 @@
+import { beginningOf } from "@/lib/excerpt";
+import { withoutTurningSigns } from "@/lib/turning-signs";
+
 type PageHeadProps = {
   title: string;
   /** The title stands alone, without the product's name after it. */
@@ -8,9 +11,21 @@ type PageHeadProps = {
   imageText?: string;
 };
 
+/** Browsers show the beginning, and keep the whole in their history. */
+const LONGEST_TITLE = 150;
+const LONGEST_DESCRIPTION = 300;
+
 /** Title, description and social card of the page; React puts them into the document's head. */
-export function PageHead({ title, bare = false, description, image, imageText }: PageHeadProps) {
-  const fullTitle = bare ? title : `${title} - tavrel`;
+export function PageHead({
+  title,
+  bare = false,
+  description: wholeDescription,
+  image,
+  imageText,
+}: PageHeadProps) {
+  const shownTitle = beginningOf(withoutTurningSigns(title), LONGEST_TITLE);
+  const fullTitle = bare ? shownTitle : `${shownTitle} - tavrel`;
+  const description = wholeDescription && beginningOf(wholeDescription, LONGEST_DESCRIPTION);
   return (
     <>
       <title>{fullTitle}</title>

@@ -8,6 +8,7 @@ import {
   DropdownMenuRadioItem,
   DropdownMenuTrigger,
 } from "@/ui/controls/dropdown-menu";
+import { Name } from "@/ui/name";
 import { SettingsSection } from "@/ui/settings-section";
 
 interface DefaultBranchSectionProps {
@@ -41,7 +42,7 @@ export function DefaultBranchSection({ branches, current, chosen, onChoose }: De
           <DropdownMenuTrigger asChild>
             <Button variant="outline" className="max-w-full">
               <GitBranch aria-hidden />
-              <span className="truncate">{chosen || "Select branch…"}</span>
+              <Name>{chosen || "Select branch…"}</Name>
             </Button>
           </DropdownMenuTrigger>
           <DropdownMenuContent align="start" className="max-h-80 overflow-y-auto">

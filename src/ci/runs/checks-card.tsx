@@ -12,6 +12,7 @@ import { EventActionBar } from "@/repo/event-action-bar";
 import { useRepoContext } from "@/repo/repo-context";
 import { Badge } from "@/ui/controls/badge";
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from "@/ui/controls/collapsible";
+import { Name } from "@/ui/name";
 import { useNowSeconds } from "@/ui/ticking-time";
 import type { CiChecks } from "./ci-checks";
 import { CiStatusIcon } from "./ci-status-icon";
@@ -120,8 +121,8 @@ function CheckRunRow({
               aria-hidden
             />
             <CiStatusIcon status={status} />
-            <span className="min-w-0 truncate font-mono text-xs">{workflowPath || "(workflow)"}</span>
-            {trigger && <span className="shrink-0 text-xs text-muted">{trigger}</span>}
+            <Name className="font-mono text-xs">{workflowPath || "(workflow)"}</Name>
+            {trigger && <Name className="max-w-1/2 text-xs text-muted">{trigger}</Name>}
             {!trust && <MaintainerRequestedBadge run={run} repo={repo} />}
             <span className="hidden min-w-0 items-center gap-2 @5xl:flex">
               <RunRefBadge triggerRef={branchRef} />

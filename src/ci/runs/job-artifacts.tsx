@@ -4,6 +4,7 @@ import { parseSafeHttpUrl } from "@/lib/safe-url";
 import { Button } from "@/ui/controls/button";
 import { useCopiedMark } from "@/ui/feedback/use-copied-mark";
 import { useCopyWithRecovery } from "@/ui/feedback/use-copy-with-recovery";
+import { Name } from "@/ui/name";
 import { artifactSha256FromUrl } from "./artifact-hash";
 
 type Artifact = CiJobResult["artifacts"][number];
@@ -47,7 +48,7 @@ function ArtifactRow({ artifact: { url, filename, name } }: { artifact: Artifact
             className="touch-target inline-flex max-w-full items-center gap-1.5 text-accent hover:underline"
           >
             <Download className="size-3.5 shrink-0" aria-hidden />
-            <span className="truncate">{filename || "Download artifact"}</span>
+            <Name>{filename || "Download artifact"}</Name>
           </a>
         ) : (
           <span title={url}>{filename || url}</span>

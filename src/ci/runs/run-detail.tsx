@@ -1,6 +1,7 @@
 import type { CiRunGroup } from "@/events/ci/ci-run-groups";
 import { EventActionBar } from "@/repo/event-action-bar";
 import { useOwnRights } from "@/repo/use-own-rights";
+import { Name } from "@/ui/name";
 import { CiStatusIcon } from "./ci-status-icon";
 import { JobResultCard } from "./job-result-card";
 import { RunTimeline } from "./run-timeline";
@@ -45,7 +46,7 @@ export function RunDetail({
         // biome-ignore lint/suspicious/noArrayIndexKey: a job may be named twice
         <p key={position} className="flex items-center gap-2 text-sm">
           <CiStatusIcon status="pending" decorative />
-          <span className="truncate font-mono text-xs">{jobId}</span>
+          <Name className="font-mono text-xs">{jobId}</Name>
           <span className="text-muted">in progress</span>
         </p>
       ))}

@@ -6,6 +6,7 @@ import { commitsUrl } from "@/links/code-path";
 import { toNevent } from "@/links/event-reference";
 import { Badge } from "@/ui/controls/badge";
 import { buttonVariants } from "@/ui/controls/button";
+import { Name } from "@/ui/name";
 
 interface NamedRef {
   readonly name: string;
@@ -29,7 +30,7 @@ export function RunRefBadge({ triggerRef }: { triggerRef: string | undefined }) 
     <Badge variant="outline" title={name} className="max-w-40">
       <Icon aria-hidden />
       <span className="sr-only">{kind}: </span>
-      <span className="truncate">{name}</span>
+      <Name>{name}</Name>
     </Badge>
   );
 }
@@ -65,7 +66,7 @@ export function RunRefLink({
       className={LINK_CLASSES}
     >
       <Icon aria-hidden />
-      <span className="truncate">{name}</span>
+      <Name>{name}</Name>
     </Link>
   );
 }

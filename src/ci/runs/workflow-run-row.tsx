@@ -20,6 +20,7 @@ import { EventActionBar } from "@/repo/event-action-bar";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
+import { Name } from "@/ui/name";
 import { useNowSeconds, useRelativeTime } from "@/ui/ticking-time";
 import { CiStatusIcon } from "./ci-status-icon";
 import { NsitePreviewLink } from "./nsite-preview-links";
@@ -136,8 +137,8 @@ export const WorkflowRunRow = memo(function WorkflowRunRow({
             <CiTrustBadge resolution={resolution} visibility="exceptions-only" />
           </div>
           <div className="flex min-w-0 flex-wrap items-center gap-x-1.5 text-xs text-muted">
-            <span className="truncate">{fileName}</span>
-            {trigger && <span className="truncate">· {trigger}</span>}
+            <Name>{fileName}</Name>
+            {trigger && <Name>{`· ${trigger}`}</Name>}
             {namesPeople && !requester && (
               <span className="flex min-w-0 items-center gap-1 @[70rem]:hidden">
                 · via <CoordinatorChip pubkey={pubkey} avatarSize="xs" />

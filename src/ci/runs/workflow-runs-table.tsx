@@ -19,6 +19,7 @@ import { Button } from "@/ui/controls/button";
 import { SearchField } from "@/ui/controls/search-field";
 import { ListRowSkeleton } from "@/ui/controls/skeleton";
 import { ListPart } from "@/ui/list-part";
+import { Name } from "@/ui/name";
 import { useGrowingCount } from "@/ui/use-growing-count";
 import { CoordinatorScopeSelect } from "./coordinator-scope-select";
 import {
@@ -207,7 +208,7 @@ function RefLabel({ filterKey }: { filterKey: string }) {
   return (
     <>
       <Icon aria-hidden />
-      <span className="truncate">{refName(filterKey)}</span>
+      <Name>{refName(filterKey)}</Name>
     </>
   );
 }

@@ -12,6 +12,7 @@ import {
   CommandMenuList,
 } from "@/ui/controls/command-menu";
 import { Popover, PopoverContent, PopoverTrigger } from "@/ui/controls/popover";
+import { Name } from "@/ui/name";
 import { useNearViewport } from "@/ui/use-near-viewport";
 import type { RefListItem } from "../refs/ref-list";
 import { refMatchesSelection, refSelectorValue } from "./compare-refs";
@@ -49,7 +50,7 @@ export function RefPicker({ label, value, refs, defaultBranch, loading, onChange
           <span className="sr-only">Choose {label} ref,</span>
           <span className="font-normal text-muted">{label}:</span>
           <Icon aria-hidden className="text-muted" />
-          <span className="truncate text-left max-sm:grow max-sm:basis-24">{selected?.name ?? value}</span>
+          <Name className="text-left max-sm:grow max-sm:basis-24">{selected?.name ?? value}</Name>
           <ChevronDown aria-hidden className="ml-auto text-muted" />
         </Button>
       </PopoverTrigger>
@@ -104,7 +105,7 @@ function RefMenu({
             <CommandMenuItem value={HEAD_SEARCH_TEXT} onSelect={() => onChoose("HEAD")}>
               <GitBranch aria-hidden className="text-muted" />
               HEAD
-              {defaultBranch && <span className="truncate text-muted">{defaultBranch}</span>}
+              {defaultBranch && <Name className="text-muted">{defaultBranch}</Name>}
               <SelectedMark shown={value === "HEAD"} />
             </CommandMenuItem>
           </CommandMenuGroup>
@@ -121,7 +122,7 @@ function RefMenu({
                   onSelect={() => onChoose(refSelectorValue(ref, refs))}
                 >
                   <Icon aria-hidden className="text-muted" />
-                  <span className="truncate">{ref.name}</span>
+                  <Name>{ref.name}</Name>
                   {ref.isDefault && <Badge variant="outline">default</Badge>}
                   <SelectedMark shown={ref === selected} />
                 </CommandMenuItem>

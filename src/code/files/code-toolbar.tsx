@@ -9,7 +9,7 @@ import { commitsUrl, commitUrl, treeUrl } from "@/links/code-path";
 import { useRepoContext } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { buttonVariants } from "@/ui/controls/button";
-import { inWrittenOrder } from "@/ui/source-text/written-order";
+import { Name } from "@/ui/name";
 import { sourceQuery } from "../explorer-source";
 import { type GitPage, useIsChecking } from "../git-page-frame";
 import { hasRefs } from "../refs/ref-list";
@@ -121,13 +121,13 @@ function HeadCommitRow({
       >
         <GitCommitHorizontal className="size-4 shrink-0 text-muted" aria-hidden />
         <span className="min-w-0 md:flex md:items-baseline md:gap-2.5">
-          <span className="block truncate font-medium group-hover:text-accent group-hover:underline">
-            {inWrittenOrder(commitTitle(commit.message))}
-          </span>
+          <Name className="block font-medium group-hover:text-accent group-hover:underline">
+            {commitTitle(commit.message)}
+          </Name>
           <span className="flex shrink-0 text-muted">
-            <span className="max-w-40 min-w-9 shrink-[9999] truncate max-sm:max-w-24 md:@max-3xl:max-w-20">
+            <Name className="max-w-40 min-w-9 shrink-[9999] max-sm:max-w-24 md:@max-3xl:max-w-20">
               {commit.author.name}
-            </span>
+            </Name>
             {time && <span className="truncate">&nbsp;· {time}</span>}
           </span>
         </span>

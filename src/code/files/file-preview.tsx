@@ -4,6 +4,7 @@ import type { FileKind } from "@/lib/file-kind";
 import { LazyMarkdownContent } from "@/markdown/lazy-markdown-content";
 import { Button } from "@/ui/controls/button";
 import { Skeleton } from "@/ui/controls/skeleton";
+import { Name } from "@/ui/name";
 import { HighlightedCodeBlock } from "@/ui/source-text/highlighted-code-block";
 import { useFileAddress } from "@/ui/use-file-address";
 
@@ -152,7 +153,7 @@ function NoPreview({
       <p className="font-medium">{title}</p>
       <p className="text-muted">{children}</p>
       <Button variant="outline" className="mt-2 max-w-full" onClick={onDownload}>
-        <span className="truncate">Download {name}</span>
+        <Name>{`Download ${name}`}</Name>
       </Button>
     </div>
   );

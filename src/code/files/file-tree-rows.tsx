@@ -6,7 +6,7 @@ import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
 import { ListPart, useDrawnParts } from "@/ui/list-part";
 import { useIsMobile } from "@/ui/mobile-layout";
-import { inWrittenOrder } from "@/ui/source-text/written-order";
+import { Name } from "@/ui/name";
 import { FILE_ROW_CLASSES } from "./code-skeletons";
 import { useFocusAfterMove } from "./focus-after-move";
 import type { TreeListingEntry } from "./tree-listing";
@@ -163,9 +163,7 @@ const FileTreeRow = memo(function FileTreeRow({
           aria-hidden
           className={`size-4 shrink-0 ${active ? "text-accent" : "text-muted"} ${busy ? "animate-spin" : isDirectory ? "fill-current/25" : ""}`}
         />
-        <span className={isDirectory || active ? "truncate font-medium" : "truncate"}>
-          {inWrittenOrder(name)}
-        </span>
+        <Name className={isDirectory || active ? "font-medium" : undefined}>{name}</Name>
         {/^readme/i.test(name) && <Badge variant="secondary">README</Badge>}
       </a>
     </li>

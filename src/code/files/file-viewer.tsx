@@ -12,9 +12,9 @@ import { downloadBytes } from "@/ui/download-file";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import { useCopiedMark } from "@/ui/feedback/use-copied-mark";
 import { useCopyWithRecovery } from "@/ui/feedback/use-copy-with-recovery";
+import { nameText } from "@/ui/name";
 import { languageForFilename } from "@/ui/source-text/file-language";
 import { useLinkedLines } from "@/ui/source-text/use-line-selection";
-import { inWrittenOrder } from "@/ui/source-text/written-order";
 import { type FileOrigin, FilePreview, type FileViewMode, type ShownFile } from "./file-preview";
 import { useFocusAfterMove } from "./focus-after-move";
 import { copyImageAsPng } from "./image-to-png";
@@ -90,7 +90,7 @@ function OpenFile(file: Omit<ShownFile, "content">) {
     <>
       <header className="sticky top-14 z-20 flex min-h-11 items-center gap-3 border-b bg-surface px-3 py-1.5">
         <File className="size-4 shrink-0 text-muted max-sm:hidden" aria-hidden />
-        <h2 className="min-w-0 truncate font-medium">{inWrittenOrder(filename)}</h2>
+        <h2 className="min-w-0 truncate font-medium">{nameText(filename)}</h2>
         <div className="ml-auto flex shrink-0 items-center gap-1">
           {hasSource && (
             <ToggleGroup

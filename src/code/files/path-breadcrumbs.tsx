@@ -4,7 +4,7 @@ import { flushSync } from "react-dom";
 import { Link } from "react-router";
 import { mergeClassNames } from "@/ui/class-names";
 import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
-import { inWrittenOrder } from "@/ui/source-text/written-order";
+import { nameText } from "@/ui/name";
 import { layoutBreadcrumbs, measureTextWidth } from "./breadcrumb-layout";
 
 /** The way from the repository's root to what is shown, in one line: folders that don't fit hide behind "…". */
@@ -84,7 +84,7 @@ export function PathBreadcrumbs({
               to={treeUrl(currentRef, folderPath)}
               className="shrink-0 rounded-sm text-muted hover:text-accent hover:underline"
             >
-              {inWrittenOrder(folder)}
+              {nameText(folder)}
             </Link>
           </Fragment>
         );
@@ -108,7 +108,7 @@ export function PathBreadcrumbs({
         <>
           <Separator />
           <span className={mergeClassNames("font-medium", isExpanded ? "shrink-0" : "truncate")}>
-            {inWrittenOrder(pathSegments.at(-1) ?? "")}
+            {nameText(pathSegments.at(-1) ?? "")}
           </span>
         </>
       )}

@@ -7,6 +7,7 @@ import { fileKindFromPath, isMarkdownFilename } from "@/lib/file-kind";
 import { decodeFile } from "@/lib/text-bytes";
 import { LazyMarkdownContent } from "@/markdown/lazy-markdown-content";
 import { RetryControls } from "@/ui/feedback/retry-controls";
+import { nameText } from "@/ui/name";
 import { type FileOrigin, MarkdownPlaceholder } from "./file-preview";
 import type { FileEntry, LinkEntry } from "./tree-listing";
 
@@ -77,7 +78,7 @@ function ReadmeFrame({ name, children }: { name: string; children: ReactNode }) 
     <section aria-label={name} className="min-w-0 rounded-lg border bg-surface">
       <header className="flex h-10 items-center gap-2 border-b px-4">
         <BookOpen className="size-4 text-muted" aria-hidden />
-        <h2 className="truncate text-sm font-medium">{name}</h2>
+        <h2 className="truncate text-sm font-medium">{nameText(name)}</h2>
       </header>
       <div className="px-4 py-6 sm:px-8">{children}</div>
     </section>

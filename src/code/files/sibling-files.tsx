@@ -1,6 +1,7 @@
 import { ChevronRight, Folder } from "lucide-react";
 import { type ComponentProps, useState } from "react";
 import { mergeClassNames } from "@/ui/class-names";
+import { nameText } from "@/ui/name";
 import { FileTreeRows } from "./file-tree-rows";
 
 /** The directory of an open file: beside it, and on narrow screens folded above it, so that the file comes first. */
@@ -22,7 +23,7 @@ export function SiblingFiles(files: Omit<ComponentProps<typeof FileTreeRows>, "c
         <span className="truncate">
           Files in{" "}
           <span className="font-medium text-ink">
-            {currentPath.slice(currentPath.lastIndexOf("/") + 1) || "the root folder"}
+            {nameText(currentPath.slice(currentPath.lastIndexOf("/") + 1) || "the root folder")}
           </span>
         </span>
         <ChevronRight

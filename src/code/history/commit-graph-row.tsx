@@ -3,8 +3,8 @@ import { Link } from "react-router";
 import { formatUnixTime } from "@/lib/date-text";
 import { formatRelativeTime } from "@/lib/time-text";
 import { mergeClassNames } from "@/ui/class-names";
+import { Name, nameText } from "@/ui/name";
 import { rem } from "@/ui/rem";
-import { inWrittenOrder } from "@/ui/source-text/written-order";
 import {
   COMMIT_ROW_HEIGHT,
   COMPACT_COMMIT_ROW_HEIGHT,
@@ -149,10 +149,10 @@ export function CommitGraphRow({
             superseded && SUPERSEDED_CLASSES,
           )}
         >
-          {inWrittenOrder(subject)}
+          {nameText(subject)}
         </TextOrLink>
         {authorName && (
-          <span className="max-w-36 shrink-0 truncate text-sm text-muted max-md:hidden">{authorName}</span>
+          <Name className="max-w-36 shrink-0 text-sm text-muted max-md:hidden">{authorName}</Name>
         )}
         {time && (
           <span

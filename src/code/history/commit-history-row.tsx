@@ -11,8 +11,8 @@ import { Badge } from "@/ui/controls/badge";
 import { Button } from "@/ui/controls/button";
 import { useCopiedMark } from "@/ui/feedback/use-copied-mark";
 import { useCopyWithRecovery } from "@/ui/feedback/use-copy-with-recovery";
+import { Name, nameText } from "@/ui/name";
 import { rem } from "@/ui/rem";
-import { inWrittenOrder } from "@/ui/source-text/written-order";
 import type { RefListItem } from "../refs/ref-list";
 import type { GraphRow } from "./commit-graph-layout";
 import { CommitGraphCell } from "./commit-graph-row";
@@ -73,11 +73,9 @@ export const CommitHistoryRow = memo(
               parents.length > 1 ? "text-muted" : "font-medium",
             )}
           >
-            {inWrittenOrder(commitTitle(message))}
+            {nameText(commitTitle(message))}
           </a>
-          <span className="w-24 shrink-0 truncate text-sm text-muted max-md:hidden lg:w-36">
-            {author.name}
-          </span>
+          <Name className="w-24 shrink-0 text-sm text-muted max-md:hidden lg:w-36">{author.name}</Name>
           <CommitTime commit={commit} />
         </div>
         <CiMark id={hash} inColumn />
@@ -127,7 +125,7 @@ function RefLabels({ labels }: { labels: readonly RefListItem[] }) {
             className="max-w-40 min-w-0 shrink"
           >
             <Icon aria-hidden />
-            <span className="truncate">{name}</span>
+            <Name>{name}</Name>
           </Badge>
         );
       })}

@@ -4,8 +4,8 @@ import type { GitCommit } from "@/git/objects/commit-objects";
 import { commitTitle, firstMessageLine, mergedBranchFromSubject } from "@/git/objects/commit-text";
 import { commitUrl } from "@/links/code-path";
 import { mergeClassNames } from "@/ui/class-names";
+import { nameText } from "@/ui/name";
 import { rem } from "@/ui/rem";
-import { inWrittenOrder } from "@/ui/source-text/written-order";
 import { COMPACT_COMMIT_ROW_HEIGHT, type GraphRow } from "./commit-graph-layout";
 import { CommitGraphRow, LaneSegment, SUPERSEDED_CLASSES } from "./commit-graph-row";
 import { CommitTime } from "./commit-history-row";
@@ -70,7 +70,7 @@ function GroupHeader({
       <Chevron className="size-3.5 shrink-0" aria-hidden />
       <span className={mergeClassNames("truncate", superseded && SUPERSEDED_CLASSES)}>
         {count} {count === 1 ? "commit" : "commits"} merged in from{" "}
-        {sourceName ? <span className="font-mono text-xs">{sourceName}</span> : "another branch"}
+        {sourceName ? <span className="font-mono text-xs">{nameText(sourceName)}</span> : "another branch"}
       </span>
     </button>
   );
@@ -145,7 +145,7 @@ export function FullMergedInGroup({
               title={commit.message.trim()}
               className="min-w-0 flex-1 truncate rounded-sm pl-5.5 hover:text-accent hover:underline focus-visible:-outline-offset-2 max-md:leading-11"
             >
-              {inWrittenOrder(commitTitle(commit.message))}
+              {nameText(commitTitle(commit.message))}
             </a>
             <CommitTime commit={commit} />
             <a

@@ -11,7 +11,7 @@ import { formatRelativeTime } from "@/lib/time-text";
 import { mergeClassNames } from "@/ui/class-names";
 import { Badge } from "@/ui/controls/badge";
 import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
-import { inWrittenOrder } from "@/ui/source-text/written-order";
+import { nameText } from "@/ui/name";
 import { useNearViewport } from "@/ui/use-near-viewport";
 import { fullRefName, noCommitText } from "./ref-list";
 import type { RefWithStatus } from "./ref-verification";
@@ -87,7 +87,7 @@ export const CompactRefRow = memo(function CompactRefRow({
         title={item.name}
         className={mergeClassNames("min-w-0 flex-1 truncate font-mono text-xs", nameTone(item))}
       >
-        {item.name}
+        {nameText(item.name)}
       </span>
       {time !== undefined && (
         <span className="shrink-0 text-xs text-muted tabular-nums">
@@ -139,7 +139,7 @@ export function FullRefRow({
               nameTone(item),
             )}
           >
-            {item.name}
+            {nameText(item.name)}
           </Link>
         </span>
         {item.isDefault && <Badge variant="outline">default</Badge>}
@@ -169,7 +169,7 @@ export function FullRefRow({
         {subject && (
           <span title={subject} className="truncate">
             <span className="max-sm:hidden">· </span>
-            {inWrittenOrder(subject)}
+            {nameText(subject)}
           </span>
         )}
         {time !== undefined && (

@@ -9,6 +9,7 @@ import { Button } from "@/ui/controls/button";
 import { Input } from "@/ui/controls/input";
 import { Popover, PopoverContent, PopoverTrigger } from "@/ui/controls/popover";
 import { useMobilePopoverPlacement } from "@/ui/mobile-layout";
+import { Name } from "@/ui/name";
 import { useGrowingCount } from "@/ui/use-growing-count";
 import type { GitPage } from "../git-page-frame";
 import { isManualSource } from "../servers/explorer-source-chooser";
@@ -67,9 +68,11 @@ export function RefSelector({
           )}
           {place?.ref?.isTag ? <Tag aria-hidden /> : <GitBranch aria-hidden />}
           {!place && !loading && <span className="truncate text-muted">Choose a ref</span>}
-          <span className="truncate font-mono text-xs">
-            {place && (place.linkName === place.commitId ? place.commitId.slice(0, 8) : placeLabel(place))}
-          </span>
+          {place && (
+            <Name className="font-mono text-xs">
+              {place.linkName === place.commitId ? place.commitId.slice(0, 8) : placeLabel(place)}
+            </Name>
+          )}
           {status !== "loading" && status !== "no-state" && status !== "not-on-server" ? (
             <RefStatusIcon status={status} />
           ) : (

@@ -7,6 +7,7 @@ import { urlHostname } from "@/lib/url-text";
 import { useRepoContext } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from "@/ui/controls/collapsible";
+import { nameText } from "@/ui/name";
 import type { GitPage } from "../git-page-frame";
 import { gitAheadDistance } from "../servers/explorer-source-chooser";
 import { AgreementIcon, DifferenceIcon, NostrIcon, ServerIcon } from "../servers/server-icons";
@@ -121,7 +122,7 @@ function RefName({ item }: { item: RefWithStatus }) {
     <>
       <Icon aria-hidden className="size-3.5 shrink-0 text-muted" />
       <span title={item.name} className="min-w-0 truncate font-mono">
-        {item.name}
+        {nameText(item.name)}
       </span>
     </>
   );

@@ -2,6 +2,7 @@ import { ChevronDown } from "lucide-react";
 import type { CrossRefDiscrepancy, GitPoolState } from "@/git/pool/pool-state";
 import { formatRelativeTime } from "@/lib/time-text";
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from "@/ui/controls/collapsible";
+import { Name } from "@/ui/name";
 import { AgreementIcon, AheadIcon, DifferenceIcon } from "./server-icons";
 import { serverAddress } from "./server-labels";
 
@@ -63,7 +64,7 @@ function DiscrepancyEntry({
   return (
     <Collapsible>
       <CollapsibleTrigger className={TOGGLE}>
-        <span className="min-w-0 truncate font-mono">{displayName(refName)}</span>
+        <Name className="font-mono">{displayName(refName)}</Name>
         <span className="shrink-0 text-muted tabular-nums">
           {disagreeCount}/{totalServers} {disagreeCount === 1 ? "server" : "servers"} differ
         </span>

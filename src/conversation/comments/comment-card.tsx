@@ -10,12 +10,14 @@ import { ZapSummary } from "@/conversation/zaps/zap-summary";
 import { DeliveryStatusBadge } from "@/delivery/delivery-status-badge";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { UserLink } from "@/identity/people/user-link";
+import { firstRows } from "@/lib/excerpt";
 import { eventAnchorId } from "@/links/event-reference";
 import { CompactMarkdown } from "@/markdown/compact-markdown";
 import { EventActionBar } from "@/repo/event-action-bar";
 import { useIsBuzzRepo } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
+import { FoldedText } from "@/ui/folded-text";
 import { ListPart } from "@/ui/list-part";
 import { useAddressedEntry, useAnchorHighlight } from "@/ui/use-anchor-highlight";
 import { useFocusAfter } from "@/ui/use-focus-after";
@@ -36,6 +38,8 @@ interface CommentCardProps {
   hideBanner?: boolean;
 }
 
+/** Several screens full. */
+const MOST_ROWS = 100;
 const LINE_HEIGHT = 22;
 const HEIGHT_WITHOUT_TEXT = 76;
 const USUAL_LINE_LENGTH = 90;
@@ -43,7 +47,7 @@ const USUAL_LINE_LENGTH = 90;
 /** About what the comment will take, so that little moves when it is drawn. */
 function estimateHeight(text: string): number {
   let lines = 0;
-  for (const line of text.slice(0, 5000).split("\n"))
+  for (const line of firstRows(text, MOST_ROWS).split("\n"))
     lines += Math.ceil(line.length / USUAL_LINE_LENGTH) || 0.5;
   return Math.round(HEIGHT_WITHOUT_TEXT + lines * LINE_HEIGHT);
 }
@@ -116,7 +120,9 @@ function DrawnComment({ event, hideBanner }: Required<CommentCardProps>) {
         </span>
       </header>
       <div className="space-y-1.5 md:pl-9.5">
-        <CompactMarkdown content={event.content} />
+        <FoldedText text={event.content} rows={MOST_ROWS}>
+          {(shown) => <CompactMarkdown content={shown} />}
+        </FoldedText>
         {answerable && (
           <div className="flex flex-wrap items-center gap-1.5 empty:hidden">
             <ReactionsBar event={event} repoCoords={answerable.repoCoords} />

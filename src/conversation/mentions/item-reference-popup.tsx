@@ -7,6 +7,7 @@ import { knownItems } from "@/nostr/subscriptions/relay-progress";
 import { ITEM_STATUS_STYLES, ItemStatusIcon, PR_STATUS_OVERRIDES } from "@/repo/items/item-status";
 import { useRepoItems } from "@/repo/items/repo-items-context";
 import { useOptionalRepoContext } from "@/repo/repo-context";
+import { Name } from "@/ui/name";
 import { type SuggestionField, SuggestionPopover } from "@/ui/suggestion-popover";
 import { SHOWN_ID_LENGTH, type SuggestedItem, suggestItemReferences } from "./item-suggestions";
 
@@ -48,7 +49,7 @@ export function ItemReferencePopup({
             shown: (
               <>
                 <Hash className="size-3.5 shrink-0 text-muted" aria-hidden />
-                <span className="truncate">{label}</span>
+                <Name>{label}</Name>
               </>
             ),
             choose: () => onSelect(`#${label} `),
@@ -77,7 +78,7 @@ function FoundItem({ item: { id, referenceType, status, currentSubject } }: { it
     <>
       <ItemStatusIcon status={status} variant={referenceType} />
       <span className="min-w-0 flex-1">
-        <span className="block truncate">{currentSubject || "Untitled"}</span>
+        <Name className="block">{currentSubject || "Untitled"}</Name>
         <span className="block text-xs text-muted">
           {isIssue ? "Issue" : "PR"} #{id.slice(0, SHOWN_ID_LENGTH)} · {label}
         </span>

@@ -10,7 +10,7 @@ import {
 import { memo, useCallback, useMemo, useState } from "react";
 import { countedText } from "@/lib/number-text";
 import { ListPart, useDrawnParts } from "@/ui/list-part";
-import { inWrittenOrder } from "@/ui/source-text/written-order";
+import { Name } from "@/ui/name";
 import { type ChangedFile, filePath } from "../file-diff";
 import { buildChangedFileTree, type ChangedFileNode, type ChangedFileTreeNode } from "./changed-file-tree";
 
@@ -148,7 +148,7 @@ const FileRow = memo(function FileRow({
         style={{ paddingLeft: indentOf(depth) + ARROW_WIDTH }}
       >
         <FileChangeStatusIcon file={node.file} />
-        <span className="truncate">{inWrittenOrder(node.name)}</span>
+        <Name>{node.name}</Name>
       </button>
     </li>
   );
@@ -180,7 +180,7 @@ const DirectoryRow = memo(function DirectoryRow({
       >
         <ChevronRight className={`size-3 shrink-0 ${open ? "rotate-90" : ""}`} aria-hidden />
         <FolderIcon className="size-3.5 shrink-0" aria-hidden />
-        <span className="truncate">{inWrittenOrder(label)}</span>
+        <Name>{label}</Name>
       </button>
     </li>
   );

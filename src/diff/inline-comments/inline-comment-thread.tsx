@@ -14,6 +14,7 @@ import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { toast } from "@/ui/feedback/toast-store";
 import { useAction } from "@/ui/feedback/use-action";
+import { Name } from "@/ui/name";
 import type { DiffComments, InlineCommentThreadProps } from "./diff-comments";
 import { EarlierLines } from "./earlier-lines";
 import { InlineCommentComposer } from "./inline-comment-composer";
@@ -108,7 +109,7 @@ export function InlineCommentThread(props: InlineCommentThreadProps) {
           ) : (
             <MessageSquare aria-hidden className="size-4 shrink-0" />
           )}
-          <span className="truncate">{title}</span>
+          <Name>{title}</Name>
         </button>
         {onClose && (
           <Button variant="ghost" size="icon" aria-label="Close thread" className="size-7" onClick={onClose}>

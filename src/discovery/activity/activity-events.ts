@@ -16,7 +16,8 @@ import {
 import { getPatchTitle } from "@/events/items/patch-message";
 import { isStatusEvent } from "@/events/items/status-event";
 import { tagValue } from "@/events/tag-values";
-import { excerptOf } from "@/lib/excerpt";
+import { excerptOf, firstWords } from "@/lib/excerpt";
+import { withoutTurningSigns } from "@/lib/turning-signs";
 
 export const GIT_ACTIVITY_KINDS: readonly number[] = [
   ...GIT_ROOT_KINDS,
@@ -49,18 +50,13 @@ export function activityRootKind(event: NostrEvent): number | undefined {
   return Number.isNaN(kind) ? undefined : kind;
 }
 
-const shortened = (line: string) => excerptOf(line.trim()) || "(empty)";
-
-/** The first line that says something. */
-export function firstLineExcerpt(text: string): string {
-  return shortened(text.split("\n").find((line) => line.trim() !== "") ?? "");
-}
-
 export function activityTitle(event: NostrEvent): string {
   if (event.kind === PATCH_KIND) return getPatchTitle(event);
-  const subject = tagValue(event, "subject");
+  const subject = withoutTurningSigns(tagValue(event, "subject") ?? "");
   if (subject) return subject;
-  return isRemark(event) ? shortened(event.content.split("\n", 1)[0] ?? "") : "(untitled)";
+  return isRemark(event)
+    ? excerptOf(firstWords(event.content.split("\n", 1)[0] ?? "")) || "(empty)"
+    : "(untitled)";
 }
 
 export function rootKindNoun(kind: number | undefined): string {

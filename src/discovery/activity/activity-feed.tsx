@@ -17,10 +17,12 @@ import { itemsOf } from "@/events/items/item-events";
 import { isStatusEvent } from "@/events/items/status-event";
 import { UserLink } from "@/identity/people/user-link";
 import { formatUnixTime } from "@/lib/date-text";
+import { firstWords } from "@/lib/excerpt";
 import { groupBy } from "@/lib/group-by";
 import { countedText } from "@/lib/number-text";
 import { unique } from "@/lib/sets";
 import { eventPath } from "@/links/event-reference";
+import { Excerpt } from "@/markdown/excerpt";
 import { eventStore } from "@/nostr/event-store";
 import { useEventById } from "@/nostr/use-event";
 import { privateRelaysOf } from "@/nostr/where-to-ask";
@@ -29,8 +31,9 @@ import { useActivityItemStatus } from "@/repo/items/use-item-status";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { Skeleton } from "@/ui/controls/skeleton";
+import { Name, nameText } from "@/ui/name";
 import { RelativeTime } from "@/ui/ticking-time";
-import { activityTitle, createdVerb, firstLineExcerpt, isRemark, statusVerb } from "./activity-events";
+import { activityTitle, createdVerb, isRemark, statusVerb } from "./activity-events";
 import {
   ACTIVITY_BUCKET_LABELS,
   type ActivityBucket,
@@ -138,12 +141,14 @@ function ActivityRepositoryGroup({
   const [isExpanded, setExpanded] = useState(true);
   return (
     <div className="rounded-lg border bg-surface">
-      <div className="flex min-h-10 items-center gap-2 px-3">
-        {repoCoord ? (
-          <RepoCoordinateChip coord={repoCoord} />
-        ) : (
-          <span className="text-sm text-muted">No repository</span>
-        )}
+      <div className="flex min-h-10 flex-wrap items-center gap-2 px-3">
+        <span className="flex min-w-0 flex-1 basis-36 py-1.5">
+          {repoCoord ? (
+            <RepoCoordinateChip coord={repoCoord} />
+          ) : (
+            <span className="text-sm text-muted">No repository</span>
+          )}
+        </span>
         <Button
           variant="ghost"
           size="sm"
@@ -173,7 +178,7 @@ const FULL_TIME = "MMM d, yyyy 'at' h:mm a";
 
 function ActivityTime({ at }: { at: number }) {
   return (
-    <span title={formatUnixTime(at, FULL_TIME) ?? undefined} className="whitespace-nowrap">
+    <span title={formatUnixTime(at, FULL_TIME) ?? undefined}>
       <RelativeTime unixSeconds={at} />
     </span>
   );
@@ -217,7 +222,7 @@ export function ActivityThreadCard({
           ) : (
             <span className="inline-flex min-w-0 items-center gap-1.5">
               <ActivityKindIcon kind={rootKind} />
-              <span className="truncate">{fallbackTitle}</span>
+              <Name>{fallbackTitle}</Name>
             </span>
           )}
         </span>
@@ -227,10 +232,14 @@ export function ActivityThreadCard({
         <Link
           key={comment.id}
           to={eventPath(comment, privateRelaysOf(comment))}
-          className="flex min-w-0 items-center gap-2 rounded-sm py-0.5 pl-4 text-sm text-muted hover:text-accent"
+          className="flex min-w-0 flex-wrap items-center justify-end gap-x-2 rounded-sm py-0.5 pl-4 text-sm text-muted hover:text-accent"
         >
-          <MessageSquare aria-hidden className="size-3.5 shrink-0" />
-          <span className="min-w-0 flex-1 truncate">{firstLineExcerpt(comment.content)}</span>
+          <span className="flex min-w-0 flex-1 basis-40 items-center gap-2">
+            <MessageSquare aria-hidden className="size-3.5 shrink-0" />
+            <span className="truncate">
+              <Excerpt text={firstWords(comment.content) || "(empty)"} />
+            </span>
+          </span>
           <ActivityTime at={comment.created_at} />
         </Link>
       ))}
@@ -246,7 +255,7 @@ function ActivityRootChip({ root, pageUserPubkey }: { root: NostrEvent; pageUser
         className="inline-flex min-w-0 items-center gap-1.5 font-medium hover:text-accent"
       >
         <ActivityKindIcon kind={root.kind} />
-        <span className="min-w-0 wrap-anywhere">{activityTitle(root)}</span>
+        <span className="line-clamp-3 min-w-0 wrap-anywhere">{nameText(activityTitle(root))}</span>
       </Link>
       {root.pubkey !== pageUserPubkey && <UserLink pubkey={root.pubkey} avatarSize="xs" />}
     </>

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { sampleEvent } from "@/events/sample-event";
-import { firstLineExcerpt, isGitActivityEvent } from "./activity-events";
+import { isGitActivityEvent } from "./activity-events";
 import { activityBucket, groupActivityByRepository, groupActivityThreads } from "./group-activity";
 
 it.each([
@@ -77,13 +77,4 @@ it("counts comments and statuses only when they are about git", () => {
     true,
   );
   expect([{ ...closed, tags: [] }, comment("", "x", 1, "1")].some(isGitActivityEvent)).toBe(false);
-});
-
-it.each([
-  ["\n  \n Yes \nNo", "Yes"],
-  [" ", "(empty)"],
-  [`${"a".repeat(119)}🌱 and more`, `${"a".repeat(119)}…`],
-  [`Ask nostr:npub1${"q".repeat(58)}`, "Ask npub1qqqqq…"],
-])("%j is shown as %j", (content, excerpt) => {
-  expect(firstLineExcerpt(content)).toBe(excerpt);
 });

@@ -64,14 +64,16 @@ export function RelayServiceBanner({ relayUrl, domain }: RelayServiceBannerProps
           {information?.status === "loading" ? (
             <Skeleton className="h-5 w-72 max-w-full" />
           ) : (
-            <p className="max-w-prose wrap-anywhere text-muted">{descriptionOf(document)}</p>
+            <p className="line-clamp-4 max-w-prose wrap-anywhere text-muted">{descriptionOf(document)}</p>
           )}
         </div>
         <CoordinatorLink domain={domain} information={information} />
       </div>
       {information?.status === "error" && (
         <div className="flex flex-wrap items-center gap-x-4 gap-y-2 rounded-md bg-warning-soft px-3 py-2 text-sm">
-          <p className="min-w-0 wrap-anywhere">GRASP metadata is unavailable: {information.message}</p>
+          <p className="line-clamp-3 min-w-0 wrap-anywhere">
+            GRASP metadata is unavailable: {information.message}
+          </p>
           <RetryControls recovery={information.recovery} />
         </div>
       )}
@@ -180,7 +182,7 @@ function RelayPolicyCard({ document }: { document: RelayInformation | undefined 
     <ServiceCard {...RELAY_POLICY_STYLES[mode]} title={title}>
       <p className="text-muted">{description}</p>
       {criteria && mode !== "public" && (
-        <p className="wrap-anywhere text-muted">Published policy: {criteria}</p>
+        <p className="line-clamp-6 wrap-anywhere text-muted">Published policy: {criteria}</p>
       )}
     </ServiceCard>
   );
@@ -231,7 +233,7 @@ function ServiceProtocolCard({ document }: { document: RelayInformation | undefi
       ) : (
         <p className="text-muted">No GRASP capabilities advertised</p>
       )}
-      <p className="wrap-anywhere text-muted">
+      <p className="line-clamp-3 wrap-anywhere text-muted">
         {version ? `Version ${version}` : "Version unknown"}
         {nips && nips.length > 0 && ` · ${nips.length} NIPs`}
       </p>

@@ -4,6 +4,7 @@ import type { EventPointer } from "applesauce-core/helpers/pointers";
 import { COVER_NOTE_KIND, LABEL_KIND } from "@/events/event-kinds";
 import { newTemplate } from "@/events/event-template";
 import { getEventRelayHint } from "@/events/relay-hints";
+import { withoutTurningSigns } from "@/lib/turning-signs";
 
 // Labels, new titles and cover notes: what people add to an issue, patch or pull request after it was written.
 
@@ -20,9 +21,11 @@ export function getHashtagLabels(label: NostrEvent): string[] {
 
 /** The title this event gives to the item, if it gives one. */
 export function getNewSubject(label: NostrEvent): string | undefined {
-  return label.tags.find(
-    (tag) => tag[0] === "l" && tag[1]?.trim() && tag[2] === SUBJECT_LABEL_NAMESPACE,
-  )?.[1];
+  for (const [name, value = "", namespace] of label.tags) {
+    const subject = withoutTurningSigns(value);
+    if (name === "l" && subject.trim() && namespace === SUBJECT_LABEL_NAMESPACE) return subject;
+  }
+  return undefined;
 }
 
 function labelTemplate(target: EventPointer, namespace: string, labels: readonly string[]) {

@@ -5,6 +5,7 @@ import { PATCH_KIND, PR_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kind
 import { tagValue } from "@/events/tag-values";
 import { firstLineOf } from "@/lib/message-lines";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
+import { withoutTurningSigns } from "@/lib/turning-signs";
 import { PATCH_REVISION_MARKS } from "./item-events";
 import { getPatchDescription, getPatchTitle, UNTITLED } from "./patch-message";
 
@@ -47,7 +48,7 @@ export function repositoryAnnouncementFilters(coordinates: readonly RepoCoordina
 /** The title of an issue, patch or pull request as its author first wrote it. */
 export function getItemSubject(event: NostrEvent): string {
   if (event.kind === PATCH_KIND) return getPatchTitle(event);
-  return (tagValue(event, "subject") ?? firstLineOf(event.content)).trim() || UNTITLED;
+  return withoutTurningSigns(tagValue(event, "subject") ?? firstLineOf(event.content)).trim() || UNTITLED;
 }
 
 export function getItemBody(event: NostrEvent): string {

@@ -1,6 +1,7 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { tagValue } from "@/events/tag-values";
 import { firstLineOf, withoutEmptyStart } from "@/lib/message-lines";
+import { withoutTurningSigns } from "@/lib/turning-signs";
 import {
   extractPatchMessage,
   type PatchNumber,
@@ -22,7 +23,8 @@ const mailed = (patch: NostrEvent): PrefixedMessage =>
   extractPatchMessage(patch.content) ?? { prefix: "", message: "" };
 
 export function getPatchTitle(patch: NostrEvent): string {
-  return firstLineOf(described(patch).message) || firstLineOf(mailed(patch).message) || UNTITLED;
+  const title = firstLineOf(described(patch).message) || firstLineOf(mailed(patch).message);
+  return withoutTurningSigns(title) || UNTITLED;
 }
 
 export function getPatchDescription(patch: NostrEvent): string {

@@ -3,7 +3,7 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { listedTagValues, tagValue } from "@/events/tag-values";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
-import { TURNING_SIGNS } from "@/lib/turning-signs";
+import { withoutTurningSigns } from "@/lib/turning-signs";
 import { parseUrl } from "@/lib/url-text";
 
 // The event store hands out one object per event id, so what is read once is kept on it for every page.
@@ -22,7 +22,7 @@ export function isRepositoryAnnouncementEvent(event: NostrEvent): boolean {
 
 export function getRepoName(announcement: NostrEvent): string {
   return getOrComputeCachedValue(announcement, NameSymbol, () =>
-    (tagValue(announcement, "name") ?? tagValue(announcement, "d") ?? "").replace(TURNING_SIGNS, ""),
+    withoutTurningSigns(tagValue(announcement, "name") ?? tagValue(announcement, "d") ?? ""),
   );
 }
 

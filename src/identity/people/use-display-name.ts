@@ -1,4 +1,6 @@
 import type { Profile } from "@/events/profile";
+import { beginningOf } from "@/lib/excerpt";
+import { withoutTurningSigns } from "@/lib/turning-signs";
 import { shortNpub } from "@/links/person-identifier";
 import { useProfile } from "./use-profile";
 
@@ -8,10 +10,14 @@ export interface DisplayName {
   isPlaceholder: boolean;
 }
 
+/** Names stand in sentences too, where nothing cuts them. */
+const LONGEST_NAME = 100;
+
 export const PLACEHOLDER_NAME_CLASSES = "font-mono text-muted";
 
 export function displayNameOf(pubkey: string, profile: Profile | undefined): DisplayName {
-  const name = (profile?.display_name ?? profile?.displayName ?? profile?.name)?.trim();
+  const given = profile?.display_name ?? profile?.displayName ?? profile?.name ?? "";
+  const name = beginningOf(withoutTurningSigns(given).trim(), LONGEST_NAME);
   return name ? { name, isPlaceholder: false } : { name: shortNpub(pubkey), isPlaceholder: true };
 }
 

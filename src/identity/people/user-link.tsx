@@ -66,7 +66,9 @@ export function UserLink({
   const userPath = useUserPath(pubkey);
   const inline = variant === "inline";
   const classes = mergeClassNames(
-    inline ? "inline-flex items-baseline gap-1" : "inline-flex min-w-0 items-center gap-1.5",
+    inline
+      ? "inline-flex max-w-full min-w-0 items-baseline gap-1"
+      : "inline-flex min-w-0 items-center gap-1.5",
     className,
   );
   const content = (

@@ -8,6 +8,7 @@ import type { ItemDetail } from "@/repo/items/item-detail";
 import { ShareEventButton } from "@/repo/share-event-button";
 import { LabelBadge } from "@/ui/label-badge";
 import type { ItemRights } from "./item-facts";
+import { LabelList } from "./label-list";
 import { ItemStatusDropdown, type StatusOption } from "./status-dropdown";
 import { IssueTitleEditor } from "./title-editor";
 
@@ -61,13 +62,9 @@ export function ItemHeader({
         <UserLink pubkey={pubkey} avatarSize="sm" className="text-ink" />
         <EventTime event={event} />
         {labels.length > 0 && (
-          <ul aria-label="Labels" className="flex min-w-0 flex-wrap gap-1.5">
-            {labels.map((label) => (
-              <li key={label} className="flex max-w-full">
-                <LabelBadge label={label} />
-              </li>
-            ))}
-          </ul>
+          <LabelList labels={labels} name="Labels">
+            {(label) => <LabelBadge label={label} />}
+          </LabelList>
         )}
         {zapTotal > 0 && (
           <span className="inline-flex items-center gap-1">

@@ -13,6 +13,10 @@ import { LazyMarkdownContent } from "@/markdown/lazy-markdown-content";
 import { EventActionBar } from "@/repo/event-action-bar";
 import { Badge } from "@/ui/controls/badge";
 import { Skeleton } from "@/ui/controls/skeleton";
+import { FoldedText } from "@/ui/folded-text";
+
+/** Several screens full. */
+const MOST_ROWS = 200;
 
 const DELETION_TEXTS: DeletionTexts = {
   title: "Delete this?",
@@ -60,7 +64,9 @@ export function ItemRootCard({
       <div className="flex flex-col gap-4 px-4 py-3">
         {content ? (
           <Suspense fallback={<Skeleton className="h-24" />}>
-            <LazyMarkdownContent content={content} />
+            <FoldedText text={content} rows={MOST_ROWS}>
+              {(shown) => <LazyMarkdownContent content={shown} />}
+            </FoldedText>
           </Suspense>
         ) : (
           <p className="text-muted italic">No description provided.</p>

@@ -13,7 +13,9 @@ import { Input } from "@/ui/controls/input";
 import { toast } from "@/ui/feedback/toast-store";
 import { useAction } from "@/ui/feedback/use-action";
 import { LabelBadge, labelColorClass } from "@/ui/label-badge";
+import { Name } from "@/ui/name";
 import type { LabelOrigin } from "./item-facts";
+import { LabelList } from "./label-list";
 import { type LabelRemoval, RemoveLabelDialog } from "./remove-label-dialog";
 
 function RemovableLabelChip({ label, onDelete }: { label: string; onDelete: () => void }) {
@@ -22,7 +24,7 @@ function RemovableLabelChip({ label, onDelete }: { label: string; onDelete: () =
       className={mergeClassNames(badgeVariants({ variant: "outline" }), "gap-0 pr-0", labelColorClass(label))}
     >
       <Tag className="mr-1" aria-hidden />
-      <span className="truncate">{label}</span>
+      <Name>{label}</Name>
       <button
         type="button"
         aria-label={`Remove label ${label}`}
@@ -73,20 +75,16 @@ export function LabelEditor({ item, canEdit, repoCoords, labelOrigins }: LabelEd
         )}
       </div>
       {labels.length > 0 && (
-        <ul className="mt-1.5 flex flex-wrap gap-1.5">
-          {labels.map((label) => {
+        <LabelList labels={labels} className="mt-1.5">
+          {(label) => {
             const origin = canEdit ? labelOrigins.get(label) : undefined;
-            return (
-              <li key={label} className="flex max-w-full">
-                {origin && origin.event.pubkey === visitor ? (
-                  <RemovableLabelChip label={label} onDelete={() => setRemoval({ label, origin })} />
-                ) : (
-                  <LabelBadge label={label} />
-                )}
-              </li>
+            return origin && origin.event.pubkey === visitor ? (
+              <RemovableLabelChip label={label} onDelete={() => setRemoval({ label, origin })} />
+            ) : (
+              <LabelBadge label={label} />
             );
-          })}
-        </ul>
+          }}
+        </LabelList>
       )}
       {labels.length === 0 && !isAdding && <p className="mt-1 text-sm text-muted">None yet</p>}
       {isAdding && (

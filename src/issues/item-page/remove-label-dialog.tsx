@@ -15,6 +15,7 @@ import {
 import { Button } from "@/ui/controls/button";
 import { useAction } from "@/ui/feedback/use-action";
 import { LabelBadge } from "@/ui/label-badge";
+import { Name } from "@/ui/name";
 import type { LabelOrigin } from "./item-facts";
 
 /** The label to take back, and where it came from. */
@@ -95,7 +96,7 @@ export function RemoveLabelDialog({ item, repoCoords, removal, onChange }: Remov
           ) : (
             <>
               <Button variant="outline" className="min-w-0 shrink" busy={busy} onClick={removeOnly}>
-                <span className="truncate">Remove only “{label}”</span>
+                <Name>{`Remove only “${label}”`}</Name>
               </Button>
               <Button variant="destructive" busy={busy} onClick={removeAll}>
                 Remove all labels

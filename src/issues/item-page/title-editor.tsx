@@ -8,6 +8,7 @@ import { Button } from "@/ui/controls/button";
 import { Input } from "@/ui/controls/input";
 import { toast } from "@/ui/feedback/toast-store";
 import { useAction } from "@/ui/feedback/use-action";
+import { FoldedText } from "@/ui/folded-text";
 
 const MOST_CHARACTERS = 200;
 
@@ -24,7 +25,11 @@ export function IssueTitleEditor({ item, canEdit, repoCoords }: TitleEditorProps
     return <TitleField item={item} repoCoords={repoCoords} onClose={() => setEditing("done")} />;
   return (
     <div className="flex min-w-0 items-start gap-1">
-      <h1 className="min-w-0 text-xl font-semibold wrap-anywhere">{item.currentSubject}</h1>
+      <div className="flex min-w-0 flex-col gap-1">
+        <FoldedText text={item.currentSubject} rows={3}>
+          {(shown) => <h1 className="text-xl font-semibold wrap-anywhere">{shown}</h1>}
+        </FoldedText>
+      </div>
       {canEdit && (
         <Button
           variant="ghost"

@@ -12,6 +12,7 @@ import { toNevent } from "@/links/event-reference";
 import type { AttributionItem } from "@/repo/attribution/addressed-maintainers";
 import { AttributionCheckPopover } from "@/repo/attribution/attribution-warnings";
 import { LabelBadges } from "@/ui/label-badge";
+import { nameText } from "@/ui/name";
 import { RestingPart } from "@/ui/resting-part";
 import { useRelativeTime } from "@/ui/ticking-time";
 
@@ -43,7 +44,7 @@ export function ItemRow({ item, path, repo, itemLabel, icon, badges }: ItemRowPr
             to={path}
             className="min-w-0 font-medium wrap-anywhere after:absolute after:inset-0 hover:text-accent max-md:line-clamp-2 md:truncate"
           >
-            {currentSubject}
+            {nameText(currentSubject)}
           </Link>
           {badges}
           <LabelBadges labels={labels} />

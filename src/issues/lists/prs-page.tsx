@@ -12,6 +12,7 @@ import { useDefaultBranch } from "@/repo/use-default-branch";
 import { Badge } from "@/ui/controls/badge";
 import { MultiSelectCombobox } from "@/ui/controls/multi-select-combobox";
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "@/ui/controls/select";
+import { nameText } from "@/ui/name";
 import { PageHead } from "@/ui/page-head";
 import { useInferredStacks } from "../stacks/use-inferred-stacks";
 import { ItemListBox } from "./item-list-box";
@@ -132,7 +133,7 @@ function TargetBranchBadge({ branch }: { branch: string }) {
     <Badge variant="outline" title={`Targets non-default branch ${branch}`}>
       <span className="sr-only">Targets branch {branch}</span>
       <span aria-hidden className="truncate font-mono">
-        → {branch}
+        → {nameText(branch)}
       </span>
     </Badge>
   );

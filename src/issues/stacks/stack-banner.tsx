@@ -8,6 +8,7 @@ import { StatusIcon } from "@/repo/items/item-status";
 import { useRepoItems } from "@/repo/items/repo-items-context";
 import { useRepoContext, useRepoRelays } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
+import { Name } from "@/ui/name";
 import { type ShownStack, shownStack } from "./shown-stack";
 
 /** Where a pull request stands among those that build on one another; nothing for one that stands alone. */
@@ -79,7 +80,7 @@ function StackMember({
       </span>
       {status && <StatusIcon status={status} variant="pr" />}
       {isCurrent ? (
-        <span className="truncate font-medium">{subject}</span>
+        <Name className="font-medium">{subject}</Name>
       ) : (
         <Link
           to={`${basePath}/prs/${toNevent(rootId, relays)}`}

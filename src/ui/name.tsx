@@ -1,0 +1,20 @@
+import type { ReactNode } from "react";
+import { beginningOf } from "@/lib/excerpt";
+import { mergeClassNames } from "./class-names";
+import { inWrittenOrder } from "./source-text/written-order";
+
+/** No line has room for more. */
+const MOST_CHARACTERS = 500;
+
+/** What a `Name` shows, for links and headings that are cut themselves. */
+export function nameText(name: string): ReactNode {
+  return inWrittenOrder(beginningOf(name, MOST_CHARACTERS));
+}
+
+/**
+ * What somebody chose to call something: a file, a branch, an issue. However long, it takes one line, and signs that would
+ * have it read otherwise show.
+ */
+export function Name({ children, className }: { children: string; className?: string }) {
+  return <span className={mergeClassNames("truncate", className)}>{nameText(children)}</span>;
+}
