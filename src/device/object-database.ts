@@ -36,8 +36,8 @@ export function openObjectDatabase<Schema extends DBSchema>({
       refused = true;
       reject(new DatabaseNotOpenYetError(message, answered));
     };
-    const tooLate = setTimeout(() => refuse(`The database "${name}" does not answer.`), LONGEST_OPENING_MS);
     const opening = openDB<Schema>(name, version, { upgrade, blocked: () => refuse(blockedMessage) });
+    const tooLate = setTimeout(() => refuse(`The database "${name}" does not answer.`), LONGEST_OPENING_MS);
     opening.finally(() => clearTimeout(tooLate)).catch(() => {});
     const answered = opening.then((database) => {
       // A window with a newer build wants to upgrade; it must not wait until this one is closed.
