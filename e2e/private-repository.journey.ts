@@ -315,6 +315,33 @@ export const journeys: Journeys = {
     await eventually(async () => assert(!(await storedText(page)).includes(issue.id)));
   },
 
+  "a picture for a private repository goes to public media servers only if its author says so, and without its name":
+    async ({ world, visitor }) => {
+      const page = await visitor({ extension: new ExtensionSigner(ben) });
+      await signIn(page);
+      const requests = watchRequests(page);
+      await page.goto(`${fieldNotes}/issues`);
+      await page.getByRole("button", { name: "New Issue" }).click();
+      const question = page.getByText("Anybody with the address can see this file");
+      const countUploads = () =>
+        [...world.blossomServers.values()].reduce((count, { blobs }) => count + blobs.size, 0);
+      const before = countUploads();
+      const choose = async () => {
+        const picture = { name: "owl-nest.svg", mimeType: "image/svg+xml", buffer: Buffer.from("<svg/>") };
+        await page.locator("input[type=file]").setInputFiles(picture);
+        await question.waitFor();
+      };
+      await choose();
+      await page.getByRole("button", { name: "Don't attach" }).click();
+      await question.waitFor({ state: "hidden" });
+      assert.equal(countUploads(), before);
+      await choose();
+      await page.getByRole("button", { name: "Attach it" }).click();
+      await eventually(() => assert(countUploads() > before));
+      assertNobodyElseHeard(world, requests);
+      assertNobodyElseHeard(world, requests, "owl-nest");
+    },
+
   "who asked for the checks of a private pull request is learnt from its own service alone": async ({
     world,
     visitor,

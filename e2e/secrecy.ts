@@ -41,12 +41,19 @@ export async function rememberedText(page: Page): Promise<string> {
   return strings.join("\n");
 }
 
-/** Everything that this browser asks for over HTTP, from now on, except the client's own files. */
+/**
+ * Everything that this browser asks for over HTTP, from now on, with what was signed for it. The client's own host is only
+ * heard about from where its files were asked for.
+ */
 export function watchRequests(page: Page): string[] {
   const requests: string[] = [];
   page.context().on("request", (request) => {
+    const headers = request.headers();
+    const signed = Buffer.from(headers.authorization?.replace(/^Nostr /, "") ?? "", "base64");
     if (!request.url().startsWith(new URL(page.url()).origin))
-      requests.push(`${request.url()} ${JSON.stringify(request.headers())} ${request.postData()}`);
+      requests.push(`${request.url()} ${JSON.stringify(headers)} ${signed} ${request.postData()}`);
+    else if (!request.isNavigationRequest())
+      requests.push(`own host, from ${headers.referer}`);
   });
   return requests;
 }

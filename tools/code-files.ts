@@ -166,9 +166,9 @@ export function preloadByAddress(): Plugin {
       const files = [
         ${table.join(",\n        ")}
       ].flatMap(([address, files]) => (address.test(location.pathname) ? files : []));
-      for (const href of new Set(files)) {
+      for (const href of new Set(files)) { // before the document has said what its servers may be told
         const kind = href.endsWith(".css") ? { rel: "preload", as: "style" } : { rel: "modulepreload" };
-        document.head.append(Object.assign(document.createElement("link"), kind, { href, crossOrigin: "" }));
+        document.head.append(Object.assign(document.createElement("link"), kind, { href, crossOrigin: "", referrerPolicy: "origin" }));
       }
     `;
         return [

@@ -13,6 +13,7 @@ import type { UploadTags } from "@/events/discussion/content-tags";
 import { containsSecretKey, NOSTR_MENTION_PATTERN, SECRET_KEY_WARNING } from "@/lib/identifier-patterns";
 import { CompactMarkdown } from "@/markdown/compact-markdown";
 import { NostrReferenceChip } from "@/markdown/nostr-reference";
+import { Button } from "@/ui/controls/button";
 import { RetryButton } from "@/ui/feedback/retry-controls";
 import { toast } from "@/ui/feedback/toast-store";
 import type { ComposerMode } from "./composer-mode-tabs";
@@ -72,7 +73,7 @@ export function MarkdownComposer({
   const field = useRef<HTMLTextAreaElement>(null);
   const picker = useRef<HTMLInputElement>(null);
   useImperativeHandle(ref, () => ({ triggerAttach: () => picker.current?.click() }), []);
-  const { attach, isUploading, failure } = useAttachments(field, value, onUploadedTags);
+  const { attach, question, isUploading, failure } = useAttachments(field, value, onUploadedTags);
   const isClosed = disabled || isUploading;
 
   const reportUploading = useEffectEvent(onUploadingChange);
@@ -188,6 +189,20 @@ export function MarkdownComposer({
         >
           <CompactMarkdown content={value} />
         </section>
+      )}
+      {question && (
+        <div className="flex flex-wrap items-center gap-2 text-sm">
+          <p role="alert">
+            Anybody with the address can see this file: it goes to public media servers, though the repository
+            is private.
+          </p>
+          <Button variant="outline" size="sm" onClick={question.attach}>
+            Attach it
+          </Button>
+          <Button variant="ghost" size="sm" onClick={question.drop}>
+            Don't attach
+          </Button>
+        </div>
       )}
       {isUploading && (
         <p role="status" className="flex items-center gap-2 text-xs text-muted">

@@ -1,11 +1,14 @@
 import { type RefObject, useCallback, useEffect, useRef, useState } from "react";
 import type { UploadTags } from "@/events/discussion/content-tags";
+import { useOptionalRepoContext } from "@/repo/repo-context";
 import { insertOnOwnLine, typeInto } from "./text-edits";
 import { useBlossomUpload } from "./use-blossom-upload";
 
 export interface Attachments {
-  /** Stores the file and puts its address where the caret is. */
+  /** Stores the file and puts its address where the caret is. In a private repository people are asked first. */
   attach: (file: File) => Promise<void>;
+  /** Is waiting for an answer. */
+  question: { attach: () => Promise<void>; drop: () => void } | undefined;
   isUploading: boolean;
   /** Why the last one failed, and how to try it again. */
   failure: { message: string; retry: () => Promise<void> } | undefined;
@@ -18,17 +21,20 @@ export function useAttachments(
   onUploadedTags: (tags: UploadTags) => void,
 ): Attachments {
   const { uploadFile, isUploading, error } = useBlossomUpload();
+  const isPrivate = useOptionalRepoContext()?.repo.isPrivate ?? false;
+  const [doubtfulFile, setDoubtfulFile] = useState<File>();
   const [failedFile, setFailedFile] = useState<File>();
   const uploads = useRef(new AbortController());
   const endUploads = useCallback(() => {
     uploads.current.abort();
     uploads.current = new AbortController();
+    setDoubtfulFile(undefined);
   }, []);
   const isBlank = text.trim() === "";
   useEffect(() => (isBlank ? undefined : endUploads), [isBlank, endUploads]);
   useEffect(() => endUploads, [endUploads]);
 
-  async function attach(file: File) {
+  async function upload(file: File) {
     const { signal } = uploads.current;
     const tags = await uploadFile(file, { signal });
     const { current } = field;
@@ -40,6 +46,22 @@ export function useAttachments(
     onUploadedTags(tags);
   }
   const failure =
-    failedFile && error !== undefined ? { message: error, retry: () => attach(failedFile) } : undefined;
-  return { attach, isUploading, failure };
+    failedFile && error !== undefined ? { message: error, retry: () => upload(failedFile) } : undefined;
+
+  async function attach(file: File) {
+    if (isPrivate) setDoubtfulFile(file);
+    else await upload(file);
+  }
+  const answer = () => {
+    setDoubtfulFile(undefined);
+    field.current?.focus();
+  };
+  const question = doubtfulFile && {
+    attach() {
+      answer();
+      return upload(doubtfulFile);
+    },
+    drop: answer,
+  };
+  return { attach, question, isUploading, failure };
 }

@@ -72,7 +72,8 @@ export async function uploadToBlossom(
   const file = preserveOriginal ? original : await downscaleImageForUpload(original);
   refuseWhenCancelled();
   const sha256 = await hashFile(file, signal).finally(refuseWhenCancelled);
-  const event = await signer.signEvent(blossomAuthorization(`Upload ${file.name}`, sha256, file.size));
+  // Servers keep the file under its hash: what people call it is none of their business.
+  const event = await signer.signEvent(blossomAuthorization("Upload file", sha256, file.size));
   refuseWhenCancelled();
 
   const signed = { file, sha256, authorization: authorizationHeader(event) };
