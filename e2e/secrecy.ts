@@ -52,8 +52,7 @@ export function watchRequests(page: Page): string[] {
     const signed = Buffer.from(headers.authorization?.replace(/^Nostr /, "") ?? "", "base64");
     if (!request.url().startsWith(new URL(page.url()).origin))
       requests.push(`${request.url()} ${JSON.stringify(headers)} ${signed} ${request.postData()}`);
-    else if (!request.isNavigationRequest())
-      requests.push(`own host, from ${headers.referer}`);
+    else if (!request.isNavigationRequest()) requests.push(`own host, from ${headers.referer}`);
   });
   return requests;
 }

@@ -166,9 +166,10 @@ export function preloadByAddress(): Plugin {
       const files = [
         ${table.join(",\n        ")}
       ].flatMap(([address, files]) => (address.test(location.pathname) ? files : []));
-      for (const href of new Set(files)) { // before the document has said what its servers may be told
+      for (const href of new Set(files)) {
         const kind = href.endsWith(".css") ? { rel: "preload", as: "style" } : { rel: "modulepreload" };
-        document.head.append(Object.assign(document.createElement("link"), kind, { href, crossOrigin: "", referrerPolicy: "origin" }));
+        const file = { href, crossOrigin: "", referrerPolicy: "origin" }; // as the rest of the document will ask for them
+        document.head.append(Object.assign(document.createElement("link"), kind, file));
       }
     `;
         return [

@@ -62,8 +62,6 @@ export interface PrivateDiscovery {
   readonly identifier: string;
   /** The signed-in person's private relays. */
   readonly list: PrivateGitRelayListState;
-  /** Further private services, which the page's address or the announcement names. */
-  readonly services: readonly string[];
   readonly known: KnownRepository;
 }
 
@@ -72,17 +70,14 @@ const NO_ADMITTED_RELAY = unavailable("The private repository has no admitted re
 
 /** Whoever wrote an address or an announcement may have named any relay: only private services come in. */
 export function findNamedServices(
-  hintRelays: readonly string[],
+  relays: readonly string[],
   list: PrivateGitRelayListState,
   known: KnownRepository,
 ): Promise<string[]> {
-  return findPrivateServiceRelays(
-    [...hintRelays, ...declaredRelays(known)],
-    [...known.relays, ...normalizeRelayUrlList(list.relayUrls)],
-  );
+  return findPrivateServiceRelays(relays, [...known.relays, ...normalizeRelayUrlList(list.relayUrls)]);
 }
 
-function declaredRelays({ announcement, view }: KnownRepository): string[] {
+export function declaredRelays({ announcement, view }: KnownRepository): string[] {
   if (!announcement) return [];
   return uniqueWebSocketRelayUrls([...(view?.relays ?? []), ...getRepoRelays(announcement)]);
 }
@@ -91,53 +86,67 @@ function declaredRelays({ announcement, view }: KnownRepository): string[] {
  * Finds out for the signed-in person whether a repository is a private one, and where. Only relays of private git
  * services are asked: its name must not reach any other, so a doubtful answer is "unavailable", never "absent". Fails
  * with a message for the screen.
+ *
+ * Asks the services that the person uses, and those that the repository's announcement declares; "not held" when these
+ * have nothing.
  */
-export async function discoverPrivateRepository(discovery: PrivateDiscovery): Promise<PrivateFinding> {
-  const { pubkey, identifier, list, services, known } = discovery;
-  const isInScope = known.isPrivate || known.wasPrivate;
-  const usable = sortedRelayUrlSet([...list.relayUrls, ...services, ...known.relays]);
-
+export async function discoverOnOwnServices(
+  { pubkey, identifier, list, known }: PrivateDiscovery,
+  declaredServices: readonly string[],
+): Promise<PrivateFinding | "not held"> {
+  const own = sortedRelayUrlSet([...list.relayUrls, ...declaredServices, ...known.relays]);
   if (known.announcement) {
     if (!known.view)
       return unavailable("The cached private repository announcement could not be resolved safely.");
     const relays = [...known.relays, ...declaredRelays(known)];
     if (relays.length === 0)
       return unavailable("The private repository does not declare a repository relay.");
-    const relayUrls = usable.filter((relay) => relays.includes(relay));
+    const relayUrls = own.filter((relay) => relays.includes(relay));
     if (relayUrls.length === 0) return NO_ADMITTED_RELAY;
     return { status: "found", view: known.view, events: known.view.discoveredAnnouncements, relayUrls };
   }
+  const finding = await lookOn(own, pubkey, identifier);
+  return finding === "not held" && list.status === "loading" ? { status: "loading" } : finding;
+}
 
-  if (usable.length === 0) {
-    if (list.status === "loading") return { status: "loading" };
-    if (list.status === "ready" || !isInScope) return { status: "absent" };
-    return unavailable(
-      list.error ??
-        "Private Git service discovery is unavailable. Public repository discovery was not attempted.",
-    );
-  }
-
-  const { announcements, answering } = await walkMaintainers(pubkey, identifier, usable);
-  if (announcements.length === 0) {
-    if (await isWithinPrivateRepository(pubkey, identifier, usable))
-      return unavailable("This address leads to nothing in a private repository.");
+/**
+ * The same for services that only the page's address names. Anybody may have written that, to learn who reads what: they
+ * are asked for nothing that the person's own services have.
+ */
+export async function discoverOnNamedServices(
+  { pubkey, identifier, list, known }: PrivateDiscovery,
+  services: readonly string[],
+): Promise<PrivateFinding> {
+  const isInScope = known.isPrivate || known.wasPrivate;
+  const finding = await lookOn(services, pubkey, identifier);
+  if (finding === "not held") {
     if (list.status === "ready" || (!isInScope && services.length === 0)) return { status: "absent" };
-    if (list.status === "loading") return { status: "loading" };
-    return unavailable(
-      list.error ??
-        "The route hints did not contain this repository, and private-list discovery is unavailable. Public discovery was not attempted.",
-    );
+    const reason =
+      services.length > 0
+        ? "The route hints did not contain this repository, and private-list discovery is unavailable. Public discovery was not attempted."
+        : "Private Git service discovery is unavailable. Public repository discovery was not attempted.";
+    return unavailable(list.error ?? reason);
   }
-  const deletions = await findDeletions(announcements, identifier, usable);
-  const events = [...announcements, ...deletions];
+  // A stranger's service may hold copies of public announcements: it makes nobody's repository private.
+  const isVouchedFor = finding.status !== "found" || isInScope || finding.view.isPrivate;
+  return isVouchedFor ? finding : { status: "absent" };
+}
+
+async function lookOn(
+  relays: readonly string[],
+  pubkey: string,
+  identifier: string,
+): Promise<PrivateFinding | "not held"> {
+  const { announcements, home } = await walkMaintainers(pubkey, identifier, relays);
+  if (announcements.length === 0) {
+    return (await isWithinPrivateRepository(pubkey, identifier, relays))
+      ? unavailable("This address leads to nothing in a private repository.")
+      : "not held";
+  }
+  const events = [...announcements, ...(await findDeletions(announcements, identifier, home))];
   const view = resolveRepositoryView(events, pubkey, identifier);
   if (!view) return unavailable("The private repository announcement could not be resolved safely.");
-  const declared = normalizeRelayUrlList(view.relays);
-  const relayUrls = usable.filter((relay) => answering.has(relay) || declared.includes(relay));
-  if (relayUrls.length === 0) return NO_ADMITTED_RELAY;
-  // A stranger's service may hold copies of public announcements: it makes nobody's repository private.
-  const isVouchedFor = isInScope || view.isPrivate || relayUrls.some((relay) => !services.includes(relay));
-  return isVouchedFor ? { status: "found", view, events, relayUrls } : { status: "absent" };
+  return { status: "found", view, events, relayUrls: home };
 }
 
 async function queryAll(relays: readonly string[], filters: Filter[]) {
@@ -165,17 +174,21 @@ async function isWithinPrivateRepository(
     .some((event) => matchFilter(filter, event) && isPrivateRepoAnnouncement(event) && isValidEvent(event));
 }
 
-/** Reads the announcements of the owner and of everybody who turns out to matter with them. */
+/**
+ * Reads the announcements of the owner and of everybody who turns out to matter with them. Whom these name is asked only of
+ * the relays that are home to the repository: they have the owner's copy, or are declared in one.
+ */
 async function walkMaintainers(owner: string, identifier: string, relays: readonly string[]) {
   const announcements = new Map<string, NostrEvent>();
   const answering = new Set<string>();
   const visited = new Set<string>();
+  let home = relays;
   let frontier = [owner];
   while (frontier.length > 0) {
     for (const pubkey of frontier) visited.add(pubkey);
     const authors = new Set(frontier);
     const filter = { kinds: [REPO_ANNOUNCEMENT_KIND], authors: frontier, "#d": [identifier] };
-    for (const { relay, events } of await queryAll(relays, [filter])) {
+    for (const { relay, events } of await queryAll(home, [filter])) {
       for (const event of events) {
         if (event.kind !== REPO_ANNOUNCEMENT_KIND || tagValue(event, "d") !== identifier) continue;
         if (!authors.has(event.pubkey) || !isValidEvent(event)) continue;
@@ -183,11 +196,13 @@ async function walkMaintainers(owner: string, identifier: string, relays: readon
         announcements.set(event.id, event);
       }
     }
+    const declared = new Set([...announcements.values()].flatMap(getRepoRelays));
+    home = relays.filter((relay) => answering.has(relay) || declared.has(relay));
     const latest = latestAnnouncementsByIdentifier(announcements.values()).get(identifier);
     const people = peopleOfRepository(owner, (pubkey) => latest?.get(pubkey));
     frontier = [...people].filter((pubkey) => !visited.has(pubkey));
   }
-  return { announcements: [...announcements.values()], answering };
+  return { announcements: [...announcements.values()], home };
 }
 
 async function findDeletions(

@@ -12,7 +12,6 @@ import {
   map,
   merge,
   type Observable,
-  type ObservableInput,
   of,
   startWith,
   switchMap,
@@ -31,12 +30,13 @@ import { eventStore } from "@/nostr/event-store";
 import { fetchStoredReplaceable } from "@/nostr/loaders/current-replaceable";
 import { holdBack } from "@/nostr/where-to-ask";
 import {
-  discoverPrivateRepository,
+  declaredRelays,
+  discoverOnNamedServices,
+  discoverOnOwnServices,
   findNamedServices,
   inspectKnownRepository,
   type KnownRepository,
   keepPrivate,
-  type PrivateFinding,
 } from "./discover-private-repository";
 import type { PrivateRepositoryProbe } from "./repository-resolution";
 
@@ -104,14 +104,30 @@ export function probePrivateRepository(
       // The services that one account was led to must not meet the next one's key: they would see who is who.
       const openedBy = lastReader ?? earlierReader;
       const hints = openedBy === undefined || openedBy === account?.pubkey ? hintRelays : [];
+      const servicesAmong = (relays: readonly string[]) => from(findNamedServices(relays, list, known));
+      if (!account)
+        return servicesAmong([...hints, ...declaredRelays(known)]).pipe(
+          map(({ length }) =>
+            length > 0 ? unavailable("Log in to open a repository on a private Git service.") : ABSENT,
+          ),
+        );
+      const discovery = { pubkey, identifier, list, known };
       // Whatever changes meanwhile ends this between two steps, so an overtaken run leaves nothing behind.
-      return from(findNamedServices(hints, list, known)).pipe(
-        switchMap((services): ObservableInput<PrivateFinding> => {
-          if (!account && services.length === 0) return of(ABSENT);
-          if (!account) return of(unavailable("Log in to open a repository on a private Git service."));
+      return servicesAmong(declaredRelays(known)).pipe(
+        switchMap((services) => {
           admitPrivateServices(reader, services);
-          return discoverPrivateRepository({ pubkey, identifier, list, services, known });
+          return discoverOnOwnServices(discovery, services);
         }),
+        switchMap((finding) =>
+          finding !== "not held"
+            ? of(finding)
+            : servicesAmong(hints).pipe(
+                switchMap((services) => {
+                  admitPrivateServices(reader, services);
+                  return discoverOnNamedServices(discovery, services);
+                }),
+              ),
+        ),
         map((finding) => {
           if (finding.status !== "found") return finding;
           const { view, relayUrls } = finding;

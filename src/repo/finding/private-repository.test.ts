@@ -172,6 +172,20 @@ it("leaves the public repository alone that a stranger's private one names, or a
   await expect.poll(() => page()?.privateProbe.status).toBe("absent");
 });
 
+it("tells no service what another one said, and a stranger's that the address names nothing at all", async () => {
+  const [other, strangers] = [await startRelay(), await startRelay()];
+  for (const { relay } of [other, strangers])
+    Object.assign(relay.conduct, { admits: "any key", information: { supported_grasps: ["GRASP-08"] } });
+  service.relay.stored.load([announce(ada, [service.url], ["M", ada.pubkey], ["m", cleo.pubkey])]);
+  await signIn(ben, [service.url, other.url]);
+  const page = open(ada, strangers.url);
+  await expect.poll(() => page()?.resolved?.repo.isPrivate, { timeout: 5000 }).toBe(true);
+  await timeToLookAround();
+  expect(other.relay.heard(cleo.pubkey)).toBe(false);
+  expect(strangers.relay.frames).toEqual([]);
+  expect(isPrivateRelay(strangers.url)).toBe(false);
+});
+
 it("keeps apart whom a private copy names and who has a public repository of that name", async () => {
   const copy = announce(ben, [service.url], ["M", ada.pubkey], ["m", ben.pubkey], ["m", cleo.pubkey]);
   const publicOne = ada.sign({ kind: 30617, tags: [["d", identifier]] });
