@@ -226,6 +226,43 @@ export const journeys: Journeys = {
       assert(!["field-notes", "members-only", "Bring boots"].some((trace) => stored.includes(trace)));
     },
 
+  "whoever opens a private repository while the device still saves who they are is signed in there, and no relay hears of it":
+    async ({ world, visitor }) => {
+      const signInSlowly = async (page: Page) => {
+        await page.context().addInitScript(() => {
+          if (!crypto.subtle) return; // an empty page has none
+          const encrypt = crypto.subtle.encrypt.bind(crypto.subtle);
+          crypto.subtle.encrypt = async (...request) => {
+            await new Promise((resolve) => setTimeout(resolve, 1500));
+            return encrypt(...request);
+          };
+        });
+        await page.goto("/");
+        await page.getByRole("button", { name: "Log in", exact: true }).click();
+      };
+      const isRemembered = () => localStorage.getItem("active-account") !== "";
+      const accountMenu = { name: "Account menu" };
+
+      const page = await visitor({ extension: new ExtensionSigner(ben) });
+      await signInSlowly(page);
+      await page.getByRole("button", { name: "Log in with Extension" }).click();
+      await page.waitForFunction(isRemembered);
+      await page.goto(fieldNotes);
+      await page.getByText(firstWords).waitFor();
+
+      const keyholder = await visitor();
+      await signInSlowly(keyholder);
+      await keyholder.getByRole("button", { name: "Secret Key" }).click();
+      await keyholder.getByLabel("Your secret key").fill(ada.nsec);
+      await keyholder.keyboard.press("Enter");
+      await keyholder.waitForFunction(isRemembered);
+      const second = await keyholder.context().newPage();
+      await second.goto(new URL(fieldNotes, keyholder.url()).href);
+      await second.getByText(firstWords).waitFor();
+      await keyholder.getByRole("button", accountMenu).waitFor();
+      assertNobodyElseHeard(world);
+    },
+
   "what people did in a private repository shows on their profiles to its members, and no other relay is asked for it":
     async ({ world, visitor }) => {
       const page = await visitor({ extension: new ExtensionSigner(ben) });

@@ -2,6 +2,7 @@ import { use$ } from "applesauce-react/hooks/use-$";
 import { LockKeyhole } from "lucide-react";
 import { Link } from "react-router";
 import { privateGitRelayListState, retryPrivateGitRelayList } from "@/git/access/private-relay-session";
+import { forgetWhoWasActive, isSomebodyRemembered } from "@/identity/accounts/saved-accounts";
 import { useAuthModal } from "@/identity/sign-in/auth-modal-context";
 import { Button } from "@/ui/controls/button";
 import { StatusPage } from "@/ui/status-page";
@@ -28,6 +29,17 @@ export function PrivateRepoUnavailablePage({ reason }: { reason: string }) {
           ) : (
             <Button busy={status === "loading"} onClick={() => retryPrivateGitRelayList(generation)}>
               Retry now
+            </Button>
+          )}
+          {status === "logged-out" && isSomebodyRemembered() && (
+            <Button
+              variant="outline"
+              onClick={() => {
+                forgetWhoWasActive();
+                window.location.reload();
+              }}
+            >
+              Go on without logging in
             </Button>
           )}
           <ReviewPrivateServices />

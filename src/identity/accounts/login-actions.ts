@@ -19,8 +19,15 @@ import { isDoneWithin } from "@/lib/done-within";
 import { accounts } from "./accounts";
 import { AndroidNativeAccount, AndroidNativeSigner } from "./android-signer";
 import { NewRemoteSigner } from "./remote-signer";
-import { accountChangesSaved, accountsRestored, tellStillSaving } from "./saved-accounts";
+import {
+  accountChangesSaved,
+  accountsRestored,
+  isSomebodyRemembered,
+  LONGEST_SAVING_MS,
+  tellStillSaving,
+} from "./saved-accounts";
 import { attachSignerNudges, SIGNER_TIMEOUT_MS } from "./signer-prompts";
+import { isKeptAtOnce } from "./unsaved-records";
 
 export const AMBER_PACKAGE_NAME = "com.greenart7c3.nostrsigner";
 export const APP_CLIENT_NAME = "brambleport";
@@ -69,15 +76,14 @@ export function createNostrConnectSigner(
   return { signer, uri };
 }
 
-/** Who is told that they are signed in may leave the page at once. Some browsers never finish what they store. */
-const LONGEST_SAVING_MS = 8_000;
-
 export function createLoginActions(manager: AccountManager, restored: Promise<void>): LoginActions {
   /** The saved accounts come first, or somebody already known would be added a second time. */
   async function activate(found: IAccount, abortSignal?: AbortSignal): Promise<void> {
     await restored;
     abortSignal?.throwIfAborted();
     makeActive(found);
+    // Who is told that they are signed in may leave the page at once.
+    if (isKeptAtOnce(found) && isSomebodyRemembered()) return;
     if (!(await isDoneWithin(LONGEST_SAVING_MS, accountChangesSaved()))) tellStillSaving();
   }
 

@@ -15,6 +15,7 @@ vi.mock("@/ui/feedback/toast-store", () => ({ toast: vi.fn() }));
 class Device {
   readonly texts = new Map<string, string>();
   readable = true;
+  writingTakes = 0;
   private answered: Promise<void> | undefined;
   private readonly watchers = new Set<{
     window: object;
@@ -30,6 +31,7 @@ class Device {
         return this.texts.get(key) ?? null;
       },
       write: async (key, text) => {
+        if (this.writingTakes > 0) await new Promise((resolve) => setTimeout(resolve, this.writingTakes));
         this.texts.set(key, text);
         for (const watcher of this.watchers) {
           if (watcher.window !== window && watcher.key === key) watcher.listener(text);
@@ -298,10 +300,44 @@ test("a browser that opens its database late still tells who was signed in, and 
   expect(new Set(toasts())).toEqual(new Set(["This device has saved who signed in"]));
 });
 
-test("an active account that is gone leaves nobody active", async () => {
-  localStorage.setItem("active-account", "gone");
+test("an active account that can't be restored leaves nobody active", async () => {
+  const record = { id: "x1", type: "from-the-future", pubkey: "f".repeat(64) };
+  device.texts.set("accounts", JSON.stringify([record]));
+  localStorage.setItem("active-account", "x1");
   expect((await device.openWindow()).active).toBeUndefined();
   expect(localStorage.getItem("active-account")).toBe("");
+});
+
+test("who signed in with an extension is there on the next page, though the first was gone before it had saved them", async () => {
+  const one = await device.openWindow();
+  device.readable = false;
+  const id = logIn(one, new ExtensionAccount("e".repeat(64), new ExtensionSigner()));
+  await settled();
+  device.readable = true;
+  expect((await device.openWindow()).active?.id).toBe(id);
+  await settled();
+  expect(device.savedIds).toEqual([id]);
+  expect([...plainStorage.keys()]).toEqual(["active-account"]);
+});
+
+test("a window that opens while another one saves who signed in waits for that, and signs nobody out", async () => {
+  const one = await device.openWindow();
+  const signingOut = vi.fn();
+  device.writingTakes = 50;
+  const id = logIn(one);
+  one.active$.subscribe((account) => account ?? signingOut());
+  expect((await device.openWindow()).active?.id).toBe(id);
+  device.writingTakes = 0;
+
+  // A key that was never saved is gone with its page; that somebody had signed in stays known until they come back.
+  plainStorage.set("active-account", "never saved");
+  const later = await device.openWindow();
+  expect(later.active).toBeUndefined();
+  expect(localStorage.getItem("active-account")).toBe("never saved");
+  const next = logIn(later);
+  expect(localStorage.getItem("active-account")).toBe(next);
+  expect(signingOut).not.toHaveBeenCalled();
+  await settled();
 });
 
 test("windows share new accounts, and what one forgets no other brings back", async () => {

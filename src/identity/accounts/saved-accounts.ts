@@ -3,11 +3,13 @@ import { AmberClipboardAccount, NostrConnectAccount } from "applesauce-accounts/
 import { skip, take } from "rxjs";
 import { DatabaseNotOpenYetError } from "@/device/object-database";
 import type { SecretStorage } from "@/device/secret-storage";
+import { isDoneWithin } from "@/lib/done-within";
 import { inOrderAcrossWindows } from "@/lib/in-order";
 import { toast } from "@/ui/feedback/toast-store";
 import { isAccountRecord, mergeRecords, parseRecords, type RecordWish } from "./account-records";
 import { openSignerPage } from "./remote-signer";
 import { attachSignerNudges, endSignerRequests } from "./signer-prompts";
+import { readUnsavedRecords, updateUnsavedRecords } from "./unsaved-records";
 
 const ACCOUNTS_KEY = "accounts";
 const ACTIVE_ACCOUNT_KEY = "active-account";
@@ -23,6 +25,11 @@ export function isSomebodyRemembered(): boolean {
   }
 }
 
+/** For a visitor who was remembered, but can't be told by this device, and doesn't want to sign in. */
+export function forgetWhoWasActive(): void {
+  store(ACTIVE_ACCOUNT_KEY, "");
+}
+
 let settleRestoration: () => void;
 /** Settles once the saved accounts are listed, or could not be read. Nobody signs in before that. */
 export const accountsRestored = new Promise<void>((resolve) => {
@@ -30,6 +37,8 @@ export const accountsRestored = new Promise<void>((resolve) => {
 });
 
 const CHANGES_IN_TURN = "brambleport:accounts";
+/** Some browsers never finish what they store. */
+export const LONGEST_SAVING_MS = 8_000;
 
 /** Settles once every change of the accounts up to now is saved, or couldn't be. */
 export function accountChangesSaved(): Promise<void> {
@@ -96,9 +105,12 @@ class SavedAccounts {
   async start(): Promise<void> {
     for (const id of readRemovedIds()) this.wishes.set(id, { wish: "removed" });
     try {
-      const stored = parseRecords(await this.secrets.read(ACCOUNTS_KEY));
-      this.load(stored, "Failed to re-open NostrConnect session:");
-      this.restoreActive();
+      await this.restore();
+      // Another window may still be saving who signed in there.
+      if (this.awaitedActiveId !== undefined) {
+        await isDoneWithin(LONGEST_SAVING_MS, accountChangesSaved());
+        await this.restore();
+      }
     } catch (error) {
       console.warn("Failed to restore accounts from localStorage:", error);
       if (error instanceof DatabaseNotOpenYetError) void error.answered.then(() => this.save());
@@ -106,8 +118,11 @@ class SavedAccounts {
     if (this.wishes.size > 0) this.save();
     this.listed = this.manager.accounts;
     this.manager.accounts$.subscribe((accounts) => this.onListChange(accounts));
-    // While the saved list is unread, nobody being active says nothing about who was.
-    this.manager.active$.pipe(skip(this.loaded ? 0 : 1)).subscribe((account) => this.onActiveChange(account));
+    // While the saved list is unread or lacks who was active, nobody being active says nothing about who was.
+    const isActiveKnown = this.loaded && this.awaitedActiveId === undefined;
+    this.manager.active$
+      .pipe(skip(isActiveKnown ? 0 : 1))
+      .subscribe((account) => this.onActiveChange(account));
     this.secrets.watch(ACCOUNTS_KEY, (text) => this.onStoredListChange(text));
     window.addEventListener("storage", ({ storageArea, key, newValue }) => {
       if (storageArea !== localStorage) return;
@@ -118,6 +133,20 @@ class SavedAccounts {
         this.removedElsewhere.add(id);
       }
     });
+  }
+
+  private async restore(): Promise<void> {
+    this.takeOver(parseRecords(await this.secrets.read(ACCOUNTS_KEY)));
+  }
+
+  /** Lists who is saved, and who signed in on a page that was gone before it had saved them. */
+  private takeOver(stored: readonly unknown[]): void {
+    const storedIds = idsOf(stored);
+    const unsaved = readUnsavedRecords().filter(({ id }) => !storedIds.has(id) && !this.wishes.has(id));
+    const records = [...stored, ...unsaved];
+    this.load(records, "Failed to re-open NostrConnect session:");
+    for (const { id } of unsaved) this.wishes.set(id, { wish: "saved" });
+    if (!this.manager.active) this.restoreActive(idsOf(records));
   }
 
   private load(records: readonly unknown[], reopenFailure: string): void {
@@ -135,9 +164,10 @@ class SavedAccounts {
     this.loaded = true;
   }
 
-  private restoreActive(): void {
+  private restoreActive(recordedIds: ReadonlySet<string>): void {
     const id = localStorage.getItem(ACTIVE_ACCOUNT_KEY);
-    if (!id) return;
+    this.awaitedActiveId = id && !recordedIds.has(id) ? id : undefined;
+    if (!id || this.awaitedActiveId !== undefined) return;
     try {
       this.manager.setActive(id);
     } catch (error) {
@@ -157,6 +187,10 @@ class SavedAccounts {
       closeSigner(account);
     }
     updateRemovedIds(removed, added);
+    updateUnsavedRecords(
+      added,
+      removed.map(({ id }) => id),
+    );
     if (added.length > 0 || removed.length > 0) this.save();
   }
 
@@ -191,11 +225,7 @@ class SavedAccounts {
       stored = [];
     }
     // The first read failed; whoever was signed in then is listed now, and goes on unless somebody else signed in.
-    if (!this.loaded)
-      this.applyOtherWindow(() => {
-        this.load(stored, "Failed to re-open NostrConnect session:");
-        if (!this.manager.active) this.restoreActive();
-      });
+    if (!this.loaded) this.applyOtherWindow(() => this.takeOver(stored));
 
     const written = [...this.wishes];
     const own = new Map(this.manager.toJSON(true).map((record) => [record.id, record]));
@@ -203,12 +233,17 @@ class SavedAccounts {
     const next = JSON.stringify(merged);
     if (next !== text) await this.secrets.write(ACCOUNTS_KEY, next);
     const removed: { id: string }[] = [];
+    const settledIds: string[] = [];
     for (const [id, change] of written) {
-      if (this.wishes.get(id) === change) this.wishes.delete(id);
+      if (this.wishes.get(id) === change) {
+        this.wishes.delete(id);
+        settledIds.push(id);
+      }
       if (change.wish === "removed") removed.push({ id });
       else if (change.wish === "saved") this.savedAt.set(id, Date.now());
     }
     updateRemovedIds([], removed);
+    updateUnsavedRecords([], settledIds);
   }
 
   private onStoredListChange(text: string | null): void {
