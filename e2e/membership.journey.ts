@@ -177,6 +177,45 @@ export const journeys: Journeys = {
     await expectMaintainers(visitor, "Ada", "Ben", "Chioma");
   },
 
+  "the lead deletes a repository, and a colleague carries it on until decisions count again": async ({
+    world,
+    visitor,
+  }) => {
+    const deleted = [30617, 30618].map((kind) => ["a", `${kind}:${ada.pubkey}:hedgerow`]);
+    for (const relay of world.relays) relay.publish(ada.sign({ kind: 5, tags: deleted }));
+
+    const stranger = await visitor();
+    await stranger.goto(path);
+    await stranger.getByRole("heading", { name: "Repository was deleted" }).waitFor();
+    await stranger.getByRole("link", { name: "Open copy" }).first().waitFor();
+    await expectAccessible(stranger);
+
+    const copy = `/${ben.npub}/hedgerow`;
+    await stranger.goto(`${copy}/issues`);
+    const resolvedByChioma = stranger.getByRole("link", {
+      name: "Dates are off by one day west of Greenwich",
+    });
+    await resolvedByChioma.waitFor();
+
+    const chooseLead = async (who: Person, invitation: string, choice: string) => {
+      const page = await visitor({ extension: new ExtensionSigner(who) });
+      await signIn(page);
+      await page.goto(`/${who.npub}/hedgerow`);
+      await page.getByRole("link", { name: invitation }).click();
+      await page.getByRole("button", { name: choice }).click();
+      await expectAccessible(page);
+      await page.getByRole("button", { name: "Publish replacement…" }).click();
+      await page.getByLabel("Confirm you reviewed the preview").check();
+      await page.getByRole("button", { name: "Publish replacement", exact: true }).click();
+      return page;
+    };
+    const leading = await chooseLead(ben, "carry the repository on", "You lead");
+    await leading.getByText("Replacement published.").waitFor();
+    await resolvedByChioma.waitFor({ state: "detached" });
+    const follower = await chooseLead(chioma, "Name them as the lead", "Ben Achterberg leads");
+    await follower.waitForURL(`**${copy}/**`);
+  },
+
   "somebody accepts an invitation, and the repository's relays and their git servers know": async ({
     world,
     visitor,

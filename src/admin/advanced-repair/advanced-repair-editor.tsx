@@ -4,6 +4,7 @@ import { type ReactNode, useDeferredValue, useId, useMemo, useRef, useState } fr
 import { analyzeAnnouncementRoles } from "@/events/authority/announcement-roles";
 import { RepositoryMembershipMutationRefusal } from "@/events/authority/membership-refusal";
 import type { RepositoryView } from "@/events/authority/repository-view";
+import { resolveCopyOf } from "@/events/authority/resolve-repository";
 import {
   isRole,
   type Role,
@@ -13,6 +14,7 @@ import {
   roleTagFromDraft,
 } from "@/events/authority/role-record";
 import { sameTexts } from "@/events/authority/speaking-announcement";
+import { successionOf } from "@/events/authority/succession";
 import { repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { MEMBERSHIP_TAG_NAMES } from "@/events/repository/announcement-builder";
@@ -20,6 +22,7 @@ import { actionRunner } from "@/identity/accounts/action-runner";
 import { UserName } from "@/identity/people/user-link";
 import { messageOf } from "@/lib/error-message";
 import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
+import { unixNow } from "@/lib/newest-first";
 import { eventStore } from "@/nostr/event-store";
 import { currentRepositoryTexts } from "@/nostr/loaders/current-replaceable";
 import { publicationGroups } from "@/nostr/outbox/publish-groups";
@@ -32,6 +35,7 @@ import { Label } from "@/ui/controls/label";
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "@/ui/controls/select";
 import { RetryButton } from "@/ui/feedback/retry-controls";
 import { PublishRepairDialog } from "./publish-repair-dialog";
+import { recordsUnderLead } from "./records-under-lead";
 import {
   type AdvancedRepairReplacement,
   buildAdvancedRepairAnnouncement,
@@ -44,7 +48,7 @@ interface AdvancedRepairEditorProps {
   onPublished: (eventId: string) => void;
 }
 
-function draftsOf({ tags }: NostrEvent): RoleRecordDraft[] {
+function draftsOf({ tags }: Pick<NostrEvent, "tags">): RoleRecordDraft[] {
   return tags.flatMap(([role, subject = "", ...boundaries], key) =>
     isRole(role) ? { key, role, subject, boundaries: boundaries.join(" ") } : [],
   );
@@ -116,10 +120,16 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
   };
   const change = (key: number, changed: Partial<RoleRecordDraft>) =>
     setDrafts(drafts.map((draft) => (draft.key === key ? { ...draft, ...changed } : draft)));
+  const copy = useMemo(() => resolveCopyOf(repo, announcement.pubkey), [repo, announcement.pubkey]);
+  const chooseLead = (lead: string) => {
+    const tags = recordsUnderLead(announcement, lead, copy ?? repo, unixNow());
+    setDrafts(draftsOf({ tags }).map((draft) => ({ ...draft, key: nextKey.current++ })));
+  };
   const { tags } = "refusal" in preview ? announcement : preview.template;
   const kept = tags.filter(([name = ""]) => !MEMBERSHIP_TAG_NAMES.has(name));
   return (
     <div className="space-y-6">
+      {copy && <LeadChoice copy={copy} onChoose={chooseLead} />}
       <Part title="Carried over unchanged">
         <p className="text-sm text-muted">
           Every tag other than M, m, o, and the regenerated maintainers projection is copied byte-for-byte
@@ -133,6 +143,11 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
           Each record is role pubkey followed by alternating interval start/end timestamps (unix seconds). No
           boundaries means active for the whole history; an odd number of boundaries means currently active. A
           trailing <code>defer</code> is only meaningful on records for other people.
+        </p>
+        <p className="text-sm text-muted">
+          To hand over the lead, the new lead goes first: they change the role of the record about themselves
+          to M and that of the record about you to m, and publish. Only then do you do the same. The other way
+          round, nobody maintains the repository until they have answered.
         </p>
         <ol className="space-y-3">
           {drafts.map((draft, position) => (
@@ -194,6 +209,33 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
         onConfirm={publish}
       />
     </div>
+  );
+}
+
+/** For a repository whose lead is gone, or which never had one. */
+function LeadChoice({ copy, onChoose }: { copy: RepositoryView; onChoose: (lead: string) => void }) {
+  const succession = successionOf(copy, copy.selectedMaintainer);
+  if (!succession?.own) return null;
+  return (
+    <Part title="Your copy has no lead">
+      <p className="text-sm text-muted">
+        Choose who leads the repository from now on. That fills in the role records below; nothing is
+        published before you have looked through them.
+      </p>
+      <div className="flex flex-wrap gap-2">
+        {succession.successors.map((pubkey) => (
+          <Button key={pubkey} onClick={() => onChoose(pubkey)}>
+            <UserName pubkey={pubkey} noHoverCard /> leads
+          </Button>
+        ))}
+        <Button
+          variant={succession.successors.length > 0 ? "outline" : "default"}
+          onClick={() => onChoose(copy.selectedMaintainer)}
+        >
+          You lead
+        </Button>
+      </div>
+    </Part>
   );
 }
 

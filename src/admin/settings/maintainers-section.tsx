@@ -103,9 +103,7 @@ export function MaintainersSection(props: MaintainersSectionProps) {
           <p className="text-sm text-muted">
             {lead === undefined ? (
               <>
-                This repository has no lead yet, who alone can invite and remove maintainers. To become its
-                lead, add a record with the role M about yourself, and one with m about each other maintainer,
-                in{" "}
+                This repository has no lead, who alone can invite and remove maintainers. Choose one in{" "}
                 <Link to={`${basePath}/settings/advanced`} className="text-accent hover:underline">
                   advanced repair
                 </Link>

@@ -1,18 +1,47 @@
 import { Archive, type LucideIcon, UserX } from "lucide-react";
-import type { ReactNode } from "react";
+import { Fragment, type ReactNode } from "react";
+import { Link } from "react-router";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { UserLink } from "@/identity/people/user-link";
+import { successionOf } from "@/events/authority/succession";
+import { UserLink, UserName } from "@/identity/people/user-link";
 import { formatUnixTime } from "@/lib/date-text";
 import { formatRelativeTime } from "@/lib/time-text";
+import { maintainerPagePath } from "@/links/maintainer-page-path";
 
 const READ_ONLY = "Its last signed snapshot remains available here as a read-only archive.";
 const RESTARTED =
   "The current repository remains available, while earlier signed activity is retained as history from its previous lifecycle.";
 
+interface RepoLifecycleBannerProps {
+  repo: RepositoryView;
+  basePath: string;
+  visitor: string | undefined;
+}
+
 /** Tells when the selected maintainer ended the repository or began it anew, and when its lead is gone. */
-export function RepoLifecycleBanner({ repo }: { repo: RepositoryView }) {
+export function RepoLifecycleBanner({ repo, basePath, visitor }: RepoLifecycleBannerProps) {
   const { coordinateStatus: status, coordinateStatusChangedAt: changedAt = 0 } = repo;
-  if (status === "active" || status === "redirect") return null;
+  if (status === "redirect") return null;
+  if (status === "active") {
+    const leaderless = visitor === repo.selectedMaintainer && repo.leadResolution.source === "pending";
+    const [successor] = (leaderless && successionOf(repo, visitor)?.successors) || [];
+    if (successor === undefined) return null;
+    return (
+      <Banner
+        icon={UserX}
+        title="The lead whom your copy of this repository names is gone."
+        text={
+          <>
+            <UserLink pubkey={successor} variant="inline" /> leads it now.{" "}
+            <Link to={`${basePath}/settings/advanced`} className="text-accent underline">
+              Name them as the lead
+            </Link>
+            , and whoever comes here is led to their copy.
+          </>
+        }
+      />
+    );
+  }
   if (status === "unresolved") {
     return (
       <Banner
@@ -21,7 +50,7 @@ export function RepoLifecycleBanner({ repo }: { repo: RepositoryView }) {
         text={
           <>
             What <UserLink pubkey={repo.selectedMaintainer} variant="inline" /> announced of it is shown;
-            nobody is confirmed as a maintainer.
+            nobody is confirmed as a maintainer. <WayOn repo={repo} basePath={basePath} visitor={visitor} />
           </>
         }
       />
@@ -50,8 +79,43 @@ export function RepoLifecycleBanner({ repo }: { repo: RepositoryView }) {
           .
         </>
       }
-      text={status === "restarted" ? RESTARTED : READ_ONLY}
+      text={
+        status === "restarted" ? (
+          RESTARTED
+        ) : (
+          <>
+            {READ_ONLY} <WayOn repo={repo} basePath={basePath} visitor={visitor} />
+          </>
+        )
+      }
     />
+  );
+}
+
+/** Who leads the repository now, and how a former maintainer can carry it on. */
+function WayOn({ repo, basePath, visitor }: RepoLifecycleBannerProps) {
+  const { successors = [], own } = successionOf(repo, visitor) ?? {};
+  return (
+    <>
+      {successors.map((pubkey) => (
+        <Fragment key={pubkey}>
+          <UserName pubkey={pubkey} /> leads{" "}
+          <Link to={maintainerPagePath(repo, pubkey)} className="text-accent underline">
+            another copy
+          </Link>
+          .{" "}
+        </Fragment>
+      ))}
+      {own && (
+        <>
+          You were a maintainer:{" "}
+          <Link to={`${basePath}/settings/advanced`} className="text-accent underline">
+            carry the repository on
+          </Link>
+          .
+        </>
+      )}
+    </>
   );
 }
 

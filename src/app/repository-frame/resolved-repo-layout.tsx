@@ -25,6 +25,7 @@ import {
 import { Alert, AlertDescription, AlertTitle } from "@/ui/controls/alert";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import { useAutoRetry } from "@/ui/feedback/use-auto-retry";
+import { LazyPart, useLazyPart } from "@/ui/lazy-part";
 import { PageHead } from "@/ui/page-head";
 import { useIsLate } from "@/ui/use-is-late";
 import { AnnouncementRepairBanner } from "./announcement-repair-banner";
@@ -79,7 +80,9 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
           hasReleases={page.releaseSummary.hasReleases}
           isMissing={isMissing}
         />
-        {repo && areAnnouncementsSettled && <RepoLifecycleBanner repo={repo} />}
+        {repo && areAnnouncementsSettled && (
+          <RepoLifecycleBanner repo={repo} basePath={basePath} visitor={visitor} />
+        )}
         {repo && areAnnouncementsSettled && (
           <AnnouncementRepairBanner
             repo={repo}
@@ -100,7 +103,12 @@ export function ResolvedRepoLayout({ address, onRetryAccess }: ResolvedRepoLayou
           />
         )}
         <PrivateAccessAlert page={page} onRetryAccess={onRetryAccess} />
-        <PageBody identifier={address.identifier} page={page} searchOutcome={searchOutcome} />
+        <PageBody
+          pubkey={address.pubkey}
+          identifier={address.identifier}
+          page={page}
+          searchOutcome={searchOutcome}
+        />
       </RepoRelaysContext>
     </RepoItemsProvider>
   );
@@ -143,10 +151,12 @@ function useSearchOutcome(search: EventSearch | undefined): EventSearch | undefi
 }
 
 function PageBody({
+  pubkey,
   identifier,
   page,
   searchOutcome,
 }: {
+  pubkey: string;
   identifier: string;
   page: RepositoryPage;
   searchOutcome: EventSearch | undefined;
@@ -178,10 +188,18 @@ function PageBody({
           backLabel="Back to repositories"
           searchMoreActive
         />
+        {searchOutcome.deleted && <OtherCopies pubkey={pubkey} identifier={identifier} />}
       </>
     );
   }
   return placeholder;
+}
+
+const copiesOfDeleted = new LazyPart(async () => (await import("./copies-of-deleted")).CopiesOfDeleted);
+
+function OtherCopies(props: { pubkey: string; identifier: string }) {
+  const Copies = useLazyPart(copiesOfDeleted);
+  return Copies && <Copies {...props} />;
 }
 
 interface OpenRepositoryProps {

@@ -1,0 +1,69 @@
+import type { NostrEvent } from "nostr-tools/pure";
+import { describe, expect, it, test } from "vitest";
+import { authorisedMembersAt } from "@/events/authority/authority-at-time";
+import { resolveCopyOf } from "@/events/authority/resolve-repository";
+import { successionOf } from "@/events/authority/succession";
+import { A, announcement, B, C, D, deletion, repositoryOf } from "@/events/authority/test-announcements";
+import { sampleEvent } from "@/events/sample-event";
+import { recordsUnderLead } from "./records-under-lead";
+
+const nameOf = (pubkey: string) => pubkey.charAt(0).toUpperCase();
+const names = (pubkeys: Iterable<string>) => [...pubkeys].map(nameOf).sort().join("");
+
+const deletionOfA = deletion(A, 900, ["a", `30617:${A}:docs`]);
+const lead = announcement(A, "M A 100 | m B 150 | m C 180", 200);
+
+/** Relays that honour the deletion no longer have what was deleted. */
+describe.each([
+  ["the deleted announcement is gone", [deletionOfA]],
+  ["the deleted announcement is still known", [lead, deletionOfA]],
+])("after the lead deleted the repository, when %s", (_name, left) => {
+  const team = (...lists: [string, string][]) =>
+    lists.map(([author, roles]) => announcement(author, roles, 300));
+  const follow = (events: NostrEvent[], author: string, newLead: string) => {
+    const own = events.find(({ pubkey }) => pubkey === author) ?? announcement(author, "");
+    const tags = recordsUnderLead(own, newLead, repositoryOf(author, ...events), 1000);
+    const rewritten = sampleEvent({ ...own, created_at: 1000, tags: [["d", "docs"], ...tags] });
+    return [...events.filter((event) => event !== own), rewritten];
+  };
+
+  it("a colleague carries it on, others follow, and their earlier statuses count again", () => {
+    let events = [
+      ...left,
+      ...team([B, "M A 150 | m B 150 | m C 180 defer"], [C, "M A 180 | m C 180 | m B 150 defer"]),
+    ];
+    const before = repositoryOf(B, ...events);
+    expect(before.confirmedMaintainers).toEqual([]);
+    expect(names(authorisedMembersAt(before.roleHistory, 500))).not.toContain("C");
+    expect(successionOf(before, B)).toMatchObject({ successors: [], own: { pubkey: B } });
+
+    events = follow(events, B, B);
+    expect(successionOf(repositoryOf(C, ...events), C)).toMatchObject({
+      successors: [B],
+      own: { pubkey: C },
+    });
+    events = follow(events, C, B);
+    for (const copy of [B, C]) {
+      const { confirmedMaintainers, leadResolution, roleHistory } = repositoryOf(copy, ...events);
+      expect([names(confirmedMaintainers), leadResolution.leadMaintainer]).toEqual(["BC", B]);
+      expect(names(authorisedMembersAt(roleHistory, 500))).toContain("BC");
+    }
+  });
+});
+
+test("who has left isn't brought back by somebody who carries a repository on", () => {
+  const own = announcement(B, "M A 150 | m B 150 | m C 180 defer | m D 180 200");
+  const events = [own, announcement(C, "M A 180 | m C 180 400"), announcement(D, "M A 180 | m D 180")];
+  const tags = recordsUnderLead(
+    own,
+    B,
+    resolveCopyOf(repositoryOf(B, ...events), B) ?? repositoryOf(B, own),
+    1000,
+  );
+  expect(tags.map(([role, subject = "", ...times]) => [role, nameOf(subject), ...times].join(" "))).toEqual([
+    "M B 150",
+    "m C 180 1000",
+    "m D 180 200",
+    "m A 150 1000",
+  ]);
+});
