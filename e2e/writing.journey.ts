@@ -231,7 +231,7 @@ export const journeys: Journeys = {
     });
   },
 
-  "a picture that is dropped on the field is attached": async ({ world, visitor }) => {
+  "pictures that are dropped on the field are attached": async ({ world, visitor }) => {
     const page = await visitor({ extension: new ExtensionSigner(person("ada")) });
     await signIn(page);
     await page.goto(issueIn(world).path);
@@ -239,7 +239,8 @@ export const journeys: Journeys = {
     const dropped = await page.evaluateHandle(
       (bytes) => {
         const data = new DataTransfer();
-        data.items.add(new File([new Uint8Array(bytes)], "dot.png", { type: "image/png" }));
+        for (const end of [[], [0]])
+          data.items.add(new File([new Uint8Array([...bytes, ...end])], "dot.png", { type: "image/png" }));
         return data;
       },
       [...dot],
@@ -252,7 +253,9 @@ export const journeys: Journeys = {
       );
     assert(!(await isLeftToBrowser("dragover")));
     assert(!(await isLeftToBrowser("drop")));
-    await eventually(async () => assert.match(await fieldOf(page).inputValue(), /^Look:\nhttps:.*\.png$/));
+    await eventually(async () =>
+      assert.match(await fieldOf(page).inputValue(), /^Look:(\nhttps:.*\.png){2}$/),
+    );
   },
 
   "what is discarded can be brought back for a while, and a page that closes meanwhile still has it": async ({

@@ -125,7 +125,20 @@ export function MarkdownComposer({
 
   const minHeight = `${rows * 1.5}rem`;
   return (
-    <div className="flex min-w-0 flex-col gap-2">
+    // biome-ignore lint/a11y/noStaticElementInteractions: without a mouse, people choose files by the button below
+    <div
+      className="flex min-w-0 flex-col gap-2"
+      onDragOver={(event) => {
+        if (!hasFiles(event)) return;
+        event.preventDefault(); // or the browser leaves the page to show the file
+        event.dataTransfer.dropEffect = isClosed ? "none" : "copy";
+      }}
+      onDrop={(event) => {
+        if (!hasFiles(event)) return;
+        event.preventDefault();
+        if (!isClosed) void attachDropped([...event.dataTransfer.files]);
+      }}
+    >
       <input
         ref={picker}
         type="file"
@@ -159,16 +172,6 @@ export function MarkdownComposer({
           if (!file || isClosed) return; // read-only fields are told of pasting as well
           event.preventDefault();
           void attach(file);
-        }}
-        onDragOver={(event) => {
-          if (!hasFiles(event)) return;
-          event.preventDefault(); // or the browser leaves the page to show the file
-          event.dataTransfer.dropEffect = isClosed ? "none" : "copy";
-        }}
-        onDrop={(event) => {
-          if (!hasFiles(event)) return;
-          event.preventDefault();
-          if (!isClosed) void attachDropped([...event.dataTransfer.files]);
         }}
         placeholder={placeholder}
         readOnly={isClosed} // unlike a disabled field it keeps the focus
