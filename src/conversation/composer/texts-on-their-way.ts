@@ -18,25 +18,33 @@ async function markWhile(key: string, work: () => Promise<void>): Promise<void> 
   }
 }
 
-/** Browsers without locks know of their own window only. */
+/** Browsers without locks know of their own window only, and so do those of people who block storage. */
 const locks = globalThis.navigator?.locks;
 let otherWindows: BroadcastChannel | undefined;
 
 /** The browser gives the lock back when a window is closed, so nothing is busy for ever. */
-const waitForOtherWindow = async (key: string) =>
-  locks.request(LOCK_PREFIX + key, { mode: "shared" }, async () => {});
+async function waitForOtherWindow(key: string): Promise<void> {
+  await locks.request(LOCK_PREFIX + key, { mode: "shared" }, () => {}).catch(() => {});
+}
 
 /** Sends the text of this draft, unless that is under way already. */
 export function sendOnce(key: string, send: () => Promise<void>): Promise<void> {
   return markWhile(key, async () => {
     if (!locks) return send();
-    const isOurs = await locks.request(LOCK_PREFIX + key, { ifAvailable: true }, async (lock) => {
+    let isAsked = false;
+    const sendIfFree = async (lock: Lock | null) => {
+      isAsked = true;
       if (!lock) return false;
       otherWindows?.postMessage(key);
       await send();
       return true;
+    };
+    const request = locks.request(LOCK_PREFIX + key, { ifAvailable: true }, sendIfFree);
+    const isSent = await request.catch((error: unknown) => {
+      if (isAsked) throw error;
+      return send().then(() => true);
     });
-    if (!isOurs) await waitForOtherWindow(key);
+    if (!isSent) await waitForOtherWindow(key);
   });
 }
 
@@ -46,8 +54,11 @@ export function followOtherWindows(): void {
   const follow = (key: string) => void markWhile(key, () => waitForOtherWindow(key));
   otherWindows = new BroadcastChannel("brambleport:sending");
   otherWindows.addEventListener("message", ({ data }: MessageEvent<string>) => follow(data));
-  void locks.query().then(({ held = [] }) => {
-    for (const { name = "" } of held)
-      if (name.startsWith(LOCK_PREFIX)) follow(name.slice(LOCK_PREFIX.length));
-  });
+  locks.query().then(
+    ({ held = [] }) => {
+      for (const { name = "" } of held)
+        if (name.startsWith(LOCK_PREFIX)) follow(name.slice(LOCK_PREFIX.length));
+    },
+    () => {},
+  );
 }
