@@ -50,6 +50,25 @@ export const journeys: Journeys = {
     );
   },
 
+  "whoever deletes a first try can use its name again": async ({ visitor }) => {
+    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    await signIn(page);
+    await fillIn(page, "marsh");
+    await page.getByRole("button", { name: "Create Repository" }).click();
+    await page.getByRole("link", { name: "View Repository" }).click();
+    await page.waitForURL("**/marsh");
+    await page.getByRole("link", { name: "Settings", exact: true }).click();
+    await page.getByRole("button", { name: "Delete repository" }).click();
+    await expectAccessible(page);
+    await page.getByRole("button", { name: "Delete entire repository" }).click();
+    await page.waitForURL(/\?tab=repositories$/);
+    await page.goto("/");
+    await fillIn(page, "marsh");
+    await page.getByRole("button", { name: "Create Repository" }).click();
+    await page.getByRole("link", { name: "View Repository" }).click();
+    await page.getByText("What grows at the water’s edge").first().waitFor();
+  },
+
   "a server that is away while a repository is made hears of it once it is back": async ({
     world,
     visitor,

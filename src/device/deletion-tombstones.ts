@@ -88,7 +88,13 @@ export class DeletionTombstoneManager implements IDeleteManager {
     this.takeInStored();
     if (this.deletedIds.has(`${event.pubkey} ${event.id}`)) return true;
     const address = getReplaceableAddress(event);
-    return address !== null && (this.addressDeletedAt.get(address) ?? -1) >= event.created_at;
+    return address !== null && this.isAddressDeleted(address, event.created_at);
+  }
+
+  /** Whether what was published there until then is deleted. */
+  isAddressDeleted(address: string, until: number): boolean {
+    this.takeInStored();
+    return (this.addressDeletedAt.get(address) ?? -1) >= until;
   }
 
   /** The deletion that keeps the event out. */

@@ -35,8 +35,6 @@ export async function checkRepositoryIdentifierAvailable(
     waitForMailboxes(pubkey),
     ...kinds.map((kind) => fetchReplaceableIfMissing(kind, pubkey, identifier)),
   ]);
-  const assertFree = () => assertRepositoryIdentifierFree(pubkey, identifier, cloneUrls, relayUrls, pending);
-  assertFree();
   const filters: Filter[] = [
     { kinds, authors: [pubkey], "#d": [identifier] },
     {
@@ -49,5 +47,6 @@ export async function checkRepositoryIdentifierAvailable(
     { name: "current NIP-65 outbox relays", relays: mailboxes?.outboxes ?? [] },
     { name: "proposed repository relays", relays: relayUrls },
   ]);
-  assertFree();
+  // Not before: the device may remember a repository that was deleted elsewhere.
+  assertRepositoryIdentifierFree(pubkey, identifier, cloneUrls, relayUrls, pending);
 }

@@ -1,37 +1,21 @@
 import { TriangleAlert } from "lucide-react";
 import type { NostrEvent } from "nostr-tools/pure";
 import { useState } from "react";
-import { Link, useNavigate } from "react-router";
+import { Link } from "react-router";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { getRepoRelays } from "@/events/repository/announcement";
-import { actionRunner } from "@/identity/accounts/action-runner";
-import { deleteRepoAnnouncementAction } from "@/identity/actions/react-and-delete-actions";
-import { messageOf } from "@/lib/error-message";
-import { fixedRelayGroupId } from "@/nostr/outbox/relay-group-id";
-import {
-  AlertDialog,
-  AlertDialogCancel,
-  AlertDialogContent,
-  AlertDialogDescription,
-  AlertDialogFooter,
-  AlertDialogHeader,
-  AlertDialogTitle,
-} from "@/ui/controls/alert-dialog";
+import { DeleteRepositoryDialog } from "@/repo/about/delete-repository-dialog";
 import { Button } from "@/ui/controls/button";
-import { RetryButton } from "@/ui/feedback/retry-controls";
 import { SettingsSection } from "@/ui/settings-section";
-import { rememberPage } from "@/ui/still-here";
 
 interface DangerZoneProps {
   repo: RepositoryView;
   announcement: NostrEvent;
-  relayUrls: readonly string[];
   basePath: string;
   /** Another change is being published. */
   isBusy: boolean;
 }
 
-export function DangerZone({ repo, announcement, relayUrls, basePath, isBusy }: DangerZoneProps) {
+export function DangerZone({ repo, announcement, basePath, isBusy }: DangerZoneProps) {
   const [isOpen, setIsOpen] = useState(false);
   return (
     <SettingsSection
@@ -63,72 +47,12 @@ export function DangerZone({ repo, announcement, relayUrls, basePath, isBusy }: 
           <Link to={`${basePath}/settings/advanced`}>Open advanced repair</Link>
         </Button>
       </div>
-      <DeletionDialog
+      <DeleteRepositoryDialog
         repo={repo}
         announcement={announcement}
-        relayUrls={relayUrls}
-        isOpen={isOpen}
+        open={isOpen}
         onOpenChange={setIsOpen}
       />
     </SettingsSection>
-  );
-}
-
-interface DeletionDialogProps extends Pick<DangerZoneProps, "repo" | "announcement" | "relayUrls"> {
-  isOpen: boolean;
-  onOpenChange: (isOpen: boolean) => void;
-}
-
-function DeletionDialog({ repo, announcement, relayUrls, isOpen, onOpenChange }: DeletionDialogProps) {
-  const [isDeleting, setIsDeleting] = useState(false);
-  const [error, setError] = useState<string>();
-  const navigate = useNavigate();
-  const remove = async () => {
-    const isStillHere = rememberPage();
-    setIsDeleting(true);
-    setError(undefined);
-    const relays = fixedRelayGroupId([...relayUrls, ...getRepoRelays(announcement)]);
-    const groups = [...repo.confirmedMaintainerCoordinates, ...(relays ? [relays] : [])];
-    try {
-      await actionRunner.run(deleteRepoAnnouncementAction, announcement, "repo", groups);
-      if (isStillHere()) navigate("/");
-    } catch (failure) {
-      setError(messageOf(failure, "Could not delete repository"));
-    } finally {
-      setIsDeleting(false);
-    }
-  };
-  const changeOpen = (isWanted: boolean) => {
-    if (isDeleting) return;
-    setError(undefined);
-    onOpenChange(isWanted);
-  };
-  return (
-    <AlertDialog open={isOpen} onOpenChange={changeOpen}>
-      <AlertDialogContent>
-        <AlertDialogHeader>
-          <AlertDialogTitle>Delete repository?</AlertDialogTitle>
-          <AlertDialogDescription>
-            <strong>This may permanently delete all your repository data.</strong> Deleting your announcement
-            for “{repo.identifier}” and its previous versions asks servers to remove the repository. GRASP
-            servers that honor this request may delete all related events and Git data, including issues, pull
-            requests, and commit history. Recovery is not guaranteed. Back up anything you want to keep before
-            continuing.
-          </AlertDialogDescription>
-        </AlertDialogHeader>
-        {error && (
-          <div role="alert" className="flex flex-wrap items-center gap-3 text-sm text-danger">
-            {error}
-            <RetryButton onRetry={remove} busy={isDeleting} />
-          </div>
-        )}
-        <AlertDialogFooter>
-          <AlertDialogCancel disabled={isDeleting}>Cancel</AlertDialogCancel>
-          <Button variant="destructive" busy={isDeleting} onClick={remove}>
-            {isDeleting ? "Deleting…" : "Delete repository"}
-          </Button>
-        </AlertDialogFooter>
-      </AlertDialogContent>
-    </AlertDialog>
   );
 }

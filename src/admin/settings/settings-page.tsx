@@ -4,7 +4,6 @@ import { useMemo, useState } from "react";
 import { Link, Navigate, useNavigate } from "react-router";
 import { invitedOrPresent } from "@/admin/membership/own-list";
 import { RefusalText } from "@/admin/membership/refusal-text";
-import { useMaintainerRelays } from "@/admin/membership/use-maintainer-relays";
 import { useRepositoryMembershipMutation } from "@/admin/membership/use-membership-mutation";
 import { RepositoryMembershipMutationRefusal } from "@/events/authority/membership-refusal";
 import type { RepositoryView } from "@/events/authority/repository-view";
@@ -111,7 +110,6 @@ function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
   const { basePath } = useRepoContext();
   const { repoState, stateReading } = useRepoState();
   const navigate = useNavigate();
-  const relayUrls = useMaintainerRelays(resolved);
   const membership = useRepositoryMembershipMutation({ resolved, repoState });
   const { execute } = useRepositoryReplaceablePreflight(resolved);
 
@@ -217,7 +215,6 @@ function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
         <DangerZone
           repo={repo}
           announcement={announcement}
-          relayUrls={relayUrls}
           basePath={basePath}
           isBusy={isSaving || isMembershipBusy}
         />

@@ -1,6 +1,6 @@
 import type { EventFactory } from "applesauce-core/factories";
 import { createReplaceableAddress, type NostrEvent } from "applesauce-core/helpers/event";
-import { DELETION_KIND } from "@/events/event-kinds";
+import { DELETION_KIND, REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import { newTemplate } from "@/events/event-template";
 import { tagValue } from "@/events/tag-values";
 import { unixNow } from "@/lib/newest-first";
@@ -33,14 +33,19 @@ export const DeletionRequestFactory = {
     return deletionOf(events, [...tags, ["alt", `Deletion request for ${what}`]], reason);
   },
 
-  /** Deletes this version of an addressable event and all before it. */
-  forAddressable(event: NostrEvent, reason = ""): EventFactory<typeof DELETION_KIND> {
-    const coordinate = createReplaceableAddress(event.kind, event.pubkey, tagValue(event, "d"));
-    const tags = [
-      ["a", coordinate],
-      ["k", String(event.kind)],
-      ["alt", `Deletion request for ${coordinate}`],
-    ];
-    return deletionOf([event], tags, reason);
+  /** Deletes this version of an announcement and all before it, and what its author signed of the branches. */
+  forRepository(
+    announcement: NostrEvent,
+    state: NostrEvent | undefined,
+    reason = "",
+  ): EventFactory<typeof DELETION_KIND> {
+    const addressOf = (kind: number) =>
+      createReplaceableAddress(kind, announcement.pubkey, tagValue(announcement, "d"));
+    const tags = [REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND].flatMap((kind) => [
+      ["a", addressOf(kind)],
+      ["k", String(kind)],
+    ]);
+    tags.push(["alt", `Deletion request for ${addressOf(REPO_ANNOUNCEMENT_KIND)}`]);
+    return deletionOf(state ? [announcement, state] : [announcement], tags, reason);
   },
 };

@@ -23,7 +23,7 @@ it("deletes events, telling each kind once", async () => {
 
 it("deletes a repository that was announced by a device whose clock runs ahead", async () => {
   const announcement = sampleEvent({ kind: 30617, pubkey: owner, created_at: 4e9, tags: [["d", "docs"]] });
-  const request = await DeletionRequestFactory.forAddressable(announcement);
+  const request = await DeletionRequestFactory.forRepository(announcement, undefined);
   expect([request.created_at, request.tags[0]]).toEqual([4e9, ["a", `30617:${owner}:docs`]]);
 });
 

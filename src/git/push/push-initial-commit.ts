@@ -1,6 +1,5 @@
 import type { GitAuthorizationProvider } from "../access/git-authorization";
 import { authorizationHeaders } from "../access/git-authorization";
-import { ZERO_OBJECT_ID } from "../objects/git-objects";
 import { type ReceivePackReport, sendReceivePack } from "../wire/receive-pack";
 
 interface FirstPush {
@@ -15,7 +14,8 @@ export async function pushInitialCommit(
   signal: AbortSignal,
   provider?: GitAuthorizationProvider,
 ): Promise<void> {
-  const update = { oldHash: ZERO_OBJECT_ID, newHash: commitHash, refName: "refs/heads/main" };
+  // The server may still have what a deleted repository of the same name held.
+  const update = { newHash: commitHash, refName: "refs/heads/main" };
   const report = await sendReceivePack(
     cloneUrl,
     [update],

@@ -14,6 +14,9 @@ export interface RefUpdate {
   refName: string;
 }
 
+/** The same, whatever the ref holds now. */
+export type RefValue = Omit<RefUpdate, "oldHash">;
+
 export type RefResult = { refName: string; ok: true } | { refName: string; ok: false; reason: string };
 
 export interface ReceivePackReport {
@@ -69,7 +72,7 @@ export function parseReportStatus(response: string): ReceivePackReport {
 /** Pushes to one server: nothing is sent for refs that already are where they should be. */
 export async function sendReceivePack(
   cloneUrl: string,
-  updates: readonly RefUpdate[],
+  updates: readonly (RefUpdate | RefValue)[],
   packfile: Uint8Array,
   signal?: AbortSignal,
   headersFor?: HeadersFor,
@@ -83,9 +86,11 @@ export async function sendReceivePack(
   if (updates.length === 0) return allOk("");
   const { refs, capabilities } = await fetchReceivePackRefs(cloneUrl, signal, headersFor);
   throwIfAborted(signal);
-  const isInPlace = ({ refName, newHash }: RefUpdate) =>
+  const isInPlace = ({ refName, newHash }: RefValue) =>
     (objectIdOf(refs.get(refName)) ?? ZERO_OBJECT_ID) === newHash;
-  const missing = updates.filter((update) => !isInPlace(update));
+  const missing = updates
+    .filter((update) => !isInPlace(update))
+    .map((update) => ({ oldHash: objectIdOf(refs.get(update.refName)) ?? ZERO_OBJECT_ID, ...update }));
   if (missing.length === 0) return allOk("");
 
   const headers = await headersFor?.(cloneUrl, signal);

@@ -2,7 +2,10 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { RepoCoordinate } from "@/events/coordinates";
 import { DeletionRequestFactory } from "@/events/discussion/deletion-request";
 import { ReactionFactory } from "@/events/discussion/reaction-event";
+import { REPO_STATE_KIND } from "@/events/event-kinds";
+import { tagValue } from "@/events/tag-values";
 import type { Action } from "@/identity/accounts/action-runner";
+import { eventStore } from "@/nostr/event-store";
 import { buildPublishGroups, publicationGroups } from "@/nostr/outbox/publish-groups";
 import type { RelayGroupId } from "@/nostr/outbox/relay-group-id";
 
@@ -34,7 +37,7 @@ export function deleteEventsAction(
   };
 }
 
-/** "version" deletes this one announcement, "repo" all that its author ever published for the repository. */
+/** "version" deletes this one announcement, "repo" all that its author ever announced and signed of the repository. */
 export type AnnouncementDeletion = "version" | "repo";
 
 export function deleteRepoAnnouncementAction(
@@ -48,7 +51,11 @@ export function deleteRepoAnnouncementAction(
     const request =
       mode === "version"
         ? DeletionRequestFactory.forEvents([announcement], reason)
-        : DeletionRequestFactory.forAddressable(announcement, reason);
+        : DeletionRequestFactory.forRepository(
+            announcement,
+            eventStore.getReplaceable(REPO_STATE_KIND, self, tagValue(announcement, "d")),
+            reason,
+          );
     // Wherever announcements are published, or the repository would still be found there.
     await publish(await sign(await request), publicationGroups(announcement, groups));
   };

@@ -15,7 +15,7 @@ import { useRepoContext } from "../repo-context";
 import { ShareEventButton, ShareEventDialog } from "../share-event-button";
 import { useOwnRights } from "../use-own-rights";
 import { announcementSourceLabel, announcementTime, ownAnnouncementOf } from "./about-text";
-import { DeleteRepoModal } from "./delete-repository-dialog";
+import { DeleteRepositoryDialog } from "./delete-repository-dialog";
 
 const JSON_TITLE = "Announcement event JSON";
 
@@ -156,11 +156,7 @@ export function AnnouncementActions({ repo }: { repo: RepositoryView }) {
       </CollapsibleContent>
       <ShareEventDialog event={announcement} title="Share links" {...dialogProps("share")} />
       <JsonDialog title={JSON_TITLE} value={announcement} {...dialogProps("json")} />
-      <DeleteRepoModal
-        announcement={announcement}
-        repoCoords={repo.confirmedMemberCoordinates}
-        {...dialogProps("delete")}
-      />
+      <DeleteRepositoryDialog repo={repo} announcement={announcement} {...dialogProps("delete")} />
     </Collapsible>
   );
 }

@@ -1,7 +1,8 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { type ReactNode, useId, useState } from "react";
 import { useNavigate } from "react-router";
-import type { RepoCoordinate } from "@/events/coordinates";
+import type { RepositoryView } from "@/events/authority/repository-view";
+import { getRepoRelays } from "@/events/repository/announcement";
 import { actionRunner } from "@/identity/accounts/action-runner";
 import {
   type AnnouncementDeletion,
@@ -9,6 +10,7 @@ import {
 } from "@/identity/actions/react-and-delete-actions";
 import { useUserPath } from "@/identity/names/use-verified-nip05";
 import { trimToOptional } from "@/lib/text-lists";
+import { fixedRelayGroupId } from "@/nostr/outbox/relay-group-id";
 import {
   AlertDialog,
   AlertDialogCancel,
@@ -25,6 +27,7 @@ import { Textarea } from "@/ui/controls/textarea";
 import { toast } from "@/ui/feedback/toast-store";
 import { useRecoveryToast } from "@/ui/feedback/use-recovery-toast";
 import { rememberPage } from "@/ui/still-here";
+import { useResolvedRepo } from "../repo-context";
 import { announcementTime } from "./about-text";
 
 const DELETED: Record<AnnouncementDeletion, { title: string; description: string }> = {
@@ -39,14 +42,15 @@ const DELETED: Record<AnnouncementDeletion, { title: string; description: string
   },
 };
 
-interface DeleteRepoModalProps {
+interface DeleteRepositoryDialogProps {
+  repo: RepositoryView;
+  /** The person's own. */
   announcement: NostrEvent;
-  repoCoords: readonly RepoCoordinate[];
   open: boolean;
   onOpenChange: (open: boolean) => void;
 }
 
-export function DeleteRepoModal(props: DeleteRepoModalProps) {
+export function DeleteRepositoryDialog(props: DeleteRepositoryDialogProps) {
   const [busy, setBusy] = useState(false);
   return (
     <AlertDialog open={props.open} onOpenChange={(open) => !busy && props.onOpenChange(open)}>
@@ -59,25 +63,37 @@ export function DeleteRepoModal(props: DeleteRepoModalProps) {
 }
 
 function DeletionForm({
+  repo,
   announcement,
-  repoCoords,
   onOpenChange,
   busy,
   setBusy,
-}: DeleteRepoModalProps & { busy: boolean; setBusy: (busy: boolean) => void }) {
-  const [mode, setMode] = useState<AnnouncementDeletion>("version");
+}: DeleteRepositoryDialogProps & { busy: boolean; setBusy: (busy: boolean) => void }) {
+  const [mode, setMode] = useState<AnnouncementDeletion>("repo");
   const [reason, setReason] = useState("");
   const { toast: recoveryToast } = useRecoveryToast();
   const navigate = useNavigate();
   const authorPath = useUserPath(announcement.pubkey);
   const reasonId = useId();
+  const resolved = useResolvedRepo();
+  const isLeadOfOthers =
+    repo.leadResolution.leadMaintainer === announcement.pubkey && repo.confirmedMaintainers.length > 1;
 
+  /** Wherever the announcement may have been sent, or it would go on being found there. */
+  const groups = () => {
+    const read = resolved && [
+      ...resolved.repoRelayGroup.value,
+      ...resolved.extraRelaysForMaintainerMailboxCoverage.value,
+    ];
+    const relays = fixedRelayGroupId([...(read ?? []), ...getRepoRelays(announcement)]);
+    return [...repo.confirmedMemberCoordinates, ...(relays ? [relays] : [])];
+  };
   const remove = async () => {
     const isStillHere = rememberPage();
     setBusy(true);
     try {
       const sentReason = trimToOptional(reason);
-      await actionRunner.run(deleteRepoAnnouncementAction, announcement, mode, repoCoords, sentReason);
+      await actionRunner.run(deleteRepoAnnouncementAction, announcement, mode, groups(), sentReason);
     } finally {
       setBusy(false);
     }
@@ -87,7 +103,7 @@ function DeletionForm({
   };
   const confirm = () =>
     remove().catch((error: unknown) => {
-      console.error("[DeleteRepoModal] failed to delete:", error);
+      console.error("[repo] failed to delete:", error);
       recoveryToast({
         title: "Delete failed",
         description: `Could not publish the deletion request. Please try again. ${error instanceof Error ? error.message : ""}`,
@@ -99,10 +115,21 @@ function DeletionForm({
   return (
     <>
       <AlertDialogHeader>
-        <AlertDialogTitle>Delete repository announcement</AlertDialogTitle>
-        <AlertDialogDescription>
-          This will publish a NIP-09 deletion request. Other clients and relays may honour it, but deletion
-          cannot be guaranteed across all relays.
+        <AlertDialogTitle>Delete repository?</AlertDialogTitle>
+        <AlertDialogDescription asChild>
+          <div className="space-y-2">
+            <p>
+              <strong>This may permanently delete all your repository data.</strong> Servers are asked to
+              remove “{repo.identifier}”. Those that do may delete its issues, pull requests and commit
+              history as well. Back up anything you want to keep.
+            </p>
+            {isLeadOfOthers && (
+              <p>
+                You lead this repository: <strong>the other maintainers lose their roles</strong>, also in
+                their own copies.
+              </p>
+            )}
+          </div>
         </AlertDialogDescription>
       </AlertDialogHeader>
       <RadioGroup
@@ -111,13 +138,13 @@ function DeletionForm({
         onValueChange={(value) => setMode(value === "repo" ? "repo" : "version")}
         disabled={busy}
       >
+        <DeletionChoice value="repo" label="Delete entire repository">
+          Removes <em>all versions</em> of your announcement, and what you signed of its branches. You can use
+          its name again.
+        </DeletionChoice>
         <DeletionChoice value="version" label="Delete this version">
           Removes only the announcement published on {announcementTime(announcement)} (event{" "}
           {announcement.id.slice(0, 8)}…).
-        </DeletionChoice>
-        <DeletionChoice value="repo" label="Delete entire repository">
-          Requests deletion of <em>all versions</em> of this repository announcement (kind:30617{" "}
-          <code className="font-mono">`a`</code> tag). Relays will remove the entire announcement history.
         </DeletionChoice>
       </RadioGroup>
       <div className="space-y-1.5">

@@ -1,9 +1,10 @@
 import type { Filter } from "applesauce-core/helpers/filter";
+import { repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import { isRepositoryAnnouncementEvent } from "@/events/repository/announcement";
 import { isRepositoryStateEvent } from "@/events/repository/state-event";
 import { uniqueWebSocketRelayUrls } from "@/lib/relay-url";
-import { eventStore } from "@/nostr/event-store";
+import { deletionTombstones, eventStore } from "@/nostr/event-store";
 import { storedAnnouncementMatching } from "@/nostr/loaders/current-replaceable";
 import { askRelays } from "@/nostr/read-before-write/ask-relays";
 
@@ -71,11 +72,14 @@ export function assertRepositoryIdentifierFree(
   const stored = eventStore.getReplaceable(REPO_ANNOUNCEMENT_KIND, pubkey, identifier);
   const announcement = stored && isRepositoryAnnouncementEvent(stored) ? stored : undefined;
   const isAnothers = announcement !== undefined && announcement.id !== expected.announcementId;
-  if (state && isRepositoryStateEvent(state) && (state.id !== expected.stateId || isAnothers))
-    throw new Error("This repository identifier already has published state. Choose another identifier.");
   if (isAnothers && !storedAnnouncementMatching(pubkey, identifier, cloneUrls, relays)) {
     throw new Error(
       "This repository identifier already belongs to a different repository frontier. Choose another identifier.",
     );
   }
+  if (!state || !isRepositoryStateEvent(state)) return;
+  // Some clients leave it behind when they delete a repository.
+  if (deletionTombstones.isAddressDeleted(repoCoordinate(pubkey, identifier), state.created_at)) return;
+  if (state.id !== expected.stateId || isAnothers)
+    throw new Error("This repository identifier already has published state. Choose another identifier.");
 }

@@ -155,4 +155,7 @@ it("takes an identifier only if it is free, or belongs to an earlier attempt at 
   eventStore.add(pushed);
   expect(() => isFree("https://git.example/x.git")).toThrow("already has published state");
   expect(isFree("", { announcementId: announcement.id, stateId: pushed.id })).toBe(true);
+  const address = `30617:${cleo.pubkey}:${identifier}`;
+  eventStore.add(cleo.sign({ kind: 5, created_at: announcement.created_at, tags: [["a", address]] }));
+  expect(isFree("https://other.example/x.git")).toBe(true);
 });
