@@ -170,6 +170,87 @@ export const journeys: Journeys = {
     });
   },
 
+  "a save first asks whether it may overwrite what relays hold that can't be read": async ({
+    world,
+    visitor,
+  }) => {
+    const current = newest(world, 30617, ada);
+    const declared = current.tags.find(([name]) => name === "relays")?.slice(1) ?? [];
+    const [, ...others] = declared.map((address) => world.relay(address));
+    const onThePhone = ada.sign({
+      ...current,
+      created_at: Math.floor(Date.now() / 1000) - 10,
+      tags: current.tags.map((tag) => (tag[0] === "description" ? [tag[0], "Changed on the phone"] : tag)),
+    });
+    const setDown = (down: boolean) => {
+      for (const relay of others) relay.down = down;
+    };
+    for (const relay of others) relay.publish(onThePhone);
+    setDown(true);
+
+    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    await openSettings(page);
+    const topic = page.getByPlaceholder("Add topic…");
+    await topic.fill("berries");
+    await topic.press("Enter");
+    const save = page.getByRole("button", { name: "Save changes" });
+    await save.click();
+    await page.getByText(/may be there only, and would be overwritten/).waitFor();
+    await expectAccessible(page);
+    assert.equal(newest(world, 30617, ada).id, onThePhone.id);
+
+    setDown(false);
+    await eventually(async () =>
+      assert.equal(await page.getByLabel("Description").inputValue(), "Changed on the phone"),
+    );
+    await save.click();
+    await page.waitForURL(`**${path}/about`);
+    await eventually(() => {
+      const { tags } = newest(world, 30617, ada);
+      assert(tags.some(([, value]) => value === "Changed on the phone"));
+      assert(tags.some(([, value]) => value === "berries"));
+    });
+
+    // Some relays never come back.
+    setDown(true);
+    for (const relay of others) relay.dropConnections();
+    await page.reload();
+    await page.goto(`${path}/settings`);
+    await page.getByLabel("Name", { exact: true }).fill("Hedgerow 2");
+    await save.click();
+    await page.getByRole("button", { name: "Save anyway" }).click();
+    await page.waitForURL(`**${path}/about`);
+    await eventually(() =>
+      assert(newest(world, 30617, ada).tags.some(([, value]) => value === "Hedgerow 2")),
+    );
+  },
+
+  "whoever saves at the same moment as a colleague hears if that took their change back": async ({
+    world,
+    visitor,
+  }) => {
+    const ben = person("ben");
+    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    await openSettings(page);
+    const others = newest(world, 30617, ben);
+    await page.getByLabel("Description").fill("Now with berries");
+    await page.getByRole("button", { name: "Save changes" }).click();
+    await page.waitForURL(`**${path}/about`);
+    const { created_at } = await eventually(() => {
+      const saved = newest(world, 30617, ada);
+      assert(saved.tags.some(([, value]) => value === "Now with berries"));
+      return saved;
+    });
+    const crossing = ben.sign({ ...others, created_at: created_at + 1 });
+    for (const relay of world.relays)
+      if (relay.stored.query([{ ids: [others.id] }]).length > 0) relay.publish(crossing);
+    await notice(page, "The settings of hedgerow were saved elsewhere at the same time").waitFor();
+    await page
+      .getByText(/Not as you saved it: Description/)
+      .first()
+      .waitFor();
+  },
+
   "whoever goes elsewhere while their signer waits stays there, and hears if a save failed": async ({
     world,
     visitor,

@@ -1,20 +1,7 @@
 import { GitMerge } from "lucide-react";
 import { buildUpstreamTags } from "@/events/repository/upstreams";
 import { Button } from "@/ui/controls/button";
-import type { SettingsField, SettingsForm } from "./settings-form";
-
-const LABELS: Record<SettingsField, string> = {
-  name: "Name",
-  description: "Description",
-  websites: "Website",
-  topics: "Topics",
-  earliestUniqueCommit: "Earliest unique commit",
-  upstream: "Upstream repository",
-  graspServers: "GRASP servers",
-  otherRelays: "Other relays",
-  otherGitServers: "Other git servers",
-  customTags: "Custom tags",
-};
+import { FIELD_LABELS, type SettingsField, type SettingsForm } from "./settings-form";
 
 function textOf(form: SettingsForm, field: SettingsField): string {
   if (field === "upstream") return buildUpstreamTags([form.upstream])[0]?.[1] ?? "";
@@ -43,7 +30,7 @@ export function NewerVersionNotice({ conflicts, newer, onSettle }: NewerVersionN
         {conflicts.map((field) => (
           <li key={field} className="flex flex-wrap items-center gap-2">
             <span className="min-w-0 flex-1 basis-60">
-              {LABELS[field]} is now <q className="wrap-anywhere">{textOf(newer, field)}</q>
+              {FIELD_LABELS[field]} is now <q className="wrap-anywhere">{textOf(newer, field)}</q>
             </span>
             <Button size="sm" variant="outline" onClick={() => onSettle(field, "newer")}>
               Use the newer version

@@ -1,7 +1,9 @@
+import "fake-indexeddb/auto";
 import type { NostrEvent } from "nostr-tools/pure";
 import { expect, test, vi } from "vitest";
 import type { MembershipMutation } from "@/admin/membership/membership-intent";
 import { addPendingChange } from "@/admin/membership/pending-changes";
+import { addEventsToLocalCache } from "@/device/local-event-cache";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
 import type { Action } from "@/identity/accounts/action-runner";
@@ -74,6 +76,27 @@ test("a save counts though a colleague's clock runs ahead, and takes back no nam
   await expect(save()).rejects.toThrow(/changed after this operation/);
   expect(published).toEqual([]);
   whileSigning = () => {};
+});
+
+test("what another window saved a moment ago is not overwritten, though no relay has told of it", async () => {
+  const own = ada.sign({ kind: REPO_ANNOUNCEMENT_KIND, created_at: 1000, tags: [["d", "pond"]] });
+  const repo = resolveRepositoryView([own], ada.pubkey, "pond");
+  if (!repo) throw new Error("no repository");
+  eventStore.add(own);
+  await addEventsToLocalCache([ada.sign({ ...own, created_at: 2000, tags: [...own.tags, ["t", "frogs"]] })]);
+  const found = { actorEvent: own, winner: own, repositoryRelays: [], focusedOutboxRelays: [] };
+  const saving = saveRepositorySettings(
+    { repo, pubkey: ada.pubkey, membership: noMembership, execute: (_request, write) => write(found) },
+    {
+      fields: { content: "", tags: own.tags },
+      announcementId: own.id,
+      roster: undefined,
+      branch: undefined,
+      stateId: undefined,
+    },
+  );
+  await expect(saving).rejects.toThrow(/changed after this operation/);
+  expect(published).toEqual([]);
 });
 
 test("whoever was invited a moment ago stays invited when something else is saved", async () => {

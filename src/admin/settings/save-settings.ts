@@ -12,6 +12,7 @@ import { type Action, actionRunner } from "@/identity/accounts/action-runner";
 import { replacementTime } from "@/lib/newest-first";
 import { currentReplaceableEvent, currentRepositoryTexts } from "@/nostr/loaders/current-replaceable";
 import { publicationGroups } from "@/nostr/outbox/publish-groups";
+import { replaceEvent } from "@/nostr/read-before-write/replace-event";
 import type {
   CheckedReplaceables,
   ReplaceableWriteRequest,
@@ -25,6 +26,8 @@ export interface SettingsChanges {
   /** The new default branch. */
   readonly branch: string | undefined;
   readonly stateId: string | undefined;
+  /** The person has been told that some relays couldn't be read, and saves all the same. */
+  readonly acceptsUnreadRelays?: boolean;
 }
 
 interface SettingsPage {
@@ -40,12 +43,20 @@ interface SettingsPage {
 /** Publishes a new announcement, a new default branch, or both. All checks come before the first of them. */
 export async function saveRepositorySettings(
   { repo, pubkey, membership, execute }: SettingsPage,
-  { fields, announcementId, roster, branch, stateId }: SettingsChanges,
+  { fields, announcementId, roster, branch, stateId, acceptsUnreadRelays = false }: SettingsChanges,
 ): Promise<void> {
   const check = (kind: number, expectedEventId: string | undefined) =>
-    execute({ kind, actorPubkey: pubkey, expectedEventId: expectedEventId ?? null }, async (found) => found);
+    execute(
+      {
+        kind,
+        actorPubkey: pubkey,
+        expectedEventId: expectedEventId ?? null,
+        needs: acceptsUnreadRelays ? "nothing" : "most",
+      },
+      async (found) => found,
+    );
   const announcement =
-    fields && !roster ? (await check(REPO_ANNOUNCEMENT_KIND, announcementId)).actorEvent : undefined;
+    fields || roster ? (await check(REPO_ANNOUNCEMENT_KIND, announcementId)).actorEvent : undefined;
   const state = branch === undefined ? undefined : (await check(REPO_STATE_KIND, stateId)).winner;
 
   if (roster) {
@@ -78,7 +89,7 @@ function withRolesOf(
   return { ...fields, tags: [...fields.tags.filter((tag) => !isRole(tag)), ...tags.filter(isRole)] };
 }
 
-/** Publishes a new version, unless somebody replaced the same one while people approved this change. */
+/** Publishes a new version, unless the same one was replaced in another window, or while people approved this change. */
 function replaceAction(
   repo: RepositoryView,
   replaced: NostrEvent | undefined,
@@ -86,7 +97,7 @@ function replaceAction(
   makeTemplate: () => PromiseLike<EventTemplate>,
 ): Action {
   const { identifier, confirmedMaintainers } = repo;
-  return async ({ self, sign, publish }) => {
+  return ({ self, sign, publish }) => {
     const refuseIfChanged = () => {
       const latest = currentReplaceableEvent(kind, self, identifier, confirmedMaintainers);
       const texts =
@@ -96,9 +107,15 @@ function replaceAction(
           "The repository announcement or state changed after this operation began. Review the latest value and try again.",
         );
     };
-    refuseIfChanged();
-    const event = await sign(await makeTemplate());
-    refuseIfChanged();
-    await publish(event, publicationGroups(event, [repoCoordinate(self, identifier)]));
+    return replaceEvent({
+      address: { kind, pubkey: self, identifier },
+      enough: async () => {}, // the relays were asked before anything was published
+      make: async () => {
+        refuseIfChanged();
+        const event = await sign(await makeTemplate());
+        refuseIfChanged();
+        await publish(event, publicationGroups(event, [repoCoordinate(self, identifier)]));
+      },
+    });
   };
 }

@@ -42,6 +42,19 @@ export interface SettingsForm {
 
 export type SettingsField = keyof SettingsForm;
 
+export const FIELD_LABELS: Record<SettingsField, string> = {
+  name: "Name",
+  description: "Description",
+  websites: "Website",
+  topics: "Topics",
+  earliestUniqueCommit: "Earliest unique commit",
+  upstream: "Upstream repository",
+  graspServers: "GRASP servers",
+  otherRelays: "Other relays",
+  otherGitServers: "Other git servers",
+  customTags: "Custom tags",
+};
+
 /** The tags that the other fields of the form make: no custom tag may take their place unseen. */
 export const KNOWN_ANNOUNCEMENT_TAGS: ReadonlySet<string> = new Set([
   ...["d", "name", "description", "clone", "relays", "alt", "r", "web", "t", "u"],

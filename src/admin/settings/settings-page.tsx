@@ -16,6 +16,7 @@ import { messageOf } from "@/lib/error-message";
 import type { RepoSubPageRoute } from "@/links/repository-sub-page";
 import type { ResolvedRepository } from "@/repo/finding/repository-resolution";
 import { useRepoContext, useRepoState, useResolvedRepo } from "@/repo/repo-context";
+import { UnreadRelaysError } from "@/repo/write-preflight/repository-preflight";
 import { useRepositoryReplaceablePreflight } from "@/repo/write-preflight/use-repository-preflight";
 import { BackLink } from "@/ui/back-link";
 import { Button } from "@/ui/controls/button";
@@ -30,6 +31,7 @@ import { CustomTagsSection } from "./custom-tags-section";
 import { DangerZone } from "./danger-zone";
 import { DefaultBranchSection } from "./default-branch-section";
 import { DetailsSection } from "./details-section";
+import { followSave } from "./follow-save";
 import { InfrastructureSection } from "./infrastructure-section";
 import { MaintainersSection, mayEditRoster, type StagedRoster } from "./maintainers-section";
 import { NewerVersionNotice } from "./newer-version-notice";
@@ -118,7 +120,7 @@ function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
   const staged = useMemo(() => stillToDo(chosenRoster, repo), [chosenRoster, repo]);
   const [chosenBranch, setChosenBranch] = useState<string>();
   const [isSaving, setIsSaving] = useState(false);
-  const [error, setError] = useState<{ reason: string; mayPass: boolean }>();
+  const [problem, setProblem] = useState<{ reason: string; mayPass: boolean; isUnread: boolean }>();
 
   const saved = settingsFormOf(announcement);
   const isOwnUpstream = upstreamMatchesRepo(form.upstream, announcement.pubkey, repo.identifier, [
@@ -151,15 +153,17 @@ function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
     conflicts.length === 0 &&
     !isSaving;
 
-  const save = async () => {
+  const save = async (acceptsUnreadRelays: boolean) => {
     if (!membership) return;
     const isStillHere = rememberPage();
     setIsSaving(true);
-    setError(undefined);
+    setProblem(undefined);
+    const { pubkey } = announcement;
     try {
       await saveRepositorySettings(
-        { repo, pubkey: announcement.pubkey, membership, execute },
+        { repo, pubkey, membership, execute },
         {
+          acceptsUnreadRelays,
           fields: hasNewFields ? announcementFields(announcement, form, repo.cloneUrls) : undefined,
           announcementId: announcement.id,
           roster: hasNewRoster ? { addPubkeys: staged.invited, removePubkeys: staged.removed } : undefined,
@@ -167,12 +171,14 @@ function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
           stateId: repoState?.event.id,
         },
       );
+      followSave({ repo, pubkey, before: saved, saved: form, branch: hasNewBranch ? branch : undefined });
       if (isStillHere()) navigate(`${basePath}/about`);
     } catch (failure) {
       const reason = messageOf(failure, "Failed to save changes");
-      setError({
+      setProblem({
         reason,
         mayPass: !(failure instanceof RepositoryMembershipMutationRefusal) || failure.mayPass,
+        isUnread: failure instanceof UnreadRelaysError,
       });
       if (!isStillHere())
         toast({
@@ -221,22 +227,27 @@ function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
       </div>
       <div className="sticky bottom-0 z-30 border-t bg-surface/95 pb-[env(safe-area-inset-bottom)] backdrop-blur">
         <div className="mx-auto max-w-3xl space-y-2 px-4 py-2.5">
-          {error && (
+          {problem && (
             <div
               role="alert"
               className="flex flex-wrap items-center gap-3 rounded-md bg-closed-soft px-3 py-2 text-sm text-danger"
             >
               <span className="min-w-0 flex-1 wrap-anywhere">
-                <RefusalText text={error.reason} basePath={basePath} />
+                <RefusalText text={problem.reason} basePath={basePath} />
               </span>
-              {maySave && error.mayPass && <RetryButton onRetry={save} />}
+              {maySave && problem.mayPass && <RetryButton onRetry={() => save(false)} />}
+              {maySave && problem.isUnread && (
+                <Button size="sm" variant="outline" onClick={() => save(true)}>
+                  Save anyway
+                </Button>
+              )}
             </div>
           )}
           <div className="flex justify-end gap-2">
             <Button variant="ghost" asChild>
               <Link to={`${basePath}/about`}>Cancel</Link>
             </Button>
-            <Button busy={isSaving} disabled={!maySave} onClick={save}>
+            <Button busy={isSaving} disabled={!maySave} onClick={() => save(false)}>
               {isSaving ? "Saving…" : "Save changes"}
             </Button>
           </div>

@@ -26,15 +26,18 @@ export function UserSearchInput(props: UserSearchInputProps) {
   const [activeId, setActiveId] = useState<string>();
   const [isSearching, setIsSearching] = useState(false);
   const text = value.trim();
-  const isOpen = place !== undefined && !disabled && text !== "" && !looksLikePubkeyInput(text);
+  const isName = text !== "" && !looksLikePubkeyInput(text);
+  const isOpen = place !== undefined && !disabled && isName;
 
   const measure = () => {
     const box = input.current?.getBoundingClientRect();
     if (box) setPlace({ top: box.top, left: box.left, height: box.height });
   };
   const addOnEnter = (event: KeyboardEvent) => {
-    if (event.key !== "Enter" || event.nativeEvent.isComposing || isOpen) return;
+    if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
     event.preventDefault();
+    if (isOpen && isSearching) return; // whom the name means will show in a moment
+    if (isName && !isOpen) return measure(); // the suggestions go when the page moves
     onAdd();
   };
   return (

@@ -23,6 +23,11 @@ export function meetsRelayQuorum(covered: number, total: number): boolean {
   return total > 0 && covered >= Math.max(1, Math.min(3, Math.ceil((2 * total) / 3)));
 }
 
+/** For a repository, each of whose relays is sent every version. */
+export function isMost(covered: number, total: number): boolean {
+  return covered > total / 2;
+}
+
 /** For software: without outbox relays the fallbacks must have a quorum of their own. */
 export function hasPublicationQuorum(
   coveredOutboxes: number,

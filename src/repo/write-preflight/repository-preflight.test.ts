@@ -15,6 +15,7 @@ import {
   type ReplaceableWriteRequest,
   retryRepositoryReading,
   runRepositoryPreflight,
+  UnreadRelaysError,
 } from "./repository-preflight";
 
 const [ada, ben, cleo] = [person("ada"), person("ben"), person("cleo")];
@@ -107,12 +108,16 @@ it("also looks where a new maintainer publishes before it takes their first anno
   await expect(write(request).done).rejects.toThrow("changed after this operation began");
 });
 
-it("writes nothing while no relay tells the current state, and asks again when told to", async () => {
+it("writes nothing unasked while no relay tells the current state, and asks again when told to", async () => {
   relay.relay.down = true;
   await expect.poll(() => current.value?.replaceableProgress.get(relay.url)?.state).toBe("lost");
   await expect(write({}).done).rejects.toThrow(
     "Couldn't finish checking the latest repository announcement and state. Relay checks: 1 disconnected. Retry to check again.",
   );
+  const settings = { kind: 30617, expectedEventId: announce(ada).id };
+  await expect(write({ ...settings, needs: "most" }).done).rejects.toThrow(UnreadRelaysError);
+  await write({ ...settings, needs: "nothing" }).done; // it may never come back
+
   const before = current.value?.replaceableProgress;
   relay.relay.down = false;
   retryRepositoryReading(current.value);

@@ -1,13 +1,16 @@
 import type { NostrEvent } from "nostr-tools/pure";
 import { type BehaviorSubject, merge, skip } from "rxjs";
 import { REPO_STATE_KIND } from "@/events/event-kinds";
-import { normalizeRelayUrlList } from "@/lib/relay-url";
+import { getRepoRelays } from "@/events/repository/announcement";
+import { normalizeRelayUrlList, relayDisplayText } from "@/lib/relay-url";
 import { type ExplainedAssessment, waitUntil } from "@/lib/wait-until";
 import { eventStore } from "@/nostr/event-store";
 import { currentReplaceableEvent, fetchReplaceableIfMissing } from "@/nostr/loaders/current-replaceable";
 import { waitForMailboxes } from "@/nostr/loaders/find-mailboxes";
+import { isMost } from "@/nostr/read-before-write/relay-quorum";
 import { summarizeProgress } from "@/nostr/read-before-write/relay-standings";
 import { newestVersion } from "@/nostr/read-before-write/replace-event";
+import { assessRelays } from "@/nostr/read-before-write/writer-relays";
 import { PATIENCE_MS, type RelayProgress } from "@/nostr/subscriptions/relay-progress";
 import type { ResolvedRepository } from "../finding/repository-resolution";
 import { checkRepositoryCollisions } from "./repository-collisions";
@@ -18,6 +21,12 @@ export interface ReplaceableWriteRequest {
   readonly actorPubkey: string;
   /** The version that the person saw; null when there was none. */
   readonly expectedEventId: string | null;
+  /**
+   * How much of the repository has to be read before. What another device saved may be on a single relay, so settings
+   * need "most" of the person's relays, and otherwise fail with an `UnreadRelaysError`. "nothing" is for who saves all the
+   * same: relays may be gone for good. For branches "one" relay is enough, since git servers tell of newer commits.
+   */
+  readonly needs?: "most" | "one" | "nothing";
   /** Keeps other writes away until this one is done. */
   readonly holdWriteWindow?: boolean;
 }
@@ -37,6 +46,15 @@ export interface CheckedReplaceables {
 export function repositoryWriteRelays({ repo, repoRelayGroup }: ResolvedRepository): string[] {
   const declared = normalizeRelayUrlList(repo.relays);
   return repo.isPrivate || declared.length === 0 ? normalizeRelayUrlList(repoRelayGroup.value) : declared;
+}
+
+/** Of these the ones that the person's own announcement names: every version of it is sent there. */
+function ownWriteRelays(resolved: ResolvedRepository, pubkey: string): string[] {
+  const own = resolved.repo.discoveredAnnouncements.find((announcement) => announcement.pubkey === pubkey);
+  const named = new Set(own && normalizeRelayUrlList(getRepoRelays(own)));
+  const relays = repositoryWriteRelays(resolved);
+  const ownRelays = relays.filter((relay) => named.has(relay));
+  return ownRelays.length > 0 ? ownRelays : relays;
 }
 
 /** The repository as it is now: what relays have told, maintainers and candidates are replaced while a check waits. */
@@ -91,13 +109,38 @@ async function waitForRelays(
   return relays;
 }
 
+/** People have to decide whether to go on without these relays. */
+export class UnreadRelaysError extends Error {
+  constructor(relays: readonly string[]) {
+    super(
+      `These relays could not be read: ${relays.map(relayDisplayText).join(", ")}. What was saved on another device may be there only, and would be overwritten. If one is gone for good, take it off the list.`,
+    );
+  }
+}
+
+async function waitForMostRelays(current: CurrentRepository, pubkey: string): Promise<void> {
+  await waitUntil({
+    timeoutMs: PATIENCE_MS,
+    getSnapshot: () => {
+      const resolved = getRepository(current);
+      return { relays: ownWriteRelays(resolved, pubkey), progress: resolved.replaceableProgress };
+    },
+    assess: ({ relays, progress }) => ({
+      ...assessRelays(progress, (counts) => isMost(relays.filter(counts).length, relays.length)),
+      unread: relays.filter((relay) => !progress.isUpToDate(relay)),
+    }),
+    changes: ({ progress }) => merge(progress.changes$, current.pipe(skip(1))),
+    error: ({ unread }) => new UnreadRelaysError(unread),
+  });
+}
+
 /**
  * Lets an announcement or state be rewritten once the repository's relays have shown its latest version. Several
  * maintainers write them, and each write replaces the whole.
  */
 export async function runRepositoryPreflight<Result>(
   current: CurrentRepository,
-  { kind, actorPubkey, expectedEventId, holdWriteWindow = false }: ReplaceableWriteRequest,
+  { kind, actorPubkey, expectedEventId, needs = "one", holdWriteWindow = false }: ReplaceableWriteRequest,
   write: (checked: CheckedReplaceables) => Promise<Result>,
   onNoDeclaredRelay: () => void,
 ): Promise<Result> {
@@ -115,7 +158,12 @@ export async function runRepositoryPreflight<Result>(
   const winner = () =>
     currentReplaceableEvent(kind, actorPubkey, identifier, getRepository(current).repo.confirmedMaintainers);
 
+  if (needs === "most") await waitForMostRelays(current, actorPubkey);
   let deadline = Date.now() + PATIENCE_MS;
+  const read = async (candidateId?: string) =>
+    needs === "nothing"
+      ? repositoryWriteRelays(getRepository(current))
+      : waitForRelays(current, deadline, candidateId);
   let repositoryRelays: readonly string[] = [];
   let focusedOutboxRelays: readonly string[] = [];
   const checked = await newestVersion({
@@ -127,7 +175,7 @@ export async function runRepositoryPreflight<Result>(
         "The repository announcement or state changed after this operation began. Review the latest value and try again.",
     },
     enough: async () => {
-      await waitForRelays(current, deadline);
+      await read();
       if (!isPrivate && repo.relays.length === 0) onNoDeclaredRelay();
       await fetchReplaceableIfMissing(kind, actorPubkey, identifier);
       if (!isPrivate && !actorEvent() && !(kind === REPO_STATE_KIND && winner())) {
@@ -138,10 +186,10 @@ export async function runRepositoryPreflight<Result>(
         );
         deadline = Date.now() + PATIENCE_MS;
       }
-      repositoryRelays = await waitForRelays(current, deadline);
+      repositoryRelays = await read();
     },
     enoughDeletions: async (version) => {
-      if (version) await waitForRelays(current, deadline, version.id);
+      if (version) await read(version.id);
     },
   });
   refuseDuringOtherWrite(); // both may have been checked at the same time
