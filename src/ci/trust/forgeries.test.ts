@@ -8,8 +8,8 @@ import { buildCoordinatorRelationships, coordinatorRelationshipEvidence } from "
 import { findMaintainerRequests, requestsNamedByRuns } from "./maintainer-requests";
 import { findNetworkEvidence } from "./network-evidence";
 import { repositoryDomainEvidence } from "./repository-domains";
-import { resolveJobTrust, resolveRunTrust } from "./run-trust";
-import { settleCiTrustResolution } from "./trust-classification";
+import { resolveJobTrust, resolveRunTrust, resolveServiceTrust } from "./run-trust";
+import { type CiTrustResolution, settleCiTrustResolution } from "./trust-classification";
 
 const [maintainer, loom, mallory, accomplice] = ["a", "b", "e", "f"].map((digit) => digit.repeat(64)) as [
   string,
@@ -52,6 +52,15 @@ const retries = [
     tags: [["a", tools], ["p", mallory], ...(tags as string[][])],
   }),
 );
+
+/** Names at the repository's git service, which gives them to anybody. */
+const GIVEN_NAMES = [
+  ["mallory", "git.example"],
+  ["_", "mallory.git.example"],
+] as const;
+
+const settledClass = (trust: CiTrustResolution) =>
+  trust.phase === "settled" ? trust.classification : trust.phase;
 
 const says = ({ tags }: NostrEvent, name: string) => tags.find((tag) => tag[0] === name)?.[1];
 
@@ -153,18 +162,18 @@ it("lets nobody gain trust by what they sign themselves, but for the runs that a
       currentlyRequested: state.currentlyRequestedCoordinatorPubkeys,
       previouslyRequested: state.previouslyRequestedCoordinatorPubkeys,
     });
-    const domain = {
-      nip05: "_@git.example",
-      localPart: "_",
-      domain: "git.example",
-      verified: false,
+    const names = GIVEN_NAMES.map(([localPart, domain]) => ({
+      nip05: `${localPart}@${domain}`,
+      localPart,
+      domain,
+      verified: true,
       failed: false,
-    };
+    }));
     const signers = [mallory, accomplice, loom];
     const network = findNetworkEvidence([...events, ...claims, job], signers, [repo], new Set([maintainer]));
     const evidenceOf = (pubkey: string) => [
       ...coordinatorRelationshipEvidence(relationships.get(pubkey)),
-      ...repositoryDomainEvidence([domain], ["git.example"]),
+      ...repositoryDomainEvidence(names, ["git.example"]),
       ...(pubkey === loom ? [] : (network.get(pubkey) ?? [])),
     ];
     const set = {
@@ -175,18 +184,20 @@ it("lets nobody gain trust by what they sign themselves, but for the runs that a
       ),
       requests,
     } as const;
+    // Whoever follows the maintainer is told that there was something between the two, and still warned.
+    const others = isRetried ? ["no-known-context", "seen-in-your-network"] : ["no-known-context"];
+    for (const service of [mallory, accomplice])
+      expect(others).toContain(settledClass(resolveServiceTrust(set, service)));
     for (const run of runs) {
       const verdict = resolveRunTrust(set, run, repo, state.serviceControls);
       const verdicts = [verdict, ...run.jobs.map((result) => resolveJobTrust(set, run, result))];
       const event = outcomeOf(run)?.event;
       const isAsked = isRetried && event !== undefined && isAskedFor(event);
       if (isAsked) asked++;
-      // Whoever follows the maintainer is told that there was something between the two, and still warned.
-      const others = isRetried ? ["no-known-context", "seen-in-your-network"] : ["no-known-context"];
       for (const [position, each] of verdicts.entries()) {
         if (signer === loom && position > 0) continue;
         const expected = isAsked && position === 0 ? ["maintainer-directed"] : others;
-        if (each.phase !== "settled" || !expected.includes(each.classification))
+        if (!expected.includes(settledClass(each)))
           expect.fail(`attempt ${attempt}: ${JSON.stringify([each, event, ...forged])}`);
       }
     }

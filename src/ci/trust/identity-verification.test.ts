@@ -30,5 +30,5 @@ it("lets no file on a git service speak for the service, and asks no domain that
   const ask = (claimed: string) => addressesToVerify(claimed, domains);
   for (const claimed of ["_@example.com/mallory/names.json?", "_@elsewhere.example", "ci@git.example.com"])
     expect(ask(claimed)).toEqual(["_@git.example.com"]);
-  expect(ask("Example.com")).toEqual(["_@example.com", "_@git.example.com"]);
+  expect(ask("Example.com:81")).toEqual(["_@example.com", "_@git.example.com"]);
 });

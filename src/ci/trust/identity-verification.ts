@@ -3,7 +3,12 @@ import { dnsIdentitiesPreloaded, dnsIdentityLoader } from "@/identity/names/nip0
 import { raceWithAbort } from "@/lib/abort-signals";
 import { unique } from "@/lib/sets";
 import { normalizeNip05 } from "@/links/person-identifier";
-import { domainOfOperator, type IdentityVerification, matchRepositoryDomain } from "./repository-domains";
+import {
+  domainOfOperator,
+  type IdentityVerification,
+  matchRepositoryDomain,
+  normalizeDomain,
+} from "./repository-domains";
 
 const LOOKUP_TIMEOUT_MS = 5_000;
 
@@ -28,10 +33,9 @@ export function readNip05Address(
  */
 export function addressesToVerify(claimed: string | undefined, graspDomains: readonly string[]): string[] {
   const address = claimed === undefined ? undefined : readNip05Address(claimed);
-  const claimedDomain = address && domainOfOperator(address);
-  const isAbove =
-    claimedDomain !== undefined &&
-    matchRepositoryDomain(claimedDomain, graspDomains).relationship !== undefined;
+  // Without its port: people would wait for as long as it takes to find that one closed.
+  const claimedDomain = normalizeDomain((address && domainOfOperator(address)) ?? "");
+  const isAbove = matchRepositoryDomain(claimedDomain, graspDomains).relationship === "subdomain";
   const domains = [...(isAbove ? [claimedDomain] : []), ...graspDomains];
   return unique(domains.flatMap((domain) => readNip05Address(`_@${domain}`)?.nip05 ?? []));
 }

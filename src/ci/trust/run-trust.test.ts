@@ -204,7 +204,8 @@ it("takes the weakest of several signers, and no missing answer for a verdict", 
   expect(combineCiTrustResolutions([strong, unknown])).toEqual(unknown);
   expect(combineCiTrustResolutions([])).toEqual(unknown);
   expect(combineCiTrustResolutions([strong, { phase: "loading" }])).toEqual({ phase: "loading" });
-  expect(combineCiTrustResolutions([{ phase: "loading" }, unknown])).toEqual(unknown);
+  for (const stranger of [unknown, unclear])
+    expect(combineCiTrustResolutions([{ phase: "loading" }, stranger])).toEqual(stranger);
   const shown = [strong, unknown, unclear].map((trust) => [
     ciTrustResolutionLabel(trust),
     ciTrustResolutionTone(trust),

@@ -108,17 +108,14 @@ export function lookupCiTrustResolution(
   return set.resolutions.get(pubkey) ?? settleCiTrustResolution([], set.coverage);
 }
 
-function isUnknownSigner({ classification, coverage }: SettledCiTrustResolution): boolean {
-  return classification === "no-known-context" && coverage === "complete";
-}
-
 /**
  * One resolution for what several have signed: the weakest of them decides. An unknown one does so before the others are
  * known: a stranger who signs with one new key after another would else never be warned of.
  */
 export function combineCiTrustResolutions(resolutions: readonly CiTrustResolution[]): CiTrustResolution {
   const settled = resolutions.filter((resolution) => resolution.phase === "settled");
-  if (settled.length < resolutions.length) return settled.find(isUnknownSigner) ?? LOADING;
+  if (settled.length < resolutions.length)
+    return settled.find(({ classification }) => classification === "no-known-context") ?? LOADING;
   const [first, ...others] = settled;
   if (!first) return settleCiTrustResolution([], "complete");
   const weakest = others.reduce(
@@ -159,5 +156,5 @@ export function ciTrustResolutionTone(resolution: CiTrustResolution): CiTrustTon
   if (resolution.phase === "loading") return undefined;
   if (resolution.classification === "seen-in-your-network") return "caution";
   if (resolution.classification !== "no-known-context") return undefined;
-  return isUnknownSigner(resolution) ? "danger" : "unclear";
+  return resolution.coverage === "complete" ? "danger" : "unclear";
 }

@@ -61,8 +61,9 @@ export function useCiIdentityTrust(sources: TrustSources): CiTrustResolutionSet 
 
   const repositoryState = coordinatorState ?? repositoryRelationshipState;
   const reading = repo ? combineReadings([examination, repositoryState?.reading ?? "loading"]) : examination;
-  const isReady = reading !== "loading" && maintainerRequests.settled;
-  const coverage = reading === "read" ? "complete" : "partial";
+  const isReady = reading !== "loading";
+  // Nobody waits for a request that a run names: whoever signed the run may have invented it.
+  const coverage = reading === "read" && maintainerRequests.settled ? "complete" : "partial";
 
   const resolutions = useMemo(() => {
     if (!isReady) return undefined;

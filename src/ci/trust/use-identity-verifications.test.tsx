@@ -13,12 +13,10 @@ afterEach(cleanup);
 
 it("leaves nothing open because a signer claims an address that never answers", async () => {
   const mallory = person("mallory");
-  const relay = await startRelay(
-    mallory.sign({ kind: 0, content: JSON.stringify({ nip05: "_@git.example:1" }) }),
-  );
+  const relay = await startRelay(mallory.sign({ kind: 0, content: JSON.stringify({ nip05: "_@example" }) }));
   for (const setting of [gitIndexRelaysSetting, lookupRelaysSetting]) setting.next([relay.url]);
   const fetch = vi.fn(async (address: string) => {
-    if (new URL(address).port) throw new TypeError("Failed to fetch");
+    if (new URL(address).hostname === "example") throw new TypeError("Failed to fetch");
     return new Response('{"names":{}}');
   });
   vi.stubGlobal("fetch", fetch);
@@ -26,7 +24,7 @@ it("leaves nothing open because a signer claims an address that never answers", 
 
   const { result } = renderHook(() => useIdentityVerifications([mallory.pubkey], ["git.example"]));
   await expect.poll(() => result.current.reading).toBe("read");
-  expect(fetch).toHaveBeenCalledWith(expect.stringContaining("git.example:1/"), expect.anything());
+  expect(fetch).toHaveBeenCalledWith(expect.stringContaining("//example/"), expect.anything());
 });
 
 it("leaves nothing open because a stranger signs with a thousand keys", async () => {

@@ -127,12 +127,11 @@ it("tells strangers from others while one of them names one invented request aft
   );
   const shown = () => {
     rerender(runsNow());
-    return Object.values(shownOf).map((labels) => [...labels].join(", then "));
+    return Object.values(shownOf).map((labels) => [...labels].at(-1));
   };
   await expect
     .poll(shown, { interval: 500, timeout: 12_000 })
-    .toEqual([
-      "Checking runner context, then Maintainer-directed",
-      "Checking runner context, then No known context",
-    ]);
+    .toEqual(["Maintainer-directed", "No known context"]);
+  expect(shownOf[loom.pubkey]).not.toContain("No known context");
+  expect(shownOf[mallory.pubkey]).not.toContain("Maintainer-directed");
 }, 15_000);
