@@ -75,16 +75,27 @@ function write(history: HistoryWriter): void {
 /** Puts a repository of a few thousand files and a thousand tags on two servers; gives its path in the client. */
 export async function addLargeProject(world: World): Promise<{ path: string; head: string }> {
   const folder = await buildRepository(id, `${write} ${moduleText} ${pathOf}`, write);
+  const { path } = await offerProject(world, id, "Cranes, belts and pumps", folder);
+  return { path, head: await git(folder, ["rev-parse", "main"]) };
+}
+
+/** Announces a repository with all its branches and tags, and puts it on two servers; gives its path in the client. */
+export async function offerProject(
+  world: World,
+  name: string,
+  description: string,
+  folder: string,
+): Promise<{ path: string }> {
   const refs = await git(folder, ["for-each-ref", "--format=%(refname) %(objectname)"]);
   const servers = world.services.DEFAULT_GRASP_SERVERS.slice(0, 2);
   const relays = servers.map(graspServiceWsUrl);
-  const cloneUrls = servers.map((server) => graspCloneUrl(server, owner.npub, id));
+  const cloneUrls = servers.map((server) => graspCloneUrl(server, owner.npub, name));
   const announcement = owner.sign({
     kind: REPO_ANNOUNCEMENT_KIND,
     tags: [
-      ["d", id],
-      ["name", id],
-      ["description", "Cranes, belts and pumps"],
+      ["d", name],
+      ["name", name],
+      ["description", description],
       ["clone", ...cloneUrls],
       ["relays", ...relays],
       ["maintainers", owner.pubkey],
@@ -92,7 +103,7 @@ export async function addLargeProject(world: World): Promise<{ path: string; hea
   });
   const state = owner.sign({
     kind: REPO_STATE_KIND,
-    tags: [["d", id], ...refs.split("\n").map((line) => line.split(" ")), ["HEAD", "ref: refs/heads/main"]],
+    tags: [["d", name], ...refs.split("\n").map((line) => line.split(" ")), ["HEAD", "ref: refs/heads/main"]],
   });
   for (const relay of [
     ...relays,
@@ -101,6 +112,6 @@ export async function addLargeProject(world: World): Promise<{ path: string; hea
   ])
     world.relay(relay).stored.load([announcement, state]);
   for (const server of world.graspServers.slice(0, 2))
-    await server.offer(`${owner.npub}/${id}.git`, folder, state);
-  return { path: `/${owner.npub}/${id}`, head: await git(folder, ["rev-parse", "main"]) };
+    await server.offer(`${owner.npub}/${name}.git`, folder, state);
+  return { path: `/${owner.npub}/${name}` };
 }

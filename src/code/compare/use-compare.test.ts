@@ -41,6 +41,8 @@ const pool = {
   getState: state,
   isWholeHistory,
   getSingleCommit: async (id: string) => commits.get(id),
+  getCommits: async () => new Map(),
+  getCommitsBeyond: async () => undefined,
   getCommitHistory: async (tip: string, most: number) => {
     const found: GitCommit[] = [];
     for (

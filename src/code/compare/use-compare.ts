@@ -1,7 +1,7 @@
 import type { MergeBases } from "@/git/commit-graph";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
-import { compareCommits, MOST_COMMITS_APART, type NoAnswer } from "@/git/pool/history-queries";
+import { compareToShow, MOST_COMMITS_APART, type NoAnswer } from "@/git/pool/history-queries";
 import { useGitReadState } from "@/git/pool/use-git-read";
 import { formatCount } from "@/lib/number-text";
 import { noCommitText } from "../refs/ref-list";
@@ -35,7 +35,13 @@ const LOADING: CompareState = { kind: "loading" };
 
 type Pool = Pick<
   GitServerPool,
-  "resolveRef" | "getState" | "isWholeHistory" | "getCommitHistory" | "getSingleCommit"
+  | "resolveRef"
+  | "getState"
+  | "isWholeHistory"
+  | "getCommitHistory"
+  | "getSingleCommit"
+  | "getCommits"
+  | "getCommitsBeyond"
 >;
 
 /** What one commit has that the other has not. The refs are checked first: they may have moved meanwhile. */
@@ -58,7 +64,7 @@ export async function compareRefs(
     const noCommit = noCommitText(state.effectiveRefs.get(fullName));
     if (noCommit) return { kind: "error", message: `The tag ${requested} ${noCommit}.`, isFinal: true };
   }
-  const comparison = await compareCommits(pool, base.commitId, head.commitId, { signal });
+  const comparison = await compareToShow(pool, base.commitId, head.commitId, signal);
   if (typeof comparison === "string") return explain(comparison);
   const { mergeBases, headCommit, baseOnlyCommits, headOnlyCommits } = comparison;
   return {

@@ -1,5 +1,6 @@
 import { GitBranch } from "lucide-react";
 import { memo, useCallback, useEffect, useState } from "react";
+import type { BranchDivergence } from "@/git/pool/branch-divergences";
 import type { ComparedCommit } from "@/git/pool/history-queries";
 import { useReadRecovery } from "@/git/pool/use-read-recovery";
 import { comparePath, treeUrl } from "@/links/code-path";
@@ -15,7 +16,7 @@ import { DivergenceBadges } from "./divergence-badges";
 import { RefListPage, useRefList } from "./ref-list-page";
 import { FullRefRow } from "./ref-row";
 import type { RefWithStatus } from "./ref-verification";
-import { useBranchDivergence, useDefaultBranchHistory } from "./use-branch-divergence";
+import { useBranchDivergence, useBranchDivergences, useDefaultBranchHistory } from "./use-branch-divergence";
 import type { VerifiedRefs } from "./use-ref-verification";
 
 const ROWS = { first: 40, step: 60 };
@@ -26,6 +27,8 @@ const BranchRow = memo(function BranchRow({
   branch,
   defaultBranch,
   refs,
+  divergence,
+  isAlone,
   base,
   attempt,
   onMeasure,
@@ -37,6 +40,10 @@ const BranchRow = memo(function BranchRow({
   defaultBranch: RefWithStatus | undefined;
   /** All of the repository: some share their names. */
   refs: VerifiedRefs["refs"];
+  /** As all branches were measured together. */
+  divergence: BranchDivergence | undefined;
+  /** It wasn't among them, and is measured by itself. */
+  isAlone: boolean;
   base: ComparedCommit | undefined;
   attempt: number;
   onMeasure: (name: string, status: MeasureStatus) => void;
@@ -46,8 +53,11 @@ const BranchRow = memo(function BranchRow({
 }) {
   const { basePath } = useRepoContext();
   const { ref, isNear } = useNearViewport<HTMLLIElement>();
-  const measured = useBranchDivergence(pool, base, branch, isNear, attempt);
-  const status = measured?.status;
+  const measured = useBranchDivergence(pool, base, branch, isNear && isAlone, attempt);
+  const status = divergence ? "read" : measured?.status;
+  const known = divergence ?? (measured?.status === "read" ? measured.value : undefined);
+  const isToCome = base !== undefined && !branch.isDefault && !branch.isPending;
+  const isAwaited = isAlone ? status === "reading" : isToCome && !known;
   useEffect(() => {
     if (status) onMeasure(branch.name, status);
   }, [onMeasure, branch.name, status]);
@@ -61,13 +71,14 @@ const BranchRow = memo(function BranchRow({
         servers={servers}
         href={treeUrl(basePath, branch.linkName) + query}
         aside={
-          measured?.status === "reading" ? (
+          isAwaited ? (
             <Skeleton className="h-4 w-20 max-sm:w-10" />
           ) : (
-            measured?.status === "read" &&
+            known &&
+            !branch.isDefault &&
             defaultBranch && (
               <DivergenceBadges
-                divergence={measured.value}
+                divergence={known}
                 aheadPath={compare(defaultBranch, branch)}
                 behindPath={compare(branch, defaultBranch)}
               />
@@ -87,6 +98,7 @@ export function BranchesPage() {
   const defaultBranch = branches.find(({ isDefault }) => isDefault);
   const base = useDefaultBranchHistory(page.pool, defaultBranch);
   const comparisons = useComparisons(page, defaultBranch);
+  const divergences = useBranchDivergences(page.pool, defaultBranch, branches, comparisons.attempt);
   const drawn = useGrowingCount(branches.length, page.selectedSource, ROWS);
   return (
     <RefListPage
@@ -118,6 +130,8 @@ export function BranchesPage() {
           branch={branch}
           defaultBranch={defaultBranch}
           refs={refs}
+          divergence={divergences.known?.get(branch.hash)}
+          isAlone={!divergences.isReading && !divergences.known?.has(branch.hash)}
           base={base}
           attempt={comparisons.attempt}
           onMeasure={comparisons.onMeasure}
@@ -138,7 +152,7 @@ function useComparisons({ pool, poolState }: GitPage, defaultBranch: RefWithStat
   const [attempt, setAttempt] = useState(0);
   const onMeasure = useCallback((name: string, status: MeasureStatus) => {
     // What has failed counts as failed until it was read.
-    const isNews = (known: MeasureStatus | undefined) => status !== "reading" && status !== known;
+    const isNews = (known: MeasureStatus = "read") => status !== "reading" && status !== known;
     setStatuses((before) => (isNews(before.get(name)) ? new Map(before).set(name, status) : before));
   }, []);
   const hasFailed = [...statuses.values()].includes("failed");

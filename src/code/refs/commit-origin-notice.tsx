@@ -3,12 +3,12 @@ import { useGitReadState } from "@/git/pool/use-git-read";
 import { usePoolState } from "@/git/pool/use-repository-git-pool";
 import { useRepoContext } from "@/repo/repo-context";
 import { Alert, AlertDescription, AlertTitle } from "@/ui/controls/alert";
-import { isProvenToLeadTo } from "./commit-origin";
+import { isKnownToBeElsewhere } from "./commit-origin";
 import { shortRefName } from "./ref-list";
 
 /**
  * Stands on pages that an address leads to by a commit's id. Git servers also keep what strangers propose, and a link
- * shows it under the maintainers' names: so it is told when the signed default branch isn't known to lead to the commit.
+ * shows it under the maintainers' names: so it is told when the signed default branch doesn't lead to the commit.
  */
 export function CommitOriginNotice({ commitId }: { commitId: string }) {
   const { git } = useRepoContext();
@@ -19,10 +19,10 @@ export function CommitOriginNotice({ commitId }: { commitId: string }) {
   const key = head?.signed && !isSigned ? `${provenHead}...${commitId}` : undefined;
   const { state } = useGitReadState(git.pool, key, {
     read: async (pool, signal) => ({
-      isOnDefaultBranch: await isProvenToLeadTo(pool, commitId, provenHead ?? "", signal),
+      isElsewhere: await isKnownToBeElsewhere(pool, commitId, provenHead ?? "", signal),
     }),
   });
-  if (key === undefined || state.status !== "read" || state.value.isOnDefaultBranch) return null;
+  if (key === undefined || state.status !== "read" || !state.value.isElsewhere) return null;
   return (
     <Alert role="status" className="py-2.5">
       <TriangleAlert aria-hidden />

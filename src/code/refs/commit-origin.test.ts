@@ -1,13 +1,14 @@
 import { expect, test } from "vitest";
 import type { GitCommit } from "@/git/objects/commit-objects";
 import { isWholeHistory, walkCommitHistory } from "@/git/wire/commit-history-walk";
-import { isProvenToLeadTo } from "./commit-origin";
+import { isKnownToBeElsewhere } from "./commit-origin";
 
 /** Each with its parents. Nobody has "lost": the copies of this repository are shallow. */
 const parentsOf: Record<string, string[]> = {
   first: ["lost"],
   second: ["first"],
   third: ["second"],
+  fourth: ["third"],
   side: ["first"],
 };
 const commits = new Map(
@@ -24,6 +25,7 @@ const source = {
   fetch: async () => [],
 };
 const pool = {
+  getCommitsBeyond: async () => undefined,
   getSingleCommit: async (id: string) => commits.get(id),
   isWholeHistory: (history: readonly GitCommit[], maximum: number) =>
     isWholeHistory(history, maximum, isMissing),
@@ -31,11 +33,10 @@ const pool = {
 };
 
 test.each([
-  ["first", "third", true],
-  ["second", "third", true],
-  ["third", "second", false],
+  ["first", "third", false],
+  ["fourth", "third", true],
   ["side", "third", false],
   ["lost", "third", false],
-])("in a shallow copy, %s leads to %s: %s", async (ancestor, head, leads) => {
-  expect(await isProvenToLeadTo(pool, ancestor, head)).toBe(leads);
+])("in a shallow copy, %s is known to be elsewhere than on %s: %s", async (commit, head, isElsewhere) => {
+  expect(await isKnownToBeElsewhere(pool, commit, head)).toBe(isElsewhere);
 });

@@ -1,7 +1,7 @@
 import { Link } from "react-router";
+import type { BranchDivergence } from "@/git/pool/branch-divergences";
 import { Badge, badgeVariants } from "@/ui/controls/badge";
 import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
-import type { BranchDivergence } from "./use-branch-divergence";
 
 /** Large enough for a finger. */
 const COUNT_LINK = "relative after:absolute after:inset-x-0 after:-inset-y-3 hover:underline";

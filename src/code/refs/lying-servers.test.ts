@@ -3,6 +3,7 @@ import { encodeCommitObject, readCommitParents } from "@/git/objects/commit-obje
 import { type GitObjectType, makePackableObject, type PackableObject } from "@/git/objects/git-objects";
 import { writePackfile } from "@/git/objects/packfile-writer";
 import { encodeTreeEntries, parseTreeEntries } from "@/git/objects/tree-objects";
+import { BranchDivergences } from "@/git/pool/branch-divergences";
 import { commitOn } from "@/git/pool/clone-url-tracker";
 import { GitServerPool } from "@/git/pool/git-server-pool";
 import { comparedCommit } from "@/git/pool/history-queries";
@@ -73,6 +74,10 @@ async function answer(objects: Objects, server: Server, url: string, body: strin
     return new Response(["# service=git-upload-pack\n", "", ...lines, ""].map(encodePktLine).join(""));
   }
   const wanted = [...body.matchAll(/want (\w{40})/g)].map(([, id = ""]) => id);
+  const common = [...body.matchAll(/have (\w{40})/g)].flatMap(([, id = ""]) =>
+    server.hidden.has(id) ? [] : id,
+  );
+  const leftOut = new Set(common.flatMap((id) => [...objects.ancestors(id)]));
   const depth = Number(/deepen (\d+)/.exec(body)?.[1] ?? Number.POSITIVE_INFINITY);
   const sent = new Map<string, PackableObject>();
   const send = (id: string) => {
@@ -82,7 +87,9 @@ async function answer(objects: Objects, server: Server, url: string, body: strin
   };
   if (!wanted.every(send)) return new Response(encodePktLine("ERR upload-pack: not our ref"));
   let ring = wanted.map((id) => /^object (\w+)/.exec(text(objects.get(id)?.data ?? bytes("")))?.[1] ?? id);
+  if (common.length > 0) sent.clear();
   for (let step = 0; step < depth && ring.length > 0; step++) {
+    ring = ring.filter((id) => !leftOut.has(id));
     const commits = ring.flatMap((id) => (objects.get(id)?.type === "commit" ? (send(id) ?? []) : []));
     for (const { data } of body.includes("filter tree:0") ? [] : commits) {
       const tree = send(text(data).slice(5, 45));
@@ -93,9 +100,9 @@ async function answer(objects: Objects, server: Server, url: string, body: strin
   }
   const pack = Buffer.from(await writePackfile([...sent.values()]));
   const length = (pack.length + 5).toString(16).padStart(4, "0");
-  return new Response(
-    Buffer.concat([bytes(encodePktLine("NAK\n")), bytes(`${length}\x01`), pack, bytes(FLUSH)]),
-  );
+  const negotiation =
+    common.map((id) => encodePktLine(`ACK ${id} common\n`)).join("") || encodePktLine("NAK\n");
+  return new Response(Buffer.concat([bytes(negotiation), bytes(`${length}\x01`), pack, bytes(FLUSH)]));
 }
 
 /** A small history, what was signed of it, and servers that are up to date, late, ahead or lying. */
@@ -184,16 +191,20 @@ test("whatever servers say, nothing is called signed, ahead, missing, merged or 
     const [main, dev] = ["refs/heads/main", "refs/heads/dev"].map(
       (name) => effectiveRefs.get(name)?.commitId ?? "",
     );
+    const { signal } = new AbortController();
     const measured = await measureBranch(
       comparedCommit(pool, main ?? ""),
       comparedCommit(pool, dev ?? ""),
-      new AbortController().signal,
+      signal,
     );
+    const told = await new BranchDivergences(pool).measure(main ?? "", [dev ?? ""], signal);
     const [inMain, inDev] = [objects.ancestors(main ?? ""), objects.ancestors(dev ?? "")];
     const countOnly = (a: Set<string>, b: Set<string>) => [...a].filter((id) => !b.has(id)).length;
     const [ahead, behind] = [countOnly(inDev, inMain), countOnly(inMain, inDev)];
     const truth = ahead === inDev.size ? { kind: "unrelated" } : { kind: "apart", ahead, behind };
-    expect([truth, { kind: "unknown" }, undefined], `seed ${seed}`).toContainEqual(measured);
+    const answers = [truth, { kind: "unknown" }, undefined];
+    expect(answers, `seed ${seed}`).toContainEqual(measured);
+    expect(answers, `seed ${seed}`).toContainEqual(told?.get(dev ?? ""));
     pool.dispose();
   }
 });

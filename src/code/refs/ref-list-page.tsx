@@ -1,5 +1,5 @@
 import type { LucideIcon } from "lucide-react";
-import { type ReactNode, useMemo } from "react";
+import { type ReactNode, useEffect, useMemo } from "react";
 import { CiMarksProvider } from "@/ci/runs/ci-marks";
 import { useReadRecovery } from "@/git/pool/use-read-recovery";
 import { useRepoContext } from "@/repo/repo-context";
@@ -58,6 +58,11 @@ export function RefListPage({
   const { identifier, repo } = useRepoContext();
   const many = title.toLowerCase();
   const commitIds = useMemo(() => items.map(({ hash }) => hash), [items]);
+  const { pool } = page;
+  // People scroll: one request for all rows takes as long as one for a screen of them.
+  useEffect(() => {
+    void pool?.getCommits(commitIds);
+  }, [pool, commitIds]);
   const differing = items.filter(({ status }) => status === "mismatch").length;
   return (
     <GitPageFrame

@@ -1,4 +1,5 @@
 import { useEffect, useMemo } from "react";
+import { type BranchDivergence, BranchDivergences } from "@/git/pool/branch-divergences";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
 import {
   type ComparedCommit,
@@ -7,16 +8,39 @@ import {
   sharedCommit,
 } from "@/git/pool/history-queries";
 import { type GitRead, useGitReadState } from "@/git/pool/use-git-read";
+import { useLastKnown } from "@/ui/use-last-known";
 import type { RefListItem } from "./ref-list";
 
-/** How a branch stands to the default branch. */
-export type BranchDivergence =
-  /** In commits since they parted. */
-  | { kind: "apart"; ahead: number; behind: number }
-  /** They share no commit at all. */
-  | { kind: "unrelated" }
-  /** They parted too long ago to count, or in commits that no server has. */
-  | { kind: "unknown" };
+interface BranchDivergenceList {
+  /** By commit. */
+  known: ReadonlyMap<string, BranchDivergence> | undefined;
+  /** More may come. Branches that are still missing then have to be measured by themselves. */
+  isReading: boolean;
+}
+
+/** How all branches stand to the default branch, as far as servers tell that at once. */
+export function useBranchDivergences(
+  pool: GitServerPool | undefined,
+  defaultBranch: RefListItem | undefined,
+  branches: readonly RefListItem[],
+  attempt: number,
+): BranchDivergenceList {
+  const divergences = useMemo(() => pool && new BranchDivergences(pool), [pool]);
+  const base = defaultBranch?.isPending ? undefined : defaultBranch?.hash;
+  const tips = useMemo(
+    () => branches.flatMap(({ hash, isPending }) => (isPending ? [] : hash)).sort(),
+    [branches],
+  );
+  const key = useMemo(() => base && [attempt, base, ...tips].join(" "), [attempt, base, tips]);
+  const { state } = useGitReadState(pool, key, {
+    read: async (_, signal) => (base ? divergences?.measure(base, tips, signal) : undefined),
+  });
+  const isReading = state.status === "reading";
+  return {
+    known: useLastKnown(state.status === "read" ? state.value : undefined, isReading, [pool]),
+    isReading,
+  };
+}
 
 /** The commit of the default branch, whose history is read once for all branches that are held against it. */
 export function useDefaultBranchHistory(
@@ -40,7 +64,10 @@ export async function measureBranch(
   return { kind: "apart", ahead: found.headOnlyCommits.length, behind: found.baseOnlyCommits.length };
 }
 
-/** Measures a branch once its row is in view, and again with another attempt when that failed. Undefined until it begins. */
+/**
+ * Measures a branch by itself once its row is in view, and again with another attempt when that failed. Undefined until it
+ * begins.
+ */
 export function useBranchDivergence(
   pool: GitServerPool | undefined,
   base: ComparedCommit | undefined,

@@ -90,6 +90,8 @@ function poolOf(commits: TestHistory) {
       return [...found].map(read).sort((a, b) => b.committer.timestamp - a.committer.timestamp);
     },
     isWholeHistory: () => true,
+    getCommits: async (ids: readonly string[]) => new Map(ids.map((id) => [id, read(id)])),
+    getCommitsBeyond: async () => undefined,
     getFullTree: async (id: string) => ({ commit: read(id), tree: await testTree(commits.get(id)?.files) }),
   };
 }

@@ -2,7 +2,7 @@ import type { MergeBases } from "@/git/commit-graph";
 import { makeBlobObject } from "@/git/objects/git-objects";
 import type { FullTree } from "@/git/objects/tree-objects";
 import type { GitServerPool } from "@/git/pool/git-server-pool";
-import { compareCommits } from "@/git/pool/history-queries";
+import { compareCommits, compareToShow } from "@/git/pool/history-queries";
 import { workInSlices } from "@/lib/hand-back-thread";
 import { unique } from "@/lib/sets";
 import { FileContents } from "./file-contents";
@@ -11,7 +11,13 @@ import { writeUpdatedTree } from "./working-tree";
 
 type Pool = Pick<
   GitServerPool,
-  "getCommitHistory" | "isWholeHistory" | "getSingleCommit" | "getFullTree" | "getBlobs"
+  | "getCommitHistory"
+  | "isWholeHistory"
+  | "getSingleCommit"
+  | "getCommits"
+  | "getCommitsBeyond"
+  | "getFullTree"
+  | "getBlobs"
 >;
 
 const EMPTY: FullTree = { directories: [], files: [] };
@@ -39,9 +45,13 @@ export async function readMergeBaseTree(
   const contents = new FileContents(pool, signal, fallbackUrls);
   const textConflicts = purpose === "merge" ? "mark" : "target";
   const compare = async (a: string, b: string): Promise<readonly string[]> => {
-    const comparison = await compareCommits(pool, a, b, { signal, fallbackUrls });
+    const comparison =
+      purpose === "merge"
+        ? await compareCommits(pool, a, b, { signal, fallbackUrls })
+        : await compareToShow(pool, a, b, signal, fallbackUrls);
     if (comparison === "unrelated") return [];
-    if (typeof comparison === "string" || !comparison.isCertain) throw new UnreadHistoryError();
+    if (typeof comparison === "string" || (purpose === "merge" && !comparison.isCertain))
+      throw new UnreadHistoryError();
     return comparison.mergeBases;
   };
   const isAncestor = async (commit: string, of: string) => (await compare(commit, of))[0] === commit;

@@ -1,4 +1,5 @@
 import { handBackThread } from "@/lib/hand-back-thread";
+import { unique } from "@/lib/sets";
 import {
   buildCommitComparison,
   type CommitComparison,
@@ -108,6 +109,80 @@ export async function compareHistories(
     if (readsBase) baseStep++;
     if (readsHead) headStep++;
   }
+}
+
+/** Two branches that parted less than so many commits ago are compared by what has mostly been read already. */
+const NEAR = 15;
+
+/**
+ * Compares two commits to show the result, not to merge them: where it would take long histories to prove it, it is what a
+ * git server says.
+ */
+export async function compareToShow(
+  pool: HistoryReader & Pick<GitServerPool, "getSingleCommit" | "getCommits" | "getCommitsBeyond">,
+  base: string,
+  head: string,
+  signal: AbortSignal,
+  fallbackUrls?: readonly string[],
+): Promise<CommitComparison | NoAnswer> {
+  const near = await compareCommits(pool, base, head, { signal, fallbackUrls, limit: NEAR });
+  const isDone = typeof near === "string" ? near === "aborted" || near === "unrelated" : near.isCertain;
+  if (isDone) return near;
+  const told = await askForComparison(pool, base, head, signal);
+  return told ?? compareCommits(pool, base, head, { signal, fallbackUrls });
+}
+
+/** Undefined when no server can tell. */
+async function askForComparison(
+  pool: Pick<GitServerPool, "getCommits" | "getCommitsBeyond">,
+  base: string,
+  head: string,
+  signal: AbortSignal,
+): Promise<CommitComparison | NoAnswer | undefined> {
+  const [ends, ofBase, ofHead] = await Promise.all([
+    pool.getCommits([base, head], signal),
+    pool.getCommitsBeyond([base], [head], MOST_COMMITS_APART, signal),
+    pool.getCommitsBeyond([head], [base], MOST_COMMITS_APART, signal),
+  ]);
+  if (signal.aborted) return "aborted";
+  const [baseCommit, headCommit] = [ends.get(base), ends.get(head)];
+  if (!baseCommit || !headCommit || !ofBase || !ofHead) return undefined;
+  if (typeof ofBase === "number" || typeof ofHead === "number") return "too-far";
+  const [leftByBase, leftByHead] = [findPartings(base, ofBase), findPartings(head, ofHead)];
+  if (leftByBase.size + leftByHead.size === 0) return "unrelated";
+  const shared = [...leftByHead].filter((id) => leftByBase.has(id));
+  const [nearest, ...others] = (await leaveOutAncestors(pool, shared, signal)) ?? [];
+  if (nearest === undefined) return undefined;
+  return {
+    mergeBases: [nearest, ...others],
+    isCertain: false,
+    baseCommit,
+    headCommit,
+    baseOnlyCommits: newestFirst(ofBase),
+    headOnlyCommits: newestFirst(ofHead),
+  };
+}
+
+const newestFirst = (commits: readonly GitCommit[]) =>
+  commits.toSorted((a, b) => commitTimestamp(b) - commitTimestamp(a));
+
+/** Where the commits that only one side has lead to others: the two can have parted nowhere else. */
+function findPartings(tip: string, ownCommits: readonly GitCommit[]): Set<string> {
+  const own = new Set(ownCommits.map(({ hash }) => hash));
+  return new Set([tip, ...ownCommits.flatMap(({ parents }) => parents)].filter((id) => !own.has(id)));
+}
+
+/** Leaves out those that others lead to. */
+async function leaveOutAncestors(
+  pool: Pick<GitServerPool, "getCommits" | "getCommitsBeyond">,
+  ids: readonly string[],
+  signal: AbortSignal,
+): Promise<readonly string[] | undefined> {
+  if (ids.length < 2) return ids;
+  const parents = [...(await pool.getCommits(ids, signal)).values()].flatMap((commit) => commit.parents);
+  const left = await pool.getCommitsBeyond(ids, unique(parents), ids.length, signal);
+  if (typeof left !== "object") return undefined;
+  return newestFirst(left).map(({ hash }) => hash);
 }
 
 /** The fallback URLs are those of the head. Fails for an id that is no full commit id. */

@@ -1,6 +1,7 @@
 import { anyAbortSignal, raceWithAbort } from "@/lib/abort-signals";
 import { isDoneWithin } from "@/lib/done-within";
 import { pageDrawn } from "@/lib/page-drawn";
+import { unique } from "@/lib/sets";
 import { isNonHttpCloneUrl } from "@/links/clone-url-text";
 import { UnverifiedPrivateGitRootError } from "../access/git-authorization";
 import { type GitObjectCache, historyKey } from "../cache/object-cache";
@@ -9,12 +10,13 @@ import type { GitCommit } from "../objects/commit-objects";
 import { type FullTree, findTreeEntryByPath, type GitTree, SUBMODULE_MODE } from "../objects/tree-objects";
 import { readBlobs } from "../wire/blob-reads";
 import { isWholeHistory } from "../wire/commit-history-walk";
-import { readCommitHistory, readCommits } from "../wire/commit-reads";
+import { readCommitHistory, readCommits, readCommitsBeyond } from "../wire/commit-reads";
 import { classifyGitError, classifyObjectFetchFailure, failureMessage } from "../wire/git-errors";
 import { PATIENCE_MS } from "../wire/http-answer";
 import type { GitServer, ServerAccess } from "../wire/server-access";
 import { readTags, type TagOrType } from "../wire/tag-reads";
 import { readFullTrees, readTree } from "../wire/tree-reads";
+import type { CommitsOrCount } from "../wire/upload-pack";
 import { askInTurn } from "./ask-in-turn";
 import type { CloneUrlManager, CloneUrlTracker, ObjectFetchOutcome } from "./clone-url-tracker";
 import type { LivePoolState } from "./live-pool-state";
@@ -242,11 +244,13 @@ export class PoolReads {
   private async getTag(id: string, signal?: AbortSignal): Promise<TagOrType | undefined> {
     const cached = (await this.cache.tags.get(id)) ?? ((await this.cache.commits.get(id)) && "commit");
     if (cached || signal?.aborted) return cached;
-    await this.tagBatch.join(id);
-    return this.cache.tags.peek(id) ?? (await this.collect([id], readTags, signal)).get(id);
+    await this.batch.join(id);
+    const read = this.cache.tags.peek(id) ?? (this.cache.commits.peek(id) && "commit");
+    return read ?? (await this.collect([id], readTags, signal)).get(id);
   }
 
-  private readonly tagBatch = new SharedBatch((ids) => this.collect(ids, readTags));
+  /** Of commits and tags: of many a signed id, nobody knows yet which it is. */
+  private readonly batch = new SharedBatch((ids) => this.collect(ids, readTags));
 
   async getTagMessage(tagId: string, signal?: AbortSignal): Promise<string | undefined> {
     const tag = await this.getTag(tagId.toLowerCase(), signal);
@@ -390,13 +394,44 @@ export class PoolReads {
     if (diff) await isDoneWithin(COMES_ALONG_MS, diff);
     const cached = await this.cache.commits.get(id);
     if (cached || signal?.aborted) return cached;
-    const wasRead = await this.commitBatch.join(id);
+    const wasRead = await this.batch.join(id);
     const read = this.cache.commits.peek(id);
     if (read || (wasRead && !fallbackUrls?.length)) return read;
     return (await this.probeCommitsOnNetwork([id], signal, fallbackUrls)).get(id);
   }
 
-  private readonly commitBatch = new SharedBatch((ids) => this.collect(ids, readCommits));
+  /** Those of a list, in one request: its rows need each of them. Annotated tags are at hand from then on as well. */
+  async getCommits(objectIds: readonly string[], signal?: AbortSignal): Promise<Map<string, GitCommit>> {
+    const { commits, tags } = this.cache;
+    const ids = unique(objectIds).filter(isFullCommitId);
+    const look = async (id: string) => ((await commits.get(id)) || (await tags.get(id)) ? [] : id);
+    const missing = (await Promise.all(ids.map(look))).flat();
+    if (!signal?.aborted) {
+      const alone = await Promise.all(missing.map(async (id) => ((await this.batch.join(id)) ? [] : id)));
+      await this.collect(alone.flat(), readTags, signal);
+    }
+    return new Map(
+      ids.flatMap((id) => {
+        const commit = commits.peek(id);
+        return commit ? [[id, commit]] : [];
+      }),
+    );
+  }
+
+  /**
+   * All commits that the tips lead to and the others don't, as one server tells; or only how many, when there are more
+   * than `mostCommits`. Undefined when no server can tell.
+   */
+  getCommitsBeyond(
+    tips: readonly string[],
+    others: readonly string[],
+    mostCommits: number,
+    signal?: AbortSignal,
+  ): Promise<CommitsOrCount | undefined> {
+    return this.withFallback(signal, (server, readSignal) =>
+      readCommitsBeyond(server, tips, others, mostCommits, readSignal),
+    );
+  }
 
   /** Those of the commits that some server has now, whatever the device keeps. */
   async probeCommitsOnNetwork(

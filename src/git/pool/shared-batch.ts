@@ -1,4 +1,4 @@
-const MOST_IDS = 200;
+const MOST_IDS = 500;
 
 interface Batch {
   ids: Set<string>;
@@ -12,14 +12,17 @@ interface Batch {
  */
 export class SharedBatch {
   private open: Batch | undefined;
+  /** By id, until it was read: whoever wants the same one waits for it. */
+  private readonly underway = new Map<string, Batch>();
 
   constructor(private readonly read: (ids: readonly string[]) => Promise<unknown>) {}
 
   /** Gives whether the id was read together with others. A lone one is left to the caller. */
   join(id: string): Promise<boolean> {
-    const batch = this.open ?? this.begin();
+    const batch = this.underway.get(id) ?? this.open ?? this.begin();
     batch.ids.add(id);
-    if (batch.ids.size >= MOST_IDS) this.open = undefined;
+    this.underway.set(id, batch);
+    if (batch.ids.size >= MOST_IDS && batch === this.open) this.open = undefined;
     return batch.isRead;
   }
 
@@ -28,7 +31,11 @@ export class SharedBatch {
     const read = async () => {
       await new Promise((resolve) => setTimeout(resolve));
       if (this.open === batch) this.open = undefined;
-      if (ids.size > 1) await this.read([...ids]);
+      try {
+        if (ids.size > 1) await this.read([...ids]);
+      } finally {
+        for (const id of ids) this.underway.delete(id);
+      }
       return ids.size > 1;
     };
     const batch: Batch = { ids, isRead: read() };

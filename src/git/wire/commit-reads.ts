@@ -7,7 +7,9 @@ import { type HistorySource, isWholeHistory, walkCommitHistory } from "./commit-
 import type { GitServer } from "./server-access";
 import {
   buildWantRequest,
+  type CommitsOrCount,
   commitsIn,
+  fetchCommitsBeyond,
   fetchHistory,
   findAmong,
   negotiateCapabilities,
@@ -45,6 +47,23 @@ export async function readCommits(
 ): Promise<Map<string, GitCommit>> {
   const commits = await findAmong(ids, (some) => readCommitsFrom(server, some, 1, signal));
   return new Map(commits.map((commit) => [commit.hash, commit]));
+}
+
+/**
+ * All commits that the tips lead to and the others don't, or only how many when there are more than that. Undefined from
+ * a server that can't tell: one with a part of the history would say that a commit stands beside what stands on it.
+ */
+export async function readCommitsBeyond(
+  server: GitServer,
+  tips: readonly string[],
+  others: readonly string[],
+  mostCommits: number,
+  signal: AbortSignal,
+): Promise<CommitsOrCount | undefined> {
+  if (server.isShallow !== false) return undefined;
+  return server.access.send(server, signal, (to) =>
+    fetchCommitsBeyond(to, tips, others, mostCommits, signal),
+  );
 }
 
 /** Newest first. A history that lacks something, beyond the stop commit or because of the connection, is not kept. */

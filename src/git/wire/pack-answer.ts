@@ -9,7 +9,15 @@ const MAX_TALK_BYTES = 1024 ** 2;
 
 const textDecoder = new TextDecoder();
 
-/** Takes a pack out of the lines that carry it, piece by piece; what else they say is not kept. */
+/** What is known of a pack once its first bytes are here. */
+export interface PackBeginning {
+  /** How many objects are to come. */
+  count: number;
+  /** The commits that were said to be here already, as far as the server has them too: what these lead to isn't sent. */
+  common: ReadonlySet<string>;
+}
+
+/** Takes a pack out of the lines that carry it, piece by piece; of what else they say, only the common commits are kept. */
 class PackCollector {
   private readonly pack: Uint8Array[] = [];
   /** The beginning of a line whose rest is still to come. */
@@ -19,6 +27,7 @@ class PackCollector {
   packSize = 0;
   /** All that came, the pack included. */
   size = 0;
+  readonly common = new Set<string>();
 
   add(piece: Uint8Array): void {
     this.size += piece.length;
@@ -52,7 +61,11 @@ class PackCollector {
     const band = payload[0] ?? 0;
     if (band === DATA_BAND || band === PROGRESS_BAND || band === ERROR_BAND) this.state = "pack";
     if (this.state === "negotiation") {
-      raiseRefusal(textDecoder.decode(payload));
+      const line = textDecoder.decode(payload);
+      raiseRefusal(line);
+      // "ready" stands behind commits that a server doesn't have.
+      const [, common] = /^ACK ([0-9a-f]{40})(?: common)?\s*$/.exec(line) ?? [];
+      if (common) this.common.add(common);
     } else if (band === DATA_BAND) {
       this.pack.push(payload.subarray(1));
       this.packSize += payload.length - 1;
@@ -83,18 +96,25 @@ function raiseRefusal(line: string): void {
   if (line.startsWith("ERR ")) throw new RefusedRequestError(line.trim());
 }
 
+const PACK_HEADER_BYTES = 12;
+const COUNT_OFFSET = 8;
+
 /** From then on a pack is looked at whenever it has doubled. */
 const FIRST_LOOK_BYTES = 8 * 1024;
 
-/**
- * Reads the pack in a server's answer. Only the pack itself counts as getting on with it. The rest is not waited for once
- * `isEnough` is content with what has come.
- */
+export interface PackReading {
+  mostBytes: number;
+  /** Told before anything of the pack is read. What it throws ends the reading. */
+  onBeginning?: ((beginning: PackBeginning) => void) | undefined;
+  /** The rest is not waited for once it is content with what has come. */
+  isEnough?: ((beginning: Uint8Array) => Promise<boolean>) | undefined;
+}
+
+/** Reads the pack in a server's answer. Only the pack itself counts as getting on with it. */
 export async function readPackAnswer(
   { body }: Response,
-  mostBytes: number,
   heard: Heard,
-  isEnough?: (beginning: Uint8Array) => Promise<boolean>,
+  { mostBytes, onBeginning, isEnough }: PackReading,
 ): Promise<Uint8Array<ArrayBuffer>> {
   const collector = new PackCollector();
   let nextLook = FIRST_LOOK_BYTES;
@@ -103,7 +123,10 @@ export async function readPackAnswer(
       const before = collector.packSize;
       collector.add(piece);
       heard(collector.packSize - before);
-      const { packSize, size } = collector;
+      const { packSize, size, common } = collector;
+      if (before < PACK_HEADER_BYTES && packSize >= PACK_HEADER_BYTES) {
+        onBeginning?.({ count: new DataView(collector.join().buffer).getUint32(COUNT_OFFSET), common });
+      }
       if (packSize > mostBytes || size - packSize > MAX_TALK_BYTES) throw new TooMuchDataError("the answer");
       if (isEnough && packSize >= nextLook) {
         nextLook = 2 * packSize;

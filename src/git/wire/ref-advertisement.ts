@@ -22,6 +22,8 @@ export interface InfoRefs {
   symrefs: ReadonlyMap<string, string>;
   /** Where the server sent on whoever asked for them: browsers would lose a request for objects on that way. */
   movedTo?: string | undefined;
+  /** It has only the newest part of the history. */
+  isShallow?: boolean;
 }
 
 /** The object that a ref names by itself: an annotated tag, not its commit. */
@@ -78,15 +80,17 @@ export function parseRefAdvertisement(bytes: Uint8Array): InfoRefs | undefined {
   const symrefs = new Map<string, string>();
   let capabilities: string[] = [];
   let isFromGit = false;
+  let isShallow = false;
   for (const line of readLines(bytes)) {
     const idEnd = line.indexOf(" ");
     isFromGit ||= line.startsWith("# service=");
     if (line.startsWith("# service=") || idEnd < 0) continue;
+    isShallow ||= line.startsWith("shallow "); // and the commit where it ends
     const [text = "", offered] = line.slice(idEnd + 1).split("\0");
     if (offered !== undefined) capabilities = offered.split(/\s+/).filter((token) => token !== "");
     const name = text.trim();
     const id = line.slice(0, idEnd).toLowerCase();
-    if (!isFullCommitId(id)) continue; // such as the commits where a shallow copy ends
+    if (!isFullCommitId(id)) continue;
     isFromGit = true;
     if (!name.endsWith(PEELED)) {
       if (name !== "") refs.set(name, { commitId: id });
@@ -104,7 +108,8 @@ export function parseRefAdvertisement(bytes: Uint8Array): InfoRefs | undefined {
     const symref = /^symref=([^:]+):(.+)$/.exec(capability);
     if (symref?.[1] && symref[2]) symrefs.set(symref[1], symref[2]);
   }
-  return isFromGit || capabilities.length > 0 ? { refs, capabilities, symrefs } : undefined;
+  if (!isFromGit && capabilities.length === 0) return undefined;
+  return { refs, capabilities, symrefs, ...(isShallow && { isShallow }) };
 }
 
 export async function fetchUploadPackRefs(

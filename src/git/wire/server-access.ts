@@ -17,6 +17,8 @@ export interface GitServer {
   readonly capabilities: readonly string[];
   /** Where its objects are asked for, if not there. */
   readonly movedTo?: string | undefined;
+  /** Undefined as long as it hasn't told its refs. */
+  readonly isShallow?: boolean;
   /** Called while an answer takes long: another server may be asked as well. */
   readonly onSlow?: (() => void) | undefined;
 }
@@ -186,7 +188,8 @@ export class ServerAccess {
     const info = this.cache.peekInfoRefs(url) ?? (await this.fetchInfoRefs(url, signal, onSlow));
     // What authorizes a request is for the clone URL alone.
     const movedTo = this.authorizationProvider ? undefined : info.movedTo;
-    return { access: this, url, capabilities: info.capabilities, movedTo, onSlow };
+    const { capabilities, isShallow = false } = info;
+    return { access: this, url, capabilities, movedTo, isShallow, onSlow };
   }
 
   /** Sends one request. */

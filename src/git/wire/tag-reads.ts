@@ -2,12 +2,12 @@ import type { GitObjectType } from "../objects/git-objects";
 import { packObjectType } from "../objects/packfile-reader";
 import { type GitTag, parseTagObject } from "../objects/tag-objects";
 import type { GitServer } from "./server-access";
-import { fetchHistory, findAmong } from "./upload-pack";
+import { commitsIn, fetchHistory, findAmong } from "./upload-pack";
 
 /** An annotated tag, or what else an id turned out to name. */
 export type TagOrType = GitTag | Exclude<GitObjectType, "tag">;
 
-/** Those of the objects that the server has, in as few requests as possible. The cache keeps the annotated tags. */
+/** Those of the objects that the server has, in as few requests as possible. The cache keeps the tags and their commits. */
 export async function readTags(
   server: GitServer,
   ids: readonly string[],
@@ -16,6 +16,7 @@ export async function readTags(
   const { access } = server;
   const objects = await findAmong(ids, async (some) => {
     const found = await access.sendTimed(server, signal, (to) => fetchHistory(to, some, 1, signal));
+    access.cache.putCommits(commitsIn(found));
     return some.flatMap((id) => found.get(id) ?? []);
   });
   const found = new Map<string, TagOrType>();

@@ -1,4 +1,5 @@
 import { throwIfAborted } from "@/lib/abort-signals";
+import { workInSlices } from "@/lib/hand-back-thread";
 import { isFullCommitId } from "../objects/commit-ids";
 import { type GitCommit, parseCommitObject } from "../objects/commit-objects";
 import {
@@ -8,9 +9,9 @@ import {
   parseHistoryInPack,
   parsePackfile,
 } from "../objects/packfile-reader";
-import { GitStatusError, InvalidObjectIdError, MissingRefError } from "./git-errors";
+import { GitStatusError, InvalidObjectIdError, MissingRefError, RefusedRequestError } from "./git-errors";
 import { askGitServer, type Heard, readErrorBody } from "./http-answer";
-import { readPackAnswer } from "./pack-answer";
+import { type PackReading, readPackAnswer } from "./pack-answer";
 import { encodePktLine, FLUSH } from "./pkt-lines";
 import type { RequestHeaders } from "./ref-advertisement";
 
@@ -71,12 +72,17 @@ export function buildWantRequest(
   ].join("");
 }
 
-/** Asks for objects and reads the pack that comes back, or only the commits and tags at its beginning. */
+interface PackLimits extends Partial<Pick<PackReading, "mostBytes" | "onBeginning">> {
+  /** Only the commits and tags, which come first, are read. */
+  historyOnly?: boolean;
+}
+
+/** Asks for objects and reads the pack that comes back. */
 export async function postUploadPack(
   { url, headers, onSlow }: UploadPackServer,
   body: string,
   signal?: AbortSignal,
-  { mostBytes = MAX_PACK_BYTES, historyOnly = false } = {},
+  { mostBytes = MAX_PACK_BYTES, historyOnly = false, onBeginning }: PackLimits = {},
 ): Promise<PackContents["objects"]> {
   const init: RequestInit = {
     method: "POST",
@@ -96,7 +102,8 @@ export async function postUploadPack(
   const read = async (response: Response, heard: Heard) => {
     const { status, statusText } = response;
     if (status === 200) {
-      return readPackAnswer(response, mostBytes, heard, historyOnly ? hasHistory : undefined);
+      const isEnough = historyOnly ? hasHistory : undefined;
+      return readPackAnswer(response, heard, { mostBytes, onBeginning, isEnough });
     }
     const reason = (await readErrorBody(response)) ?? statusText;
     const isRefused = status === 401 || status === 403;
@@ -113,14 +120,14 @@ export async function postUploadPack(
 async function requestObjects(
   server: UploadPackServer,
   ids: readonly string[],
-  { depth, filter }: Pick<WantOptions, "depth" | "filter">,
+  { filter, ...options }: WantOptions,
   signal: AbortSignal | undefined,
-  limits: { mostBytes: number; historyOnly?: boolean },
+  limits: PackLimits,
 ): Promise<PackContents["objects"]> {
   throwIfAborted(signal);
   const capabilities = negotiateCapabilities(server.capabilities);
   const request = buildWantRequest(ids, filter ? [...capabilities, "filter"] : capabilities, {
-    depth,
+    ...options,
     filter,
   });
   const objects = await postUploadPack(server, request, signal, limits);
@@ -183,6 +190,52 @@ export async function fetchHistory(
   const filter = withoutTrees(server);
   const limits = { mostBytes, historyOnly: !filter };
   return requestObjects(server, ids, { depth, filter }, signal, limits);
+}
+
+/** Commits, or how many there are when these are more than were to be read. */
+export type CommitsOrCount = readonly GitCommit[] | number;
+
+class TooManyCommits extends Error {
+  constructor(readonly count: number) {
+    super(`${count} commits are too many`);
+  }
+}
+
+/**
+ * All commits that the tips lead to and the others don't: git itself works that out. Fails on a server that lacks one of
+ * the others, and would send what they lead to as well.
+ */
+export async function fetchCommitsBeyond(
+  server: UploadPackServer,
+  tips: readonly string[],
+  others: readonly string[],
+  mostCommits: number,
+  signal?: AbortSignal,
+): Promise<CommitsOrCount> {
+  const filter = withoutTrees(server);
+  const onBeginning: PackReading["onBeginning"] = ({ count, common }) => {
+    if (!others.every((id) => common.has(id))) throw new RefusedRequestError("unknown commits");
+    // Where files can't be left out, they are counted too.
+    if (filter && count > mostCommits) throw new TooManyCommits(count);
+  };
+  const limits = { mostBytes: MAX_FILELESS_BYTES, historyOnly: !filter, onBeginning };
+  try {
+    const objects = await requestObjects(server, tips, { filter, have: others }, signal, limits);
+    const commits = await workInSlices(readCommitsIn(objects), signal);
+    return commits.length > mostCommits ? commits.length : commits;
+  } catch (failure) {
+    if (failure instanceof TooManyCommits) return failure.count;
+    throw failure;
+  }
+}
+
+function* readCommitsIn(objects: PackContents["objects"]): Generator<void, GitCommit[]> {
+  const commits: GitCommit[] = [];
+  for (const object of objects.values()) {
+    if (packObjectType(object) === "commit") commits.push(parseCommitObject(object.data, object.hash));
+    yield;
+  }
+  return commits;
 }
 
 export interface CommitsWithTrees {

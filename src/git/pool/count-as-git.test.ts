@@ -1,0 +1,108 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { type Door, openDoor } from "../../../world/doors";
+import { git } from "../../../world/git";
+import { GitHost } from "../../../world/git-host";
+import { BranchDivergences } from "./branch-divergences";
+import { GitServerPool } from "./git-server-pool";
+import { compareToShow } from "./history-queries";
+
+let folder: string;
+let door: Door;
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), "divergences-"));
+  door = await openDoor("plain", () => new GitHost(folder));
+});
+afterAll(async () => {
+  await door.close();
+  await rm(folder, { recursive: true });
+});
+
+function dice(seed: number) {
+  let now = seed;
+  return (below: number) => {
+    now = (Math.imul(now, 1_103_515_245) + 12_345) >>> 0;
+    return (now >>> 8) % below;
+  };
+}
+
+/** 300 commits that merge each other without any order. Some begin anew. */
+async function makeHistory(seed: number): Promise<{ name: string; repository: string; tips: string[] }> {
+  const name = `${seed}.git`;
+  const repository = await new GitHost(folder).repository(name);
+  const roll = dice(seed);
+  const older = (i: number, span: number) => Math.max(1, i - roll(span));
+  const stream = Array.from({ length: 300 }, (_, i) => {
+    const isRoot = i === 0 || roll(80) === 0;
+    const merged = roll(3) === 0 ? `merge :${older(i, 300)}\n` : "";
+    const parents = isRoot ? "" : `from :${older(i, 4)}\n${merged}`;
+    return `reset refs/heads/c${i}\ncommit refs/heads/c${i}\nmark :${i + 1}\ncommitter Ada <a@b> ${1_500_000_000 + i} +0000\ndata 0\n${parents}\n`;
+  });
+  await git(repository, ["fast-import", "--quiet"], { input: stream.join("") });
+  const tips = await git(repository, ["for-each-ref", "--format=%(objectname)"]);
+  return { name, repository, tips: tips.split("\n").filter(() => roll(25) === 0) };
+}
+
+async function compareWithGit(repository: string, base: string, tip: string) {
+  const bases = await git(repository, ["merge-base", "--all", base, tip]).catch(() => "");
+  const counts = await git(repository, ["rev-list", "--left-right", "--count", `${base}...${tip}`]);
+  const [behind, ahead] = counts.split("\t").map(Number);
+  return bases === "" ? "unrelated" : { bases: bases.split("\n").sort(), ahead, behind };
+}
+
+const { signal } = new AbortController();
+let pool: GitServerPool;
+const open = (name: string) => {
+  pool = new GitServerPool({ cloneUrls: [`http://localhost:${door.port}/${name}`] });
+};
+afterEach(() => pool.dispose());
+
+test.each([1, 2, 3, 4, 6])(
+  "counts what branches have beyond another one, also while that moves on (%i)",
+  async (seed) => {
+    const { name, repository, tips } = await makeHistory(seed);
+    open(name);
+    // Every other history has more commits than may be read at once.
+    const isShort = seed % 2 === 0;
+    const divergences = new BranchDivergences({
+      getCommits: (ids) => pool.getCommits(ids),
+      getCommitsBeyond: (from, others, most) =>
+        pool.getCommitsBeyond(from, others, isShort ? most : Math.min(most, 90)),
+    });
+    let counted = 0;
+    for (const [branch, listed] of [["c280", tips.slice(2)] as const, ["c299", tips] as const]) {
+      const base = await git(repository, ["rev-parse", branch]);
+      const found = await divergences.measure(base, listed, signal);
+      for (const tip of listed) {
+        const divergence = found?.get(tip);
+        if (!isShort && divergence?.kind === "unknown") continue;
+        const truth = await compareWithGit(repository, base, tip);
+        const { ahead, behind } = truth === "unrelated" ? {} : truth;
+        const expected = truth === "unrelated" ? { kind: truth } : { kind: "apart", ahead, behind };
+        expect(divergence, `${base}...${tip}`).toEqual(expected);
+        counted++;
+      }
+    }
+    expect(counted).toBeGreaterThan(0);
+  },
+);
+
+test("compares two commits", async () => {
+  const { name, repository, tips } = await makeHistory(9);
+  open(name);
+  for (const [index, tip] of tips.entries()) {
+    const base = tips[(index + 5) % tips.length] ?? "";
+    const found = await compareToShow(pool, base, tip, signal);
+    const ours =
+      typeof found === "string"
+        ? found
+        : {
+            bases: found.mergeBases.toSorted(),
+            ahead: found.headOnlyCommits.length,
+            behind: found.baseOnlyCommits.length,
+          };
+    expect(ours, `${base}...${tip}`).toEqual(await compareWithGit(repository, base, tip));
+  }
+});
