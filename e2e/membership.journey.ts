@@ -100,6 +100,22 @@ async function expectMaintainers(visitor: Fixture["visitor"], ...names: string[]
   assert.equal(await section.getByRole("list").first().getByRole("listitem").count(), names.length);
 }
 
+async function openOwnCopy(visitor: Fixture["visitor"], who: Person, page: string): Promise<Page> {
+  const opened = await visitor({ extension: new ExtensionSigner(who) });
+  await signIn(opened);
+  await opened.goto(`/${who.npub}/${page}`);
+  return opened;
+}
+
+/** In advanced repair. */
+async function chooseLead(page: Page, choice: string): Promise<void> {
+  await page.getByRole("button", { name: choice }).click();
+  await expectAccessible(page);
+  await page.getByRole("button", { name: "Publish replacement…" }).click();
+  await page.getByLabel("Confirm you reviewed the preview").check();
+  await page.getByRole("button", { name: "Publish replacement", exact: true }).click();
+}
+
 export const journeys: Journeys = {
   "the lead removes somebody whom a colleague lists too, and the colleague follows": async ({
     world,
@@ -177,6 +193,17 @@ export const journeys: Journeys = {
     await expectMaintainers(visitor, "Ada", "Ben", "Chioma");
   },
 
+  "the lead is handed over, the new lead first": async ({ world, visitor }) => {
+    announceReedbed(world, [[ada, ben, chioma], [ben], [chioma]]);
+    const leading = await openOwnCopy(visitor, ben, "reedbed/settings/advanced");
+    await chooseLead(leading, "You lead");
+    await leading.getByText("Replacement published.").waitFor();
+    const former = await openOwnCopy(visitor, ada, "reedbed/settings/advanced");
+    await chooseLead(former, "Ben Achterberg leads");
+    await former.waitForURL(`**/${ben.npub}/reedbed/**`);
+    await expectMaintainers(visitor, "Ben", "Ada", "Chioma");
+  },
+
   "the lead deletes a repository, and a colleague carries it on until decisions count again": async ({
     world,
     visitor,
@@ -197,22 +224,14 @@ export const journeys: Journeys = {
     });
     await resolvedByChioma.waitFor();
 
-    const chooseLead = async (who: Person, invitation: string, choice: string) => {
-      const page = await visitor({ extension: new ExtensionSigner(who) });
-      await signIn(page);
-      await page.goto(`/${who.npub}/hedgerow`);
-      await page.getByRole("link", { name: invitation }).click();
-      await page.getByRole("button", { name: choice }).click();
-      await expectAccessible(page);
-      await page.getByRole("button", { name: "Publish replacement…" }).click();
-      await page.getByLabel("Confirm you reviewed the preview").check();
-      await page.getByRole("button", { name: "Publish replacement", exact: true }).click();
-      return page;
-    };
-    const leading = await chooseLead(ben, "carry the repository on", "You lead");
+    const leading = await openOwnCopy(visitor, ben, "hedgerow");
+    await leading.getByRole("link", { name: "carry the repository on" }).click();
+    await chooseLead(leading, "You lead");
     await leading.getByText("Replacement published.").waitFor();
     await resolvedByChioma.waitFor({ state: "detached" });
-    const follower = await chooseLead(chioma, "Name them as the lead", "Ben Achterberg leads");
+    const follower = await openOwnCopy(visitor, chioma, "hedgerow");
+    await follower.getByRole("link", { name: "Name them as the lead" }).click();
+    await chooseLead(follower, "Ben Achterberg leads");
     await follower.waitForURL(`**${copy}/**`);
   },
 

@@ -14,7 +14,7 @@ import {
   roleTagFromDraft,
 } from "@/events/authority/role-record";
 import { sameTexts } from "@/events/authority/speaking-announcement";
-import { successionOf } from "@/events/authority/succession";
+import { mayBecomeLead, otherLeads } from "@/events/authority/succession";
 import { repoCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { MEMBERSHIP_TAG_NAMES } from "@/events/repository/announcement-builder";
@@ -144,11 +144,6 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
           boundaries means active for the whole history; an odd number of boundaries means currently active. A
           trailing <code>defer</code> is only meaningful on records for other people.
         </p>
-        <p className="text-sm text-muted">
-          To hand over the lead, the new lead goes first: they change the role of the record about themselves
-          to M and that of the record about you to m, and publish. Only then do you do the same. The other way
-          round, nobody maintains the repository until they have answered.
-        </p>
         <ol className="space-y-3">
           {drafts.map((draft, position) => (
             <RoleRecordRow
@@ -212,29 +207,38 @@ export function AdvancedRepairEditor({ resolved, announcement, onPublished }: Ad
   );
 }
 
-/** For a repository whose lead is gone, or which never had one. */
+/** For whoever hands over the lead or takes it, and for repositories whose lead is gone or that never had one. */
 function LeadChoice({ copy, onChoose }: { copy: RepositoryView; onChoose: (lead: string) => void }) {
-  const succession = successionOf(copy, copy.selectedMaintainer);
-  if (!succession?.own) return null;
+  const { selectedMaintainer: self, leadResolution } = copy;
+  const { leadMaintainer: lead } = leadResolution;
+  const others = otherLeads(copy, self).filter((pubkey) => pubkey !== lead);
+  const mayLead = mayBecomeLead(copy, self);
   return (
-    <Part title="Your copy has no lead">
+    <Part title="Who leads the repository">
       <p className="text-sm text-muted">
-        Choose who leads the repository from now on. That fills in the role records below; nothing is
-        published before you have looked through them.
+        {lead === undefined && "Your copy has no lead now. "}
+        To hand over the lead, the new lead goes first: they choose to lead here, and publish. Then you choose
+        them here. The other way round, nobody maintains the repository until they have answered.
       </p>
-      <div className="flex flex-wrap gap-2">
-        {succession.successors.map((pubkey) => (
-          <Button key={pubkey} onClick={() => onChoose(pubkey)}>
-            <UserName pubkey={pubkey} noHoverCard /> leads
-          </Button>
-        ))}
-        <Button
-          variant={succession.successors.length > 0 ? "outline" : "default"}
-          onClick={() => onChoose(copy.selectedMaintainer)}
-        >
-          You lead
-        </Button>
-      </div>
+      {(others.length > 0 || mayLead) && (
+        <>
+          <div className="flex flex-wrap gap-2">
+            {others.map((pubkey) => (
+              <Button key={pubkey} onClick={() => onChoose(pubkey)}>
+                <UserName pubkey={pubkey} noHoverCard /> leads
+              </Button>
+            ))}
+            {mayLead && (
+              <Button variant={lead === undefined ? "default" : "outline"} onClick={() => onChoose(self)}>
+                You lead
+              </Button>
+            )}
+          </div>
+          <p className="text-sm text-muted">
+            This fills in the role records below. Nothing is published before you have looked through them.
+          </p>
+        </>
+      )}
     </Part>
   );
 }

@@ -2,7 +2,7 @@ import type { NostrEvent } from "nostr-tools/pure";
 import { describe, expect, it, test } from "vitest";
 import { authorisedMembersAt } from "@/events/authority/authority-at-time";
 import { resolveCopyOf } from "@/events/authority/resolve-repository";
-import { successionOf } from "@/events/authority/succession";
+import { mayBecomeLead, otherLeads } from "@/events/authority/succession";
 import { A, announcement, B, C, D, deletion, repositoryOf } from "@/events/authority/test-announcements";
 import { sampleEvent } from "@/events/sample-event";
 import { recordsUnderLead } from "./records-under-lead";
@@ -35,13 +35,10 @@ describe.each([
     const before = repositoryOf(B, ...events);
     expect(before.confirmedMaintainers).toEqual([]);
     expect(names(authorisedMembersAt(before.roleHistory, 500))).not.toContain("C");
-    expect(successionOf(before, B)).toMatchObject({ successors: [], own: { pubkey: B } });
+    expect([otherLeads(before, B), mayBecomeLead(before, B)]).toEqual([[], true]);
 
     events = follow(events, B, B);
-    expect(successionOf(repositoryOf(C, ...events), C)).toMatchObject({
-      successors: [B],
-      own: { pubkey: C },
-    });
+    expect(otherLeads(repositoryOf(C, ...events), C)).toEqual([B]);
     events = follow(events, C, B);
     for (const copy of [B, C]) {
       const { confirmedMaintainers, leadResolution, roleHistory } = repositoryOf(copy, ...events);
@@ -49,6 +46,31 @@ describe.each([
       expect(names(authorisedMembersAt(roleHistory, 500))).toContain("BC");
     }
   });
+});
+
+test("the lead is handed over, new lead first, and nobody loses a role on the way or in the past", () => {
+  let events = [
+    announcement(A, "M A 100 | m B 150 | m C 180"),
+    announcement(B, "M A 150 | m B 150 | m C 180 defer"),
+    announcement(C, "M A 180 | m C 180 | m B 150 defer"),
+  ];
+  const membersAt = (copy: string) =>
+    [170, 500, 2000].map((time) =>
+      names(authorisedMembersAt(repositoryOf(copy, ...events).roleHistory, time)),
+    );
+  const before = membersAt(A);
+  expect(before).toEqual(["AB", "ABC", "ABC"]);
+  for (const author of [B, A]) {
+    const own = events.find(({ pubkey }) => pubkey === author) ?? announcement(author, "");
+    const tags = recordsUnderLead(own, B, repositoryOf(author, ...events), 1000);
+    const rewritten = sampleEvent({ ...own, created_at: 1000, tags: [["d", "docs"], ...tags] });
+    events = events.map((event) => (event === own ? rewritten : event));
+    for (const copy of [A, B]) {
+      expect(names(repositoryOf(copy, ...events).confirmedMaintainers)).toBe("ABC");
+      expect(membersAt(copy)).toEqual(before);
+    }
+  }
+  expect(repositoryOf(C, ...events).leadResolution.leadMaintainer).toBe(B);
 });
 
 test("who has left isn't brought back by somebody who carries a repository on", () => {

@@ -5,9 +5,11 @@ import {
   closeRoleRecordTag,
   isMaintainerRole,
   type RoleRecord,
+  roleKey,
   unlimitedRecord,
 } from "@/events/authority/role-record";
 import { standingRoles } from "@/events/authority/succession";
+import { buildRosterRoleTags } from "../membership/roster-role-tags";
 
 const tagOf = ({ role, subject, boundaries }: RoleRecord, ...more: readonly number[]): string[] => [
   role,
@@ -24,9 +26,36 @@ function inForce(record: RoleRecord, now: number): string[] {
 }
 
 /**
- * The role records of somebody whose lead is gone, with another lead in that place: somebody else, or themselves. The new
- * lead counts as such since they have maintained the repository, or nobody's earlier statuses would count any more.
+ * The list of somebody who becomes the lead: what held so far, as the former lead's list has it. Where only people's own
+ * word was to say when a role ends, they have it unless they left.
  */
+function takeOverList(
+  own: readonly RoleRecord[],
+  self: string,
+  view: RepositoryView,
+  now: number,
+): RoleRecord[] {
+  const isClear = ({ boundaries }: RoleRecord) => boundaries.at(-1) !== "defer";
+  const known = view.roleHistory.resolvedRecords.filter(
+    (record) => record.role !== "M" && record.subject !== self && isClear(record),
+  );
+  const records = new Map([...own, ...known].map((record) => [record.key, record]));
+  const declining = standingRoles(view).filter(
+    ({ authorDeclinesMaintainership }) => authorDeclinesMaintainership,
+  );
+  const hasLeft = new Set([
+    ...declining.map(({ event }) => event.pubkey),
+    ...view.deletedAnnouncementTimestamps.keys(),
+  ]);
+  return [...records.values()].map((record) => {
+    if (isClear(record) || record.role === "M") return record;
+    const started = record.boundaries.slice(0, -1);
+    const isOpenEnded = !hasLeft.has(record.subject);
+    return { ...record, boundaries: isOpenEnded ? started : [...started, now], isOpenEnded };
+  });
+}
+
+/** Somebody's role records with another lead from now on: somebody else, or themselves. */
 export function recordsUnderLead(
   own: NostrEvent,
   lead: string,
@@ -37,36 +66,46 @@ export function recordsUnderLead(
   const records = hasIndexedRoles
     ? roleRecords
     : listedMaintainerPubkeys(own).map((subject) => unlimitedRecord(own.pubkey, "m", subject));
+  const list = lead === own.pubkey ? takeOverList(records, lead, view, now) : records;
   const former = records.find(
     ({ role, subject, isOpenEnded }) => role === "M" && isOpenEnded && subject !== lead,
   );
-  const ofLead =
-    records.find(({ role, subject }) => isMaintainerRole(role) && subject === lead) ??
-    (former ? { ...former, subject: lead } : unlimitedRecord(own.pubkey, "M", lead));
-  const present = new Set(
-    standingRoles(view).flatMap(({ event, authorCannotMaintain }) =>
-      authorCannotMaintain ? [] : event.pubkey,
-    ),
+  const isFormerHere = standingRoles(view).some(
+    ({ event, authorCannotMaintain }) => event.pubkey === former?.subject && !authorCannotMaintain,
   );
+  if (!former || !isFormerHere) return recordsInPlaceOf(former, list, own.pubkey, lead, view, now);
+  const maintainers = list.filter(({ role, isOpenEnded }) => isMaintainerRole(role) && isOpenEnded);
+  return buildRosterRoleTags(
+    { ...own, tags: list.map((record) => tagOf(record)) },
+    [lead, ...maintainers.map(({ subject }) => subject)],
+    lead,
+    now,
+  );
+}
 
-  const others = records.filter(
+/**
+ * The same where the former lead is gone, or there was none. Nobody's earlier statuses would count any more if they rested
+ * on a lead whose announcement can't be read: the new one counts as the lead since they have maintained the repository.
+ */
+function recordsInPlaceOf(
+  former: RoleRecord | undefined,
+  list: readonly RoleRecord[],
+  author: string,
+  lead: string,
+  view: RepositoryView,
+  now: number,
+): string[][] {
+  const ofLead =
+    list.find(({ role, subject }) => isMaintainerRole(role) && subject === lead) ??
+    (former ? { ...former, subject: lead } : unlimitedRecord(author, "M", lead));
+  const others = list.filter(
     (record) => record !== former && !(isMaintainerRole(record.role) && record.subject === lead),
   );
+  const isListed = others.some(({ key }) => former && key === roleKey("m", former.subject));
+  const goneSince = (former && view.deletedAnnouncementTimestamps.get(former.subject)) ?? now;
   return [
     inForce({ ...ofLead, role: "M" }, now),
-    ...others.map((record) => {
-      // Somebody else's word no longer says when their role ends.
-      if (lead !== own.pubkey || record.boundaries.at(-1) !== "defer") return tagOf(record);
-      const open = { ...record, boundaries: record.boundaries.slice(0, -1), isOpenEnded: true };
-      return present.has(record.subject) ? tagOf(open) : closeRoleRecordTag(open, now);
-    }),
-    ...(former && !others.some(({ key }) => key === `m:${former.subject}`)
-      ? [
-          closeRoleRecordTag(
-            { ...former, role: "m" },
-            view.deletedAnnouncementTimestamps.get(former.subject) ?? now,
-          ),
-        ]
-      : []),
+    ...others.map((record) => tagOf(record)),
+    ...(former && !isListed ? [closeRoleRecordTag({ ...former, role: "m" }, goneSince)] : []),
   ];
 }

@@ -93,17 +93,17 @@ export function assertMembershipOutcome(
       "This change would give the repository another lead, or none, so nothing was changed. Who leads it is told by the records with the role M, in advanced repair.",
     );
 
-  const everybody = (of: RepositoryView) => [
-    ...of.confirmedMembers,
-    ...of.invitedMaintainers,
-    ...of.invitedModerators,
-  ];
-  const broughtIn = without(everybody(resolved), [...everybody(view), ...joining]);
+  // Whom they merely name costs nobody anything, nor who was asked already and answers through them.
+  const asked = [...view.confirmedMembers, ...view.invitedMaintainers, ...view.invitedModerators, ...joining];
+  const broughtIn = without(resolved.confirmedMembers, asked);
   if (broughtIn.length > 0)
     refuse(
-      `${joining.join(", ")} would bring in other people as well, whom their own announcement names. Ask them to take these off it in advanced repair first.`,
+      `${joining.join(", ")} would bring in ${broughtIn.join(", ")} as well, whom their own announcement names. Invite both, or ask for that name to be taken off there in advanced repair first.`,
     );
-  const taking = intent.type === "accept" ? resolved.confirmedMaintainers : everybody(resolved);
+  const taking = [
+    ...resolved.confirmedMaintainers,
+    ...(intent.type === "accept" ? [] : resolved.invitedMaintainers),
+  ];
   const [missed] = without(joining, taking);
   if (missed !== undefined)
     refuse(
@@ -117,7 +117,7 @@ export function assertMembershipOutcome(
   if (lost.length > 0)
     refuse(
       intent.type === "leave"
-        ? `${lost.join(", ")} would lose their role with you, since only you list them. Ask the lead to invite them first.`
+        ? `${lost.join(", ")} would lose their role with you: they belong to the repository only through you. First the lead has to list them, and they have to name the lead in advanced repair.`
         : `${lost.join(", ")} would lose their role by this change, so nothing was changed.`,
     );
 }
@@ -127,18 +127,16 @@ export interface MeantRights {
   readonly from: number;
   readonly gained: readonly string[];
   readonly lost: readonly string[];
-  /** Who joins also ends an earlier interval of theirs, which counts from then on. */
-  readonly mendsOwnInterval: boolean;
 }
 
 /**
- * Whose authority a change would alter that isn't meant to: anybody's in the past, and from then on that of others. It is
- * compared at every time at which some record could change it, since past statuses count by it.
+ * Whose authority a change would alter that isn't meant to. It is compared at every time at which some record could change
+ * it, since past statuses count by it. Who joins may bring back what they once decided here.
  */
 export function findAlteredRights(
   before: RepositoryView,
   after: RepositoryView,
-  { from, gained, lost, mendsOwnInterval }: MeantRights,
+  { from, gained, lost }: MeantRights,
 ): readonly string[] {
   const histories = [before.roleHistory, after.roleHistory];
   const boundaries = histories.flatMap(({ authorHistories }) =>
@@ -153,7 +151,7 @@ export function findAlteredRights(
       if (time >= from) {
         for (const pubkey of gained) expected.add(pubkey);
         for (const pubkey of lost) expected.delete(pubkey);
-      } else if (mendsOwnInterval) for (const pubkey of gained) if (actual.has(pubkey)) expected.add(pubkey);
+      } else for (const pubkey of gained) if (actual.has(pubkey)) expected.add(pubkey);
       for (const pubkey of [...expected, ...actual])
         if (expected.has(pubkey) !== actual.has(pubkey)) altered.add(pubkey);
     }

@@ -11,6 +11,7 @@ import {
   announcement as bareAnnouncement,
   C,
   D,
+  deletion,
   E,
   F,
   repositoryOf,
@@ -212,6 +213,41 @@ test("who left or was removed comes back, and nobody's past changes", () => {
   repository.change(B, { type: "accept" }, 5000);
   expect(maintainersOf(repository.events)).toBe("ABC");
   expect([...past(), membersAt(6000)]).toEqual([...before, "ABC"]);
+});
+
+test("somebody who left another lead's team, or deleted their copy, is invited like anybody else", () => {
+  const events = [announcement(A, "M A"), announcement(B, "M D 10 20 | m B 10 20"), announcement(C, "")];
+  const plan = preflightMembershipIntent(
+    {
+      view: repositoryOf(A, ...events),
+      announcements: events.slice(0, 2),
+      states: [],
+      deletions: [deletion(C, 2000, ["a", `30617:${C}:docs`])],
+    },
+    {
+      actor: A,
+      intent: { type: "update-roster", addPubkeys: [B, C], removePubkeys: [] },
+      now: 5000,
+      graspServers: [],
+    },
+  );
+  expect(plan.expectation.expectedInvitations).toEqual([B, C]);
+});
+
+test("a new lead takes onto their own list whom a former lead brought in, who lose nothing by it", () => {
+  const repository = new Announcements([
+    announcement(A, "M A 0 1000 | M B 1000 | m A 1000 | m B 150 | m C 180", 1000),
+    announcement(B, "M A 150 1000 | M B 1000 | m A 1000 | m B 150 | m C 180 defer", 1000),
+    announcement(C, "M A 180 | m C 180"),
+  ]);
+  repository.change(B, { type: "add", targetPubkey: C }, 2000, B);
+  const { confirmedMaintainers, roleHistory } = repositoryOf(B, ...repository.events);
+  expect(confirmedMaintainers).toContain(C);
+  expect([500, 1500, 2500].map((time) => authorisedMembersAt(roleHistory, time).has(C))).toEqual([
+    true,
+    true,
+    true,
+  ]);
 });
 
 test("branches that somebody signed elsewhere don't replace those of the repository when they join", () => {

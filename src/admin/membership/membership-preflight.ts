@@ -2,14 +2,19 @@ import type { EventTemplate, NostrEvent } from "nostr-tools/pure";
 import {
   analyzeAnnouncementRoles,
   type InvalidSelfDeferWarning,
-  listedMaintainerPubkeys,
   listedRoleKeys,
+  roleRecordsOrLegacy,
 } from "@/events/authority/announcement-roles";
 import { refuseMembershipMutation } from "@/events/authority/membership-refusal";
 import { relevantWarnings } from "@/events/authority/relevant-warnings";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
-import { closeRoleRecordTag, parseValidRoleRecord } from "@/events/authority/role-record";
+import {
+  closeRoleRecordTag,
+  isMaintainerRole,
+  parseValidRoleRecord,
+  roleKey,
+} from "@/events/authority/role-record";
 import { timeToSpeak } from "@/events/authority/speaking-announcement";
 import {
   earliestUniqueCommitOf,
@@ -189,7 +194,7 @@ function refuseJoiningOfOthers(preflight: Preflight, current: ReadonlyMap<string
     if (own?.confirmedMaintainers.includes(target) && own.componentId !== view.componentId)
       refuseMembershipMutation(
         intent.type === "accept" ? "unsupported_existing_announcement" : "unsupported_component_join",
-        `${target} maintains a separate repository of this name. To join here, they first end the record with the role M about themselves in advanced repair, by adding the time ${now} at its end (0 ${now}, if it has no times), and are invited again.`,
+        `${target} maintains a separate repository of this name. To join here, they first end the record about themselves in advanced repair, by adding the time ${now} at its end (0 ${now}, if it has no times). Then invite them again.`,
       );
   }
   if (fields && !roster)
@@ -209,7 +214,7 @@ function refuseOtherBranches({ view, states, roster }: Preflight, resolved: Repo
   if (current && !resolved.confirmedMaintainers.includes(current.pubkey))
     refuseMembershipMutation(
       "state_conflict",
-      `The branches stand where ${current.pubkey} signed them last, and would go back to an older state. Once another maintainer has merged or pushed something, this can be done.`,
+      `The branches stand where ${current.pubkey} signed them last, and would go back to an older state. Once another maintainer has merged or pushed something, this can be done. In advanced repair it can be done at once.`,
     );
   refuseMembershipMutation(
     "unsupported_existing_state",
@@ -227,8 +232,10 @@ function refuseAlteredRights(
   const { view, actor, own, intent, roster, lead = actor } = preflight;
   const missingIn = (people: readonly string[], others: readonly string[]) =>
     people.filter((pubkey) => !others.includes(pubkey));
-  const gained = missingIn(resolved.confirmedMaintainers, view.confirmedMaintainers);
-  if (gained.length === 0) return;
+  const joining = roster?.addPubkeys ?? (intent.type === "accept" ? [actor] : []);
+  if (joining.length === 0) return;
+  // Whom the lead had removed and a colleague kept had no say about issues.
+  const gained = missingIn(resolved.confirmedMaintainers, missingIn(view.confirmedMaintainers, joining));
   const [before, after] = beforeAndAfter(lead);
   if (!before || !after) return;
   const from = roster ? startAfterLeaving(preflight, roster.addPubkeys) : changedAt;
@@ -236,12 +243,17 @@ function refuseAlteredRights(
     from,
     gained,
     lost: [...(roster?.removePubkeys ?? []), ...missingIn(view.confirmedMembers, resolved.confirmedMembers)],
-    mendsOwnInterval: intent.type === "accept" && onlyMaintainerSelfDefer(view, actor) !== undefined,
   });
   if (altered.length === 0) return;
-  const advice = own
-    ? `To go on all the same, open advanced repair, add the time ${from} at the end of the record with the role m about ${gained.join(", ")}, and see there what changes.`
-    : `Ask ${lead} to look through the records about them in advanced repair.`;
+  const others = missingIn(gained, joining);
+  const advice =
+    others.length > 0
+      ? `${others.join(", ")} would join at the same time: remove them first, or ask ${lead} to.`
+      : !own
+        ? `Ask ${lead} to look through the records about ${altered.join(", ")} in advanced repair.`
+        : roster
+          ? `To go on all the same, open advanced repair, add a record with the role m about ${joining.join(", ")} from ${from} on, and see there what changes.`
+          : `To go on all the same, open advanced repair, add the time ${from} at the end of the record with the role m about yourself, and see there what changes.`;
   refuseMembershipMutation(
     "history_conflict",
     `What ${altered.join(", ")} decided in this repository would count differently, so nothing was changed. ${advice}`,
@@ -303,16 +315,63 @@ function buildRosterReplacement(
         `The repository has to keep its identifier ${view.identifier}.`,
       );
   }
-  const kept = listedMaintainerPubkeys(own).filter(
-    (pubkey) => !removePubkeys.includes(pubkey) && !addPubkeys.includes(pubkey),
-  );
-  // Who has left may still be listed: an earlier role ends before the new one starts.
   const start = startAfterLeaving(preflight, addPubkeys);
   const leader = lead ?? actor;
-  const others = { ...own, tags: buildRosterRoleTags(own, kept, leader, start) };
-  const roleTags = buildRosterRoleTags(others, [...kept, ...addPubkeys], leader, start);
+  // A colleague may still name the former lead, who names the present one.
+  const named = roleRecordsOrLegacy(own, leader, true).find(
+    ({ role, isOpenEnded }) => role === "M" && isOpenEnded,
+  );
+  const roleTags = rosterTagsFrom(start, own, named?.subject ?? leader, preflight, {
+    addPubkeys,
+    removePubkeys,
+  });
   const time = fields ? timeToSpeak(view.updatedAt, start) : start;
   return replacementAnnouncementTemplate({ ...own, ...fields }, roleTags, time);
+}
+
+/**
+ * Somebody who has left is only invited by a role that starts again. So each role of theirs ends first that the list still
+ * has, and who isn't on it gets one that ends as it starts. Whoever is here through a colleague has been since then.
+ */
+function rosterTagsFrom(
+  start: number,
+  own: NostrEvent,
+  lead: string,
+  { view, announcements, deletions }: Preflight,
+  { addPubkeys, removePubkeys }: RosterChange,
+): string[][] {
+  const isAdded = (pubkey: string) => addPubkeys.includes(pubkey);
+  const isPresent = (pubkey: string) => view.confirmedMaintainers.includes(pubkey);
+  const ended = own.tags.map((tag) => {
+    const [role, subject = ""] = tag;
+    if (role === "o" || !isAdded(subject) || tag.at(-1) !== "defer") return tag;
+    // Of a time that was left to their own word, this list says nothing any more.
+    return [...tag.slice(0, -1), ...(isPresent(subject) ? [] : tag.slice(-2, -1))];
+  });
+  const throughOthers = view.roleHistory.resolvedRecords.filter(
+    ({ role, subject, author, isOpenEnded }) =>
+      role === "m" && isOpenEnded && author !== own.pubkey && isAdded(subject) && isPresent(subject),
+  );
+  const base = {
+    ...own,
+    tags: [...ended, ...throughOthers.map((record) => closeRoleRecordTag(record, start))],
+  };
+  const records = roleRecordsOrLegacy(base, lead, true);
+  const hasLeft = new Set(
+    [
+      ...announcements.filter((event) => analyzeAnnouncementRoles(event).authorDeclinesMaintainership),
+      ...deletions,
+    ].map(({ pubkey }) => pubkey),
+  );
+  const unlisted = addPubkeys.filter(
+    (pubkey) => hasLeft.has(pubkey) && !records.some(({ key }) => key === roleKey("m", pubkey)),
+  );
+  const kept = records
+    .filter(({ role, isOpenEnded }) => isMaintainerRole(role) && isOpenEnded)
+    .map(({ subject }) => subject)
+    .filter((pubkey) => !isAdded(pubkey) && !removePubkeys.includes(pubkey));
+  const steps = [[...kept, ...unlisted], kept, [...kept, ...addPubkeys]];
+  return steps.reduce((tags, list) => buildRosterRoleTags({ ...own, tags }, list, lead, start), base.tags);
 }
 
 function buildAcceptance({ view, actor, own, lead, graspServers, now }: Preflight): EventTemplate {

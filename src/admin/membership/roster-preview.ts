@@ -9,6 +9,8 @@ import type { RosterChange } from "./roster-role-tags";
 export interface RosterPreview {
   /** They lose their role too: only somebody who goes lists them. */
   readonly leaving: readonly string[];
+  /** They have to accept once more: they list only people who go. */
+  readonly askedAgain: readonly string[];
   /** They keep their role though they are removed: these colleagues list them as well. */
   readonly kept: readonly { readonly pubkey: string; readonly listedBy: readonly string[] }[];
   /** They needn't accept: they never laid down the role that they had. */
@@ -27,10 +29,13 @@ export function previewRosterChange(repo: RepositoryView, roster: RosterChange):
       { actor, intent: { type: "update-roster", ...roster }, graspServers: [], now: unixNow() },
     );
     const stays = (pubkey: string) => after.confirmedMembers.includes(pubkey);
+    const lost = repo.confirmedMembers.filter(
+      (pubkey) => !stays(pubkey) && !roster.removePubkeys.includes(pubkey),
+    );
+    const isAsked = (pubkey: string) => after.invitedMaintainers.includes(pubkey);
     return {
-      leaving: repo.confirmedMembers.filter(
-        (pubkey) => !stays(pubkey) && !roster.removePubkeys.includes(pubkey),
-      ),
+      leaving: lost.filter((pubkey) => !isAsked(pubkey)),
+      askedAgain: lost.filter(isAsked),
       kept: roster.removePubkeys.filter(stays).map((pubkey) => ({
         pubkey,
         listedBy: [...after.maintainerEdges, ...after.moderatorEdges]

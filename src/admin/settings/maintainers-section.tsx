@@ -141,13 +141,19 @@ function Names({ pubkeys }: { pubkeys: readonly string[] }) {
 }
 
 /** Nobody is to be surprised by what a removal or an invitation brings with it. */
-function SideEffects({ preview: { leaving, kept, backAtOnce } }: { preview: RosterPreview }) {
+function SideEffects({ preview: { leaving, askedAgain, kept, backAtOnce } }: { preview: RosterPreview }) {
   return (
     <>
       {leaving.length > 0 && (
         <p>
           <Names pubkeys={leaving} /> will lose the role as well: only people who go list them. To keep
           somebody, invite them too.
+        </p>
+      )}
+      {askedAgain.length > 0 && (
+        <p>
+          <Names pubkeys={askedAgain} /> will have to accept your invitation again: their own announcement
+          names only people who go.
         </p>
       )}
       {kept.map(({ pubkey, listedBy }) => (

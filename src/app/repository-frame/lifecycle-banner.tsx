@@ -2,7 +2,7 @@ import { Archive, type LucideIcon, UserX } from "lucide-react";
 import { Fragment, type ReactNode } from "react";
 import { Link } from "react-router";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { successionOf } from "@/events/authority/succession";
+import { mayBecomeLead, otherLeads } from "@/events/authority/succession";
 import { UserLink, UserName } from "@/identity/people/user-link";
 import { formatUnixTime } from "@/lib/date-text";
 import { formatRelativeTime } from "@/lib/time-text";
@@ -24,7 +24,7 @@ export function RepoLifecycleBanner({ repo, basePath, visitor }: RepoLifecycleBa
   if (status === "redirect") return null;
   if (status === "active") {
     const leaderless = visitor === repo.selectedMaintainer && repo.leadResolution.source === "pending";
-    const [successor] = (leaderless && successionOf(repo, visitor)?.successors) || [];
+    const [successor] = leaderless ? otherLeads(repo, visitor) : [];
     if (successor === undefined) return null;
     return (
       <Banner
@@ -94,10 +94,10 @@ export function RepoLifecycleBanner({ repo, basePath, visitor }: RepoLifecycleBa
 
 /** Who leads the repository now, and how a former maintainer can carry it on. */
 function WayOn({ repo, basePath, visitor }: RepoLifecycleBannerProps) {
-  const { successors = [], own } = successionOf(repo, visitor) ?? {};
+  if (repo.leadResolution.leadMaintainer !== undefined) return null;
   return (
     <>
-      {successors.map((pubkey) => (
+      {otherLeads(repo, visitor).map((pubkey) => (
         <Fragment key={pubkey}>
           <UserName pubkey={pubkey} /> leads{" "}
           <Link to={maintainerPagePath(repo, pubkey)} className="text-accent underline">
@@ -106,7 +106,7 @@ function WayOn({ repo, basePath, visitor }: RepoLifecycleBannerProps) {
           .{" "}
         </Fragment>
       ))}
-      {own && (
+      {mayBecomeLead(repo, visitor) && (
         <>
           You were a maintainer:{" "}
           <Link to={`${basePath}/settings/advanced`} className="text-accent underline">

@@ -1,4 +1,3 @@
-import type { NostrEvent } from "nostr-tools/pure";
 import { unique } from "@/lib/sets";
 import { type AnnouncementRoleAnalysis, analyzeAnnouncementRoles } from "./announcement-roles";
 import type { RepositoryView } from "./repository-view";
@@ -19,20 +18,16 @@ export function standingRoles(view: Known): AnnouncementRoleAnalysis[] {
 export const leadsItself = ({ event, listedRoles }: AnnouncementRoleAnalysis) =>
   listedRoles.some(({ role, pubkey }) => role === "M" && pubkey === event.pubkey);
 
-export interface Succession {
-  /** People whom the open copy names and who lead a copy of their own. */
-  readonly successors: readonly string[];
-  /** The reader's announcement, if they maintained the repository and can carry it on. */
-  readonly own: NostrEvent | undefined;
+/** Others who are known here and declare themselves the lead. */
+export function otherLeads(view: Known, reader: string | undefined): string[] {
+  return standingRoles(view)
+    .filter((each) => leadsItself(each) && each.event.pubkey !== reader)
+    .map(({ event }) => event.pubkey);
 }
 
-/** How a repository can go on whose lead deleted it or is gone; nothing where it has one. */
-export function successionOf(view: RepositoryView, reader: string | undefined): Succession | undefined {
-  if (view.leadResolution.leadMaintainer !== undefined) return undefined;
-  const roles = standingRoles(view);
-  const own = roles.find(({ event }) => event.pubkey === reader);
-  return {
-    successors: roles.filter(leadsItself).map(({ event }) => event.pubkey),
-    own: own && !own.authorCannotMaintain && !leadsItself(own) ? own.event : undefined,
-  };
+/** Whether somebody maintains the repository by their own word, and could declare themselves its lead. */
+export function mayBecomeLead(view: Known, reader: string | undefined): boolean {
+  return standingRoles(view).some(
+    (each) => each.event.pubkey === reader && !each.authorCannotMaintain && !leadsItself(each),
+  );
 }
