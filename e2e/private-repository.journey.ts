@@ -60,6 +60,25 @@ async function logInWithKey(page: Page, nsec: string): Promise<void> {
 }
 
 export const journeys: Journeys = {
+  "people are told what concerns them in private repositories before they open one, and nobody else hears":
+    async ({ world, visitor }) => {
+      for (const member of [ben, ada]) {
+        const page = await visitor({ extension: new ExtensionSigner(member) });
+        const requests = watchRequests(page);
+        await signIn(page);
+        await page.goto("/notifications");
+        const news = page.getByRole("link", { name: "Do we tell the others about the orchids?" });
+        await news.waitFor();
+        await news.click();
+        await page.getByText("After they have set seed.").waitFor();
+        assertNobodyElseHeard(world, requests);
+        await page.getByRole("button", { name: "Account menu" }).click();
+        await page.getByRole("menuitem", { name: "Log out" }).click();
+        await page.waitForURL((url) => url.pathname === "/");
+        await eventually(async () => assert(!/orchids|set seed/.test(await storedText(page))));
+      }
+    },
+
   "a member reads a private repository, and leaves nothing of it behind": async ({ world, visitor }) => {
     const { privateGraspServer } = world;
     const page = await visitor({ extension: new ExtensionSigner(ben) });

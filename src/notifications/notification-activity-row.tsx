@@ -3,6 +3,7 @@ import { decodeRepoCoordinate } from "@/events/coordinates";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { UserAvatar } from "@/identity/people/user-avatar";
 import { UserName } from "@/identity/people/user-link";
+import { useEventById } from "@/nostr/use-event";
 import { RepoCoordinateChip } from "@/repo/chips/repository-chip";
 import { useRelativeTime } from "@/ui/ticking-time";
 import { notificationActor } from "./model/notification-events";
@@ -42,6 +43,7 @@ export function NotificationActivityRow({
   const marks = marksOfEvents(actions, [event.id]);
   const actor = notificationActor(event);
   const time = useRelativeTime(event.created_at);
+  const type = notificationItemType(useEventById(item.rootId), item);
   return (
     <NotificationRowFrame {...{ marks, unread, archived, currentView }} subject="activity" compact={nested}>
       <UnreadDot unread={unread} />
@@ -53,7 +55,7 @@ export function NotificationActivityRow({
           onOpen={() => unread && marks.read()}
         >
           <UserName pubkey={actor} noHoverCard />{" "}
-          <span className="font-normal">{activityVerb(event, nested)}</span>{" "}
+          <span className="font-normal">{activityVerb(event, type, nested)}</span>{" "}
           {nested ? (
             time && <span className="inline-block text-xs font-normal text-muted">{time}</span>
           ) : (

@@ -1,5 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
 import type { RepoCoordinate } from "@/events/coordinates";
+import { isResolutionComment } from "@/events/discussion/inline-comment-event";
 import { getZapEntry } from "@/events/discussion/zap-events";
 import {
   COMMENT_KIND,
@@ -98,14 +99,30 @@ export function notificationLink(
   return `${path}?${new URLSearchParams({ unread: anchors.join(",") })}#${anchors[0]}`;
 }
 
-/** What somebody did; `nested` where the thread is named above. */
-export function activityVerb({ kind }: NostrEvent, nested: boolean): string {
-  switch (kind) {
+const STATUS_WORDS: Record<StatusName, string> = {
+  resolved: "resolved",
+  closed: "closed",
+  open: "reopened",
+  draft: "marked as draft",
+};
+
+function statusWord(status: StatusName, type: NotificationItemType): string {
+  return status === "resolved" && type !== "issue" ? "merged" : STATUS_WORDS[status];
+}
+
+/** What somebody did in a thread of this type; `nested` where the thread is named above. */
+export function activityVerb(event: NostrEvent, type: NotificationItemType, nested: boolean): string {
+  if (isStatusEvent(event)) return statusWord(statusNameFromKind(event.kind), type);
+  switch (event.kind) {
     case ZAP_RECEIPT_KIND:
       return "zapped";
     case COMMENT_KIND:
+      if (isResolutionComment(event)) return nested ? "resolved a thread" : "resolved a thread in";
+      return nested ? "commented" : "commented on";
     case GIT_REPLY_KIND:
       return nested ? "commented" : "commented on";
+    case COVER_NOTE_KIND:
+      return nested ? "updated the cover note" : "updated the cover note of";
     case PR_KIND:
       return "opened a pull request";
     case ISSUE_KIND:
@@ -131,13 +148,6 @@ export interface NotificationSummary {
 
 const PURPOSES = { issue: "new issue", pr: "new PR", patch: "new patch" } as const;
 
-const STATUS_WORDS: Record<StatusName, string> = {
-  resolved: "resolved",
-  closed: "closed",
-  open: "reopened",
-  draft: "marked as draft",
-};
-
 function purposeOf(events: readonly NostrEvent[]): NotificationPurpose | undefined {
   const type = events.map(({ kind }) => TYPE_BY_KIND.get(kind)).find(Boolean);
   if (type) return PURPOSES[type];
@@ -161,9 +171,8 @@ export function notificationActivitySummary(
   const comments = count(COMMENT_KIND, NOTE_KIND, GIT_REPLY_KIND);
   const coverNotes = count(COVER_NOTE_KIND);
   const sats = unread.reduce((sum, event) => sum + (getZapEntry(event)?.amountSats ?? 0), 0);
-  const isMerge = status === "resolved" && type !== "issue";
   const parts = [
-    isMerge ? "merged" : status && STATUS_WORDS[status],
+    status && statusWord(status, type),
     count(PR_UPDATE_KIND) > 0 && "new revision",
     comments > 0 && `${comments} unread`,
     coverNotes > 0 && `${coverNotes} ${coverNotes === 1 ? "cover note" : "cover notes"} updated`,
@@ -174,7 +183,7 @@ export function notificationActivitySummary(
   return {
     ...(purpose && { purpose }),
     ...(parts.length > 0 && { unreadText: parts.join(" · ") }),
-    hasMerge: isMerge,
+    hasMerge: status === "resolved" && type !== "issue",
     hasClosed: status === "closed",
   };
 }

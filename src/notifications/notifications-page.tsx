@@ -135,7 +135,8 @@ function NotificationInbox() {
         history.hasMore &&
         !isUnknown &&
         !(isForNow && history.reachedArchive) && (
-          <div className="flex justify-center">
+          <div className="flex flex-col items-center gap-2 text-center text-sm text-muted">
+            {history.isIncomplete && <p>Some relays haven’t answered yet. Notifications may be missing.</p>}
             <Button variant="outline" onClick={history.loadMore}>
               Load more
             </Button>

@@ -17,8 +17,8 @@ export function OpenedList<Entry extends { event: NostrEvent }>({
   const [limit, setLimit] = useState(step);
   const more = Math.min(step, entries.length - limit);
   return (
-    <div className="border-t bg-page/60 md:pl-7">
-      <ul id={id}>
+    <div className="border-t bg-page pl-3 md:pl-7">
+      <ul id={id} className="border-l-2 border-line-strong/60">
         {entries.slice(0, limit).map((entry) => (
           <li key={entry.event.id} className="border-b last:border-b-0">
             {children(entry)}

@@ -96,7 +96,7 @@ function throughEvent(id: string | undefined, road: EventRoad): EventDestination
 
 function onRepositoryPage(event: NostrEvent, road: EventRoad, page: string): EventDestination {
   const coordinates = repositoriesOf(event);
-  if (coordinates.length === 0) return NOWHERE;
+  if (coordinates.length === 0) return { page: "unsupported" };
   const hintRelays = normalizeRelayUrlList([...addressRelayHints(event), ...road.hintRelays]);
   const anchor = road.commentId && !page.includes("/commit/") ? eventAnchor(road.commentId) : "";
   return { page: "repository", coordinates, subPath: page + anchor, hintRelays };

@@ -107,7 +107,7 @@ it("shows what has nothing to do with git as what the visitor opened", () => {
   const onwards = eventDestination(reply, road);
   expect(onwards).toMatchObject({ page: "event", id: note.id, originalEvent: reply });
   expect(eventDestination(note, road)).toEqual({ page: "unsupported" });
-  expect(eventDestination(sampleEvent({ kind: 1621 }), road)).toEqual({ page: "nowhere" });
+  expect(eventDestination(sampleEvent({ kind: 1621 }), road)).toEqual({ page: "unsupported" });
 });
 
 test.each([

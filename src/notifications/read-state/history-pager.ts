@@ -135,6 +135,8 @@ export interface NotificationHistoryLoader {
   recheckArchiveCutoff(): void;
   /** Whether nothing since that time (unix seconds) is missing, as far as the relays can tell. */
   isReadBackTo(time: number): boolean;
+  /** Whether relays were still sending when the last block ended: they may have what is missing in between. */
+  wasCutShort(): boolean;
   /** Whether enough relays have answered to believe them that there is nothing. */
   hasQuorum(): boolean;
   destroy(): void;
@@ -161,6 +163,7 @@ export function createNotificationHistoryLoader(
   let block = new Subscription();
   /** None until the first block is wanted. */
   let blockSize: number | undefined;
+  let isCutShort = false;
 
   running.add(
     relays$.subscribe((relays) => {
@@ -217,6 +220,7 @@ export function createNotificationHistoryLoader(
     block.unsubscribe();
     const relays = [...histories.values()];
     // Before it shows that loading has ended, or the page would offer what it can't yet know.
+    isCutShort = !isWhole;
     historyHasMore$.next(!isWhole || relays.some(({ hasMore }) => hasMore));
     if (isWhole) checkArchive();
     historyLoading$.next(false);
@@ -244,6 +248,8 @@ export function createNotificationHistoryLoader(
       // One that is gone for good must not keep it from ever being true.
       return readBack.length > 0 && 3 * readBack.length >= 2 * histories.size;
     },
+
+    wasCutShort: () => isCutShort,
 
     hasQuorum() {
       const answered = [...histories.values()].filter(

@@ -1,4 +1,9 @@
 import { combineLatest, distinctUntilChanged, map, type Observable, shareReplay } from "rxjs";
+import {
+  getPrivateRelayEntry,
+  getPrivateRelayUrls,
+  privateRegistryVersion,
+} from "@/device/private-repository-registry";
 import { extraRelaysSetting, gitIndexRelaysSetting } from "@/device/settings";
 import { type RepoCoordinate, repoCoordinate } from "@/events/coordinates";
 import { RELAY_LIST_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
@@ -10,7 +15,7 @@ import { eventStore } from "@/nostr/event-store";
 
 /** Where what concerns a person is found, as far as the event store knows them. */
 export interface NotificationPlaces {
-  /** Where others send it. */
+  /** Where others send it: what happens in private repositories goes to their own relays only. */
   readonly inboxes$: Observable<readonly string[]>;
   /** The person's own, sorted. */
   readonly repositories$: Observable<readonly RepoCoordinate[]>;
@@ -29,10 +34,13 @@ function followed<Item extends string>(lists: Observable<readonly Item[]>): Obse
 
 export function watchNotificationPlaces(pubkey: string): NotificationPlaces {
   const relayList$ = eventStore.timeline({ kinds: [RELAY_LIST_KIND], authors: [pubkey] });
-  const inboxes$ = combineLatest([relayList$, extraRelaysSetting]).pipe(
-    map(([[relayList], extraRelays]) =>
-      normalizeRelayUrlList([...(relayList ? readMailboxes(relayList).inboxes : []), ...extraRelays]),
-    ),
+  const ownPrivateRelays = () =>
+    getPrivateRelayUrls().filter((url) => getPrivateRelayEntry(url)?.pubkey === pubkey);
+  const inboxes$ = combineLatest([relayList$, extraRelaysSetting, privateRegistryVersion]).pipe(
+    map(([[relayList], extraRelays]) => {
+      const mailboxes = relayList ? readMailboxes(relayList).inboxes : [];
+      return normalizeRelayUrlList([...mailboxes, ...extraRelays, ...ownPrivateRelays()]);
+    }),
     followed,
   );
   const announcements$ = eventStore

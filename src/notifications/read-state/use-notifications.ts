@@ -76,6 +76,8 @@ export interface NotificationHistory {
   reachedArchive: boolean;
   /** Too few relays have answered to say that there is nothing. */
   isUnanswered: boolean;
+  /** Some relays were too slow: what they have may be missing anywhere in the list. */
+  isIncomplete: boolean;
   loadMore: () => void;
 }
 
@@ -87,6 +89,7 @@ function useHistory(session: NotificationSession | undefined): NotificationHisto
     hasMore: use$(loader?.historyHasMore$) ?? false,
     reachedArchive: use$(loader?.historyReachedArchive$) ?? false,
     isUnanswered: loader !== undefined && !loading && !loader.hasQuorum(),
+    isIncomplete: loader !== undefined && !loading && loader.wasCutShort(),
     loadMore: () => loader?.loadMore(HISTORY_PAGE_LIMIT),
   };
 }
