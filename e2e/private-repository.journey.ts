@@ -294,6 +294,51 @@ export const journeys: Journeys = {
       }
     },
 
+  "nobody outside hears what a maintainer writes and settles in a private repository": async ({
+    world,
+    visitor,
+  }) => {
+    const { relay } = world.privateGraspServer;
+    const [pullRequest] = relay.stored.query([{ kinds: [1618] }]);
+    assert(pullRequest);
+    const page = await visitor({ extension: new ExtensionSigner(ada) });
+    await signIn(page);
+    const requests = watchRequests(page);
+    const press = (name: string, options = {}) => page.getByRole("button", { name, ...options }).click();
+    const write = (name: string, text: string) => page.getByRole("textbox", { name }).fill(text);
+
+    await page.goto(`${fieldNotes}/issues`);
+    await press("New Issue");
+    await write("Title", "Hide the badger map");
+    await page.getByRole("textbox", { name: "Description" }).pressSequentially("Could you, @Ben");
+    await page.getByRole("option", { name: /Ben Achterberg/ }).click();
+    await press("Submit issue");
+    await page.getByRole("link", { name: "Hide the badger map" }).click();
+    await write("Comment", `Like nostr:${noteEncode(pullRequest.id)}`);
+    await press("More comment actions");
+    await page.getByRole("menuitem", { name: "Comment and resolve" }).click();
+    await notice(page, "Comment posted and resolved").waitFor();
+    await press("Delete comment");
+    await press("Send deletion request");
+    await page.getByText("0 comments").waitFor();
+
+    await page.goto(`${fieldNotes}/prs/${noteEncode(pullRequest.id)}/files`);
+    const file = page.getByRole("region", { name: "packing.md" });
+    await file.getByRole("button", { name: "packing.md" }).click();
+    await file.locator("[data-line-number]").first().click();
+    await file.getByRole("button", { name: "Add inline comment" }).first().click();
+    await file.getByRole("textbox").fill("Two pairs of badger boots");
+    await file.getByRole("button", { name: "Comment", exact: true }).click();
+    await file.getByRole("textbox").waitFor({ state: "hidden" });
+
+    for (const path of [`/${ben.npub}`, "/notifications", "/"]) {
+      await page.goto(path);
+      await page.waitForTimeout(2000); // look-ups are gathered before they leave
+    }
+    assertNobodyElseHeard(world, requests);
+    assertNobodyElseHeard(world, requests, "adger");
+  },
+
   "whoever logs out is named to nobody with what they did in a private repository, on whichever page that is":
     async ({ world, visitor }) => {
       const { relay } = world.privateGraspServer;
