@@ -423,13 +423,18 @@ export const journeys: Journeys = {
       const requests = watchRequests(page);
       await page.goto(`${fieldNotes}/issues`);
       await page.getByRole("button", { name: "New Issue" }).click();
-      const question = page.getByText("Anybody with the address can see this file");
+      const question = page.getByText("Attached files go to public media servers");
       const countUploads = () =>
         [...world.blossomServers.values()].reduce((count, { blobs }) => count + blobs.size, 0);
       const before = countUploads();
       const choose = async () => {
-        const picture = { name: "owl-nest.svg", mimeType: "image/svg+xml", buffer: Buffer.from("<svg/>") };
-        await page.locator("input[type=file]").setInputFiles(picture);
+        const picture = (text: string) => ({
+          name: "owl-nest.svg",
+          mimeType: "image/svg+xml",
+          buffer: Buffer.from(`<svg><title>${text}</title></svg>`),
+        });
+        for (const text of ["one", "two"])
+          await page.locator("input[type=file]").setInputFiles(picture(text));
         await question.waitFor();
       };
       await choose();
@@ -437,8 +442,9 @@ export const journeys: Journeys = {
       await question.waitFor({ state: "hidden" });
       assert.equal(countUploads(), before);
       await choose();
-      await page.getByRole("button", { name: "Attach it" }).click();
-      await eventually(() => assert(countUploads() > before));
+      await page.getByRole("button", { name: "Attach", exact: true }).click();
+      const description = page.getByRole("textbox", { name: "Description" });
+      await eventually(async () => assert.match(await description.inputValue(), /^https:.*\nhttps:/));
       assertNobodyElseHeard(world, requests);
       assertNobodyElseHeard(world, requests, "owl-nest");
     },

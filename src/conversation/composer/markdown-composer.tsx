@@ -196,11 +196,11 @@ export function MarkdownComposer({
       {question && (
         <div className="flex flex-wrap items-center gap-2 text-sm">
           <p role="alert">
-            Anybody with the address can see this file: it goes to public media servers, though the repository
-            is private.
+            Attached files go to public media servers, though the repository is private: anybody with their
+            address can see them.
           </p>
           <Button variant="outline" size="sm" onClick={question.attach}>
-            Attach it
+            Attach
           </Button>
           <Button variant="ghost" size="sm" onClick={question.drop}>
             Don't attach

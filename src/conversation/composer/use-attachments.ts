@@ -22,13 +22,13 @@ export function useAttachments(
 ): Attachments {
   const { uploadFile, isUploading, error } = useBlossomUpload();
   const isPrivate = useOptionalRepoContext()?.repo.isPrivate ?? false;
-  const [doubtfulFile, setDoubtfulFile] = useState<File>();
+  const [doubtfulFiles, setDoubtfulFiles] = useState<readonly File[]>([]);
   const [failedFile, setFailedFile] = useState<File>();
   const uploads = useRef(new AbortController());
   const endUploads = useCallback(() => {
     uploads.current.abort();
     uploads.current = new AbortController();
-    setDoubtfulFile(undefined);
+    setDoubtfulFiles([]);
   }, []);
   const isBlank = text.trim() === "";
   useEffect(() => (isBlank ? undefined : endUploads), [isBlank, endUploads]);
@@ -49,19 +49,22 @@ export function useAttachments(
     failedFile && error !== undefined ? { message: error, retry: () => upload(failedFile) } : undefined;
 
   async function attach(file: File) {
-    if (isPrivate) setDoubtfulFile(file);
+    if (isPrivate) setDoubtfulFiles((files) => [...files, file]);
     else await upload(file);
   }
   const answer = () => {
-    setDoubtfulFile(undefined);
+    setDoubtfulFiles([]);
     field.current?.focus();
   };
-  const question = doubtfulFile && {
-    attach() {
-      answer();
-      return upload(doubtfulFile);
-    },
-    drop: answer,
-  };
+  const question =
+    doubtfulFiles.length === 0
+      ? undefined
+      : {
+          async attach() {
+            answer();
+            for (const file of doubtfulFiles) await upload(file);
+          },
+          drop: answer,
+        };
   return { attach, question, isUploading, failure };
 }
