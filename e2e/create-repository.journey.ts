@@ -38,6 +38,9 @@ export const journeys: Journeys = {
     await page.getByRole("button", { name: "Create Repository" }).click();
     await page.getByText("already belongs to a different repository").waitFor();
     await page.getByRole("button", { name: "Back" }).click(); // to what was typed
+    await page.getByLabel("Repository name").fill("reed//bed"); // no server could keep it
+    await page.getByText("Put something before and after each slash").waitFor();
+    assert(await page.getByRole("button", { name: "Create Repository" }).isDisabled());
     await page.getByLabel("Repository name").fill("reed bed");
     await page.getByText("reed-bed").waitFor();
     await page.getByRole("button", { name: "Create Repository" }).click();

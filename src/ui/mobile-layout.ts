@@ -1,20 +1,27 @@
-import { type CSSProperties, useEffect, useRef, useState, useSyncExternalStore } from "react";
+import { type CSSProperties, useCallback, useEffect, useRef, useState, useSyncExternalStore } from "react";
 
 /** A window as narrow is laid out for a phone; style sheets call it `max-md`. With larger text, more windows are. */
 const MOBILE = "(width < 48rem)";
 
-function watchWidth(onChange: () => void): () => void {
-  const query = window.matchMedia(MOBILE);
-  query.addEventListener("change", onChange);
-  return () => query.removeEventListener("change", onChange);
+/** Whether a condition of style sheets holds, such as "(width >= 64rem)". */
+export function useMedia(condition: string): boolean {
+  const watch = useCallback(
+    (onChange: () => void) => {
+      const query = window.matchMedia(condition);
+      query.addEventListener("change", onChange);
+      return () => query.removeEventListener("change", onChange);
+    },
+    [condition],
+  );
+  return useSyncExternalStore(
+    watch,
+    () => window.matchMedia(condition).matches,
+    () => false,
+  );
 }
 
 export function useIsMobile(): boolean {
-  return useSyncExternalStore(
-    watchWidth,
-    () => window.matchMedia(MOBILE).matches,
-    () => false,
-  );
+  return useMedia(MOBILE);
 }
 
 type Align = "start" | "center" | "end";

@@ -37,7 +37,10 @@ const ICONS: Record<Look, React.ReactNode> = {
 /** How far a new repository has come, and what can be done where it stopped. */
 export function CreationProgress({ state, servers, onRetryPush, onBack, onClose }: CreationProgressProps) {
   const withoutCode = state.step === "done" ? state.serversWithoutCode : [];
-  const pushedTo = servers.filter((server) => !withoutCode.includes(server));
+  const pushedTo = servers.filter((server) => !withoutCode.some(({ address }) => address === server));
+  const addressesOf = (hasRefused: boolean) =>
+    withoutCode.flatMap((server) => (server.hasRefused === hasRefused ? server.address : [])).join(", ");
+  const [away, refusing] = [addressesOf(false), addressesOf(true)];
   return (
     <div className="space-y-4">
       <ol className="space-y-2.5">
@@ -55,9 +58,15 @@ export function CreationProgress({ state, servers, onRetryPush, onBack, onClose 
         })}
       </ol>
       {withoutCode.length > 0 && (
-        <p role="status" className="rounded-md bg-warning-soft px-3 py-2 text-sm wrap-anywhere">
-          {withoutCode.join(", ")} didn’t take the code. The next push or merge brings it there.
-        </p>
+        <div role="status" className="space-y-1 rounded-md bg-warning-soft px-3 py-2 text-sm wrap-anywhere">
+          {away && <p>{away} didn’t take the code. The next push or merge brings it there.</p>}
+          {refusing && (
+            <p>
+              {refusing} refused the code, and may go on to do so. You can choose other servers in the
+              repository’s settings.
+            </p>
+          )}
+        </div>
       )}
       {state.step === "error" ? (
         <>

@@ -10,14 +10,20 @@ export const REPOSITORY_CREATION_STEPS = [
 
 export type CreationStep = (typeof REPOSITORY_CREATION_STEPS)[number]["key"];
 
+/** One that didn't take the code, while others did. */
+export interface ServerWithoutCode {
+  readonly address: string;
+  /** Another push may end alike. */
+  readonly hasRefused: boolean;
+}
+
 export type RepositoryCreationState =
   | { readonly step: "idle" }
   | { readonly step: CreationStep }
   | {
       readonly step: "done";
       readonly identifier: string;
-      /** The addresses of those that didn't take the code, while others did. */
-      readonly serversWithoutCode: readonly string[];
+      readonly serversWithoutCode: readonly ServerWithoutCode[];
     }
   | {
       readonly step: "error";

@@ -1,21 +1,23 @@
 import { repoCoordinate } from "@/events/coordinates";
 import { pushInitialCommit } from "@/git/push/push-initial-commit";
+import { classifyGitError, RefusedRequestError } from "@/git/wire/git-errors";
 import { throwIfAborted } from "@/lib/abort-signals";
+import { getGraspServiceAddress } from "@/lib/grasp-clone-url";
 import { eventStore } from "@/nostr/event-store";
 import { outboxStore } from "@/nostr/outbox/outbox";
 import { publishToGraspRelays } from "@/nostr/outbox/publish-to-each-relay";
-import type { CreationStep } from "./creation-steps";
+import type { CreationStep, ServerWithoutCode } from "./creation-steps";
 import type { PendingRepositoryCreation } from "./pending-creations";
 
 /**
  * Brings a public repository into being. Its servers take the events before the code that these name; the rest of the
- * world hears of its branch only once somebody serves it. Gives the clone URLs of the servers that didn't.
+ * world hears of its branch only once somebody serves it. Gives the servers that didn't take it.
  */
 export async function publishAndPushNewRepository(
   creation: PendingRepositoryCreation,
   signal: AbortSignal,
   onStep: (step: CreationStep) => void,
-): Promise<readonly string[]> {
+): Promise<readonly ServerWithoutCode[]> {
   const { pubkey, identifier, announcement, state, relayUrls, cloneUrls } = creation;
   const repository = repoCoordinate(pubkey, identifier);
   onStep("publishing-announcement");
@@ -40,5 +42,15 @@ export async function publishAndPushNewRepository(
     throw new Error(["Git push failed on all servers:", ...problems].join("\n"));
   }
   await outboxStore.publish(state, [`outbox:${pubkey}`, repository, "fallback-relays"]);
-  return cloneUrls.filter((_, position) => pushes[position]?.status === "rejected");
+  return cloneUrls.flatMap((url, position) => {
+    const push = pushes[position];
+    if (push?.status !== "rejected") return [];
+    return { address: getGraspServiceAddress(url) ?? url, hasRefused: isRefusal(push.reason) };
+  });
+}
+
+/** Not just away or in trouble, which may be over with the next push. */
+function isRefusal(failure: unknown): boolean {
+  const { kind } = classifyGitError(failure);
+  return failure instanceof RefusedRequestError || kind === "unauthorized" || kind === "http-error";
 }

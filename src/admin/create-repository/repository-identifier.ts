@@ -18,6 +18,8 @@ export function validateRepositoryIdentifier(identifier: string): string | undef
   if (identifier === "") return "Repository name is required";
   if (identifier.length > 100) return "Identifier must be 100 characters or fewer";
   if (!/[a-z0-9]/i.test(identifier)) return "Identifier must contain at least one alphanumeric character";
+  // Servers keep repositories in folders, and refuse the push.
+  if (identifier.split("/").includes("")) return "Put something before and after each slash";
   return undefined;
 }
 

@@ -7,11 +7,10 @@ import { type SignerAccount, useSignerAccount } from "@/identity/accounts/use-si
 import { useActiveProfile } from "@/identity/people/use-profile";
 import { throwIfAborted } from "@/lib/abort-signals";
 import { messageOf } from "@/lib/error-message";
-import { getGraspServiceAddress } from "@/lib/grasp-clone-url";
 import { type GraspServiceEndpoint, graspCloneUrl } from "@/lib/grasp-service-address";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { sameStringSet } from "@/lib/sets";
-import type { CreationStep, RepositoryCreationState } from "./creation-steps";
+import type { CreationStep, RepositoryCreationState, ServerWithoutCode } from "./creation-steps";
 import { buildInitialCommit } from "./initial-commit";
 import {
   findPendingRepositoryCreation,
@@ -120,15 +119,18 @@ async function prepare(
   return { isPrivate: false, creation };
 }
 
-/** Gives the addresses of the servers that didn't take the code. */
-async function publish(signed: SignedCreation, { account, signal, onStep }: Run): Promise<readonly string[]> {
+/** Gives the servers that didn't take the code. */
+async function publish(
+  signed: SignedCreation,
+  { account, signal, onStep }: Run,
+): Promise<readonly ServerWithoutCode[]> {
   if (signed.isPrivate) {
     await publishAndPushPrivateRepository(account, signed.creation, signal, onStep);
     return [];
   }
   const withoutCode = await publishAndPushNewRepository(signed.creation, signal, onStep);
   removePendingRepositoryCreation(signed.creation);
-  return withoutCode.map((url) => getGraspServiceAddress(url) ?? url);
+  return withoutCode;
 }
 
 export interface RepositoryCreation {

@@ -12,6 +12,7 @@ import { rightsIn } from "@/events/authority/rights";
 import { withCurrentTexts } from "@/events/repository/announcement-builder";
 import { upstreamMatchesRepo } from "@/events/repository/upstreams";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { useAuthModal } from "@/identity/sign-in/auth-modal-context";
 import { messageOf } from "@/lib/error-message";
 import type { RepoSubPageRoute } from "@/links/repository-sub-page";
 import type { ResolvedRepository } from "@/repo/finding/repository-resolution";
@@ -48,6 +49,7 @@ function MaintainersSettings() {
   const { basePath } = useRepoContext();
   const resolved = useResolvedRepo();
   const user = useActivePubkey();
+  const { openAuthModal } = useAuthModal();
   const repo = useMemo(() => viewOf(resolved, user), [resolved, user]);
   const announcement = useMemo(() => {
     const own = repo?.confirmedAnnouncements.find(({ pubkey }) => pubkey === user);
@@ -65,9 +67,12 @@ function MaintainersSettings() {
         icon={CircleAlert}
         title="Not authorised"
         actions={
-          <Button variant="outline" asChild>
-            <Link to={`${basePath}/about`}>Back to About</Link>
-          </Button>
+          <>
+            {user === undefined && <Button onClick={() => openAuthModal("sign-in")}>Log in</Button>}
+            <Button variant="outline" asChild>
+              <Link to={`${basePath}/about`}>Back to About</Link>
+            </Button>
+          </>
         }
       >
         <p>Only a confirmed maintainer in this repository's reciprocal component can edit settings.</p>

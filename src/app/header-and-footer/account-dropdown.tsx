@@ -118,6 +118,7 @@ function ActiveAccountMenu({
   const saved = use$(accounts.accounts$);
   const profilePath = useUserPath(account.pubkey);
   const navigate = useNavigate();
+  const others = saved.filter(({ id }) => id !== account.id);
   const [losses, setLosses] = useState<LogOutLosses>();
   const logOut = () => {
     const found = lossesOnLogOut(account);
@@ -156,13 +157,15 @@ function ActiveAccountMenu({
           Settings
         </DropdownMenuItem>
         <DropdownMenuSeparator />
-        <DropdownMenuLabel>Switch Account</DropdownMenuLabel>
-        {saved
-          .filter((other) => other.id !== account.id)
-          .map((other) => (
-            <AccountMenuItem key={other.id} account={other} onSelect={() => accounts.setActive(other)} />
-          ))}
-        <DropdownMenuSeparator />
+        {others.length > 0 && (
+          <>
+            <DropdownMenuLabel>Switch Account</DropdownMenuLabel>
+            {others.map((other) => (
+              <AccountMenuItem key={other.id} account={other} onSelect={() => accounts.setActive(other)} />
+            ))}
+            <DropdownMenuSeparator />
+          </>
+        )}
         <DropdownMenuItem onSelect={onAddAccountClick}>
           <UserPlus />
           Add another account

@@ -1,6 +1,7 @@
 import type { Profile } from "@/events/profile";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { useProfile } from "@/identity/people/use-profile";
+import { useMedia } from "@/ui/mobile-layout";
 import { ContinueWhereYouLeftOff } from "./continue-where-you-left-off";
 import { FollowedRepositoriesPanel } from "./followed-repositories-panel";
 import { HomePageHead } from "./home-page-head";
@@ -11,7 +12,28 @@ import { AccessiblePrivateRepositoriesPanel } from "./private-repositories-panel
 /** What matters to whoever is signed in: what happened, and the way back to their repositories. */
 export function HomeDashboard() {
   const pubkey = useActivePubkey();
+  const hasColumns = useMedia("(width >= 64rem)");
   if (pubkey === undefined) return null;
+  const repositories = (
+    <aside
+      key="repositories"
+      className="flex min-w-0 flex-col gap-6 lg:col-start-2 lg:row-span-2 lg:row-start-1"
+    >
+      <MyRepositoriesPanel pubkey={pubkey} />
+      <div className="border-t pt-5 empty:hidden">
+        <AccessiblePrivateRepositoriesPanel pubkey={pubkey} />
+      </div>
+      <div className="border-t pt-5">
+        <FollowedRepositoriesPanel pubkey={pubkey} />
+      </div>
+    </aside>
+  );
+  const activity = (
+    <div key="activity" className="flex min-w-0 flex-col gap-8">
+      <NotificationsCard />
+      <ContinueWhereYouLeftOff pubkey={pubkey} />
+    </div>
+  );
   return (
     // Other people have other lists, and other filters for them.
     <div
@@ -20,19 +42,8 @@ export function HomeDashboard() {
     >
       <HomePageHead />
       <DashboardGreeting pubkey={pubkey} />
-      <aside className="flex min-w-0 flex-col gap-6 lg:col-start-2 lg:row-span-2 lg:row-start-1">
-        <MyRepositoriesPanel pubkey={pubkey} />
-        <div className="border-t pt-5 empty:hidden">
-          <AccessiblePrivateRepositoriesPanel pubkey={pubkey} />
-        </div>
-        <div className="border-t pt-5">
-          <FollowedRepositoriesPanel pubkey={pubkey} />
-        </div>
-      </aside>
-      <div className="flex min-w-0 flex-col gap-8">
-        <NotificationsCard />
-        <ContinueWhereYouLeftOff pubkey={pubkey} />
-      </div>
+      {/* In the order in which people see them, which is also that of the Tab key. */}
+      {hasColumns ? [activity, repositories] : [repositories, activity]}
     </div>
   );
 }

@@ -63,6 +63,12 @@ test("a service that turns the account away says so", async () => {
   await expect(probePrivateRelayAuth(relayUrl, signer)).rejects.toThrow(/NIP-42|restricted|auth-required/);
 });
 
+test("a service in trouble isn't said to turn the account away", async () => {
+  service.git.conduct.status = 503;
+  await expect(probeGraspMembership(root, provide())).rejects.toThrow("is in trouble (it returned 503)");
+  service.git.conduct.status = undefined;
+});
+
 test("a relay that answers strangers is not private", async () => {
   service.relay.conduct.admits = "everybody";
   const signer = signerOf(ada);

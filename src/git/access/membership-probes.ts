@@ -34,14 +34,18 @@ function membershipProbeSignal(signal?: AbortSignal): AbortSignal {
   return signal ? anyAbortSignal([signal, limit]) : limit;
 }
 
-function requestRoot(root: string, signal?: AbortSignal, headers?: HeadersInit): Promise<Response> {
-  return fetch(root, {
+async function requestRoot(root: string, signal?: AbortSignal, headers?: HeadersInit): Promise<Response> {
+  const response = await fetch(root, {
     headers,
     redirect: "error",
     cache: "no-store",
     credentials: "omit",
     signal: membershipProbeSignal(signal),
   });
+  // That says nothing about whom it lets in.
+  if (response.status >= 500)
+    throw new Error(`${root} is in trouble (it returned ${response.status}). Try again in a few minutes.`);
+  return response;
 }
 
 async function hasEmptyBody(response: Response): Promise<boolean> {

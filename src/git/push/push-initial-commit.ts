@@ -1,5 +1,6 @@
 import type { GitAuthorizationProvider } from "../access/git-authorization";
 import { authorizationHeaders } from "../access/git-authorization";
+import { RefusedRequestError } from "../wire/git-errors";
 import { type ReceivePackReport, sendReceivePack } from "../wire/receive-pack";
 
 interface FirstPush {
@@ -24,7 +25,7 @@ export async function pushInitialCommit(
     provider && ((url) => authorizationHeaders(provider, url, signal)),
   );
   const problem = problemOf(report);
-  if (problem) throw new Error(problem);
+  if (problem) throw new RefusedRequestError(problem);
 }
 
 function problemOf({

@@ -90,7 +90,12 @@ function ShownIssue({ issue }: { issue: IssueDetail }) {
             repoCoords={repoCoords}
             priorityPubkeys={priorityPubkeys}
           />
-          <ItemRootCard event={event} content={issue.content} repoCoords={repoCoords} />
+          <ItemRootCard
+            event={event}
+            content={issue.content}
+            isDeleted={status === "deleted"}
+            repoCoords={repoCoords}
+          />
           <h2 className="flex items-center gap-2 font-semibold">
             <MessageSquare className="size-4 text-muted" aria-hidden />
             {commentCount === 1 ? "1 comment" : `${commentCount} comments`}

@@ -19,11 +19,11 @@ const SECRET = repositoryOf(BEN, announcement(BEN, "private true"));
 it.each([
   ["a stranger", CLEO, "open", GARDEN, "none"],
   ["nobody", undefined, "open", GARDEN, "none"],
-  ["a maintainer", BEN, "open", GARDEN, "isAuthorised canSetStatus canSayMerged canAnnotate canLabel"],
-  ["a maintainer, of what is deleted", BEN, "deleted", GARDEN, "isAuthorised canSayMerged canAnnotate"],
+  ["a maintainer", BEN, "open", GARDEN, "isAuthorised canSetStatus canSayMerged canAnnotate"],
+  ["a maintainer, of what is deleted", BEN, "deleted", GARDEN, "isAuthorised canSayMerged"],
   // Their relays take no labels and notes: what can never work isn't offered.
   ["a maintainer of a private repository", BEN, "open", SECRET, "isAuthorised canSetStatus canSayMerged"],
-  ["its author", ADA, "open", GARDEN, "isAuthorised canSetStatus canAnnotate canLabel"],
+  ["its author", ADA, "open", GARDEN, "isAuthorised canSetStatus canAnnotate"],
   ["its author in a private repository", ADA, "open", SECRET, "isAuthorised canSetStatus"],
 ] as const)("tells what may be done by %s", (_, visitor, status, repository, expected) => {
   const rights = itemRights({ pubkey: ADA, status, repository }, visitor);

@@ -13,9 +13,8 @@ export interface ItemRights {
   readonly canSetStatus: boolean;
   /** Offered to who maintains the code alone. Said by its author with another client, it counts as well. */
   readonly canSayMerged: boolean;
-  /** Titles and cover notes. The relays of private repositories take none. */
+  /** With titles, labels and cover notes. The relays of private repositories take none. */
   readonly canAnnotate: boolean;
-  readonly canLabel: boolean;
 }
 
 /** People may change what they wrote themselves, besides what the repository's members may. */
@@ -27,13 +26,11 @@ export function itemRights(
   const isAuthor = visitor === pubkey;
   const isAuthorised = isAuthor || rights.status;
   const isDeleted = status === "deleted";
-  const canAnnotate = rights.labels || (isAuthor && !repository?.isPrivate);
   return {
     isAuthorised,
     canSetStatus: isAuthorised && !isDeleted,
     canSayMerged: rights.merge,
-    canAnnotate,
-    canLabel: canAnnotate && !isDeleted,
+    canAnnotate: (rights.labels || (isAuthor && !repository?.isPrivate)) && !isDeleted,
   };
 }
 

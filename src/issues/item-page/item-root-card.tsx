@@ -31,6 +31,7 @@ export function ItemRootCard({
   event,
   content = event.content,
   hasCoverLetter = false,
+  isDeleted = false,
   repoCoords,
   children,
 }: {
@@ -39,6 +40,7 @@ export function ItemRootCard({
   content?: string;
   /** Set for a series of patches that opens with a letter. */
   hasCoverLetter?: boolean;
+  isDeleted?: boolean;
   /** Without them its author can't take it back. */
   repoCoords?: readonly RepoCoordinate[] | undefined;
   /** Its commits: see `ItemCommits`. */
@@ -55,7 +57,7 @@ export function ItemRootCard({
           {hasCoverLetter && <Badge variant="secondary">cover letter</Badge>}
         </span>
         <span className={ENTRY_ACTIONS_CLASSES}>
-          {isOwn && repoCoords && (
+          {isOwn && repoCoords && !isDeleted && (
             <DeletionRequestDialog event={event} repoCoords={repoCoords} texts={DELETION_TEXTS} />
           )}
           <EventActionBar event={event} hideShare />

@@ -71,11 +71,11 @@ export function ItemSidebar({
             Zap
           </ZapButton>
         </div>
-        {(rights.canLabel || labels.length > 0) && (
+        {(rights.canAnnotate || labels.length > 0) && (
           <div>
             <LabelEditor
               item={item}
-              canEdit={rights.canLabel}
+              canEdit={rights.canAnnotate}
               repoCoords={repoCoords}
               labelOrigins={labelEventMap(item)}
             />

@@ -60,6 +60,7 @@ export function ConversationTab(props: ConversationTabProps) {
           content={pr.content}
           repoCoords={repoCoords}
           hasCoverLetter={pr.hasCoverLetter}
+          isDeleted={status === "deleted"}
         >
           <FirstCommits pr={pr} code={code} latestCommitIds={latestCommitIds} prBasePath={prBasePath} />
         </ItemRootCard>
