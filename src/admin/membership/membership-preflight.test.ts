@@ -250,17 +250,35 @@ test("a new lead takes onto their own list whom a former lead brought in, who lo
   ]);
 });
 
-test("branches that somebody signed elsewhere don't replace those of the repository when they join", () => {
-  const announcements = [announcement(A, "M A | m B 10 20 30"), announcement(B, "M A 10 | m B 10 20")];
+test("the branches stay where they are, whoever joins or goes", () => {
   const signed = (pubkey: string, created_at: number) =>
     sampleEvent({ kind: 30618, pubkey, created_at, tags: [["d", "docs"]] });
-  const accept = (...states: NostrEvent[]) =>
+  const plan = (
+    actor: string,
+    intent: MembershipIntent,
+    announcements: NostrEvent[],
+    ...states: NostrEvent[]
+  ) =>
     preflightMembershipIntent(
       { view: repositoryOf(A, ...announcements), announcements, states, deletions: [] },
-      { actor: B, intent: { type: "accept" }, now: 5000, graspServers: [] },
+      { actor, intent, now: 5000, graspServers: [] },
     );
-  expect(() => accept(signed(A, 900), signed(B, 950))).toThrow(/has signed other branches/);
-  expect(accept(signed(A, 900), signed(B, 15)).expectation.expectedMaintainers).toEqual([A, B]);
+  const back = [announcement(A, "M A | m B 10 20 30"), announcement(B, "M A 10 | m B 10 20")];
+  const accept = { type: "accept" } as const;
+  expect(() => plan(B, accept, back, signed(A, 900), signed(B, 950))).toThrow(/has signed other branches/);
+  expect(plan(B, accept, back, signed(A, 900), signed(B, 15)).expectation.expectedMaintainers).toEqual([
+    A,
+    B,
+  ]);
+
+  const team = [announcement(A, "M A | m B 10 | m C 10"), announcement(B, "M A 10 | m B 10")];
+  const remove = { type: "remove", targetPubkey: B } as const;
+  const states = [signed(A, 900), signed(B, 950)];
+  expect(() => plan(A, remove, [...team, announcement(C, "M A 10 | m C 10")], ...states)).toThrow(
+    /would go back to an older state/,
+  );
+  const listing = announcement(C, "M A 10 | m C 10 | m B 10");
+  expect(plan(A, remove, [...team, listing], ...states).expectation.expectedMaintainers).toEqual([A, B, C]);
 });
 
 describe("the lead can remove whoever", () => {

@@ -3,18 +3,12 @@ import {
   analyzeAnnouncementRoles,
   type InvalidSelfDeferWarning,
   listedRoleKeys,
-  roleRecordsOrLegacy,
 } from "@/events/authority/announcement-roles";
 import { refuseMembershipMutation } from "@/events/authority/membership-refusal";
 import { relevantWarnings } from "@/events/authority/relevant-warnings";
 import type { RepositoryView } from "@/events/authority/repository-view";
 import { resolveRepositoryView } from "@/events/authority/resolve-repository";
-import {
-  closeRoleRecordTag,
-  isMaintainerRole,
-  parseValidRoleRecord,
-  roleKey,
-} from "@/events/authority/role-record";
+import { closeRoleRecordTag, parseValidRoleRecord } from "@/events/authority/role-record";
 import { timeToSpeak } from "@/events/authority/speaking-announcement";
 import {
   earliestUniqueCommitOf,
@@ -34,7 +28,12 @@ import {
   type MembershipExpectation,
 } from "./membership-outcome";
 import { invitedOrPresent, removableBy } from "./own-list";
-import { buildRosterRoleTags, type RosterChange, rosterChangeOf } from "./roster-role-tags";
+import {
+  buildChangedRosterTags,
+  buildRosterRoleTags,
+  type RosterChange,
+  rosterChangeOf,
+} from "./roster-role-tags";
 import { hasPriorRoleIntervals, invalidSelfDefersOf, onlyMaintainerSelfDefer } from "./self-defer-repair";
 import { buildSelfDeferRepair } from "./self-defer-repair-template";
 
@@ -185,7 +184,12 @@ function refuseJoiningOfOthers(preflight: Preflight, current: ReadonlyMap<string
     const announcement = current.get(target);
     if (!announcement) continue;
     const root = earliestUniqueCommitOf(announcement);
-    if (knownRoots.size > 1 || (root !== undefined && knownRoots.size === 1 && !knownRoots.has(root)))
+    if (knownRoots.size > 1)
+      refuseMembershipMutation(
+        "identity_conflict",
+        `The maintainers name different first commits of this repository in their settings. Before ${target} can join, whoever is wrong has to correct that, or to be removed.`,
+      );
+    if (root !== undefined && knownRoots.size === 1 && !knownRoots.has(root))
       refuseMembershipMutation(
         "identity_conflict",
         `${target} has announced another repository under this name: the two begin with different commits. It has to be deleted before they can join here.`,
@@ -222,7 +226,7 @@ function refuseOtherBranches({ view, states, roster }: Preflight, resolved: Repo
   );
 }
 
-/** Who joins changes nobody's past: not even their own, if they were here before. */
+/** Who joins changes nobody else's past. */
 function refuseAlteredRights(
   preflight: Preflight,
   resolved: RepositoryView,
@@ -299,7 +303,7 @@ function buildRosterReplacement(
     refuseMembershipMutation(
       "unsupported_lead_transition",
       lead === undefined
-        ? "This repository has no lead, who alone removes maintainers. To become its lead, add a record with the role M about yourself in advanced repair."
+        ? "This repository has no lead, who alone removes maintainers. To become its lead, choose that in advanced repair."
         : lead === actor
           ? "Somebody who was chosen to be removed is not on your list any more."
           : `Only the lead invites and removes maintainers: ask ${lead}.`,
@@ -316,62 +320,9 @@ function buildRosterReplacement(
       );
   }
   const start = startAfterLeaving(preflight, addPubkeys);
-  const leader = lead ?? actor;
-  // A colleague may still name the former lead, who names the present one.
-  const named = roleRecordsOrLegacy(own, leader, true).find(
-    ({ role, isOpenEnded }) => role === "M" && isOpenEnded,
-  );
-  const roleTags = rosterTagsFrom(start, own, named?.subject ?? leader, preflight, {
-    addPubkeys,
-    removePubkeys,
-  });
+  const roleTags = buildChangedRosterTags(own, { addPubkeys, removePubkeys }, preflight, start);
   const time = fields ? timeToSpeak(view.updatedAt, start) : start;
   return replacementAnnouncementTemplate({ ...own, ...fields }, roleTags, time);
-}
-
-/**
- * Somebody who has left is only invited by a role that starts again. So each role of theirs ends first that the list still
- * has, and who isn't on it gets one that ends as it starts. Whoever is here through a colleague has been since then.
- */
-function rosterTagsFrom(
-  start: number,
-  own: NostrEvent,
-  lead: string,
-  { view, announcements, deletions }: Preflight,
-  { addPubkeys, removePubkeys }: RosterChange,
-): string[][] {
-  const isAdded = (pubkey: string) => addPubkeys.includes(pubkey);
-  const isPresent = (pubkey: string) => view.confirmedMaintainers.includes(pubkey);
-  const ended = own.tags.map((tag) => {
-    const [role, subject = ""] = tag;
-    if (role === "o" || !isAdded(subject) || tag.at(-1) !== "defer") return tag;
-    // Of a time that was left to their own word, this list says nothing any more.
-    return [...tag.slice(0, -1), ...(isPresent(subject) ? [] : tag.slice(-2, -1))];
-  });
-  const throughOthers = view.roleHistory.resolvedRecords.filter(
-    ({ role, subject, author, isOpenEnded }) =>
-      role === "m" && isOpenEnded && author !== own.pubkey && isAdded(subject) && isPresent(subject),
-  );
-  const base = {
-    ...own,
-    tags: [...ended, ...throughOthers.map((record) => closeRoleRecordTag(record, start))],
-  };
-  const records = roleRecordsOrLegacy(base, lead, true);
-  const hasLeft = new Set(
-    [
-      ...announcements.filter((event) => analyzeAnnouncementRoles(event).authorDeclinesMaintainership),
-      ...deletions,
-    ].map(({ pubkey }) => pubkey),
-  );
-  const unlisted = addPubkeys.filter(
-    (pubkey) => hasLeft.has(pubkey) && !records.some(({ key }) => key === roleKey("m", pubkey)),
-  );
-  const kept = records
-    .filter(({ role, isOpenEnded }) => isMaintainerRole(role) && isOpenEnded)
-    .map(({ subject }) => subject)
-    .filter((pubkey) => !isAdded(pubkey) && !removePubkeys.includes(pubkey));
-  const steps = [[...kept, ...unlisted], kept, [...kept, ...addPubkeys]];
-  return steps.reduce((tags, list) => buildRosterRoleTags({ ...own, tags }, list, lead, start), base.tags);
 }
 
 function buildAcceptance({ view, actor, own, lead, graspServers, now }: Preflight): EventTemplate {

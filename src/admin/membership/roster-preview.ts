@@ -1,5 +1,6 @@
 import { RepositoryMembershipMutationRefusal } from "@/events/authority/membership-refusal";
 import type { RepositoryView } from "@/events/authority/repository-view";
+import { resolveRepositoryView } from "@/events/authority/resolve-repository";
 import { unixNow } from "@/lib/newest-first";
 import { unique } from "@/lib/sets";
 import { preflightMembershipIntent } from "./membership-preflight";
@@ -32,6 +33,12 @@ export function previewRosterChange(repo: RepositoryView, roster: RosterChange):
     const lost = repo.confirmedMembers.filter(
       (pubkey) => !stays(pubkey) && !roster.removePubkeys.includes(pubkey),
     );
+    // Who belongs only through those who go isn't asked to let them go.
+    const remaining = resolveRepositoryView(
+      after.discoveredAnnouncements.filter(({ pubkey }) => !roster.removePubkeys.includes(pubkey)),
+      actor,
+      repo.identifier,
+    );
     const isAsked = (pubkey: string) => after.invitedMaintainers.includes(pubkey);
     return {
       leaving: lost.filter((pubkey) => !isAsked(pubkey)),
@@ -39,7 +46,7 @@ export function previewRosterChange(repo: RepositoryView, roster: RosterChange):
       kept: roster.removePubkeys.filter(stays).map((pubkey) => ({
         pubkey,
         listedBy: [...after.maintainerEdges, ...after.moderatorEdges]
-          .filter(({ from, to }) => to === pubkey && after.confirmedMaintainers.includes(from))
+          .filter(({ from, to }) => to === pubkey && remaining?.confirmedMaintainers.includes(from))
           .map(({ from }) => from),
       })),
       backAtOnce: roster.addPubkeys.filter(stays),

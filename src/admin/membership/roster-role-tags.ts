@@ -1,8 +1,10 @@
 import type { NostrEvent } from "nostr-tools/pure";
-import { roleRecordsOrLegacy } from "@/events/authority/announcement-roles";
+import { analyzeAnnouncementRoles, roleRecordsOrLegacy } from "@/events/authority/announcement-roles";
+import type { RepositoryView } from "@/events/authority/repository-view";
 import {
   closeRoleRecordTag,
   endedRoleRecordTag,
+  isMaintainerRole,
   parseInvalidSelfDeferRecord,
   parseValidRoleRecord,
   type Role,
@@ -66,4 +68,57 @@ export function buildRosterRoleTags(
     ...tags.filter((tag) => tag[0] === "o" && parseValidRoleRecord(author, tag)),
     ...tags.filter((tag) => parseInvalidSelfDeferRecord(author, tag)),
   ].map((tag) => [...tag]);
+}
+
+/** What decides how somebody is listed who comes back, or is here already. */
+interface Whereabouts {
+  readonly view: Pick<RepositoryView, "confirmedMaintainers" | "roleHistory" | "leadResolution">;
+  readonly announcements: readonly NostrEvent[];
+  readonly deletions: readonly NostrEvent[];
+}
+
+/**
+ * The role tags of a maintainer's announcement after a change of its list. Somebody who has left is only invited by a role
+ * that starts again: each role of theirs ends first that the list still has, and who isn't on it gets one that ends as it
+ * starts. Whoever is here through a colleague has been since then.
+ */
+export function buildChangedRosterTags(
+  own: NostrEvent,
+  { addPubkeys, removePubkeys }: RosterChange,
+  { view, announcements, deletions }: Whereabouts,
+  start: number,
+): string[][] {
+  const isAdded = (pubkey: string) => addPubkeys.includes(pubkey);
+  const isPresent = (pubkey: string) => view.confirmedMaintainers.includes(pubkey);
+  const leader = view.leadResolution.leadMaintainer ?? own.pubkey;
+  const listed = roleRecordsOrLegacy(own, leader, true).filter(
+    ({ role, isOpenEnded }) => isMaintainerRole(role) && isOpenEnded,
+  );
+  // A colleague may still name the former lead, who names the present one.
+  const lead = listed.find(({ role }) => role === "M")?.subject ?? leader;
+  const rewrite = (tags: readonly string[][], pubkeys: readonly string[]) =>
+    buildRosterRoleTags({ ...own, tags: [...tags] }, pubkeys, lead, start);
+
+  const before = listed.map(({ subject }) => subject);
+  const ended = rewrite(own.tags, before).map((tag) => {
+    const [role, subject = ""] = tag;
+    if (role === "o" || !isAdded(subject) || tag.at(-1) !== "defer") return tag;
+    // Of a time that was left to their own word, this list says nothing any more.
+    return [...tag.slice(0, -1), ...(isPresent(subject) ? [] : tag.slice(-2, -1))];
+  });
+  const throughOthers = view.roleHistory.resolvedRecords.filter(
+    ({ role, subject, author, isOpenEnded }) =>
+      role === "m" && isOpenEnded && author !== own.pubkey && isAdded(subject) && isPresent(subject),
+  );
+  const known = [...ended, ...throughOthers.map((record) => closeRoleRecordTag(record, start))];
+  const declining = announcements.filter(
+    (event) => analyzeAnnouncementRoles(event).authorDeclinesMaintainership,
+  );
+  const hasLeft = new Set([...declining, ...deletions].map(({ pubkey }) => pubkey));
+  const unlisted = addPubkeys.filter(
+    (pubkey) => hasLeft.has(pubkey) && !known.some(([role, subject]) => role === "m" && subject === pubkey),
+  );
+
+  const kept = before.filter((pubkey) => !isAdded(pubkey) && !removePubkeys.includes(pubkey));
+  return [[...kept, ...unlisted], kept, [...kept, ...addPubkeys]].reduce(rewrite, known);
 }

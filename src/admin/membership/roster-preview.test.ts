@@ -1,0 +1,31 @@
+import { expect, test } from "vitest";
+import { A, announcement, B, C, D, E, repositoryOf } from "@/events/authority/test-announcements";
+import { previewRosterChange } from "./roster-preview";
+
+const nobody = { leaving: [], askedAgain: [], kept: [], backAtOnce: [] };
+
+/** D is brought in by B alone, and E only answered B. */
+const lead = "M A 10 | m B 10 | m C 10 | m E 10";
+const ofB = announcement(B, "M A 10 | m B 10 | m D 10 | m E 10 | maintainers A B D E");
+const ofD = announcement(D, "M B 10 | m D 10 | maintainers B D");
+const ofE = announcement(E, "M B 10 | m E 10 | maintainers B E");
+
+test.each([
+  [
+    "who is removed takes along whom only they list, and leaves behind whom the lead lists",
+    "M A 10 | m C 10 | maintainers A C",
+    { ...nobody, leaving: [D], askedAgain: [E] },
+  ],
+  [
+    "a colleague who lists them too is the one to ask, not whom they brought in themselves",
+    "M A 10 | m C 10 | m B 10 | maintainers A B C",
+    { ...nobody, kept: [{ pubkey: B, listedBy: [C] }] },
+  ],
+])("%s", (_name, ofC, expected) => {
+  const repo = repositoryOf(
+    A,
+    announcement(A, `${lead} | maintainers A B C E`),
+    ...[ofB, ofD, ofE, announcement(C, ofC)],
+  );
+  expect(previewRosterChange(repo, { addPubkeys: [], removePubkeys: [B] })).toEqual(expected);
+});
