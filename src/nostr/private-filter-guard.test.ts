@@ -3,6 +3,7 @@ import {
   clearPrivateRegistry,
   markEventPrivate,
   markPrivateCoordinate,
+  setPrivateCoordinateRelays,
   setPrivateListRelays,
 } from "@/device/private-repository-registry";
 import { repoCoordinate } from "@/events/coordinates";
@@ -56,7 +57,17 @@ it("leaves a public repository reachable that happens to have the same name", ()
   expect(withoutPrivateFilters("wss://public.example", filters)).toEqual(filters);
 });
 
-it("lets private relays be asked for everything, and public ones not even for nothing", async () => {
+it("tells one private service nothing of another's repositories", () => {
+  const [one, other] = ["wss://one.example", "wss://other.example"] as const;
+  setPrivateListRelays("account", ada.pubkey, 1, [one, other]);
+  const filters = [{ "#a": [secretRepo, openRepo] }, { "#A": [secretRepo] }];
+  for (const url of [one, other]) expect(withoutPrivateFilters(url, filters)).toEqual(filters); // nobody knows whose it is
+  setPrivateCoordinateRelays([secretRepo], [one]);
+  expect(withoutPrivateFilters(`${one}/`, filters)).toEqual(filters);
+  expect(withoutPrivateFilters(other, filters)).toEqual([{ "#a": [openRepo] }]);
+});
+
+it("lets private relays be asked for private events, and public ones not even for nothing", async () => {
   const [privateRelay, publicRelay] = [await startRelay(secretIssue), await startRelay(secretIssue)];
   setPrivateListRelays("account", ada.pubkey, 1, [privateRelay.url]);
   const ended = new Promise<void>((resolve) =>

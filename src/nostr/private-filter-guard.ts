@@ -7,16 +7,34 @@ import {
 } from "@/device/private-repository-registry";
 import { parseCoordinate } from "@/events/coordinates";
 import { REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
+import { normalizeRelayUrl } from "@/lib/relay-url";
 import { eventStore } from "./event-store";
 import { isPresumedPrivate, undecidedOwners, whereToAsk } from "./where-to-ask";
 
+type Tests = [field: keyof Filter, isOpen: (value: string) => boolean][];
+
 /**
  * What may be asked of this relay. Asking a public relay for a private repository or its events would tell the relay
- * of them, so their names are taken out; a filter that asked for nothing else is left out whole.
+ * of them, so their names are taken out; a filter that asked for nothing else is left out whole. One private service
+ * hears nothing of the repositories of another.
  */
 export function withoutPrivateFilters(relayUrl: string, filters: Filter[]): Filter[] {
-  if (isPrivateRelay(relayUrl)) return filters;
+  if (isPrivateRelay(relayUrl)) {
+    const isTheirs = (address: string) => mayHoldRepository(relayUrl, address);
+    const tests: Tests = [
+      ["#a", isTheirs],
+      ["#A", isTheirs],
+    ];
+    return filters.flatMap((filter) => openPartOf(filter, tests) ?? []);
+  }
   return filters.flatMap((filter) => [publicPartOf(filter) ?? [], withoutPresumedNames(filter) ?? []].flat());
+}
+
+/** Where nobody knows the relays of a private repository, each private one may be its own. */
+function mayHoldRepository(relayUrl: string, address: string): boolean {
+  const parts = parseCoordinate(address);
+  const places = parts ? whereToAsk(parts) : "anywhere";
+  return typeof places === "string" || places.length === 0 || places.includes(normalizeRelayUrl(relayUrl));
 }
 
 /**
@@ -37,7 +55,7 @@ function publicPartOf(filter: Filter): Filter | undefined {
     const parts = parseCoordinate(address);
     return !parts || whereToAsk(parts) === "anywhere";
   };
-  const tests: [keyof Filter, (value: string) => boolean][] = [
+  return openPartOf(filter, [
     ["ids", isPublicId],
     ["#e", isPublicId],
     ["#E", isPublicId],
@@ -45,7 +63,10 @@ function publicPartOf(filter: Filter): Filter | undefined {
     ["#a", isPublicAddress],
     ["#A", isPublicAddress],
     ["#d", (identifier) => isPublicName(identifier, filter)],
-  ];
+  ]);
+}
+
+function openPartOf(filter: Filter, tests: Tests): Filter | undefined {
   let allowed = filter;
   for (const [field, isOpen] of tests) {
     const values = filter[field];
