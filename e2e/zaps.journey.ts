@@ -1,8 +1,7 @@
 import type { Page } from "playwright-core";
-import { LightningServer } from "../world/lightning-server";
 import { person } from "../world/people";
+import { zapReceipt } from "../world/sample/topic-events";
 import { Wallet } from "../world/wallet";
-import type { World } from "../world/world";
 import { expectAccessible } from "./accessibility";
 import assert from "./assert";
 import { ExtensionSigner } from "./extension-signer";
@@ -12,16 +11,6 @@ import { signIn } from "./sign-in";
 
 const [ada, elif, hiro] = [person("ada"), person("elif"), person("hiro")];
 const walletRelay = "wss://relay.getalby.com/v1";
-const origin = "https://pay.example";
-
-/** Hiro can be paid at this server. */
-function openAccount(world: World): LightningServer {
-  const server = world.add(origin, new LightningServer(origin));
-  const profile = { name: "Hiro Tanabe", lud16: "hiro@pay.example" };
-  const event = hiro.sign({ kind: 0, content: JSON.stringify(profile) });
-  for (const relay of world.relays) relay.publish(event);
-  return server;
-}
 
 async function openZapDialog(page: Page): Promise<void> {
   await page.goto(`/${ada.npub}/hedgerow/issues`);
@@ -31,7 +20,7 @@ async function openZapDialog(page: Page): Promise<void> {
 
 export const journeys: Journeys = {
   "an issue's author is thanked with a payment from a connected wallet": async ({ world, visitor }) => {
-    const server = openAccount(world);
+    const server = world.lightning;
     const wallet = new Wallet("of elif", world.relay(walletRelay), walletRelay);
     const page = await visitor({ extension: new ExtensionSigner(elif) });
     await signIn(page);
@@ -56,7 +45,7 @@ export const journeys: Journeys = {
 
   "a wallet connected in the settings pays, can be read nowhere on the device, and is gone once disconnected":
     async ({ world, visitor }) => {
-      const server = openAccount(world);
+      const server = world.lightning;
       const wallet = new Wallet("of elif", world.relay(walletRelay), walletRelay);
       const secret = new URL(wallet.connectionString).searchParams.get("secret") ?? "";
       const page = await visitor({ extension: new ExtensionSigner(elif) });
@@ -90,7 +79,7 @@ export const journeys: Journeys = {
     },
 
   "an invoice over another amount is refused unpaid": async ({ world, visitor }) => {
-    const server = openAccount(world);
+    const server = world.lightning;
     server.overcharge = 1000;
     const page = await visitor({ extension: new ExtensionSigner(elif) });
     await signIn(page);
@@ -99,5 +88,41 @@ export const journeys: Journeys = {
     await page.getByText("an invoice for another amount. Nothing was paid.").waitFor();
     await eventually(() => assert.equal(server.invoices.length, 1));
     assert.equal(await page.getByRole("button", { name: /^Pay with/ }).count(), 0);
+  },
+
+  "a forged receipt counts nowhere, and the recipient's wallet service is asked once": async ({
+    world,
+    visitor,
+  }) => {
+    const now = Math.floor(Date.now() / 1000);
+    const issue = hiro.sign({
+      kind: 1621,
+      content: "It rains in.",
+      tags: [
+        ["a", `30617:${ada.pubkey}:hedgerow`],
+        ["subject", "Mend the roof"],
+      ],
+    });
+    const paid = [300, 400].map((sats) => zapReceipt({ sender: "elif", sats }, issue, now));
+    const { kind, tags } = zapReceipt({ sender: "mallory", sats: 2_100_000_000 }, issue, now);
+    for (const relay of world.relays)
+      for (const event of [issue, ...paid, person("mallory").sign({ kind, tags })]) relay.publish(event);
+
+    const page = await visitor({ extension: new ExtensionSigner(hiro) });
+    await signIn(page);
+    await page.goto("/notifications");
+    await page.getByText("700 zapped").waitFor();
+    await page
+      .getByRole("link", { name: /Mend the roof/ })
+      .first()
+      .click();
+    await page.getByRole("button", { name: "700 sats in zaps — click to expand" }).click();
+    await page.getByText("not confirmed by the recipient's wallet").waitFor();
+    await page.getByRole("complementary", { name: "About this item" }).getByText("700 sats").waitFor();
+    assert.equal(await page.getByText(/2\.1b|2,100,000,000/i).count(), 1); // in the unfolded list
+    assert.deepEqual(
+      world.lightning.asked.filter((name) => name === "hiro"),
+      ["hiro"],
+    );
   },
 };

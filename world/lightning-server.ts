@@ -17,9 +17,18 @@ export class LightningServer implements Host {
   /** Asks for this many times what was wanted. */
   overcharge = 1;
   private readonly own = person("lightning server");
+  /** The names of those whom somebody asked how to pay, one for each question. */
+  readonly asked: string[] = [];
   private readonly requests = new Map<string, NostrEvent>();
 
   constructor(private readonly origin: string) {}
+
+  /** What people write into their profile to be paid here. Addresses like those of mail lead to servers with TLS only. */
+  addressOf(name: string): { lud16: string } | { lud06: string } {
+    const { protocol, host } = new URL(this.origin);
+    if (protocol === "https:") return { lud16: `${name}@${host}` };
+    return { lud06: encodeBytes("lnurl", Buffer.from(`${this.origin}/.well-known/lnurlp/${name}`)) };
+  }
 
   /** The invoices handed out, the latest last. */
   get invoices(): readonly string[] {
@@ -29,6 +38,7 @@ export class LightningServer implements Host {
   request(request: IncomingMessage, response: ServerResponse): void {
     const url = new URL(request.url ?? "/", this.origin);
     if (url.pathname.startsWith("/.well-known/lnurlp/")) {
+      this.asked.push(url.pathname.slice(20));
       answerJson(response, {
         tag: "payRequest",
         callback: `${this.origin}/pay?to=${encodeURIComponent(url.pathname.slice(20))}`,

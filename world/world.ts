@@ -9,6 +9,7 @@ import { ElectrumxServer } from "./electrumx-server";
 import { GitHost } from "./git-host";
 import { GraspServer } from "./grasp-server";
 import type { Host } from "./host";
+import { LightningServer } from "./lightning-server";
 import { LogHost } from "./log-host";
 import { NameServer } from "./name-server";
 import { type Reach, reachThrough } from "./outside-request";
@@ -35,6 +36,8 @@ export class World {
   readonly gitHost: GitHost;
   readonly blossomServers: readonly BlossomServer[];
   readonly names = new NameServer();
+  /** Everybody in the sample can be paid there. */
+  readonly lightning: LightningServer;
   /** What every server that the client asks for ".bit" names says. */
   readonly namecoin = new ElectrumxServer();
   readonly corsProxy: CorsProxy;
@@ -59,6 +62,7 @@ export class World {
       this.add(origin, new BlossomServer(origin, this.reach)),
     );
     this.add(this.origin("people"), this.names);
+    this.lightning = this.add(this.origin("pay"), new LightningServer(this.origin("pay")));
     if (services.MAKERS.includes("."))
       this.add(services.MAKERS, new NameServer(new Map([["_", person("chioma").pubkey]])));
     for (const { host } of services.DEFAULT_ELECTRUMX_SERVERS) this.add(host, this.namecoin);

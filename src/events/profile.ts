@@ -21,6 +21,11 @@ export function readProfile(event: NostrEvent): Profile | undefined {
   return getOrComputeCachedValue(event, ProfileSymbol, () => parseProfile(event.content));
 }
 
+/** Where a person can be paid over lightning: an address, or the older encoded form of one. */
+export function lightningAddressOf(profile: Profile | undefined): string | undefined {
+  return profile?.lud16?.trim() || profile?.lud06?.trim() || undefined;
+}
+
 function parseProfile(content: string): Profile | undefined {
   const fields = parseObject(content);
   if (fields === undefined) return undefined;

@@ -104,6 +104,7 @@ class Composer {
         display_name: fullName,
         about,
         picture: media?.store(Buffer.from(picture), "image/svg+xml"),
+        ...world.lightning.addressOf(self.name),
         ...(isReachableByName && { nip05: `${self.name}@${new URL(world.origin("people")).hostname}` }),
       };
       const follows = everyone.filter((_, j) => j !== i && (i + j) % 3 !== 0);

@@ -112,7 +112,7 @@ export const RepoHeader = memo(function RepoHeader({
             <div className={mergeClassNames("flex flex-wrap gap-2", !showsTopPage && "max-md:hidden")}>
               <RepoZapButton
                 targetAnnouncement={ownAnnouncementOf(repo)}
-                repoCoords={repo.confirmedMemberCoordinates}
+                allAnnouncements={repo.confirmedAnnouncements}
               />
               <RepoFollowButton repoCoord={repo.selectedCoordinate} />
               <RepoStarButton

@@ -1,11 +1,9 @@
 import { Zap } from "lucide-react";
 import type { NostrEvent } from "nostr-tools/pure";
 import { useState } from "react";
-import { lightningAddressOf, zapRefusal } from "@/conversation/zaps/zap-recipient";
+import { useZapRecipient } from "@/conversation/zaps/use-zap-recipient";
 import { OpenZapDialog } from "@/conversation/zaps/zap-summary";
-import type { RepoCoordinate } from "@/events/coordinates";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
-import { usePrefetchProfile, useProfile } from "@/identity/people/use-profile";
 import { useAuthModal } from "@/identity/sign-in/auth-modal-context";
 import { formatCompactNumber } from "@/lib/number-text";
 import { useRepoZapTotals } from "@/repo/social/social-counts";
@@ -13,24 +11,21 @@ import { SocialButton } from "./social-button";
 
 interface RepoZapButtonProps {
   targetAnnouncement: NostrEvent | undefined;
-  repoCoords: readonly RepoCoordinate[];
+  allAnnouncements: readonly NostrEvent[];
 }
 
 /** Pays the maintainer whose copy is open. */
-export function RepoZapButton({ targetAnnouncement, repoCoords }: RepoZapButtonProps) {
+export function RepoZapButton({ targetAnnouncement, allAnnouncements }: RepoZapButtonProps) {
   const recipient = targetAnnouncement?.pubkey;
-  usePrefetchProfile(recipient);
-  const profile = useProfile(recipient);
-  const { totalSats, zappers } = useRepoZapTotals(repoCoords);
+  const { address, refusal } = useZapRecipient(recipient);
+  const { totalSats, zappers } = useRepoZapTotals(allAnnouncements);
   const visitor = useActivePubkey();
   const { openAuthModal } = useAuthModal();
   const [isOpen, setIsOpen] = useState(false);
-  const address = lightningAddressOf(profile);
-  const refusal = recipient && zapRefusal(visitor, recipient, profile);
   const disabledReason =
     refusal === "own"
       ? "You can't zap your own repo"
-      : refusal === "no-address" && profile
+      : refusal === "no-address"
         ? "Maintainer has no lightning address"
         : undefined;
   return (

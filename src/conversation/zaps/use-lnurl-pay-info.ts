@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from "react";
+import { fetchLnurlPayInfo, type LnurlPayInfo } from "@/identity/wallet/lnurl-pay";
 import { messageOf } from "@/lib/error-message";
 import { type RecoveryState, useAutoRetry } from "@/ui/feedback/use-auto-retry";
-import { fetchLnurlPayInfo, type LnurlPayInfo } from "./lnurl-pay";
 
 export interface PayInfoState {
   readonly info: LnurlPayInfo | undefined;

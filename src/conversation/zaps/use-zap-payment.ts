@@ -4,6 +4,7 @@ import type { Subscription } from "rxjs";
 import { extraRelaysSetting } from "@/device/settings";
 import { ZapRequestFactory } from "@/events/discussion/zap-events";
 import type { SignerAccount } from "@/identity/accounts/use-signer-account";
+import { fetchZapInvoice, type LnurlPayInfo } from "@/identity/wallet/lnurl-pay";
 import { walletConnection } from "@/identity/wallet/wallet-connection";
 import { enableWebLn } from "@/identity/wallet/web-ln";
 import { raceWithAbort, throwIfAborted } from "@/lib/abort-signals";
@@ -12,7 +13,6 @@ import { formatCount } from "@/lib/number-text";
 import { outboxRelaysOf, waitForMailboxes } from "@/nostr/loaders/find-mailboxes";
 import { useRepoRelays } from "@/repo/repo-context";
 import { toast } from "@/ui/feedback/toast-store";
-import { fetchZapInvoice, type LnurlPayInfo } from "./lnurl-pay";
 import { describeWalletError } from "./wallet-error-message";
 import { watchZapReceipt } from "./watch-zap-receipt";
 import { chooseZapRelays } from "./zap-relays";
@@ -92,7 +92,7 @@ export function useZapPayment(target: NostrEvent, onDone: () => void): ZapPaymen
       const text = await fetchZapInvoice(info.callback, zapRequest, millisats, signal);
       throwIfAborted(signal);
       setState({ step: "awaiting-payment", invoice: { text, sats } });
-      receipts.current = watchZapReceipt(zapRequest, target, relays).subscribe({
+      receipts.current = watchZapReceipt(zapRequest, target, relays, info.nostrPubkey).subscribe({
         next: () => finish(sats),
         error: (error: unknown) => console.warn("Zap receipt subscription error:", error),
       });

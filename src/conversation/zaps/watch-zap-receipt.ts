@@ -10,11 +10,15 @@ import { resilientSubscription } from "@/nostr/subscriptions/many-relays-subscri
 /** Wallet services' clocks may be a little slow. */
 const CLOCK_TOLERANCE_S = 30;
 
-/** Emits the receipt for this very request, once, whichever way it comes. */
+/**
+ * Emits the receipt for this very request, once, whichever way it comes. Relays pass on anybody's: it has to be signed by
+ * the wallet service that was asked.
+ */
 export function watchZapReceipt(
   zapRequest: NostrEvent,
   target: NostrEvent,
   relays: readonly string[],
+  service: string | undefined,
 ): Observable<NostrEvent> {
   const wanted = {
     kinds: [ZAP_RECEIPT_KIND],
@@ -24,7 +28,7 @@ export function watchZapReceipt(
   };
   const fromRelays = resilientSubscription(relayPool, relays, [wanted]).pipe(filter(isValidEvent));
   return merge(fromRelays, eventStore.filters(wanted)).pipe(
-    filter((receipt) => getZapRequest(receipt)?.id === zapRequest.id),
+    filter((receipt) => receipt.pubkey === service && getZapRequest(receipt)?.id === zapRequest.id),
     take(1),
   );
 }

@@ -1,11 +1,12 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import { use$ } from "applesauce-react/hooks/use-$";
 import { ChevronUp, Zap } from "lucide-react";
-import { type ReactNode, useMemo, useState } from "react";
+import { type ReactNode, useState } from "react";
 import { getZapEntry } from "@/events/discussion/zap-events";
 import { ZAP_RECEIPT_KIND } from "@/events/event-kinds";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
-import { usePrefetchProfile, useProfile } from "@/identity/people/use-profile";
 import { UserLink } from "@/identity/people/user-link";
+import { walletServicesRead$, type ZapStanding, zapStanding } from "@/identity/wallet/zap-standing";
 import { formatCompactNumber, formatCount } from "@/lib/number-text";
 import { useEventsAbout } from "@/repo/items/use-events-about";
 import { useOptionalRepoContext } from "@/repo/repo-context";
@@ -14,7 +15,8 @@ import { Button } from "@/ui/controls/button";
 import { Tooltip, TooltipContent, TooltipTrigger } from "@/ui/controls/tooltip";
 import { LazyPart, useLazyPart } from "@/ui/lazy-part";
 import { MissingDialog } from "@/ui/missing-dialog";
-import { lightningAddressOf, type ZapRefusal, zapRefusal } from "./zap-recipient";
+import { useZapRecipient } from "./use-zap-recipient";
+import type { ZapRefusal } from "./zap-recipient";
 
 const zapDialog = new LazyPart(
   async () => (await import("./zap-dialog")).ZapDialog,
@@ -42,15 +44,13 @@ export function ZapButton({
 }) {
   const [isOpen, setIsOpen] = useState(false);
   const isPrivate = useOptionalRepoContext()?.repo.isPrivate;
-  const visitor = useActivePubkey();
-  usePrefetchProfile(event.pubkey);
-  const profile = useProfile(event.pubkey);
-  const address = lightningAddressOf(profile);
-  const refusal = zapRefusal(visitor, event.pubkey, profile, isPrivate);
+  const { address, refusal } = useZapRecipient(event.pubkey, isPrivate);
+  if (isOpen && refusal) setIsOpen(false);
   const button = (
     <Button
       variant={variant}
       size="sm"
+      busy={isOpen && !address} // it opens once the address is found
       aria-disabled={refusal !== undefined}
       // A refusing button can still be pointed at and focused, to tell why.
       className={mergeClassNames(
@@ -90,21 +90,26 @@ export function OpenZapDialog({ event, lnurl, onClose }: OpenZapDialogProps) {
   return Dialog && <Dialog open onOpenChange={onClose} event={event} lnurl={lnurl} />;
 }
 
+const UNCONFIRMED: Record<Exclude<ZapStanding, "confirmed">, string> = {
+  unread: "not confirmed yet",
+  unproven: "not confirmed by the recipient's wallet",
+};
+
 /** What the author was given for an event, by whom, and a way to give something oneself. */
 export function ZapSummary({ event }: { event: NostrEvent }) {
   const receipts = useEventsAbout(event.id, ZAP_RECEIPT_KIND);
-  const zaps = useMemo(
-    () =>
-      receipts
-        .flatMap((receipt) => getZapEntry(receipt) ?? [])
-        .filter(({ amountSats }) => amountSats >= 1)
-        .sort((a, b) => b.amountSats - a.amountSats),
-    [receipts],
-  );
+  use$(walletServicesRead$);
+  const zaps = receipts
+    .flatMap((receipt) => getZapEntry(receipt) ?? [])
+    .filter(({ amountSats }) => amountSats >= 1)
+    .sort((a, b) => b.amountSats - a.amountSats)
+    .map((zap) => ({ ...zap, standing: zapStanding(zap.event, event) }));
+  const confirmed = zaps.filter(({ standing }) => standing === "confirmed");
+  const others = zaps.filter(({ standing }) => standing !== "confirmed");
   const [isExpanded, setExpanded] = useState(false);
   const visitor = useActivePubkey();
   const mayZap = visitor !== undefined && visitor !== event.pubkey;
-  const total = zaps.reduce((sum, { amountSats }) => sum + amountSats, 0);
+  const total = confirmed.reduce((sum, { amountSats }) => sum + amountSats, 0);
   if (total === 0 && !mayZap) return null;
   return (
     <div className="flex flex-wrap items-center gap-1.5 text-sm">
@@ -131,13 +136,19 @@ export function ZapSummary({ event }: { event: NostrEvent }) {
       )}
       {isExpanded && (
         <ul className="basis-full space-y-1">
-          {zaps.map(({ event: receipt, sender, amountSats, message }) => (
+          {[...confirmed, ...others].map(({ event: receipt, sender, amountSats, message, standing }) => (
             <li key={receipt.id} className="flex min-w-0 flex-wrap items-center gap-x-2">
-              <span className="inline-flex items-center gap-1 font-medium text-warning tabular-nums">
+              <span
+                className={mergeClassNames(
+                  "inline-flex items-center gap-1 tabular-nums",
+                  standing === "confirmed" ? "font-medium text-warning" : "text-muted",
+                )}
+              >
                 <Zap aria-hidden className="size-3.5" />
                 {formatCount(amountSats)}
               </span>
               <UserLink pubkey={sender} avatarSize="xs" />
+              {standing !== "confirmed" && <span className="text-muted italic">{UNCONFIRMED[standing]}</span>}
               {message && <span className="min-w-0 text-muted wrap-anywhere">{message}</span>}
             </li>
           ))}

@@ -4,7 +4,7 @@ import { getOrComputeCachedValue } from "applesauce-core/helpers/cache";
 import { isAddressableKind, type NostrEvent } from "applesauce-core/helpers/event";
 import { ZAP_RECEIPT_KIND, ZAP_REQUEST_KIND } from "@/events/event-kinds";
 import { newTemplate } from "@/events/event-template";
-import { tagValue } from "@/events/tag-values";
+import { tagValue, tagValues } from "@/events/tag-values";
 
 export interface ZapEntry {
   /** The receipt. */
@@ -43,6 +43,21 @@ export function getZapEntry(receipt: NostrEvent): ZapEntry | undefined {
       message: request.content.trim(),
     };
   });
+}
+
+/** Further ones count for nothing: for each of them a wallet service has to be asked. */
+const MOST_RECIPIENTS = 10;
+
+/** What was zapped, as far as it says who is to be paid. */
+export type Zapped = Pick<NostrEvent, "pubkey" | "tags">;
+
+/** Whether the receipt is about a payment to the event's author, or to somebody whom the author shares with. */
+export function isPaidToAuthor(receipt: NostrEvent, zapped: Zapped): boolean {
+  const recipient = tagValue(receipt, "p");
+  return (
+    recipient === zapped.pubkey ||
+    (recipient !== undefined && tagValues(zapped, "zap").slice(0, MOST_RECIPIENTS).includes(recipient))
+  );
 }
 
 export const ZapRequestFactory = {

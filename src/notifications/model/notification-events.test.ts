@@ -3,10 +3,9 @@ import { generateSecretKey, getPublicKey } from "nostr-tools/pure";
 import { expect, it } from "vitest";
 import { sampleZapReceipt } from "@/events/discussion/sample-zap";
 import { sampleEvent } from "@/events/sample-event";
-import { isUnprovenZap, notificationActor, notificationThreadKey } from "./notification-events";
+import { notificationActor, notificationThreadKey } from "./notification-events";
 
 const ADA = "a".repeat(64);
-const BEN = "b".repeat(64);
 
 const issue = sampleEvent({ kind: 1621 });
 const comment = sampleEvent({
@@ -64,5 +63,4 @@ it("takes the sender of a zap only from the request that they signed", () => {
   const receipt = sampleZapReceipt({ sender: key, target: { id: issue.id, pubkey: ADA }, millisats: 21_000 });
   const named = { ...receipt, tags: [["P", ADA], ...receipt.tags] };
   expect(notificationActor(named)).toBe(getPublicKey(key));
-  expect([named, zap(["P", BEN], ["p", ADA], ["e", issue.id])].map(isUnprovenZap)).toEqual([false, true]);
 });

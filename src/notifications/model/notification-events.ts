@@ -20,6 +20,7 @@ import {
 import { isItem, itemsOf } from "@/events/items/item-events";
 import { tagValue } from "@/events/tag-values";
 import { getReplyParentId } from "@/events/threads/reply-tree";
+import { zapStanding } from "@/identity/wallet/zap-standing";
 import { LOWER_HEX64_PATTERN } from "@/lib/identifier-patterns";
 import { isYetToCome } from "../trusted-times";
 
@@ -88,9 +89,9 @@ export function isNotificationFor(event: NostrEvent, pubkey: string): boolean {
   return !isOwnNotificationEvent(event, pubkey) && !isYetToCome(event);
 }
 
-/** A receipt without the request that it answers; anybody can write one in anybody's name. */
-export function isUnprovenZap(event: NostrEvent): boolean {
-  return event.kind === ZAP_RECEIPT_KIND && getZapEntry(event) === undefined;
+/** A receipt for a payment that the person has not had, as far as their wallet service says. */
+export function isUnprovenZap(event: NostrEvent, pubkey: string): boolean {
+  return event.kind === ZAP_RECEIPT_KIND && zapStanding(event, { pubkey, tags: [] }) !== "confirmed";
 }
 
 /** Finds an event among those at hand. Whoever sorts events into threads passes the event store's, so that all agree. */

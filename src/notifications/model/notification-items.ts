@@ -155,7 +155,7 @@ export function* buildThreadNotifications(
 ): Generator<void, ThreadNotification[]> {
   const threads = yield* groupEvents(events, (event) => {
     if (STATUS_KIND_SET.has(event.kind) && !validStatusEventIds.has(event.id)) return undefined;
-    if (unconfirmedZapIds.has(event.id) || isUnprovenZap(event)) return undefined;
+    if (unconfirmedZapIds.has(event.id) || isUnprovenZap(event, pubkey)) return undefined;
     return isNotificationFor(event, pubkey) ? notificationThreadKey(event, lookUp) : undefined;
   });
   const items: ThreadNotification[] = [];
@@ -174,7 +174,7 @@ function groupByRepository(
   const wanted = new Set(coordinates);
   return groupEvents(events, (event) => {
     // "-" is the reaction of somebody who dislikes it.
-    const isLeftOut = event.kind === REACTION_KIND ? event.content === "-" : isUnprovenZap(event);
+    const isLeftOut = event.kind === REACTION_KIND ? event.content === "-" : isUnprovenZap(event, pubkey);
     if (isLeftOut || !isNotificationFor(event, pubkey)) return undefined;
     return repositoriesOf(event).find((coordinate) => wanted.has(coordinate));
   });

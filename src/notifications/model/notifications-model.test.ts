@@ -4,8 +4,9 @@ import type { NostrEvent } from "applesauce-core/helpers/event";
 import { generateSecretKey } from "nostr-tools/pure";
 import { BehaviorSubject, of, type Subscription } from "rxjs";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import { sampleInvoice, sampleZapReceipt } from "@/events/discussion/sample-zap";
+import { sampleZapReceipt } from "@/events/discussion/sample-zap";
 import { sampleEvent } from "@/events/sample-event";
+import { rememberWalletService } from "@/identity/wallet/zap-standing";
 import { unixNow } from "@/lib/newest-first";
 import type { NotificationReadState } from "../read-state/read-state";
 import { type Notifications, NotificationsModel } from "./notifications-model";
@@ -117,8 +118,10 @@ it("gathers stars and zaps by repository", async () => {
   const target = { id: "e".repeat(64), pubkey: ME, coordinate: GARDEN };
   const sender = generateSecretKey();
   const zaps = [5500, 900, 2000].map((millisats) => add(sampleZapReceipt({ sender, target, millisats })));
-  const forged = say(9735, BEN, ["P", CLEO], ["a", GARDEN], ["bolt11", sampleInvoice(9_000_000)]);
-
+  const forged = add({ ...sampleZapReceipt({ sender, target, millisats: 9_000_000 }), pubkey: CLEO });
+  await expect.poll(shown).toHaveLength(2);
+  // Nothing says that anybody was paid before the recipient's wallet service does.
+  rememberWalletService({ person: ME, address: "", askedAt: 0, keys: [zaps[0]?.pubkey ?? ""] });
   await expect.poll(shown).toEqual([
     [`zaps:${GARDEN}`, zaps.map(({ id }) => id).reverse()],
     [`stars:${SHED}`, [other.id]],

@@ -20,6 +20,7 @@ import {
 import type { RepoCoordinate } from "@/events/coordinates";
 import { itemsOf } from "@/events/items/item-events";
 import { isStatusEvent } from "@/events/items/status-event";
+import { walletServicesRead$ } from "@/identity/wallet/zap-standing";
 import { gather } from "@/lib/gather";
 import { handBackThread, workInSlices } from "@/lib/hand-back-thread";
 import { latestInTurn } from "@/lib/latest-in-turn";
@@ -175,6 +176,7 @@ export function NotificationsModel(
       ofRepositories: ofRepositories$,
       readState: readState$,
       unconfirmedZapIds: unconfirmedZapIds$,
+      walletServicesRead: walletServicesRead$,
       ancestorCame: ancestorCame$,
       addressed: addressed$,
     }).pipe(

@@ -1,7 +1,9 @@
 import type { IEventStore } from "applesauce-core/event-store";
 import type { NostrEvent } from "nostr-tools/pure";
-import { Subject } from "rxjs";
+import { Subject, skip } from "rxjs";
+import { ZAP_RECEIPT_KIND } from "@/events/event-kinds";
 import { ITEM_EVENT_KINDS, type ItemEventLists, itemsOf, listItemEvents } from "@/events/items/item-events";
+import { walletServicesRead$, zapStanding } from "@/identity/wallet/zap-standing";
 import { compareEventsByTime } from "@/lib/newest-first";
 
 const isListed = ({ kind }: NostrEvent) => ITEM_EVENT_KINDS.get(kind)?.list !== undefined;
@@ -14,13 +16,17 @@ const isListed = ({ kind }: NostrEvent) => ITEM_EVENT_KINDS.get(kind)?.list !== 
 export class ItemEventIndex {
   readonly #byItem = new Map<string, Set<NostrEvent>>();
   readonly #changed$ = new Subject<string>();
-  /** The id of each item about which something was added or taken away. */
+  /** The id of each item about which something was added or taken away, or of which a zap may count by now. */
   readonly changed$ = this.#changed$.asObservable();
 
   constructor(store: IEventStore) {
     for (const event of store.getByFilters({ kinds: [...ITEM_EVENT_KINDS.keys()] })) this.#add(event);
     store.insert$.subscribe((event) => this.#add(event));
     store.remove$.subscribe((event) => this.#remove(event));
+    walletServicesRead$.pipe(skip(1)).subscribe(() => {
+      const receipts = store.getByFilters({ kinds: [ZAP_RECEIPT_KIND] });
+      for (const id of new Set(Array.from(receipts).flatMap(itemsOf))) this.#changed$.next(id);
+    });
   }
 
   of(itemId: string): Iterable<NostrEvent> {
@@ -56,10 +62,16 @@ export function itemEventIndex(store: IEventStore): ItemEventIndex {
   return known;
 }
 
-/** What the event store holds about some items, each list newest first. */
+/** What the event store holds about some items, each list newest first. Of zaps, only those that count. */
 export function storedItemEvents(store: IEventStore, itemIds: Iterable<string>): ItemEventLists {
   const index = itemEventIndex(store);
   const events = new Set(Array.from(itemIds).flatMap((id) => [...index.of(id)])); // one event may name several items
   // Of two statuses of the same second the one met first counts: that must not depend on which arrived first.
-  return listItemEvents([...events].sort((a, b) => compareEventsByTime(b, a)));
+  const lists = listItemEvents([...events].sort((a, b) => compareEventsByTime(b, a)));
+  const counts = (receipt: NostrEvent) =>
+    itemsOf(receipt).some((id) => {
+      const zapped = store.getEvent(id);
+      return zapped && zapStanding(receipt, zapped) === "confirmed";
+    });
+  return { ...lists, zaps: lists.zaps.filter(counts) };
 }

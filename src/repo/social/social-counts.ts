@@ -5,8 +5,10 @@ import { useMemo } from "react";
 import { announcementCoordinate, type RepoCoordinate } from "@/events/coordinates";
 import { getZapEntry } from "@/events/discussion/zap-events";
 import { FOLLOWED_REPOSITORIES_KIND, REACTION_KIND, ZAP_RECEIPT_KIND } from "@/events/event-kinds";
+import { repositoriesOf } from "@/events/items/item-events";
 import { tagValues } from "@/events/tag-values";
 import { useActivePubkey } from "@/identity/accounts/use-signer-account";
+import { walletServicesRead$, zapStanding } from "@/identity/wallet/zap-standing";
 import { calmly } from "@/lib/calmly";
 import { unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
@@ -52,6 +54,7 @@ export function countStars(
   return { count: stargazers.length, isStarred: myStarEvents.length > 0, myStarEvents, stargazers };
 }
 
+/** Of receipts that count. */
 export function sumZaps(receipts: readonly NostrEvent[]): RepoZapTotals {
   const sums = new Map<string, number>();
   for (const receipt of receipts) {
@@ -99,7 +102,17 @@ export function useRepoFollowers(coordinates: readonly RepoCoordinate[]): RepoFo
   }, [lists]);
 }
 
-export function useRepoZapTotals(coordinates: readonly RepoCoordinate[]): RepoZapTotals {
-  const receipts = useEventsNaming(ZAP_RECEIPT_KIND, { e: NO_IDS, a: coordinates });
-  return useMemo(() => sumZaps(receipts), [receipts]);
+export function useRepoZapTotals(announcements: readonly NostrEvent[]): RepoZapTotals {
+  const receipts = useEventsNaming(ZAP_RECEIPT_KIND, {
+    e: NO_IDS,
+    a: announcements.map(announcementCoordinate),
+  });
+  use$(walletServicesRead$);
+  const counts = (receipt: NostrEvent) =>
+    announcements.some(
+      (announcement) =>
+        repositoriesOf(receipt).includes(announcementCoordinate(announcement)) &&
+        zapStanding(receipt, announcement) === "confirmed",
+    );
+  return sumZaps(receipts.filter(counts));
 }

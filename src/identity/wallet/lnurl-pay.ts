@@ -1,6 +1,7 @@
+import { bech32 } from "@scure/base";
 import { parseBolt11 } from "applesauce-common/helpers/bolt11";
-import { parseLNURLOrAddress } from "applesauce-common/helpers/lnurl";
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import { isHex64 } from "@/lib/identifier-patterns";
 import { parseUrl } from "@/lib/url-text";
 
 /** What the server of a lightning address says about being paid. */
@@ -10,6 +11,8 @@ export interface LnurlPayInfo {
   readonly minSendable: number;
   readonly maxSendable: number;
   readonly allowsNostr: boolean;
+  /** The key that it signs receipts with. */
+  readonly nostrPubkey?: string;
 }
 
 const LEAST = 1000;
@@ -22,8 +25,21 @@ async function requestJson(url: URL, failure: string, signal: AbortSignal): Prom
   return new Map(typeof answer === "object" && answer !== null ? Object.entries(answer) : []);
 }
 
+/** The toolkit's own reads none of the encoded ones that are longer than 90 signs, as most are. */
+function endpointOf(addressOrLnurl: string): URL | undefined {
+  const [name, domain] = addressOrLnurl.split("@");
+  if (domain !== undefined)
+    return name && domain ? parseUrl(`https://${domain}/.well-known/lnurlp/${name}`) : undefined;
+  try {
+    const { prefix, bytes } = bech32.decodeToBytes(addressOrLnurl, false);
+    return prefix === "lnurl" ? parseUrl(new TextDecoder().decode(bytes)) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
 export async function fetchLnurlPayInfo(addressOrLnurl: string, signal: AbortSignal): Promise<LnurlPayInfo> {
-  const endpoint = parseLNURLOrAddress(addressOrLnurl);
+  const endpoint = endpointOf(addressOrLnurl);
   if (!endpoint) throw new Error("Invalid lightning address or LNURL");
   const answer = await requestJson(endpoint, "Failed to fetch LNURL pay endpoint", signal);
   const callback = answer.get("callback");
@@ -32,11 +48,14 @@ export async function fetchLnurlPayInfo(addressOrLnurl: string, signal: AbortSig
     const value = answer.get(name);
     return typeof value === "number" ? value : otherwise;
   };
+  const nostrPubkey = answer.get("nostrPubkey");
   return {
     callback,
     minSendable: amount("minSendable", LEAST),
     maxSendable: amount("maxSendable", MOST),
     allowsNostr: answer.get("allowsNostr") === true,
+    ...(typeof nostrPubkey === "string" &&
+      isHex64(nostrPubkey) && { nostrPubkey: nostrPubkey.toLowerCase() }),
   };
 }
 
