@@ -304,6 +304,11 @@ export const journeys: Journeys = {
     await page.getByLabel("Add maintainers").fill(elif.npub);
     await page.getByTitle("Stage maintainer invitation").click();
     await page.getByText("Save changes will publish 1 invitation together.").waitFor();
+    await page.getByLabel("Add maintainers").fill("somebody else");
+    await page.getByRole("button", { name: "Save changes" }).click();
+    await page.getByText("“somebody else” is not added yet.").waitFor();
+    await page.keyboard.press("ControlOrMeta+a"); // the field has the focus
+    await page.keyboard.press("Delete");
     await page.getByRole("button", { name: "Save changes" }).click();
     await page.waitForURL(`**${path}/about`);
 

@@ -76,6 +76,7 @@ export function AddGraspServer({ listed, disabled, onAdd }: AddGraspServerProps)
       <div className="flex flex-wrap gap-2 *:first:flex-1 *:first:basis-40">
         <Input
           ref={field}
+          data-adds
           aria-label="GRASP server address"
           aria-describedby={messageId}
           aria-invalid={check.state === "invalid"}

@@ -42,19 +42,36 @@ interface TagFieldsProps {
   values: readonly string[];
   namePlaceholder: string;
   isInvalid?: boolean;
+  /** Of a tag that isn't listed yet. */
+  isNew?: boolean;
   onName: (name: string) => void;
   onValues: (values: string[]) => void;
   onEnter?: () => void;
 }
 
 function TagFields(props: TagFieldsProps) {
-  const { name, values, namePlaceholder, isInvalid = false, onName, onValues, onEnter } = props;
+  const {
+    name,
+    values,
+    namePlaceholder,
+    isInvalid = false,
+    isNew = false,
+    onName,
+    onValues,
+    onEnter,
+  } = props;
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
     event.preventDefault();
     onEnter?.();
   };
-  const common = { className: "font-mono", autoCapitalize: "off", spellCheck: false, onKeyDown };
+  const common = {
+    className: "font-mono",
+    autoCapitalize: "off",
+    spellCheck: false,
+    "data-adds": isNew || undefined,
+    onKeyDown,
+  };
   return (
     <div className="grid min-w-0 flex-1 gap-2 sm:grid-cols-[10rem_1fr]">
       <Input
@@ -142,6 +159,7 @@ function AddCustomTagForm({ onAdd }: { onAdd: (tag: CustomTag) => void }) {
           values={values}
           namePlaceholder="tag name"
           isInvalid={error !== ""}
+          isNew
           onName={(changed) => {
             setName(changed);
             setError("");

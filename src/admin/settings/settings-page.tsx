@@ -1,6 +1,6 @@
 import { CircleAlert } from "lucide-react";
 import type { NostrEvent } from "nostr-tools/pure";
-import { useMemo, useState } from "react";
+import { useMemo, useRef, useState } from "react";
 import { Link, Navigate, useNavigate } from "react-router";
 import { invitedOrPresent } from "@/admin/membership/own-list";
 import { RefusalText } from "@/admin/membership/refusal-text";
@@ -99,6 +99,12 @@ interface SettingsFormProps {
   announcement: NostrEvent;
 }
 
+/** The first field marked with `data-adds` whose text has not been added to anything. */
+function findLeftEntry(form: HTMLElement | null): HTMLInputElement | undefined {
+  const fields = form?.querySelectorAll<HTMLInputElement>("input[data-adds]") ?? [];
+  return [...fields].find(({ value }) => value.trim() !== "");
+}
+
 const NOBODY: StagedRoster = { invited: [], removed: [] };
 
 /** Without what an earlier save, whose end nobody saw, or another device has done since. */
@@ -124,6 +130,7 @@ function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
   const [chosenRoster, setStaged] = useState(NOBODY);
   const staged = useMemo(() => stillToDo(chosenRoster, repo), [chosenRoster, repo]);
   const [chosenBranch, setChosenBranch] = useState<string>();
+  const sections = useRef<HTMLDivElement>(null);
   const [isSaving, setIsSaving] = useState(false);
   const [problem, setProblem] = useState<{ reason: string; mayPass: boolean; isUnread: boolean }>();
 
@@ -160,6 +167,13 @@ function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
 
   const save = async (acceptsUnreadRelays: boolean) => {
     if (!membership) return;
+    const left = findLeftEntry(sections.current);
+    if (left) {
+      left.scrollIntoView({ block: "center" });
+      left.focus({ preventScroll: true });
+      const reason = `“${left.value.trim()}” is not added yet. Add it, or clear the field.`;
+      return setProblem({ reason, mayPass: false, isUnread: false });
+    }
     const isStillHere = rememberPage();
     setIsSaving(true);
     setProblem(undefined);
@@ -198,7 +212,7 @@ function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
 
   return (
     <>
-      <div className="mx-auto flex max-w-3xl flex-col gap-4 px-4 py-6">
+      <div ref={sections} className="mx-auto flex max-w-3xl flex-col gap-4 px-4 py-6">
         <PageHead title={`Settings · ${repo.name}`} />
         <div className="space-y-2">
           <BackLink to={`${basePath}/about`} label="Back to About" />

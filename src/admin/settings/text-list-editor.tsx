@@ -53,6 +53,7 @@ export function TextListEditor({ label, values, onChange, placeholder, read }: T
       )}
       <div className="flex flex-wrap gap-2 *:first:flex-1 *:first:basis-40">
         <Input
+          data-adds
           aria-label={`New entry: ${label}`}
           aria-invalid={error !== ""}
           aria-describedby={`${id}-error`}

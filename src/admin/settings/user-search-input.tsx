@@ -44,6 +44,7 @@ export function UserSearchInput(props: UserSearchInputProps) {
     <div className="relative flex-1">
       <Input
         ref={input}
+        data-adds
         id={id}
         role="combobox"
         aria-autocomplete="list"
