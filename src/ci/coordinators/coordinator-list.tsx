@@ -62,10 +62,15 @@ export function CoordinatorsSummaryCard({ runs = [], ciTrust }: CoordinatorListP
               <Skeleton className="h-4 w-24" />
             )}
           </div>
-          {coordinators && known.length > 0 && (
-            <div className="mt-0.5 flex flex-wrap items-center gap-x-1.5 text-sm text-muted">
-              <span>{counts.filter(Boolean).join(" · ")}</span>
-              <TrustCounts summary={summarizeCoordinatorTrust(trust, known)} />
+          {/* Its lines keep their place, so that the runs below don't move. */}
+          {(!coordinators || known.length > 0) && (
+            <div className="mt-0.5 flex min-h-5 flex-wrap items-center gap-x-1.5 text-sm text-muted max-sm:min-h-10 max-sm:flex-col max-sm:items-start max-sm:text-xs max-sm:leading-5">
+              {coordinators && (
+                <>
+                  <span>{counts.filter(Boolean).join(" · ")}</span>
+                  <TrustCounts summary={summarizeCoordinatorTrust(trust, known)} />
+                </>
+              )}
             </div>
           )}
         </div>
@@ -107,7 +112,9 @@ function TrustCounts({ summary }: { summary: CoordinatorTrustSummary | undefined
   return (
     told.length > 0 && (
       <span>
-        <span aria-hidden>· </span>
+        <span aria-hidden className="max-sm:hidden">
+          ·{" "}
+        </span>
         {told.join(" · ")}
       </span>
     )

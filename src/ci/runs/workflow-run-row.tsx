@@ -119,7 +119,7 @@ export const WorkflowRunRow = memo(function WorkflowRunRow({
     </>
   );
   return (
-    <li className="[contain-intrinsic-height:auto_3.5rem] [content-visibility:auto]">
+    <li className="[contain-intrinsic-height:auto_3.5rem] max-sm:[contain-intrinsic-height:auto_6rem] [content-visibility:auto]">
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: its last button does the same */}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: its last button does the same */}
       <div

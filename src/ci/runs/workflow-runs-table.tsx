@@ -71,9 +71,11 @@ export function WorkflowRunsTable({
   );
   const entries = useMemo(() => runs && runEntries(runs, trust, relationships), [runs, trust, relationships]);
   const { accepted, elsewhere, scoped } = useShownRuns(entries, filters, useDeferredValue(query), repo);
+  // Before the relays have told what was asked of them, all coordinators look like strangers.
+  const isTold = coordinatorState !== undefined && coordinatorState.reading !== "loading";
   const options = useMemo(
-    () => (entries && coordinators ? coordinatorOptions(entries, coordinators) : []),
-    [entries, coordinators],
+    () => (isTold && entries && coordinators ? coordinatorOptions(entries, coordinators) : []),
+    [isTold, entries, coordinators],
   );
   const choice = `${query} ${JSON.stringify(filters)}`;
   const isFiltered = hasRunFilters(filters) || query !== "";

@@ -15,6 +15,7 @@ import { useEventSearch } from "@/repo/event-search/use-event-search";
 import { PrivateRepoUnavailablePage } from "@/repo/private-repository-unavailable";
 import { LoadingMessage } from "@/ui/loading-message";
 import { NotFoundPage } from "@/ui/not-found-page";
+import { PageHead } from "@/ui/page-head";
 import { useIsLate } from "@/ui/use-is-late";
 import { type EventRoad, eventDestination } from "./event-destination";
 import { CoordinateRedirect, RepositoryCoordinateRedirect } from "./repository-redirects";
@@ -108,7 +109,12 @@ function MissingEvent({
   if (isClosed)
     return <PrivateRepoUnavailablePage reason="Log in to open a repository on a private Git service." />;
   if (search && !search.found && (isLate || hasConcluded(search)))
-    return <EventNotFoundPanel search={search} eventId={eventId} itemLabel="Event" />;
+    return (
+      <>
+        <PageHead title="Event" />
+        <EventNotFoundPanel search={search} eventId={eventId} itemLabel="Event" />
+      </>
+    );
   return <LoadingMessage message="Fetching event…" />;
 }
 

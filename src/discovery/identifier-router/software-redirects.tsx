@@ -24,6 +24,7 @@ import { hasConcluded } from "@/repo/event-search/event-search-state";
 import { useEventSearch } from "@/repo/event-search/use-event-search";
 import { LoadingMessage } from "@/ui/loading-message";
 import { NotFoundPage } from "@/ui/not-found-page";
+import { PageHead } from "@/ui/page-head";
 import { eventAnchor } from "./event-destination";
 import { RepositoryCoordinateRedirect } from "./repository-redirects";
 
@@ -79,7 +80,12 @@ export function ReleaseEventRedirect({ release, hintRelays, assetId }: ReleaseEv
     );
   }
   if (search && hasConcluded(search))
-    return <EventNotFoundPanel search={search} itemLabel="Software application" />;
+    return (
+      <>
+        <PageHead title="Software application" />
+        <EventNotFoundPanel search={search} itemLabel="Software application" />
+      </>
+    );
   return <LoadingMessage message="Resolving software application…" />;
 }
 

@@ -3,6 +3,7 @@ import { useParams } from "react-router";
 import { relayDisplayText } from "@/lib/relay-url";
 import { relayUrlFromSegment } from "@/links/relay-segment";
 import { NotFoundPage } from "@/ui/not-found-page";
+import { PageHead } from "@/ui/page-head";
 import { RepositoryDirectoryPage } from "../search/directory-page";
 import { RelayServiceBanner } from "./relay-service-banner";
 
@@ -15,8 +16,11 @@ export function RelayPage() {
   if (!relayUrl)
     return (
       <div className="mx-auto max-w-xl px-4 py-16 text-center">
+        <PageHead title="Invalid relay URL" />
         <h1 className="text-xl font-semibold">Invalid relay URL</h1>
-        <p className="mt-1 wrap-anywhere text-muted">“{segment}” could not be parsed as a relay address.</p>
+        <p className="mt-1 line-clamp-4 wrap-anywhere text-muted">
+          “{segment}” could not be parsed as a relay address.
+        </p>
       </div>
     );
   const domain = relayDisplayText(relayUrl);
