@@ -10,8 +10,8 @@ import { commitUrl } from "@/links/code-path";
 import { HoverCard, HoverCardContent, HoverCardTrigger } from "@/ui/controls/hover-card";
 import { Skeleton } from "@/ui/controls/skeleton";
 import { RetryControls } from "@/ui/feedback/retry-controls";
+import { nameText } from "@/ui/name";
 import { CopyButton } from "@/ui/source-text/copy-selection-buttons";
-import { inWrittenOrder } from "@/ui/source-text/written-order";
 import { InsideLinkContext } from "./blossom-media";
 import { useRepoMarkdownContext } from "./repository-markdown-context";
 
@@ -104,7 +104,7 @@ function CommitSummary({ hash, pool }: { hash: string; pool: GitServerPool }) {
           copiedMs={2000}
         />
       </div>
-      <p className="mt-1 line-clamp-3 font-medium">{inWrittenOrder(commitTitle(message))}</p>
+      <p className="mt-1 line-clamp-3 font-medium">{nameText(commitTitle(message))}</p>
       <p className="mt-2 text-muted">
         {author.name}
         {author.email && ` <${author.email}>`}

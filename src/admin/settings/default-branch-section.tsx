@@ -8,7 +8,7 @@ import {
   DropdownMenuRadioItem,
   DropdownMenuTrigger,
 } from "@/ui/controls/dropdown-menu";
-import { Name } from "@/ui/name";
+import { Name, nameText } from "@/ui/name";
 import { SettingsSection } from "@/ui/settings-section";
 
 interface DefaultBranchSectionProps {
@@ -49,7 +49,7 @@ export function DefaultBranchSection({ branches, current, chosen, onChoose }: De
             <DropdownMenuRadioGroup value={chosen} onValueChange={onChoose}>
               {branches.map((branch) => (
                 <DropdownMenuRadioItem key={branch} value={branch}>
-                  {branch}
+                  {nameText(branch)}
                   {branch === current && <Badge variant="secondary">current</Badge>}
                 </DropdownMenuRadioItem>
               ))}

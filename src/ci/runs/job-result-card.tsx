@@ -14,6 +14,7 @@ import { buildUserPath } from "@/links/person-identifier";
 import { EventActionBar } from "@/repo/event-action-bar";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
+import { nameText } from "@/ui/name";
 import { CiStatusIcon } from "./ci-status-icon";
 import { JobArtifacts } from "./job-artifacts";
 import { JobLogViewer } from "./job-log-viewer";
@@ -121,7 +122,7 @@ function PublicOutputs({ result: { outputs, omittedOutputs } }: { result: CiJobR
         {outputs.map(({ name, value }, position) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: a name may come twice
           <div key={position} className="contents">
-            <dt className="truncate font-mono text-muted">{name}</dt>
+            <dt className="truncate font-mono text-muted">{nameText(name)}</dt>
             <dd className="min-w-0 wrap-anywhere">
               <OutputValue value={value} />
             </dd>
@@ -130,7 +131,7 @@ function PublicOutputs({ result: { outputs, omittedOutputs } }: { result: CiJobR
         {omittedOutputs.map(({ name, reason }, position) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: a name may come twice
           <div key={position} className="contents">
-            <dt className="truncate font-mono text-muted">{name}</dt>
+            <dt className="truncate font-mono text-muted">{nameText(name)}</dt>
             <dd className="text-muted">unavailable ({reason})</dd>
           </div>
         ))}

@@ -35,7 +35,11 @@ export function RunRefBadge({ triggerRef }: { triggerRef: string | undefined }) 
   );
 }
 
-const LINK_CLASSES = buttonVariants({ variant: "outline", size: "sm", className: "max-w-44 min-w-0" });
+const LINK_CLASSES = buttonVariants({
+  variant: "outline",
+  size: "sm",
+  className: "max-w-[min(11rem,100%)] min-w-0",
+});
 
 /** Leads to the pull request, branch or tag that a run was for. */
 export function RunRefLink({

@@ -4,6 +4,7 @@ import type { GitServerPool } from "@/git/pool/git-server-pool";
 import { linkTarget } from "@/git/pool/linked-file";
 import { useGitRead } from "@/git/pool/use-git-read";
 import { RetryControls } from "@/ui/feedback/retry-controls";
+import { nameText } from "@/ui/name";
 import type { LinkEntry } from "./tree-listing";
 
 /** Tells where a symbolic link leads, and goes there if that is in the repository. */
@@ -37,7 +38,7 @@ export function LinkNotice({
   );
   return (
     <p className="text-muted">
-      <span className="font-medium text-ink">{name}</span> is a symbolic link to{" "}
+      <span className="font-medium text-ink">{nameText(name)}</span> is a symbolic link to{" "}
       {target === undefined ? (
         text
       ) : (

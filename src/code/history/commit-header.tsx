@@ -7,6 +7,8 @@ import { formatUnixTime } from "@/lib/date-text";
 import { CommitMessageBody } from "@/markdown/commit-message-body";
 import { Button } from "@/ui/controls/button";
 import { useCopyValue } from "@/ui/copy-field";
+import { FoldedText } from "@/ui/folded-text";
+import { nameText } from "@/ui/name";
 import { inWrittenOrder } from "@/ui/source-text/written-order";
 import { useRelativeTime } from "@/ui/ticking-time";
 
@@ -24,9 +26,15 @@ export function CommitHeader({
     <header className="rounded-lg border bg-surface">
       <div className="flex gap-3 px-4 py-3">
         <GitCommitHorizontal className="mt-1 size-4 shrink-0 text-muted" aria-hidden />
-        <div className="min-w-0">
-          <h1 className="text-lg font-semibold wrap-anywhere">{inWrittenOrder(commitTitle(message))}</h1>
-          {body && <CommitMessageBody body={body} className="mt-2 text-muted" />}
+        <div className="flex min-w-0 flex-col gap-2">
+          <FoldedText text={commitTitle(message)} rows={3}>
+            {(shown) => <h1 className="text-lg font-semibold wrap-anywhere">{inWrittenOrder(shown)}</h1>}
+          </FoldedText>
+          {body && (
+            <FoldedText text={body} rows={200}>
+              {(shown) => <CommitMessageBody body={shown} className="text-muted" />}
+            </FoldedText>
+          )}
         </div>
       </div>
       <div className="flex flex-wrap gap-x-8 gap-y-2 border-t px-4 py-3 text-sm">
@@ -46,8 +54,8 @@ function Person({ label, person: { name, email, timestamp } }: { label: string; 
     <div className="min-w-0">
       <p className="text-xs text-muted">{label}</p>
       <p className="flex flex-wrap items-baseline gap-x-2">
-        <span className="font-medium">{name}</span>
-        <span className="text-muted wrap-anywhere">{email}</span>
+        <span className="line-clamp-2 font-medium wrap-anywhere">{nameText(name)}</span>
+        <span className="line-clamp-2 text-muted wrap-anywhere">{nameText(email)}</span>
         {time && (
           <span className="text-muted" title={formatUnixTime(timestamp, "PPpp") ?? undefined}>
             {time}

@@ -61,7 +61,7 @@ export function StateDiscrepancySummary({
       <CollapsibleTrigger className={`${ROW} justify-between text-muted`}>
         <span className="min-w-0">
           {before}
-          {branch && <span className="font-mono break-all">{branch}</span>}
+          {branch && <span className="font-mono break-all">{nameText(branch)}</span>}
           {after}
         </span>
         <Chevron />

@@ -7,6 +7,7 @@ import { useSingleCommit } from "@/git/pool/use-commit";
 import { shortenGraspUrlNpub } from "@/links/clone-url-text";
 import { useRepoContext, useRepoState } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
+import { nameText } from "@/ui/name";
 import { GraspIcon } from "@/ui/pictures/grasp-icon";
 import { fullRefName, type RefListItem } from "../refs/ref-list";
 import { CrossRefDiscrepancyList } from "./disagreeing-servers";
@@ -131,7 +132,7 @@ function PanelSummary({
   const forRef = refName !== undefined && (
     <>
       {" "}
-      for <code className="font-mono text-xs">{refName}</code>
+      for <code className="font-mono text-xs">{nameText(refName)}</code>
     </>
   );
   if (hasState && serversAhead.length > 0) {
@@ -144,7 +145,7 @@ function PanelSummary({
   if (hasState && refName !== undefined && !isSigned) {
     return (
       <p className="text-sm text-muted">
-        The Nostr state doesn't name <code className="font-mono text-xs">{refName}</code>
+        The Nostr state doesn't name <code className="font-mono text-xs">{nameText(refName)}</code>
       </p>
     );
   }

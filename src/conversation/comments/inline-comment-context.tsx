@@ -9,6 +9,7 @@ import {
 } from "@/events/discussion/inline-comment-event";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
+import { nameText } from "@/ui/name";
 import { diffFileAnchorId, diffLineAnchorId } from "@/ui/source-text/line-anchors";
 import { inWrittenOrder } from "@/ui/source-text/written-order";
 import { useNearViewport } from "@/ui/use-near-viewport";
@@ -46,10 +47,10 @@ export function InlineCommentContext({ event }: { event: NostrEvent }) {
         <span className="min-w-0 wrap-anywhere">
           {link ? (
             <Link to={link} title={LINK_TITLE} className="touch-target text-accent hover:underline">
-              {filePath}
+              {nameText(filePath)}
             </Link>
           ) : (
-            filePath
+            nameText(filePath)
           )}
           {line && `:${line}`}
         </span>

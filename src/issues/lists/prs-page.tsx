@@ -161,7 +161,7 @@ function TargetBranchFilter({ view, branches }: { view: RepoListView; branches: 
         </SelectItem>
         {branches.map((branch) => (
           <SelectItem key={branch} value={branch}>
-            {branch}
+            {nameText(branch)}
           </SelectItem>
         ))}
       </SelectContent>

@@ -2,6 +2,7 @@ import type { ComponentProps } from "react";
 import { countedText } from "@/lib/number-text";
 import type { PrItem } from "@/patches/model/pull-request-model";
 import { useRepoContext } from "@/repo/repo-context";
+import { nameText } from "@/ui/name";
 import { ItemSidebar } from "../item-page/item-sidebar";
 import type { PrCode } from "./use-pr-code";
 import { usePrDivergence } from "./use-pr-divergence";
@@ -43,7 +44,7 @@ function Divergence({ pr, code }: { pr: PrItem; code: PrCode }) {
     <ul className="text-muted tabular-nums">
       {ahead !== undefined && <li>{commits(ahead)} ahead</li>}
       {behind !== undefined && <li>{commits(behind)} behind</li>}
-      {targetBranchName && <li>vs {targetBranchName}</li>}
+      {targetBranchName && <li>vs {nameText(targetBranchName)}</li>}
     </ul>
   );
 }

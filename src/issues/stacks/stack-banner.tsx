@@ -8,7 +8,7 @@ import { StatusIcon } from "@/repo/items/item-status";
 import { useRepoItems } from "@/repo/items/repo-items-context";
 import { useRepoContext, useRepoRelays } from "@/repo/repo-context";
 import { mergeClassNames } from "@/ui/class-names";
-import { Name } from "@/ui/name";
+import { Name, nameText } from "@/ui/name";
 import { type ShownStack, shownStack } from "./shown-stack";
 
 /** Where a pull request stands among those that build on one another; nothing for one that stands alone. */
@@ -86,7 +86,7 @@ function StackMember({
           to={`${basePath}/prs/${toNevent(rootId, relays)}`}
           className="truncate text-muted hover:text-accent hover:underline"
         >
-          {subject}
+          {nameText(subject)}
         </Link>
       )}
     </li>

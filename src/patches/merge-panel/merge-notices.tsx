@@ -10,6 +10,7 @@ import type { RelayAnswer } from "@/nostr/outbox/publish-to-each-relay";
 import { mergeClassNames } from "@/ui/class-names";
 import { Button } from "@/ui/controls/button";
 import { RetryButton } from "@/ui/feedback/retry-controls";
+import { nameText } from "@/ui/name";
 import type { FoundMergeCommit, MergeCommitSearch } from "../merge/find-merge-commit";
 import { MERGE_SCAN_LOOKBACK_STEP } from "../merge/find-merge-commit";
 import type { MergeBaseMismatch } from "../merge-analysis/mergeability";
@@ -257,7 +258,7 @@ export function ConflictList({ conflicts }: { conflicts: readonly MergeConflict[
       <ul className="space-y-0.5">
         {conflicts.map(({ path, reason, patchIndex }) => (
           <li key={`${patchIndex} ${path}`}>
-            <code className="font-mono text-xs">{path}</code> — {reason}
+            <code className="font-mono text-xs">{nameText(path)}</code> — {reason}
           </li>
         ))}
       </ul>

@@ -1,5 +1,6 @@
 import { CircleCheck, CircleX, GitMerge, LoaderCircle, TriangleAlert } from "lucide-react";
 import type { ReactNode } from "react";
+import { nameText } from "@/ui/name";
 import type { Mergeability } from "../merge-analysis/mergeability";
 import { MERGE_STEP_LABELS, type MergePanelStatus, type PanelStep } from "./merge-panel-state";
 
@@ -160,8 +161,10 @@ function Note({ children }: { children: ReactNode }) {
   return <p className="text-sm text-muted">{children}</p>;
 }
 
-export function Code({ children }: { children: ReactNode }) {
+export function Code({ children }: { children: string }) {
   return (
-    <code className="rounded-sm bg-raised px-1 py-0.5 font-mono text-[0.92em] wrap-anywhere">{children}</code>
+    <code className="rounded-sm bg-raised px-1 py-0.5 font-mono text-[0.92em] wrap-anywhere">
+      {nameText(children)}
+    </code>
   );
 }
