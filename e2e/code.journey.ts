@@ -93,7 +93,7 @@ export const journeys: Journeys = {
     await marked.getByText("A repository of everything").waitFor();
   },
 
-  "a hidden sign that turns a text around shows in the names of files and the titles of commits": async ({
+  "a hidden sign that turns text around shows in names of branches and files, and in titles": async ({
     world,
     visitor,
   }) => {
@@ -101,12 +101,13 @@ export const journeys: Journeys = {
       const repository = await server.git.repository(`${thicket}.git`);
       await git(repository, ["fast-import", "--quiet"], {
         input:
-          "commit refs/heads/disguise\ncommitter Hiro <hiro@example.org> 1700000000 +0000\ndata 12\nAdd \u202egnp.s\nM 100644 inline holiday\u202egnp.exe\ndata 2\nMZ\n",
+          "commit refs/heads/dis\u202eguise\ncommitter Hiro <hiro@example.org> 1700000000 +0000\ndata 12\nAdd \u202egnp.s\nM 100644 inline holiday\u202egnp.exe\ndata 2\nMZ\n",
       });
     }
     const page = await visitor();
-    await openFiles(page, `/${thicket}/tree/disguise`);
+    await openFiles(page, `/${thicket}/tree/${encodeURIComponent("dis\u202eguise")}`);
     const signs = page.locator('[data-sign="U+202E"]');
+    await page.getByRole("button", { name: "Branch or tag" }).locator(signs).waitFor();
     await page.getByRole("link", { name: /^Add/ }).locator(signs).waitFor();
     await fileRows(page).locator(signs).click();
     await page
