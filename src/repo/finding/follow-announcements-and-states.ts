@@ -56,6 +56,32 @@ function samePeople(a: People, b: People): boolean {
   );
 }
 
+/** Relays take a few filters at once. */
+const MOST_KNOWN_STATES = 3;
+
+/**
+ * Asks for states but for those that are known: that of a large repository has a hundred kilobytes, and each relay would
+ * send it again with every visit. Older ones are asked for, too: they tell which relays lag behind.
+ */
+export function filtersForOtherStates(identifier: string, authors: readonly string[]): Filter[] {
+  const ofAuthors = (pubkeys: readonly string[]) => ({
+    kinds: [REPO_STATE_KIND],
+    authors: [...pubkeys],
+    "#d": [identifier],
+  });
+  const known = authors
+    .flatMap((author) => eventStore.getReplaceable(REPO_STATE_KIND, author, identifier) ?? [])
+    .slice(0, MOST_KNOWN_STATES);
+  const others = authors.filter((author) => !known.some(({ pubkey }) => pubkey === author));
+  return [
+    ...(others.length > 0 ? [ofAuthors(others)] : []),
+    ...known.flatMap(({ pubkey, created_at }) => [
+      { ...ofAuthors([pubkey]), since: created_at + 1 },
+      { ...ofAuthors([pubkey]), until: created_at - 1 },
+    ]),
+  ];
+}
+
 /** The announcements and states that a deletion request may name by their ids. */
 function watchCandidates(identifier: string, repo: RepositoryView | undefined): Observable<string[]> {
   if (!repo) return of([]);
@@ -78,6 +104,9 @@ export function followReplaceables(
     const repository$ = repo$.pipe(shareReplay({ bufferSize: 1, refCount: true }));
     const replaceableWriteWindow = createReplaceableWriteWindow();
     const restarts = { base: new BehaviorSubject(0), deletions: new BehaviorSubject(0) };
+    /** Whoever writes has to know all that relays hold: two states may be of the same second. */
+    const needsAllStates$ = new BehaviorSubject(false);
+    let leavesOutStates = false;
 
     /** While the window is held, a subscription that restarts would take away what the write relies on. */
     const whenReleased = <T>(inputs$: Observable<T>): Observable<T> =>
@@ -113,11 +142,12 @@ export function followReplaceables(
     }
 
     /** Gives what the relays have told, for as long as they are followed. That begins when `ready` is done. */
-    const follow = (filters: Filter[], ready = Promise.resolve()): Observable<RelayProgress> =>
+    const follow = (getFilters: () => Filter[], ready = Promise.resolve()): Observable<RelayProgress> =>
       new Observable((subscriber) => {
         const progress = new RelayProgress();
         subscriber.next(progress);
-        const answers$ = resilientSubscription(relayPool, filters.length > 0 ? relays$ : [], filters, {
+        const relays = getFilters().length > 0 ? relays$ : [];
+        const answers$ = resilientSubscription(relayPool, relays, getFilters, {
           reconnect: false, // one may have been signed long before it reached the relay
           retryCount: Number.POSITIVE_INFINITY,
           progress,
@@ -133,10 +163,10 @@ export function followReplaceables(
         subscriber.add(() => progress.end());
       });
 
-    const base$ = combineLatest([people$, restarts.base]).pipe(
-      switchMap(([{ stateAuthors, deletionAuthors }]) => {
+    const base$ = combineLatest([people$, needsAllStates$, restarts.base]).pipe(
+      switchMap(([{ stateAuthors, deletionAuthors }, needsAllStates]) => {
         const filters: Filter[] = [{ kinds: [REPO_ANNOUNCEMENT_KIND], "#d": [identifier] }];
-        if (stateAuthors.length > 0)
+        if (stateAuthors.length > 0 && needsAllStates)
           filters.push({ kinds: [REPO_STATE_KIND], authors: [...stateAuthors], "#d": [identifier] });
         if (deletionAuthors.length > 0) {
           const addresses = deletionAuthors.flatMap((author) => [
@@ -146,7 +176,13 @@ export function followReplaceables(
           filters.push({ kinds: [DELETION_KIND], authors: [...deletionAuthors], "#a": addresses });
         }
         // Code that is on the device can be shown by the state that was last heard of.
-        return follow(filters, storedStatesShown(identifier, stateAuthors));
+        const getFilters = () => {
+          if (needsAllStates) return filters;
+          const forStates = filtersForOtherStates(identifier, stateAuthors);
+          leavesOutStates ||= forStates.some(({ since }) => since !== undefined);
+          return [...filters, ...forStates];
+        };
+        return follow(getFilters, storedStatesShown(identifier, stateAuthors));
       }),
     );
     const deletions$ = combineLatest([people$, candidates$, restarts.deletions]).pipe(
@@ -155,7 +191,7 @@ export function followReplaceables(
         const filters = isAsked
           ? [{ kinds: [DELETION_KIND], authors: [...deletionAuthors], "#e": [...ids] }]
           : [];
-        return follow(filters).pipe(map((progress) => ({ progress, ids })));
+        return follow(() => filters).pipe(map((progress) => ({ progress, ids })));
       }),
     );
 
@@ -169,6 +205,10 @@ export function followReplaceables(
             replaceableWriteWindow,
             restartReplaceables: (kind: "base" | "deletions") => {
               if (!replaceableWriteWindow.isHeld()) restarts[kind].next(restarts[kind].value + 1);
+            },
+            readAllStates: () => {
+              const isLacking = leavesOutStates && !needsAllStates$.value;
+              if (isLacking && !replaceableWriteWindow.isHeld()) needsAllStates$.next(true);
             },
             relayStates$: relayStates$.asObservable(),
           })),

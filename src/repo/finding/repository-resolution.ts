@@ -34,6 +34,8 @@ export interface FollowedReplaceables {
   readonly replaceableDeletionCandidateIds: readonly string[];
   /** Does nothing while the write window is held. */
   readonly restartReplaceables: (kind: "base" | "deletions") => void;
+  /** Before a write: until then, relays aren't asked for the states that are known here. */
+  readonly readAllStates: () => void;
   readonly replaceableWriteWindow: ReplaceableWriteWindow;
   /** The newest state of each maintainer that each relay served, by relay URL: also what is outdated elsewhere. */
   readonly relayStates$: Observable<ReadonlyMap<string, readonly NostrEvent[]>>;

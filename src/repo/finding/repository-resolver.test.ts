@@ -167,6 +167,28 @@ it("tells the newest state, and which relay still serves an older one", async ()
   await expect.poll(() => states()?.repoState).toBe(null);
 });
 
+it("has no relay send a state that is known, until somebody is about to write", async () => {
+  const relay = await startRelay();
+  const tags = [["d", identifier]];
+  const older = ada.sign({ kind: 30618, created_at: 100, tags });
+  const state = ada.sign({ kind: 30618, created_at: 200, tags });
+  const behind = await startRelay(older);
+  relay.relay.stored.load([announce(ada, [relay.url, behind.url], [["M", ada.pubkey]]), state]);
+  await addEventsToLocalCache([state]);
+  const timesSent = () =>
+    relay.relay.frames.filter(({ from, text }) => from === "relay" && text.includes(state.id)).length;
+
+  const page = open(ada, { relayHints: [relay.url] });
+  await expect.poll(() => page.repo()?.confirmedMaintainers).toEqual([ada.pubkey]);
+  const states = statesOf(page.resolved());
+  await expect.poll(() => states()?.stateReading).toBe("read");
+  expect(states()?.repoState?.event.id).toBe(state.id);
+  expect(states()?.relayStateMap.get(behind.url)?.id).toBe(older.id);
+  expect(timesSent()).toBe(0);
+  page.resolved()?.readAllStates();
+  await expect.poll(timesSent).toBe(1);
+});
+
 it("doesn't restart what a write relies on until that is done", async () => {
   const relay = await startRelay();
   relay.relay.stored.load([announce(ada, [relay.url], [["M", ada.pubkey]])]);

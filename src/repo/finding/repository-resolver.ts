@@ -19,7 +19,7 @@ import { markPrivateCoordinate } from "@/device/private-repository-registry";
 import { extraRelaysSetting, gitIndexRelaysSetting, lookupRelaysSetting } from "@/device/settings";
 import { listedMemberPubkeys } from "@/events/authority/announcement-roles";
 import type { RepositoryView } from "@/events/authority/repository-view";
-import { RELAY_LIST_KIND, REPO_ANNOUNCEMENT_KIND, REPO_STATE_KIND } from "@/events/event-kinds";
+import { RELAY_LIST_KIND, REPO_ANNOUNCEMENT_KIND } from "@/events/event-kinds";
 import { readMailboxes } from "@/events/lists/mailboxes";
 import { pageDrawn } from "@/lib/page-drawn";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
@@ -37,7 +37,7 @@ import { loadCachedEvents } from "@/nostr/subscriptions/read-from-relays";
 import type { EventSearch } from "../event-search/event-search-state";
 import { type RelaySearchGroup, searchForEvent } from "../event-search/find-event";
 import { type AnnouncementReading, discoverRepositoryAnnouncements } from "./announcement-discovery";
-import { followReplaceables } from "./follow-announcements-and-states";
+import { filtersForOtherStates, followReplaceables } from "./follow-announcements-and-states";
 import { addMailboxCoverageRelays } from "./members-relays";
 import { probePrivateRepository } from "./private-repository-probe";
 import { RepositoryModel } from "./repository-model";
@@ -184,7 +184,7 @@ function resolvePublic(
 
 /** The repository's own relays have the state for certain, but are known only once its announcement is. */
 function askIndexForState(pubkey: string, identifier: string): Observable<never> {
-  const filters = [{ kinds: [REPO_STATE_KIND], authors: [pubkey], "#d": [identifier] }];
+  const filters = () => filtersForOtherStates(identifier, [pubkey]);
   return from(storedStatesShown(identifier, [pubkey])).pipe(
     switchMap(() => resilientRequest(relayPool, gitIndexRelaysSetting.value, filters)),
     tap((event) => eventStore.add(event)),

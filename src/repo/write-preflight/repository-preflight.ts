@@ -144,7 +144,7 @@ export async function runRepositoryPreflight<Result>(
   write: (checked: CheckedReplaceables) => Promise<Result>,
   onNoDeclaredRelay: () => void,
 ): Promise<Result> {
-  const { repo, replaceableWriteWindow } = getRepository(current);
+  const { repo, replaceableWriteWindow, readAllStates } = getRepository(current);
   const refuseDuringOtherWrite = () => {
     if (replaceableWriteWindow.isHeld()) {
       throw new Error(
@@ -153,6 +153,7 @@ export async function runRepositoryPreflight<Result>(
     }
   };
   refuseDuringOtherWrite();
+  readAllStates();
   const { identifier, isPrivate } = repo;
   const actorEvent = () => eventStore.getReplaceable(kind, actorPubkey, identifier);
   const winner = () =>
