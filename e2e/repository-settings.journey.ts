@@ -233,9 +233,14 @@ export const journeys: Journeys = {
     const page = await visitor({ extension: new ExtensionSigner(ada) });
     await openSettings(page);
     const others = newest(world, 30617, ben);
-    await page.getByLabel("Description").fill("Now with berries");
-    await page.getByRole("button", { name: "Save changes" }).click();
-    await page.waitForURL(`**${path}/about`);
+    const warning = notice(page, "The settings of hedgerow were saved elsewhere at the same time");
+    for (const text of ["Now with beries", "Now with berries"]) {
+      await page.getByRole("link", { name: "Settings", exact: true }).click();
+      await page.getByLabel("Description").fill(text);
+      await page.getByRole("button", { name: "Save changes" }).click();
+      await page.waitForURL(`**${path}/about`);
+      assert.equal(await warning.count(), 0);
+    }
     const { created_at } = await eventually(() => {
       const saved = newest(world, 30617, ada);
       assert(saved.tags.some(([, value]) => value === "Now with berries"));
@@ -244,7 +249,7 @@ export const journeys: Journeys = {
     const crossing = ben.sign({ ...others, created_at: created_at + 1 });
     for (const relay of world.relays)
       if (relay.stored.query([{ ids: [others.id] }]).length > 0) relay.publish(crossing);
-    await notice(page, "The settings of hedgerow were saved elsewhere at the same time").waitFor();
+    await warning.waitFor();
     await page
       .getByText(/Not as you saved it: Description/)
       .first()

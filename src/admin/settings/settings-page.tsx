@@ -32,7 +32,7 @@ import { CustomTagsSection } from "./custom-tags-section";
 import { DangerZone } from "./danger-zone";
 import { DefaultBranchSection } from "./default-branch-section";
 import { DetailsSection } from "./details-section";
-import { followSave } from "./follow-save";
+import { saveAndFollow } from "./follow-save";
 import { InfrastructureSection } from "./infrastructure-section";
 import { MaintainersSection, mayEditRoster, type StagedRoster } from "./maintainers-section";
 import { NewerVersionNotice } from "./newer-version-notice";
@@ -179,18 +179,18 @@ function SettingsForm({ resolved, repo, announcement }: SettingsFormProps) {
     setProblem(undefined);
     const { pubkey } = announcement;
     try {
-      await saveRepositorySettings(
-        { repo, pubkey, membership, execute },
-        {
-          acceptsUnreadRelays,
-          fields: hasNewFields ? announcementFields(announcement, form, repo.cloneUrls) : undefined,
-          announcementId: announcement.id,
-          roster: hasNewRoster ? { addPubkeys: staged.invited, removePubkeys: staged.removed } : undefined,
-          branch: hasNewBranch ? branch : undefined,
-          stateId: repoState?.event.id,
-        },
-      );
-      followSave({ repo, pubkey, before: saved, saved: form, branch: hasNewBranch ? branch : undefined });
+      const changes = {
+        acceptsUnreadRelays,
+        fields: hasNewFields ? announcementFields(announcement, form, repo.cloneUrls) : undefined,
+        announcementId: announcement.id,
+        roster: hasNewRoster ? { addPubkeys: staged.invited, removePubkeys: staged.removed } : undefined,
+        branch: hasNewBranch ? branch : undefined,
+        stateId: repoState?.event.id,
+      };
+      await saveAndFollow(() => saveRepositorySettings({ repo, pubkey, membership, execute }, changes), {
+        ...{ repo, pubkey, before: saved, saved: form },
+        branch: changes.branch,
+      });
       if (isStillHere()) navigate(`${basePath}/about`);
     } catch (failure) {
       const reason = messageOf(failure, "Failed to save changes");
