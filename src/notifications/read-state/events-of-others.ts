@@ -1,6 +1,6 @@
 import type { NostrEvent } from "applesauce-core/helpers/event";
+import { matchFilters } from "applesauce-core/helpers/filter";
 import { type RepoCoordinate, toRepoCoordinate } from "@/events/coordinates";
-import { unique } from "@/lib/sets";
 import { eventStore } from "@/nostr/event-store";
 import {
   isNotificationFor,
@@ -14,8 +14,10 @@ import { STAR_KEY_PREFIX, ZAP_KEY_PREFIX } from "../model/notification-items";
 // What others did and a person is told of, as far as it is known here.
 
 export function eventsOfOthers(pubkey: string, coordinates: readonly RepoCoordinate[]): NostrEvent[] {
-  const events = eventStore.getByFilters(notificationFilters(pubkey, coordinates));
-  return unique(events).filter((event) => isNotificationFor(event, pubkey));
+  const wanted = notificationFilters(pubkey, coordinates);
+  // By its tags, the store would first sort all that it holds: with thousands of events that holds the page up.
+  const candidates = eventStore.getByFilters({ kinds: wanted.flatMap(({ kinds = [] }) => kinds) });
+  return candidates.filter((event) => matchFilters(wanted, event) && isNotificationFor(event, pubkey));
 }
 
 /** Those that make an item of the inbox. */
