@@ -99,12 +99,26 @@ async function measureComparison(slot: BrowserSlot, { path, git }: Repository): 
   return upTo(1_500, "kB", `comparing two commits that are ${ahead} apart downloads`, kilobytes(gitBytes));
 }
 
+async function measureSecondVisit(slot: BrowserSlot, { path }: Repository): Promise<Figure> {
+  const page = await slot.visitor();
+  const traffic = await watchTraffic(page);
+  const visit = async () => {
+    await page.goto(path);
+    await page.getByRole("list", { name: "Files" }).waitFor({ timeout: 60_000 });
+    await settled(page);
+    return traffic();
+  };
+  await visit();
+  const { gitBytes, relayBytes } = await visit();
+  return upTo(100, "kB", "a second visit of its front page downloads", kilobytes(gitBytes + relayBytes));
+}
+
 /** What people download of a repository with 36,000 commits and 1,000 branches and tags, in the built client. */
 export async function measure(): Promise<Figure[]> {
   const slot = await BrowserSlot.open();
   try {
     const repository = await addLongHistory(await slot.enter());
-    const figures: Figure[] = [];
+    const figures = [await measureSecondVisit(slot, repository)];
     for (const steps of [400, 6_000]) figures.push(await measureOldCommit(slot, repository, steps));
     const branches = await measureList(slot, repository, {
       name: "Branches",

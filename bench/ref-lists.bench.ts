@@ -26,6 +26,7 @@ export async function measure(): Promise<Figure[]> {
           name: `longest time that ${name} holds the page up`,
           ms,
           peer: { name: "what nobody notices", ms: 100 },
+          atMost: 1,
         },
         {
           name: `${name} asks git servers for`,

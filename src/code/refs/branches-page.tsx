@@ -9,7 +9,6 @@ import { Skeleton } from "@/ui/controls/skeleton";
 import { RetryControls } from "@/ui/feedback/retry-controls";
 import { useGrowingCount } from "@/ui/use-growing-count";
 import { useNearViewport } from "@/ui/use-near-viewport";
-import { refSelectorValue } from "../compare/compare-refs";
 import { sourceQuery } from "../explorer-source";
 import { type GitPage, useGitPage } from "../git-page-frame";
 import { DivergenceBadges } from "./divergence-badges";
@@ -26,7 +25,6 @@ type MeasureStatus = NonNullable<ReturnType<typeof useBranchDivergence>>["status
 const BranchRow = memo(function BranchRow({
   branch,
   defaultBranch,
-  refs,
   divergence,
   isAlone,
   base,
@@ -38,8 +36,6 @@ const BranchRow = memo(function BranchRow({
 }: {
   branch: RefWithStatus;
   defaultBranch: RefWithStatus | undefined;
-  /** All of the repository: some share their names. */
-  refs: VerifiedRefs["refs"];
   /** As all branches were measured together. */
   divergence: BranchDivergence | undefined;
   /** It wasn't among them, and is measured by itself. */
@@ -62,7 +58,7 @@ const BranchRow = memo(function BranchRow({
     if (status) onMeasure(branch.name, status);
   }, [onMeasure, branch.name, status]);
   const compare = (from: RefWithStatus, to: RefWithStatus) =>
-    comparePath(basePath, refSelectorValue(from, refs), refSelectorValue(to, refs)) + query;
+    comparePath(basePath, from.linkName, to.linkName) + query;
   return (
     <li ref={ref} className="relative hover:bg-raised">
       <FullRefRow
@@ -94,7 +90,7 @@ const BranchRow = memo(function BranchRow({
 export function BranchesPage() {
   const page = useGitPage();
   const list = useRefList(page);
-  const { branches, refs, servers } = list.verified;
+  const { branches, servers } = list.verified;
   const defaultBranch = branches.find(({ isDefault }) => isDefault);
   const base = useDefaultBranchHistory(page.pool, defaultBranch);
   const comparisons = useComparisons(page, defaultBranch);
@@ -129,7 +125,6 @@ export function BranchesPage() {
           key={branch.name}
           branch={branch}
           defaultBranch={defaultBranch}
-          refs={refs}
           divergence={divergences.known?.get(branch.hash)}
           isAlone={!divergences.isReading && !divergences.known?.has(branch.hash)}
           base={base}

@@ -137,7 +137,7 @@ export function verifyRefs(
 export function sourceWithRef(
   ref: RefListItem,
   selectedSource: ExplorerSource,
-  servers: ReadonlyMap<string, ServerRefs>,
+  servers: ReadonlyMap<string, Pick<ServerRefs, "infoRefs">>,
 ): ExplorerSource {
   const name = fullRefName(ref);
   const isOnServer = [...servers.values()].some(({ infoRefs }) => infoRefs?.refs.has(name));

@@ -19,31 +19,52 @@ export interface VerifiedRefs {
   tags: readonly RefWithStatus[];
   mismatchCount: number;
   /** By clone URL. */
-  servers: ReadonlyMap<string, ServerRefs>;
+  servers: ReadonlyMap<string, Pick<ServerRefs, "infoRefs">>;
 }
 
-/**
- * What the servers tell of their refs: the same object until one tells something else. Each commit that a row reads
- * changes the servers' times, and would have every ref verified and drawn anew.
- */
-function useServerRefs({ urls }: Pick<GitPoolState, "urls">): VerifiedRefs["servers"] {
-  const [known, setKnown] = useState<VerifiedRefs["servers"]>(urls);
+type Servers = GitPoolState["urls"];
+
+/** The servers as they were, until one of them differs in this. */
+function useKeptServers(servers: Servers, aspects: readonly (keyof ServerRefs)[]): Servers {
+  const [known, setKnown] = useState(servers);
   const isKnown =
-    known.size === urls.size &&
-    [...urls].every(([url, { infoRefs, refStatus }]) => {
-      const server = known.get(url);
-      return server && server.infoRefs === infoRefs && server.refStatus === refStatus;
+    known.size === servers.size &&
+    [...servers].every(([url, server]) => {
+      const before = known.get(url);
+      return before && aspects.every((aspect) => before[aspect] === server[aspect]);
     });
   if (isKnown) return known;
-  setKnown(urls);
-  return urls;
+  setKnown(servers);
+  return servers;
+}
+
+/** Each commit that a row reads changes the servers' times, and would have every ref verified anew. */
+const WHAT_REFS_STAND_FOR = ["infoRefs", "refStatus"] as const;
+/** Each tag that a row reads changes what it stands for, and would have every row drawn anew. */
+const WHO_HAS_REFS = ["infoRefs"] as const;
+
+/** Gives the same object for each ref of which nothing has changed: rows are drawn anew with every other one. */
+function useKeptRefs() {
+  const [known] = useState(() => new Map<string, { facts: string; ref: RefWithStatus }>());
+  return useCallback(
+    (refs: readonly RefWithStatus[]) =>
+      refs.map((ref) => {
+        const name = fullRefName(ref);
+        const facts = JSON.stringify(ref);
+        const before = known.get(name);
+        if (before?.facts === facts) return before.ref;
+        known.set(name, { facts, ref });
+        return ref;
+      }),
+    [known],
+  );
 }
 
 /** Checks refs against the signed state, by what is known now. */
 function useVerifier({ poolState }: Pick<GitPage, "poolState">) {
   const { repoState, stateReading, relayStateMap } = useRepoState();
   const { viewSource, effectiveRefs, winnerUrl } = poolState;
-  const servers = useServerRefs(poolState);
+  const servers = useKeptServers(poolState.urls, WHAT_REFS_STAND_FOR);
   const verify = useCallback(
     (refs: readonly RefListItem[]) =>
       verifyRefs(
@@ -70,10 +91,12 @@ export function useRefVerification(
   /** The ref that the page shows; the default branch when missing. */
   currentRef?: RefListItem,
 ): VerifiedRefs {
-  const { verify, servers } = useVerifier({ poolState });
+  const { verify } = useVerifier({ poolState });
+  const servers = useKeptServers(poolState.urls, WHO_HAS_REFS);
   const refs = listRefs(poolState);
+  const keep = useKeptRefs();
   const verified = useMemo(() => {
-    const list = verify(refs);
+    const list = keep(verify(refs));
     return {
       refs: list,
       branches: list.filter(({ isBranch }) => isBranch),
@@ -81,7 +104,7 @@ export function useRefVerification(
       mismatchCount: countMismatches(list),
       servers,
     };
-  }, [verify, refs, servers]);
+  }, [keep, verify, refs, servers]);
   return { ...verified, effectiveSource: sourceOfPage(poolState, currentRef) };
 }
 
@@ -107,7 +130,7 @@ export function useRefSummary(
 }
 
 /** Where a server has another commit than what was signed. No other ref can be a mismatch. */
-function namesOfRefsBehind(servers: VerifiedRefs["servers"]): string[] {
+function namesOfRefsBehind(servers: Servers): string[] {
   const names = new Set<string>();
   for (const { refStatus } of servers.values())
     for (const [name, status] of refStatus) if (status === "behind") names.add(name);
