@@ -36,9 +36,9 @@ export function ItemRow({ item, path, repo, itemLabel, icon, badges }: ItemRowPr
     item;
   const isElsewhere = !coordinatesBelongToRepo(item.repoCoords, repo);
   return (
-    <li className="relative flex items-start gap-3 border-t px-4 py-2.5 first:border-t-0 hover:bg-raised/60">
+    <li className="relative flex flex-wrap items-start gap-x-3 gap-y-1 border-t px-4 py-2.5 first:border-t-0 hover:bg-raised/60">
       <span className="mt-0.5">{icon}</span>
-      <div className="min-w-0 flex-1">
+      <div className="min-w-0 flex-1 basis-40">
         <div className="flex min-w-0 flex-wrap items-center gap-x-2 gap-y-1">
           <Link
             to={path}
@@ -85,7 +85,7 @@ function LastActivity({ at }: { at: number }) {
       <span aria-hidden className="max-sm:hidden">
         ·
       </span>
-      <span className="whitespace-nowrap">active {time}</span>
+      <span>active {time}</span>
     </>
   );
 }
