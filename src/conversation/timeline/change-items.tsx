@@ -22,6 +22,7 @@ import { EventActionBar } from "@/repo/event-action-bar";
 import { ItemStatusBadge, ItemStatusIcon } from "@/repo/items/item-status";
 import { Badge } from "@/ui/controls/badge";
 import { LabelBadges } from "@/ui/label-badge";
+import { nameText } from "@/ui/name";
 import { EventTime, TimelineRow } from "./timeline-row";
 
 interface ChangeProps {
@@ -62,8 +63,8 @@ export function TitleChangeItem({
       actions={<ChangeActions event={event} repoCoords={repoCoords} noun="title change" />}
       details={
         <p className="wrap-anywhere">
-          <del className="text-muted">{oldSubject || "(untitled)"}</del> <span aria-hidden>→</span>{" "}
-          <ins className="font-medium no-underline">{newSubject}</ins>
+          <del className="text-muted">{nameText(oldSubject || "(untitled)")}</del> <span aria-hidden>→</span>{" "}
+          <ins className="font-medium no-underline">{nameText(newSubject)}</ins>
         </p>
       }
     >
@@ -256,7 +257,7 @@ function RelatedEventLink(pointer: RelatedPointer) {
   const title = (event && getItemSubject(event)) || `#${pointer.id.slice(0, 8)}`;
   return (
     <Link to={`/${toNevent(pointer.id, relays)}`} className="text-accent hover:underline">
-      {word} {title}
+      {word} {nameText(title)}
     </Link>
   );
 }
