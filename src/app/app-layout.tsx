@@ -1,7 +1,8 @@
 import { use$ } from "applesauce-react/hooks/use-$";
-import { BrowserRouter } from "react-router";
+import { BrowserRouter, createPath, useLocation } from "react-router";
 import { pendingChanges } from "@/admin/membership/pending-changes";
 import { LazyPart, useLazyPart } from "@/ui/lazy-part";
+import { ErrorBoundary } from "./error-boundary";
 import { SiteFooter } from "./header-and-footer/site-footer";
 import { SiteHeader } from "./header-and-footer/site-header";
 import { RepoLayoutPrefetcher } from "./routes/lazy-repository-pages";
@@ -28,6 +29,18 @@ function MembershipChanges() {
   return use$(pendingChanges).length > 0 && <ChangeFollower />;
 }
 
+/** When it fails, header and footer still lead elsewhere, and so does the way back. */
+function Page() {
+  return (
+    <ErrorBoundary address={createPath(useLocation())}>
+      {/* The footer begins below the window, so that it doesn't jump about while pages load. */}
+      <main className="min-h-[calc(100dvh-3.5rem)]">
+        <AppRoutes />
+      </main>
+    </ErrorBoundary>
+  );
+}
+
 /**
  * The frame of every page. Addresses change at once rather than in a transition: those wait for every event that
  * arrives meanwhile, and what is in memory should show in the next frame.
@@ -41,10 +54,7 @@ export function AppLayout() {
       <RepoLayoutPrefetcher />
       <MembershipChanges />
       <SiteHeader />
-      {/* The footer begins below the window, so that it doesn't jump about while pages load. */}
-      <main className="min-h-[calc(100dvh-3.5rem)]">
-        <AppRoutes />
-      </main>
+      <Page />
       <SiteFooter />
     </BrowserRouter>
   );

@@ -1,5 +1,6 @@
 import { BUILD_ID } from "./build-info";
 
+/** The head of the document (`index.html`) writes it, too, when the client could not be fetched at all. */
 const RELOAD_QUERY_PARAM = "brambleport-reload";
 
 /** How the browsers word that a part of the application could not be fetched. */
@@ -32,6 +33,8 @@ export function reloadAddress(href: string, buildId: string): string | undefined
 export function reloadOncePerBuild(): boolean {
   const address = reloadAddress(window.location.href, BUILD_ID);
   if (address === undefined) return false;
-  window.location.replace(address);
+  // What the browser keeps beside the address stays: it may say that the repository there is private.
+  window.history.replaceState(window.history.state, "", address);
+  window.location.reload();
   return true;
 }
