@@ -11,6 +11,13 @@ const at = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 
 let world: World | undefined;
 
+// Whoever ends npm ends the shell that it runs this in, which tells nobody.
+const shell = process.ppid;
+setInterval(() => process.ppid !== shell && process.exit(), 500);
+process.on("SIGINT", () => process.exit());
+process.on("SIGTERM", () => process.exit());
+process.on("exit", () => world?.close());
+
 async function openFirstFreeDoor(port: number): Promise<Door> {
   try {
     return await openDoor("plain", (name) => world?.hosts.get(name), port);
@@ -48,7 +55,3 @@ client.printUrls();
 console.log("\n  Sign in with the secret key of anyone in the sample world:\n");
 for (const { person, fullName } of inhabitants) console.log(`  ${fullName.padEnd(18)}${person.nsec}`);
 console.log();
-
-process.on("SIGINT", () => process.exit());
-process.on("SIGTERM", () => process.exit());
-process.on("exit", () => world?.close());
