@@ -105,6 +105,16 @@ export const journeys: Journeys = {
       assert.match(await rows.last().innerText(), /^archipelago/);
     });
     assert.equal(await rows.count(), 57);
+    const place = () => page.evaluate(() => window.scrollY);
+    const left = await place();
+    await rows.last().getByRole("link").first().click();
+    await page.getByRole("link", { name: "README.md" }).waitFor();
+    await page.goBack();
+    await rows.last().waitFor();
+    assert.ok(
+      left > 2000 && Math.abs((await place()) - left) < 100,
+      `left at ${left}, now at ${await place()}`,
+    );
   },
 
   "a secret key that is pasted into the search goes nowhere": async ({ world, visitor }) => {

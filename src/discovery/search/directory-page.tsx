@@ -27,7 +27,11 @@ interface RepositoryDirectoryPageProps {
 }
 
 const LIST = "overflow-clip rounded-lg border bg-surface";
+const TALLEST_ROW = 200;
 const PLACES = ["first", "second", "third", "fourth", "fifth", "sixth"];
+
+/** Whoever comes back finds the list where they left it: a focus that scrolls would lose the place. */
+const focusInPlace = (box: HTMLInputElement | null) => box?.focus({ preventScroll: true });
 
 export function RepositoryDirectoryPage({
   relayOverride,
@@ -70,7 +74,7 @@ export function RepositoryDirectoryPage({
           <Search aria-hidden className="absolute top-1/2 left-3 size-4 -translate-y-1/2 text-muted" />
           <Input
             type="search"
-            autoFocus
+            ref={focusInPlace}
             aria-label="Search repositories"
             placeholder="Search repositories…"
             className="h-10 pl-9"
@@ -111,7 +115,8 @@ export function RepositoryDirectoryPage({
       {repos?.length ? (
         <FoundRepositories repositories={repos} search={search} />
       ) : isLoading || !repos ? (
-        <ul className={LIST} aria-busy>
+        // The browser looks for the place that people come back to before there are rows.
+        <ul className={LIST} aria-busy style={{ minHeight: search.countBefore * TALLEST_ROW }}>
           {PLACES.map((place) => (
             <RepositoryDirectoryCardSkeleton key={place} />
           ))}

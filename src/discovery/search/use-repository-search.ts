@@ -10,17 +10,19 @@ import { useFollows } from "@/identity/people/follow-checks";
 import { normalizeRelayUrlList } from "@/lib/relay-url";
 import { pubkeyFromIdentifier } from "@/links/classify-identifier";
 import type { ProgressByRelay } from "@/nostr/subscriptions/relay-progress";
-import { PAGE_SIZE } from "./announcement-pages";
 import { knownAnnouncements$, knownProfiles$ } from "./known-events";
 import { listedRepositories, matchingRepositories, peopleOfThatName } from "./matching-repositories";
 import { pageNamedBy } from "./named-page";
 import type { PeopleSought } from "./people-search";
 import { createListingRun, createQueryRun, type QueryAnswer } from "./query-run";
 import { showRepositories, type WantedRepositories } from "./shown-repositories";
+import { useRowCount } from "./use-row-count";
 
 export interface RepositorySearchResult {
   /** Undefined while not yet known. */
   readonly repos: readonly RepositoryView[] | undefined;
+  /** How many of them showed when people left this page, to which they have come back. */
+  readonly countBefore: number;
   /** The text that they answer; it may lag behind what is typed. */
   readonly answered: string;
   readonly isLoading: boolean;
@@ -84,8 +86,7 @@ export function useRepositorySearch(input: RepositorySearchInput): RepositorySea
     return matchingRepositories(announcements, typed, found ?? NOBODY, people, relayOverride);
   }, [announcements, typed, found, people, relayOverride]);
 
-  const [growth, setGrowth] = useState({ subject: typed, count: PAGE_SIZE });
-  const count = growth.subject === typed ? growth.count : PAGE_SIZE;
+  const { count, countBefore, showMore } = useRowCount(typed);
   const inGivenOrder = relayOverride !== undefined && typed === "";
   const [wanted$] = useState(() => new BehaviorSubject<WantedRepositories | undefined>(undefined));
   useEffect(() => {
@@ -99,11 +100,12 @@ export function useRepositorySearch(input: RepositorySearchInput): RepositorySea
   const hasMoreAtHand = shown?.hasMore ?? false;
   const mayHaveMore = isAnswered && (answer?.mayHaveMore ?? true);
   const loadMore = useCallback(() => {
-    setGrowth({ subject: typed, count: count + PAGE_SIZE });
+    showMore();
     if (mayHaveMore) nextPage$.next();
-  }, [typed, count, mayHaveMore, nextPage$]);
+  }, [showMore, mayHaveMore, nextPage$]);
   return {
     repos: shown?.repositories,
+    countBefore,
     answered: shown?.wanted.subject ?? "",
     isLoading: !isAnswered || !answer || answer.isLoading || shown?.wanted.subject !== typed,
     hasMore: hasMoreAtHand || mayHaveMore,
