@@ -33,6 +33,36 @@ export const journeys: Journeys = {
     await page.locator("button:focus").and(button).waitFor();
   },
 
+  "who isn't signed in can report a bug, and sign in for it or stay unknown": async ({ world, visitor }) => {
+    const page = await visitor({ phone: true, extension: new ExtensionSigner(elif) });
+    await page.goto(`${path}/issues`);
+    const form = page.getByRole("dialog", { name: "New Issue" });
+    const write = async (title: string) => {
+      await page.getByRole("button", { name: "New Issue" }).click();
+      await form.getByLabel("Title").fill(title);
+    };
+    const submit = () => form.getByRole("button", { name: "Submit issue" }).click();
+    const authorOf = (title: string) =>
+      eventually(async () => {
+        await page.getByRole("region", { name: "Issues" }).getByRole("link", { name: title }).waitFor();
+        await form.waitFor({ state: "detached" });
+        const issues = world.relays.flatMap((relay) => relay.stored.query([{ kinds: [1621] }]));
+        const issue = issues.find(({ tags }) => tags.some((tag) => tag[1] === title));
+        assert(issue, "no relay has it");
+        return issue.pubkey;
+      });
+    await write("The gate squeaks");
+    await form.getByRole("checkbox", { name: "Anonymous" }).check();
+    await submit();
+    assert.notEqual(await authorOf("The gate squeaks"), elif.pubkey);
+
+    await write("The hinge is loose");
+    await submit();
+    await page.getByRole("button", { name: "Sign in with Nostr" }).click();
+    await page.getByRole("button", { name: "Log in with Extension" }).click();
+    assert.equal(await authorOf("The hinge is loose"), elif.pubkey);
+  },
+
   "a list isn't called empty while relays are slow to tell of its issues, and says that more may come":
     async ({ world, visitor }) => {
       for (const { conduct } of world.relays) {

@@ -3,7 +3,6 @@ import { useMemo, useState } from "react";
 import { newIssueDraftScope } from "@/conversation/drafts/draft-scopes";
 import { useDraft } from "@/conversation/drafts/use-draft";
 import { repoCoordinate } from "@/events/coordinates";
-import { useActivePubkey } from "@/identity/accounts/use-signer-account";
 import { useIsBuzzRepo, useRepoContext } from "@/repo/repo-context";
 import { Button } from "@/ui/controls/button";
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from "@/ui/controls/dialog";
@@ -19,7 +18,6 @@ const newIssueForm = new LazyPart(async () => (await import("./new-issue-form"))
 export function NewIssueButton() {
   const { pubkey, identifier, repo } = useRepoContext();
   const isBuzz = useIsBuzzRepo();
-  const visitor = useActivePubkey();
   const scope = newIssueDraftScope(repoCoordinate(pubkey, identifier));
   const { key, hasDraft } = useDraft(scope);
   const [openKey, setOpenKey] = useState<string>();
@@ -33,17 +31,15 @@ export function NewIssueButton() {
   if (isOver || isBuzz || repo.confirmedMemberCoordinates.length === 0) return null;
   return (
     <>
-      {visitor !== undefined && (
-        <Button
-          size="sm"
-          onPointerEnter={() => newIssueForm.preload()}
-          onFocus={() => newIssueForm.preload()}
-          onClick={() => setOpenKey(key)}
-        >
-          <Plus aria-hidden />
-          New Issue
-        </Button>
-      )}
+      <Button
+        size="sm"
+        onPointerEnter={() => newIssueForm.preload()}
+        onFocus={() => newIssueForm.preload()}
+        onClick={() => setOpenKey(key)}
+      >
+        <Plus aria-hidden />
+        New Issue
+      </Button>
       {openKey === key && (
         <NewIssueDialog
           key={key}
