@@ -143,11 +143,11 @@ it("counts comments, people and zaps of each item, most recently active first", 
   expect(summaries.map((s) => s.id)).toEqual([issue.id, other.id]);
   expect(summaries[0]).toMatchObject({
     commentCount: 3,
-    participantCount: 2,
+    participants: [author, stranger],
     zapTotal: 2,
     lastActivityAt: 450,
   });
-  expect(summaries[1]).toMatchObject({ commentCount: 0, zapTotal: 0 });
+  expect(summaries[1]).toMatchObject({ commentCount: 0, participants: [other.pubkey], zapTotal: 0 });
 });
 
 it("lets anybody's update count on an item's page, not in lists, while nobody is authorised", () => {

@@ -53,7 +53,8 @@ export interface ItemSummary {
   labels: string[];
   repoCoords: RepoCoordinate[];
   commentCount: number;
-  participantCount: number;
+  /** Who wrote it, or anything about it that counts here; its author first. */
+  participants: readonly string[];
   /** Whole sats. */
   zapTotal: number;
   /** Those given by the caller and the item's author. */
@@ -80,13 +81,14 @@ class ItemTally {
   lastActivityAt: number;
   commentCount = 0;
   millisats = 0;
-  readonly participants = new Set<string>();
+  readonly participants: Set<string>;
   readonly hashtags: string[] = [];
   readonly renames: CountedRename[] = [];
   readonly validStatusEventIds: string[] = [];
 
   constructor(readonly root: NostrEvent) {
     this.lastActivityAt = isDatedAhead(root) ? 0 : root.created_at;
+    this.participants = new Set([root.pubkey]);
   }
 
   sawActivity(event: NostrEvent) {
@@ -113,9 +115,15 @@ class ItemTally {
   }
 
   addComment(event: NostrEvent) {
+    this.participants.add(event.pubkey);
+    if (event.kind !== COMMENT_KIND) return;
     this.sawActivity(event);
     this.commentCount += 1;
+  }
+
+  addUpdate(event: NostrEvent) {
     this.participants.add(event.pubkey);
+    this.sawActivity(event);
   }
 }
 
@@ -148,14 +156,12 @@ function countEvents(
       else if (event.kind === LABEL_KIND) tally.addLabel(event);
     }
   });
-  count(comments, (tally, event) => {
-    if (event.kind === COMMENT_KIND) tally.addComment(event);
-  });
+  count(comments, (tally, event) => tally.addComment(event));
   count(zaps, (tally, receipt) => {
     tally.millisats += getZapEntry(receipt)?.millisats ?? 0;
   });
   count(prUpdateEvents, (tally, update) => {
-    if (isCounted(update, tally.root, emptySetAllowsUpdates)) tally.sawActivity(update);
+    if (isCounted(update, tally.root, emptySetAllowsUpdates)) tally.addUpdate(update);
   });
 }
 
@@ -179,7 +185,7 @@ function summaryOf(tally: ItemTally, authorisedUsers: ReadonlySet<string>): Item
     labels: sortedUnique([...ownHashtags, ...tally.hashtags]),
     repoCoords: repositoriesOf(root).toSorted(),
     commentCount: tally.commentCount,
-    participantCount: tally.participants.size,
+    participants: [...tally.participants],
     zapTotal: Math.floor(tally.millisats / 1000),
     authorisedUsers,
     validStatusEventIds: tally.validStatusEventIds,

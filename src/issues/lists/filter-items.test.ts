@@ -20,7 +20,7 @@ function item(id: string, fields: Partial<ItemSummary> = {}): ItemSummary {
     labels: [],
     repoCoords: [`30617:${A}:docs`],
     commentCount: 0,
-    participantCount: 1,
+    participants: [],
     zapTotal: 0,
     authorisedUsers: new Set(),
     validStatusEventIds: [],

@@ -32,8 +32,7 @@ interface ItemRowProps {
 
 /** One item of a list: what it is about, who began it and how much was said. */
 export function ItemRow({ item, path, repo, itemLabel, icon, badges }: ItemRowProps) {
-  const { id, pubkey, currentSubject, labels, lastActivityAt, commentCount, zapTotal, participantCount } =
-    item;
+  const { id, pubkey, currentSubject, labels, lastActivityAt, commentCount, zapTotal, participants } = item;
   const isElsewhere = !coordinatesBelongToRepo(item.repoCoords, repo);
   return (
     <li className="relative flex flex-wrap items-start gap-x-3 gap-y-1 border-t px-4 py-2.5 first:border-t-0 hover:bg-raised/60">
@@ -61,7 +60,7 @@ export function ItemRow({ item, path, repo, itemLabel, icon, badges }: ItemRowPr
           </span>
         </div>
       </div>
-      <ItemCounts comments={commentCount} sats={zapTotal} people={participantCount} />
+      <ItemCounts comments={commentCount} sats={zapTotal} people={participants.length} />
       {isElsewhere && (
         <span className="relative z-10">
           <AttributionCheckPopover

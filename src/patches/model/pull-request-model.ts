@@ -105,11 +105,10 @@ export function prItemModel(rootId: string, open: RepositoryView): Model<PrItem 
     const toVersions = revisions.flatMap(({ events }) => events.flatMap(({ id }) => related(id).comments));
     const comments = unique([...events.comments, ...toVersions]).sort((a, b) => compareEventsByTime(b, a));
     const detail = buildItemDetail(root, { ...events, comments }, repository, revisions);
-    const participants = unique([...detail.participants, ...revisions.map(({ pubkey }) => pubkey)]);
+    const others = [...toVersions, ...revisions].map(({ pubkey }) => pubkey);
     return {
       ...detail,
-      participants,
-      participantCount: participants.length,
+      participants: unique([...detail.participants, ...others]),
       itemType: isPatch ? "patch" : "pr",
       targetBranch: getPrTargetBranch(root),
       revisions,

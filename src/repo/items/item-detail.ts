@@ -7,7 +7,6 @@ import {
   type ItemTimelineEntry,
   type TimelineRevision,
 } from "@/events/threads/item-timeline";
-import { unique } from "@/lib/sets";
 
 /** An issue, patch or pull request with all that its own page tells of it. */
 export interface ItemDetail<Revision extends TimelineRevision = TimelineRevision> extends ItemSummary {
@@ -15,8 +14,6 @@ export interface ItemDetail<Revision extends TimelineRevision = TimelineRevision
   readonly comments: readonly NostrEvent[];
   /** Newest first: the first one holds, the others are what it said before. */
   readonly coverNotes: readonly NostrEvent[];
-  /** Its author first. */
-  readonly participants: readonly string[];
   /** Whose people judge the item; undefined until it is known, when only the item's author counts. */
   readonly repository: RepositoryView | undefined;
   /** What happened, oldest first. A thread in which nothing changed stays the same object. */
@@ -37,13 +34,10 @@ export function buildItemDetail<Revision extends TimelineRevision>(
   const members = new Set(repository?.confirmedMembers ?? [root.pubkey]);
   const summary = summarizeItem(root, essentials, comments, zaps, members, { roleHistory, prUpdateEvents });
   const { authorisedUsers } = summary;
-  const participants = unique([root.pubkey, ...comments.map(({ pubkey }) => pubkey)]);
   return {
     ...summary,
     repository,
     commentCount: comments.length,
-    participantCount: participants.length,
-    participants,
     comments,
     coverNotes: getCoverNotes(root, coverNotes, authorisedUsers, roleHistory),
     timelineNodes: buildItemTimeline({
