@@ -221,6 +221,42 @@ export const journeys: Journeys = {
     await page.getByText("This address names no issue.").waitFor();
   },
 
+  "the short number of a list opens its issue, or says which ones begin so": async ({ world, visitor }) => {
+    const issue = issueCalled(world, "Dates are off by one day west of Greenwich");
+    const [pullRequest] = published(world, 1618);
+    assert(pullRequest);
+    const page = await visitor();
+    await page.goto(`${hedgerow}/issues/${issue.id.slice(0, 8)}`);
+    await page.getByRole("heading", { name: "Dates are off by one day", level: 1 }).waitFor();
+    await page.waitForURL("**/issues/nevent1*");
+    await page.goto(`${hedgerow}/prs/${pullRequest.id.slice(0, 8)}/files`);
+    await page.waitForURL("**/prs/nevent1*/files");
+
+    const alike = (id: string) => id.slice(0, 3) === issue.id.slice(0, 3);
+    let count = 0;
+    let twin: NostrEvent;
+    do {
+      count += 1;
+      twin = jonas.sign({
+        kind: 1621,
+        content: "",
+        tags: [
+          ["a", `30617:${ada.pubkey}:hedgerow`],
+          ["subject", `Twin ${count}`],
+        ],
+      });
+    } while (!alike(twin.id));
+    for (const { relay } of world.graspServers) relay.publish(twin);
+    await page.goto(`${hedgerow}/issues/${issue.id.slice(0, 3)}`);
+    await page.getByRole("heading", { name: `Several issues begin with ${issue.id.slice(0, 3)}` }).waitFor();
+    await expectAccessible(page);
+    await page
+      .getByRole("main")
+      .getByRole("link", { name: `Twin ${count}` })
+      .click();
+    await page.getByRole("heading", { name: `Twin ${count}`, level: 1 }).waitFor();
+  },
+
   "an issue isn't called missing while its relays are away, and opens once they are back": async ({
     world,
     visitor,
