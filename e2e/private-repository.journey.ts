@@ -391,7 +391,8 @@ export const journeys: Journeys = {
         ["subject", "Owls at noon"],
       ],
     });
-    world.privateGraspServer.relay.publish(issue);
+    const { relay: service } = world.privateGraspServer;
+    service.publish(issue);
     const page = await visitor({ extension: new ExtensionSigner(ada) });
     await signIn(page);
     await page.goto(`${fieldNotes}/issues`);
@@ -406,7 +407,9 @@ export const journeys: Journeys = {
       await row.getByRole("button", { name: mark, exact: true }).click();
     }
     await row.getByRole("button", { name: "Mark as read", exact: true }).waitFor();
-    await page.reload(); // nothing is left that would tell the event for a private one
+    service.down = true; // nothing is left that would tell the event for a private one
+    service.dropConnections();
+    await page.reload();
     await eventually(() => {
       assertNobodyElseHeard(world);
       assert(world.relay("wss://nos.lol").heard(`"since":${issue.created_at},"until":${issue.created_at}`));
